@@ -1,10 +1,10 @@
 import { type RefObject, useEffect, useRef, useState } from 'react';
 import type { DateValue } from '../../shared/databaseTypes';
-import { dateConfigOf, normalizeDateValue } from '../engine/dates/dates';
+import { dateConfigOf, editedDateConfigOf, normalizeDateValue } from '../engine/dates/dates';
 import { formatDateForConfig } from '../engine/values/format';
 import type { CellProps } from './cellContext';
 import styles from './cells.module.css';
-import { DatabaseDateEditor } from './dates';
+import { DatabaseDateEditor, withOptionalTime } from './dates';
 import { RestingCell } from './RestingCell';
 import { restAfterKey } from './restingFocus';
 import { ReminderMark, reminderTextOf } from './values/ReminderMark';
@@ -62,11 +62,11 @@ function DateField({
     wasPressed.current = false;
   }, [wasPressed]);
   const [edited, setEdited] = useState<{ date: DateValue | '' } | null>(null);
-  // Choosing midnight must not take the time away while somebody edits it.
-  const [config] = useState(() => dateConfigOf(property, value));
+  const { config, needsTime } = editedDateConfigOf(property);
   const rowId = row.id;
   const propertyId = property.property_id;
   const date = edited ? edited.date : (normalizeDateValue(value) ?? value ?? '');
+  const toStored = (next: DateValue | '') => (needsTime ? next : withOptionalTime(next, config));
 
   return (
     // biome-ignore lint/a11y/noStaticElementInteractions: the keys are pressed in the editor inside
@@ -74,7 +74,7 @@ function DateField({
       ref={box}
       onKeyUp={({ key }) => {
         // Enter saves, also on a day in the calendar, which stays open for the rest. Escape would drop an unsaved day.
-        if (key === 'Enter' && edited) void onUpdateCell?.(rowId, propertyId, edited.date);
+        if (key === 'Enter' && edited) void onUpdateCell?.(rowId, propertyId, toStored(edited.date));
       }}
     >
       <DatabaseDateEditor
@@ -86,9 +86,9 @@ function DateField({
         isTabLeaving={isTypedAtOnce}
         onChange={(next) => {
           setEdited({ date: next });
-          onCellChange?.({ target: { value: next } });
+          onCellChange?.({ target: { value: toStored(next) } });
         }}
-        onBlur={() => onCellBlur?.({ target: { value: date } }, rowId, propertyId)}
+        onBlur={() => onCellBlur?.({ target: { value: edited ? toStored(edited.date) : date } }, rowId, propertyId)}
         onKeyDown={(event) => {
           const rest = restAfterKey(box.current ?? document.body, event.key);
           if (event.key === 'Enter') {

@@ -245,6 +245,16 @@ describe('dates', () => {
     await userEvent.keyboard('{Enter}2026-05-03{Enter}');
     await vi.waitFor(() => expect(save.mock.lastCall).toMatchObject([{ start: '2026-05-03' }]));
   });
+
+  it('gives a due date a time when one is chosen', async () => {
+    show('date', '2026-05-01', {}, 'Due');
+    await userEvent.tab();
+    await userEvent.keyboard('{Enter}');
+    await userEvent.click(screen.getByRole('option', { name: 'PM' }));
+    await userEvent.keyboard('{Enter}');
+    expect(save.mock.lastCall).toMatchObject([{ start: new Date(2026, 4, 1, 12).toISOString() }]);
+    expect(screen.getByText('May 1, 2026 12:00:00 PM')).toBeTruthy();
+  });
 });
 
 it('opens a value on a card for editing with one press, and closes it when it is left', async () => {

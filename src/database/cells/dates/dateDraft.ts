@@ -90,6 +90,14 @@ function toStoredText(date: Date | null, config: DateConfig): string {
   return date.toISOString() === instant ? text : date.toISOString();
 }
 
+/** An edited value whose time is optional: a midnight means the day alone. */
+export function withOptionalTime(value: DateValue | '', config: DateConfig): DateValue | '' {
+  if (!value) return value;
+  const toStored = (text: string) =>
+    toStoredText(toStartDate(text, zoneOfConfig(config)), { ...config, include_time: false });
+  return { ...value, start: toStored(value.start), ...(value.end && { end: toStored(value.end) }) };
+}
+
 /** A range has no field for its end here: where the new start would pass the end, the end moves along with it. */
 function withEndAfter(startText: string, previousValue: unknown, config: DateConfig): DateValue | null {
   const zone = zoneOfConfig(config);

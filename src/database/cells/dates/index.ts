@@ -1,2 +1,3 @@
 export { DatabaseDateEditor } from './DatabaseDateEditor';
+export { withOptionalTime } from './dateDraft';
 export { isInDatePopover } from './datePopover';

@@ -171,14 +171,23 @@ export function zoneOfConfig(config: Pick<DateConfig, 'timezone'>, { zone = 'loc
   return config.timezone === 'UTC' ? 'UTC' : zone;
 }
 
-/** How a date is shown and edited. A due date that holds a time shows it, whatever the property is set to. */
+const isDueDate = ({ property_id, property_name, name = '' }: SchemaProperty): boolean =>
+  [property_id, property_name || name].some((text) => text.trim().toLowerCase() === 'due');
+
+/** How a date is shown. A due date that holds a time shows it, whatever the property is set to. */
 export function dateConfigOf(property: SchemaProperty, value: unknown, context?: TimeContext): DateConfig {
   const config = normalizeDateConfig(property.property_config ?? property.config);
-  const names = [property.property_id, property.property_name || property.name || ''];
-  if (config.include_time || !names.some((name) => name.trim().toLowerCase() === 'due')) return config;
+  if (config.include_time || !isDueDate(property)) return config;
   const zone = zoneOfConfig(config, context);
   const start = toStartDate(value, zone);
   return { ...config, include_time: start !== null && toWallTime(start.getTime(), zone) % MS_PER_DAY !== 0 };
+}
+
+/** How a date is edited, and whether it must have a time. A due date can always get one. */
+export function editedDateConfigOf(property: SchemaProperty): { config: DateConfig; needsTime: boolean } {
+  const config = normalizeDateConfig(property.property_config ?? property.config);
+  const needsTime = config.include_time;
+  return { config: { ...config, include_time: needsTime || isDueDate(property) }, needsTime };
 }
 
 /** Parses one date property's values to epoch milliseconds; NaN when empty. */
