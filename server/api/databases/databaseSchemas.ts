@@ -114,9 +114,6 @@ export function listProperties(sql: Sql, databaseId: string): Promise<StoredProp
   );
 }
 
-/** Ids that are made for a new property, unlike those that an import or a caller chooses to fit its rows. */
-const isNewId = (id: string) => /^prop_\d{13}_/.test(id);
-
 async function createProperty(sql: Sql, body: JsonRecord) {
   const databaseId = String(body.database_id ?? '');
   await requireDatabase(sql, databaseId);
@@ -131,7 +128,7 @@ async function createProperty(sql: Sql, body: JsonRecord) {
       id,
       nonEmptyText(body.property_name) ?? 'Property',
       nonEmptyText(body.property_type) ?? 'text',
-      storedJson({ ...asRecord(body.property_config), ...(isNewId(id) && { is_stored_by_id: true }) }),
+      storedJson(asRecord(body.property_config)),
       typeof body.property_position === 'number' ? body.property_position : null,
     ],
   );
@@ -144,21 +141,17 @@ async function createProperty(sql: Sql, body: JsonRecord) {
   return { schema, related_database_ids: [] };
 }
 
-/**
- * What the server notes of a property stays when its settings are replaced: that its rows hold values under its id alone,
- * and that it had another type, as they go on holding values of that.
- */
-const keptNotes = (newType: string) => `case
+/** Marks a property that gets another type, as its rows go on holding values of the earlier one. */
+const typeHistory = (newType: string) => `case
   when database_schemas.property_type <> ${newType} or database_schemas.property_config ? 'had_other_type'
-  then '{"had_other_type": true}'::jsonb else '{}' end || case
-  when database_schemas.property_config ? 'is_stored_by_id' then '{"is_stored_by_id": true}'::jsonb else '{}' end`;
+  then '{"had_other_type": true}'::jsonb else '{}' end`;
 
 async function updateProperty(sql: Sql, databaseId: string, propertyId: string, body: JsonRecord) {
   const [schema] = await withFormulasFollowing(sql, databaseId, () =>
     sql.query<StoredProperty>(
       `update talvo_mindra.database_schemas set
        property_name = coalesce($3, property_name), property_type = coalesce($4, property_type),
-       property_config = coalesce($5::jsonb, property_config) || ${keptNotes('$4')}, updated_at = now()
+       property_config = coalesce($5::jsonb, property_config) || ${typeHistory('$4')}, updated_at = now()
      where database_id = $1 and property_id = $2 returning ${PROPERTY_COLUMNS}`,
       [
         databaseId,
@@ -186,7 +179,7 @@ async function storeProperties(sql: Sql, databaseId: string, properties: JsonRec
      where property_id <> ''
      on conflict (database_id, property_id) do update set
        property_name = excluded.property_name, property_type = excluded.property_type,
-       property_config = excluded.property_config || ${keptNotes('excluded.property_type')},
+       property_config = excluded.property_config || ${typeHistory('excluded.property_type')},
        property_position = excluded.property_position, updated_at = now()
      returning ${PROPERTY_COLUMNS}`,
       [databaseId, storedJson(properties)],

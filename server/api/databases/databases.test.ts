@@ -129,19 +129,6 @@ describe('properties', () => {
     expect(await change({ property_config: { b: 1 } })).toEqual({ b: 1, had_other_type: true });
   });
 
-  it('made anew show nothing that rows hold for a deleted one under the same name', async () => {
-    const status = { database_id: tasks, property_name: 'Status', property_type: 'text' };
-    await send('POST', '/database-schema', { ...status, property_id: 'status' });
-    await send('POST', '/v1/blocks', { type: 'database_row', database_id: tasks, properties: { status: 'Old' } });
-    await send('DELETE', `/database-schema/${tasks}/status`);
-    const { schema } = await send('POST', '/database-schema', status);
-    const path = `/database-schema/${tasks}/${schema.property_id}`;
-    const changed = await send('PUT', path, { property_type: 'status', property_config: { options: [] } });
-    const filters = [{ property: schema.property_id, condition: 'is_not_empty' }];
-    const found = (await send('POST', '/v1/database-query', { databaseId: tasks, filters })) as unknown as { rows: [] };
-    expect([changed.schema.property_config.is_stored_by_id, found.rows]).toEqual([true, []]);
-  });
-
   it('that held too much before there was a limit can be shortened one by one, but not grow', async () => {
     const options = (length: number) => ({ property_config: { options: [{ id: 'one', name: 'x'.repeat(length) }] } });
     await server.context.database.asService(async (sql) => {

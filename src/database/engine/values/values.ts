@@ -57,14 +57,10 @@ export const getComputedValue = ({ computed }: DatabaseRow, { property_id }: Sch
 
 /**
  * The stored value, whatever type the property had when it was written: under the property's id, else under its name in
- * any letter case; `properties` before `metadata`. A newer property has its id alone: what rows hold under its name
- * belongs to another property, which may be deleted.
+ * any letter case; `properties` before `metadata`.
  */
 export function compileStoredAccessor(property: SchemaProperty): Accessor {
   const id = property.property_id;
-  if (property.property_config.is_stored_by_id && id !== '') {
-    return ({ properties, metadata }) => [properties, metadata].find((held) => held && Object.hasOwn(held, id))?.[id];
-  }
   const names = [property.property_name, property.name ?? ''].filter(
     (name, index, all) => name !== '' && name !== id && all.indexOf(name) === index && !RESERVED_ROW_KEYS.has(name),
   );
