@@ -164,7 +164,7 @@ class Exporter {
     const format = this.#formatOf(page);
     if (format === 'csv') {
       // The byte order mark tells spreadsheets that the text is UTF-8.
-      return Buffer.from(`\ufeff${buildCsvExport(pages.rowsOf(page.id), pages.schemaOf(page.id), pages.zone)}`);
+      return Buffer.from(`\ufeff${buildCsvExport(pages.rowsOf(page.id), pages.schemaOf(page.id))}`);
     }
     const folder = posix.dirname(paths?.get(page.id) ?? '');
     const addresses = new Set<string>();

@@ -1,7 +1,6 @@
 import type { DatabaseRow, PropertyValue, SchemaProperty, Zone } from '../../../shared/databaseTypes';
 import { isRecord } from '../../../shared/objects';
-import { dateConfigOf } from '../dates/dates';
-import { compileDateFormat, toDateInputValue } from '../values/format';
+import { compileDateFormat } from '../values/format';
 import { extractTextFromRichText } from '../values/text';
 import { compileAccessor, formatPlaceValue, formatUniqueIdValue } from '../values/values';
 import { escapeFormula } from './spreadsheetText';
@@ -47,28 +46,6 @@ export function buildExportTable(rows: readonly DatabaseRow[], properties: reado
   return [header, ...rows.map((row) => readers.map((read) => getExportCellText(read(row))))];
 }
 
-/** Writes both ends of the dates anew. What gets no text, as it is no date, stays as it is written. */
-function rewriteDates(
-  table: string[][],
-  rows: readonly DatabaseRow[],
-  properties: readonly SchemaProperty[],
-  compileFormat: (property: SchemaProperty) => ((date: unknown, value: PropertyValue) => string) | null,
-): string[][] {
-  for (const [column, property] of properties.entries()) {
-    const format = compileFormat(property);
-    if (!format) continue;
-    const read = compileAccessor(property);
-    for (const [index, row] of rows.entries()) {
-      const value = read(row);
-      const end = isRecord(value) && value.end;
-      const text = [format(value, value), end && format(end, value)].filter(Boolean).join(RANGE_ARROW);
-      const cells = table[index + 1];
-      if (cells && text) cells[column] = text;
-    }
-  }
-  return table;
-}
-
 const DATE_TYPES: ReadonlySet<string> = new Set(['date', 'created_time', 'last_edited_time']);
 
 /** The table of a document for people: as in a CSV file, but with dates as the app shows them. */
@@ -77,9 +54,21 @@ export function buildPrintedTable(
   properties: readonly SchemaProperty[],
   zone: Zone = 'local',
 ): string[][] {
-  return rewriteDates(buildExportTable(rows, properties), rows, properties, (property) =>
-    DATE_TYPES.has(property.property_type) ? compileDateFormat(property.property_config, { zone }) : null,
-  );
+  const table = buildExportTable(rows, properties);
+  for (const [column, property] of properties.entries()) {
+    if (!DATE_TYPES.has(property.property_type)) continue;
+    const read = compileAccessor(property);
+    const format = compileDateFormat(property.property_config, { zone });
+    for (const [index, row] of rows.entries()) {
+      const value = read(row);
+      const end = isRecord(value) && value.end;
+      const text = [format(value), end && format(end)].filter(Boolean).join(RANGE_ARROW);
+      const cells = table[index + 1];
+      // What is no date stays as it is written.
+      if (cells && text) cells[column] = text;
+    }
+  }
+  return table;
 }
 
 /** Also quotes fields that a parser might split on another delimiter or trim. */
@@ -89,19 +78,8 @@ function toCsvField(text: string): string {
   return NEEDS_QUOTES.test(text) ? `"${text.replaceAll('"', '""')}"` : text;
 }
 
-/** Times are written as instants, for programs. Where the app shows the day alone, so does the file. */
-export function buildCsvExport(
-  rows: readonly DatabaseRow[],
-  properties: readonly SchemaProperty[],
-  zone: Zone = 'local',
-): string {
-  const dayFormat = (property: SchemaProperty) => (date: unknown, value: PropertyValue) => {
-    const config = dateConfigOf(property, value, { zone });
-    return config.include_time ? '' : toDateInputValue(date, config, { zone });
-  };
-  return rewriteDates(buildExportTable(rows, properties), rows, properties, (property) =>
-    property.property_type === 'date' ? dayFormat(property) : null,
-  )
+export function buildCsvExport(rows: readonly DatabaseRow[], properties: readonly SchemaProperty[]): string {
+  return buildExportTable(rows, properties)
     .map((fields) => fields.map(escapeFormula).map(toCsvField).join(','))
     .join('\r\n');
 }

@@ -48,7 +48,7 @@ describe('a CSV round trip', () => {
       ...JSON.parse(JSON.stringify({ x: text }).replace('"x"', '"__proto__"')),
       Size: index === 0 ? -0.125 : index * 1000,
       Paid: index % 2 === 0,
-      Due: `2024-03-2${index}`,
+      Due: index === 0 ? '2024-03-28' : new Date(2024, 2, 28 + index).toISOString(),
       Start: { start: `2024-05-0${index + 1}T22:30:00.000Z` },
       Tags: ['t2', 'Home'],
       Who: [{ id: 'u1', name: 'Ada' }, { name: 'Alan' }],
@@ -184,13 +184,6 @@ describe('exports', () => {
     const shown = 'December 25, 2026 2:30:00 PM → December 26, 2026 9:00:00 AM';
     expect(buildMarkdownExport(trips, [trip])).toContain(`| ${shown} |`);
     expect(buildHtmlExport(trips, [trip])).toContain(`<td>${shown}</td>`);
-  });
-
-  it('hold days alone in CSV where the app shows no times', () => {
-    const columns = ['Trip', 'Due'].map((name) => property(name, 'date', { timezone: 'UTC' }));
-    const Trip = { start: '2026-12-25T14:30:00.000Z', end: '2026-12-26T09:00:00.000Z' };
-    const file = buildCsvExport([row('1', { Trip, Due: Trip.start }), row('2', { Trip: 'soon' })], columns);
-    expect(file).toBe(`Trip,Due\r\n2026-12-25 → 2026-12-26,${Trip.start}\r\nsoon,`);
   });
 
   it.each([
