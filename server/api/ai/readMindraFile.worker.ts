@@ -1,22 +1,13 @@
 import { readFile } from 'node:fs/promises';
+import { decodeText } from '../../../src/shared/decodeText';
 import { storableText } from '../../../src/shared/storableJson';
 import { splitIntoPassages } from './passages';
 
 /** About a thousand printed pages; what lies beyond is stored, but not searched. */
 const MAX_TEXT_LENGTH = 3_000_000;
 
-function decode(bytes: Buffer): string {
-  if (bytes[0] === 0xff && bytes[1] === 0xfe) return new TextDecoder('utf-16le').decode(bytes);
-  try {
-    return new TextDecoder('utf-8', { fatal: true }).decode(bytes);
-  } catch {
-    // What spreadsheet programs on Windows write.
-    return new TextDecoder('windows-1252').decode(bytes);
-  }
-}
-
 const READERS = {
-  text: async (bytes: Buffer) => decode(bytes),
+  text: async (bytes: Buffer) => decodeText(bytes),
   docx: async (buffer: Buffer) => (await (await import('mammoth')).default.extractRawText({ buffer })).value,
   pdf: async (bytes: Buffer) => {
     const { extractText, getDocumentProxy } = await import('unpdf');

@@ -320,6 +320,17 @@ it('takes a title and values of several lines off the page of a row', async () =
   expect(below(named('List')).map(bodyOf)).toMatchObject([[{ children: [{ text: 'Text.' }] }]]);
 });
 
+it('reads texts and tables as Windows saves them', async () => {
+  const { below, titleOf, named, bodyOf } = await importArchive(
+    zipOf({
+      [`Plan ${exportId(1)}.md`]: Buffer.from('# Plan\n\nGrößer', 'latin1'),
+      [`Sizes ${exportId(2)}.csv`]: Buffer.from('\ufeffName,Cost\nGröße,1', 'utf16le'),
+    }),
+  );
+  expect(bodyOf(named('Plan'))).toMatchObject([{ children: [{ text: 'Größer' }] }]);
+  expect(below(named('Sizes')).map(titleOf)).toEqual(['Größe']);
+});
+
 it('keeps cells of several lines, links without words and remarks in brackets, and drops the markup of icons', async () => {
   const text = [
     '| a | b |\n| --- | --- |\n| one\n\ntwo | three |\n| x | y |',

@@ -1,3 +1,4 @@
+import { decodeText } from '../../../src/shared/decodeText';
 import type { ZipEntry } from './archive/zip';
 
 /** A text is read whole, and reading it takes many times its size. */
@@ -8,7 +9,7 @@ export const isHtml = ({ path }: ZipEntry): boolean => path.endsWith('.html');
 
 export function readText(entry: ZipEntry): string {
   if (entry.size > (entry.path.endsWith('.csv') ? MAX_CSV_BYTES : MAX_PAGE_BYTES)) throw new Error('It is too large.');
-  return entry.read().toString();
+  return decodeText(entry.read());
 }
 
 export function readTextOrNull(entry: ZipEntry): string | null {

@@ -96,8 +96,8 @@ export function createTransferActions(context: TransferContext): TransferActions
       let done = 0;
       try {
         const { properties } = schema.getState();
-        const { decodeCsv, parseCsvText } = await import('../engine/transfer/csvText');
-        const { headers, records } = parseCsvText(decodeCsv(await file.arrayBuffer()));
+        const { parseCsvFile } = await import('../engine/transfer/csvText');
+        const { headers, records } = parseCsvFile(await file.arrayBuffer());
         const { buildCsvImportMapping, describeMerge, mapCsvRecords, withNameColumn } = await import(
           '../engine/transfer/csvImport'
         );

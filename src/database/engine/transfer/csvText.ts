@@ -1,4 +1,5 @@
 import Papa from 'papaparse';
+import { decodeText } from '../../../shared/decodeText';
 import { unescapeFormula } from './spreadsheetText';
 
 /** One data line of a file, keyed by header. */
@@ -17,19 +18,6 @@ const DELIMITERS = ['\t', ';', ',', '|'];
 const SAMPLE_LINES = 20;
 const SAMPLE_LENGTH = 200_000;
 
-/** The text of a file: spreadsheets save UTF-8, UTF-16 with a mark that tells so, or the letters of Western Windows. */
-export function decodeCsv(bytes: ArrayBuffer): string {
-  const [first = 0, second = 0] = new Uint8Array(bytes);
-  const mark = first * 256 + second;
-  if (mark === 0xfffe || mark === 0xfeff)
-    return new TextDecoder(mark === 0xfffe ? 'utf-16le' : 'utf-16be').decode(bytes);
-  try {
-    return new TextDecoder('utf-8', { fatal: true }).decode(bytes);
-  } catch {
-    return new TextDecoder('windows-1252').decode(bytes);
-  }
-}
-
 /** A file that was put together from others can mix its line ends. */
 const MIXED_LINE_ENDS = /\r(?!\n)|(?<!\r)\n/;
 
@@ -42,6 +30,8 @@ function parseLines(text: string, delimiter: string, options: { preview?: number
   );
   return Papa.parse<string[]>(even, { delimiter, newline: '\n', ...options });
 }
+
+export const parseCsvFile = (bytes: ArrayBuffer): CsvContent => parseCsvText(decodeText(new Uint8Array(bytes)));
 
 /** Parses a CSV file whose first line holds the headers. Empty lines are skipped; of two equal headers the later wins. */
 export function parseCsvText(text: string): CsvContent {

@@ -7,7 +7,7 @@ import { buildRowPropertiesFromValues, getFormAccessMode, getFormSubmitState } f
 import { parseFormBoolean } from '../values/plainValues';
 import { getPropertyValue } from '../values/values';
 import { buildCsvImportMapping, describeMerge, mapCsvRecords, withNameColumn } from './csvImport';
-import { decodeCsv, parseCsvText } from './csvText';
+import { parseCsvFile, parseCsvText } from './csvText';
 import {
   buildCsvExport,
   buildDatabaseExport,
@@ -118,8 +118,9 @@ describe('reading CSV files', () => {
     ['UTF-16', Buffer.from('\ufeffGröße', 'utf16le')],
     ['UTF-16 with the high bytes first', Buffer.from('\ufeffGröße', 'utf16le').swap16()],
     ['the letters of Windows', Buffer.from('Größe', 'latin1')],
+    ['UTF-8 with a damaged letter', Buffer.concat([Buffer.from('Größe\nGr'), Buffer.of(0xc3)])],
   ])('decodes %s', (_encoding, bytes) => {
-    expect(parseCsvText(decodeCsv(new Uint8Array(bytes).buffer)).headers).toEqual(['Größe']);
+    expect(parseCsvFile(new Uint8Array(bytes).buffer).headers).toEqual(['Größe']);
   });
 
   it.each([
