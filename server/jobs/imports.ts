@@ -163,7 +163,7 @@ async function failImport(context: ServerContext, settings: ImportSettings, erro
   // First, because on a full disk the database takes nothing until there is room again.
   await rm(folder, { recursive: true, force: true });
   await mkdir(folder, { mode: 0o700 });
-  await writeFile(reasonFile(folder), reason, { mode: 0o600 });
+  await writeFile(reasonFile(folder), reason, { mode: 0o600, flush: true });
   try {
     await removeImported(context, settings);
   } catch (cause) {

@@ -1,9 +1,10 @@
 /** What is kept in an import's folder, so that another turn or a restart need not read the archive from its start. */
 import { existsSync, readFileSync, renameSync, writeFileSync } from 'node:fs';
 import { readFile } from 'node:fs/promises';
-import { join } from 'node:path';
+import { dirname, join } from 'node:path';
 import { deserialize, serialize } from 'node:v8';
 import { storedJson } from '../../../src/shared/storableJson';
+import { flushFolder } from '../../flushFolder';
 import type { NewBlock, NewFile, Slice } from './slices';
 
 const NAMED_PROBLEMS = 20;
@@ -27,10 +28,11 @@ export const readSlice = async (folder: string, index: number): Promise<StagedSl
 const readSliceSync = (folder: string, index: number): StagedSlice =>
   JSON.parse(readFileSync(sliceFile(folder, index), 'utf8'));
 
-/** A crash leaves no half of it. */
+/** A power cut leaves all of it or nothing, and all once this has returned. */
 function writeWhole(file: string, content: string | Uint8Array): void {
   writeFileSync(`${file}.draft`, content, { mode: 0o600, flush: true });
   renameSync(`${file}.draft`, file);
+  flushFolder(dirname(file));
 }
 
 export class Staging {
