@@ -14,7 +14,8 @@ export interface Tokens {
   fingerprint(purpose: string, text: string): string;
 }
 
-const MAX_REMEMBERED = 10_000;
+/** Of all remembered tokens together: some 20,000, or fewer of accounts that have long details. */
+const MAX_REMEMBERED_LENGTH = 2 ** 24;
 
 export function createTokens(secret: string, now: () => Date): Tokens {
   // Imported once: given bytes, the library would import them again for every token.
@@ -27,10 +28,15 @@ export function createTokens(secret: string, now: () => Date): Tokens {
    * and writes files too: everybody's requests would wait for those.
    */
   const genuine = new Map<string, Claims>();
+  let rememberedLength = 0;
   const remember = (token: string, claims: Claims) => {
+    if (!genuine.has(token)) rememberedLength += token.length;
     genuine.set(token, claims);
-    const [oldest] = genuine.keys();
-    if (genuine.size > MAX_REMEMBERED && oldest) genuine.delete(oldest);
+    for (const oldest of genuine.keys()) {
+      if (rememberedLength <= MAX_REMEMBERED_LENGTH) break;
+      genuine.delete(oldest);
+      rememberedLength -= oldest.length;
+    }
     return claims;
   };
   return {
