@@ -6,6 +6,7 @@ import { takeTurn } from '../workers/timeSlices';
 import { JsonShape, MAX_JSON_VALUES } from './jsonShape';
 import { parseInSlices, ReceivedBody } from './largeBody';
 import { Refusal } from './refusal';
+import { senderOf } from './sender';
 
 export const MEGABYTE = 2 ** 20;
 /** What is parsed within some ten milliseconds. The values count, because each takes time, however short it is. */
@@ -61,7 +62,14 @@ async function* chunksOf(c: Context, body: Request['body']): AsyncGenerator<Uint
   }
 }
 
-const bodies = new WeakMap<Request, { chunks: AsyncGenerator<Uint8Array>; received: ReceivedBody }>();
+interface IncomingBody {
+  chunks: AsyncGenerator<Uint8Array>;
+  received: ReceivedBody;
+  /** The network address that it comes from. */
+  sender: string;
+}
+
+const bodies = new WeakMap<Request, IncomingBody>();
 
 /** Puts every request's body behind its limit, however a handler reads it. */
 export const limitBodies =
@@ -85,7 +93,7 @@ export const limitBodies =
     const init = { method, headers, signal, body, duplex: 'half' };
     c.req.raw = new Request(url, init);
     const received = new ReceivedBody(context);
-    bodies.set(c.req.raw, { chunks, received });
+    bodies.set(c.req.raw, { chunks, received, sender: senderOf(c, context) });
     try {
       await next();
     } finally {
@@ -102,6 +110,8 @@ export async function readJson(c: Context): Promise<unknown> {
   const body = bodies.get(c.req.raw);
   if (!body) return undefined;
   const { chunks, received } = body;
+  // Never the token: visitors can make up one for each request, and each would have a turn of its own.
+  const account = c.get('caller')?.userId ?? body.sender;
   const shape = new JsonShape(limitOf(c).values);
   let refusal: unknown;
   for await (const chunk of chunks) {
@@ -116,13 +126,12 @@ export async function readJson(c: Context): Promise<unknown> {
     }
   }
   if (refusal) throw refusal;
-  const sender = bearerToken(c) ?? '';
   if (!received.isOnDisk && received.size <= QUICK.bytes && shape.values <= QUICK.values) {
     const parse = () => parseJson(received.text());
-    return received.size > LARGE_BODY ? takeTurn(sender, parse) : parse();
+    return received.size > LARGE_BODY ? takeTurn(account, parse) : parse();
   }
-  await received.waitForPlace(c.get('caller')?.userId ?? sender);
-  return parseInSlices(sender, received.pieces(), refuseToString);
+  await received.waitForPlace(account);
+  return parseInSlices(account, received.pieces(), refuseToString);
 }
 
 function parseJson(text: string): unknown {
