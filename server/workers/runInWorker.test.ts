@@ -30,6 +30,23 @@ test('imports that take hours leave a thread for what ends soon, whoever started
   await Promise.all(endless);
 });
 
+test('who has used the threads for long lets the others go first', async () => {
+  await expect(run('spin', { userId: 'mallory', timeoutMs: 300 })).rejects.toThrow('took too long');
+  const [first, others] = [new AbortController(), new AbortController()];
+  const busy = [first, others, others, others].map(({ signal }, user) =>
+    run('spin', { userId: `busy ${user}`, signal }).catch(() => {}),
+  );
+  const ended: string[] = [];
+  const waiting = ['mallory', 'mallory', 'grace'].map((userId) =>
+    run('answer', { userId }).then(() => ended.push(userId)),
+  );
+  first.abort();
+  await Promise.all(waiting);
+  expect(ended).toEqual(['grace', 'mallory', 'mallory']);
+  others.abort();
+  await Promise.all(busy);
+});
+
 test('endless work is stopped by its deadline, its memory limit or its caller', async () => {
   await expect(run('spin', { timeoutMs: 200 })).rejects.toThrow('took too long');
   await expect(run('spin', { silenceMs: 200 })).rejects.toThrow('took too long');

@@ -46,6 +46,19 @@ const longThreads = new ConcurrencyLimit(3);
 const SOON_MS = 5 * 60_000;
 /** Work can take minutes, so no account gets every thread. */
 const threadsOfAccount = new ConcurrencyLimit(2);
+/** How long the threads of each account have run lately. Whose threads ran least comes next. */
+const usedMs = new Map<string, number>();
+const LATELY_MS = 10 * 60_000;
+
+function noteUse(userId: string, ms: number): void {
+  const change = (by: number) => {
+    const used = (usedMs.get(userId) ?? 0) + by;
+    if (used > 0) usedMs.set(userId, used);
+    else usedMs.delete(userId);
+  };
+  change(ms);
+  setTimeout(change, LATELY_MS, -ms).unref();
+}
 
 /**
  * Runs the default export of `<name>.worker.ts` in a thread of its own, so that no request waits for it. Arguments and
@@ -59,13 +72,18 @@ export function runInWorker<Task extends (...args: never[]) => unknown>(
   args: Parameters<Task>,
   options: WorkerOptions,
 ): Promise<Awaited<ReturnType<Task>>> {
+  const { userId } = options;
   const start = () => {
     options.signal?.throwIfAborted();
-    return runThread<Awaited<ReturnType<Task>>>(name, args, options);
+    const startedAt = Date.now();
+    return runThread<Awaited<ReturnType<Task>>>(name, args, options).finally(() =>
+      noteUse(userId, Date.now() - startedAt),
+    );
   };
-  const startInTurn = () => threads.run(start);
+  const rank = () => usedMs.get(userId) ?? 0;
+  const startInTurn = () => threads.run(start, '', rank);
   const isLong = options.timeoutMs > SOON_MS;
-  return threadsOfAccount.run(() => (isLong ? longThreads.run(startInTurn) : startInTurn()), options.userId);
+  return threadsOfAccount.run(() => (isLong ? longThreads.run(startInTurn, '', rank) : startInTurn()), userId);
 }
 
 function runThread<Result>(name: string, args: unknown[], options: WorkerOptions): Promise<Result> {
