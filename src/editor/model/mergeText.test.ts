@@ -9,6 +9,7 @@ describe('two versions of the text "Milk and tea"', () => {
   it.each([
     ['at different places', 'Milk and tea, 2', 'Oat Milk and tea', 'Oat Milk and tea, 2'],
     ['at the same place', 'Milk and tea 😀', 'Milk and tea, 😁', 'Milk and tea 😀, 😁'],
+    ['behind a word that the other goes on with', 'Milk and tea now', 'Milk and teapot', 'Milk and teapot now'],
     ['behind what the other deleted', 'Milk and tea!', 'Milk', 'Milk!'],
     ['inside what the other deleted', 'Milk', 'Milk and, tea', 'Milk,'],
     ['by deleting, both', 'Milk tea', 'tea', 'tea'],
@@ -31,6 +32,10 @@ it.each([
   ['Ma', 1],
 ])('a caret behind the milk of "Milk tea" keeps its place in "%s"', (after, offset) => {
   expect(shiftOffset(4, 'Milk tea', after)).toBe(offset);
+});
+
+it('a caret within a word stays there when others write one before it that begins alike', () => {
+  expect(shiftOffset('Milk an'.length, 'Milk and tea', 'Milk an and tea')).toBe('Milk an an'.length);
 });
 
 it('keeps words and caret in a long text that was written in at several places', () => {

@@ -137,6 +137,37 @@ function compare(
   keep(from + start + end.from, to + start + end.to, tail);
 }
 
+/** What stood in the one text from `from` to `at` stands in the other one from `to` to `next`. */
+interface Gap {
+  from: number;
+  at: number;
+  to: number;
+  next: number;
+}
+
+const areInWord = (...characters: Array<string | undefined>) =>
+  characters.every((character = '') => /^[\p{L}\p{N}]/u.test(character));
+
+/**
+ * "an " typed before "and" may as well be " an" typed inside it. How far to move such an edit so that it stands between two
+ * words: what the other side writes there tears none apart.
+ */
+function shiftToWord(before: string[], after: string[], { from, at, to, next }: Gap, least: number, most: number) {
+  if (from < at && to < next) return 0;
+  const [text, first, last, other, place] = from < at ? [before, from, at, after, to] : [after, to, next, before, from];
+  const isTorn = (shift: number) => areInWord(other[place + shift - 1], other[place + shift]);
+  if (!isTorn(0)) return 0;
+  for (const step of [-1, 1]) {
+    for (let shift = step; shift >= least && shift <= most; shift += step) {
+      const passed = step < 0 ? shift : shift - 1;
+      const isSame = text[first + passed] === text[last + passed] && text[first + passed] === other[place + passed];
+      if (!isSame) break;
+      if (!isTorn(shift)) return shift;
+    }
+  }
+  return 0;
+}
+
 /**
  * What differs between two texts, as one replacement for each place. Words are known again whatever line breaks came into
  * them. Other marks are no edit: `text`, a copy of the earlier one, gets them.
@@ -148,12 +179,10 @@ export function findEdits(before: string[], after: string[], text: string[] = []
     for (let at = start; at < characters.length - tail; at += 1) if (!isLineBreak(characters[at])) places.push(at);
     return places;
   });
-  const edits: TextEdit[] = [];
+  const gaps: Gap[] = [];
   let [from, to] = [start, start];
   const keep = (at: number, next: number) => {
-    if (at > from || next > to) {
-      edits.push({ start: offset + from, end: offset + at, inserted: after.slice(to, next) });
-    }
+    if (at > from || next > to) gaps.push({ from, at, to, next });
     [from, to] = [at + 1, next + 1];
   };
   compare(
@@ -168,6 +197,18 @@ export function findEdits(before: string[], after: string[], text: string[] = []
     },
   );
   keep(before.length - tail, after.length - tail);
+  const edits: TextEdit[] = [];
+  for (const [index, gap] of gaps.entries()) {
+    const last = edits.at(-1);
+    const [least, most] = [(last?.end ?? offset) - offset, gaps[index + 1]?.from ?? before.length];
+    const shift = shiftToWord(before, after, gap, least - gap.from, most - gap.at);
+    const [start, end] = [offset + gap.from + shift, offset + gap.at + shift];
+    const inserted = after.slice(gap.to + shift, gap.next + shift);
+    if (last?.end === start) {
+      last.end = end;
+      last.inserted = last.inserted.concat(inserted);
+    } else edits.push({ start, end, inserted });
+  }
   return edits;
 }
 
@@ -195,11 +236,16 @@ export function withoutRepeated(all: TextEdit[], theirs: TextEdit[]): [own: Text
   return [all.filter((edit) => !others.some((other) => continues(other, edit))), others];
 }
 
-/** Where both inserted something, the edit that comes first in the list stands first. */
+/**
+ * Where both inserted something, the edit that goes on with the word before it stands first, or else the one that comes
+ * first in the list.
+ */
 export function applyEdits(text: string[], edits: TextEdit[]): string[] {
   const edited: string[][] = [];
   let reached = 0;
-  for (const { start, end, inserted } of edits.toSorted((a, b) => a.start - b.start || a.end - b.end)) {
+  const beginsAnew = ({ start, inserted }: TextEdit) => Number(!areInWord(text[start - 1], inserted[0]));
+  const sorted = edits.toSorted((a, b) => a.start - b.start || a.end - b.end || beginsAnew(a) - beginsAnew(b));
+  for (const { start, end, inserted } of sorted) {
     edited.push(text.slice(reached, start), inserted);
     reached = Math.max(reached, end);
   }
