@@ -146,6 +146,23 @@ it('lets two people talk about a row that belongs to nobody', async () => {
   unsubscribe();
 });
 
+it('stores a comment once that is sent again because its reply got lost', async () => {
+  vi.spyOn(services.logger, 'error').mockImplementation(() => {});
+  const page = await services.PageService.createPage({ title: 'Letter' });
+  const comment = { block_id: page.id, page_id: page.id, content: 'Is this right?' };
+  const connection = globalThis.fetch;
+  vi.stubGlobal('fetch', async (...request: Parameters<typeof fetch>) => {
+    await connection(...request);
+    throw new TypeError('Failed to fetch');
+  });
+  await expect(services.CommentService.createComment(comment)).rejects.toThrow();
+  vi.stubGlobal('fetch', connection);
+  await services.CommentService.createComment(comment);
+  expect(await services.CommentService.getBlockComments(page.id)).toHaveLength(1);
+  await services.CommentService.createComment(comment);
+  expect(await services.CommentService.getBlockComments(page.id)).toHaveLength(2);
+});
+
 it('does not take comments that cannot be read for an empty thread', async () => {
   vi.spyOn(services.logger, 'warn').mockImplementation(() => {});
   const replies = [
