@@ -12,20 +12,29 @@ import {
 } from '../auth/sessionLayer';
 import { asBackendError } from '../auth/sessions';
 import { config } from '../config';
-import { joinOnConnection, keepJoining, reconnectDelayMs, replaceDeadConnections } from './liveChannels';
+import { connectionsReplaced } from './connections';
+import { joinOnConnection, keepJoining, reconnectDelayMs, replaceDeadChannels } from './liveChannels';
 import { resolveFunctionInvocation, schemaName, tableName } from './names';
 import { sendRead } from './sendRead';
+import { sendSave } from './sendSave';
 import type { Backend, TableQuery } from './types';
+
+/** Changes of table rows; files and functions may take long. */
+const isRowChange = (input: RequestInfo | URL) => /\/rest\/v1\/(?!rpc\/)/.test(String(input));
+
+const send: typeof fetch = async (input, init) => {
+  await connectionsReplaced();
+  const sendOnce = (more: RequestInit) => backendFetch(input, { ...init, ...more });
+  if ((init?.method ?? 'GET') === 'GET') return sendRead(sendOnce, init?.signal);
+  return isRowChange(input) ? sendSave(sendOnce, init?.body, init?.signal) : backendFetch(input, init);
+};
 
 /**
  * Answers a 401 once with a refreshed session and a repeat, like `apiFetch`. When the server refuses to refresh it, the
  * session is over, and the sign-in screen opens.
  */
 const fetchWithSession: typeof fetch = async (input, init) => {
-  const isRead = (init?.method ?? 'GET') === 'GET';
-  const response = isRead
-    ? await sendRead((more) => backendFetch(input, { ...init, ...more }), init?.signal)
-    : await backendFetch(input, init);
+  const response = await send(input, init);
   const sender = sessions.active()?.user.id;
   if (response.status !== 401 || !sender) return response;
   const { session } = (await sessions.resolveSession({ forceRefresh: true })).data;
@@ -55,7 +64,7 @@ hostedAuth.onAuthStateChange((event) => {
 joinOnConnection(data.realtime);
 
 /** Keeps the channels connected until the returned function is called. */
-export const keepConnected = () => replaceDeadConnections(data.realtime);
+export const keepConnected = () => replaceDeadChannels(data.realtime);
 
 /** The caller names the row's type, because the compiler cannot check column lists given as strings. */
 const table = <Row>(schema: string, name: string) =>

@@ -1,7 +1,9 @@
 import { asRecord, isPlainRecord, type JsonRecord, nonEmptyText } from '../../shared/json';
 import { buildApiUrl } from '../config';
 import { BackendClient } from './BackendClient';
+import { connectionsReplaced } from './connections';
 import { sendRead } from './sendRead';
+import { sendSave } from './sendSave';
 import { sendWithProgress } from './sendWithProgress';
 import type { AuthSession, SessionOptions } from './types';
 
@@ -39,6 +41,8 @@ export interface ApiFetchOptions {
   signal?: AbortSignal;
   /** Whether it may be sent again when no answer comes. By default every GET. */
   isRepeatable?: boolean;
+  /** A small change: it may fail when no answer comes, and whoever made it sends it again. */
+  isSave?: boolean;
   /** Called with the share of the body that has been sent, from 0 to 1. */
   onUploadProgress?: (fraction: number) => void;
 }
@@ -68,6 +72,7 @@ export async function apiFetch(path: string, options: ApiFetchOptions = {}): Pro
     onUploadProgress,
     signal,
     isRepeatable = (options.method ?? 'GET') === 'GET',
+    isSave,
     ...rest
   } = options;
   const url = new URL(buildApiUrl(path));
@@ -85,8 +90,10 @@ export async function apiFetch(path: string, options: ApiFetchOptions = {}): Pro
       },
       body: isRaw ? body : body === undefined ? undefined : JSON.stringify(body),
     };
+    await connectionsReplaced();
     if (onUploadProgress) return sendWithProgress(url, { ...request, signal }, onUploadProgress);
     const sendOnce = (init: RequestInit) => fetch(url, { credentials: 'include', ...request, ...init });
+    if (isSave) return sendSave(sendOnce, request.body, signal);
     return isRepeatable ? sendRead(sendOnce, signal) : sendOnce({ signal });
   };
 

@@ -1,10 +1,12 @@
 // @vitest-environment happy-dom
 import type { RealtimeClient } from '@supabase/supabase-js';
 import { expect, it, vi } from 'vitest';
-import { replaceDeadConnections } from './liveChannels';
+import { replaceDeadChannels } from './liveChannels';
 
 it('replaces a connection that does not answer, one that outlived a sleep, and a long attempt to connect', async () => {
   vi.useFakeTimers();
+  let isServerThere = true;
+  vi.stubGlobal('fetch', async () => new Response(null, { status: isServerThere ? 200 : 503 }));
   let state = 'open';
   const closed: string[] = [];
   const open = (name: string) => ({ close: () => {}, onclose: () => closed.push(name) });
@@ -18,7 +20,7 @@ it('replaces a connection that does not answer, one that outlived a sleep, and a
     },
   };
   // Only these members are used.
-  const stop = replaceDeadConnections(realtime as unknown as RealtimeClient);
+  const stop = replaceDeadChannels(realtime as unknown as RealtimeClient);
 
   window.dispatchEvent(new Event('online'));
   await vi.advanceTimersByTimeAsync(1000);
@@ -31,17 +33,31 @@ it('replaces a connection that does not answer, one that outlived a sleep, and a
   await vi.advanceTimersByTimeAsync(5000);
   expect(closed).toEqual(['silent']);
 
+  // A busy server answers nobody, and another connection would only cost it time.
+  isServerThere = false;
+  realtime.conn = open('busy');
+  realtime.pendingHeartbeatRef = 'asked later';
+  await vi.advanceTimersByTimeAsync(10_000);
+  expect(closed).toEqual(['silent']);
+  isServerThere = true;
+  await vi.advanceTimersByTimeAsync(1000);
+  expect(closed).toEqual(['silent', 'busy']);
+  realtime.conn = open('new');
+  await vi.advanceTimersByTimeAsync(10_000);
+  expect(closed).toEqual(['silent', 'busy']);
+
   realtime.conn = open('asleep');
   vi.setSystemTime(Date.now() + 60_000);
   await vi.advanceTimersByTimeAsync(1000);
-  expect(closed).toEqual(['silent', 'asleep']);
+  expect(closed).toEqual(['silent', 'busy', 'asleep']);
 
   state = 'connecting';
   realtime.conn = open('attempt');
   await vi.advanceTimersByTimeAsync(4000);
-  expect(closed).toHaveLength(2);
+  expect(closed).toHaveLength(3);
   await vi.advanceTimersByTimeAsync(2000);
-  expect(closed[2]).toBe('attempt');
+  expect(closed[3]).toBe('attempt');
   stop();
   vi.useRealTimers();
+  vi.unstubAllGlobals();
 });

@@ -1,4 +1,5 @@
 import type { RealtimeChannel, RealtimeClient } from '@supabase/supabase-js';
+import { DEAD_AFTER_MS, doesServerAnswer, replaceDeadConnections } from './connections';
 
 /** How long to wait before an attempt to connect; a server that restarts is back within a minute. */
 export const reconnectDelayMs = (attempt: number): number => (attempt <= 20 ? Math.min(attempt, 3) * 1000 : 10_000);
@@ -34,12 +35,16 @@ export function joinOnConnection(realtime: RealtimeClient): void {
 const TURN_MS = 1000;
 /** A device that sleeps stops its timers. */
 const SLEEP_MS = 10_000;
-/** How long an answer may take. Every third attempt to connect waits longer, for slow networks. */
+/** How long an answer may take while the server answers others, and how long in any case. */
 const PATIENCE_MS = 4000;
 const LONG_PATIENCE_MS = 15_000;
 
 /** Closes a connection, and tells the library at once: for a dead one, the browser does so half a minute later. */
-function drop(conn: NonNullable<RealtimeClient['conn']>): void {
+function drop(realtime: RealtimeClient): void {
+  const { conn } = realtime;
+  if (!conn) return;
+  // The next connection will not answer what was asked over this one.
+  realtime.pendingHeartbeatRef = null;
   const { onclose } = conn;
   conn.onclose = null;
   conn.onerror = null;
@@ -48,52 +53,55 @@ function drop(conn: NonNullable<RealtimeClient['conn']>): void {
 }
 
 /**
- * Replaces connections that died without a word, as they do while a device sleeps or its network is away. The library
- * needs up to a minute to notice, and waits for the answer to an attempt to connect for as long as the browser does.
- * Gives the function that ends it.
+ * Replaces live connections that died without a word, as they do while a device sleeps or its network is away. The
+ * library needs up to a minute to notice, and waits for the answer to an attempt to connect for as long as the browser
+ * does. Gives the function that ends it.
  */
-export function replaceDeadConnections(realtime: RealtimeClient): () => void {
+export function replaceDeadChannels(realtime: RealtimeClient): () => void {
   let lastTurn = Date.now();
-  let attempt = { conn: realtime.conn, since: 0, count: 0 };
+  /** The attempt to connect or the heartbeat that has no answer yet. */
+  let silence: { awaited: unknown; since: number } = { awaited: null, since: 0 };
+  let isAsking = false;
 
-  const test = async () => {
+  const findAwaited = () => (realtime.isConnecting() ? realtime.conn : realtime.pendingHeartbeatRef);
+
+  const endSilence = async () => {
+    const awaited = findAwaited();
+    if (awaited !== silence.awaited) silence = { awaited, since: Date.now() };
     const { conn } = realtime;
-    if (!conn || !realtime.isConnected()) return;
-    if (realtime.pendingHeartbeatRef === null) await realtime.sendHeartbeat();
-    const asked = realtime.pendingHeartbeatRef;
-    setTimeout(() => {
-      if (asked !== null && realtime.pendingHeartbeatRef === asked && realtime.conn === conn) drop(conn);
-    }, PATIENCE_MS);
+    const silentFor = Date.now() - silence.since;
+    if (!conn || awaited === null || silentFor < PATIENCE_MS || isAsking) return;
+    isAsking = true;
+    // While the server is busy or away, another connection would be no better.
+    const isDead = silentFor > LONG_PATIENCE_MS || (await doesServerAnswer(DEAD_AFTER_MS));
+    isAsking = false;
+    if (isDead && realtime.conn === conn && findAwaited() === awaited) drop(realtime);
   };
 
-  const giveUpLongAttempt = () => {
-    const { conn } = realtime;
-    if (!conn || !realtime.isConnecting()) {
-      if (realtime.isConnected()) attempt.count = 0;
-      return;
-    }
-    if (attempt.conn !== conn) attempt = { conn, since: Date.now(), count: attempt.count + 1 };
-    const patience = attempt.count % 3 === 0 ? LONG_PATIENCE_MS : PATIENCE_MS;
-    if (Date.now() - attempt.since > patience) drop(conn);
+  const sendHeartbeat = () => {
+    if (realtime.isConnected() && realtime.pendingHeartbeatRef === null) void realtime.sendHeartbeat();
   };
 
   const timer = setInterval(() => {
     const pause = Date.now() - lastTurn;
     lastTurn = Date.now();
     if (document.hidden) return;
-    giveUpLongAttempt();
-    if (pause > SLEEP_MS && realtime.conn) drop(realtime.conn);
+    if (pause > SLEEP_MS) {
+      void replaceDeadConnections();
+      drop(realtime);
+    }
+    void endSilence();
   }, TURN_MS);
   const onVisibility = () => {
     // The timers of hidden windows rest for up to a minute.
     lastTurn = Date.now();
-    if (!document.hidden) void test();
+    if (!document.hidden) sendHeartbeat();
   };
-  window.addEventListener('online', test);
+  window.addEventListener('online', sendHeartbeat);
   document.addEventListener('visibilitychange', onVisibility);
   return () => {
     clearInterval(timer);
-    window.removeEventListener('online', test);
+    window.removeEventListener('online', sendHeartbeat);
     document.removeEventListener('visibilitychange', onVisibility);
   };
 }

@@ -1,6 +1,8 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { hasFailedLoads, repeatFailedLoads } from '../../kit/failedLoads';
-import { findUnansweredReads, sendRead } from './sendRead';
+import { replaceDeadConnections } from './connections';
+import { sendRead } from './sendRead';
+import { sendSave } from './sendSave';
 
 /** The requests that were sent, to be answered by the test. */
 let sent: { answer: (text: string) => void; fail: () => void; init: RequestInit }[];
@@ -51,14 +53,29 @@ it('fails when the server answers nobody, and frees its connection', async () =>
   expect(hasFailedLoads()).toBe(false);
 });
 
-it('sends a read anew over another connection, but only while it has no reply', async () => {
+it('after a loss of connections, sends reads anew and lets saves fail, but only while they have no reply', async () => {
+  vi.stubGlobal('fetch', () => Promise.reject(new TypeError('Failed to fetch')));
   const replies = [sendRead(send), sendRead(send)];
-  const resend = findUnansweredReads();
+  const save = expect(sendSave(send, '{}')).rejects.toThrow('Failed to fetch');
   sent[1]?.answer('views');
   await replies[1];
-  for (const repeat of resend) repeat();
-  expect(aborted()).toEqual([true, false, false]);
-  sent[2]?.answer('pages');
+  await replaceDeadConnections();
+  await save;
+  expect(aborted()).toEqual([true, false, true, false]);
+  sent[3]?.answer('pages');
   expect(await (await replies[0])?.text()).toBe('pages');
-  expect(findUnansweredReads()).toEqual([]);
+  vi.unstubAllGlobals();
+});
+
+it('lets a save without a reply fail when the server answers others, but leaves a long upload its time', async () => {
+  const save = expect(sendSave(send, '{}')).rejects.toThrow('Failed to fetch');
+  const upload = sendSave(send, 'x'.repeat(1_000_000));
+  await vi.advanceTimersByTimeAsync(10_000);
+  repeatFailedLoads();
+  await save;
+  await vi.advanceTimersByTimeAsync(50_000);
+  repeatFailedLoads();
+  sent[1]?.answer('stored');
+  expect(await (await upload).text()).toBe('stored');
+  expect(hasFailedLoads()).toBe(false);
 });

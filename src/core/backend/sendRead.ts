@@ -1,16 +1,9 @@
 import { holdFailedLoad } from '../../kit/failedLoads';
+import { holdUnanswered } from './connections';
 
 /** Nearly every read is answered by then. */
 const PATIENCE_MS = 8000;
 const GIVE_UP_MS = 30_000;
-
-const unansweredReads = new Set<() => void>();
-
-/** For each read without a reply yet, what sends it anew, unless it was answered since. Its own connection is closed. */
-export const findUnansweredReads = (): Array<() => void> =>
-  [...unansweredReads].map((resend) => () => {
-    if (unansweredReads.has(resend)) resend();
-  });
 
 /**
  * Sends a request that only reads. Together with a connection a request can get lost, and then neither a reply nor an
@@ -29,7 +22,7 @@ export function sendRead(
       clearTimeout(patience);
       clearTimeout(end);
       stopHolding();
-      unansweredReads.delete(resend);
+      stopWaiting();
       for (const attempt of running) if (attempt !== answered) attempt.abort();
     };
     const start = () => {
@@ -62,7 +55,7 @@ export function sendRead(
       repeat();
       for (const attempt of lost) attempt.abort();
     };
-    unansweredReads.add(resend);
+    const stopWaiting = holdUnanswered(resend);
     const patience = setTimeout(() => {
       stopHolding = holdFailedLoad(repeat);
     }, PATIENCE_MS);

@@ -103,7 +103,12 @@ export function buildNewRowData(
 }
 
 export function createBlock(record: object): Promise<BlockRecord> {
-  return post('/v1/blocks', 'Failed to create block', { body: record, noSessionMessage: 'Not authenticated' });
+  return post('/v1/blocks', 'Failed to create block', {
+    body: record,
+    noSessionMessage: 'Not authenticated',
+    // One id makes one block.
+    isRepeatable: 'id' in record || 'request_id' in record,
+  });
 }
 
 const numberedProperties = (schema: readonly SchemaProperty[]) =>

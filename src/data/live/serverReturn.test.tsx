@@ -83,6 +83,8 @@ it.each([
         ? Promise.resolve(new Response())
         : new Promise((_resolve, reject) => setTimeout(reject, 1000)),
     );
+    // Outages that follow each other this closely count as one.
+    vi.setSystemTime(Date.now() + 60_000);
     // The first request gets lost.
     const send = vi.fn(() => new Promise<Response>(() => {}));
     void sendRead(send);

@@ -1,39 +1,12 @@
+import { doesServerAnswer, replaceDeadConnections } from '../../core/backend/connections';
 import { onMissedChanges } from '../../core/backend/missedChanges';
-import { findUnansweredReads } from '../../core/backend/sendRead';
-import { buildApiUrl } from '../../core/config';
 import { hasFailedLoads, lastFailureAt, repeatFailedLoads } from '../../kit/failedLoads';
 import { RECONNECT_INTERVAL_MS } from '../autosave/reconnect';
 
-const PATIENCE_MS = 3000;
 const LONGEST_WAIT_MS = 5 * 60_000;
 /** The longer nothing new has failed, the more turns pass between two questions: one more after each such time. */
 const SLOWDOWN_MS = 15_000;
 const MOST_SKIPPED_TURNS = 4;
-
-/** Asks for the smallest thing that needs the database and no session. */
-const doesServerAnswer = (patienceMs = PATIENCE_MS): Promise<boolean> =>
-  fetch(buildApiUrl('/prompts/presets'), {
-    method: 'HEAD',
-    cache: 'no-store',
-    signal: AbortSignal.timeout(patienceMs),
-  }).then(
-    ({ status }) => status < 500,
-    () => false,
-  );
-
-/** As many as a browser has to one server. */
-const CONNECTIONS = 6;
-const DEAD_AFTER_MS = 1000;
-
-/**
- * Connections die together, and the browser would go on using those that nobody closed. One question over each finds
- * them and gives them up, and what was sent over them before is sent again.
- */
-async function replaceDeadConnections(): Promise<void> {
-  const reads = findUnansweredReads();
-  const answers = await Promise.all(Array.from({ length: CONNECTIONS }, () => doesServerAnswer(DEAD_AFTER_MS)));
-  if (answers.includes(false)) for (const resend of reads) resend();
-}
 
 /**
  * Repeats everything that could not be loaded as soon as the server answers, until the returned function is called. No
@@ -41,6 +14,7 @@ async function replaceDeadConnections(): Promise<void> {
  */
 export function repeatLoadsWhenServerReturns(): () => void {
   let isAsking = false;
+  let wasBack = true;
   let wait = 0;
   let repeatedAt = 0;
   const check = async () => {
@@ -48,6 +22,9 @@ export function repeatLoadsWhenServerReturns(): () => void {
     isAsking = true;
     const isBack = await doesServerAnswer();
     isAsking = false;
+    // The question itself may have got lost with a connection.
+    if (!isBack && wasBack) void replaceDeadConnections();
+    wasBack = isBack;
     const rest = Date.now() - repeatedAt;
     if (!isBack || rest > 2 * LONGEST_WAIT_MS) wait = 0;
     if (!isBack || rest < wait) return;

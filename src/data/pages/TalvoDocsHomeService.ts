@@ -40,6 +40,7 @@ export async function ensureTalvoDocsHomeDatabase({
   const request = apiRequest<HomeDatabaseReply>('/v1/talvodocs/home/ensure', {
     method: 'POST',
     body: { migrate },
+    isRepeatable: true,
     errorKeys: ['error'],
     fallbackMessage: 'Failed to ensure TalvoDocs home database',
   });

@@ -36,7 +36,14 @@ export function createPage(fields: JsonRecord = {}): Promise<PageRecord> {
   return logged('Error creating page:', async () => {
     const reply = await apiFetch('/v1/pages', {
       method: 'POST',
-      body: { ...fields, title: fields.title || 'Untitled', content: fields.content || emptyPage() },
+      body: {
+        request_id: generateUuid(),
+        ...fields,
+        title: fields.title || 'Untitled',
+        content: fields.content || emptyPage(),
+      },
+      // One request id makes one page.
+      isRepeatable: true,
     });
     if (!reply.ok) throw await failedReply(reply, 'Failed to create page');
     clearNativePageListCache();
@@ -62,6 +69,8 @@ export function updatePage(pageId: string, patch: JsonRecord): Promise<PageRecor
         fallbackMessage: 'Failed to update page',
         // The same patch twice does no harm, and an edit must not wait for the next one because a token ran out.
         retryAfterRefresh: true,
+        // A page moves with everything below it, which may take long.
+        isSave: !('parent_id' in patch),
       });
       clearNativePageListCache();
       return content === undefined ? page : { content, ...page };

@@ -1,0 +1,36 @@
+import { holdFailedLoad } from '../../kit/failedLoads';
+import { holdUnanswered } from './connections';
+
+/** Nearly every save is answered by then. */
+const PATIENCE_MS = 8000;
+const GIVE_UP_MS = 30_000;
+/** The slowest upload that is given its time. */
+const BYTES_PER_MS = 10;
+
+/**
+ * Sends a small change. Together with a connection it can get lost, and then neither a reply nor an error ever comes. So
+ * it fails when the server answers others meanwhile, and in the end anyway: whoever made the change sends it again.
+ */
+export async function sendSave(
+  send: (init: { signal: AbortSignal }) => Promise<Response>,
+  body: unknown,
+  signal?: AbortSignal | null,
+): Promise<Response> {
+  const lost = new AbortController();
+  const onLost = () => lost.abort(new TypeError('Failed to fetch'));
+  const uploadMs = typeof body === 'string' ? body.length / BYTES_PER_MS : 0;
+  const stopWaiting = holdUnanswered(onLost);
+  let stopHolding = () => {};
+  const patience = setTimeout(() => {
+    stopHolding = holdFailedLoad(onLost);
+  }, PATIENCE_MS + uploadMs);
+  const end = setTimeout(onLost, GIVE_UP_MS + uploadMs);
+  try {
+    return await send({ signal: signal ? AbortSignal.any([signal, lost.signal]) : lost.signal });
+  } finally {
+    clearTimeout(patience);
+    clearTimeout(end);
+    stopWaiting();
+    stopHolding();
+  }
+}
