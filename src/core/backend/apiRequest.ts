@@ -54,6 +54,8 @@ export interface ApiRequestOptions extends ApiFetchOptions {
   as?: 'json' | 'text' | 'blob';
 }
 
+const LONG_BODY = 100_000;
+
 async function findSession(noSessionMessage: string, options: SessionOptions): Promise<AuthSession> {
   const { data } = await BackendClient.auth.getSession(options);
   if (!data.session?.access_token) throw new ApiError(noSessionMessage, 0);
@@ -90,11 +92,13 @@ export async function apiFetch(path: string, options: ApiFetchOptions = {}): Pro
       },
       body: isRaw ? body : body === undefined ? undefined : JSON.stringify(body),
     };
+    const length = typeof request.body === 'string' ? request.body.length : 0;
     await connectionsReplaced();
     if (onUploadProgress) return sendWithProgress(url, { ...request, signal }, onUploadProgress);
     const sendOnce = (init: RequestInit) => fetch(url, { credentials: 'include', ...request, ...init });
     if (isSave) return sendSave(sendOnce, request.body, signal);
-    return isRepeatable ? sendRead(sendOnce, signal) : sendOnce({ signal });
+    // A long upload on a slow network would only delay itself.
+    return isRepeatable && length < LONG_BODY ? sendRead(sendOnce, signal) : sendOnce({ signal });
   };
 
   if (isSessionOptional) return send((await BackendClient.auth.getSession({ refreshIfNeeded: true })).data.session);

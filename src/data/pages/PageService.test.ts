@@ -31,6 +31,17 @@ describe('PageService', () => {
     expect((await PageService.getPage(page.id)).properties).toMatchObject({ is_favorite: true, is_locked: true });
   });
 
+  it('makes one page when the reply to the request gets lost', async () => {
+    const connection = globalThis.fetch;
+    vi.spyOn(globalThis, 'fetch').mockImplementationOnce(async (...request) => {
+      await connection(...request);
+      throw new TypeError('Failed to fetch');
+    });
+    const { id } = await PageService.createPage({ title: 'Made once' });
+    const found = (await PageService.getAllPages({ force: true })).filter(({ title }) => title === 'Made once');
+    expect(found.map((page) => page.id)).toEqual([id]);
+  });
+
   it('says with status and code why an update was refused', async () => {
     const { id } = await PageService.createPage();
     const update = PageService.updatePage(id, { title: 'New', expected_updated_at: '2020-01-01T00:00:00Z' });

@@ -6,6 +6,7 @@ import { logger } from '../../shared/logger';
 import { toListedPage, transformBlockToPage } from '../../shared/pageRecords';
 import type { BlockRecord, JsonRecord, PageRecord } from '../../shared/records';
 import { extractTitleFromProperties } from '../../shared/titles';
+import { isUnreachable } from '../autosave/reconnect';
 import { buildVisibilityFilter, requireUserId } from '../currentUser';
 import { failedReply, pagePath } from './pageApi';
 import { clearNativePageListCache } from './pageList';
@@ -32,18 +33,23 @@ async function logged<T>(message: string, work: () => Promise<T>, refusal?: stri
 const emptyPage = () =>
   JSON.stringify([{ id: generateUuid(), type: 'paragraph', children: [{ text: '' }], properties: {} }]);
 
+const REPEAT_AFTER_MS = 1000;
+
 export function createPage(fields: JsonRecord = {}): Promise<PageRecord> {
   return logged('Error creating page:', async () => {
-    const reply = await apiFetch('/v1/pages', {
-      method: 'POST',
-      body: {
-        request_id: generateUuid(),
-        ...fields,
-        title: fields.title || 'Untitled',
-        content: fields.content || emptyPage(),
-      },
-      // One request id makes one page.
-      isRepeatable: true,
+    const body = {
+      // One request id makes one page, however often it is sent.
+      request_id: generateUuid(),
+      ...fields,
+      title: fields.title || 'Untitled',
+      content: fields.content || emptyPage(),
+    };
+    const send = () => apiFetch('/v1/pages', { method: 'POST', body, isRepeatable: true });
+    const reply = await send().catch(async (error: unknown) => {
+      // The page may be there, with only the reply lost: asking for it again would make a second one.
+      if (fields.request_id || !isUnreachable(error)) throw error;
+      await new Promise((resolve) => setTimeout(resolve, REPEAT_AFTER_MS));
+      return send();
     });
     if (!reply.ok) throw await failedReply(reply, 'Failed to create page');
     clearNativePageListCache();
