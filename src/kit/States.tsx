@@ -5,7 +5,6 @@ import { cx } from './cx';
 import { holdFailedLoad, repeatFailedLoads } from './failedLoads';
 import { Spinner } from './Spinner';
 import styles from './States.module.css';
-import { VisuallyHidden } from './VisuallyHidden';
 
 type State = 'loading' | 'failed' | 'empty';
 
@@ -59,7 +58,7 @@ export function StatePanel({
       {icon}
       {title && <Heading>{title}</Heading>}
       {text && <p>{text}</p>}
-      {state === 'loading' && !title && !text && <VisuallyHidden>Loading</VisuallyHidden>}
+      {state === 'loading' && !title && !text && <p>Loading...</p>}
       <RetryButton {...retry} />
       {children}
     </div>

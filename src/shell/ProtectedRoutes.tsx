@@ -94,7 +94,7 @@ function Workspace({ userId }: { userId: string }) {
   const [, area] = useLocation().pathname.split('/');
   return (
     <AppLayout openPageId={useOpenPageId()}>
-      <Suspense key={area} fallback={<StatePanel state="loading" text="Loading..." />}>
+      <Suspense key={area} fallback={<StatePanel state="loading" />}>
         <Routes>
           <Route path="/dashboard" element={<DashboardPage />} />
           <Route path="/files" element={<TalvoDocsHome />} />

@@ -115,7 +115,7 @@ export function AdminPromptsPortal() {
     ...READ_ONCE,
   });
   if (data) return <PromptsEditor loaded={data} />;
-  if (!error) return <StatePanel state="loading" text="Loading..." />;
+  if (!error) return <StatePanel state="loading" />;
   return (
     <StatePanel
       state="failed"

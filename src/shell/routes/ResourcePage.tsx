@@ -59,7 +59,7 @@ export function ResourcePage() {
   if (error) {
     return <StatePanel state="failed" heading="h1" title="This resource could not be loaded" onRetry={refetch} />;
   }
-  if (resource === undefined) return <StatePanel state="loading" text="Loading..." />;
+  if (resource === undefined) return <StatePanel state="loading" />;
   if (resource === null) return <StatePanel state="empty" heading="h1" title="This resource does not exist" />;
   return (
     <div className={styles.page}>

@@ -1,3 +1,3 @@
 import { StatePanel } from '../../../kit';
 
-export const LoadingDatabase = () => <StatePanel state="loading" text="Loading..." />;
+export const LoadingDatabase = () => <StatePanel state="loading" />;

@@ -45,7 +45,7 @@ export function StatusMessages() {
         />
       )}
       {isLoadingViews && !view && <StatePanel state="loading" text="Loading database views..." />}
-      {!hasProperties && (
+      {view && !hasProperties && (
         <StatePanel state="loading" heading="h3" title="Loading database" text="Preparing properties..." />
       )}
       {!isLoadingViews && !viewsError && !view && (
