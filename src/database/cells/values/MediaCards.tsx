@@ -111,13 +111,12 @@ export function MediaCards({ name, value, onUpdate, loadValue, isSmall = false }
           tabIndex={-1}
           title={items.map((item) => item.name).join('\n')}
           aria-label={`Show more files of ${name}`}
+          data-mark={`+${Math.min(clipped, items.length - 1)}`}
           onClick={(event) => {
             event.stopPropagation();
             if (cards.current) showNextCard(cards.current);
           }}
-        >
-          +{Math.min(clipped, items.length - 1)}
-        </button>
+        />
       )}
       {onUpdate && (
         <>

@@ -10,7 +10,7 @@ interface MediaPreviewProps {
   isFull?: boolean;
 }
 
-const Box = ({ children }: { children: string }) => <span className={styles.box}>{children}</span>;
+const Box = ({ children }: { children: string }) => <span className={styles.box} data-mark={children} />;
 
 /** What a media item looks like. */
 export function MediaPreview({ item, isFull = false }: MediaPreviewProps) {
