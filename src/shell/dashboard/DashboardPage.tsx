@@ -94,7 +94,7 @@ export function DashboardPage() {
         title={`Welcome back, ${user?.email?.split('@')[0] || 'there'}`}
         description="Capture a thought or pick up where you left off."
       >
-        <Button size="lg" disabled={isCreating} onClick={create}>
+        <Button disabled={isCreating} onClick={create}>
           <Plus aria-hidden /> New page
         </Button>
       </ScreenHeader>
