@@ -239,11 +239,14 @@ describe('operations', () => {
     const range = { first: { blockId: 'a', offset: 2 }, last: { blockId: 'd', offset: 1 } };
     const copied = copyTextRange(editor.blocks, range).map((block) => `${block.type}: ${getBlockPlainText(block)}`);
     expect(copied).toEqual(['paragraph: e', 'paragraph: b', 'paragraph: c', `${last.type ?? 'paragraph'}: f`]);
+    // Selected earlier, in a text that was left since.
+    editor.selectionChanged({ blockId: 'b', start: 0, end: 1 }, false);
     operations.removeText(range);
     expect(editor.blocks.map((block) => `${block.type}: ${getBlockPlainText(block)}`)).toEqual(expected);
     expect(editor.takeFocusRequest('a')).toEqual(caretAt('a', 2));
     editor.history('undo');
     expect(editor.blocks).toEqual(blocks);
+    expect(editor.takeFocusRequest('b')).toEqual(caretAt('b', 1));
   });
 
   it.each([

@@ -99,7 +99,7 @@ export class PageEditor implements BlockEditingController {
     pushUndoEntry(this.editHistory, before, next, {
       mergeKey: mergeKey === undefined ? null : `${mergeKey}:${this.historyGroup}`,
       joinsLast: this.isAmending,
-      selectionBefore: this.lastSelection,
+      selectionBefore: this.selectionToRestore(),
       selectionAfter,
     });
     this.show(next);
@@ -258,6 +258,12 @@ export class PageEditor implements BlockEditingController {
     const newest = this.editHistory.undo.at(-1);
     if (contentChanged && newest) newest.selectionAfter = selection;
   };
+
+  /** Of a text that was left for blocks or other lines, a caret: after an undo, the next key would replace a selection. */
+  private selectionToRestore(): BlockTextSelection | null {
+    const { lastSelection: last } = this;
+    return last && last.blockId !== this.store.get().activeId ? caretAt(last.blockId, last.end) : last;
+  }
 
   breakHistoryGroup = (): void => {
     this.historyGroup += 1;
