@@ -34,7 +34,6 @@ export function TextBlock(props: BlockComponentProps) {
   };
 
   const onTextChange = (change: TextChange) => {
-    const place = () => placeBelowText(change.editorElement);
     const { isOpen, blockId } = store.get().slashMenu;
     const trigger = detectSlashCommandTrigger({
       nextText: change.text,
@@ -42,13 +41,14 @@ export function TextBlock(props: BlockComponentProps) {
       isMenuOpen: isOpen && blockId === data.id,
     });
     if (trigger?.type === 'open') {
-      store.setMenu('slashMenu', { isOpen: true, blockId: data.id, query: trigger.query, position: place() });
+      store.setMenu('slashMenu', { isOpen: true, blockId: data.id, query: trigger.query });
     } else if (trigger?.type === 'update') {
       store.setMenu('slashMenu', { query: trigger.query });
     } else if (trigger?.type === 'close') {
       store.closeMenu('slashMenu');
     }
-    if (change.text.includes('@') || isMentionMenuOpen) followMention(change, place);
+    if (change.text.includes('@') || isMentionMenuOpen)
+      followMention(change, () => placeBelowText(change.editorElement));
   };
 
   const onKeyDown = ({ key }: KeyboardEvent, { cursorOffset }: { cursorOffset: number }) => {

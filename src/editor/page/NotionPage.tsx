@@ -41,7 +41,6 @@ import { BlockEditingContext, CaretNavigationContext } from '../text/editing';
 import { placeFieldCaret } from '../text/fieldCaret';
 import { appendSharedBlocks } from './appendSharedBlocks';
 import { BlockArea } from './BlockArea';
-import { placeBelowText } from './blockGeometry';
 import {
   EditorContext,
   type EditorContextValue,
@@ -281,8 +280,7 @@ function OpenNotionPage(props: OpenNotionPageProps) {
         flushSync(() => operations.replaceByPasted(first.id, blocks, 0));
         const [blockId, text] = [blocks.at(-1)?.id ?? null, lines.at(-1) ?? ''];
         if (!text.startsWith('/')) return;
-        const position = placeBelowText(document.activeElement);
-        editor.store.setMenu('slashMenu', { isOpen: true, blockId, query: text.slice(1), position });
+        editor.store.setMenu('slashMenu', { isOpen: true, blockId, query: text.slice(1) });
       },
     };
   }, [editor, operations, saving, services]);

@@ -21,7 +21,7 @@ function OpenSlashMenu() {
   const context = useEditor();
   const { editor, operations, slots } = context;
   const { store } = editor;
-  const { isOpen, blockId, query, position } = useEditorState('slashMenu', ({ slashMenu }) => slashMenu);
+  const { isOpen, blockId, query } = useEditorState('slashMenu', ({ slashMenu }) => slashMenu);
   const registerChoice = useCallback(
     (choose: () => boolean) => {
       store.chooseInMenu = choose;
@@ -47,7 +47,7 @@ function OpenSlashMenu() {
     <SlashCommandMenu
       items={availableCommands(slots(), place?.container !== null)}
       query={query}
-      position={position}
+      findText={() => document.querySelector(`[data-block-id="${CSS.escape(blockId)}"] .rich-text-editor`)}
       onSelect={onSelect}
       onClose={() => store.closeMenu('slashMenu')}
       registerChoice={registerChoice}

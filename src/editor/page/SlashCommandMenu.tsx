@@ -4,22 +4,22 @@ import { Floating } from '../../kit/Floating';
 import popup from '../../kit/popup.module.css';
 import { CommandIcon } from '../blocks/commandIcons';
 import { filterSlashCommands, type SlashCommandItem } from '../model/slashCommands';
-import type { PopupPosition } from './editorStore';
 
 interface SlashCommandMenuProps {
   items: readonly SlashCommandItem[];
   query: string;
-  position: PopupPosition;
+  /** The text that the menu belongs to. */
+  findText: () => Element | null;
   onSelect: (item: SlashCommandItem) => void;
   onClose: () => void;
   /** Receives a function that picks the highlighted row, for keyboards that send no Enter key. */
   registerChoice: (choose: () => boolean) => void;
 }
 
-const PLACE = { gap: 4, maxHeight: 380 };
+const PLACE = { gap: 5, maxHeight: 380 };
 
 /** The menu of blocks that "/" opens; typing goes on in the text and filters it. */
-export function SlashCommandMenu({ items, query, position, onSelect, onClose, registerChoice }: SlashCommandMenuProps) {
+export function SlashCommandMenu({ items, query, findText, onSelect, onClose, registerChoice }: SlashCommandMenuProps) {
   const matches = filterSlashCommands(items, query);
   const [highlight, setHighlight] = useState({ of: '', index: 0 });
   // Another query starts at its first match again.
@@ -27,9 +27,6 @@ export function SlashCommandMenu({ items, query, position, onSelect, onClose, re
   const index = highlight.of === shown ? highlight.index : 0;
   const menu = useRef<HTMLDivElement>(null);
   const isDone = useRef(false);
-
-  const { top, left } = position;
-  const line = { top: top - 28, bottom: top - 4, left, right: left };
 
   const choose = (item: SlashCommandItem | undefined): boolean => {
     if (isDone.current) return true;
@@ -81,7 +78,7 @@ export function SlashCommandMenu({ items, query, position, onSelect, onClose, re
   return (
     <Floating
       ref={menu}
-      anchor={line}
+      anchor={findText}
       placement={PLACE}
       onOutsidePress={() => !isDone.current && onClose()}
       className={cx(popup.surface, 'slash-command-menu')}
