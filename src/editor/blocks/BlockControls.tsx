@@ -6,6 +6,7 @@ import { cx } from '../../kit/cx';
 import type { EditorBlock } from '../../shared/records';
 import type { BlockAppearance } from '../colors/colors';
 import { blockMenu } from '../menus/menuParts';
+import { WaitingMenu } from '../menus/WaitingMenu';
 import { startBlockDrag } from '../page/blockDrag';
 import { moveBlockByKeyboard } from '../page/blockKeyboardMove';
 import { useEditor } from '../page/EditorContext';
@@ -105,6 +106,7 @@ export function BlockControls({ block, isNested, isVisible, appearance, backgrou
       {isMenuOpen && (
         <AppPart
           part={blockMenu}
+          waiting={<WaitingMenu button={handle} onLeave={() => setMenu(false)} />}
           props={{
             ...{ block, isNested, appearance, backgroundHex, handle },
             onClose: () => {

@@ -3,6 +3,7 @@ import { type ReactNode, useRef, useState } from 'react';
 import { AppPart } from '../../core/app/AppPart';
 import type { EditorBlock } from '../../shared/records';
 import { columnMenu } from '../menus/menuParts';
+import { WaitingMenu } from '../menus/WaitingMenu';
 import { getNestedBlocks } from '../model/blocks';
 import type { BlockComponentProps } from './blockProps';
 
@@ -62,7 +63,13 @@ function ColumnControls({ onAdd, onDelete }: ColumnControlsProps) {
       >
         <Ellipsis aria-hidden size={14} />
       </button>
-      {isOpen && <AppPart part={columnMenu} props={{ button, onAdd, onDelete, onClose: close }} />}
+      {isOpen && (
+        <AppPart
+          part={columnMenu}
+          waiting={<WaitingMenu button={button} onLeave={() => setOpen(false)} />}
+          props={{ button, onAdd, onDelete, onClose: close }}
+        />
+      )}
     </div>
   );
 }

@@ -1,0 +1,38 @@
+import { type RefObject, useEffect, useRef } from 'react';
+import { Floating } from '../../kit/Floating';
+import popup from '../../kit/popup.module.css';
+import { StateLine } from '../../kit/States';
+
+interface WaitingMenuProps {
+  button: RefObject<HTMLElement | null>;
+  onLeave: () => void;
+}
+
+/** Stands in place of a menu that is still loading. Who writes on or presses elsewhere no longer waits for it. */
+export function WaitingMenu({ button, onLeave }: WaitingMenuProps) {
+  const latest = useRef(onLeave);
+  useEffect(() => {
+    latest.current = onLeave;
+  });
+  useEffect(() => {
+    const leave = () => latest.current();
+    document.addEventListener('keydown', leave);
+    return () => document.removeEventListener('keydown', leave);
+  }, []);
+  return (
+    <Floating
+      anchor={button}
+      className="editor-menu-waiting"
+      // Its shadow lies outside.
+      style={{ overflowY: 'visible' }}
+      onOutsidePress={({ target }) => {
+        // The button closes its menu itself.
+        if (!(target instanceof Node && button.current?.contains(target))) onLeave();
+      }}
+    >
+      <StateLine state="loading" className={popup.surface}>
+        Loading...
+      </StateLine>
+    </Floating>
+  );
+}
