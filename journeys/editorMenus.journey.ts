@@ -204,3 +204,45 @@ test("the page's menu adds contents, colors, undoes and locks", async ({ page, p
     { text: '. ', textColor },
   ]);
 });
+
+test('a menu that is slow to load says so, and does not open for somebody who writes on', async ({ page, person }) => {
+  let release = () => {};
+  const isReleased = new Promise<void>((resolve) => {
+    release = resolve;
+  });
+  await page.route('**/assets/menus-*.js', async (route) => {
+    await isReleased;
+    await route.continue();
+  });
+  const id = await createPage(person, 'Slow', ['One', 'Two']);
+  await page.goto(`/files/editor/${id}`);
+  const waiting = page.getByRole('status').filter({ hasText: 'Loading...' });
+  const openMenu = async () => {
+    await blockAt(page, 0).hover();
+    await blockAt(page, 0).getByRole('button', { name: 'Open block actions' }).click();
+    await expect(waiting).toBeVisible();
+  };
+  await textAt(page, 1).click();
+  await openMenu();
+  await page.keyboard.type('!');
+  await expect(waiting).toBeHidden();
+  await openMenu();
+  release();
+  await expect(page.getByRole('menuitem', { name: 'Delete' })).toBeVisible();
+});
+
+test('the menu of "/" stays below its text when that wraps', async ({ page, person }) => {
+  await page.setViewportSize({ width: 380, height: 800 });
+  const id = await createPage(person, 'Narrow', ['']);
+  await page.goto(`/files/editor/${id}`);
+  await page.locator('.text-block').click();
+  await page.keyboard.type(`/${'etc/hosts '.repeat(8)}`);
+  const gap = () =>
+    page.evaluate(() => {
+      const [menu, text] = ['.slash-command-menu', '.rich-text-editor'].map((name) =>
+        document.querySelector(name)?.getBoundingClientRect(),
+      );
+      return menu && text ? menu.top - text.bottom : null;
+    });
+  await expect.poll(gap).toBeGreaterThan(0);
+});
