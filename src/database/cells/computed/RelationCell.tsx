@@ -1,10 +1,11 @@
 import { Plus } from 'lucide-react';
-import { Suspense, use, useRef, useState, useSyncExternalStore } from 'react';
+import { use, useRef, useState, useSyncExternalStore } from 'react';
 import { useNotification } from '../../../core/notices/NotificationProvider';
 import { RelationEngine } from '../../../data/computed/RelationEngine';
 import { relatedRowSource } from '../../../data/computed/relatedRowSource';
 import { cx } from '../../../kit';
 import { lazyComponent } from '../../../kit/lazyComponent';
+import { OverlayPart } from '../../../kit/OverlayPart';
 import type { PropertyValue, RelatedRowRef, RelationConfig } from '../../../shared/databaseTypes';
 import { errorText } from '../../../shared/errorText';
 import { isRecord } from '../../../shared/objects';
@@ -147,7 +148,7 @@ function LinkedRelationCell({ row, property, label, expectsComputedValues }: Cel
         </button>
       )}
       {isLinking && (
-        <Suspense>
+        <OverlayPart>
           <RelationLinkDialog
             rowId={row.id}
             propertyId={propertyId}
@@ -157,7 +158,7 @@ function LinkedRelationCell({ row, property, label, expectsComputedValues }: Cel
           >
             <RelationTags related={related} isBusy={isBusy} onRemove={unlink} />
           </RelationLinkDialog>
-        </Suspense>
+        </OverlayPart>
       )}
     </span>
   );

@@ -1,8 +1,9 @@
 import { Ellipsis } from 'lucide-react';
-import { Suspense, useRef } from 'react';
+import { useRef } from 'react';
 import { useStore } from 'zustand';
 import { cx } from '../../../kit';
 import { lazyComponent } from '../../../kit/lazyComponent';
+import { OverlayPart } from '../../../kit/OverlayPart';
 import { DATABASE_TOOLBAR_PANELS } from '../../engine/layouts/visibility';
 import { useDatabaseSession } from '../../session/session';
 import styles from '../screen/screen.module.css';
@@ -29,9 +30,9 @@ export function DatabaseMenuButton() {
         <Ellipsis size={16} aria-hidden />
       </button>
       {isOpen && (
-        <Suspense>
+        <OverlayPart>
           <DatabaseEllipsisMenu anchor={button} />
-        </Suspense>
+        </OverlayPart>
       )}
     </div>
   );

@@ -1,5 +1,5 @@
-import { Suspense } from 'react';
 import { lazyComponent } from '../../../kit/lazyComponent';
+import { OverlayPart } from '../../../kit/OverlayPart';
 import type { PropertyEditorProps } from './PropertyEditor';
 
 const PropertyEditor = lazyComponent(() => import('./PropertyEditor'));
@@ -7,8 +7,8 @@ const PropertyEditor = lazyComponent(() => import('./PropertyEditor'));
 /** The property dialog, loaded when it is first opened. */
 export function LazyPropertyEditor(props: PropertyEditorProps) {
   return (
-    <Suspense>
+    <OverlayPart>
       <PropertyEditor {...props} />
-    </Suspense>
+    </OverlayPart>
   );
 }
