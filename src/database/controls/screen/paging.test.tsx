@@ -55,6 +55,23 @@ it('loads more rows, and turns the pages of those that are loaded', async () => 
   stop();
 });
 
+it('offers no more rows while those of an emptied table are replaced', async () => {
+  const server = new FakeServer(makeRows(120));
+  const { session, start, stop } = server.open();
+  render(
+    <DatabaseSessionContext value={session}>
+      <PagingBars />
+    </DatabaseSessionContext>,
+  );
+  start();
+  await screen.findByRole('button', { name: 'Load 100 more' });
+  act(() => session.paging.setState({ hasAnswer: false }));
+  expect(screen.queryByText(/More rows are available/)).not.toBeNull();
+  act(() => session.rows.receive([], { askedAt: session.rows.now(), append: false }));
+  expect(screen.queryByText(/More rows are available/)).toBeNull();
+  stop();
+});
+
 it('says that the rows could not be read instead of looking empty, and reads them again', async () => {
   resetAccountCaches();
   databaseSnapshotCache.clear();
