@@ -3,6 +3,7 @@ import { type KeyboardEvent, type PointerEvent, useRef, useState } from 'react';
 import { flushSync } from 'react-dom';
 import { AppPart } from '../../core/app/AppPart';
 import { cx } from '../../kit/cx';
+import { OverlayPart } from '../../kit/OverlayPart';
 import type { EditorBlock } from '../../shared/records';
 import type { BlockAppearance } from '../colors/colors';
 import { blockMenu } from '../menus/menuParts';
@@ -104,17 +105,19 @@ export function BlockControls({ block, isNested, isVisible, appearance, backgrou
         <GripVertical aria-hidden size={16} />
       </button>
       {isMenuOpen && (
-        <AppPart
-          part={blockMenu}
-          waiting={<WaitingMenu button={handle} onLeave={() => setMenu(false)} />}
-          props={{
-            ...{ block, isNested, appearance, backgroundHex, handle },
-            onClose: () => {
-              setMenu(false);
-              handle.current?.focus({ preventScroll: true });
-            },
-          }}
-        />
+        <OverlayPart>
+          <AppPart
+            part={blockMenu}
+            waiting={<WaitingMenu button={handle} onLeave={() => setMenu(false)} />}
+            props={{
+              ...{ block, isNested, appearance, backgroundHex, handle },
+              onClose: () => {
+                setMenu(false);
+                handle.current?.focus({ preventScroll: true });
+              },
+            }}
+          />
+        </OverlayPart>
       )}
     </div>
   );

@@ -1,6 +1,7 @@
 import { Ellipsis } from 'lucide-react';
 import { type ReactNode, useRef, useState } from 'react';
 import { AppPart } from '../../core/app/AppPart';
+import { OverlayPart } from '../../kit/OverlayPart';
 import type { EditorBlock } from '../../shared/records';
 import { columnMenu } from '../menus/menuParts';
 import { WaitingMenu } from '../menus/WaitingMenu';
@@ -64,11 +65,13 @@ function ColumnControls({ onAdd, onDelete }: ColumnControlsProps) {
         <Ellipsis aria-hidden size={14} />
       </button>
       {isOpen && (
-        <AppPart
-          part={columnMenu}
-          waiting={<WaitingMenu button={button} onLeave={() => setOpen(false)} />}
-          props={{ button, onAdd, onDelete, onClose: close }}
-        />
+        <OverlayPart>
+          <AppPart
+            part={columnMenu}
+            waiting={<WaitingMenu button={button} onLeave={() => setOpen(false)} />}
+            props={{ button, onAdd, onDelete, onClose: close }}
+          />
+        </OverlayPart>
       )}
     </div>
   );

@@ -3,6 +3,7 @@ import { flushSync } from 'react-dom';
 import { AppPart, usePreload } from '../../core/app/AppPart';
 import { cx } from '../../kit/cx';
 import { isTypedKey } from '../../kit/keys';
+import { OverlayPart } from '../../kit/OverlayPart';
 import { AiReviewPanel } from '../ai/AiReviewPanel';
 import { MENUS, selectionToolbar } from '../menus/menuParts';
 import { findBlock } from '../model/blockTree';
@@ -28,7 +29,11 @@ function ToolbarOfSelection(props: { menuPosition: PopupPosition | null; onClose
   // Undo can take selected blocks out of the page.
   useEditorState('order', editor.store.order);
   const count = selectedIds.length === 0 ? 0 : operations.selectedBlocks().length;
-  return count === 0 ? null : <AppPart part={selectionToolbar} props={{ ...props, count }} />;
+  return count === 0 ? null : (
+    <OverlayPart>
+      <AppPart part={selectionToolbar} props={{ ...props, count }} />
+    </OverlayPart>
+  );
 }
 
 /** The page's blocks with everything that belongs to them: menus, selection, the room below. */

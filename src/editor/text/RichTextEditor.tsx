@@ -25,6 +25,7 @@ import {
 } from 'slate-react';
 import { AppPart } from '../../core/app/AppPart';
 import { cx } from '../../kit/cx';
+import { OverlayPart } from '../../kit/OverlayPart';
 import type { RichTextSpan } from '../../shared/records';
 import { formattingToolbar } from '../menus/menuParts';
 import { mergeText, shiftOffset } from '../model/mergeText';
@@ -159,7 +160,11 @@ function KeepMovedCaret({ settled }: { settled: RefObject<SettledText | null> })
 /** Nothing exists of the toolbar while nothing is selected. */
 function ToolbarOfSelection(props: FormattingToolbarProps) {
   const hasSelection = useSlateSelector(({ selection }) => selection !== null && Range.isExpanded(selection));
-  return hasSelection ? <AppPart part={formattingToolbar} props={props} /> : null;
+  return hasSelection ? (
+    <OverlayPart>
+      <AppPart part={formattingToolbar} props={props} />
+    </OverlayPart>
+  ) : null;
 }
 
 /** The text editor of the block that is being written in. Every other block shows plain markup. */

@@ -2,6 +2,7 @@ import { AppPart } from '../../core/app/AppPart';
 import { navigateInApp } from '../../core/links/openLink';
 import { catchTyping, takeTypedAhead } from '../../core/typedAhead';
 import { buildPagePath } from '../../database/engine/layouts/links';
+import { OverlayPart } from '../../kit/OverlayPart';
 import { AI_COMMANDS } from '../ai/aiReview';
 import { MEDIA_BLOCKS } from '../media/mediaBlocks';
 import { mentionPopup } from '../menus/menuParts';
@@ -44,7 +45,9 @@ export const pageSlots: PageSlots = {
   },
   renderDatabase: (props) => <PageDatabase {...props} />,
   renderMentionMenu: ({ onSelect, ...props }) => (
-    <AppPart part={mentionPopup} props={{ ...props, onSelect: (target) => onSelect(writtenMention(target)) }} />
+    <OverlayPart>
+      <AppPart part={mentionPopup} props={{ ...props, onSelect: (target) => onSelect(writtenMention(target)) }} />
+    </OverlayPart>
   ),
   onMention: recordMention,
   renderStarter: (chrome) => <EmptyPageHelper chrome={chrome} />,
