@@ -57,7 +57,7 @@ export function CommentItem({ comment, actions, isReply = false }: CommentItemPr
       <div className={styles.head}>
         <Avatar className={styles.avatar}>
           {comment.author?.avatar_url && <AvatarImage src={comment.author.avatar_url} alt="" />}
-          <AvatarFallback>{author.charAt(0).toUpperCase()}</AvatarFallback>
+          <AvatarFallback>{(comment.author?.full_name || author).charAt(0).toUpperCase()}</AvatarFallback>
         </Avatar>
         <span className={styles.author}>{author}</span>
         <time className={styles.time} dateTime={comment.created_at}>
