@@ -27,7 +27,7 @@ export function MindraProfilesPanel() {
   const drafts = useStore(editor.store, (state) => state.drafts);
   const loading = useStore(editor.store, (state) => state.loading);
   const selectedId = useStore(editor.store, (state) => state.form.id);
-  const hasLoadFailed = useStore(editor.store, (state) => !state.loading && !state.isLoaded);
+  const loadFailure = useStore(editor.store, (state) => state.loadFailure);
   const hasUnsaved = useStore(editor.store, hasUnsavedEdits);
   useEffect(() => void editor.load(), [editor]);
   useEffect(() => keepUnsaved(hasUnsaved ? editor : null), [editor, hasUnsaved]);
@@ -47,9 +47,9 @@ export function MindraProfilesPanel() {
     >
       <div className={cx('mindra-settings-grid', styles.grid)}>
         <section className={cx('mindra-list-panel', styles.list)} aria-label="Saved Mindras">
-          {hasLoadFailed ? (
+          {loadFailure !== null ? (
             <StateLine state="failed" retryText="Retry" onRetry={editor.load}>
-              Could not load Mindras.
+              Could not load Mindras. {loadFailure}
             </StateLine>
           ) : (
             items.length === 0 && (

@@ -16,8 +16,8 @@ type Work = 'loading' | 'saving' | 'drafting' | 'uploading';
 
 export interface MindraEditorState extends Record<Work, boolean> {
   items: MindraItem[];
-  /** Without it, an empty list only means that the items could not be read. */
-  isLoaded: boolean;
+  /** Why the items could not be read. */
+  loadFailure: string | null;
   form: MindraItem;
   /** By id, what was edited and not saved before another Mindra was opened. */
   drafts: Record<string, MindraItem>;
@@ -43,7 +43,7 @@ export type MindraEditor = ReturnType<typeof createMindraEditor>;
 export function createMindraEditor() {
   const store = createStore<MindraEditorState>(() => ({
     items: [],
-    isLoaded: false,
+    loadFailure: null,
     form: EMPTY_MINDRA_FORM,
     drafts: {},
     chosenFiles: [],
@@ -104,13 +104,19 @@ export function createMindraEditor() {
       if (getState().outcome?.type === 'success') setState({ outcome: null });
     },
 
-    load: () =>
-      run('loading', 'Could not load Mindras.', async (isStillOpen) => {
+    async load(): Promise<void> {
+      const askingForm = openedForms;
+      setState({ loading: true, loadFailure: null });
+      try {
         const { mindras } = await mindraService.listMindras();
-        setState({ items: mindras, isLoaded: true });
-        if (isStillOpen() && getState().form === EMPTY_MINDRA_FORM) open(mindras[0]);
-        return null;
-      }),
+        setState({ items: mindras });
+        if (askingForm === openedForms && getState().form === EMPTY_MINDRA_FORM) open(mindras[0]);
+      } catch (error) {
+        setState({ loadFailure: errorText(error, '') });
+      } finally {
+        setState({ loading: false });
+      }
+    },
 
     save: () =>
       run('saving', 'Could not save Mindra.', async (isStillOpen) => {
