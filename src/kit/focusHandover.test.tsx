@@ -2,7 +2,7 @@
 import { act, cleanup, render, screen, waitFor } from '@testing-library/react';
 import userEvent from '@testing-library/user-event';
 import { useEffect, useState } from 'react';
-import { afterEach, expect, it } from 'vitest';
+import { afterEach, expect, it, vi } from 'vitest';
 import { handOverFocus, returnLostFocus } from './focusHandover';
 
 afterEach(cleanup);
@@ -82,9 +82,12 @@ it('gives a lost focus back to whoever had it last, or to the content of the scr
     screen.getByText(name).focus();
     await userEvent.keyboard('{Enter}');
   };
+  const scrollIntoView = vi.fn();
+  screen.getByText('Open').scrollIntoView = scrollIntoView;
   await press('Open');
   await press('Close');
   await expectFocusOn('Open');
+  expect(scrollIntoView).toHaveBeenCalledOnce();
   await press('Leave');
   await waitFor(() => expect(document.activeElement).toBe(screen.getByRole('main')));
 });

@@ -152,7 +152,9 @@ export function returnLostFocus(): () => void {
     standIn = undefined;
     const content = [...document.querySelectorAll('main')].map(makeFocusable);
     const earlier = visited.filter((control) => control.isConnected).reverse();
-    focusFirstOf(path === window.location.pathname ? [...earlier, ...content] : content);
+    const taker = focusFirstOf(path === window.location.pathname ? [...earlier, ...content] : content);
+    // It may have scrolled out of sight since it was left.
+    if (taker && earlier.includes(taker)) taker.scrollIntoView?.({ block: 'nearest', inline: 'nearest' });
   };
   const changes = new MutationObserver(checkSoon);
 
