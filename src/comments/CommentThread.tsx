@@ -59,7 +59,10 @@ function OpenThread({
     (isTouchFirst() ? element : element?.querySelector('textarea'))?.focus();
     return () => {
       const hasFocus = element?.contains(document.activeElement) || document.activeElement === document.body;
-      if (hasFocus && opener instanceof HTMLElement) opener.focus({ preventScroll: true });
+      if (!hasFocus || !(opener instanceof HTMLElement)) return;
+      opener.focus({ preventScroll: true });
+      // The comments may stand far below what they are about.
+      opener.scrollIntoView?.({ block: 'nearest' });
     };
   }, []);
 
