@@ -40,8 +40,12 @@ export function replaceDeadConnections(): Promise<void> {
   replacedAt = Date.now();
   const sentBefore = [...unanswered];
   const questions = Array.from({ length: CONNECTIONS }, () => doesServerAnswer(DEAD_AFTER_MS));
-  replacement = Promise.all(questions).then((answers) => {
-    if (answers.includes(false)) for (const onLost of sentBefore) if (unanswered.has(onLost)) onLost();
+  const answers = Promise.all(questions);
+  replacement = answers.then(() => {});
+  void answers.then(async (isAnswered) => {
+    // A busy server answers nobody for a while, and then also what was sent before.
+    if (!isAnswered.includes(false) || !(await doesServerAnswer())) return;
+    for (const onLost of sentBefore) if (unanswered.has(onLost)) onLost();
   });
   return replacement;
 }

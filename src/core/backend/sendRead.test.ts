@@ -54,16 +54,31 @@ it('fails when the server answers nobody, and frees its connection', async () =>
 });
 
 it('after a loss of connections, sends reads anew and lets saves fail, but only while they have no reply', async () => {
-  vi.stubGlobal('fetch', () => Promise.reject(new TypeError('Failed to fetch')));
+  const question = vi.fn(async () => new Response()).mockRejectedValueOnce(new TypeError('Failed to fetch'));
+  vi.stubGlobal('fetch', question);
   const replies = [sendRead(send), sendRead(send)];
   const save = expect(sendSave(send, '{}')).rejects.toThrow('Failed to fetch');
+  const upload = sendSave(send, 'x'.repeat(3_000_000));
   sent[1]?.answer('views');
   await replies[1];
   await replaceDeadConnections();
   await save;
-  expect(aborted()).toEqual([true, false, true, false]);
-  sent[3]?.answer('pages');
+  expect(aborted()).toEqual([true, false, true, false, false]);
+  sent[3]?.answer('stored');
+  sent[4]?.answer('pages');
   expect(await (await replies[0])?.text()).toBe('pages');
+  expect(await (await upload).text()).toBe('stored');
+  vi.unstubAllGlobals();
+});
+
+it('leaves a save its time while the server is too busy to answer anybody', async () => {
+  vi.stubGlobal('fetch', () => Promise.reject(new TypeError('Failed to fetch')));
+  await vi.advanceTimersByTimeAsync(5000);
+  const save = sendSave(send, '{}');
+  await replaceDeadConnections();
+  await vi.advanceTimersByTimeAsync(20_000);
+  sent[0]?.answer('stored');
+  expect(await (await save).text()).toBe('stored');
   vi.unstubAllGlobals();
 });
 

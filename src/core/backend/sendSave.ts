@@ -6,6 +6,7 @@ const PATIENCE_MS = 8000;
 const GIVE_UP_MS = 30_000;
 /** The slowest upload that is given its time. */
 const BYTES_PER_MS = 10;
+const LONG_UPLOAD_MS = 10_000;
 
 /**
  * Sends a small change. Together with a connection it can get lost, and then neither a reply nor an error ever comes. So
@@ -19,7 +20,8 @@ export async function sendSave(
   const lost = new AbortController();
   const onLost = () => lost.abort(new TypeError('Failed to fetch'));
   const uploadMs = typeof body === 'string' ? body.length / BYTES_PER_MS : 0;
-  const stopWaiting = holdUnanswered(onLost);
+  // On a slow network a long upload itself keeps other requests waiting, which does not mean that it is lost.
+  const stopWaiting = uploadMs < LONG_UPLOAD_MS ? holdUnanswered(onLost) : () => {};
   let stopHolding = () => {};
   const patience = setTimeout(() => {
     stopHolding = holdFailedLoad(onLost);

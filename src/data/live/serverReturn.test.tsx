@@ -78,10 +78,9 @@ it.each([
 ])(
   'after a lost connection, sends reads again within seconds if others are $connections',
   async ({ connections, sent }) => {
+    let dead = connections === 'dead' ? 6 : 0;
     vi.stubGlobal('fetch', () =>
-      connections === 'alive'
-        ? Promise.resolve(new Response())
-        : new Promise((_resolve, reject) => setTimeout(reject, 1000)),
+      dead-- <= 0 ? Promise.resolve(new Response()) : new Promise((_resolve, reject) => setTimeout(reject, 1000)),
     );
     // Outages that follow each other this closely count as one.
     vi.setSystemTime(Date.now() + 60_000);
