@@ -146,21 +146,29 @@ it('lets two people talk about a row that belongs to nobody', async () => {
   unsubscribe();
 });
 
-it('stores a comment once that is sent again because its reply got lost', async () => {
+it('stores a comment and a teamspace once that are sent again because the reply got lost', async () => {
   vi.spyOn(services.logger, 'error').mockImplementation(() => {});
   const page = await services.PageService.createPage({ title: 'Letter' });
   const comment = { block_id: page.id, page_id: page.id, content: 'Is this right?' };
+  const create = [
+    () => services.CommentService.createComment(comment),
+    () => services.PageService.createTeamspace('Garden'),
+  ];
+  const counts = async () => [
+    (await services.CommentService.getBlockComments(page.id)).length,
+    (await signedIn.user.client.from('teamspaces').select('id').eq('name', 'Garden')).data?.length,
+  ];
   const connection = globalThis.fetch;
   vi.stubGlobal('fetch', async (...request: Parameters<typeof fetch>) => {
     await connection(...request);
     throw new TypeError('Failed to fetch');
   });
-  await expect(services.CommentService.createComment(comment)).rejects.toThrow();
+  for (const attempt of create) await expect(attempt()).rejects.toThrow();
   vi.stubGlobal('fetch', connection);
-  await services.CommentService.createComment(comment);
-  expect(await services.CommentService.getBlockComments(page.id)).toHaveLength(1);
-  await services.CommentService.createComment(comment);
-  expect(await services.CommentService.getBlockComments(page.id)).toHaveLength(2);
+  for (const attempt of create) await attempt();
+  expect(await counts()).toEqual([1, 1]);
+  for (const attempt of create) await attempt();
+  expect(await counts()).toEqual([2, 2]);
 });
 
 it('does not take comments that cannot be read for an empty thread', async () => {

@@ -3,9 +3,9 @@ import { BackendClient } from '../../core/backend/BackendClient';
 import type { BackendResult } from '../../core/backend/types';
 import { createSharedRequest } from '../../core/sharedRequest';
 import { errorText } from '../../shared/errorText';
-import { generateUuid } from '../../shared/ids';
 import { logger } from '../../shared/logger';
 import { storableText } from '../../shared/storableJson';
+import { createWithId } from '../createWithId';
 import { requireUserId } from '../currentUser';
 import { subscribeToTable } from '../live/tableChanges';
 
@@ -165,9 +165,6 @@ async function changeComment(doing: string, done: string, id: string, values: ()
   return comment;
 }
 
-/** The ids of comments whose saving failed: they may be stored, with only the reply lost. */
-const unansweredIds = new Map<string, string>();
-
 async function createComment({ block_id, page_id, content, parent_comment_id }: NewComment): Promise<CommentRecord> {
   const created_by = await requireUserId();
   const values = {
@@ -177,16 +174,14 @@ async function createComment({ block_id, page_id, content, parent_comment_id }: 
     parent_comment_id: parent_comment_id ?? null,
     created_by,
   };
-  const key = JSON.stringify(values);
-  const id = unansweredIds.get(key) ?? generateUuid();
-  unansweredIds.set(key, id);
-  const comment = await write('creating', 'Created', () =>
-    comments()
-      .upsert({ id, ...values })
-      .select(COMMENT_COLUMNS)
-      .single(),
+  const comment = await createWithId('comment', values, (id) =>
+    write('creating', 'Created', () =>
+      comments()
+        .upsert({ id, ...values })
+        .select(COMMENT_COLUMNS)
+        .single(),
+    ),
   );
-  unansweredIds.delete(key);
   if (!comment) throw new Error('The new comment was not returned');
   return comment;
 }

@@ -1,6 +1,7 @@
 import { BackendClient } from '../../core/backend/BackendClient';
 import { logger } from '../../shared/logger';
 import type { Teamspace } from '../../shared/records';
+import { createWithId } from '../createWithId';
 import { requireUserId } from '../currentUser';
 
 /** All teamspaces by name. A failure is raised: an empty list would make them vanish from the sidebar. */
@@ -14,12 +15,15 @@ export async function getTeamspaces(): Promise<Teamspace[]> {
 
 export async function createTeamspace(name: string, icon: string | null = null): Promise<Teamspace> {
   try {
-    const { data, error } = await BackendClient.from<Teamspace>('teamspaces')
-      .insert({ name, created_by: await requireUserId(), ...(icon !== null && { icon }) })
-      .select('*')
-      .single();
-    if (error || !data) throw error ?? new Error('The new teamspace was not returned');
-    return data;
+    const values = { name, created_by: await requireUserId(), ...(icon !== null && { icon }) };
+    return await createWithId('teamspace', values, async (id) => {
+      const { data, error } = await BackendClient.from<Teamspace>('teamspaces')
+        .upsert({ id, ...values })
+        .select('*')
+        .single();
+      if (error || !data) throw error ?? new Error('The new teamspace was not returned');
+      return data;
+    });
   } catch (error) {
     logger.error('Error creating teamspace:', error);
     throw error;
