@@ -171,6 +171,19 @@ it('stores a comment and a teamspace once that are sent again because the reply 
   expect(await counts()).toEqual([2, 2]);
 });
 
+it('takes a file for stored that the browser sent again because the reply got lost', async () => {
+  const { uploadEditorFile } = await import('./blocks/mediaStorage');
+  const connection = globalThis.fetch;
+  vi.stubGlobal('fetch', async (...request: Parameters<typeof fetch>) => {
+    if (String(request[0]).includes('/storage/')) await connection(...request);
+    return connection(...request);
+  });
+  const { filePath } = await uploadEditorFile(new File(['bytes'], 'Plan.txt', { type: 'text/plain' }));
+  vi.stubGlobal('fetch', connection);
+  const stored = await signedIn.user.client.storage.from('talvo-mindra-media').download(filePath);
+  expect(await stored.data?.text()).toBe('bytes');
+});
+
 it('does not take comments that cannot be read for an empty thread', async () => {
   vi.spyOn(services.logger, 'warn').mockImplementation(() => {});
   const replies = [

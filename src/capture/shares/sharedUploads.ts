@@ -2,6 +2,7 @@ import { BackendClient } from '../../core/backend/BackendClient';
 import { sharedFilesOf } from '../../core/shares/pendingShare';
 import { sharedBytes } from '../../core/shares/sharedBytes';
 import type { SharedFile, SharePayload } from '../../core/shares/shareTypes';
+import { isStoredAlready } from '../../data/blocks/mediaStorage';
 import { convertFileSrc } from '../../platform/shells';
 import { chunksOf } from '../../shared/chunks';
 import { generateUuid } from '../../shared/ids';
@@ -89,7 +90,7 @@ async function uploadFile(file: SharedFile, share: SharePayload, folder: string)
   if (!blob?.size) throw new Error(`A shared ${kind} is empty or unavailable. Share it again from the source app.`);
   const bucket = BackendClient.storage.from('dorudu-reder-images');
   const { error } = await bucket.upload(path, blob, { contentType: mimeType, upsert: false });
-  if (error) throw error;
+  if (error && !isStoredAlready(error)) throw error;
   const url = bucket.getPublicUrl(path).data.publicUrl;
   if (!url)
     throw new Error(

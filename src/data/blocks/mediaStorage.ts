@@ -111,6 +111,12 @@ export function peekSignedMediaUrl(address: string): string | undefined {
   return location ? signedAddresses.peek(location) : address;
 }
 
+/**
+ * Browsers send a request again when its reply gets lost. What then stands at a path that was made for one upload is that
+ * upload.
+ */
+export const isStoredAlready = (error: object): boolean => 'statusCode' in error && error.statusCode === '409';
+
 /** Uploads below the signed-in user's folder. The returned `url` is the one to store: it holds no signature. */
 export async function uploadToUserFolder(bucket: string, path: string, file: File, kind: 'File' | 'Image') {
   const { data } = await BackendClient.auth.getSession({ refreshIfNeeded: true });
@@ -121,7 +127,7 @@ export async function uploadToUserFolder(bucket: string, path: string, file: Fil
   const upload = BackendClient.storage.from(bucket).upload(filePath, file, { contentType, upsert: false });
   setLeaveGuard(upload, true);
   const { error } = await upload.finally(() => setLeaveGuard(upload, false));
-  if (error) throw new Error(error.message || `${kind} upload failed`);
+  if (error && !isStoredAlready(error)) throw new Error(error.message || `${kind} upload failed`);
   return { filePath, url: storedMediaAddress(bucket, filePath) };
 }
 
