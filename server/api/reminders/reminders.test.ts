@@ -179,3 +179,15 @@ it.each(['soon', '+275760-09-13T00:00:00Z'])('refuses to repeat a reminder whose
   const headers = { Authorization: `Bearer ${await freshToken(anna)}` };
   expect((await anna.api('/v1/reminders', { method: 'POST', body, headers })).status).toBe(400);
 });
+
+it('reminds once of a date whose reminder is sent again because the reply got lost', async () => {
+  const { id } = await anna.send<{ id: string }>('POST', '/v1/pages', { title: 'Plants' });
+  const ofDate = (schedule_id: string) => ({
+    ...payload,
+    target_block_id: id,
+    source_property_id: 'due',
+    metadata: { schedule_id },
+  });
+  for (const schedule of ['early', 'early', 'late']) await send('POST', '', ofDate(schedule));
+  expect((await send('GET', `?target_block_id=${id}`)).reminders).toHaveLength(2);
+});

@@ -3,7 +3,7 @@ import { asRecord, nonEmptyText } from '../../../src/shared/json';
 import type { JsonRecord } from '../../../src/shared/records';
 import { storedJson } from '../../../src/shared/storableJson';
 import type { ServerContext } from '../../context';
-import type { Sql } from '../../database/database';
+import { lock, type Sql } from '../../database/database';
 import { wakeJob } from '../../jobs/job';
 import { type ApiEnv, ApiFailure, readBody } from '../frame';
 import {
@@ -52,7 +52,10 @@ export function reminders(context: ServerContext): Hono<ApiEnv> {
 
   api.post('/v1/reminders', async (c) => {
     const body = await readBody(c);
-    const reminder = await database.asUser(c.get('caller'), (sql) => saveReminder(sql, null, body, now()));
+    const reminder = await database.asUser(c.get('caller'), async (sql) => {
+      const id = await findRepeated(sql, body);
+      return saveReminder(sql, id, body, now());
+    });
     return c.json({ reminder }, 201);
   });
 
@@ -93,6 +96,21 @@ async function findReminder(sql: Sql, id: string): Promise<StoredReminder> {
   const [found] = await sql.query<StoredReminder>(`select ${COLUMNS} from talvo_mindra.reminders where id = $1`, [id]);
   if (!found) throw new ApiFailure(404, 'This reminder does not exist.', 'not_found');
   return found;
+}
+
+/** The reminder that a date has already: a request that is sent again, after a lost reply, must not remind twice. */
+async function findRepeated(sql: Sql, body: JsonRecord): Promise<string | null> {
+  const schedule = [body.target_block_id, body.source_property_id, asRecord(body.metadata).schedule_id].map(
+    nonEmptyText,
+  );
+  if (schedule.includes(null)) return null;
+  await lock(sql, `reminder ${schedule.join(' ')}`);
+  const [found] = await sql.query<{ id: string }>(
+    `select id from talvo_mindra.reminders where target_block_id = $1 and source_property_id = $2
+       and metadata ->> 'schedule_id' = $3 and status = 'scheduled' limit 1`,
+    schedule,
+  );
+  return found?.id ?? null;
 }
 
 async function endReminder(sql: Sql, id: string, status: string): Promise<StoredReminder | undefined> {
