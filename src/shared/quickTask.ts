@@ -8,6 +8,8 @@ export interface QuickTaskRequest {
   /** On a create: the preview's `parsed`, unchanged, or null without a preview. */
   parsed?: JsonRecord | null;
   database_id: string | null;
+  /** One id makes one task without a preview, however often it is sent. */
+  request_id?: string;
 }
 
 export interface QuickTaskDatabase {

@@ -67,6 +67,8 @@ describe('quick tasks', () => {
     expect(milk.database).toEqual(rent.database);
     // Its reply was lost, and the person pressed again.
     expect((await create(user, { text: 'ignored', parsed })).task?.id).toBe(rent.task?.id);
+    const unseen = () => create(user, { text: 'Feed the cat', request_id: 'cat' });
+    expect((await unseen()).task?.id).toBe((await unseen()).task?.id);
     expect(await options()).toMatchObject({
       databases: [{ is_tasks_template: true }],
       default_database_id: rent.database?.id,

@@ -36,7 +36,8 @@ const requestSchema = z.object({
     .optional()
     .catch(undefined),
   database_id: z.string().nullish(),
-  // The id comes with each preview: one that is sent again, after a lost reply, makes no second task.
+  // One that is sent again, after a lost reply, makes no second task. With a preview, its id comes from there.
+  request_id: z.string().optional().catch(undefined),
   parsed: taskReadingSchema.extend({ request_id: z.string().optional() }).nullish().catch(null),
 });
 type TaskRequest = z.infer<typeof requestSchema>;
@@ -99,7 +100,7 @@ async function previewTask(sql: Sql, reading: TaskReading, { database_id, timezo
 async function createTask(
   sql: Sql,
   reading: TaskReading,
-  { database_id, timezone, parsed }: TaskRequest,
+  { database_id, timezone, parsed, request_id }: TaskRequest,
   caller: Caller,
   now: Date,
 ) {
@@ -107,7 +108,7 @@ async function createTask(
   const { id, title } = chosen ?? (await ensureTasksDatabase(sql, caller.userId));
   const schema = await schemaOf(sql, id);
   const { properties, dateProperty, paragraphs } = buildTaskRow(reading, schema, zoneNamed(timezone));
-  const task = await createOnce(sql, parsed?.request_id, async () => {
+  const task = await createOnce(sql, parsed?.request_id ?? request_id, async () => {
     const row = await createBlock(sql, {
       database_id: id,
       properties: assignUniqueIds(properties, schema, []),

@@ -1,4 +1,5 @@
 import { ApiError, apiFetch } from '../../core/backend/apiRequest';
+import { createWithId } from '../../data/createWithId';
 import { deviceTimeZone } from '../../platform/deviceZone';
 import { asRecord, firstText, type JsonRecord } from '../../shared/json';
 import type {
@@ -47,6 +48,8 @@ export const previewQuickTask = (input: QuickTaskInput) =>
   request<QuickTaskPreview>('from-natural-language/preview', buildQuickTaskRequest(input));
 
 export const createQuickTask = (input: QuickTaskInput) =>
-  request<QuickTaskCreation>('from-natural-language', buildQuickTaskRequest(input));
+  createWithId('quick task', input, (request_id) =>
+    request<QuickTaskCreation>('from-natural-language', { ...buildQuickTaskRequest(input), request_id }),
+  );
 
 export const getQuickTaskDatabaseOptions = () => request<QuickTaskDatabaseOptions>('database-options');
