@@ -86,6 +86,24 @@ test('reading a file does not wait for the password checks of a flood of guesses
   await Promise.all(guesses);
 });
 
+test('a sign-in whose sender has left is not checked any more, and keeps nobody waiting', async () => {
+  const { hostname, port } = new URL(server.address);
+  const body = (index: number) => JSON.stringify({ email: `guess${index}@example.com`, password: TEST_PASSWORD });
+  const guesses = Array.from({ length: 100 }, (_, index) =>
+    request({ method: 'POST', hostname, port, path: '/auth/v1/token?grant_type=password', agent: false })
+      .on('error', () => {})
+      .end(body(index)),
+  );
+  const countGuesses = async () =>
+    (await server.context.database.asService((sql) => sql.query('select 1 from auth.attempts'))).length;
+  const before = await countGuesses();
+  await vi.waitFor(async () => expect(await countGuesses()).toBeGreaterThan(before), 10_000);
+  for (const guess of guesses) guess.destroy();
+  await server.signUp('grace@example.com');
+  // Each checked guess counts twice: for its account, and for its sender.
+  expect(await countGuesses()).toBeLessThan(before + 100);
+});
+
 test('requests that are sent ahead are answered in order, and thousands of them hold up nobody', async () => {
   const { host, hostname, port } = new URL(server.address);
   const ask = (path: string) => `GET ${path} HTTP/1.1\r\nHost: ${host}\r\n\r\n`;

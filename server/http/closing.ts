@@ -14,6 +14,12 @@ export function onceClosed(c: Context, stop: () => void): { isClosed(): boolean 
   return { isClosed: () => outgoing.closed };
 }
 
+/** Whether the client left before it got an answer, so that no work for it is needed any more. */
+export function hasLeft(c: Context): boolean {
+  const { outgoing }: HttpBindings = c.env;
+  return outgoing.closed;
+}
+
 /** The content of a file as a reply's body. The file is closed when the client leaves. */
 export function streamFile(c: Context, file: Readable): ReadableStream<Uint8Array> {
   const connection = onceClosed(c, () => file.destroy());

@@ -4,6 +4,7 @@ import { ConcurrencyLimit } from '../../concurrencyLimit';
 import type { ServerContext } from '../../context';
 import type { Caller } from '../../database/database';
 import { bearerToken, readBody } from '../../http/body';
+import { hasLeft } from '../../http/closing';
 import { refusalFor } from '../../http/refusal';
 import { senderOf } from '../../http/sender';
 import { MailFailure } from '../../mail';
@@ -59,6 +60,15 @@ export function authRoutes(context: ServerContext): Hono {
   const routes = new Hono();
   /** Senders take turns at the slow work on passwords, so that one who sends hundreds keeps nobody else out. */
   const senderTurns = new ConcurrencyLimit(2);
+  const inTurn = <Result>(c: Context, work: () => Promise<Result>) =>
+    senderTurns.run(
+      async () => {
+        // A flood of guesses whose sender is gone would still keep out everybody else at that address.
+        if (hasLeft(c)) throw new AuthFailure(408, 'request_timeout', 'The request was canceled.');
+        return work();
+      },
+      senderOf(c, context),
+    );
 
   const callerOf = async (c: Context): Promise<Caller & { sessionId: string }> => {
     const token = bearerToken(c) ?? '';
@@ -100,7 +110,7 @@ export function authRoutes(context: ServerContext): Hono {
     checkPassword(textOf(body, 'password'));
     const metadata = recordOf(body.data);
     checkMetadata(metadata);
-    const passwordHash = await senderTurns.run(() => hashPassword(textOf(body, 'password')), senderOf(c, context));
+    const passwordHash = await inTurn(c, () => hashPassword(textOf(body, 'password')));
     const account = await database.asService((sql) => createAccount(sql, { email, passwordHash, metadata }));
     if (!account) {
       // A taken address looks like a new account without identities: the client says what it wants to say about it.
@@ -124,10 +134,7 @@ export function authRoutes(context: ServerContext): Hono {
     switch (c.req.query('grant_type')) {
       case 'password': {
         const email = normalizeEmail(textOf(body, 'email'));
-        const account = await senderTurns.run(
-          () => authenticate(email, textOf(body, 'password'), senderOf(c, context)),
-          senderOf(c, context),
-        );
+        const account = await inTurn(c, () => authenticate(email, textOf(body, 'password'), senderOf(c, context)));
         return c.json(await openSession(context, account.id, 'password'));
       }
       case 'refresh_token':
