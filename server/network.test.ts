@@ -1,11 +1,12 @@
 import { once } from 'node:events';
 import { readdir, stat } from 'node:fs/promises';
-import { request } from 'node:http';
+import { Agent, request } from 'node:http';
 import { connect, createServer } from 'node:net';
 import { join } from 'node:path';
 import { createInterface } from 'node:readline';
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import { isPassword } from './backend/auth/passwords';
+import { MEGABYTE } from './http/body';
 import { createSmtpMail } from './mail';
 import { startTestServer, TEST_PASSWORD, type TestServer, type TestUser } from './testing';
 
@@ -119,6 +120,22 @@ test('requests that are sent ahead are answered in order, and thousands of them 
   await new Promise((resolve) => visitor.once('close', resolve));
   expect(replies.split('"ok"').length).toBeLessThan(1000);
   expect((await fetch(`${server.address}/health`)).status).toBe(200);
+});
+
+test('after the refusal of a long body the connection takes the next request', async () => {
+  const agent = new Agent({ keepAlive: true, maxSockets: 1 });
+  const send = (method: string, path: string, body: Buffer) =>
+    new Promise((resolve, reject) => {
+      const sent = request(
+        server.address + path,
+        { method, agent, headers: { Authorization: 'Bearer old' } },
+        (reply) => reply.resume().on('end', () => resolve(reply.statusCode)),
+      );
+      sent.on('error', reject).end(body);
+    });
+  expect(await send('PUT', '/api/v1/pages/plan', Buffer.alloc(MEGABYTE))).toBe(401);
+  expect(await send('GET', '/health', Buffer.alloc(0))).toBe(200);
+  agent.destroy();
 });
 
 test('a body beyond its limit is refused, announced or not, and nothing of it stays', async () => {

@@ -40,25 +40,31 @@ export const bodyLimit =
     return next();
   };
 
+/** Left unread, the rest would block the connection's next request. The HTTP layer cuts off a long rest. */
+function skipRest(body: Request['body']): void {
+  if (!body?.locked) body?.pipeTo(new WritableStream()).catch(() => {});
+}
+
 async function* chunksOf(c: Context, body: Request['body']): AsyncGenerator<Uint8Array> {
   const limit = limitOf(c).bytes;
   // The reader is never canceled: the connection must outlive a refusal, or the sender does not hear of it.
   const reader = body?.getReader();
-  const tooLarge = () => {
-    // Left unread, the rest would block the connection's next request. The HTTP layer cuts off a long rest.
+  const tooLarge = () =>
+    new Refusal(413, 'too_large', `This is too large to send: the limit is ${Math.round(limit / MEGABYTE)} MB.`);
+  try {
+    if (Number(c.req.header('Content-Length')) > limit) throw tooLarge();
+    for (let size = 0; reader; ) {
+      const { done, value } = await reader.read().catch(() => {
+        throw new Refusal(400, 'incomplete', 'The request was cut off.');
+      });
+      if (done) return;
+      size += value.length;
+      if (size > limit) throw tooLarge();
+      yield value;
+    }
+  } finally {
     reader?.releaseLock();
-    body?.pipeTo(new WritableStream()).catch(() => {});
-    return new Refusal(413, 'too_large', `This is too large to send: the limit is ${Math.round(limit / MEGABYTE)} MB.`);
-  };
-  if (Number(c.req.header('Content-Length')) > limit) throw tooLarge();
-  for (let size = 0; reader; ) {
-    const { done, value } = await reader.read().catch(() => {
-      throw new Refusal(400, 'incomplete', 'The request was cut off.');
-    });
-    if (done) return;
-    size += value.length;
-    if (size > limit) throw tooLarge();
-    yield value;
+    skipRest(body);
   }
 }
 
@@ -78,7 +84,8 @@ export const limitBodies =
     if (c.req.method === 'GET' || c.req.method === 'HEAD') return next();
     // No request can be made with this method, so the one below would fail.
     if (c.req.method === 'TRACE') throw new HTTPException(405);
-    const chunks = chunksOf(c, c.req.raw.body);
+    const incoming = c.req.raw.body;
+    const chunks = chunksOf(c, incoming);
     const body = new ReadableStream<Uint8Array>(
       {
         async pull(controller) {
@@ -98,6 +105,8 @@ export const limitBodies =
       await next();
     } finally {
       await received.close();
+      // Many refusals, as that of an old token, come before anybody reads the body.
+      skipRest(incoming);
     }
   };
 
