@@ -16,17 +16,31 @@ import { keepUnread } from './http/unreadReplies';
 
 const HEALTH_TIMEOUT_MS = 5000;
 
-function isHealthy({ database }: ServerContext): Promise<boolean> {
-  const answer = database.asVisitor((sql) => sql.query('select 1')).then(Boolean, () => false);
-  return Promise.race([answer, sleep(HEALTH_TIMEOUT_MS, false, { ref: false })]);
+/**
+ * Whether the database answers. The question has a turn of its own, and one serves all who ask meanwhile: a flood of
+ * requests must not make a server look ill, which its supervisor would then restart.
+ */
+function healthCheck({ database }: ServerContext): () => Promise<boolean> {
+  let running: Promise<boolean> | undefined;
+  const ask = () => {
+    const answer = database.asService((sql) => sql.query('select 1'), 'health').then(Boolean, () => false);
+    return Promise.race([answer, sleep(HEALTH_TIMEOUT_MS, false, { ref: false })]);
+  };
+  return () => {
+    running ??= ask().finally(() => {
+      running = undefined;
+    });
+    return running;
+  };
 }
 
 /** Everything that answers at the server's one address. */
 export function createApp(context: ServerContext, catalog: Catalog, client: Hono): Hono {
   const app = new Hono();
+  const isHealthy = healthCheck(context);
   // Load balancers ask under any name.
   app.get('/health', async (c) =>
-    (await isHealthy(context)) ? c.json({ status: 'ok' }) : c.json({ status: 'unavailable' }, 503),
+    (await isHealthy()) ? c.json({ status: 'ok' }) : c.json({ status: 'unavailable' }, 503),
   );
   // Of one account's requests, one starts in each turn of the event loop: hundreds at once would fill a whole turn. All
   // visitors together count as one account, whatever tokens they make up.

@@ -204,6 +204,16 @@ test('a mail server that is away fails the request, and costs the log one senten
   expect(logged.mock.calls).toEqual([[expect.stringMatching(/^An email could not be sent .*ECONNREFUSED.*$/)]]);
 });
 
+test('the health check does not wait for the requests of visitors', async () => {
+  let answered = 0;
+  const reads = Array.from({ length: 200 }, () =>
+    server.context.database.asVisitor((sql) => sql.query('select pg_sleep(0.02)')).then(() => answered++),
+  );
+  expect((await fetch(`${server.address}/health`)).status).toBe(200);
+  expect(answered).toBeLessThan(100);
+  await Promise.all(reads);
+});
+
 test('the health check fails when the database does not answer', async () => {
   expect((await fetch(`${server.address}/health`)).status).toBe(200);
   await server.jobs.close();
