@@ -95,6 +95,7 @@ describe('undo and redo', () => {
       'a:onetwoeight-nine-2',
       'a:one b:twoeight-nine-2',
     ],
+    ['joined another line', 'a x: b:one', 'a x:one', 'a b: x:one', 'a b:one x:'],
   ])('takes back its step after others %s, and does it again', (_what, before, after, current, undone) => {
     const history = createEditorHistory();
     pushUndoEntry(history, read(before), read(after));

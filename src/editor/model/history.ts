@@ -62,7 +62,7 @@ function rebase(entry: EditorUndoEntry, current: EditorBlock[]): void {
   if (after === current) return;
   const [old, now] = [new Set(blockIdsOf(before)), new Set(blockIdsOf(current))];
   const known = new Map(after.map((block) => [block.id, block]));
-  entry.before = mergeBlocks(after, current, before).flatMap((block) => {
+  entry.before = mergeBlocks(after, current, before, false).flatMap((block) => {
     const removed = now.has(block.id) ? undefined : known.get(block.id);
     // What they removed stays removed, unless the step brings words back to it.
     if (removed && lengthOf(block) <= lengthOf(removed)) return [];

@@ -134,7 +134,12 @@ function mergeLines(
     }
     line.characters.push(character);
   }
-  return lines.map(({ name, characters }) => ({ name, children: toRuns(characters) }));
+  // A line that both sides brought back stands once, where its words are.
+  const places = new Map<string, (typeof lines)[number]>();
+  for (const next of lines) if (next.characters.length > 0 || !places.has(next.name)) places.set(next.name, next);
+  return lines
+    .filter((next) => next.characters.length > 0 || places.get(next.name) === next)
+    .map(({ name, characters }) => ({ name, children: toRuns(characters) }));
 }
 
 const haveSameIds = ([first = [], ...others]: Blocks[]) =>

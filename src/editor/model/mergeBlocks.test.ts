@@ -137,6 +137,13 @@ describe('two versions of a page', () => {
   });
 
   it.each([
+    ['other words', 'b:one', 'a:two b:one', 'b: a:one', 'a:onetwo b:'],
+    ['the same words', 'a:one', 'a: b:one', 'a: c: b:one', 'a: c: b:one'],
+  ])('keep each word once when both brought a line back with %s', (_what, common, ours, theirs, merged) => {
+    expect(write(mergeBlocks(read(common), read(ours), read(theirs), false))).toBe(merged);
+  });
+
+  it.each([
     ['different lines were written in', 'a:1 b', 'a b:2 c', '1 2 c'],
     ['the same line was rewritten', 'a:ours b', 'a:theirs b', 'ours theirs b'],
     ['the same line was added to', 'a:a-ours b', 'a:theirs-a b', 'theirs-a-ours b'],

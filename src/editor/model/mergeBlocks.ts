@@ -3,10 +3,10 @@ import { asRecord } from '../../shared/json';
 import type { EditorBlock, JsonRecord, RichTextSpan } from '../../shared/records';
 import { runsToText } from '../../shared/textRuns';
 import { isSame, sameIds } from './blockIdentity';
-import { cloneBlockWithFreshIds, getNestedBlocks, getTextRuns, toggleBody } from './blocks';
+import { cloneBlockWithFreshIds, getNestedBlocks, getTextRuns, isSplittableTextBlock, toggleBody } from './blocks';
 import { withNestedBlocks } from './blockTree';
 import { mergeLineBreaks } from './lineBreaks';
-import { mergeText } from './mergeText';
+import { mergeText, uniteTexts } from './mergeText';
 import { getBlockPlainText, getRichTextPlainText } from './plainText';
 
 type Blocks = readonly EditorBlock[];
@@ -79,7 +79,13 @@ export function mergeBlocks(
   const pick = (id: string): EditorBlock | null => {
     const [was, own, stored] = [base.get(id), mine.get(id), other.get(id)];
     if (own && stored) {
-      if (!was || isSame(own, stored)) return own;
+      if (isSame(own, stored)) return own;
+      if (!was) {
+        // Both brought a removed line back, each with the words that it kept there.
+        const isText = !mayHoldOurs && isSplittableTextBlock(own) && isSplittableTextBlock(stored);
+        const text = isText && uniteTexts(getTextRuns(own), getTextRuns(stored));
+        return text ? withNestedBlocks({ ...own, children: text }, getNestedBlocks(own)) : own;
+      }
       if (isSame(own, was)) return stored;
       if (isSame(stored, was)) return own;
       if ([was, own, stored].every(isSynced)) return mergeSyncedBlock(was, own, stored);

@@ -252,6 +252,18 @@ export function applyEdits(text: string[], edits: TextEdit[]): string[] {
   return joinLists([...edited, text.slice(reached)]);
 }
 
+/** All that stands in either of two texts, and once what stands in both. */
+export function uniteTexts(ours: RichTextSpan[], theirs: RichTextSpan[]): RichTextSpan[] {
+  const text = toCharacters(ours);
+  const edits = findEdits(text, toCharacters(theirs));
+  return toRuns(
+    applyEdits(
+      text,
+      edits.map((edit) => ({ ...edit, end: edit.start })),
+    ),
+  );
+}
+
 const contradicts = (one: TextEdit, other: TextEdit) =>
   one.start < other.end && other.start < one.end && isRewrite(one) && isRewrite(other);
 
