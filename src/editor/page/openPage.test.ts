@@ -174,3 +174,22 @@ it('saves the merged text of a block when a save is repeated after another windo
   const texts = sent.map(({ written }) => written.map(({ payload }) => JSON.stringify(payload.properties)));
   expect(texts).toEqual([[expect.stringContaining('one two three')], [expect.stringContaining('"AAA one"')]]);
 });
+
+it('removes the row that another window made for a line after it was joined here', async () => {
+  const removed: Array<readonly string[]> = [];
+  const queue = new AutosaveQueue('page', {
+    savePage: async () => {},
+    write: async () => {},
+    remove: async () => {},
+    savePageWithBlocks: async (_pageId, _patch, takeBlocks) => {
+      opened.text.mergeRemote(pageWith([text('a', 'one'), text('b', 'two three')]), common, []);
+      removed.push(takeBlocks().removed);
+    },
+  });
+  const { opened, state, shown } = open(pageWith([text('a', 'one'), text('b', 'two')]), queue);
+  const common = opened.editor.blocks;
+  state.isBusy = true;
+  opened.editor.merge('b', 'backward');
+  await queue.flushQueue();
+  expect([shown(), removed]).toEqual(['onetwo three', [['b']]]);
+});

@@ -98,6 +98,7 @@ export class OpenPage {
         this.editor.mergeRemote(merged);
         this.saving.publishRemoteChange();
       }
+      if (merged.length > 0) this.saving.removeOutdatedRows(diffBlockLists(stored, merged).removed);
       const mergedIds = new Set(merged.filter((block) => !versions.has(block)).map(({ id }) => id));
       if (this.host.isBusy()) this.saving.requeueMergedRows(mergedIds);
       // Undoing the removal would write the copy's older lines into every page that shows them.

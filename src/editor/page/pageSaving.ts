@@ -135,6 +135,19 @@ export class PageSaving {
     if (blocks.length > 0) this.options.queue().forgetBlocks(blocks.map(({ id }) => id));
   }
 
+  /**
+   * After a merge without these stored blocks. Another window may have made their rows after they were removed here, and
+   * the words of a row that is left would stand in the page once more.
+   */
+  removeOutdatedRows(blocks: readonly EditorBlock[]): void {
+    for (const { id, type } of blocks) {
+      if (type === 'database') continue;
+      this.storedIds.delete(id);
+      this.removedIds.add(id);
+      this.options.queue().enqueueBlockDeletion(id);
+    }
+  }
+
   /** Publishes text that was merged from another window, without saving it again. */
   publishRemoteChange(): void {
     this.contentEdited = true;
@@ -222,7 +235,8 @@ export class PageSaving {
   }
 
   private removeRow(block: EditorBlock, pageId: string): void {
-    if (!this.storedIds.delete(block.id)) return;
+    // Another window may have brought back what was removed here before.
+    if (!this.storedIds.delete(block.id) && !this.removedIds.has(block.id)) return;
     this.removedIds.add(block.id);
     if (block.type !== 'database') {
       this.options.queue().enqueueBlockDeletion(block.id);
