@@ -334,7 +334,7 @@ test('a Mindra and its file travel with a message', async ({ page, chatter, prov
   await page.route('**/v1/mindras*', (route) => route.abort());
   await page.goto('/settings?tab=mindras');
   const saved = page.getByRole('region', { name: 'Saved Mindras' });
-  await expect(saved).toContainText('Could not load Mindras.');
+  await expect(saved).toContainText('The server cannot be reached.');
   await page.unroute('**/v1/mindras*');
   await expect(page.getByText('No Mindras yet.')).toBeVisible();
   await page.getByLabel('Name', { exact: true }).fill('Captain');

@@ -38,6 +38,8 @@ export function CommentForm({
 
   const submit = async (event: FormEvent) => {
     event.preventDefault();
+    // The pressed button is disabled meanwhile, and the next comment may follow at once.
+    field.current?.focus();
     if (text.trim() === '' || !(await onSubmit(text.trim()))) return;
     setText(null);
     onClose?.();

@@ -65,6 +65,16 @@ function readConfig({ config, visible_properties }: JsonRecord): JsonRecord {
   return { ...asRecord(config), ...(visible_properties === undefined ? {} : { visible_properties }) };
 }
 
+/** A request is sent again when its reply got lost. */
+async function findRepeatedView(sql: Sql, databaseId: string, id: unknown): Promise<StoredView> {
+  const [view] = await sql.query<StoredView>(
+    `select ${VIEW_COLUMNS} from talvo_mindra.database_views where id = $1 and database_id = $2`,
+    [id, databaseId],
+  );
+  if (!view) throw new ApiFailure(409, 'There is another view with this id.', 'view_id_taken');
+  return view;
+}
+
 export async function createView(sql: Sql, databaseId: string, body: JsonRecord): Promise<StoredView> {
   await requireDatabase(sql, databaseId);
   if (body.if_none === true) {
@@ -79,7 +89,7 @@ export async function createView(sql: Sql, databaseId: string, body: JsonRecord)
   const [view] = await sql.query<StoredView>(
     `insert into talvo_mindra.database_views (id, database_id, name, view_type, config, format, query, is_default)
      values (coalesce($1, gen_random_uuid()::text), $2, $3, $4, $5::jsonb, $6::jsonb, $7::jsonb, $8)
-     returning ${VIEW_COLUMNS}`,
+     on conflict (id) do nothing returning ${VIEW_COLUMNS}`,
     [
       nonEmptyText(body.id),
       databaseId,
@@ -91,7 +101,7 @@ export async function createView(sql: Sql, databaseId: string, body: JsonRecord)
       body.is_default === true,
     ],
   );
-  if (!view) throw new Error('The view was not stored.');
+  if (!view) return findRepeatedView(sql, databaseId, body.id);
   if (view.is_default) await keepOneDefault(sql, view);
   return view;
 }

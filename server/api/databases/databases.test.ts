@@ -306,6 +306,14 @@ it('gives two windows that open a database without views the same first view', a
   expect((await send('GET', `/database-views/${tasks}`)).views).toEqual([one.view]);
 });
 
+it('makes one view of a request that is sent again because its reply got lost', async () => {
+  const body = { id: crypto.randomUUID(), name: 'All' };
+  const { view } = await send('POST', `/database-views/${tasks}`, body);
+  expect((await send('POST', `/database-views/${tasks}`, body)).view).toEqual(view);
+  const reply = await anna.api(`/database-views/${projects}`, { method: 'POST', body });
+  expect(reply.status).toBe(409);
+});
+
 it('keeps the settings of a view that another window has changed meanwhile', async () => {
   const { view } = await send('POST', `/database-views/${tasks}`, { name: 'All', format: { row_height: 'medium' } });
   const save = async (body: object) => (await send('PUT', `/database-views/view/${(view as Answer).id}`, body)).view;

@@ -49,7 +49,7 @@ export function MindraProfilesPanel() {
         <section className={cx('mindra-list-panel', styles.list)} aria-label="Saved Mindras">
           {loadFailure !== null ? (
             <StateLine state="failed" retryText="Retry" onRetry={editor.load}>
-              Could not load Mindras. {loadFailure}
+              {loadFailure}
             </StateLine>
           ) : (
             items.length === 0 && (

@@ -112,7 +112,7 @@ export function createMindraEditor() {
         setState({ items: mindras });
         if (askingForm === openedForms && getState().form === EMPTY_MINDRA_FORM) open(mindras[0]);
       } catch (error) {
-        setState({ loadFailure: errorText(error, '') });
+        setState({ loadFailure: errorText(error, 'Could not load Mindras.') });
       } finally {
         setState({ loading: false });
       }

@@ -4,6 +4,7 @@ import { nonEmptyText } from '../../shared/json';
 import { logger } from '../../shared/logger';
 import type { BlockRecord } from '../../shared/records';
 import { extractTitleFromProperties } from '../../shared/titles';
+import { createWithId } from '../createWithId';
 import { requireUserId } from '../currentUser';
 import { logged as loggedAs } from '../logged';
 import { findShownPage } from '../pages/openPages';
@@ -156,21 +157,25 @@ const mentions = () => BackendClient.from<MentionRecord>('mentions');
 
 function createMention(mention: NewMention): Promise<MentionRecord> {
   return logged('creating mention', async () => {
-    const { data, error } = await mentions()
-      .insert({
-        source_block_id: mention.source_block_id,
-        source_page_id: mention.source_page_id,
-        mention_type: mention.mention_type,
-        target_id: mention.target_id || null,
-        target_date: mention.target_date || null,
-        display_text: mention.display_text || null,
-        position_start: mention.position_start ?? null,
-        position_end: mention.position_end ?? null,
-        created_by: await requireUserId(),
-      })
-      .select('*')
-      .single();
-    if (error || !data) throw error ?? new Error('The new mention was not returned');
+    const values = {
+      source_block_id: mention.source_block_id,
+      source_page_id: mention.source_page_id,
+      mention_type: mention.mention_type,
+      target_id: mention.target_id || null,
+      target_date: mention.target_date || null,
+      display_text: mention.display_text || null,
+      position_start: mention.position_start ?? null,
+      position_end: mention.position_end ?? null,
+      created_by: await requireUserId(),
+    };
+    const data = await createWithId('mention', values, async (id) => {
+      const { data, error } = await mentions()
+        .upsert({ id, ...values })
+        .select('*')
+        .single();
+      if (error || !data) throw error ?? new Error('The new mention was not returned');
+      return data;
+    });
     logger.debug('[MentionService] Created mention:', data.id);
     return data;
   });

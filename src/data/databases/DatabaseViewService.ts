@@ -6,6 +6,7 @@ import type { FilterRule, FilterTree, GroupEntry, SortEntry, ViewFormat, ViewTyp
 import { errorText } from '../../shared/errorText';
 import { asRecord } from '../../shared/json';
 import type { JsonRecord } from '../../shared/records';
+import { createWithId } from '../createWithId';
 import { onDatabaseSchemaChanged } from './databaseSchemas';
 import { addViewOverride, findViewOverride, mergeView, removeViewOverride } from './viewOverrides';
 
@@ -178,7 +179,9 @@ function createView(databaseId: string, view: ViewPatch, { ifNone = false } = {}
     async () => {
       const path = `/${encodeURIComponent(databaseId)}`;
       const body = { ...toStored(view), ...(ifNone && { if_none: true }) };
-      return storedView(await databaseViewRequest(path, { method: 'POST', body }));
+      return createWithId('view', { databaseId, body }, async (id) =>
+        storedView(await databaseViewRequest(path, { method: 'POST', body: { id, ...body } })),
+      );
     },
     () => createLocalView(databaseId, view),
   );
