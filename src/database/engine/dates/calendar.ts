@@ -114,19 +114,25 @@ const LATE_DAY = /^\s*(\d{4})-(02|0[469]|11)-(29|3\d)/;
 const WRITTEN_LATE_DAY = /^(?:\D*|\d\d?\/)(29|3[01])\D+\d{4}\b/;
 
 function namesNoDay(text: string): boolean {
-  const [year, month = 0, day] = LATE_DAY.exec(text)?.slice(1).map(Number) ?? [];
-  if (year !== undefined) return new Date(wallDay(year, month, Number(day))).getUTCDate() !== day;
-  const [written, late] = WRITTEN_LATE_DAY.exec(text) ?? [];
-  return written !== undefined && new Date(`${written} UTC`).getUTCDate() !== Number(late);
+  const stored = LATE_DAY.exec(text);
+  if (stored) {
+    const [year = 0, month = 0, day = 0] = stored.slice(1).map(Number);
+    return new Date(wallDay(year, month, day)).getUTCDate() !== day;
+  }
+  const written = WRITTEN_LATE_DAY.exec(text);
+  return written !== null && new Date(`${written[0]} UTC`).getUTCDate() !== Number(written[1]);
 }
 
 /** The instant that a stored date means, in milliseconds; NaN when it means none. */
 export function readInstant(value: unknown, zone: Zone): number {
   if (value instanceof Date) return value.getTime();
   if (typeof value === 'number') return new Date(value).getTime();
-  if (typeof value !== 'string' || namesNoDay(value)) return Number.NaN;
-  // Instants as the product writes them, by far the most common form.
-  if (value.length === 24 && value.endsWith('Z')) return Date.parse(value);
+  if (typeof value !== 'string') return Number.NaN;
+  // Instants as the product writes them, by far the most common form. Only from the 20th on is a day looked at twice.
+  const isInstant = value.length === 24 && value.endsWith('Z');
+  if (isInstant && value.charAt(10) === 'T' && value.charAt(8) < '2') return Date.parse(value);
+  if (namesNoDay(value)) return Number.NaN;
+  if (isInstant) return Date.parse(value);
   const text = value.trim();
   const day = BARE_DAY.exec(text);
   if (day) {

@@ -18,7 +18,10 @@ export function isEmptyValue(value: PropertyValue): boolean {
   if (value === null || value === undefined || value === '') return true;
   if (Array.isArray(value)) return value.length === 0;
   if (!isRecord(value)) return false;
-  return value.type === 'place' ? formatPlaceValue(value) === '' : Object.keys(value).length === 0;
+  if (value.type === 'place') return formatPlaceValue(value) === '';
+  // The names of all keys would be a list for every row.
+  for (const key in value) if (Object.hasOwn(value, key)) return false;
+  return true;
 }
 
 /** An option sorts by its place among the options, then by name. */
@@ -177,10 +180,10 @@ export function sortRows<Row extends DatabaseRow>(
     })),
   );
   const sorted: Row[] = [];
-  for (const place of order) {
+  order.forEach((place) => {
     const row = rows[place];
     if (row) sorted.push(row);
-  }
+  });
   return sorted;
 }
 
@@ -240,7 +243,8 @@ const FEW = 1 / 8;
 /** For columns with few distinct keys, such as options and days: sorts only the distinct keys. */
 function sortByColumn(order: Uint32Array, { keys, compare }: ComparedColumn): void {
   const runs = new Map<SortKey | undefined, number[]>();
-  for (const place of order) {
+  for (let at = 0; at < order.length; at += 1) {
+    const place = order[at] ?? 0;
     const run = runs.get(keys[place]);
     if (run) run.push(place);
     else runs.set(keys[place], [place]);
