@@ -6,6 +6,7 @@ import { databaseSetting } from '../../session/databaseBlock';
 import { useDatabaseSession } from '../../session/session';
 import { currentViewOf } from '../../session/stores/viewStore';
 import { LAYOUTS } from '../../views/registry';
+import { useLayoutComponent } from '../../views/useLayoutComponent';
 
 /** Says why no rows are shown, or what is still on its way. */
 export function StatusMessages() {
@@ -29,7 +30,9 @@ export function StatusMessages() {
     access.access_level === 'restricted' ||
     (access.access_level === 'workspace' && access.person_property_access_enabled);
   const isLocked = accessible === 0 && (loaded > 0 || (isRestricted && !isNarrowed));
-  const isShown = hasAnswer && view && hasProperties;
+  // While the layout's own code loads, the screen says so, and nothing else yet.
+  const { View } = useLayoutComponent(view && LAYOUTS[view.view_type]);
+  const isShown = hasAnswer && view && hasProperties && View;
   const isEmpty = isShown && loaded === 0 && !hasMore;
   return (
     <>
