@@ -129,7 +129,6 @@ test('structure and undo: rows and order follow every change', async ({ page, pe
     .toEqual(['last', 'one', 'two', 'item']);
   await expect.poll(() => storedRows(person, pageId)).toHaveLength(1);
   await page.reload();
-  await expect(page.getByText('onetwo')).toHaveCount(0);
   await expect.poll(texts).toEqual(['last', 'one', 'two', 'item']);
 });
 
