@@ -28,6 +28,9 @@ const BACKEND_UNREACHABLE = 'The account could not be reached right now. Check y
 /** After a recovery that could not reach the backend, the restored session is used unchanged for this long. */
 const RECOVERY_PAUSE_MS = 5000;
 
+/** How long a page still runs after a sign-in elsewhere was opened. */
+const LEAVING_MS = 5000;
+
 /** Switching, recovering, renewing and forgetting run one after the other: each rewrites the stored accounts. */
 const ACCOUNTS_QUEUE = 'remembered accounts';
 
@@ -158,6 +161,9 @@ export function createAccounts({ client, passingClient, sessions, store, startOA
     (accountId, _expectedEmail) => accountId,
   );
 
+  /** A sign-in has just begun, whose PKCE verifier the same would happen to. */
+  let isLeavingToSignIn = false;
+
   const recoverRememberedSession = async (): Promise<SessionResult> => {
     const [newest] = store.readRememberedAccounts();
     try {
@@ -179,6 +185,7 @@ export function createAccounts({ client, passingClient, sessions, store, startOA
           error: new Error('The restored account did not match the remembered account.'),
         };
       }
+      if (isLeavingToSignIn) return { data: { session: null }, error: null };
       const entered = await enter(session);
       // Nobody signed in here, and the sign-in screen still needs to know which account was wanted.
       applySession(entered, 'backendAccountAuth.recoverRememberedSession', { keepsAttempt: true });
@@ -224,7 +231,8 @@ export function createAccounts({ client, passingClient, sessions, store, startOA
 
   /** A session of the newest remembered account, when no other can be found; null when there is nothing to say. */
   const recoverRememberedSessionOnce = async (): Promise<SessionResult | null> => {
-    if (isLogoutInProgress() || isReturningWithCode() || store.readRememberedAccounts().length === 0) return null;
+    if (isLogoutInProgress() || isLeavingToSignIn || isReturningWithCode()) return null;
+    if (store.readRememberedAccounts().length === 0) return null;
     const session = sessions.active();
     if (Date.now() < pausedUntil && session?.access_token) return { data: { session }, error: null };
     return recovering();
@@ -344,12 +352,17 @@ export function createAccounts({ client, passingClient, sessions, store, startOA
         if (!afterCentralLogout) {
           await rememberCurrent();
           await finishAccountSaves();
+          isLeavingToSignIn = true;
           const { error } = await client.signOut({ scope: 'local' });
           if (error) throw error;
           sessions.setActive(null);
         }
         await startAccountOAuth({ forceNew, loginHint, prompt: 'login' });
         return { reauthPending: true as const };
+      }).finally(() => {
+        setTimeout(() => {
+          isLeavingToSignIn = false;
+        }, LEAVING_MS);
       }),
   };
 }

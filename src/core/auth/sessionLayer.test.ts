@@ -220,6 +220,15 @@ describe('remembered accounts', () => {
     expect(savedBy).toEqual([bob.email, ada.email]);
   });
 
+  it('are not come back to while a sign-in opens, which would lose its verifier', async () => {
+    const auth = await openPage();
+    const [ada] = [await signIn(auth), await signIn(auth)];
+    const { error } = await auth.reauthenticateAccount(ada.id, ada.email);
+    expect(error).toBeNull();
+    expect((await auth.getSession()).data.session).toBeNull();
+    expect(Object.keys(localStorage).some((key) => key.endsWith('-code-verifier'))).toBe(true);
+  });
+
   it('outlive signing out of one of them, which no late event undoes', async () => {
     const auth = await openPage();
     const [ada, bob] = [await signIn(auth), await signIn(auth)];
