@@ -168,6 +168,26 @@ test.each<[string, Database['asService']]>([
   expect(startedBefore).toBeLessThan(150);
 });
 
+test("an account's save goes ahead of what it asked to read, and nothing is read for a client that has left", async () => {
+  let started = 0;
+  const read = (isWanted: boolean) =>
+    database.asUser(
+      ada,
+      (sql) => {
+        started += 1;
+        return sql.query('select pg_sleep(0.005)');
+      },
+      { givesWay: true, isWanted: () => isWanted },
+    );
+  const reads = Array.from({ length: 100 }, () => read(true));
+  const abandoned = read(false);
+  const refusal = expect(abandoned).rejects.toThrow(DatabaseBusyError);
+  await write(1);
+  expect(started).toBeLessThan(50);
+  await Promise.all([...reads, refusal]);
+  expect(started).toBe(100);
+});
+
 const ENDLESS = 'select count(*) from generate_series(1, 100000) one, generate_series(1, 100000) other';
 
 test('reading that never ends gives way to everybody else, and is refused in the end', async () => {

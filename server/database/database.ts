@@ -40,6 +40,8 @@ export interface TransactionOptions {
    * others waiting, and starts again after them. What still takes long after some attempts is refused.
    */
   givesWay?: boolean;
+  /** Asked before an attempt starts: whether somebody still waits for the answer. */
+  isWanted?: () => boolean;
 }
 
 export interface Database {

@@ -30,6 +30,8 @@ const REST_MS = 20;
 const PATIENCE_MS = [150, 500, 2000];
 /** The time that others get after that. A save takes several transactions. */
 const PAUSE_MS = 150;
+/** Changes of an account go ahead of what it asked to read up to this long before them. */
+const HEAD_START_MS = 10_000;
 /** How often it is checked whether somebody waits. */
 const CHECK_MS = 50;
 /** A statement that does not end so soon after its interruption is stopped along with its connection. */
@@ -142,7 +144,7 @@ export abstract class PooledDatabase implements Database {
     role: Role,
     claims: Claims,
     work: Work<T>,
-    { givesWay, turnOf = claims.sub }: TransactionOptions & { turnOf?: string } = {},
+    { givesWay, isWanted, turnOf = claims.sub }: TransactionOptions & { turnOf?: string } = {},
   ): Promise<T> {
     if (this.#closing) throw new DatabaseBusyError('The workspace is shutting down.');
     if (this.#current.getStore()?.isOpen) {
@@ -151,9 +153,13 @@ export abstract class PooledDatabase implements Database {
     const literal = pg.escapeLiteral(JSON.stringify({ ...claims, role }));
     const identity = role === 'service' ? [] : [`set local role ${role}`, `set local request.jwt.claims = ${literal}`];
     const askedAt = Date.now();
-    const attempt = (patienceMs?: number) => this.#transaction(role, identity, work, askedAt, patienceMs);
+    const attempt = async (patienceMs?: number) => {
+      if (isWanted?.() === false) throw new DatabaseBusyError('Nobody waits for the answer any more.');
+      return this.#transaction(role, identity, work, askedAt, patienceMs);
+    };
     const transact = givesWay ? () => repeatAfterOthers(attempt) : () => attempt();
-    const result = this.#turns.run(transact, turnOf);
+    const rank = askedAt + (givesWay ? HEAD_START_MS : 0);
+    const result = this.#turns.run(transact, turnOf, () => rank);
     this.#unfinished.add(result);
     const { value, followUps } = await result.finally(() => this.#unfinished.delete(result));
     for (const followUp of followUps) await followUp((next) => this.#run(role, claims, next));

@@ -3,6 +3,7 @@ import { DELETE_SLICE, deleteBlocks, isLargeDeletion } from '../../api/pages/del
 import type { ServerContext } from '../../context';
 import type { Caller, Sql } from '../../database/database';
 import { bearerToken, MEGABYTE, readJson, setBodyLimit } from '../../http/body';
+import { hasLeft } from '../../http/closing';
 import type { Catalog, Table } from './catalog';
 import { TableFailure, tableFailure } from './failure';
 import {
@@ -71,7 +72,8 @@ export function tableRoutes(context: ServerContext, catalog: Catalog): Hono<Env>
   /** The client decides what reading costs, so it must not keep others waiting. */
   const read = <T>(c: Context<Env>, work: (sql: Sql) => Promise<T>) => {
     const caller = c.get('caller');
-    return caller ? database.asUser(caller, work, { givesWay: true }) : database.asVisitor(work, { givesWay: true });
+    const options = { givesWay: true, isWanted: () => !hasLeft(c) };
+    return caller ? database.asUser(caller, work, options) : database.asVisitor(work, options);
   };
 
   /** A write cannot give way. When its filter reads long values, that is tried first. */
