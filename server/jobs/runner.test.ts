@@ -153,6 +153,29 @@ test('a run that another process has taken over stops here, and its end is left 
   expect(await query("delete from jobs.queue where name = 'lost' returning attempts")).toEqual([{ attempts: 1 }]);
 });
 
+test('a run that is free again before it has ended here begins only after that', async () => {
+  const steps: string[] = [];
+  const runner = await start({
+    name: 'free',
+    concurrency: 2,
+    async run(_, { signal }) {
+      steps.push('begin');
+      if (steps.length === 1) {
+        await server.context.database.asService((sql) =>
+          sql.query("update jobs.queue set claimed_by = null, claimed_until = null where name = 'free'"),
+        );
+        await once(signal, 'abort');
+        await new Promise((resolve) => setTimeout(resolve, 300));
+      }
+      steps.push('end');
+    },
+  });
+  await enqueue('free');
+  await vi.waitFor(() => expect(steps.length).toBe(4), 15_000);
+  await runner.drain();
+  expect(steps).toEqual(['begin', 'end', 'begin', 'end']);
+});
+
 test('a recurring job runs at the start, after its interval, and once when woken twice', async () => {
   const run = vi.fn(async () => {});
   const runner = await start({ name: 'sweep', everyMs: 60_000, run });

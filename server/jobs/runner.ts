@@ -57,14 +57,23 @@ export async function startJobs(context: ServerContext, jobs: readonly Job[]): P
        where id = (
          select id from jobs.queue run
          where name = $1 and run_at <= $4 and (claimed_by is null or claimed_until < now())
+           -- One that was released or lost may still be ending here.
+           and id <> all ($5::bigint[])
            and not exists (select from jobs.queue other
              where other.name = run.name and other.key = run.key and other.claimed_until >= now())
            and coalesce(payload ->> 'userId' <> all (array(select other.payload ->> 'userId' from jobs.queue other
              where other.name = $1 and other.claimed_until >= now() and other.payload ? 'userId')), true)
-         order by ${job.takesTurns ? "coalesce(array_position($5::text[], payload ->> 'userId'), 0)," : ''} run_at, id
+         order by ${job.takesTurns ? "coalesce(array_position($6::text[], payload ->> 'userId'), 0)," : ''} run_at, id
          limit 1 for update skip locked)
        returning id, payload, attempts`,
-      [job.name, runnerId, CLAIM_SECONDS, now(), ...(job.takesTurns ? [turns.get(job) ?? []] : [])],
+      [
+        job.name,
+        runnerId,
+        CLAIM_SECONDS,
+        now(),
+        [...running.keys()],
+        ...(job.takesTurns ? [turns.get(job) ?? []] : []),
+      ],
     );
     const userId = run?.payload.userId;
     if (job.takesTurns && typeof userId === 'string') {
