@@ -53,7 +53,7 @@ export interface Database {
   asVisitor<T>(work: (sql: Sql) => Promise<T>, options?: TransactionOptions): Promise<T>;
   /**
    * One transaction with full rights: sign-in, set-up, background work only. Anybody on the network can cause thousands,
-   * so they take turns. What a save needs names a turn of its own.
+   * so they wait for each other. What a save depends on names a queue of its own in `turnOf`.
    */
   asService<T>(work: (sql: Sql) => Promise<T>, turnOf?: string): Promise<T>;
   /** Every committed change of the followed tables, once, in order. */

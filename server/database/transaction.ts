@@ -10,8 +10,8 @@ declare module 'pg' {
 }
 
 /**
- * Twice what the client reads at once, as quotation marks are doubled on the way. More would fill the memory, and
- * everybody waits while it is read.
+ * Twice what a request may read through the table interface, as quotation marks are doubled on the way. More would fill
+ * the memory, and everybody waits while it is read.
  */
 export const MAX_REPLY_BYTES = 128 * 2 ** 20;
 

@@ -36,7 +36,7 @@ const requestSchema = z.object({
     .optional()
     .catch(undefined),
   database_id: z.string().nullish(),
-  // One that is sent again, after a lost reply, makes no second task. With a preview, its id comes from there.
+  // The same id, sent again after a lost reply, makes no second task. A preview brings its own.
   request_id: z.string().optional().catch(undefined),
   parsed: taskReadingSchema.extend({ request_id: z.string().optional() }).nullish().catch(null),
 });

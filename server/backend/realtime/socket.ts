@@ -54,7 +54,7 @@ interface Channel {
 const MAX_MESSAGE_BYTES = 2 ** 17;
 /** What a client may send ahead while the database is busy: thousands of joins, after a lost connection. */
 const MAX_WAITING_BYTES = 2 ** 24;
-/** Beyond this much from all clients together, who sends more is not read until it is done. */
+/** The same for all clients together. Who sends more than that is read again when their own messages are done. */
 const MAX_WAITING_IN_ALL = 2 ** 26;
 /** What a client that follows nothing may leave unread. Replies are short. */
 const MAX_UNREAD_REPLIES = 2 ** 20;
