@@ -4,12 +4,15 @@ import { extractText } from 'unpdf';
 import { afterAll, beforeAll, expect, it, vi } from 'vitest';
 import { parseCsvText } from '../../../src/database/engine/transfer/csvText';
 import type { PageRecord } from '../../../src/shared/records';
+import { findObject } from '../../backend/storage/objects';
+import { DatabaseBusyError } from '../../database/database';
 import { startTestServer, type TestServer, type TestUser } from '../../testing';
 import { runInWorker, WorkerLimitError } from '../../workers/runInWorker';
 import type { Part } from './document';
 import { toPdf } from './pdf';
 
 vi.mock(import('../../workers/runInWorker'), { spy: true });
+vi.mock(import('../../backend/storage/objects'), { spy: true });
 
 let server: TestServer;
 let anna: TestUser;
@@ -374,6 +377,13 @@ it('leads to other pages at the address under which the person reaches the works
   const headers = { Authorization: `Bearer ${anna.accessToken}` };
   const reply = await fetch(`${address}/api/v1/pages/${id}/export?format=md`, { headers });
   expect(await reply.text()).toContain(`[Plan](${address}/files/editor/plan)`);
+});
+
+it('fails when a file cannot be looked up now, instead of leaving it out', async () => {
+  const { id } = await send('POST', '/v1/pages', { content: [{ id: 'i', type: 'image', url: pictureAddress }] });
+  vi.mocked(findObject).mockRejectedValueOnce(new DatabaseBusyError('Please try again.'));
+  expect((await anna.api(`/v1/pages/${id}/export?format=html`)).status).toBe(503);
+  expect((await exportPage(id, 'format=html')).toString()).toContain('data:image/png;base64,');
 });
 
 it('says what a page can be exported as, and keeps closed databases in', async () => {

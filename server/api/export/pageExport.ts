@@ -10,7 +10,7 @@ import { asRecord, nonEmptyText } from '../../../src/shared/json';
 import type { BlockRecord } from '../../../src/shared/records';
 import { fileOf, findObject } from '../../backend/storage/objects';
 import type { ServerContext } from '../../context';
-import type { Caller } from '../../database/database';
+import { type Caller, DatabaseBusyError } from '../../database/database';
 import { refusalFor } from '../../http/refusal';
 import { runInWorker, WorkerLimitError } from '../../workers/runInWorker';
 import { takeTurn } from '../../workers/timeSlices';
@@ -230,7 +230,8 @@ class Exporter {
     if (known !== undefined) return known;
     let file: EmbeddedFile | null = null;
     const place = storedFile(address);
-    const object = place && (await findObject(this.context, this.caller, place.bucket, place.path).catch(() => null));
+    const object =
+      place && (await findObject(this.context, this.caller, place.bucket, place.path).catch(nullUnlessBusy));
     if (object && object.metadata.size <= MAX_FILE_BYTES && this.#fileBytes + object.metadata.size <= MAX_FILES_BYTES) {
       this.#fileBytes += object.metadata.size;
       const name = fileName(posix.basename(object.name));
@@ -240,6 +241,12 @@ class Exporter {
     this.#files.set(address, file);
     return file;
   }
+}
+
+/** Another try finds the file, and an export without it would look complete. */
+function nullUnlessBusy(error: unknown): null {
+  if (error instanceof DatabaseBusyError) throw error;
+  return null;
 }
 
 function descriptionParts({ properties }: BlockRecord): Part[] {
