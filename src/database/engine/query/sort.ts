@@ -173,16 +173,12 @@ export function sortRows<Row extends DatabaseRow>(
   const columns = compileSorts(sorts, schema, context);
   if (columns.length === 0) return rows;
 
-  const order = orderByKeys(
-    columns.map(({ property, descending, keyOf }) => ({
-      keys: isNumeric(property) ? readNumbers(rows, keyOf) : rows.map(keyOf),
-      descending,
-    })),
-  );
-  const sorted: Row[] = [];
-  order.forEach((place) => {
+  const order = orderByKeys(readColumns(rows, columns));
+  const sorted = [...rows];
+  order.forEach((place, at) => {
     const row = rows[place];
-    if (row) sorted.push(row);
+    // A test of truthiness would fetch each row from memory, in random order, which takes longer than the rest.
+    if (row !== undefined) sorted[at] = row;
   });
   return sorted;
 }
@@ -192,14 +188,24 @@ function isNumeric({ property_type }: SchemaProperty): boolean {
   return ['number', 'date', 'created_time', 'last_edited_time', 'checkbox'].includes(property_type);
 }
 
-/** Numeric keys in a typed array, which avoids boxing. Empty keys become NaN. */
-function readNumbers<Row>(rows: readonly Row[], keyOf: (row: Row) => SortKey): Float64Array {
-  const numbers = new Float64Array(rows.length);
-  rows.forEach((row, place) => {
-    const key = keyOf(row);
-    numbers[place] = typeof key === 'number' ? key : Number.NaN;
+/** The keys of all columns, read row by row: fetching a row from memory once for each column takes twice as long. */
+function readColumns<Row extends DatabaseRow>(
+  rows: readonly Row[],
+  columns: ReturnType<typeof compileSorts>,
+): SortColumn[] {
+  const readers = columns.map(({ property, descending, keyOf }) => {
+    // A typed array avoids boxing. Empty keys become NaN.
+    const keys = isNumeric(property) ? new Float64Array(rows.length) : new Array<SortKey>(rows.length).fill(null);
+    return { keys, descending, keyOf };
   });
-  return numbers;
+  rows.forEach((row, place) => {
+    for (const { keys, keyOf } of readers) {
+      const key = keyOf(row);
+      if (!(keys instanceof Float64Array)) keys[place] = key;
+      else keys[place] = typeof key === 'number' ? key : Number.NaN;
+    }
+  });
+  return readers;
 }
 
 export interface SortColumn {
@@ -242,22 +248,41 @@ const FEW = 1 / 8;
 
 /** For columns with few distinct keys, such as options and days: sorts only the distinct keys. */
 function sortByColumn(order: Uint32Array, { keys, compare }: ComparedColumn): void {
-  const runs = new Map<SortKey | undefined, number[]>();
+  const most = order.length * FEW;
+  if (most < 2) {
+    order.sort(compare);
+    return;
+  }
+  const numbers = new Map<SortKey | undefined, number>();
+  const runs: { place: number; size: number; start: number }[] = [];
+  const runAt = new Uint32Array(order.length);
   for (let at = 0; at < order.length; at += 1) {
     const place = order[at] ?? 0;
-    const run = runs.get(keys[place]);
-    if (run) run.push(place);
-    else runs.set(keys[place], [place]);
-    if (runs.size > order.length * FEW) {
-      order.sort(compare);
-      return;
+    const key = keys[place];
+    let number = numbers.get(key);
+    if (number === undefined) {
+      if (runs.length >= most) {
+        order.sort(compare);
+        return;
+      }
+      number = runs.length;
+      numbers.set(key, number);
+      runs.push({ place, size: 0, start: 0 });
     }
+    runAt[at] = number;
+    const run = runs[number];
+    if (run) run.size += 1;
   }
-  let end = 0;
-  for (const run of [...runs.values()].sort((one, other) => compare(one[0] ?? 0, other[0] ?? 0))) {
-    order.set(run, end);
-    end += run.length;
+
+  let start = 0;
+  for (const run of [...runs].sort((a, b) => compare(a.place, b.place))) {
+    run.start = start;
+    start += run.size;
   }
+  order.slice().forEach((place, at) => {
+    const run = runs[runAt[at] ?? 0];
+    if (run) order[run.start++] = place;
+  });
 }
 
 function compareNumbers(keys: Float64Array, descending: boolean): (a: number, b: number) => number {
