@@ -19,7 +19,7 @@ export const createScreenActions = ({
   search: (text) => views.setState({ search: text }),
   showPage(pageIndex) {
     edit.setState({ cell: null });
-    views.setState({ pageIndex, addedCount: 0 });
+    views.setState({ pageIndex, addedIds: [] });
   },
   loadMoreRows: queries.loadMoreRows,
   retryRows: queries.retryRows,

@@ -1,6 +1,7 @@
 // @vitest-environment happy-dom
 import { act, cleanup, render, screen } from '@testing-library/react';
 import userEvent from '@testing-library/user-event';
+import type { ReactNode } from 'react';
 import { afterEach, expect, it, vi } from 'vitest';
 import { resetAccountCaches } from '../../../core/accountCaches';
 import { databaseSnapshotCache } from '../../engine/rows/rowSync';
@@ -12,6 +13,13 @@ import { searchSummary } from './searchSummary';
 
 afterEach(cleanup);
 
+function show(part: ReactNode, server: FakeServer) {
+  const opened = server.open();
+  render(<DatabaseSessionContext value={opened.session}>{part}</DatabaseSessionContext>);
+  opened.start();
+  return opened;
+}
+
 it.each([
   [0, 0, true, 'More results may be available'],
   [undefined, 1, false, '1 result'],
@@ -22,30 +30,21 @@ it.each([
 });
 
 it('shows a new row below the rows of a full page, and counts those that are not loaded', async () => {
-  const { session, start, stop } = new FakeServer(makeRows(300)).open();
-  render(
-    <DatabaseSessionContext value={session}>
-      <PagingBars />
-    </DatabaseSessionContext>,
-  );
-  start();
+  const { session, stop } = show(<PagingBars />, new FakeServer(makeRows(300)));
   await screen.findByRole('button', { name: 'Load 100 more' });
   const row = await act(() => session.actions.addDatabaseRow());
   await act(() => session.actions.refreshLoadedRows());
   const shownIds = session.display.getState().entries.map(({ id }) => id);
   expect([shownIds[0], shownIds[99], shownIds.at(-1)]).toEqual(['row-0', 'row-99', row?.id]);
   expect(screen.getByRole('navigation').textContent).toContain('Showing 1-101 of 301');
+  session.actions.toggleRow(row?.id ?? '', true);
+  await act(() => session.actions.deleteSelectedRows());
+  expect(session.display.getState().entries).toHaveLength(100);
   stop();
 });
 
 it('loads more rows, and turns the pages of those that are loaded', async () => {
-  const { session, start, stop } = new FakeServer(makeRows(120)).open();
-  render(
-    <DatabaseSessionContext value={session}>
-      <PagingBars />
-    </DatabaseSessionContext>,
-  );
-  start();
+  const { session, stop } = show(<PagingBars />, new FakeServer(makeRows(120)));
   await userEvent.click(await screen.findByRole('button', { name: 'Load 100 more' }));
   await screen.findByText('Showing 1-100 of 120');
   expect(screen.queryByText(/More rows are available/)).toBeNull();
@@ -56,14 +55,7 @@ it('loads more rows, and turns the pages of those that are loaded', async () => 
 });
 
 it('offers no more rows while those of an emptied table are replaced', async () => {
-  const server = new FakeServer(makeRows(120));
-  const { session, start, stop } = server.open();
-  render(
-    <DatabaseSessionContext value={session}>
-      <PagingBars />
-    </DatabaseSessionContext>,
-  );
-  start();
+  const { session, stop } = show(<PagingBars />, new FakeServer(makeRows(120)));
   await screen.findByRole('button', { name: 'Load 100 more' });
   act(() => session.paging.setState({ hasAnswer: false }));
   expect(screen.queryByText(/More rows are available/)).not.toBeNull();
@@ -76,16 +68,10 @@ it('says that the rows could not be read instead of looking empty, and reads the
   resetAccountCaches();
   databaseSnapshotCache.clear();
   const server = new FakeServer(makeRows(2), undefined, { view_type: 'list' });
-  const { session, start, stop } = server.open();
   const reading = vi.spyOn(server.queries, 'push').mockImplementation(() => {
     throw new Error('Offline');
   });
-  render(
-    <DatabaseSessionContext value={session}>
-      <DatabaseBody />
-    </DatabaseSessionContext>,
-  );
-  start();
+  const { session, stop } = show(<DatabaseBody />, server);
   expect((await screen.findByRole('alert')).textContent).toContain('could not be loaded');
   reading.mockRestore();
   await userEvent.click(screen.getByRole('button', { name: 'Try again' }));

@@ -76,7 +76,7 @@ export function createDisplay({
       groups,
       view?.format?.page_size,
       views.getState().pageIndex,
-      views.getState().addedCount,
+      views.getState().addedIds,
       hostState.userId,
       JSON.stringify(access),
       columns[access.person_property_id ?? ''],
@@ -89,9 +89,10 @@ export function createDisplay({
     const accessible = rows.getRows().filter((row) => isRowVisibleToUser({ row, userId, config: access }));
     const pageSize = getRowPageSize({ isNativeAndroid, configuredPageSize: view?.format?.page_size });
     const totalRows = isPaged ? accessible.length : 0;
-    const { pageIndex, addedCount } = views.getState();
+    const { pageIndex, addedIds } = views.getState();
     const page = getRowPaginationState({ totalRows, pageIndex, pageSize });
-    const end = Math.min(page.end + addedCount, totalRows);
+    let { end } = page;
+    while (end < totalRows && addedIds.includes(accessible[end]?.id ?? '')) end += 1;
     const paging = { ...page, end, canNext: end < totalRows };
     const before = store.getState();
     const accessibleIds = accessible.map((row) => row.id);

@@ -14,7 +14,7 @@ export function followEditedRow({
     const { cell } = edit.getState();
     const index = cell && paging.enabled ? accessibleIds.indexOf(cell.rowId) : -1;
     if (index < 0 || (index >= paging.start && index < paging.end)) return;
-    views.setState({ pageIndex: Math.floor(index / paging.pageSize), addedCount: 0 });
+    views.setState({ pageIndex: Math.floor(index / paging.pageSize), addedIds: [] });
   }
 
   const stops = [

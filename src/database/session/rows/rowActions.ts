@@ -75,15 +75,15 @@ export function createRowActions(context: RowActionContext): Actions {
   const known = () => ({ schema: [...properties()], rows: rows.getRows() });
 
   /** A new row joins the page that is shown, though it is full. Gives the row after which it is added. */
-  function makeRoomOnPage(): string | undefined {
+  function makeRoomOnPage(rowId: string): string | undefined {
     const { paging, entries } = display.getState();
     if (paging.end - paging.start < paging.pageSize) return undefined;
-    views.setState(({ addedCount }) => ({ addedCount: addedCount + 1 }));
+    views.setState(({ addedIds }) => ({ addedIds: [...addedIds, rowId] }));
     return entries.at(-1)?.id;
   }
 
   function showNewRow(row: DatabaseRow): void {
-    rows.add([row], makeRoomOnPage());
+    rows.add([row], makeRoomOnPage(row.id));
     context.focusRow(row.id);
   }
 
@@ -172,7 +172,7 @@ export function createRowActions(context: RowActionContext): Actions {
         return row;
       }
       const row = { id, type: 'database_row', database_id: databaseId };
-      newRows.add({ ...row, properties: { ...values, _uiState: { isNew: true } } }, store, makeRoomOnPage());
+      newRows.add({ ...row, properties: { ...values, _uiState: { isNew: true } } }, store, makeRoomOnPage(id));
       context.focusRow(id);
       await newRows.stored(id);
       return rows.getRow(id);

@@ -13,8 +13,8 @@ export interface ViewState {
   search: string;
   /** The page of rows shown, from 0. */
   pageIndex: number;
-  /** How many new rows this page shows beyond its size. */
-  addedCount: number;
+  /** The new rows that this page shows beyond its size. */
+  addedIds: readonly string[];
   /** The day that calendars show, counted from 1970; null for today. It outlasts a switch to another view. */
   calendarDay: number | null;
 }
@@ -30,7 +30,7 @@ export const createViewStore = (state: Partial<ViewState> = {}): ViewStore =>
     renamingViewId: null,
     search: '',
     pageIndex: 0,
-    addedCount: 0,
+    addedIds: [],
     calendarDay: null,
     ...state,
   }));

@@ -7,6 +7,6 @@ export function resetPageOnQueryChange(views: ViewStore): () => void {
     const query = JSON.stringify([state.search, state.currentViewId, currentViewOf(state)?.query]);
     if (query === shownQuery) return;
     shownQuery = query;
-    if (state.pageIndex !== 0 || state.addedCount !== 0) views.setState({ pageIndex: 0, addedCount: 0 });
+    if (state.pageIndex !== 0 || state.addedIds.length > 0) views.setState({ pageIndex: 0, addedIds: [] });
   });
 }
