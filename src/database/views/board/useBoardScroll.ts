@@ -10,6 +10,12 @@ const WHEEL_TURN_PAUSE_MS = 260;
 const SETTLING = 'notion-db-board-wrapper-settling';
 const TOUCH_DRAGGING = 'notion-db-board-wrapper-touch-dragging';
 
+/** The browser scrolls only to what is wholly out of sight. A press must not move a card from under the pointer. */
+function revealFocused(target: EventTarget | null): void {
+  if (!(target instanceof Element) || !target.matches(':is(article, button):focus-visible')) return;
+  (target.closest('article') ?? target).scrollIntoView({ block: 'nearest', inline: 'nearest' });
+}
+
 /** Keeps the header strip and the edge shadows in step with the columns. */
 function followScrolling(frame: HTMLElement, strip: HTMLElement, wrapper: HTMLElement, signal: AbortSignal): void {
   const update = () => {
@@ -23,6 +29,7 @@ function followScrolling(frame: HTMLElement, strip: HTMLElement, wrapper: HTMLEl
   strip.addEventListener('focusin', () => requestAnimationFrame(() => wrapper.scrollTo({ left: strip.scrollLeft })), {
     signal,
   });
+  wrapper.addEventListener('focusin', ({ target }) => revealFocused(target), { signal });
   const observer = new ResizeObserver(update);
   for (const element of [wrapper, ...wrapper.children]) observer.observe(element);
   signal.addEventListener('abort', () => observer.disconnect());
