@@ -3,7 +3,7 @@ import { StatePanel } from '../../../kit';
 import { useDatabaseSession } from '../../session/session';
 import { currentViewOf } from '../../session/stores/viewStore';
 import { LAYOUTS } from '../../views/registry';
-import { useLayoutComponent } from '../../views/useLayoutComponent';
+import type { LayoutComponent } from '../../views/useLayoutComponent';
 import { LoadingDatabase } from './LoadingDatabase';
 
 function LoadFailure({ text, onRetry }: { text: string; onRetry: () => void }) {
@@ -19,15 +19,14 @@ function LoadFailure({ text, onRetry }: { text: string; onRetry: () => void }) {
 }
 
 /** The rows in the layout of the current view. */
-export function DatabaseBody() {
+export function DatabaseBody({ View, hasFailed, retry }: LayoutComponent) {
   const { views, schema, rows, paging, actions } = useDatabaseSession();
   const view = useStore(views, currentViewOf);
   const properties = useStore(schema, (state) => state.properties);
-  const layout = view && LAYOUTS[view.view_type];
-  const { View, hasFailed, retry } = useLayoutComponent(layout);
   const hasRows = useStore(rows, (state) => state.order.length > 0);
   const hasAnswer = useStore(paging, (state) => state.hasAnswer);
   const hasQueryFailed = useStore(paging, (state) => state.hasFailed);
+  const layout = view && LAYOUTS[view.view_type];
   if (!view || !layout || properties.length === 0) return null;
   const isWaiting = !hasRows && !hasAnswer;
   // Without this, a database whose rows could not be read would look empty.

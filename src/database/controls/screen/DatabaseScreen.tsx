@@ -1,4 +1,9 @@
 import { useRef } from 'react';
+import { useStore } from 'zustand';
+import { useDatabaseSession } from '../../session/session';
+import { currentViewOf } from '../../session/stores/viewStore';
+import { LAYOUTS } from '../../views/registry';
+import { useLayoutComponent } from '../../views/useLayoutComponent';
 import { PropertyDeletion } from '../properties/PropertyDeletion';
 import { PropertyDialog } from '../propertyDialog/PropertyDialog';
 import { MultiSelectToolbar } from '../rows/MultiSelectToolbar';
@@ -15,6 +20,19 @@ import styles from './screen.module.css';
 import { useDatabaseShortcuts } from './useDatabaseShortcuts';
 import { useSelectionEnd } from './useSelectionEnd';
 
+/** The rows and what is said about them, in the layout of the current view. */
+function ShownView() {
+  const view = useStore(useDatabaseSession().views, currentViewOf);
+  const layout = useLayoutComponent(view && LAYOUTS[view.view_type]);
+  return (
+    <>
+      <DatabaseBody {...layout} />
+      <PagingBars />
+      <StatusMessages hasLayout={layout.View !== undefined} />
+    </>
+  );
+}
+
 export function DatabaseScreen() {
   const screen = useRef<HTMLElement>(null);
   useDatabaseShortcuts(screen);
@@ -25,9 +43,7 @@ export function DatabaseScreen() {
       <DatabaseToolbar />
       <LoadingRows />
       <MergeProgress />
-      <DatabaseBody />
-      <PagingBars />
-      <StatusMessages />
+      <ShownView />
       <MultiSelectToolbar />
       <MultiSelectContextMenu />
       <RowContextMenu />

@@ -6,10 +6,9 @@ import { databaseSetting } from '../../session/databaseBlock';
 import { useDatabaseSession } from '../../session/session';
 import { currentViewOf } from '../../session/stores/viewStore';
 import { LAYOUTS } from '../../views/registry';
-import { useLayoutComponent } from '../../views/useLayoutComponent';
 
 /** Says why no rows are shown, or what is still on its way. */
-export function StatusMessages() {
+export function StatusMessages({ hasLayout }: { hasLayout: boolean }) {
   const { views, schema, rows, paging, display, host, actions } = useDatabaseSession();
   const view = useStore(views, currentViewOf);
   const search = useStore(views, (state) => state.search.trim());
@@ -31,8 +30,7 @@ export function StatusMessages() {
     (access.access_level === 'workspace' && access.person_property_access_enabled);
   const isLocked = accessible === 0 && (loaded > 0 || (isRestricted && !isNarrowed));
   // While the layout's own code loads, the screen says so, and nothing else yet.
-  const { View } = useLayoutComponent(view && LAYOUTS[view.view_type]);
-  const isShown = hasAnswer && view && hasProperties && View;
+  const isShown = hasAnswer && view && hasProperties && hasLayout;
   const isEmpty = isShown && loaded === 0 && !hasMore;
   return (
     <>
