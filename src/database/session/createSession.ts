@@ -135,7 +135,7 @@ export function createSession(
         keepRowsCurrent({
           intervalMs: () => refreshMs * Math.max(1, Math.ceil(rows.getState().order.length / ROWS_PER_PAUSE)),
           refreshRows: async (reason) => {
-            // Of other changes to the views, the live feed tells.
+            // The live feed tells of changed views, unless the window has missed something.
             if (reason !== 'periodic') void viewList.refresh();
             await Promise.all([
               queries.refreshLoadedRows(),

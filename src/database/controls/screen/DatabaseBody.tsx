@@ -1,25 +1,13 @@
+import type { ComponentType } from 'react';
 import { useStore } from 'zustand';
 import { StatePanel } from '../../../kit';
 import { useDatabaseSession } from '../../session/session';
 import { currentViewOf } from '../../session/stores/viewStore';
-import { LAYOUTS } from '../../views/registry';
-import type { LayoutComponent } from '../../views/useLayoutComponent';
+import { type DatabaseViewProps, LAYOUTS } from '../../views/registry';
 import { LoadingDatabase } from './LoadingDatabase';
 
-function LoadFailure({ text, onRetry }: { text: string; onRetry: () => void }) {
-  return (
-    <StatePanel
-      state="failed"
-      heading="h3"
-      title={text}
-      text="Check your connection and try again."
-      onRetry={onRetry}
-    />
-  );
-}
-
-/** The rows in the layout of the current view. */
-export function DatabaseBody({ View, hasFailed, retry }: LayoutComponent) {
+/** The rows in the layout of the current view, which `View` shows once its code has loaded. */
+export function DatabaseBody({ View }: { View: ComponentType<DatabaseViewProps> | undefined }) {
   const { views, schema, rows, paging, actions } = useDatabaseSession();
   const view = useStore(views, currentViewOf);
   const properties = useStore(schema, (state) => state.properties);
@@ -31,9 +19,14 @@ export function DatabaseBody({ View, hasFailed, retry }: LayoutComponent) {
   const isWaiting = !hasRows && !hasAnswer;
   // Without this, a database whose rows could not be read would look empty.
   const rowsFailure = hasQueryFailed && isWaiting && (
-    <LoadFailure text="The pages of this database could not be loaded" onRetry={() => void actions.retryRows()} />
+    <StatePanel
+      state="failed"
+      heading="h3"
+      title="The pages of this database could not be loaded"
+      text="Check your connection and try again."
+      onRetry={() => void actions.retryRows()}
+    />
   );
-  if (hasFailed) return <LoadFailure text="This layout could not be loaded" onRetry={retry} />;
   if (!View || (isWaiting && !layout.opensEarly)) return rowsFailure || <LoadingDatabase />;
   return (
     <>

@@ -23,12 +23,12 @@ import { useSelectionEnd } from './useSelectionEnd';
 /** The rows and what is said about them, in the layout of the current view. */
 function ShownView() {
   const view = useStore(useDatabaseSession().views, currentViewOf);
-  const layout = useLayoutComponent(view && LAYOUTS[view.view_type]);
+  const View = useLayoutComponent(view && LAYOUTS[view.view_type]);
   return (
     <>
-      <DatabaseBody {...layout} />
+      <DatabaseBody View={View} />
       <PagingBars />
-      <StatusMessages hasLayout={layout.View !== undefined} />
+      <StatusMessages hasLayout={View !== undefined} />
     </>
   );
 }

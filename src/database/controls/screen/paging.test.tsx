@@ -71,7 +71,7 @@ it('says that the rows could not be read instead of looking empty, and reads the
   const reading = vi.spyOn(server.queries, 'push').mockImplementation(() => {
     throw new Error('Offline');
   });
-  const { session, stop } = show(<DatabaseBody View={() => null} hasFailed={false} retry={() => {}} />, server);
+  const { session, stop } = show(<DatabaseBody View={() => null} />, server);
   expect((await screen.findByRole('alert')).textContent).toContain('could not be loaded');
   reading.mockRestore();
   await userEvent.click(screen.getByRole('button', { name: 'Try again' }));

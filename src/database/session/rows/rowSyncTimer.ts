@@ -4,8 +4,8 @@ import { logger } from '../../../shared/logger';
 type RefreshReason = 'missed-changes' | 'online' | 'window-focus' | 'visibility-visible' | 'periodic';
 
 /**
- * Refreshes the rows of an open database now and then, and at once when changes may have been missed or someone comes
- * back to the window: one refresh at a time, none while the page is hidden. Gives the function that ends it.
+ * Refreshes the rows of an open database now and then while its page is visible, and at once when changes may have been
+ * missed or someone comes back to the window. Gives the function that ends it.
  */
 export function keepRowsCurrent({
   refreshRows,
