@@ -1,18 +1,22 @@
 import { generateUuid } from '../shared/ids';
 
-/** The ids of records whose creation failed: they may be stored, with only the reply lost. */
-const unansweredIds = new Map<string, string>();
+/** Whoever gives the same values later than this means another record. */
+const RETRY_WITHIN_MS = 10 * 60_000;
 
-/** Creates a record under an id that stays the same when the same values are sent again after a failure. */
+/** The ids of records whose creation failed: they may be stored, with only the reply lost. */
+const unanswered = new Map<string, { id: string; sentAt: number }>();
+
+/** Creates a record under an id that stays the same when the same values are soon sent again after a failure. */
 export async function createWithId<Result>(
   kind: string,
   values: object,
   create: (id: string) => Promise<Result>,
 ): Promise<Result> {
   const key = JSON.stringify([kind, values]);
-  const id = unansweredIds.get(key) ?? generateUuid();
-  unansweredIds.set(key, id);
+  const last = unanswered.get(key);
+  const id = last && Date.now() - last.sentAt < RETRY_WITHIN_MS ? last.id : generateUuid();
+  unanswered.set(key, { id, sentAt: Date.now() });
   const created = await create(id);
-  unansweredIds.delete(key);
+  unanswered.delete(key);
   return created;
 }
