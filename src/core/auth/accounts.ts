@@ -161,7 +161,7 @@ export function createAccounts({ client, passingClient, sessions, store, startOA
     (accountId, _expectedEmail) => accountId,
   );
 
-  /** A sign-in has just begun, whose PKCE verifier the same would happen to. */
+  /** This page leaves for a provider's sign-in. Restoring an account now would delete its PKCE verifier. */
   let isLeavingToSignIn = false;
 
   const recoverRememberedSession = async (): Promise<SessionResult> => {
