@@ -97,7 +97,7 @@ export async function apiFetch(path: string, options: ApiFetchOptions = {}): Pro
     if (onUploadProgress) return sendWithProgress(url, { ...request, signal }, onUploadProgress);
     const sendOnce = (init: RequestInit) => fetch(url, { credentials: 'include', ...request, ...init });
     if (isSave) return sendSave(sendOnce, request.body, signal);
-    // A long upload on a slow network would only delay itself.
+    // On a slow network, sending a long body once more would only delay it.
     return isRepeatable && length < LONG_BODY ? sendRead(sendOnce, signal) : sendOnce({ signal });
   };
 

@@ -24,7 +24,7 @@ export function holdUnanswered(onLost: () => void): () => void {
 /** As many as a browser has to one server. */
 const CONNECTIONS = 6;
 export const DEAD_AFTER_MS = 1000;
-/** A sleep is noticed first by its length, and then by the live channel. */
+/** One loss is reported more than once, such as by timers that stood still and then by the live channel. */
 const SAME_LOSS_MS = 3000;
 
 let replacement = Promise.resolve();
@@ -50,5 +50,5 @@ export function replaceDeadConnections(): Promise<void> {
   return replacement;
 }
 
-/** What is sent right after a device's sleep waits a moment for connections that live. */
+/** Requests wait for this, so that none goes out over a connection that died while the device slept. */
 export const connectionsReplaced = (): Promise<void> => replacement;

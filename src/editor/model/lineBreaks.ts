@@ -59,11 +59,11 @@ function groupBlocks(blocks: Blocks, isShared: (name: string) => boolean): Map<s
 /** What differs between two versions of neighboring lines; `text` is a copy of the earlier one, and gets other marks. */
 function findLineEdits(before: Blocks, after: Blocks, read: ReadLine, text?: string[]): TextEdit[] {
   const [old, now] = [byName(before), byName(after)];
-  const later = groupBlocks(after, (id) => old.has(id));
+  const later = groupBlocks(after, (name) => old.has(name));
   let offset = 0;
-  return [...groupBlocks(before, (id) => now.has(id))].flatMap(([id, lines]) => {
+  return [...groupBlocks(before, (name) => now.has(name))].flatMap(([name, lines]) => {
     const was = toText(lines, read);
-    const edits = findEdits(was, toText(later.get(id) ?? [], read), text, offset);
+    const edits = findEdits(was, toText(later.get(name) ?? [], read), text, offset);
     offset += was.length;
     return edits;
   });
@@ -106,7 +106,7 @@ function splitEdit({ start, end, inserted }: TextEdit): [TextEdit, TextEdit] {
 
 function mergeLines(
   [common = [], ours = [], theirs = []]: Blocks[],
-  isText: (id: string) => boolean,
+  isText: (name: string) => boolean,
   mayHoldOurs: boolean,
 ) {
   const text = toText(common, readRuns);

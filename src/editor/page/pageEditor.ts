@@ -259,7 +259,7 @@ export class PageEditor implements BlockEditingController {
     if (contentChanged && newest) newest.selectionAfter = selection;
   };
 
-  /** Of a text that was left for blocks or other lines, a caret: after an undo, the next key would replace a selection. */
+  /** In a text that was left, an undo restores only the caret: the next key would replace a selection. */
   private selectionToRestore(): BlockTextSelection | null {
     const { lastSelection: last } = this;
     return last && last.blockId !== this.store.get().activeId ? caretAt(last.blockId, last.end) : last;
