@@ -38,6 +38,7 @@ import sizes from './181-sizes.sql?raw';
 import automationBatches from './190-automation-batches.sql?raw';
 import moreSizes from './191-more-sizes.sql?raw';
 import openings from './200-openings.sql?raw';
+import searchWithoutFiles from './210-search-without-files.sql?raw';
 
 export interface SchemaStep {
   name: string;
@@ -86,4 +87,5 @@ export const schemaSteps: SchemaStep[] = [
   { name: '190-automation-batches', sql: automationBatches },
   { name: '191-more-sizes', sql: moreSizes },
   { name: '200-openings', sql: openings },
+  { name: '210-search-without-files', sql: searchWithoutFiles },
 ];
