@@ -74,7 +74,7 @@ export function pages(context: ServerContext): Hono<ApiEnv> {
     const permanent = c.req.query('permanent') === 'true';
     const caller = c.get('caller');
     const needsSlices = await database.asUser(caller, async (sql) => {
-      const page = await findPage(sql, id);
+      const page = await findPage(sql, id, BLOCK_COLUMNS);
       if (asRecord(page.properties.metadata).is_talvodocs_home === true) {
         throw new ApiFailure(400, 'The permanent TalvoDocs home database cannot be deleted.', 'home_database');
       }
@@ -97,8 +97,8 @@ export function pages(context: ServerContext): Hono<ApiEnv> {
   return api;
 }
 
-export async function findPage(sql: Sql, id: string): Promise<BlockRecord> {
-  const [page] = await sql.query<BlockRecord>(`select ${PAGE_COLUMNS} from talvo_mindra.blocks where id = $1`, [id]);
+export async function findPage(sql: Sql, id: string, columns = PAGE_COLUMNS): Promise<BlockRecord> {
+  const [page] = await sql.query<BlockRecord>(`select ${columns} from talvo_mindra.blocks where id = $1`, [id]);
   if (!page) throw new ApiFailure(404, 'This page does not exist, or you have no access to it.', 'not_found');
   return page;
 }
