@@ -10,6 +10,9 @@ export const durableStart = [
   // The system caches the files anyway, and filling a larger buffer with fresh memory costs more than reading them.
   '-c',
   'shared_buffers=16MB',
+  // The default takes 0.4 s for 15 MB of pictures, and makes them no shorter. Other texts get as short with this one.
+  '-c',
+  'default_toast_compression=lz4',
 ];
 
 interface OpenFile {
