@@ -160,6 +160,16 @@ describe('saving a page', () => {
     expect((await refused.json()).error).toContain('16 MB');
   });
 
+  it('gives a long page back as it was written', async () => {
+    // Long texts are sent in pieces, which must not cut these characters.
+    const content = JSON.stringify([{ id: 'a', text: '😀'.repeat(300_000) }]);
+    const page = await create({ title: 'Smiles', content });
+    const upsert = ['one', 'two'].map((id) => ({ id, type: 'paragraph', properties: {} }));
+    await change(page, { block_changes: { upsert, remove: [] } });
+    const loaded = await anna.send('GET', `/v1/pages/${page.id}?include=children`);
+    expect([page.content === content, loaded]).toMatchObject([true, { title: 'Smiles', content, children: upsert }]);
+  });
+
   it('stores text that a database would refuse', async () => {
     const page = await create({ title: 'a\0b\ud800c', content: '["\\u0000"]' });
     expect(await load(page)).toMatchObject({ title: 'ab\ufffdc', content: '["\\u0000"]' });

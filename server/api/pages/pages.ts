@@ -7,6 +7,7 @@ import type { ServerContext } from '../../context';
 import type { Caller, Sql } from '../../database/database';
 import { bodyLimit } from '../../http/body';
 import { MAX_PAGE_BYTES, pageTooLong } from '../../http/jsonShape';
+import { sendPage } from '../../http/longReply';
 import { copyDatabase, createDatabaseCopiesIn } from '../databases/databaseCopies';
 import { withFreeUniqueIds } from '../databases/uniqueIds';
 import { type ApiEnv, ApiFailure, readBody } from '../frame';
@@ -45,7 +46,7 @@ export function pages(context: ServerContext): Hono<ApiEnv> {
       page: await findPage(sql, id),
       children: withChildren ? await findChildren(sql, id) : undefined,
     }));
-    return c.json({ ...toPage(page), ...details });
+    return sendPage(c, { ...toPage(page), ...details });
   });
 
   api.post('/v1/pages', async (c) => {
@@ -54,7 +55,7 @@ export function pages(context: ServerContext): Hono<ApiEnv> {
     const page = await database.asUser(caller, (sql) =>
       createOnce(sql, body.request_id, () => createPage(sql, body, caller, context.now())),
     );
-    return c.json(toPage(page), 201);
+    return sendPage(c, toPage(page), 201);
   });
 
   api.put('/v1/pages/:id', async (c) => {
@@ -66,7 +67,7 @@ export function pages(context: ServerContext): Hono<ApiEnv> {
       updatePage(sql, c.req.param('id'), patch, caller, context.now(), isMinimal ? BLOCK_COLUMNS : PAGE_COLUMNS),
     );
     const page = isMinimal ? toListedPage(saved) : toPage(saved);
-    return c.json({ ...page, ...(patch.block_changes ? { block_changes_saved: true } : null) });
+    return sendPage(c, { ...page, ...(patch.block_changes ? { block_changes_saved: true } : null) });
   });
 
   api.delete('/v1/pages/:id', async (c) => {
