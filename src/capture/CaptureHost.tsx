@@ -1,7 +1,8 @@
-import { Suspense, useEffect, useState } from 'react';
+import { useEffect, useState } from 'react';
 import { useStore } from 'zustand';
 import type { AuthUser } from '../core/backend/types';
 import { lazyComponent } from '../kit/lazyComponent';
+import { OverlayPart } from '../kit/OverlayPart';
 import type { PageRecord } from '../shared/records';
 import { AudioRecorder } from './microphone/AudioRecorder';
 import { QuickTaskHost } from './quickTask/QuickTaskHost';
@@ -34,10 +35,10 @@ export function CaptureHost({ user, getPages, onNewPage, onRefresh }: CaptureHos
     <>
       <QuickTaskHost onRefresh={onRefresh} />
       <AudioRecorder user={user} />
-      <Suspense>{saves.length > 0 && <UnsavedRecordingList saves={saves} />}</Suspense>
-      <Suspense>
+      <OverlayPart>{saves.length > 0 && <UnsavedRecordingList saves={saves} />}</OverlayPart>
+      <OverlayPart>
         {hasShare && <ShareSaveDialog inbox={inbox} user={user} getPages={getPages} onNewPage={onNewPage} />}
-      </Suspense>
+      </OverlayPart>
     </>
   );
 }

@@ -1,5 +1,5 @@
-import { Suspense } from 'react';
 import { lazyComponent } from '../kit/lazyComponent';
+import { OverlayPart } from '../kit/OverlayPart';
 import type { TemplateGalleryProps } from './TemplateGallery';
 
 const Gallery = lazyComponent(async () => ({ default: (await import('./TemplateGallery')).TemplateGallery }));
@@ -7,8 +7,8 @@ const Gallery = lazyComponent(async () => ({ default: (await import('./TemplateG
 /** The gallery, open while it is rendered. Its code loads on first use. */
 export function LazyTemplateGallery(props: TemplateGalleryProps) {
   return (
-    <Suspense>
+    <OverlayPart>
       <Gallery {...props} />
-    </Suspense>
+    </OverlayPart>
   );
 }

@@ -1,8 +1,9 @@
-import { Suspense, useEffect } from 'react';
+import { useEffect } from 'react';
 import { useStore } from 'zustand';
 import { createStore } from 'zustand/vanilla';
 import type { AuthUser } from '../../core/backend/types';
 import { lazyComponent } from '../../kit/lazyComponent';
+import { OverlayPart } from '../../kit/OverlayPart';
 import { loadRecorder } from '../recordings/loadRecorder';
 
 const AudioRecorderDialog = lazyComponent(async () => ({
@@ -20,8 +21,8 @@ export function AudioRecorder({ user }: { user: AuthUser }) {
   useEffect(() => close, []);
   if (!useStore(isOpen)) return null;
   return (
-    <Suspense>
+    <OverlayPart>
       <AudioRecorderDialog userId={user.id} username={user.email} onClose={close} />
-    </Suspense>
+    </OverlayPart>
   );
 }

@@ -1,4 +1,4 @@
-import { Suspense, useEffect, useState } from 'react';
+import { useEffect, useState } from 'react';
 import { useLocation, useNavigate } from 'react-router';
 import {
   dispatchOpenQuickTask,
@@ -12,6 +12,7 @@ import { dispatchRowInserted } from '../../data/live/rowSyncEvents';
 import { buildPagePath } from '../../database/engine/layouts/links';
 import { clearDatabaseSnapshot } from '../../database/engine/rows/rowSync';
 import { lazyComponent } from '../../kit/lazyComponent';
+import { OverlayPart } from '../../kit/OverlayPart';
 import type { QuickTaskCreation } from '../../shared/quickTask';
 
 const QuickTaskDialog = lazyComponent(async () => ({
@@ -43,7 +44,7 @@ export function QuickTaskHost({ onRefresh }: { onRefresh: () => void }) {
   // A link that submits by itself waits for the settings, or its task would go to the wrong database.
   if (!opening || (opening.launch.autoPreview && !isLoaded)) return null;
   return (
-    <Suspense>
+    <OverlayPart>
       <QuickTaskDialog
         key={opening.key}
         initialText={opening.launch.text}
@@ -52,6 +53,6 @@ export function QuickTaskHost({ onRefresh }: { onRefresh: () => void }) {
         onTaskCreated={showTask}
         onClose={() => setOpening(null)}
       />
-    </Suspense>
+    </OverlayPart>
   );
 }

@@ -1,9 +1,10 @@
 import { Ellipsis } from 'lucide-react';
-import { Suspense, useState } from 'react';
+import { useState } from 'react';
 import { AppPart, createPart, usePreload } from '../../core/app/AppPart';
 import { Button } from '../../kit/Button';
 import { DropdownMenu, DropdownMenuContent, DropdownMenuTrigger } from '../../kit/DropdownMenu';
 import { lazyComponent, loadWhenOnline, PART_NOT_LOADED } from '../../kit/lazyComponent';
+import { OverlayPart } from '../../kit/OverlayPart';
 import { StateLine } from '../../kit/States';
 import { logger } from '../../shared/logger';
 import type { PageRecord } from '../../shared/records';
@@ -76,7 +77,7 @@ export function PageMenu({ page }: { page: PageRecord }) {
       </DropdownMenu>
       <LazyMovePageDialog pageId={opened === 'move' ? page.id : null} opener="pageMenu" onClose={close} />
       {hasOpened && (
-        <Suspense>
+        <OverlayPart>
           <PageExportDialog
             isOpen={opened === 'export'}
             onClose={close}
@@ -85,7 +86,7 @@ export function PageMenu({ page }: { page: PageRecord }) {
             onConfirmExport={(formatId, options) => exportPage(page, formatId, options)}
           />
           <VersionHistoryDialog page={page} isOpen={opened === 'versions'} onClose={close} />
-        </Suspense>
+        </OverlayPart>
       )}
     </>
   );

@@ -1,7 +1,8 @@
-import { type ReactNode, Suspense, useCallback, useState } from 'react';
+import { type ReactNode, useCallback, useState } from 'react';
 import { ImportDialogProvider, loadImportDialog } from '../../capture';
 import { useAuth } from '../../core/auth/useAuth';
 import { lazyComponent } from '../../kit/lazyComponent';
+import { OverlayPart } from '../../kit/OverlayPart';
 import { refreshWorkspace } from '../pages/workspaceSync';
 
 const ImportDialog = lazyComponent(async () => ({ default: await loadImportDialog() }));
@@ -20,14 +21,14 @@ export function ImportHost({ children }: { children: ReactNode }) {
     <ImportDialogProvider openImportDialog={openImportDialog} importCompletionVersion={importCompletionVersion}>
       {children}
       {dialog !== 'unused' && (
-        <Suspense>
+        <OverlayPart>
           <ImportDialog
             isOpen={dialog === 'open'}
             onClose={() => setDialog('closed')}
             user={user}
             onImportComplete={onImportComplete}
           />
-        </Suspense>
+        </OverlayPart>
       )}
     </ImportDialogProvider>
   );

@@ -1,5 +1,6 @@
-import { type ComponentProps, Suspense, useState } from 'react';
+import { type ComponentProps, useState } from 'react';
 import { lazyComponent } from '../../kit/lazyComponent';
+import { OverlayPart } from '../../kit/OverlayPart';
 
 const MovePageDialog = lazyComponent(async () => ({ default: (await import('./MovePageDialog')).MovePageDialog }));
 
@@ -9,9 +10,9 @@ export function LazyMovePageDialog(props: ComponentProps<typeof MovePageDialog>)
   if (props.pageId && !hasOpened) setHasOpened(true);
   return (
     hasOpened && (
-      <Suspense>
+      <OverlayPart>
         <MovePageDialog {...props} />
-      </Suspense>
+      </OverlayPart>
     )
   );
 }
