@@ -128,7 +128,7 @@ export function readInstant(value: unknown, zone: Zone): number {
   if (value instanceof Date) return value.getTime();
   if (typeof value === 'number') return new Date(value).getTime();
   if (typeof value !== 'string') return Number.NaN;
-  // Instants as the product writes them, by far the most common form. Only from the 20th on is a day looked at twice.
+  // Instants as the product writes them, by far the most common form. Only a month's last days may not exist.
   const isInstant = value.length === 24 && value.endsWith('Z');
   if (isInstant && value.charAt(10) === 'T' && value.charAt(8) < '2') return Date.parse(value);
   if (namesNoDay(value)) return Number.NaN;

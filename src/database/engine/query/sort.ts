@@ -19,7 +19,7 @@ export function isEmptyValue(value: PropertyValue): boolean {
   if (Array.isArray(value)) return value.length === 0;
   if (!isRecord(value)) return false;
   if (value.type === 'place') return formatPlaceValue(value) === '';
-  // The names of all keys would be a list for every row.
+  // `Object.keys` would make a list for every row.
   for (const key in value) if (Object.hasOwn(value, key)) return false;
   return true;
 }

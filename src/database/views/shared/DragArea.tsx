@@ -128,7 +128,7 @@ export function DragArea<Target>(props: DragAreaProps<Target>) {
   const area = useRef<HTMLDivElement>(null);
   const pointer = useRef<Point | null>(null);
   const grip = useRef<Grip | null>(null);
-  /** A quick pointer is over another item by the time the drag begins. */
+  /** The item under the last press: a quick pointer is over another one by the time the drag begins. */
   const pressed = useRef<Element>(null);
   const preview = useRef<HTMLDivElement>(null);
 
