@@ -1,6 +1,7 @@
 // @vitest-environment happy-dom
 import { beforeEach, expect, it, vi } from 'vitest';
 import { resetAccountCaches } from '../../../core/accountCaches';
+import { createLocalDefaultView } from '../../../data/databases/DatabaseViewService';
 import { logger } from '../../../shared/logger';
 import { currentViewOf } from '../stores/viewStore';
 import { FakeServer } from '../testing/fakeDatabase';
@@ -49,6 +50,14 @@ it('follows the address, but not while that still names the view before the chos
   list.follow(board.id);
   list.follow('view');
   expect(current()).toBe('Table');
+});
+
+it('keeps its views when the server refuses to list them again', async () => {
+  const { server, list, names } = await openViews();
+  const before = names();
+  server.views = [createLocalDefaultView('db')];
+  await list.refresh();
+  expect(names()).toEqual(before);
 });
 
 it('keeps its views when a move or a load fails, and loads again when asked', async () => {

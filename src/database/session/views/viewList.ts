@@ -198,7 +198,8 @@ export function createViewList({
           await list.refresh();
           return;
         }
-        if (loaded.length === 0 || !dequal(before, [loads, selections])) return;
+        // A server that refuses to list the views is answered for by a local one, which must not replace those shown.
+        if (loaded.length === 0 || loaded.some(isLocalOnly) || !dequal(before, [loads, selections])) return;
         const next = patches.applyPending(sortViewsByOrder(loaded));
         if (dequal(next, views())) return;
         store.setState({ views: next, currentViewId: resolveActiveViewId(next, store.getState().currentViewId) });
