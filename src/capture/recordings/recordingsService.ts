@@ -56,6 +56,8 @@ export async function uploadRecordingMedia(upload: MediaUpload): Promise<{ signe
     method: 'POST',
     body: form,
     onUploadProgress: onProgress,
+    // It replaces what stands at its path.
+    isRepeatable: true,
     fallbackMessage: (status) => `Recording upload failed with ${status}`,
   }).catch((error: unknown) => {
     if (error instanceof ApiError) error.message = formatRecordingError(error.body) ?? error.message;

@@ -94,7 +94,7 @@ export async function apiFetch(path: string, options: ApiFetchOptions = {}): Pro
     };
     const length = typeof request.body === 'string' ? request.body.length : 0;
     await connectionsReplaced();
-    if (onUploadProgress) return sendWithProgress(url, { ...request, signal }, onUploadProgress);
+    if (onUploadProgress) return sendWithProgress(url, { ...request, signal, isRepeatable }, onUploadProgress);
     const sendOnce = (init: RequestInit) => fetch(url, { credentials: 'include', ...request, ...init });
     if (isSave) return sendSave(sendOnce, request.body, signal);
     // On a slow network, sending a long body once more would only delay it.
