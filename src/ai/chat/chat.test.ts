@@ -58,6 +58,32 @@ describe('the answer stream', () => {
     await vi.waitFor(() => expect(seen).toEqual(expected));
   });
 
+  it('waits for a model that thinks for long, but not for a connection that died without a word', async () => {
+    vi.useFakeTimers();
+    const { readable, writable } = new TransformStream<Uint8Array, Uint8Array>();
+    const writer = writable.getWriter();
+    const write = (text: string) => void writer.write(new TextEncoder().encode(text));
+    vi.mocked(apiFetch).mockImplementation(async (_path, { signal } = {}) => {
+      signal?.addEventListener('abort', () => void writer.abort(signal.reason));
+      return new Response(readable);
+    });
+    const seen: string[] = [];
+    streamAiResponse('openai', 'Hi', 'gpt-4o', {
+      onMessage: (piece) => seen.push(piece),
+      onError: (error) => seen.push(String(error)),
+    });
+    for (let minute = 0; minute < 10; minute += 0.25) {
+      await vi.advanceTimersByTimeAsync(15_000);
+      write(': waiting\n\n');
+    }
+    write(frame({ text: 'Well' }));
+    await vi.advanceTimersByTimeAsync(60_000);
+    expect(seen).toEqual(['Well']);
+    await vi.advanceTimersByTimeAsync(60_000);
+    vi.useRealTimers();
+    expect(seen).toEqual(['Well', expect.stringContaining('The connection was lost')]);
+  });
+
   it.each([
     ['missing_credential', 0],
     ['connection', 1],

@@ -1,4 +1,5 @@
 import { apiFetch } from '../../core/backend/apiRequest';
+import { watchSilence } from '../../core/backend/silence';
 import { asRecord, nonEmptyText } from '../../shared/json';
 import { logger } from '../../shared/logger';
 import { normalizeProvider } from '../models/providers';
@@ -65,7 +66,7 @@ async function errorOfReply(reply: Response): Promise<StreamError> {
 const LOST = 'The connection was lost before the answer was complete. Please ask again.';
 
 /** The payloads of the data lines of every complete frame. */
-async function* readPayloads(body: ReadableStream<Uint8Array>): AsyncGenerator<string> {
+async function* readPayloads(body: ReadableStream<Uint8Array>, onPiece: () => void): AsyncGenerator<string> {
   const reader = body.getReader();
   const read = () =>
     reader.read().catch((cause: unknown) => {
@@ -76,6 +77,7 @@ async function* readPayloads(body: ReadableStream<Uint8Array>): AsyncGenerator<s
   let unfinished: string[] = [];
   try {
     for (let piece = await read(); !piece.done; piece = await read()) {
+      onPiece();
       const text = decoder.decode(piece.value, { stream: true });
       if (!text) continue;
       const endsFrame = text.includes('\n\n') || (text.startsWith('\n') && unfinished.at(-1)?.endsWith('\n'));
@@ -115,6 +117,9 @@ export function streamAiResponse(
 ): { abort: () => void } {
   const controller = new AbortController();
   const { signal } = controller;
+  const lost = new AbortController();
+  // The server sends a sign of life every 15 seconds, however long the model thinks.
+  const silence = watchSilence(() => lost.abort(new Error(LOST)));
 
   const read = async () => {
     const provider = normalizeProvider(providerName) || providerName;
@@ -127,16 +132,17 @@ export function streamAiResponse(
       selectedMindraIds,
       messages: history?.length ? history : undefined,
     };
+    silence.heard(JSON.stringify(body).length);
     const reply = await apiFetch(`/v1/ai/${provider}/stream`, {
       method: 'POST',
       body,
-      signal,
+      signal: AbortSignal.any([signal, lost.signal]),
       isSessionOptional: true,
       credentials: 'same-origin',
     });
     if (!reply.ok) throw await errorOfReply(reply);
     let isComplete = false;
-    for await (const payload of reply.body ? readPayloads(reply.body) : []) {
+    for await (const payload of reply.body ? readPayloads(reply.body, silence.heard) : []) {
       if (signal.aborted) return;
       if (payload !== '[DONE]') {
         const text = textOfPayload(payload);
@@ -149,11 +155,13 @@ export function streamAiResponse(
     if (!isComplete && !signal.aborted) onComplete?.();
   };
 
-  read().catch((error: unknown) => {
-    if (signal.aborted) return;
-    // Having no key yet is no fault, and the screen says what to do about it.
-    if (!isMissingKey(error)) logger.error('Streaming error:', error);
-    onError?.(error);
-  });
+  read()
+    .catch((error: unknown) => {
+      if (signal.aborted) return;
+      // Having no key yet is no fault, and the screen says what to do about it.
+      if (!isMissingKey(error)) logger.error('Streaming error:', error);
+      onError?.(error);
+    })
+    .finally(silence.stop);
   return { abort: () => controller.abort() };
 }
