@@ -1,4 +1,5 @@
 import { createClient } from '@supabase/supabase-js';
+import { isDesktopShell } from '../../platform/shells';
 import { bucketName } from '../../shared/buckets';
 import { backendFetch } from '../auth/hostedAuth';
 import {
@@ -17,16 +18,24 @@ import { joinOnConnection, keepJoining, reconnectDelayMs, replaceDeadChannels } 
 import { resolveFunctionInvocation, schemaName, tableName } from './names';
 import { sendRead } from './sendRead';
 import { sendSave } from './sendSave';
+import { sendWithProgress } from './sendWithProgress';
 import type { Backend, TableQuery } from './types';
 
 /** Changes of table rows; files and functions may take long. */
 const isRowChange = (input: RequestInfo | URL) => /\/rest\/v1\/(?!rpc\/)/.test(String(input));
 
+/** The desktop shell sends by itself, and does not tell how much it has sent. */
+const canWatchUploads = () => 'XMLHttpRequest' in globalThis && !isDesktopShell();
+
 const send: typeof fetch = async (input, init) => {
   await connectionsReplaced();
   const sendOnce = (more: RequestInit) => backendFetch(input, { ...init, ...more });
   if ((init?.method ?? 'GET') === 'GET') return sendRead(sendOnce, init?.signal);
-  return isRowChange(input) ? sendSave(sendOnce, init?.body, init?.signal) : backendFetch(input, init);
+  if (isRowChange(input)) return sendSave(sendOnce, init?.body, init?.signal);
+  const { method, headers, body, signal } = init ?? {};
+  if (!(body instanceof FormData) || !canWatchUploads()) return backendFetch(input, init);
+  const file = { method, headers: Object.fromEntries(new Headers(headers)), body, signal, isRepeatable: true };
+  return sendWithProgress(new URL(String(input)), file);
 };
 
 /**

@@ -1,4 +1,6 @@
+// @vitest-environment happy-dom
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import { BackendClient } from './BackendClient';
 import { reportMissedChanges } from './missedChanges';
 import { sendWithProgress } from './sendWithProgress';
 
@@ -56,10 +58,16 @@ it.each([
 ])('an upload %s', async (_name, happen, isRepeatable, minutes, expected) => {
   let failure: string | null = null;
   const request = { headers: {}, body: 'x', isRepeatable };
-  sendWithProgress(new URL('http://localhost/api'), request, () => {}).catch((error: Error) => {
+  sendWithProgress(new URL('http://localhost/api'), request).catch((error: Error) => {
     failure = error.message;
   });
   await happen();
   await vi.advanceTimersByTimeAsync(minutes * MINUTE_MS);
   expect(failure).toBe(expected);
+});
+
+it('tells of a stored file whose connection has died', async () => {
+  const upload = BackendClient.storage.from('media').upload('ada/plan.txt', new File(['x'], 'plan.txt'));
+  await vi.advanceTimersByTimeAsync(2 * MINUTE_MS);
+  expect((await upload).error?.message).toBe('Failed to fetch');
 });

@@ -4,7 +4,7 @@ interface UploadRequest {
   method?: string;
   headers: Record<string, string>;
   body: XMLHttpRequestBodyInit | undefined;
-  signal?: AbortSignal;
+  signal?: AbortSignal | null;
   /** Whether it may be sent again when no answer comes. */
   isRepeatable?: boolean;
 }
@@ -16,7 +16,7 @@ interface UploadRequest {
 export function sendWithProgress(
   url: URL,
   { method = 'POST', headers, body, signal, isRepeatable }: UploadRequest,
-  onProgress: (fraction: number) => void,
+  onProgress?: (fraction: number) => void,
 ): Promise<Response> {
   return new Promise((resolve, reject) => {
     signal?.throwIfAborted();
@@ -27,10 +27,11 @@ export function sendWithProgress(
     request.onloadend = silence.stop;
     request.upload.onprogress = ({ loaded, total }) => {
       silence.heard();
-      if (total > 0) onProgress(loaded / total);
+      if (total > 0) onProgress?.(loaded / total);
     };
     request.upload.onload = ({ total }) => {
-      // The device may still hold much of it, and the server may work on it for long. Only what can be sent again is given up.
+      // The device may still hold much of it, and the server may work on it for long: only what can be sent again is
+      // given up.
       if (isRepeatable) silence.heard(total);
       else silence.stop();
     };
