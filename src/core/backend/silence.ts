@@ -18,7 +18,7 @@ export function watchSilence(onSilent: () => void) {
     turns += 1;
     if (turns >= limit + extra) onSilent();
   }, TURN_MS);
-  // The network is back. On a connection that lives, it now takes at most as long again as it was away.
+  // The network is back. A connection that outlived the loss goes on after at most as long a pause as the loss itself.
   const stopListening = onMissedChanges(() => {
     limit = Math.min(limit, 2 * turns + LEAST_TURNS);
   });
