@@ -1,4 +1,5 @@
 import { useRef } from 'react';
+import { createPortal } from 'react-dom';
 import { cx } from '../../kit/cx';
 import styles from './Notices.module.css';
 import type { Notice, NoticeType } from './NotificationProvider';
@@ -11,10 +12,11 @@ interface NoticesProps {
   onClose: (id: number) => void;
 }
 
+/** Drawn in the body, above any dialog: one that is open could not tell otherwise what became of a press in it. */
 export function Notices({ notices, onClose }: NoticesProps) {
   const region = useRef<HTMLElement>(null);
   const cameFrom = useRef<HTMLElement | null>(null);
-  return (
+  return createPortal(
     <section
       ref={region}
       className={cx('notifications-container', styles.container)}
@@ -68,6 +70,7 @@ export function Notices({ notices, onClose }: NoticesProps) {
           </div>
         );
       })}
-    </section>
+    </section>,
+    document.body,
   );
 }

@@ -2,7 +2,7 @@ import { Ellipsis } from 'lucide-react';
 import { useState } from 'react';
 import { AppPart, createPart, usePreload } from '../../core/app/AppPart';
 import { Button } from '../../kit/Button';
-import { DropdownMenu, DropdownMenuContent, DropdownMenuTrigger } from '../../kit/DropdownMenu';
+import { DropdownMenu, DropdownMenuContent, DropdownMenuItem, DropdownMenuTrigger } from '../../kit/DropdownMenu';
 import { lazyComponent, loadWhenOnline, PART_NOT_LOADED } from '../../kit/lazyComponent';
 import { OverlayPart } from '../../kit/OverlayPart';
 import { StateLine } from '../../kit/States';
@@ -64,7 +64,11 @@ export function PageMenu({ page }: { page: PageRecord }) {
         <DropdownMenuContent align="end" className={styles.menu}>
           <AppPart
             part={menuItems}
-            waiting={<StateLine state="loading">Loading...</StateLine>}
+            waiting={
+              <DropdownMenuItem disabled>
+                <StateLine state="loading">Loading...</StateLine>
+              </DropdownMenuItem>
+            }
             props={{
               page,
               onMove: () => setOpened('move'),
