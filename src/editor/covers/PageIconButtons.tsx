@@ -1,7 +1,8 @@
 import { ImageIcon, Smile } from 'lucide-react';
-import { Suspense, useRef, useState } from 'react';
+import { useRef, useState } from 'react';
 import { cx } from '../../kit/cx';
 import { lazyComponent } from '../../kit/lazyComponent';
+import { OverlayPart } from '../../kit/OverlayPart';
 import type { PageChrome } from '../page/notionPageProps';
 import { PageIconView } from '../workspace/PageIconView';
 import type { IconPickerDraft } from './IconPicker';
@@ -53,7 +54,7 @@ export function PageIconButtons({ chrome: { icon, isLocked, userId, changeIcon }
         </button>
       )}
       {isPicking && (
-        <Suspense>
+        <OverlayPart>
           <IconPicker
             anchor={button}
             userId={userId}
@@ -68,7 +69,7 @@ export function PageIconButtons({ chrome: { icon, isLocked, userId, changeIcon }
             }}
             onClose={() => setPicking(false)}
           />
-        </Suspense>
+        </OverlayPart>
       )}
     </div>
   );

@@ -1,5 +1,6 @@
-import { Suspense, use, useEffect, useRef, useState } from 'react';
+import { use, useEffect, useRef, useState } from 'react';
 import { lazyComponent } from '../../kit/lazyComponent';
+import { OverlayPart } from '../../kit/OverlayPart';
 import { getCoverInfo, isValidCover } from '../../shared/coverRules';
 import type { PageChrome } from '../page/notionPageProps';
 import { RoutePageHostContext } from '../workspace/routePageHost';
@@ -36,9 +37,9 @@ export function useCoverPicker({ page, userId, changeCover }: PageChrome) {
     host?.onCloseCoverOptions();
   };
   const picker = (isOpen || host?.showCoverOptionsForNoCover) && (
-    <Suspense>
+    <OverlayPart>
       <CoverPicker userId={userId} hasCover={hasCover} onChoose={change} onClose={close} />
-    </Suspense>
+    </OverlayPart>
   );
   return {
     cover,
