@@ -133,6 +133,11 @@ test('cards move between the columns of a board, and come back when that is canc
   await expect.poll(() => storedValue('Test', 'status')).toBe('doing');
   await expect(handle('Test')).toBeFocused();
 
+  await page.setViewportSize({ width: 900, height: 720 });
+  await card('Ship').focus();
+  await expect(card('Ship')).toBeInViewport({ ratio: 1 });
+  await page.setViewportSize({ width: 1280, height: 720 });
+
   await page.getByRole('button', { name: 'Column actions for Doing' }).click();
   expect(await menuViolations(page)).toEqual([]);
   await page.getByRole('menuitem', { name: 'New in group', description: 'New page in Doing' }).click();
