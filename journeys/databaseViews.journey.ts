@@ -136,7 +136,7 @@ test('cards move between the columns of a board, and come back when that is canc
   await page.setViewportSize({ width: 900, height: 720 });
   await card('Ship').focus();
   await expect(card('Ship')).toBeInViewport({ ratio: 1 });
-  await page.setViewportSize({ width: 1280, height: 720 });
+  await page.setViewportSize({ width: 1280, height: 800 });
 
   await page.getByRole('button', { name: 'Column actions for Doing' }).click();
   expect(await menuViolations(page)).toEqual([]);

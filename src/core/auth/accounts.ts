@@ -231,8 +231,8 @@ export function createAccounts({ client, passingClient, sessions, store, startOA
 
   /** A session of the newest remembered account, when no other can be found; null when there is nothing to say. */
   const recoverRememberedSessionOnce = async (): Promise<SessionResult | null> => {
-    if (isLogoutInProgress() || isLeavingToSignIn || isReturningWithCode()) return null;
     if (store.readRememberedAccounts().length === 0) return null;
+    if (isLogoutInProgress() || isLeavingToSignIn || isReturningWithCode()) return null;
     const session = sessions.active();
     if (Date.now() < pausedUntil && session?.access_token) return { data: { session }, error: null };
     return recovering();

@@ -94,6 +94,8 @@ export async function markPageOpened(
     return await apiRequest<PageRecord>(pagePath(pageId), {
       method: 'PUT',
       body: { metadata: { last_opened_at: openedAt } },
+      // A page's text can hold megabytes.
+      headers: { Prefer: 'return=minimal' },
       errorKeys: ['error', 'message'],
       fallbackMessage: 'Unknown error',
     });
