@@ -13,7 +13,7 @@ import type {
   TimeZoneMode,
   Zone,
 } from '../../../shared/databaseTypes';
-import { isOneOf, isRecord, memoizeByText } from '../../../shared/objects';
+import { isOneOf, isRecord } from '../../../shared/objects';
 import { dayKeyOf, fromWallTime, MS_PER_DAY, readInstant, toWallTime } from './calendar';
 
 export const DATE_FORMATS: readonly DateFormat[] = [
@@ -195,11 +195,18 @@ export function compileDateReader(property: SchemaProperty, context: TimeContext
   const { property_type: type, property_config } = property;
   const config = normalizeDateConfig(property_config);
   const zone = zoneOfConfig(config, context);
-  const readText = memoizeByText((text) => readInstant(text, zone));
+  const days = new Map<string, number>();
   const read = (value: unknown) => {
     const start = readStart(value);
-    if (!start) return Number.NaN;
-    return typeof start === 'string' ? readText(start) : readInstant(start, zone);
+    if (typeof start !== 'string' || start.length !== BARE_DAY_LENGTH) {
+      return start ? readInstant(start, zone) : Number.NaN;
+    }
+    let instant = days.get(start);
+    if (instant === undefined) {
+      instant = readInstant(start, zone);
+      days.set(start, instant);
+    }
+    return instant;
   };
   if (typeof zone !== 'number' || type !== 'date' || config.include_time) return read;
 
@@ -212,6 +219,7 @@ export function compileDateReader(property: SchemaProperty, context: TimeContext
   };
 }
 
+const BARE_DAY_LENGTH = 10;
 const MS_PER_HOUR = 3_600_000;
 const ELEVEN_PM = MS_PER_DAY - MS_PER_HOUR;
 

@@ -19,7 +19,7 @@ export function isEmptyValue(value: PropertyValue): boolean {
   if (Array.isArray(value)) return value.length === 0;
   if (!isRecord(value)) return false;
   if (value.type === 'place') return formatPlaceValue(value) === '';
-  // `Object.keys` would make a list for every row.
+  // The names of all keys would be a list for every row.
   for (const key in value) if (Object.hasOwn(value, key)) return false;
   return true;
 }
@@ -188,7 +188,9 @@ function isNumeric({ property_type }: SchemaProperty): boolean {
   return ['number', 'date', 'created_time', 'last_edited_time', 'checkbox'].includes(property_type);
 }
 
-/** The keys of all columns, read row by row: fetching a row from memory once for each column takes twice as long. */
+/** So few rows that they stay in the processor's cache while one column after the other reads its keys. */
+const BLOCK = 500;
+
 function readColumns<Row extends DatabaseRow>(
   rows: readonly Row[],
   columns: ReturnType<typeof compileSorts>,
@@ -198,13 +200,16 @@ function readColumns<Row extends DatabaseRow>(
     const keys = isNumeric(property) ? new Float64Array(rows.length) : new Array<SortKey>(rows.length).fill(null);
     return { keys, descending, keyOf };
   });
-  rows.forEach((row, place) => {
+  for (let start = 0; start < rows.length; start += BLOCK) {
+    const block = rows.slice(start, start + BLOCK);
     for (const { keys, keyOf } of readers) {
-      const key = keyOf(row);
-      if (!(keys instanceof Float64Array)) keys[place] = key;
-      else keys[place] = typeof key === 'number' ? key : Number.NaN;
+      block.forEach((row, at) => {
+        const key = keyOf(row);
+        if (!(keys instanceof Float64Array)) keys[start + at] = key;
+        else keys[start + at] = typeof key === 'number' ? key : Number.NaN;
+      });
     }
-  });
+  }
   return readers;
 }
 
@@ -248,11 +253,6 @@ const FEW = 1 / 8;
 
 /** For columns with few distinct keys, such as options and days: sorts only the distinct keys. */
 function sortByColumn(order: Uint32Array, { keys, compare }: ComparedColumn): void {
-  const most = order.length * FEW;
-  if (most < 2) {
-    order.sort(compare);
-    return;
-  }
   const numbers = new Map<SortKey | undefined, number>();
   const runs: { place: number; size: number; start: number }[] = [];
   const runAt = new Uint32Array(order.length);
@@ -261,7 +261,7 @@ function sortByColumn(order: Uint32Array, { keys, compare }: ComparedColumn): vo
     const key = keys[place];
     let number = numbers.get(key);
     if (number === undefined) {
-      if (runs.length >= most) {
+      if (runs.length >= order.length * FEW) {
         order.sort(compare);
         return;
       }
@@ -286,7 +286,12 @@ function sortByColumn(order: Uint32Array, { keys, compare }: ComparedColumn): vo
 }
 
 function compareNumbers(keys: Float64Array, descending: boolean): (a: number, b: number) => number {
-  const numbers = keys.map((key) => (Number.isNaN(key) ? Number.POSITIVE_INFINITY : descending ? -key : key));
+  // A loop, because a callback would get each number boxed.
+  const numbers = new Float64Array(keys.length);
+  for (let place = 0; place < keys.length; place += 1) {
+    const key = keys[place] ?? Number.NaN;
+    numbers[place] = Number.isNaN(key) ? Number.POSITIVE_INFINITY : descending ? -key : key;
+  }
   return (a, b) => {
     const x = numbers[a] ?? 0;
     const y = numbers[b] ?? 0;
@@ -299,8 +304,15 @@ function compareByPosition({ keys, descending }: SortColumn): (a: number, b: num
   if (keys instanceof Float64Array) return compareNumbers(keys, descending);
   const isText = typeof keys.find((key) => key !== null) === 'string';
   const start = isText ? sharedLength(keys) : 0;
-  const parts = (isText ? [start, start + PART_LENGTH] : [start]).map((at) => toNumbers(keys, descending ? -1 : 1, at));
-  const end = start + parts.length * PART_LENGTH;
+  const partCount = isText ? 2 : 1;
+  const end = start + partCount * PART_LENGTH;
+  const parts: Float64Array[] = [];
+  /** Ranks one part of all keys. It waits until two keys tie in the parts before, because most texts never do. */
+  const rankPart = (part: number) => {
+    const numbers = toNumbers(keys, descending ? -1 : 1, start + part * PART_LENGTH);
+    parts[part] = numbers;
+    return numbers;
+  };
   const isFullyRanked = keys.every((key) =>
     typeof key === 'string' ? key.length <= end : typeof key !== 'object' || !key,
   );
@@ -310,7 +322,8 @@ function compareByPosition({ keys, descending }: SortColumn): (a: number, b: num
     return first === second ? 0 : comparePropertyValues(first, second, descending);
   };
   return (a, b) => {
-    for (const numbers of parts) {
+    for (let part = 0; part < partCount; part += 1) {
+      const numbers = parts[part] ?? rankPart(part);
       const x = numbers[a] ?? 0;
       const y = numbers[b] ?? 0;
       if (x < y) return -1;
