@@ -105,28 +105,6 @@ test('a sign-in whose sender has left is not checked any more, and keeps nobody 
   expect(await countGuesses()).toBeLessThan(before + 100);
 });
 
-test('who signed in from an address before does not wait there for the guesses of others', async () => {
-  const signIn = (email: string) =>
-    post(
-      '/auth/v1/token?grant_type=password',
-      { email, password: TEST_PASSWORD },
-      { 'X-Forwarded-For': '203.0.113.5' },
-    );
-  settings.TRUSTED_PROXIES = '1';
-  expect(await signIn(ada.email)).toBe(200);
-  let refused = 0;
-  const guess = async (_: unknown, index: number) => {
-    expect(await signIn(`stranger${index}@example.com`)).toBe(400);
-    refused += 1;
-  };
-  const guesses = Array.from({ length: 24 }, guess);
-  await vi.waitFor(() => expect(refused).toBeGreaterThan(0), 10_000);
-  expect(await signIn(ada.email)).toBe(200);
-  expect(refused).toBeLessThan(16);
-  await Promise.all(guesses);
-  delete settings.TRUSTED_PROXIES;
-});
-
 test('requests that are sent ahead are answered in order, and thousands of them hold up nobody', async () => {
   const { host, hostname, port } = new URL(server.address);
   const ask = (path: string) => `GET ${path} HTTP/1.1\r\nHost: ${host}\r\n\r\n`;

@@ -1,12 +1,6 @@
 import type { ServerContext } from '../../context';
 import { AuthFailure } from './failure';
 
-/** Somebody who signs in, and the network address from which they do. */
-export interface Guess {
-  account: string;
-  sender: string;
-}
-
 interface Limit {
   /** What is counted, such as the guesses for one account. */
   key: string;
@@ -36,7 +30,7 @@ async function countAttempt(context: ServerContext, { key, max, minutes }: Limit
  */
 export async function limitGuesses(
   context: ServerContext,
-  { account, sender }: Guess,
+  { account, sender }: { account: string; sender: string },
   isRight: () => Promise<boolean>,
 ): Promise<boolean> {
   const limits: Limit[] = [
@@ -55,29 +49,3 @@ export async function limitGuesses(
 /** Counted for unknown addresses too, so that the refusal does not tell who has an account. */
 export const limitRecoveryEmails = (context: ServerContext, email: string) =>
   countAttempt(context, { key: `recovery ${email}`, max: 5, minutes: 60 }, 'over_email_send_rate_limit');
-
-const KNOWN_DAYS = 90;
-const knownFingerprint = ({ tokens }: ServerContext, { account, sender }: Guess) =>
-  tokens.fingerprint('known sender', `${sender} ${account}`);
-
-/** Remembers for some months that the right password for this account came from this sender. */
-export async function rememberSender(context: ServerContext, guess: Guess): Promise<void> {
-  const until = new Date(context.now().getTime() + KNOWN_DAYS * 86_400_000);
-  await context.database.asService((sql) =>
-    sql.query(
-      `insert into auth.attempts (fingerprint, count, resets_at) values ($1, 1, $2)
-       on conflict (fingerprint) do update set resets_at = excluded.resets_at`,
-      [knownFingerprint(context, guess), until],
-    ),
-  );
-}
-
-export async function isKnownSender(context: ServerContext, guess: Guess): Promise<boolean> {
-  const known = await context.database.asService((sql) =>
-    sql.query('select 1 from auth.attempts where fingerprint = $1 and resets_at > $2', [
-      knownFingerprint(context, guess),
-      context.now(),
-    ]),
-  );
-  return known.length > 0;
-}

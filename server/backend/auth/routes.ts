@@ -9,7 +9,7 @@ import { refusalFor } from '../../http/refusal';
 import { senderOf } from '../../http/sender';
 import { MailFailure } from '../../mail';
 import { accountByEmail, accountById, createAccount, describeAccount, normalizeEmail } from './accounts';
-import { type Guess, isKnownSender, limitGuesses, limitRecoveryEmails, rememberSender } from './attempts';
+import { limitGuesses, limitRecoveryEmails } from './attempts';
 import { AuthFailure, isSignUpClosed, signUpClosed } from './failure';
 import { closeSessions, exchangeCode, issueCode, openSession, refreshSession, sha256 } from './openSessions';
 import { hashPassword, isPassword, passwordProblem } from './passwords';
@@ -58,12 +58,9 @@ function challengeOf(value: string, method: string): string {
 export function authRoutes(context: ServerContext): Hono {
   const { database, tokens, sessions, addresses } = context;
   const routes = new Hono();
-  /**
-   * Senders take turns at the slow work on passwords, so that one who sends hundreds keeps nobody else out. Many people
-   * can share an address: whoever signed in from there before goes first.
-   */
+  /** Senders take turns at the slow work on passwords, so that one who sends hundreds keeps nobody else out. */
   const senderTurns = new ConcurrencyLimit(2);
-  const inTurn = <Result>(c: Context, work: () => Promise<Result>, isKnown = false) =>
+  const inTurn = <Result>(c: Context, work: () => Promise<Result>) =>
     senderTurns.run(
       async () => {
         // A flood of guesses whose sender is gone would still keep out everybody else at that address.
@@ -71,7 +68,6 @@ export function authRoutes(context: ServerContext): Hono {
         return work();
       },
       senderOf(c, context),
-      () => (isKnown ? 0 : 1),
     );
 
   const callerOf = async (c: Context): Promise<Caller & { sessionId: string }> => {
@@ -124,9 +120,11 @@ export function authRoutes(context: ServerContext): Hono {
     return c.json(await openSession(context, account.id, 'password'));
   });
 
-  async function authenticate(guess: Guess, password: string) {
-    const account = await database.asService((sql) => accountByEmail(sql, guess.account));
-    const right = await limitGuesses(context, guess, () => isPassword(password, account?.encrypted_password ?? null));
+  async function authenticate(email: string, password: string, sender: string) {
+    const account = await database.asService((sql) => accountByEmail(sql, email));
+    const right = await limitGuesses(context, { account: email, sender }, () =>
+      isPassword(password, account?.encrypted_password ?? null),
+    );
     if (!account || !right) throw new AuthFailure(400, 'invalid_credentials', 'Invalid login credentials');
     return account;
   }
@@ -136,10 +134,7 @@ export function authRoutes(context: ServerContext): Hono {
     switch (c.req.query('grant_type')) {
       case 'password': {
         const email = normalizeEmail(textOf(body, 'email'));
-        const guess = { account: email, sender: senderOf(c, context) };
-        const isKnown = await isKnownSender(context, guess);
-        const account = await inTurn(c, () => authenticate(guess, textOf(body, 'password')), isKnown);
-        await rememberSender(context, guess);
+        const account = await inTurn(c, () => authenticate(email, textOf(body, 'password'), senderOf(c, context)));
         return c.json(await openSession(context, account.id, 'password'));
       }
       case 'refresh_token':
