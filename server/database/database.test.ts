@@ -168,24 +168,21 @@ test.each<[string, Database['asService']]>([
   expect(startedBefore).toBeLessThan(150);
 });
 
-test("an account's save goes ahead of what it asked to read, and nothing is read for a client that has left", async () => {
+test('nothing is read for a client that has left, so that its next request has its turn soon', async () => {
   let started = 0;
-  const read = (isWanted: boolean) =>
+  const read = () =>
     database.asUser(
       ada,
-      (sql) => {
+      async (sql) => {
         started += 1;
-        return sql.query('select pg_sleep(0.005)');
+        await sql.query('select pg_sleep(0.005)');
       },
-      { givesWay: true, isWanted: () => isWanted },
+      { givesWay: true, isWanted: () => started === 0 },
     );
-  const reads = Array.from({ length: 100 }, () => read(true));
-  const abandoned = read(false);
-  const refusal = expect(abandoned).rejects.toThrow(DatabaseBusyError);
-  await write(1);
-  expect(started).toBeLessThan(50);
-  await Promise.all([...reads, refusal]);
-  expect(started).toBe(100);
+  const reads = await Promise.allSettled(Array.from({ length: 20 }, read));
+  const ends = reads.map((one) => (one.status === 'rejected' ? one.reason : 'read'));
+  expect(ends).toEqual(['read', ...Array(19).fill(expect.any(DatabaseBusyError))]);
+  expect(started).toBe(1);
 });
 
 const ENDLESS = 'select count(*) from generate_series(1, 100000) one, generate_series(1, 100000) other';

@@ -30,8 +30,6 @@ const REST_MS = 20;
 const PATIENCE_MS = [150, 500, 2000];
 /** The time that others get after that. A save takes several transactions. */
 const PAUSE_MS = 150;
-/** Changes of an account go ahead of what it asked to read up to this long before them. */
-const HEAD_START_MS = 10_000;
 /** How often it is checked whether somebody waits. */
 const CHECK_MS = 50;
 /** A statement that does not end so soon after its interruption is stopped along with its connection. */
@@ -158,8 +156,7 @@ export abstract class PooledDatabase implements Database {
       return this.#transaction(role, identity, work, askedAt, patienceMs);
     };
     const transact = givesWay ? () => repeatAfterOthers(attempt) : () => attempt();
-    const rank = askedAt + (givesWay ? HEAD_START_MS : 0);
-    const result = this.#turns.run(transact, turnOf, () => rank);
+    const result = this.#turns.run(transact, turnOf);
     this.#unfinished.add(result);
     const { value, followUps } = await result.finally(() => this.#unfinished.delete(result));
     for (const followUp of followUps) await followUp((next) => this.#run(role, claims, next));

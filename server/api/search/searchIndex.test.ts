@@ -44,7 +44,7 @@ test('a long text is found in megabytes of one letter only where it is', async (
 
 test('a page is not found by the letters of a picture in its text', async () => {
   const picture = { type: 'image', properties: { url: 'data:image/png;base64,iVBORzebraCYII=' } };
-  const content = [picture, { text: 'data: a giraffe' }];
+  const content = [picture, { text: 'data:;base64,aZebraCY= a giraffe' }];
   const { id } = await ada.send<{ id: string }>('POST', '/v1/pages', { content });
-  expect([await find('zebra'), await find('data: a giraffe')]).toEqual([[], [id]]);
+  expect([await find('zebra'), await find('a giraffe')]).toEqual([[], [id]]);
 });
