@@ -1,6 +1,6 @@
 import type { Locator, Page } from '@playwright/test';
 import type { BlockRecord, EditorBlock, PageRecord } from '../src/shared/records';
-import { expect, type Person, test } from './fixtures';
+import { expect, type Person, signIn, test } from './fixtures';
 
 /* Writing in the real workspace, and what is stored of it. */
 
@@ -99,6 +99,26 @@ test('a new page has what was typed before it was there', async ({ page, person 
   await expect(page.getByLabel('Page title')).toBeFocused();
   await page.keyboard.type('Guests');
   await expect(page.getByLabel('Page title')).toHaveValue('Guests');
+});
+
+test('a finger below the title of a new page writes there', async ({ browser, baseURL, person }) => {
+  const ids = await Promise.all(['One', 'Two', 'Three'].map((title) => newPage(person, title)));
+  const phone = await browser.newPage({
+    baseURL,
+    hasTouch: true,
+    isMobile: true,
+    viewport: { width: 380, height: 780 },
+  });
+  await signIn(phone, person);
+  for (const id of ids) {
+    await phone.goto(`/files/editor/${id}`);
+    await expect(phone.getByLabel('Page title')).toBeVisible();
+    await phone.touchscreen.tap(190, 500);
+    await expect(phone.locator('.rich-text-editor')).toBeFocused();
+    await phone.keyboard.type('Milk');
+    await expect.poll(() => storedBlocks(person, id)).toEqual([{ type: 'paragraph', text: 'Milk' }]);
+  }
+  await phone.close();
 });
 
 test('structure and undo: rows and order follow every change', async ({ page, person }) => {

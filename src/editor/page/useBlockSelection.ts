@@ -46,6 +46,8 @@ export function useBlockSelection(list: RefObject<HTMLElement | null>) {
   /** Only a press on the page's free room writes on below the last block; one in a text or a popup may end there too. */
   const isPressOnPage = useRef(false);
   const pressBesideText = useRef<{ blockId: string; text: Element; x: number; startX: number; y: number } | null>(null);
+  /** Browsers send a mouse's press after a finger's release. It would take the focus from the line that has just got it. */
+  const isAfterTap = useRef(false);
   const [menuPosition, setMenuPosition] = useState<PopupPosition | null>(null);
 
   useEffect(() => {
@@ -129,6 +131,7 @@ export function useBlockSelection(list: RefObject<HTMLElement | null>) {
       onPointerDown: (event: PointerEvent<HTMLElement>) => {
         isPressOnPage.current = false;
         pressBesideText.current = null;
+        isAfterTap.current = false;
         if (event.button !== 0 || !(event.currentTarget as Node).contains(event.target as Node)) return;
         const inHandle = isInHandle(event.target);
         if (isInside(event.target, INTERACTIVE) && !inHandle) {
@@ -214,13 +217,20 @@ export function useBlockSelection(list: RefObject<HTMLElement | null>) {
         const under = document.elementFromPoint(event.clientX, event.clientY);
         const press = pressBesideText.current;
         if (press && Math.hypot(event.clientX - press.startX, event.clientY - press.y) < SELECTION_THRESHOLD) {
+          isAfterTap.current = event.pointerType === 'touch';
           const { top, bottom } = press.text.getBoundingClientRect();
           const height = Math.min(Math.max(press.y, top + INTO_LINE), bottom - INTO_LINE);
           editor.focusBlock(press.blockId, getCaretOffsetFromPoint(press.text, press.x, height) ?? 'end');
           return;
         }
         if (!wasPressedOnPage || isInside(under, '.block-container, .empty-page-helper') || editor.isLocked) return;
+        isAfterTap.current = event.pointerType === 'touch';
         focusBelowLastBlock(event);
+      },
+
+      onMouseDown: (event: MouseEvent<HTMLElement>) => {
+        if (isAfterTap.current) event.preventDefault();
+        isAfterTap.current = false;
       },
 
       onPointerCancel: (event: PointerEvent<HTMLElement>) => {
