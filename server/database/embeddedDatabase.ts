@@ -19,7 +19,8 @@ export interface EmbeddedOptions extends DatabaseOptions {
 const MAINTENANCE = { checkMs: 5000, everyMs: 60_000, pauseMs: 3000, latestMs: 10 * 60_000 };
 
 /** Memory is slow the first time that it is used. The start takes that time, instead of somebody's first large query. */
-const WARM_UP = 'select count(type) from (select type from talvo_mindra.blocks order by id limit 3000) some_blocks';
+const WARM_UP = `select count(type) from (select type from talvo_mindra.blocks order by id limit 3000) some_blocks;
+  select count(*) from (select signature from search.pages limit 3000) some_pages where get_bit(signature, 0) = 1`;
 
 interface Engine {
   socket?: EngineSocket;
