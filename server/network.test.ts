@@ -105,6 +105,18 @@ test('a sign-in whose sender has left is not checked any more, and keeps nobody 
   expect(await countGuesses()).toBeLessThan(before + 100);
 });
 
+test('a sign-in does not wait behind the guesses that were sent from its address before', async () => {
+  const signIn = (email: string) => post('/auth/v1/token?grant_type=password', { email, password: TEST_PASSWORD });
+  let answered = 0;
+  const guesses = Array.from({ length: 60 }, (_, index) =>
+    signIn(`stranger${index}@example.com`).then(() => answered++),
+  );
+  await vi.waitFor(() => expect(answered).toBeGreaterThan(0), 10_000);
+  expect(await signIn('grace@example.com')).toBe(200);
+  expect(answered).toBeLessThan(30);
+  await Promise.all(guesses);
+});
+
 test('requests that are sent ahead are answered in order, and thousands of them hold up nobody', async () => {
   const { host, hostname, port } = new URL(server.address);
   const ask = (path: string) => `GET ${path} HTTP/1.1\r\nHost: ${host}\r\n\r\n`;

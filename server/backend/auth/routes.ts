@@ -60,15 +60,23 @@ export function authRoutes(context: ServerContext): Hono {
   const routes = new Hono();
   /** Senders take turns at the slow work on passwords, so that one who sends hundreds keeps nobody else out. */
   const senderTurns = new ConcurrencyLimit(2);
-  const inTurn = <Result>(c: Context, work: () => Promise<Result>) =>
-    senderTurns.run(
+  let arrivals = 0;
+  let turns = 0;
+  const inTurn = <Result>(c: Context, work: () => Promise<Result>) => {
+    const arrival = ++arrivals;
+    return senderTurns.run(
       async () => {
+        turns += 1;
         // A flood of guesses whose sender is gone would still keep out everybody else at that address.
         if (hasLeft(c)) throw new AuthFailure(408, 'request_timeout', 'The request was canceled.');
         return work();
       },
       senderOf(c, context),
+      // Whoever comes last goes first, so that nobody at that address waits behind hundreds of guesses. Each fourth turn
+      // is for the one who has waited longest.
+      () => (turns % 4 === 0 ? arrival : -arrival),
     );
+  };
 
   const callerOf = async (c: Context): Promise<Caller & { sessionId: string }> => {
     const token = bearerToken(c) ?? '';
