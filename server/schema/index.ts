@@ -39,6 +39,7 @@ import automationBatches from './190-automation-batches.sql?raw';
 import moreSizes from './191-more-sizes.sql?raw';
 import openings from './200-openings.sql?raw';
 import searchWithoutFiles from './210-search-without-files.sql?raw';
+import searchWithoutShortFiles from './211-search-without-short-files.sql?raw';
 
 export interface SchemaStep {
   name: string;
@@ -88,4 +89,5 @@ export const schemaSteps: SchemaStep[] = [
   { name: '191-more-sizes', sql: moreSizes },
   { name: '200-openings', sql: openings },
   { name: '210-search-without-files', sql: searchWithoutFiles },
+  { name: '211-search-without-short-files', sql: searchWithoutShortFiles },
 ];

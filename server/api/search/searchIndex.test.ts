@@ -44,7 +44,11 @@ test('a long text is found in megabytes of one letter only where it is', async (
 
 test('a page is not found by the letters of a picture in its text', async () => {
   const picture = { type: 'image', properties: { url: 'data:image/png;base64,iVBORzebraCYII=' } };
-  const content = [picture, { text: 'data:;base64,aZebraCY= a giraffe' }];
+  const content = [
+    picture,
+    { text: 'data:;base64,aZebraCY= a giraffe' },
+    { text: '![](DATA:image/png;base64,xZebra=)' },
+  ];
   const { id } = await ada.send<{ id: string }>('POST', '/v1/pages', { content });
   expect([await find('zebra'), await find('a giraffe')]).toEqual([[], [id]]);
 });

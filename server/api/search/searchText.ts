@@ -7,14 +7,9 @@ export const UNSEARCHED_KEYS = [...RESERVED_ROW_KEYS, 'audioFilePath', 'mimeType
 /** The form in which texts are indexed and searched for. */
 export const normalizeSearchText = (text: string) => storableText(text).toLowerCase();
 
-const EMBEDDED_FILE = /^data:[^\s,]{0,200};base64,/;
-
-/** Leaves out a picture or file that stands at the start: its megabytes of letters would match nearly every short word. */
-function withoutFile(text: string): string {
-  if (!EMBEDDED_FILE.test(text)) return text;
-  const end = text.search(/\s/);
-  return end < 0 ? '' : text.slice(end);
-}
+/** Leaves out pictures and files: their megabytes of letters would match nearly every short word. */
+const withoutFiles = (text: string): string =>
+  text.includes(';base64,') ? text.replace(/data:[^\s,:]{0,200};base64,[\w+/=%-]*/gi, '') : text;
 
 /** Every text and number below a JSON value, one a line; keys, ids, type names and embedded files do not count. */
 export function collectText(root: unknown): string {
@@ -23,7 +18,7 @@ export function collectText(root: unknown): string {
   for (const stack = [root]; stack.length > 0; ) {
     const value = stack.pop();
     if (typeof value === 'number') lines.push(String(value));
-    else if (typeof value === 'string') lines.push(withoutFile(value));
+    else if (typeof value === 'string') lines.push(withoutFiles(value));
     else if (typeof value === 'object' && value !== null) {
       for (const [key, entry] of Object.entries(value)) if (key !== 'id' && key !== 'type') stack.push(entry);
     }
