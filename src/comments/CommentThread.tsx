@@ -206,8 +206,6 @@ function OpenThread({
       ))}
 
       {saveError && !pendingDelete && <StateLine state="failed">{saveError}</StateLine>}
-      {isSaving && <StateLine state="loading">Saving comment changes...</StateLine>}
-
       <CommentForm
         draftKey={`comment ${blockId}`}
         label="New comment"
@@ -216,6 +214,11 @@ function OpenThread({
         isSaving={isSaving}
         onSubmit={(text) => add(text, null, FAILURES.add)}
       />
+      {isSaving && (
+        <StateLine state="loading" className={styles.saving}>
+          Saving comment changes...
+        </StateLine>
+      )}
 
       <ConfirmTrashDialog
         isOpen={pendingDelete !== null}
