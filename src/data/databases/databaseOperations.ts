@@ -18,6 +18,7 @@ import { errorText } from '../../shared/errorText';
 import { generateUuid } from '../../shared/ids';
 import { logger } from '../../shared/logger';
 import type { JsonRecord } from '../../shared/records';
+import { isUnreachable } from '../autosave/reconnect';
 import { DatabaseService, type SchemaInput } from './DatabaseService';
 import { loadProperties, storeProperties } from './databaseProperties';
 import { withoutNetworkError } from './networkFailure';
@@ -181,7 +182,12 @@ export function createDatabaseOperations(
       };
       if (isQuiet) return save();
       return withNotifications(save, {
-        failure: (error) => `Failed to update cell: ${errorText(error, 'Unknown error')}`,
+        failure: (error) => {
+          const message = `Failed to update cell: ${errorText(error, 'Unknown error')}`;
+          return isUnreachable(error)
+            ? `${message.replace(/\.$/, '')}. Your change is kept here and saved later.`
+            : message;
+        },
         log: 'Error updating cell:',
       });
     },

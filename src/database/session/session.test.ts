@@ -278,6 +278,7 @@ describe('a new row', () => {
     if (document.activeElement instanceof HTMLTextAreaElement) document.activeElement.value = 'Bread';
     await vi.waitFor(() => expect(mark(id, 'title')?.state).toBe('failed'));
     expect(extractTextFromRichText(mark(id, 'title')?.value)).toBe('Bread');
+    expect(server.notices).toContain('Failed to add new row. What you enter is kept here and saved later.');
     stop();
   });
 

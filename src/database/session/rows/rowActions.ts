@@ -178,11 +178,12 @@ export function createRowActions(context: RowActionContext): Actions {
       return rows.getRow(id);
     } catch (error) {
       logger.error('Failed to add a row:', error);
-      notify({ message: failureMessage, type: 'error' });
-      if (isQuiet) return undefined;
       // Offline the failure comes before the first key, and what is typed can still be sent later.
-      if (isUnreachable(error)) afterEditOf(id, () => discardUnwrittenRow(id));
-      else discardUnwrittenRow(id);
+      const isKept = !isQuiet && isUnreachable(error);
+      const message = isKept ? `${failureMessage}. What you enter is kept here and saved later.` : failureMessage;
+      notify({ message, type: 'error' });
+      if (isKept) afterEditOf(id, () => discardUnwrittenRow(id));
+      else if (!isQuiet) discardUnwrittenRow(id);
       return undefined;
     }
   };
