@@ -65,7 +65,7 @@ export function PageMenu({ page }: { page: PageRecord }) {
           <AppPart
             part={menuItems}
             waiting={
-              <DropdownMenuItem disabled>
+              <DropdownMenuItem disabled className={styles.loading}>
                 <StateLine state="loading">Loading...</StateLine>
               </DropdownMenuItem>
             }
