@@ -97,6 +97,15 @@ test('find and open: a row by a part of its title, screens before pages', async 
   await expect(page).toHaveURL(/\/trash$/);
 });
 
+test('by keyboard, one press leads past the sidebar', async ({ page, person }) => {
+  await createPages(person, ['Plans', 1000]);
+  await page.goto('/dashboard');
+  const newPage = page.getByRole('main').getByRole('button').first();
+  await expect(newPage).toBeVisible();
+  for (const key of ['Tab', 'Enter', 'Tab']) await page.keyboard.press(key);
+  await expect(newPage).toBeFocused();
+});
+
 test('delete and recover from the sidebar', async ({ page, person }) => {
   const [plans] = await createPages(person, ['Spring plans', 1000]);
   await person.api('/v1/talvodocs/home/ensure', { migrate: true });

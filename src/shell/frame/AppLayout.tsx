@@ -59,8 +59,20 @@ export function AppLayout({ openPageId, children }: { openPageId: string | null;
     document.querySelector<HTMLElement>(`[data-sidebar-toggle="${isSidebarOpen ? 'close' : 'open'}"]`)?.focus();
   }, [isSidebarOpen, isPhone]);
 
+  const skipToContent = () => {
+    const content = main.current;
+    if (!content) return;
+    // Only until it is left: otherwise each press beside a button would move the focus here.
+    content.tabIndex = -1;
+    content.addEventListener('blur', () => content.removeAttribute('tabindex'), { once: true });
+    content.focus();
+  };
+
   return (
     <div className={cx('app-container app-layout', styles.layout, isSidebarOpen && 'sidebar-open')}>
+      <Button variant="outline" className={styles.skip} onClick={skipToContent}>
+        Skip to content
+      </Button>
       <Sidebar />
       <WorkspaceTemplates />
       {isPhone && isSidebarOpen && (
