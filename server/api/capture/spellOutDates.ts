@@ -15,6 +15,17 @@ const THREE_OR_MORE_WEEKDAYS = new RegExp(
 
 const WEEKDAY_BEFORE_DATE = new RegExp(`\\b(?:on )?${DAY},? (?=the \\d\\d?(?:st|nd|rd|th)(?:$|[,.]| at ))`, 'i');
 
+/** "At 8 tomorrow evening", "at 8 in the evening", "at 8 every evening": the parser reads the hour without the evening. */
+const HOUR_BEFORE_PART_OF_DAY = new RegExp(
+  [
+    '(?<=\\b(?:at|by|before|around|until|till|from(?: \\S+ to)?) )',
+    "([1-9]|1[01])(:[0-5]\\d)?(?: o'clock| ?([ap])\\.?m\\b\\.?)?",
+    `( (?:on |next |this |every |each )?(?:today|tomorrow|${DAY})| every| each)?`,
+    '(?: in the)? (morning|afternoon|evening|night|tonight)\\b',
+  ].join(''),
+  'i',
+);
+
 const MONTHS = 'January February March April May June July August September October November December'.split(' ');
 /** "31.1." as most of Europe writes it; with its last dot it is no number. */
 const DOTTED_DAY = /(?<![\d.])(0?[1-9]|[12]\d|3[01])\.(0?[1-9]|1[0-2])\.(?!\d(?!\d{3}\b))/;
@@ -67,6 +78,12 @@ export function spellOutDates(text: string, today: number, guesses: string[]): s
     .replace(/\bhalf past (\d\d?)/i, '$1:30')
     .replace(/\b(?:a )?quarter past (\d\d?)/i, '$1:15')
     .replace(/\b(?:a )?quarter to (\d\d?)(?![\d:]| ?[ap]\.?m\b)/i, (_, hour) => `${Number(hour) - 1 || 12}:45`)
+    .replace(HOUR_BEFORE_PART_OF_DAY, (words, hour, minutes = '', half, day = '', part) => {
+      // "At 2 tomorrow night" can mean either night.
+      if (!half && /night/i.test(part) && Number(hour) < 6) return words;
+      const onDay = /^ (?:every|each)$/i.test(day) ? `${day} day` : day || (/tonight/i.test(part) ? ' tonight' : '');
+      return `${hour}${minutes}${half ?? (/morning/i.test(part) ? 'a' : 'p')}m${onDay}`;
+    })
     .replace(/(?<=\b(?:by|before|due|at) )(?:the )?(?:eod|end of (?:the )?day)\b/i, () =>
       guess('5pm', 'The end of the day was taken as 5:00 PM.'),
     )
