@@ -8,12 +8,23 @@ const WEEKDAY_OF_MONTH = new RegExp(
   'i',
 );
 
+const EVERY_SECOND = new RegExp(
+  `\\b(?:every|each) (?:2nd|second)(?= (?:day|week|month|year|${DAY})\\b(?! of (?:the|every|each) month))`,
+  'i',
+);
+
 const THREE_OR_MORE_WEEKDAYS = new RegExp(
   `(?<!(?:every|each|other|,|/) ?)\\b(?:on )?(${DAY}(?:(?:,? and |, ?| & |/)${DAY}){2,})\\b`,
   'i',
 );
 
 const WEEKDAY_BEFORE_DATE = new RegExp(`\\b(?:on )?${DAY},? (?=the \\d\\d?(?:st|nd|rd|th)(?:$|[,.]| at ))`, 'i');
+
+/** "Friday at midnight" ends that day, and does not begin it. */
+const END_OF_DAY = new RegExp(
+  `\\b(?:(tonight|today|tomorrow|${DAY}) (?:at|by|before) midnight|midnight (?:on )?(tonight|today|tomorrow|${DAY}))\\b`,
+  'i',
+);
 
 /** "At 8 tomorrow evening", "at 8 in the evening", "at 8 every evening": the parser reads the hour without the evening. */
 const HOUR_BEFORE_PART_OF_DAY = new RegExp(
@@ -55,8 +66,8 @@ export function spellOutDates(text: string, today: number, guesses: string[]): s
     })
     .replace(DOTTED_DAY, (_, day: string, month: string) => `${MONTHS[Number(month) - 1]} ${Number(day)} `)
     .replace(WEEKDAY_BEFORE_DATE, 'on ')
-    .replace(/\b(?:midnight (?:tonight|today)|(?:tonight|today) (?:at|by|before) midnight)\b/i, () =>
-      guess('today at 11:59pm', 'Midnight was taken as 11:59 PM.'),
+    .replace(END_OF_DAY, (_, before?: string, after?: string) =>
+      guess(`${(before ?? after ?? '').replace(/tonight/i, 'today')} at 11:59pm`, 'Midnight was taken as 11:59 PM.'),
     )
     .replace(/\bthis weekend\b/i, (words) => (isWeekend ? guess('today', `"${words}" was taken as today.`) : words))
     .replace(/\bin (?:(an|one|\d+) hours? and a half|(one|\d+) and a half hours)\b/i, (_, before, after) => {
@@ -68,6 +79,12 @@ export function spellOutDates(text: string, today: number, guesses: string[]): s
     )
     .replace(/\bbefore ([1-9]|1[0-2])$/i, 'at $1')
     .replace(/\b(?:every|each) fortnight\b/i, 'every 2 weeks')
+    .replace(/\b(?:every|each) (\d\d?(?:st|nd|rd|th)) of (?:the|every|each) month\b/i, 'every month on the $1')
+    .replace(EVERY_SECOND, 'every other')
+    .replace(
+      /\b([1-4])(?:st|nd|rd|th)(?= \w+day of (?:the|every|each) month\b)/i,
+      (_, digit) => ORDINALS[digit - 1] ?? '',
+    )
     .replace(/\bfirst thing(?: in the morning|(?= tomorrow| on | \w+day\b))/i, (words) =>
       guess('at 9am', `"${words}" was taken as 9:00 AM.`),
     )
