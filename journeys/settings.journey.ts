@@ -188,10 +188,16 @@ test('an API key is shown once and works until it is revoked; the password is ch
   await press(page, 'Cancel');
   await expect(page.getByRole('alertdialog')).toHaveCount(0);
   expect((await createPage()).status).toBe(201);
+  await page.getByLabel('Name for Backup').fill('Nightly backup');
   await press(page, 'Revoke');
   await page.getByRole('alertdialog').getByRole('button', { name: 'Revoke' }).click();
   await expect(page.getByLabel('Name for Backup')).toBeDisabled();
   expect((await createPage()).status).toBe(401);
+
+  await openTab(page, 'Account');
+  await openTab(page, 'API Keys');
+  await expect(page.getByLabel('Name for Backup')).toBeDisabled();
+  await expect(page.getByRole('button', { name: 'Restore changes' })).toHaveCount(0);
 
   await openTab(page, 'Account');
   const password = 'a much better password';

@@ -105,7 +105,9 @@ export function ApiKeysPanel() {
   const revoke = async () => {
     if (!keyToRevoke) return;
     setRevoking(true);
-    await change(revokeApiKey(keyToRevoke.id), 'API key revoked.');
+    const { id } = keyToRevoke;
+    // Its name can no longer be saved, so what was typed there is no unsaved change.
+    if (await change(revokeApiKey(id), 'API key revoked.')) setNames(({ [id]: _typed, ...others }) => others);
     setRevoking(false);
     setKeyToRevoke(null);
   };
