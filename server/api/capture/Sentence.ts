@@ -1,7 +1,7 @@
 /** Stands where words were taken, so that the positions of the others stay the same. */
 const GAP = '\u{E000}';
 const WORDS_BEFORE_GAP = new RegExp(
-  `(?:\\b(?:on|at|by|for|due|before|until|till|from|starting|around|in the|the|this|and|with|it's|it is)\\s+|[,(-]\\s*)*${GAP}+\\)?`,
+  `(?:\\b(?:on|at|by|for|(?:is )?due|before|until|till|from|starting|around|in the|the|this|and|with|it's|it is)\\s+|[,(-]\\s*)*${GAP}+\\)?`,
   'giu',
 );
 /** Stands for words that look like dates or times and are none; they come back unchanged in the title. */

@@ -1,5 +1,6 @@
 import { dayKeyOf, MS_PER_DAY, wallDay } from '../../../src/database/engine/dates/calendar';
-import { DAY } from './taskRepeats';
+import { DAY, SEPARATOR } from './taskRepeats';
+import { NUMBER_WORDS, writeDigits } from './writeDigits';
 
 const WEEKDAYS = ['sunday', 'monday', 'tuesday', 'wednesday', 'thursday', 'friday', 'saturday'];
 const ORDINALS = ['first', 'second', 'third', 'fourth'];
@@ -14,7 +15,12 @@ const EVERY_SECOND = new RegExp(
 );
 
 const THREE_OR_MORE_WEEKDAYS = new RegExp(
-  `(?<!(?:every|each|other|,|/) ?)\\b(?:on )?(${DAY}(?:(?:,? and |, ?| & |/)${DAY}){2,})\\b`,
+  `(?<!(?:every|each|other|,|/) ?)\\b(?:on )?(${DAY}(?:${SEPARATOR}${DAY}){2,})\\b`,
+  'i',
+);
+
+const WEEKS_FROM = new RegExp(
+  `\\b(?:in )?(an?|${NUMBER_WORDS.slice(0, 4).join('|')}|\\d) weeks? from (today|tomorrow|${DAY})\\b`,
   'i',
 );
 
@@ -51,6 +57,13 @@ function nextWeekdayOfMonth(ordinal: string, weekday: string, today: number): nu
   }
 }
 
+/** The day that "today", "tomorrow" or a weekday names. A weekday is never today. */
+function nextDayNamed(name: string, today: number): number {
+  if (/^to/i.test(name)) return today + (/^tom/i.test(name) ? MS_PER_DAY : 0);
+  const weekday = WEEKDAYS.findIndex((full) => full.startsWith(name.slice(0, 3).toLowerCase()));
+  return today + (((weekday - new Date(today).getUTCDay() + 6) % 7) + 1) * MS_PER_DAY;
+}
+
 /** Rewrites everyday phrases that the date parser does not know into ones that it does. */
 export function spellOutDates(text: string, today: number, guesses: string[]): string {
   const guess = (spelled: string, explanation: string) => {
@@ -58,7 +71,13 @@ export function spellOutDates(text: string, today: number, guesses: string[]): s
     return spelled;
   };
   const isWeekend = [0, 6].includes(new Date(today).getUTCDay());
-  return text
+  return writeDigits(text)
+    .replace(WEEKS_FROM, (_, count: string, day: string) => {
+      const weeks = Number(count) || NUMBER_WORDS.indexOf(count.toLowerCase()) + 1 || 1;
+      return `on ${dayKeyOf(nextDayNamed(day, today) + weeks * 7 * MS_PER_DAY)}`;
+    })
+    .replace(new RegExp(`\\bnext week,? (?:on )?(${DAY})\\b`, 'i'), '$1 next week')
+    .replace(/\bbetween (\d\d?(?::\d\d)?) and (?=\d\d?(?::\d\d)? ?[ap]\.?m\b)/i, 'from $1 to ')
     .replace(/\b(?:the )?day after tomorrow\b/i, `on ${dayKeyOf(today + 2 * MS_PER_DAY)}`)
     .replace(/\b(?:the )?([1-9]|[12]\d|3[01])(?:st|nd|rd|th) of next month\b/i, (_, date: string) => {
       const [year, month] = [new Date(today).getUTCFullYear(), new Date(today).getUTCMonth() + 2];

@@ -4,7 +4,9 @@ import type { TaskRepeat } from './taskReading';
 const DAY_NAMES = ['sun', 'mon', 'tue', 'wed', 'thu', 'fri', 'sat'];
 export const DAY = '(?:sun|mon|tues?|wed(?:nes)?|thu(?:rs?)?|fri|sat(?:ur)?)(?:day)?';
 const PLURAL_DAY = '(?:sun|mon|tues|wednes|thurs|fri|satur)days';
-const listOf = (item: string) => `${item}(?:(?:,? and |, ?| & |/)${item})*`;
+/** Between the days of a list. */
+export const SEPARATOR = '(?:,? and |, ?| & |/| )';
+const listOf = (item: string) => `${item}(?:${SEPARATOR}${item})*`;
 const ON_DAYS = new RegExp(
   `\\b(?:(?:every|each) (other )?(${listOf(`${DAY}s?`)})|(?:on |(?=${listOf(PLURAL_DAY)} at ))(${listOf(PLURAL_DAY)}))\\b`,
   'i',
@@ -17,7 +19,8 @@ const BY_INTERVAL = new RegExp(
 const PRESET_OF_UNIT = { day: 'daily', week: 'weekly', month: 'monthly', year: 'yearly' } as const;
 
 /** "Daily" before a noun describes the thing ("the weekly report"), not the task. */
-const adverb = (words: string) => new RegExp(`\\b(?:${words})(?=\\s*$|\\s*[,.]|\\s+(?:at|on|from|starting)\\b)`, 'i');
+const adverb = (words: string) =>
+  new RegExp(`(?<!\\b(?:twice|times) )\\b(?:${words})(?=\\s*$|\\s*[,.]|\\s+(?:at|on|from|starting)\\b)`, 'i');
 
 const PRESETS: ReadonlyArray<[RegExp, TaskRepeat['preset']]> = [
   [/\b(?:(?:every|each) (?:week|work) ?day|on weekdays)\b/i, 'weekdays'],

@@ -1,0 +1,27 @@
+export const NUMBER_WORDS = 'one two three four five six seven eight nine ten eleven twelve'.split(' ');
+
+const MINUTES = new Map(
+  Object.entries({ fifteen: 15, twenty: 20, thirty: 30, 'forty-five': 45, forty: 40, fifty: 50 }),
+);
+const MINUTE_WORDS = [...MINUTES.keys()].join('|');
+
+const TIME = new RegExp(
+  [
+    `(?<=\\b(?:at|by|before|until|till) )(${NUMBER_WORDS.join('|')})(?: (${MINUTE_WORDS}))?`,
+    "(?= [ap]\\.?m\\b| o'clock| (?:on|in the|today|tonight|tomorrow)\\b|$|[,.])",
+  ].join(''),
+  'i',
+);
+const MINUTE_COUNT = new RegExp(`(?<=\\bin )(?:${MINUTE_WORDS})(?= min)`, 'i');
+const FIRST_OF_MONTH =
+  /(?<=\b(?:every|each|(?:on|by|before|until) the) )first(?=$|[,.]| at \d| of (?:the|every|each) month\b)/i;
+
+/** "At five thirty", "in twenty minutes" and "on the first" in digits, which the date parser needs. */
+export const writeDigits = (text: string): string =>
+  text
+    .replace(TIME, (_, hour: string, minutes?: string) => {
+      const time = String(NUMBER_WORDS.indexOf(hour.toLowerCase()) + 1);
+      return minutes ? `${time}:${MINUTES.get(minutes.toLowerCase())}` : time;
+    })
+    .replace(MINUTE_COUNT, (word) => String(MINUTES.get(word.toLowerCase())))
+    .replace(FIRST_OF_MONTH, '1st');
