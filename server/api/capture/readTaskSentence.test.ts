@@ -122,6 +122,8 @@ describe.each(['America/Los_Angeles', 'Europe/Berlin', 'Pacific/Auckland'])('in 
     ['Check the plan next week on Tuesday at 2pm', 'Check the plan', '03-17T14:00', 1],
     ['Fetch the parcel between 4 and 6pm tomorrow', 'Fetch the parcel', '03-12T16:00', 0],
     ['Gym every mon wed fri at 7am', 'Gym', '03-13T07:00', 0, { repeat: { days_of_week: [1, 3, 5] } }],
+    ['Standup Mon-Fri at 9:15am', 'Standup', '03-12T09:15', 1, { repeat: { preset: 'weekdays' } }],
+    ['Conference Monday to Friday', 'Conference', '03-16T09:00', 1, { repeat: null }],
     ['Payroll every 3rd Friday of the month', 'Payroll', '03-20T09:00', 2, { repeat: null }],
     ['Team sync every second Friday at 3pm', 'Team sync', '03-13T15:00', 0, { repeat: { preset: 'biweekly' } }],
     ['Pay rent every 1st of the month', 'Pay rent', '04-01T09:00', 1, { repeat: { preset: 'monthly' } }],

@@ -19,6 +19,10 @@ const THREE_OR_MORE_WEEKDAYS = new RegExp(
   'i',
 );
 
+const MONDAY_TO_FRIDAY = 'mon(?:day)?(?: ?[-–] ?| (?:to|through|thru) )fri(?:day)?\\b';
+/** Without "every" or a time of day, it can be one event of five days. */
+const WORKING_DAYS = new RegExp(`\\b(?:(?:every|each) ${MONDAY_TO_FRIDAY}|${MONDAY_TO_FRIDAY}(?= at \\d))`, 'i');
+
 const WEEKS_FROM = new RegExp(
   `\\b(?:in )?(an?|${NUMBER_WORDS.slice(0, 4).join('|')}|\\d) weeks? from (today|tomorrow|${DAY})\\b`,
   'i',
@@ -100,6 +104,9 @@ export function spellOutDates(text: string, today: number, guesses: string[]): s
     .replace(/\b(?:every|each) fortnight\b/i, 'every 2 weeks')
     .replace(/\b(?:every|each) (\d\d?(?:st|nd|rd|th)) of (?:the|every|each) month\b/i, 'every month on the $1')
     .replace(EVERY_SECOND, 'every other')
+    .replace(WORKING_DAYS, (words) =>
+      /^e/i.test(words) ? 'every weekday' : guess('every weekday', `"${words}" was taken as every weekday.`),
+    )
     .replace(
       /\b([1-4])(?:st|nd|rd|th)(?= \w+day of (?:the|every|each) month\b)/i,
       (_, digit) => ORDINALS[digit - 1] ?? '',

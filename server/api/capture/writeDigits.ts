@@ -1,3 +1,5 @@
+import { DAY } from './taskRepeats';
+
 export const NUMBER_WORDS = 'one two three four five six seven eight nine ten eleven twelve'.split(' ');
 
 const MINUTES = new Map(
@@ -8,7 +10,7 @@ const MINUTE_WORDS = [...MINUTES.keys()].join('|');
 const TIME = new RegExp(
   [
     `(?<=\\b(?:at|by|before|until|till) )(${NUMBER_WORDS.join('|')})(?: (${MINUTE_WORDS}))?`,
-    "(?= [ap]\\.?m\\b| o'clock| (?:on|in the|today|tonight|tomorrow)\\b|$|[,.])",
+    `(?= [ap]\\.?m\\b| o'clock| (?:on )?(?:today|tonight|tomorrow|${DAY})\\b| in the (?:morning|afternoon|evening)|$|[,.])`,
   ].join(''),
   'i',
 );
