@@ -23,6 +23,12 @@ it.each<[string, SchemaProperty, unknown[], string[]]>([
     ['Done', null, { id: 'o2', name: 'Done' }, 'o0', { name: 'Done' }],
     ['Not started(1)', '3', 'Done(3)', '0', '2', '4', 'No Status(1)', '1'],
   ],
+  [
+    'options that were stored without an id, by the id that cells give them and by name',
+    property('p', 'status', { options: [{ name: 'To do' }, { name: 'Done' }] }),
+    ['option_done', 'Done', 'option_to_do', { name: 'To do' }],
+    ['To do(2)', '2', '3', 'Done(2)', '0', '1'],
+  ],
   ['a zero apart from nothing', property('p', 'number'), [0, null], ['0(1)', '0', 'Empty(1)', '1']],
   ['a text that reads like the empty group', property('p', 'text'), ['Empty', ''], ['Empty(1)', '0', 'Empty(1)', '1']],
   [

@@ -193,10 +193,22 @@ function readDateRecord(value: unknown): PropertyValue {
   return value.reminder ? { start: '', reminder: value.reminder } : '';
 }
 
-/** The options of a select, multi-select or status property as they are stored. */
+/** One list for each stored one, so that the same option is the same object. */
+const optionLists = new WeakMap<readonly unknown[], JsonRecord[]>();
+
+/** The options of a select, multi-select or status property. One that is stored without an id has the one cells store. */
 export function getPropertyOptions(property: SchemaProperty): JsonRecord[] {
   const { options } = property.property_config;
-  return Array.isArray(options) ? options.filter(isRecord) : [];
+  if (!Array.isArray(options)) return [];
+  const known = optionLists.get(options);
+  if (known) return known;
+  const named = new Map(normalizeSelectOptions(options).map(({ id, name }) => [name, { id, name }]));
+  const list = options.filter(Boolean).map((option: unknown) => {
+    const record = isRecord(option) ? option : { name: option };
+    return record.id ? record : { ...record, ...named.get(String(record.name).trim()) };
+  });
+  optionLists.set(options, list);
+  return list;
 }
 
 /** The first option whose id, name or value is the key. */
@@ -212,13 +224,10 @@ export function compileOptionLookup(property: SchemaProperty): (key: unknown) =>
     if (!index) {
       index = new Map();
       for (const option of getPropertyOptions(property)) {
-        for (const name of [option.id, option.name, option.value]) {
+        // Cells store an id as text, also one that is a number.
+        for (const name of [option.id, option.id && String(option.id), option.name, option.value]) {
           if (name !== null && name !== undefined && !index.has(name)) index.set(name, option);
         }
-      }
-      // An option that is stored without an id is chosen by the id that it gets when it is read.
-      for (const option of normalizeSelectOptions(property.property_config.options)) {
-        if (!index.has(option.id)) index.set(option.id, { ...option });
       }
     }
     return index.get(key);
