@@ -276,6 +276,15 @@ it('opens a value on a card for editing with one press, and closes it when it is
   expect(save).toHaveBeenCalledWith({ target: { value: 'one!' } }, 'row', 'Note');
 });
 
+it('shows a button on a card by its label, not as a text that presses it', () => {
+  const property = propertyOf('Go', 'button', { label: 'Finish' });
+  const row = { id: 'row', properties: { Go: { type: 'button', clicked: true } } };
+  const renderCell = () => <DatabaseTableCell row={row} property={property} />;
+  render(<InlineValue row={row} property={property} text="Clicked" renderCell={renderCell} />);
+  expect(screen.getByRole('button', { name: 'Finish' })).toBeTruthy();
+  expect(screen.queryByText('Clicked')).toBeNull();
+});
+
 it('names the fault of a formula as a retry does', () => {
   const property = propertyOf('Total', 'formula', { expression: 'Price *' });
   render(<DatabaseTableCell row={{ id: 'row', properties: {} }} property={property} schema={() => [property]} />);

@@ -20,6 +20,7 @@ interface InlineValueProps {
 /** Types that are changed by a click on what they show, and authors, whose names their cell looks up. */
 const ALWAYS_LIVE = new Set<PropertyType>([
   'checkbox',
+  'button',
   'select',
   'status',
   'multi_select',

@@ -50,6 +50,12 @@ it.each<[string, SchemaProperty, unknown[], string[]]>([
     ['Map.png(1)', '1', 'plan.pdf(1)', '0', 'Empty(1)', '2'],
   ],
   [
+    'clicked rows together, however often and whenever each was clicked',
+    property('p', 'button'),
+    [{ type: 'button', click_count: 1 }, undefined, { type: 'button', click_count: 2 }],
+    ['Clicked(2)', '0', '2', 'Empty(1)', '1'],
+  ],
+  [
     'names of built-in members',
     property('p', 'text'),
     ['__proto__', 'constructor'],

@@ -124,6 +124,8 @@ function labelReader(property: SchemaProperty, context?: TimeContext): (value: P
       return compileDateFormat({ ...property.property_config, include_time: false }, context);
     case 'checkbox':
       return (value) => (isChecked(value) ? 'Checked' : 'Unchecked');
+    case 'button':
+      return () => 'Clicked';
     case 'select':
     case 'status':
       return (value) => firstOf(value, 'name', 'value', 'id');

@@ -20,6 +20,7 @@ export function previewTextOf(
   const value = getPropertyValue(row, property);
   const type = property.property_type;
   if (type === 'checkbox') return value ? 'Checked' : 'Unchecked';
+  if (type === 'button') return value ? 'Clicked' : '';
   if (isUnformatted && (type === 'number' || type === 'date')) return formatPreviewValue(value, limit);
   if (type === 'people' && Array.isArray(value)) return formatPreviewValue(value.map(personNameOf).join(', '), limit);
   const isAuthor = value && (type === 'created_by' || type === 'last_edited_by');
