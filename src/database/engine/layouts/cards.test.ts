@@ -29,6 +29,9 @@ describe('card previews', () => {
     [[{ plain_text: 'a' }, { text: { content: 'b' } }], null, 'ab'],
     [[{ name: 'Home' }, { name: 'Work' }], tags, 'Home, Work'],
     [{ type: 'unique_id', prefix: 'T-', number: 3 }, null, 'T-3'],
+    [new Date(2024, 4, 1, 12), property('p', 'formula'), 'May 1, 2024'],
+    [10 / 3, property('p', 'formula'), '3.33'],
+    [50, property('p', 'rollup', { function: 'percent_empty' }), '50%'],
     [null, null, ''],
   ])('show %j', (value, of, text) => {
     expect(formatPreviewValue(value, 80, of)).toBe(text);

@@ -1,5 +1,6 @@
 import type { DatabaseRow, PropertyValue, SchemaProperty, ViewFormat } from '../../../shared/databaseTypes';
 import { isRecord } from '../../../shared/objects';
+import { formatComputedValue } from '../computed/display';
 import { formatDateForConfig, formatDateForDisplay, formatNumberValue } from '../values/format';
 import { findOptionByName, getOptionTextColor } from '../values/options';
 import { extractTextFromRichText } from '../values/text';
@@ -26,14 +27,17 @@ export function formatPreviewValue(
 }
 
 function previewText(value: PropertyValue, property: SchemaProperty | null | undefined): string {
-  switch (property ? property.property_type : undefined) {
+  switch (property?.property_type) {
     case 'number':
-      return formatNumberValue(value, property?.property_config);
+      return formatNumberValue(value, property.property_config);
     case 'date':
-      return formatDateForConfig(value, property?.property_config);
+      return formatDateForConfig(value, property.property_config);
     case 'created_time':
     case 'last_edited_time':
       return formatDateForDisplay(value);
+    case 'formula':
+    case 'rollup':
+      return formatComputedValue(value, property);
     default:
       return plainText(value);
   }
