@@ -76,6 +76,7 @@ export function databaseSchemas(context: ServerContext): Hono<ApiEnv> {
         databaseId,
         propertyId,
       ]);
+      await removeFromBlock(sql, databaseId, propertyId);
       await removeFromViews(sql, databaseId, propertyId);
       return changed;
     });
@@ -83,6 +84,15 @@ export function databaseSchemas(context: ServerContext): Hono<ApiEnv> {
   });
 
   return api;
+}
+
+/** Older databases also list their properties in their own block, from where a deleted one would come back. */
+async function removeFromBlock(sql: Sql, databaseId: string, propertyId: string): Promise<void> {
+  await sql.query(
+    `update talvo_mindra.blocks set properties = properties #- array['schema', $2::text]
+     where id = $1 and properties -> 'schema' ? $2::text`,
+    [databaseId, propertyId],
+  );
 }
 
 /** No view stays sorted or grouped by a property that is gone. */

@@ -208,13 +208,24 @@ describe('a database’s properties', () => {
     expect(await operations.loadProperties(databaseId)).toHaveLength(8);
   });
 
-  it('come from the columns of an old import', async () => {
-    await services.DatabaseService.updateDatabaseBlock(databaseId, { properties: { columns: ['Task', 'Due date!!'] } });
-    const loaded = await operations.loadProperties(databaseId);
-    expect(names(loaded).slice(0, 2)).toEqual([
+  it.each([
+    ['the columns of an old import', { columns: ['Task', 'Due date!!'] }],
+    [
+      'an old database',
+      { schema: { due_date: { name: 'Due date!!', position: 1 }, title: { name: 'Task', position: 0 } } },
+    ],
+  ])('come from %s, stay there, and can be deleted', async (_, properties) => {
+    await services.DatabaseService.updateDatabaseBlock(databaseId, { properties });
+    const old = [
       ['title', 'Task'],
       ['due_date', 'Due date!!'],
-    ]);
+    ];
+    for (let time = 0; time < 2; time++) {
+      expect(names(await operations.loadProperties(databaseId))).toEqual([...old, ...SYSTEM]);
+    }
+    expect(names(await services.DatabaseService.getDatabaseSchema(databaseId))).toEqual([...old, ...SYSTEM]);
+    await services.DatabaseService.deleteDatabaseProperty(databaseId, 'due_date');
+    expect(names(await operations.loadProperties(databaseId))).toEqual([['title', 'Task'], ...SYSTEM]);
   });
 
   it('are neither guessed nor written while the server cannot be asked', async () => {

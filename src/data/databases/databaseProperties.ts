@@ -3,7 +3,7 @@ import { BackendClient } from '../../core/backend/BackendClient';
 import { onMissedChanges } from '../../core/backend/missedChanges';
 import { createSharedRequest, WHILE_IN_FLIGHT } from '../../core/sharedRequest';
 import { freeName } from '../../database/engine/layouts/visibility';
-import { buildMissingSystemProperties, withSystemProperties } from '../../database/engine/rows/rows';
+import { buildMissingSystemProperties, isSystemProperty, withSystemProperties } from '../../database/engine/rows/rows';
 import { normalizeSchemaProperty } from '../../database/engine/values/schema';
 import type { SchemaProperty, SchemaPropertyInput } from '../../shared/databaseTypes';
 import { errorText } from '../../shared/errorText';
@@ -52,12 +52,14 @@ function toProperty(databaseId: string, input: SchemaPropertyInput, fallbackType
 
 /** The properties that older databases keep in their own block, by id. The first one is the title. */
 function inlineProperties(databaseId: string, schema: unknown): SchemaProperty[] {
-  return Object.entries(asRecord(schema)).map(([id, entry], index) => {
-    const stored = asRecord(entry);
-    const position = stored.property_position ?? stored.position ?? index;
-    const fallbackType = index === 0 ? 'title' : 'text';
-    return toProperty(databaseId, { ...stored, property_id: id, property_position: position }, fallbackType);
-  });
+  return Object.entries(asRecord(schema))
+    .map(([id, entry], index) => {
+      const stored = asRecord(entry);
+      const position = Number(stored.property_position ?? stored.position ?? index);
+      return { ...stored, property_id: id, property_position: position };
+    })
+    .sort((a, b) => a.property_position - b.property_position)
+    .map((entry, index) => toProperty(databaseId, entry, index === 0 ? 'title' : 'text'));
 }
 
 const titleProperty = (databaseId: string, property_position: number) =>
@@ -100,12 +102,19 @@ export async function storeProperties(databaseId: string, properties: readonly S
   for (const id of [databaseId, ...related_database_ids]) invalidateSchemaCaches(id);
 }
 
-/** The list with the title and the system properties that every database has; those it lacked are stored. */
-async function addMissingProperties(databaseId: string, properties: SchemaProperty[]): Promise<SchemaProperty[]> {
+/**
+ * The list with the title and the system properties that every database has. Those it lacked are stored, and so are the
+ * `unstored` ones: once anything is stored, the server and the next reading know nothing else.
+ */
+async function addMissingProperties(
+  databaseId: string,
+  properties: SchemaProperty[],
+  unstored: readonly SchemaProperty[],
+): Promise<SchemaProperty[]> {
   const hasTitle = properties.some((property) => property.property_type === 'title');
   const title = hasTitle ? [] : [titleProperty(databaseId, (properties[0]?.property_position ?? 1) - 1)];
   const titled = [...title, ...properties];
-  const missing = [...title, ...buildMissingSystemProperties(databaseId, titled)];
+  const missing = [...title, ...unstored, ...buildMissingSystemProperties(databaseId, titled)];
   await Promise.all(
     missing.map(async ({ property_id, property_name, property_type, property_config, property_position }) => {
       const definition = { property_id, property_name, property_type, property_config, property_position };
@@ -156,21 +165,20 @@ function legacyProperties(databaseId: string, { schema, columns }: JsonRecord): 
 }
 
 /** The normalized stored properties, followed by those that exist only in the legacy inline schema. */
-async function mergeStoredProperties(
+async function completeStoredProperties(
   databaseId: string,
-  stored: readonly SchemaPropertyInput[],
+  stored: readonly SchemaProperty[],
   block: PromiseSettledResult<JsonRecord>,
 ): Promise<SchemaProperty[]> {
-  const properties = stored.map((property) => toProperty(databaseId, property));
-  if (block.status === 'fulfilled') {
-    const known = new Set(properties.map((property) => property.property_id));
-    const inline = inlineProperties(databaseId, block.value.schema);
-    properties.push(...inline.filter((property) => !known.has(property.property_id)));
-  } else {
+  const known = new Set(stored.map((property) => property.property_id));
+  const inline = block.status === 'fulfilled' ? inlineProperties(databaseId, block.value.schema) : [];
+  if (block.status === 'rejected') {
     logger.warn('Warning: could not load database block for schema merge:', block.reason);
   }
+  const unstored = inline.filter((property) => !known.has(property.property_id));
+  const properties = [...stored, ...unstored];
   logger.debug(`[loadProperties] Loaded ${properties.length} properties from database_schemas table`);
-  return repairStored(databaseId, properties);
+  return addMissingProperties(databaseId, await repairStored(databaseId, properties), unstored);
 }
 
 /**
@@ -183,10 +191,10 @@ async function readProperties(databaseId: string, userId: string | null): Promis
     databaseSchemaRequest(`/${encodeURIComponent(databaseId)}`),
     readDatabaseProperties(databaseId, userId),
   ]);
-  const stored = schema.status === 'fulfilled' ? schema.value.schemas : null;
-  if (stored && stored.length > 0) {
-    return addMissingProperties(databaseId, await mergeStoredProperties(databaseId, stored, block));
-  }
+  const schemas = schema.status === 'fulfilled' ? (schema.value.schemas ?? []) : [];
+  const stored = schemas.map((property) => toProperty(databaseId, property));
+  // Of an old database, earlier clients have stored the system properties alone.
+  if (!stored.every(isSystemProperty)) return completeStoredProperties(databaseId, stored, block);
   if (block.status === 'rejected') {
     logger.error('Error loading database block:', block.reason);
     throw block.reason;
@@ -195,7 +203,7 @@ async function readProperties(databaseId: string, userId: string | null): Promis
   if (schema.status === 'fulfilled') {
     if (older.length === 0)
       logger.warn('[loadProperties] No properties found in database block or database_schemas table');
-    return addMissingProperties(databaseId, older);
+    return addMissingProperties(databaseId, [...older, ...stored], older);
   }
   logger.warn('[loadProperties] Falling back from database_schemas to inline database block schema:', schema.reason);
   if (older.length > 0) return withSystemProperties(databaseId, older);
