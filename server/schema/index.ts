@@ -40,6 +40,7 @@ import moreSizes from './191-more-sizes.sql?raw';
 import openings from './200-openings.sql?raw';
 import searchWithoutFiles from './210-search-without-files.sql?raw';
 import searchWithoutShortFiles from './211-search-without-short-files.sql?raw';
+import rowsByName from './220-rows-by-name.sql?raw';
 
 export interface SchemaStep {
   name: string;
@@ -90,4 +91,5 @@ export const schemaSteps: SchemaStep[] = [
   { name: '200-openings', sql: openings },
   { name: '210-search-without-files', sql: searchWithoutFiles },
   { name: '211-search-without-short-files', sql: searchWithoutShortFiles },
+  { name: '220-rows-by-name', sql: rowsByName },
 ];

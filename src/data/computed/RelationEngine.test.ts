@@ -136,6 +136,13 @@ it('offers every row that is not linked yet, once', async () => {
   expect(counted.totalCount).toBe(30);
 });
 
+it('offers rows by their names, whatever letters these begin with', async () => {
+  await addRows(projects, ['banana', 'Cherry', 'apple', 'Date']);
+  await services.PageService.createPage({ title: 'Blueberry', type: 'database_row', database_id: projects });
+  const names = ['apple', 'banana', 'Blueberry', 'Cherry', 'Date'];
+  expect(titles(await readAll('getAvailablePages', { sortBy: 'title', sortOrder: 'asc', limit: 2 }))).toEqual(names);
+});
+
 it.each([
   ['text', ['A text', 'Text']],
   ['100%', ['100% sure']],

@@ -155,11 +155,12 @@ function readRowsByColumn(
   withLinks: boolean,
   narrow: (query: RowQuery<SortedRow, SortedRow[]>) => RowQuery<SortedRow, SortedRow[]>,
 ): Reader {
-  const column = RELATION_SORT_COLUMNS[sortBy] ?? RELATION_SORT_COLUMNS.created_time;
+  const isByName = sortBy === 'title' && !withLinks;
+  const column = isByName ? 'name_order' : (RELATION_SORT_COLUMNS[sortBy] ?? RELATION_SORT_COLUMNS.created_time);
   const links = withLinks ? `,links:relation_links!${LINK}!inner(created_time)` : '';
   return async (after, count) => {
     let query = narrow(
-      BackendClient.from<SortedRow>('blocks')
+      BackendClient.from<SortedRow>(isByName ? 'named_rows' : 'blocks')
         .select(`${ROW_COLUMNS},sort_value:${column}${links}`)
         .eq('in_trash', false)
         .eq('archived', false),

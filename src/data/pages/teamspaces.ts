@@ -10,7 +10,8 @@ export async function getTeamspaces(): Promise<Teamspace[]> {
     ascending: true,
   });
   if (error) throw error;
-  return data ?? [];
+  // The database puts "art" after "Zoo".
+  return (data ?? []).toSorted((one, other) => one.name.localeCompare(other.name));
 }
 
 export async function createTeamspace(name: string, icon: string | null = null): Promise<Teamspace> {

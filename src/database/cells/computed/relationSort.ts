@@ -19,7 +19,9 @@ export const DEFAULT_RELATION_SORT = 'created_time-desc';
 
 export const orderOfSort = (sort: string) => RELATION_SORT_OPTIONS.find(({ value }) => value === sort)?.order;
 
-/** A row's links in the chosen order. They come without their times, so another order is asked of the server. */
+const collator = new Intl.Collator('en');
+
+/** A row's links in the chosen order. They come without their times, so an order by time is asked of the server. */
 export function useSortedRelations(
   rowId: string,
   propertyId: string,
@@ -27,7 +29,9 @@ export function useSortedRelations(
   sort: string,
 ): readonly RelatedRowRef[] {
   const [places, setPlaces] = useState<ReadonlyMap<string, number>>();
-  const links = sort === DEFAULT_RELATION_SORT ? '' : JSON.stringify(related);
+  const order = orderOfSort(sort);
+  const isByName = order?.sortBy === 'title';
+  const links = sort === DEFAULT_RELATION_SORT || isByName ? '' : JSON.stringify(related);
   useEffect(() => {
     if (!links) return;
     let isCurrent = true;
@@ -40,6 +44,10 @@ export function useSortedRelations(
       isCurrent = false;
     };
   }, [rowId, propertyId, sort, links]);
+  if (isByName) {
+    const direction = order.sortOrder === 'asc' ? 1 : -1;
+    return related.toSorted((one, other) => direction * collator.compare(one.name, other.name));
+  }
   if (!links || !places) return related;
   const placeOf = ({ id }: RelatedRowRef) => places.get(id) ?? places.size;
   return related.toSorted((one, other) => placeOf(one) - placeOf(other));
