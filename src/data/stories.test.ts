@@ -17,6 +17,7 @@ async function loadServices() {
   const { CommentService } = await import('./comments/CommentService');
   const { createDatabaseOperations } = await import('./databases/databaseOperations');
   const { MentionService } = await import('./comments/MentionService');
+  const { recordCopiedMentions } = await import('./comments/copiedMentions');
   const { PageService } = await import('./pages/PageService');
   const { SyncedBlockService } = await import('./blocks/SyncedBlockService');
   // The signed-in frame keeps the live connection open all the time.
@@ -30,6 +31,7 @@ async function loadServices() {
     CommentService,
     createDatabaseOperations,
     MentionService,
+    recordCopiedMentions,
     PageService,
     SyncedBlockService,
   };
@@ -237,6 +239,20 @@ it('finds what an "@" can mean, and tells a page at once who mentions it', async
   expect(mentions).not.toHaveLength(0);
   for (const { id } of mentions) await MentionService.deleteMention(id);
   expect(await MentionService.getMentionsOnPage(source.id)).toEqual([]);
+});
+
+it('shows a backlink for a mention in copied text, once', async () => {
+  const { BacklinkService, PageService, MentionService, recordCopiedMentions } = services;
+  const [garden, diary] = [await PageService.createPage({ title: 'Garden' }), await PageService.createPage({})];
+  const link = (text: string) => ({ text, href: `/files/editor/${garden.id}`, page_id: garden.id });
+  const item = { id: 'item', type: 'bulleted-list', children: [{ text: 'See ' }, link('@Garden')] };
+  const list = { id: 'list', type: 'bulleted-list', children: [{ text: 'Plants' }, item, { ...item, id: 'again' }] };
+  for (let time = 0; time < 2; time++) {
+    await recordCopiedMentions(diary.id, [list], await MentionService.readMentionsOnPage(diary.id));
+  }
+  const mentions = await MentionService.getMentionsOnPage(diary.id);
+  expect(mentions).toMatchObject([{ source_block_id: 'item', target_id: garden.id, display_text: 'Garden' }]);
+  expect(await BacklinkService.getBacklinks(garden.id)).toMatchObject([{ source_page_id: diary.id }]);
 });
 
 it('shows one block on two pages until the copy is unlinked', async () => {

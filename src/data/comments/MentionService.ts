@@ -54,9 +54,11 @@ async function fetchMentionApi(path: string): Promise<MentionRecord[]> {
   return Array.isArray(mentions) ? mentions : [];
 }
 
+const readMentionsOnPage = (pageId: string): Promise<MentionRecord[]> =>
+  logged('getting mentions on page', () => fetchMentionApi(`/page/${encodeURIComponent(pageId)}`));
+
 async function getMentionsOnPage(pageId: string): Promise<MentionRecord[]> {
-  if (!pageId) return [];
-  return orNone(logged('getting mentions on page', () => fetchMentionApi(`/page/${encodeURIComponent(pageId)}`)));
+  return pageId ? orNone(readMentionsOnPage(pageId)) : [];
 }
 
 const KINDS: Readonly<Record<string, string>> = { database: 'Database', database_row: 'Row' };
@@ -195,6 +197,8 @@ export const MentionService = {
   searchTargets,
   searchPeople,
   getMentionsOnPage,
+  /** Fails when they cannot be read, instead of giving none. */
+  readMentionsOnPage,
   createMention,
   deleteMention,
 };

@@ -18,7 +18,7 @@ import type { PageChrome } from '../page/notionPageProps';
 import { useRowSchema } from '../properties/useRowSchema';
 import { PageTemplates } from '../templates/PageTemplates';
 import { TemplateBar } from '../templates/TemplateBar';
-import { pruneMentions } from './mentions';
+import { updateMentions } from './mentions';
 import { NotionPageHeader } from './PageHeader';
 import { RoutePageHostContext } from './routePageHost';
 import { SaveStatus } from './SaveStatus';
@@ -40,7 +40,7 @@ export function PageTop({ chrome }: PageTopProps) {
   const { editor } = useEditor();
   useEffect(
     () => () => {
-      if (editor.saving.hasEdits) void pruneMentions(page.id, editor.blocks);
+      if (editor.saving.hasEdits) void updateMentions(page.id, editor.blocks);
     },
     [editor, page.id],
   );

@@ -1,5 +1,6 @@
 import { BacklinkService } from '../../data/comments/BacklinkService';
-import { MentionService, type MentionTarget } from '../../data/comments/MentionService';
+import { recordCopiedMentions } from '../../data/comments/copiedMentions';
+import { type MentionRecord, MentionService, type MentionTarget } from '../../data/comments/MentionService';
 import type { EditorBlock } from '../../shared/records';
 import { getBlockPlainText } from '../model/plainText';
 import type { MentionItem } from '../page/blockOperations';
@@ -34,17 +35,19 @@ export async function recordMention(blockId: string, item: MentionItem, { page, 
 }
 
 /**
- * Removes the records of mentions whose text is gone. Call it when an edited page closes: until then, undo can bring
- * the text back. The whole page is searched, because splitting and merging move text between blocks.
+ * Brings the records of a page's mentions in line with its text. Call it when an edited page closes: until then, undo can
+ * bring removed text back. The whole page is searched, because splitting and merging move text between blocks.
  */
-export async function pruneMentions(pageId: string, blocks: readonly EditorBlock[]): Promise<void> {
-  const mentions = await MentionService.getMentionsOnPage(pageId);
-  if (mentions.length === 0) return;
+export async function updateMentions(pageId: string, blocks: readonly EditorBlock[]): Promise<void> {
+  const mentions = await MentionService.readMentionsOnPage(pageId).catch(() => null);
+  if (!mentions) return;
   const text = blocks.map(getBlockPlainText).join('\n');
-  for (const { id, display_text, target_id } of mentions) {
-    if (!display_text || text.includes(display_text)) continue;
+  const isGone = ({ display_text }: MentionRecord) => Boolean(display_text) && !text.includes(display_text ?? '');
+  for (const { id, target_id } of mentions.filter(isGone)) {
     // The service has logged a failure, and the next closing tries again.
     await MentionService.deleteMention(id).catch(() => {});
     if (target_id) BacklinkService.invalidateCache(target_id);
   }
+  const kept = mentions.filter((mention) => !isGone(mention));
+  await recordCopiedMentions(pageId, blocks, kept);
 }

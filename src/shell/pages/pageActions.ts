@@ -1,6 +1,7 @@
 import { watchScreen } from '../../core/app/historyNavigation';
 import { navigateInApp } from '../../core/links/openLink';
 import { catchTyping, isCatchingTyping, takeTypedAhead } from '../../core/typedAhead';
+import { recordCopiedMentions } from '../../data/comments/copiedMentions';
 import { mergeListedPage, onOpenPageEdit } from '../../data/pages/openPages';
 import { PageService } from '../../data/pages/PageService';
 import { noteTouchedPage } from '../../data/pages/pageText';
@@ -17,7 +18,7 @@ import { HOME_DATABASE_REFUSAL, isHomeDatabase } from './homeDatabase';
 import { buildPageCopy } from './pageCopy';
 import { getLastOpenedAt, isPageFavorite, markPageOpenedLocally, withFavorite } from './pageMarks';
 import { isPageInside, type PageMove, type PagePlace, resolvePageMove, withPlace } from './pageOrder';
-import { collectDescendantIds, pickNewerPageVersion } from './pageRules';
+import { collectDescendantIds, parsePageContent, pickNewerPageVersion } from './pageRules';
 import { findPage, pageStore, setPages, setSelectedPage, upsertPageInList } from './pageStore';
 import { normalizePage, receivePages } from './receivedPages';
 import { notify, notifyWhileSlow } from './workspaceNotices';
@@ -190,6 +191,7 @@ async function inHomeDatabase(fields: JsonRecord): Promise<JsonRecord | null> {
 /** Puts a copy of a page, with its text, beside it. Rejects with the reason. */
 export async function duplicatePage(pageId: string, suffix = ' copy'): Promise<PageRecord> {
   const copy = await PageService.createPage(buildPageCopy(await PageService.getPage(pageId), suffix));
+  void recordCopiedMentions(copy.id, parsePageContent(copy.content));
   handleNewPage(copy);
   return copy;
 }
