@@ -25,7 +25,7 @@ export function RowMenu() {
         <DropdownMenuItem className={styles.touchOnly} onClick={() => handleToggleFavorite(pageId)}>
           <Star aria-hidden /> {isPageFavorite(page) ? 'Remove from favorites' : 'Add to favorites'}
         </DropdownMenuItem>
-        <DropdownMenuItem onClick={() => openDialog({ kind: 'move', pageId })}>
+        <DropdownMenuItem disabled={page?.type === 'database_row'} onClick={() => openDialog({ kind: 'move', pageId })}>
           <CornerUpRight aria-hidden /> Move to...
         </DropdownMenuItem>
         <DropdownMenuItem destructive onClick={() => mayTrashPage(page) && openDialog({ kind: 'trash', pageId })}>

@@ -14,13 +14,25 @@ export function dropPositionAt(offset: number, height: number): DropPosition {
   return offset < 0.7 * height ? 'nest' : 'below';
 }
 
-/** The move that a drop asks for; null when it would change nothing or put a page inside itself. */
+/** A database's row stays in it: below another page, it would be deleted with that one. */
+function leavesDatabase(
+  page: PageRecord | undefined,
+  place: DropPlace,
+  byId: ReadonlyMap<string, PageRecord>,
+): boolean {
+  if (page?.type !== 'database_row') return false;
+  const { pageId, position } = place;
+  if (!pageId) return place.sectionId !== 'favorites';
+  return (position === 'nest' ? pageId : byId.get(pageId)?.parent_id) !== page.parent_id;
+}
+
+/** The move that a drop asks for; null when it would change nothing or put a page where it cannot go. */
 export function resolveDrop(
   dragged: { pageId: string; sectionId: SectionId },
   place: DropPlace | null,
   byId: ReadonlyMap<string, PageRecord>,
 ): PageMove | null {
-  if (!place) return null;
+  if (!place || leavesDatabase(byId.get(dragged.pageId), place, byId)) return null;
   const { pageId, position } = place;
   const move = { pageId: dragged.pageId, overPageId: pageId, dropPosition: position };
   if (!pageId) return { ...move, action: 'section', sectionId: place.sectionId };

@@ -43,6 +43,18 @@ describe('a drop', () => {
   ])('%s moves nothing', (_name, place) => {
     expect(resolveDrop(plan, place, byId)).toBeNull();
   });
+
+  test.each([
+    ['in a page', over('notes', 'nest'), false],
+    ['beside a page', over('notes', 'above', 'favorites'), false],
+    ['on another section', over(null, null), false],
+    ['on the favorites', over(null, null, 'favorites'), true],
+    ['beside another row of its database', over('oak', 'above', 'favorites'), true],
+  ])('%s never takes a row out of its database', (_name, place, isMove) => {
+    const rows = ['elm', 'oak'].map((id) => samplePage(id, { type: 'database_row', parent_id: 'trees' }));
+    const listed = new Map([...pages, ...rows].map((page) => [page.id, page]));
+    expect(resolveDrop({ pageId: 'elm', sectionId: 'favorites' }, place, listed) !== null).toBe(isMove);
+  });
 });
 
 it('shows what is expanded, and forgets what is hidden', () => {
