@@ -77,7 +77,8 @@ function EditingItems({ page }: { page: PageRecord }) {
         </DropdownMenuSubContent>
       </DropdownMenuSub>
       <DropdownMenuItem
-        disabled={!insertTableOfContents || isLocked}
+        // A database shows no text of its own.
+        disabled={!insertTableOfContents || isLocked || page.type === 'database'}
         onClick={() =>
           insertTableOfContents?.() || notify('Open the page editor before inserting a table of contents.')
         }
