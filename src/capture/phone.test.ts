@@ -4,6 +4,7 @@ import { ApiError, apiRequest } from '../core/backend/apiRequest';
 import type { TextNotice } from '../core/notices/NotificationProvider';
 import { silenceNotificationDevice } from '../core/reminders/deviceRegistration';
 import { startReminderDelivery } from '../core/reminders/reminderDelivery';
+import { localStore } from '../core/safeStorage';
 import type { SharePayload } from '../core/shares/shareTypes';
 import { PageService } from '../data/pages/PageService';
 import { FakeDesktopShell } from '../platform/fakes/desktop';
@@ -222,12 +223,12 @@ describe('shares', () => {
   function receive(share: SharePayload) {
     const inbox = new ShareInbox();
     const stop = inbox.listen();
-    const auth = { addAccount: vi.fn(), switchToAccount: vi.fn(), reauthenticateAccount: vi.fn() };
+    const auth = { addAccount: vi.fn(async () => {}), switchToAccount: vi.fn(), reauthenticateAccount: vi.fn() };
     const actions = createShareActions({ inbox, userId: user.id, auth, notify, onNewPage: () => {} });
     const saveTo = (id: string) =>
       actions.handleNativeShareSave({ id, type: 'page', title: id }, { title: 'Mine', mode: 'new_page' });
     send(share);
-    return { state: inbox.store.getState, saveTo, stop };
+    return { state: inbox.store.getState, saveTo, stop, auth, actions };
   }
 
   it.each([
@@ -259,5 +260,20 @@ describe('shares', () => {
     send({ text: 'First' });
     stop();
     expect([state().sharePayload, stored()]).toEqual([{ text: 'Second' }, { text: 'Second' }]);
+  });
+
+  it('an ended session leads to the sign-in, but never without a stored share', async () => {
+    const { state, saveTo, stop, auth, actions } = receive({ text: 'Only copy' });
+    const full = vi.spyOn(localStore, 'setJson').mockReturnValue(false);
+    await actions.switchShareAccount('ben', undefined);
+    await actions.addShareAccount();
+    full.mockRestore();
+    expect([auth.switchToAccount, auth.addAccount].flatMap(({ mock }) => mock.calls)).toEqual([]);
+    expect(state().error).toMatch(/^Could not keep this share safe/);
+
+    vi.spyOn(PageService, 'createPage').mockRejectedValue(new ApiError('Unauthorized', 401));
+    await saveTo('trips');
+    stop();
+    expect([location.pathname, stored()?.text]).toEqual(['/login', 'Only copy']);
   });
 });

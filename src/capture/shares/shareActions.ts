@@ -12,7 +12,7 @@ import { logger } from '../../shared/logger';
 import type { PageRecord } from '../../shared/records';
 import type { ShareInbox } from './ShareInbox';
 import { appendShareToPage, saveShareAsDatabaseRow, saveShareAsPage } from './saveShare';
-import { type PreparedShare, prepareShareSaveOperation } from './shareOperation';
+import { type PreparedShare, prepareShareSaveOperation, SHARE_NOT_KEPT } from './shareOperation';
 
 const SESSION_EXPIRED = 'Session expired. Sign in again and we will reopen this share.';
 const NO_SIGN_IN = 'Could not start sign-in. We kept this share ready to retry.';
@@ -59,10 +59,12 @@ export function createShareActions({ inbox, userId, auth, notify, onNewPage }: S
     logger.error('[ProtectedRoutes] Failed to start native share reauth:', error);
     fail(errorText(error, NO_SIGN_IN));
   };
-  const keepShare = async () => {
+  /** Without a stored copy, the share is lost when another account or the sign-in screen opens. */
+  const keepShare = async (): Promise<boolean> => {
     const { sharePayload } = get();
-    if (sharePayload) await persistPendingShare(sharePayload);
+    return !sharePayload || persistPendingShare(sharePayload);
   };
+  const openSignIn = () => auth.addAccount().then(() => navigateInApp('/login?add_account=1'), signInFailed);
 
   return {
     async handleNativeShareSave(
@@ -84,17 +86,17 @@ export function createShareActions({ inbox, userId, auth, notify, onNewPage }: S
         notify({ type: 'success', message: 'Shared to TalvoMindra', duration: 3500 });
       } catch (error) {
         logger.error('[ProtectedRoutes] Failed to save Android share:', error);
-        await keepShare();
+        const isKept = await keepShare();
         set({ isSaving: false });
         const message = describeSaveFailure(error);
         fail(message);
-        if (message === SESSION_EXPIRED) await auth.addAccount().catch(signInFailed);
+        if (message === SESSION_EXPIRED && isKept) await openSignIn();
       }
     },
 
     /** The new account's frame finds the stored share and opens the dialog again. */
     async switchShareAccount(accountId: string, email: string | undefined): Promise<void> {
-      await keepShare();
+      if (!(await keepShare())) return fail(SHARE_NOT_KEPT);
       set({ error: null });
       try {
         await auth.switchToAccount(accountId, email);
@@ -110,9 +112,9 @@ export function createShareActions({ inbox, userId, auth, notify, onNewPage }: S
     },
 
     async addShareAccount(): Promise<void> {
-      await keepShare();
+      if (!(await keepShare())) return fail(SHARE_NOT_KEPT);
       set({ error: null });
-      await auth.addAccount().then(() => navigateInApp('/login?add_account=1'), signInFailed);
+      await openSignIn();
     },
 
     /** Returns the user to the app that shared. */

@@ -12,6 +12,7 @@ import { buildShareFingerprint } from './shareFingerprint';
 export type PreparedShare = SharePayload & { saveOperation: ShareSaveOperation };
 
 const UUID = /^[\da-f]{8}-[\da-f]{4}-[1-5][\da-f]{3}-[89ab][\da-f]{3}-[\da-f]{12}$/i;
+export const SHARE_NOT_KEPT = 'Could not keep this share safe for retry. Free some device storage and try again.';
 /** Answers after which the record may exist all the same. */
 const UNCERTAIN_STATUSES = [408, 409, 425, 429];
 
@@ -50,7 +51,7 @@ export async function prepareShareSaveOperation(
     held && isSameSave ? held : { version: 1, id: generateUuid(), context, phase: 'preparing' };
   const prepared = { ...share, saveOperation };
   if (await persistPendingShare(prepared)) return prepared;
-  throw new Error('Could not keep this share safe for retry. Free some device storage and try again.');
+  throw new Error(SHARE_NOT_KEPT);
 }
 
 /** Whether a failed write surely stored nothing: the server refused it, or our own checks did before sending. */
