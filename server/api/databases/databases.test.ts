@@ -241,11 +241,13 @@ describe('properties', () => {
     expect(await expressionIn(projects)).toBe('count("Steps")');
   });
 
-  it('of a relation pass their links from a row to its template, and on to the rows made from that', async () => {
+  it('of a relation pass their links from a row to its copy and its template, and on to the rows made from that', async () => {
     const { property_id } = (await createRelation({ two_way: true })).schema;
     const [[task], [project]] = [await createRows(tasks, 1), await createRows(projects, 1)];
     const pairs = [{ from_page_id: task, to_page_id: project }];
     await send('POST', '/database-schema/relations/links', { property_id, action: 'add', pairs });
+    const copied = { type: 'database_row', database_id: tasks, properties: { metadata: { duplicated_from: task } } };
+    await send('POST', '/v1/pages', copied);
     const template = await send('POST', `/v1/templates/${task}/create-template`);
     await send('POST', `/v1/templates/${template.id}/instantiate`, { parentId: tasks });
     await send('POST', '/v1/database-rows', { databaseId: tasks, rows: [{}, {}], templateId: template.id });
@@ -254,8 +256,8 @@ describe('properties', () => {
       const { rows } = await anna.send<Rows>('POST', '/v1/database-query', { scope: 'database', databaseId });
       return rows.flatMap(({ computed }) => Object.values(computed).map(({ value }) => value.length));
     };
-    expect(await linkCounts(tasks)).toEqual([1, 1, 1, 1]);
-    expect(await linkCounts(projects)).toEqual([4]);
+    expect(await linkCounts(tasks)).toEqual([1, 1, 1, 1, 1]);
+    expect(await linkCounts(projects)).toEqual([5]);
   });
 
   it('of a relation become two-way later, one-way again, and can point elsewhere', async () => {

@@ -9,6 +9,7 @@ import { bodyLimit } from '../../http/body';
 import { MAX_PAGE_BYTES, pageTooLong } from '../../http/jsonShape';
 import { sendPage } from '../../http/longReply';
 import { copyDatabase, createDatabaseCopiesIn } from '../databases/databaseCopies';
+import { copyRelationLinks } from '../databases/relationProperties';
 import { withFreeUniqueIds } from '../databases/uniqueIds';
 import { type ApiEnv, ApiFailure, readBody } from '../frame';
 import { copyReminders } from '../reminders/copyReminders';
@@ -189,7 +190,10 @@ export async function createPage(sql: Sql, body: JsonRecord, caller: Caller, now
   if (!page) throw new Error('The new page was not stored.');
   if (type === 'database' && typeof _copyOf === 'string') await copyDatabase(sql, _copyOf, page.id);
   const sourceId = nonEmptyText(asRecord(properties.metadata).duplicated_from);
-  if (sourceId) await copyReminders(sql, new Map([[sourceId, page.id]]));
+  if (sourceId) {
+    await copyReminders(sql, new Map([[sourceId, page.id]]));
+    await copyRelationLinks(sql, sourceId, [page.id]);
+  }
   await createDatabaseCopiesIn(sql, page);
   return page;
 }
