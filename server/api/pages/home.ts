@@ -28,14 +28,32 @@ export function home(context: ServerContext): Hono<ApiEnv> {
 
 export async function ensureHome(sql: Sql, userId: string): Promise<{ database: BlockRecord; created: boolean }> {
   await lock(sql, `home:${userId}`);
+  await rescueHome(sql);
   const found = await findHome(sql);
   return { database: found ?? (await createHome(sql)), created: !found };
+}
+
+const IS_HOME = `type = 'database' and created_by = auth.uid() and properties @> '{"metadata": {"is_talvodocs_home": true}}'`;
+
+/** Brings the home database back to the top level when a page that holds it is in the trash, or is about to be deleted. */
+export async function rescueHome(sql: Sql, deletedId: string | null = null): Promise<void> {
+  await sql.query(
+    `with recursive above (id, parent_id, is_gone) as (
+       select id, parent_id, false from talvo_mindra.blocks where ${IS_HOME}
+       union
+       select block.id, block.parent_id, block.in_trash or block.archived or block.id = $1
+         from talvo_mindra.blocks block join above on block.id = above.parent_id
+     )
+     update talvo_mindra.blocks set parent_id = null
+     where ${IS_HOME} and parent_id is not null and exists (select from above where is_gone)`,
+    [deletedId],
+  );
 }
 
 async function findHome(sql: Sql): Promise<BlockRecord | undefined> {
   const [found] = await sql.query<BlockRecord>(
     `select ${PAGE_COLUMNS} from talvo_mindra.blocks
-     where type = 'database' and created_by = auth.uid() and properties @> '{"metadata": {"is_talvodocs_home": true}}'
+     where ${IS_HOME}
      order by in_trash or archived, created_at limit 1`,
   );
   if (!found?.in_trash && !found?.archived) return found;

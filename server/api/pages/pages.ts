@@ -17,6 +17,7 @@ import { applyBlockChanges, lockSyncedBlocks, readBlockChanges } from './blockCh
 import { BLOCK_COLUMNS, PAGE_COLUMNS, toPage } from './blockRecords';
 import { createOnce } from './createOnce';
 import { beginDeletion, deleteBlocks, isLargeDeletion } from './deleteBlocks';
+import { rescueHome } from './home';
 import { listPages } from './listPages';
 import { moveSubpages } from './moveSubpages';
 import { applyPageChange } from './pageChanges';
@@ -80,6 +81,7 @@ export function pages(context: ServerContext): Hono<ApiEnv> {
       if (asRecord(page.properties.metadata).is_talvodocs_home === true) {
         throw new ApiFailure(400, 'The permanent TalvoDocs home database cannot be deleted.', 'home_database');
       }
+      await rescueHome(sql, id);
       if (!permanent) {
         await sql.query('update talvo_mindra.blocks set in_trash = true, last_edited_by = auth.uid() where id = $1', [
           id,

@@ -136,4 +136,12 @@ it('ensures one home database, collects loose recordings in it and never loses i
     const refused = await anna.api(`/v1/pages/${first.database.id}${query}`, { method: 'DELETE' });
     expect((await refused.json()).error).toBe('The permanent TalvoDocs home database cannot be deleted.');
   }
+
+  const below = await send('POST', '/v1/pages', { title: 'Below', parent_id: page.id });
+  for (const query of ['', '?permanent=true']) {
+    await send('PUT', `/v1/pages/${first.database.id}`, { parent_id: below.id });
+    await send('DELETE', `/v1/pages/${page.id}${query}`);
+    expect((await ensure(false)).database).toMatchObject({ id: first.database.id, parent_id: null });
+  }
+  expect((await send('GET', `/v1/pages/${recording.id}`)).trashed_with).toBeUndefined();
 });
