@@ -1,6 +1,7 @@
 import { use, useEffect } from 'react';
 import { useStore } from 'zustand';
 import { createStore } from 'zustand/vanilla';
+import { watchScreen } from '../../core/app/historyNavigation';
 import { navigateInApp } from '../../core/links/openLink';
 import { TemplateService } from '../../data/templates/TemplateService';
 import { buildPagePath } from '../../database/engine/layouts/links';
@@ -28,6 +29,7 @@ export function PageTemplates({ chrome: { page, title, flushQueue } }: { chrome:
 
   async function applyTemplate(templateId: string): Promise<void> {
     close();
+    const hasLeft = watchScreen();
     try {
       if (host && isUntitledTitle(title) && isBlankPage(editor.blocks)) {
         // A save that came later would write the blank page over the template.
@@ -37,7 +39,8 @@ export function PageTemplates({ chrome: { page, title, flushQueue } }: { chrome:
       } else {
         // A row's parent is its database, which holds rows and no pages.
         const parentId = page.type === 'database_row' ? null : page.parent_id;
-        navigateInApp(buildPagePath((await TemplateService.instantiateTemplate(templateId, parentId)).id));
+        const created = await TemplateService.instantiateTemplate(templateId, parentId);
+        if (!hasLeft()) navigateInApp(buildPagePath(created.id));
       }
     } catch (error) {
       logger.error('Failed to apply template:', error);

@@ -82,9 +82,10 @@ export function DashboardPage() {
 
   const create = async () => {
     setIsCreating(true);
+    const hasLeft = watchScreen();
     const page = await createAndOpenPage({ title: 'New Page', type: 'page' });
     setIsCreating(false);
-    if (!page) navigateInApp(buildPagePath());
+    if (!page && !hasLeft()) navigateInApp(buildPagePath());
   };
 
   return (

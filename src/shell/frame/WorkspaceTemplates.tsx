@@ -1,3 +1,4 @@
+import { watchScreen } from '../../core/app/historyNavigation';
 import { TemplateService } from '../../data/templates/TemplateService';
 import { logger } from '../../shared/logger';
 import { TemplateGallery } from '../../templates';
@@ -8,10 +9,11 @@ const close = () => frameStore.setState({ isTemplateGalleryOpen: false });
 
 async function applyTemplateAndOpen(templateId: string): Promise<void> {
   close();
+  const hasLeft = watchScreen();
   try {
     const page = await TemplateService.instantiateTemplate(templateId);
     handleNewPage(page);
-    openPage(page.id);
+    if (!hasLeft()) openPage(page.id);
   } catch (error) {
     logger.error('Error applying template:', error);
   }
