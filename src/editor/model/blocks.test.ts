@@ -48,6 +48,7 @@ describe('blocks', () => {
     [{ id: 'a', type: 'image', url: ' https://x.example/a.png ', children: [{ text: '' }] }, 'https://x.example/a.png'],
     [{ id: 'a', type: 'code', children: [{ text: 'a &lt; b<br>c' }] }, 'a < b\nc'],
     [{ id: 'a', type: 'divider' }, 'divider'],
+    [text('a', ''), ''],
   ])('reads the text of %o', (block, expected) => {
     expect(getBlockPlainText(block)).toBe(expected);
   });

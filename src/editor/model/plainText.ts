@@ -1,7 +1,7 @@
 import { codeMarkupToText } from '../../shared/codeText';
 import { asRecord, isPlainRecord } from '../../shared/json';
 import type { EditorBlock, RichTextSpan } from '../../shared/records';
-import { isBlockLike, isTextSpan } from './blocks';
+import { getTextRuns, isBlockLike, isTextSpan } from './blocks';
 
 /** Every run of text in a list of spans and blocks, depth first. */
 export function collectRichTextSpans(list: unknown): RichTextSpan[] {
@@ -50,6 +50,7 @@ function titleText(title: unknown): string {
     .trim();
 }
 
+/** What a block says. One that has no place for words is called by its type; an empty line says nothing. */
 export function getBlockPlainText(block: EditorBlock): string {
   const properties = asRecord(block.properties);
   const url = typeof block.url === 'string' ? block.url : properties.url;
@@ -58,6 +59,6 @@ export function getBlockPlainText(block: EditorBlock): string {
     (block.type === 'code' ? codeMarkupToText(text) : text) ||
     titleText(properties.title) ||
     (typeof url === 'string' ? url.trim() : '') ||
-    block.type
+    (getTextRuns(block).length > 0 ? '' : block.type)
   );
 }
