@@ -2,12 +2,24 @@
 import { cleanup, fireEvent, render, screen, waitFor } from '@testing-library/react';
 import { afterEach, expect, it, vi } from 'vitest';
 import { signStoredMedia } from '../../data/blocks/mediaStorage';
+import type { EditorBlock } from '../../shared/records';
 import { VideoBlock } from './VideoBlock';
 
 vi.mock('../../data/blocks/mediaStorage', () => ({ resolveStoredMediaLocation: () => null, signStoredMedia: vi.fn() }));
 vi.mock('./Caption', () => ({ Caption: () => null }));
 
-afterEach(cleanup);
+afterEach(() => {
+  cleanup();
+  vi.restoreAllMocks();
+});
+
+const videoBlock = (data: Partial<EditorBlock>, onChange = vi.fn()) => (
+  <VideoBlock
+    data={{ id: 'a', type: 'video', ...data }}
+    {...{ onChange, onFocus() {}, renderNestedBlocks: () => null }}
+    {...{ isActive: false, readOnly: false, editorBackgroundHex: '#FFFFFF', userId: 'me' }}
+  />
+);
 
 it.each([
   [2, /could not load/, true],
@@ -17,13 +29,7 @@ it.each([
   let signed = 0;
   vi.mocked(signStoredMedia).mockImplementation(async () => `https://files.test/${++signed}`);
   const onChange = vi.fn();
-  const { container } = render(
-    <VideoBlock
-      data={{ id: 'a', type: 'video', filePath: 'me/talk.webm' }}
-      {...{ onChange, onFocus() {}, renderNestedBlocks: () => null }}
-      {...{ isActive: false, readOnly: false, editorBackgroundHex: '#FFFFFF', userId: 'me' }}
-    />,
-  );
+  const { container } = render(videoBlock({ filePath: 'me/talk.webm' }, onChange));
   const failAt = async (address: string) => {
     await waitFor(() => expect(container.querySelector('video')?.src).toBe(address));
     const video = container.querySelector('video') ?? container;
@@ -41,4 +47,14 @@ it.each([
   fireEvent.playing(container.querySelector('video') ?? container);
   await failAt('https://files.test/2');
   expect(signed).toBe(3);
+});
+
+it('knows the length of a file that had loaded before its player was on the page', () => {
+  vi.spyOn(HTMLMediaElement.prototype, 'readyState', 'get').mockReturnValue(4);
+  vi.spyOn(HTMLMediaElement.prototype, 'duration', 'get').mockReturnValue(30);
+  vi.spyOn(HTMLMediaElement.prototype, 'load').mockImplementation(function load(this: HTMLMediaElement) {
+    fireEvent.durationChange(this);
+  });
+  render(videoBlock({ url: 'https://files.test/talk.webm' }));
+  expect(screen.getByLabelText('Video timeline').getAttribute('aria-valuetext')).toBe('0:00 of 0:30');
 });

@@ -1,4 +1,4 @@
-import { type SyntheticEvent, useRef, useState } from 'react';
+import { type SyntheticEvent, useLayoutEffect, useRef, useState } from 'react';
 import { logger } from '../../shared/logger';
 import { withTimeout } from '../../shared/withTimeout';
 import { effectiveDuration } from './playbackTime';
@@ -24,6 +24,13 @@ export function usePlayback<Media extends HTMLMediaElement>(
   const [failure, setFailure] = useState<PlaybackFailure | null>(null);
   const hasRenewedAfterError = useRef(false);
   const duration = effectiveDuration(time, reported, storedDuration);
+
+  // A file that loads or fails before its player is on the page does so unheard, so it starts again.
+  // biome-ignore lint/correctness/useExhaustiveDependencies: the element appears with its address
+  useLayoutEffect(() => {
+    const media = ref.current;
+    if (media && (media.error || media.readyState > 0)) media.load();
+  }, [access.source]);
 
   /** Loading resets the element; `onLoadedMetadata` brings it back to where it was. */
   async function reload(): Promise<void> {
