@@ -2,21 +2,21 @@ import type { AutosaveTelemetry } from '../../data/autosave/autosaveQueue';
 import { openAutosaveQueue } from '../../data/autosave/autosaveQueues';
 import { moveToTrash, restoreFromTrash, updatePage } from '../../data/pages/pageWrites';
 import { logger } from '../../shared/logger';
-import { loadRowSchema } from '../properties/useRowSchema';
+import { lastSeenRowSchema } from '../properties/useRowSchema';
 import type { DatabaseTrash } from './pageSaving';
 
 /** The services that an open page depends on. */
 export interface PageServices {
   openQueue: typeof openAutosaveQueue;
   databases: DatabaseTrash;
-  /** Never rejects: without a connection, the properties that were last seen. */
+  /** Never rejects, and does not wait for the server once they were seen: what is typed meanwhile would be unguarded. */
   getDatabaseSchema(databaseId: string): Promise<unknown>;
 }
 
 export const pageServices: PageServices = {
   openQueue: openAutosaveQueue,
   databases: { moveToTrash, restoreFromTrash, moveBelow: (id, pageId) => updatePage(id, { parent_id: pageId }) },
-  getDatabaseSchema: loadRowSchema,
+  getDatabaseSchema: lastSeenRowSchema,
 };
 
 export const saveTelemetry: AutosaveTelemetry = {
