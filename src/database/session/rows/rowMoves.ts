@@ -8,7 +8,7 @@ import type { SessionStores } from '../session';
 import type { PlacedRows } from '../stores/rowStore';
 import { computeRowReorder, planRowMove, type RowPositionUpdate } from './rowOrder';
 
-interface RowMoveContext extends Pick<SessionStores, 'rows' | 'display'>, Pick<RowActions, 'saveCell'> {
+interface RowMoveContext extends Pick<SessionStores, 'rows' | 'display' | 'paging'>, Pick<RowActions, 'saveCell'> {
   databaseId: string;
   service: { updateRowPositions(positions: readonly RowPosition[], author: { userId: string | null }): Promise<void> };
   userId: () => string | null;
@@ -20,6 +20,7 @@ export function createRowMoves({
   databaseId,
   rows,
   display,
+  paging,
   service,
   saveCell,
   userId,
@@ -56,7 +57,8 @@ export function createRowMoves({
   return {
     async reorderRows(draggedId, targetId) {
       const held = rows.getState().rows;
-      const renumbered = computeRowReorder(storedRows(display.getState().accessibleIds), draggedId, targetId);
+      const shown = storedRows(display.getState().accessibleIds);
+      const renumbered = computeRowReorder(shown, draggedId, targetId, paging.getState().hasMore);
       const updates = renumbered.filter(({ id, position }) => held.get(id)?.position !== position);
       await savePositions(rows.place(updates));
     },

@@ -1,5 +1,5 @@
 import { expect, it } from 'vitest';
-import { planRowMove, type RowPositionUpdate } from './rowOrder';
+import { computeRowReorder, planRowMove, type RowPositionUpdate } from './rowOrder';
 
 /** "a10 b c30": rows by their letter, each with its position, if it has one. */
 const rowsOf = (text: string) =>
@@ -40,4 +40,15 @@ it('keeps the order through a hundred drops into the same gap', () => {
     rows = mergeRowPositions(rows, planRowMove(rows, last, { afterId: 'a', beforeId: second }));
     expect(rows.map(({ id }) => id)).toEqual(['a', last, second]);
   }
+});
+
+it.each([
+  // What is not loaded follows the last position; cards that were dropped between others stand closer than a step.
+  ['a10 b15 c20', true, 'b0 c10 a20'],
+  ['a10 b20 c70', true, 'b10 c20 a30'],
+  ['a b c', true, 'b10 c20 a30'],
+  ['a10 b15 c20', false, 'b10 c20 a30'],
+])('%s with later rows on the server (%s): a dropped on c gives %s', (text, hasLaterRows, expected) => {
+  const updates = computeRowReorder(rowsOf(text), 'a', 'c', hasLaterRows);
+  expect(updates.map(({ id, position }) => `${id}${position}`).join(' ')).toBe(expected);
 });

@@ -35,28 +35,36 @@ export interface RowPositionUpdate {
 export const renumberRowPositions = <Row extends object>(rows: readonly Row[]): Array<Row & { position: number }> =>
   rows.map((row, index) => ({ ...row, position: (index + 1) * ROW_POSITION_STEP }));
 
-/** The places of all rows after one was dropped on another; nothing when that changes nothing. */
+type PlacedRow = Pick<DatabaseRow, 'id' | 'position'>;
+
+/**
+ * The places of all rows after one was dropped on another; nothing when that changes nothing. When `hasLaterRows` are not
+ * loaded, the numbers stay below theirs.
+ */
 export function computeRowReorder(
-  rows: readonly Pick<DatabaseRow, 'id'>[],
+  rows: readonly PlacedRow[],
   draggedId: string,
   targetId: string,
+  hasLaterRows = false,
 ): RowPositionUpdate[] {
   const from = rows.findIndex((row) => row.id === draggedId);
   const to = rows.findIndex((row) => row.id === targetId);
   if (from < 0 || to < 0 || from === to) return [];
-  return renumberRowPositions(
+  const moved = renumberRowPositions(
     moveItem(
       rows.map(({ id }) => ({ id })),
       from,
       to,
     ),
   );
+  const last = rows.reduce((highest, { position }) => Math.max(highest, position ?? highest), Number.NEGATIVE_INFINITY);
+  const excess = moved.length * ROW_POSITION_STEP - last;
+  if (!hasLaterRows || !Number.isFinite(last) || excess <= 0) return moved;
+  return moved.map(({ id, position }) => ({ id, position: position - excess }));
 }
 
 /** Below this gap, halving it again would soon lose precision. */
 const MIN_POSITION_GAP = 1e-6;
-
-type PlacedRow = Pick<DatabaseRow, 'id' | 'position'>;
 
 /**
  * The fewest position updates that put a card between two cards of a column; null at either end. `rows` are all rows in
