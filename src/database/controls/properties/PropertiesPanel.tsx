@@ -55,6 +55,8 @@ function OpenPanel({
   const [menuId, setMenuId] = useState<string | null>(null);
   const titleId = getTitleOrFirstPropertyId(properties);
   const shown = filterPropertiesByQuery(properties, query);
+  /** Nothing can move above the title. */
+  const firstMovable = shown[0]?.property_id === titleId ? 1 : 0;
   const others = properties.filter((property) => property.property_id !== titleId);
   const visible = others.filter((property) => visiblePropertyIds.includes(property.property_id));
 
@@ -125,6 +127,7 @@ function OpenPanel({
               index={index}
               isTitle={id === titleId}
               isVisible={visiblePropertyIds.includes(id)}
+              isFirst={index <= firstMovable}
               isLast={index === shown.length - 1}
               isMenuOpen={menuId === id}
               onToggleMenu={(isMenuOpen) => setMenuId(isMenuOpen ? id : null)}

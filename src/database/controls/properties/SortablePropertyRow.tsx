@@ -14,6 +14,7 @@ interface SortablePropertyRowProps extends PropertyListActions {
   index: number;
   isTitle: boolean;
   isVisible: boolean;
+  isFirst: boolean;
   isLast: boolean;
   isMenuOpen: boolean;
   onToggleMenu: (isOpen: boolean) => void;
@@ -24,6 +25,7 @@ export function SortablePropertyRow({
   index,
   isTitle,
   isVisible,
+  isFirst,
   isLast,
   isMenuOpen,
   onToggleMenu,
@@ -75,7 +77,7 @@ export function SortablePropertyRow({
           property={property}
           isTitle={isTitle}
           isVisible={isVisible}
-          isFirst={index === 0}
+          isFirst={isFirst}
           isLast={isLast}
           anchor={() => opener.current}
           onClose={() => onToggleMenu(false)}

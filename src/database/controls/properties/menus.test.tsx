@@ -130,6 +130,8 @@ describe('the properties panel', () => {
     const menu = within(screen.getByRole('menu'));
     const enabled = menu.getAllByRole('menuitem').filter((entry) => !entry.hasAttribute('aria-disabled'));
     expect(enabled.map((entry) => entry.textContent)).toEqual(['Rename', 'Edit type and options']);
+    await press('Property actions for Stage');
+    expect(item('Move up', 'Move Stage property up').getAttribute('aria-disabled')).toBe('true');
   });
 
   it('renames a property in the dialog', async () => {
