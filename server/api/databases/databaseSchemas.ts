@@ -1,4 +1,5 @@
 import { Hono } from 'hono';
+import { withoutPropertyRules } from '../../../src/database/engine/query/filter';
 import { asRecord, nonEmptyText } from '../../../src/shared/json';
 import type { JsonRecord } from '../../../src/shared/records';
 import { storedJson } from '../../../src/shared/storableJson';
@@ -95,7 +96,7 @@ async function removeFromBlock(sql: Sql, databaseId: string, propertyId: string)
   );
 }
 
-/** No view stays sorted or grouped by a property that is gone. */
+/** No view stays filtered, sorted or grouped by a property that is gone. */
 async function removeFromViews(sql: Sql, databaseId: string, propertyId: string): Promise<void> {
   for (const list of ['sorts', 'groups']) {
     await sql.query(
@@ -105,6 +106,18 @@ async function removeFromViews(sql: Sql, databaseId: string, propertyId: string)
        where database_id = $1 and (query -> $3::text @> jsonb_build_array(jsonb_build_object('property_id', $2::text))
          or query -> $3::text @> jsonb_build_array(jsonb_build_object('property', $2::text)))`,
       [databaseId, propertyId, list],
+    );
+  }
+  const filtered = await sql.query<{ id: string; filter: unknown }>(
+    `select id, query -> 'filter' as filter from talvo_mindra.database_views
+     where database_id = $1 and strpos((query -> 'filter')::text, $2) > 0`,
+    [databaseId, JSON.stringify(propertyId)],
+  );
+  for (const { id, filter } of filtered) {
+    await sql.query(
+      `update talvo_mindra.database_views set updated_at = now(), query = jsonb_set(query, '{filter}', $2::jsonb)
+       where id = $1`,
+      [id, storedJson(withoutPropertyRules(filter, propertyId))],
     );
   }
 }

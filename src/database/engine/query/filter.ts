@@ -84,6 +84,19 @@ export function filteredPropertyIds(filter: unknown): string[] {
   return tree ? idsOf(tree) : [];
 }
 
+/** The filter without the rules of one property, and without the groups that then are empty. */
+export function withoutPropertyRules(filter: unknown, propertyId: string): FilterTree {
+  const strip = (tree: FilterTree): FilterTree => ({
+    ...tree,
+    filters: tree.filters.flatMap((node) => {
+      if (!isTree(node)) return node.property === propertyId ? [] : node;
+      const left = strip(node);
+      return left.filters.length > 0 ? left : [];
+    }),
+  });
+  return strip(normalizeFilterTree(filter));
+}
+
 export type RowTest = (row: DatabaseRow) => boolean;
 
 /** Prepares a stored filter once for many rows; null when it lets every row through. */
