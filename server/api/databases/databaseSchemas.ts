@@ -7,6 +7,7 @@ import type { ServerContext } from '../../context';
 import type { Sql } from '../../database/database';
 import { type ApiEnv, ApiFailure, readBody } from '../frame';
 import { withFormulasFollowing } from './formulaNames';
+import { withRulesFollowing } from './optionNames';
 import {
   changeRelationLinks,
   deleteRelationProperty,
@@ -170,7 +171,7 @@ const typeHistory = (newType: string) => `case
   then '{"had_other_type": true}'::jsonb else '{}' end`;
 
 async function updateProperty(sql: Sql, databaseId: string, propertyId: string, body: JsonRecord) {
-  const [schema] = await withFormulasFollowing(sql, databaseId, () =>
+  const store = () =>
     sql.query<StoredProperty>(
       `update talvo_mindra.database_schemas set
        property_name = coalesce($3, property_name), property_type = coalesce($4, property_type),
@@ -183,7 +184,9 @@ async function updateProperty(sql: Sql, databaseId: string, propertyId: string, 
         nonEmptyText(body.property_type),
         body.property_config === undefined ? null : storedJson(asRecord(body.property_config)),
       ],
-    ),
+    );
+  const [schema] = await withFormulasFollowing(sql, databaseId, () =>
+    withRulesFollowing(sql, { databaseId, propertyId }, store),
   );
   if (!schema) throw new ApiFailure(404, 'This property does not exist.', 'not_found');
   return { schema, related_database_ids: await syncRelationProperty(sql, schema) };

@@ -347,6 +347,27 @@ it('leaves no view filtered or sorted by a property that is deleted', async () =
   ]);
 });
 
+it('lets the filters and color rules of its views follow an option that gets another name', async () => {
+  const property = { database_id: tasks, property_id: 'area', property_type: 'select' };
+  const save = (method: string, path: string, ...names: string[]) =>
+    send(method, `/database-schema/${path}`, {
+      ...property,
+      property_config: { options: names.map((name, index) => ({ id: `option_${index}`, name, color: 'red' })) },
+    });
+  await save('POST', '', 'North', 'South', 'East');
+  const settings = (south: string, east: string) => {
+    const one = { property: 'area', condition: 'equals', value: south };
+    const several = { property: 'area', condition: 'contains_any', value: [east, 'option_1'] };
+    const other = { property: 'title', condition: 'equals', value: 'South' };
+    const filter = { operator: 'and', filters: [other, { operator: 'or', filters: [one, several] }] };
+    return { query: { filter }, format: { conditional_color_rules: [{ color: 'red', filter: one }] } };
+  };
+  await send('POST', `/database-views/${tasks}`, { name: 'All', ...settings('South', 'East') });
+  // Two options that change their names with each other.
+  await save('PUT', `${tasks}/area`, 'North', 'East', 'South');
+  expect((await send('GET', `/database-views/${tasks}`)).views).toMatchObject([settings('East', 'South')]);
+});
+
 it('keeps automations, with whatever else a newer client stores in them', async () => {
   const draft = {
     name: 'Tidy up',
