@@ -20,7 +20,8 @@ import {
 } from '../engine/layouts/visibility';
 import { isSystemProperty } from '../engine/rows/rows';
 import type { PropertyActions } from './actions';
-import { readColumn } from './cells/readColumn';
+import { readColumn, readEachRow } from './cells/readColumn';
+import { linkedRowIds, linkRow } from './rows/copyLinks';
 import { runConcurrently } from './runConcurrently';
 import type { SchemaLoader } from './schemaLoader';
 import type { PanelStore } from './stores/panelStore';
@@ -115,6 +116,17 @@ export function createPropertyActions(context: PropertyActionContext): PropertyA
     );
   }
 
+  /** Links are not among the stored values of a row. */
+  async function copyPropertyLinks(property: SchemaProperty, id: string): Promise<void> {
+    const linked: Array<[rowId: string, relatedIds: string[]]> = [];
+    for await (const row of readEachRow(service.queryRows, databaseId)) {
+      const relatedIds = linkedRowIds(row, property);
+      if (relatedIds.length > 0) linked.push([row.id, relatedIds]);
+    }
+    await runConcurrently(linked, ([rowId, relatedIds]) => linkRow(rowId, relatedIds, id));
+    await context.refreshRows();
+  }
+
   /** Shows a changed property at once and stores it. */
   async function updatePropertyConfig(propertyId: string, config: JsonRecord): Promise<boolean> {
     const before = schema.getState().byId.get(propertyId);
@@ -170,8 +182,13 @@ export function createPropertyActions(context: PropertyActionContext): PropertyA
       const draft = buildDuplicatePropertyDraft(property, properties());
       const copy = await addProperty(draft.type, draft.name, draft.config);
       if (!copy) return;
+      if (copy.property_id === property.property_id) {
+        notify({ message: `A database has "${nameOf(property)}" only once`, type: 'info' });
+        return;
+      }
       try {
         await copyPropertyValues(property, copy.property_id);
+        if (property.property_type === 'relation') await copyPropertyLinks(property, copy.property_id);
         notify({ message: `Property "${nameOf(property)}" duplicated`, type: 'success' });
       } catch (error) {
         logger.error('Failed to copy duplicated property values:', error);

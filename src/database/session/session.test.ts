@@ -1,6 +1,7 @@
 // @vitest-environment happy-dom
 import { beforeEach, describe, expect, it, vi } from 'vitest';
 import { resetAccountCaches } from '../../core/accountCaches';
+import { RelationEngine } from '../../data/computed/RelationEngine';
 import { dispatchRowSyncEvent } from '../../data/live/rowSyncEvents';
 import type { DatabaseRow } from '../../shared/databaseTypes';
 import { logger } from '../../shared/logger';
@@ -673,6 +674,23 @@ describe('work on many rows', () => {
     vi.spyOn(session.host.getState().operations, 'addProperty').mockResolvedValue(property('copy', 'number', 3));
     await actions.duplicateProperty(property('amount', 'number', 1));
     expect(server.rows.map(({ properties }) => properties.copy)).toEqual([0, 1, 2, 3, 4]);
+  });
+
+  it('duplicates a relation with its links, and no property that a database has only once', async () => {
+    const [row] = makeRows(1);
+    const related = { value: [{ id: 'newer' }, { id: 'older' }] };
+    const { server, session, actions } = await openDatabase(
+      new FakeServer([{ ...row, computed: { project: related } } as DatabaseRow]),
+    );
+    const linkPages = vi.spyOn(RelationEngine, 'linkPages').mockResolvedValue(undefined);
+    const addProperty = vi.spyOn(session.host.getState().operations, 'addProperty');
+    addProperty.mockResolvedValue(property('copy', 'relation', 3));
+    await actions.duplicateProperty(property('project', 'relation', 2));
+    expect(linkPages.mock.calls).toEqual([[row?.id, ['older', 'newer'], 'copy']]);
+    const created = property('created', 'created_time', 4);
+    addProperty.mockResolvedValue(created);
+    await actions.duplicateProperty(created);
+    expect(server.notices.slice(-2)).toEqual(['Property "project" duplicated', 'A database has "created" only once']);
   });
 
   it('turns the names in a merged file into options, unless a column holds free text', async () => {

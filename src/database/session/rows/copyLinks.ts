@@ -6,14 +6,22 @@ import { getComputedValue } from '../../engine/values/values';
 
 const MAX_PAIRS_PER_REQUEST = 1000;
 
+/** The rows that a row is linked to, in the order in which they were linked. */
+export function linkedRowIds(row: DatabaseRow, property: SchemaProperty): string[] {
+  const related = getComputedValue(row, property)?.value;
+  return (Array.isArray(related) ? related : []).map((entry) => String(asRecord(entry).id)).reverse();
+}
+
+export async function linkRow(rowId: string, relatedIds: readonly string[], propertyId: string): Promise<void> {
+  for (const ids of chunksOf(relatedIds, MAX_PAIRS_PER_REQUEST)) {
+    await RelationEngine.linkPages(rowId, ids, propertyId);
+  }
+}
+
 /** Links are not among a row's stored values, so its copy gets them afterward. Its sub-items stay its own. */
 export async function copyLinks(source: DatabaseRow, copyId: string, schema: readonly SchemaProperty[]): Promise<void> {
   for (const property of schema) {
     if (property.property_type !== 'relation' || property.property_config.sub_item_role === 'children') continue;
-    const related = getComputedValue(source, property)?.value;
-    const oldestFirst = (Array.isArray(related) ? related : []).map((row) => String(asRecord(row).id)).reverse();
-    for (const ids of chunksOf(oldestFirst, MAX_PAIRS_PER_REQUEST)) {
-      await RelationEngine.linkPages(copyId, ids, property.property_id);
-    }
+    await linkRow(copyId, linkedRowIds(source, property), property.property_id);
   }
 }
