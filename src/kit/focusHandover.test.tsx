@@ -101,3 +101,22 @@ it('gives the focus back to a control whose work was refused', async () => {
   act(() => screen.getByText('Refuse').click());
   await expectFocusOn('Save');
 });
+
+function Texts() {
+  const [saved, setSaved] = useState('');
+  useEffect(returnLostFocus, []);
+  return (
+    <main>
+      <textarea aria-label="Title" />
+      <textarea key={saved} aria-label="About" onKeyDown={(event) => setSaved(event.key)} />
+    </main>
+  );
+}
+
+it('gives the focus to no other text when one was ended', async () => {
+  render(<Texts />);
+  await userEvent.click(screen.getByLabelText('Title'));
+  await userEvent.click(screen.getByLabelText('About'));
+  await userEvent.keyboard('{Enter}');
+  await waitFor(() => expect(document.activeElement).toBe(screen.getByRole('main')));
+});

@@ -96,6 +96,9 @@ export function handOverFocus(region: HTMLElement | null, only = '*'): (() => vo
   };
 }
 
+const TEXT_FIELD =
+  'textarea, [contenteditable="true"], input:not([type="checkbox"], [type="radio"], [type="range"], [type="file"])';
+
 const MOST_VISITED = 20;
 /** Whoever places the focus by rules of its own has done so by then. */
 const PATIENCE_MS = 120;
@@ -107,6 +110,7 @@ const PATIENCE_MS = 120;
 export function returnLostFocus(): () => void {
   let visited: HTMLElement[] = [];
   let path = '';
+  let pressed: HTMLElement | undefined;
   let standIn: HTMLElement | undefined;
   let wasLost = false;
   let timer: ReturnType<typeof setTimeout> | undefined;
@@ -128,6 +132,7 @@ export function returnLostFocus(): () => void {
     if (!(target instanceof HTMLElement) || target === document.body || target.isContentEditable) return;
     if (!PRESSES.includes(key)) return;
     path = window.location.pathname;
+    pressed = target;
     changes.observe(document.body, { subtree: true, childList: true, attributeFilter: ['disabled', 'hidden'] });
     checkSoon();
   };
@@ -151,7 +156,10 @@ export function returnLostFocus(): () => void {
     }
     standIn = undefined;
     const content = [...document.querySelectorAll('main')].map(makeFocusable);
-    const earlier = visited.filter((control) => control.isConnected).reverse();
+    // Whoever ends a text types the next words for nothing, and never into another text.
+    const isKept = (control: HTMLElement) =>
+      control === pressed || !pressed?.matches(TEXT_FIELD) || !control.matches(TEXT_FIELD);
+    const earlier = visited.filter((control) => control.isConnected && isKept(control)).reverse();
     const taker = focusFirstOf(path === window.location.pathname ? [...earlier, ...content] : content);
     // It may have scrolled out of sight since it was left.
     if (taker && earlier.includes(taker)) taker.scrollIntoView?.({ block: 'nearest', inline: 'nearest' });

@@ -308,6 +308,9 @@ export function RichTextEditor(props: RichTextEditorProps) {
       range = { anchor: textOffsetToPoint(editor, offset), focus: textOffsetToPoint(editor, end) };
     }
     placeCaret(editor, element, range ?? Editor.range(editor, Editor.end(editor, [])));
+    // A press is in view; a new line or an undone change may not be.
+    const drawn = document.getSelection();
+    if ((request || offset === undefined) && drawn?.rangeCount) keepCaretInView(editor, drawn.getRangeAt(0));
 
     if (direction && x !== undefined && editor.selection) {
       column.current.x = x;
