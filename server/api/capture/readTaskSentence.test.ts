@@ -127,6 +127,8 @@ describe.each(['America/Los_Angeles', 'Europe/Berlin', 'Pacific/Auckland'])('in 
     ['Payroll every 3rd Friday of the month', 'Payroll', '03-20T09:00', 2, { repeat: null }],
     ['Team sync every second Friday at 3pm', 'Team sync', '03-13T15:00', 0, { repeat: { preset: 'biweekly' } }],
     ['Pay rent every 1st of the month', 'Pay rent', '04-01T09:00', 1, { repeat: { preset: 'monthly' } }],
+    ['Party tonight at 12', 'Party', '03-11T23:59', 1],
+    ['Party at 12:30 tonight', 'Party', '03-12T00:30', 0],
     ['Essay due Friday at midnight', 'Essay', '03-13T23:59', 1],
     ['Payroll every last Friday', 'Payroll', '03-27T09:00', 2, { repeat: null }],
     ['Can you remind me to water the plants tomorrow?', 'Water the plants', '03-12T09:00', 1],

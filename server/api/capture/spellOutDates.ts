@@ -30,6 +30,9 @@ const WEEKS_FROM = new RegExp(
 
 const WEEKDAY_BEFORE_DATE = new RegExp(`\\b(?:on )?${DAY},? (?=the \\d\\d?(?:st|nd|rd|th)(?:$|[,.]| at ))`, 'i');
 
+/** Without "am", the parser would take it for noon. */
+const TWELVE_TONIGHT = /\b(?:tonight (?:at|by) 12(:[0-5]\d)?(?![\d:]| ?[ap]\.?m)|(?:at|by) 12(:[0-5]\d)? tonight)\b/i;
+
 /** "Friday at midnight" ends that day, and does not begin it. */
 const END_OF_DAY = new RegExp(
   `\\b(?:(tonight|today|tomorrow|${DAY}) (?:at|by|before) midnight|midnight (?:on )?(tonight|today|tomorrow|${DAY}))\\b`,
@@ -89,6 +92,9 @@ export function spellOutDates(text: string, today: number, guesses: string[]): s
     })
     .replace(DOTTED_DAY, (_, day: string, month: string) => `${MONTHS[Number(month) - 1]} ${Number(day)} `)
     .replace(WEEKDAY_BEFORE_DATE, 'on ')
+    .replace(TWELVE_TONIGHT, (_, before = '', after = before) =>
+      /[1-9]/.test(after) ? `tomorrow at 12${after}am` : 'tonight at midnight',
+    )
     .replace(END_OF_DAY, (_, before?: string, after?: string) =>
       guess(`${(before ?? after ?? '').replace(/tonight/i, 'today')} at 11:59pm`, 'Midnight was taken as 11:59 PM.'),
     )
