@@ -45,6 +45,12 @@ async function writeIntoEmptyPage(page: Page): Promise<void> {
   await page.keyboard.press('Backspace');
 }
 
+test('a new line at the lower edge of the window is in sight at once', async ({ page }) => {
+  await writeIntoEmptyPage(page);
+  for (let line = 0; line < 40; line++) await page.keyboard.press('Enter');
+  await expect(page.locator('[contenteditable]:focus')).toBeInViewport({ ratio: 1 });
+});
+
 test('a click between two lines or just before one writes in the nearest one', async ({ page }) => {
   await writeIntoEmptyPage(page);
   await page.keyboard.type('first line');
