@@ -1,10 +1,13 @@
+import { useNotification } from '../../core/notices/NotificationProvider';
 import { cx } from '../../kit';
+import { errorMessage } from '../../shared/errorText';
 import { handleButtonClick, normalizeButtonConfig } from '../engine/rows/buttons';
 import type { CellProps } from './cellContext';
 import styles from './cells.module.css';
 import { propertyConfigOf } from './values/valueTexts';
 
 export function ButtonCell({ row, property, schema, onUpdateCell, onRowClick }: CellProps) {
+  const { showNotification } = useNotification();
   const { label, color } = normalizeButtonConfig(propertyConfigOf(property));
   return (
     <button
@@ -19,6 +22,7 @@ export function ButtonCell({ row, property, schema, onUpdateCell, onRowClick }: 
           properties: schema?.(),
           onUpdateCell,
           onRowClick: () => onRowClick?.(event, row),
+          onFailure: (error) => showNotification({ message: errorMessage(error) }),
         });
       }}
     >

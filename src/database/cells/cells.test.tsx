@@ -280,7 +280,9 @@ it('shows a button on a card by its label, not as a text that presses it', () =>
   const property = propertyOf('Go', 'button', { label: 'Finish' });
   const row = { id: 'row', properties: { Go: { type: 'button', clicked: true } } };
   const renderCell = () => <DatabaseTableCell row={row} property={property} />;
-  render(<InlineValue row={row} property={property} text="Clicked" renderCell={renderCell} />);
+  render(<InlineValue row={row} property={property} text="Clicked" renderCell={renderCell} />, {
+    wrapper: NotificationProvider,
+  });
   expect(screen.getByRole('button', { name: 'Finish' })).toBeTruthy();
   expect(screen.queryByText('Clicked')).toBeNull();
 });
@@ -351,18 +353,29 @@ describe('values that are no text', () => {
     expect(save).toHaveBeenLastCalledWith(expect.objectContaining({ clicked: true, click_count: 3 }));
   });
 
-  it('sets another property by a button, in the form in which that one is stored', async () => {
-    const hours = propertyOf('Hours', 'number');
-    const action = { type: 'set_property', target_property_id: 'Hours', value: '8' };
+  it('sets another property by a button, in the form in which that one is stored, and says when it cannot', async () => {
+    const button = (value: string) => {
+      const action = { type: 'set_property', target_property_id: 'Hours', value };
+      return (
+        <DatabaseTableCell
+          row={{ id: 'row', properties: {} }}
+          property={propertyOf('Full day', 'button', { label: value, action })}
+          schema={() => [propertyOf('Hours', 'number')]}
+          onUpdateCell={save}
+        />
+      );
+    };
     render(
-      <DatabaseTableCell
-        row={{ id: 'row', properties: {} }}
-        property={propertyOf('Full day', 'button', { action })}
-        schema={() => [hours]}
-        onUpdateCell={save}
-      />,
+      <NotificationProvider>
+        {button('8')}
+        {button('all')}
+      </NotificationProvider>,
     );
-    await userEvent.click(screen.getByRole('button', { name: 'Button' }));
+    await userEvent.click(screen.getByRole('button', { name: '8' }));
     expect(save).toHaveBeenCalledWith('row', 'Hours', 8);
+    vi.spyOn(console, 'error').mockImplementationOnce(() => {});
+    await userEvent.click(screen.getByRole('button', { name: 'all' }));
+    await screen.findByText(/^This button sets a value that "Hours" cannot have/);
+    expect(save).toHaveBeenCalledTimes(1);
   });
 });

@@ -134,11 +134,32 @@ describe('buttons', () => {
     const finish = button({ type: 'set_property', target_property_id: 'state', value: 'done' });
     handleButtonClick({ row: task, property: finish, properties: [status], onUpdateCell });
     expect(onUpdateCell).toHaveBeenLastCalledWith('r1', 'state', 's1');
+    handleButtonClick({
+      row: task,
+      property: button({ type: 'set_property', target_property_id: 'state', value: '' }),
+      properties: [status],
+      onUpdateCell,
+    });
+    expect(onUpdateCell).toHaveBeenLastCalledWith('r1', 'state', null);
     handleButtonClick({ row: task, property: button({ type: 'open_page' }), onRowClick });
     expect(onRowClick).toHaveBeenCalledExactlyOnceWith(expect.anything(), task);
     expect(handleButtonClick({ row: null, property: set })).toEqual({
       type: 'noop',
       reason: 'missing_row_or_property',
     });
+  });
+
+  it.each([
+    ['a deleted option', property('state', 'status', { options: [{ id: 's1', name: 'Done' }] }), 'option_gone'],
+    ['a text for a number', property('state', 'number'), 'many'],
+  ])('says so and leaves the cell alone when the value is %s', async (_, target, value) => {
+    const onUpdateCell = vi.fn();
+    const onFailure = vi.fn();
+    vi.spyOn(console, 'error').mockImplementationOnce(() => {});
+    const go = property('go', 'button', { action: { type: 'set_property', target_property_id: 'state', value } });
+    handleButtonClick({ row: task, property: go, properties: [target], onUpdateCell, onFailure });
+    await vi.waitFor(() => expect(onFailure).toHaveBeenCalled());
+    expect(onFailure.mock.lastCall).toMatchObject([{ message: expect.stringContaining('"state"') }]);
+    expect(onUpdateCell).not.toHaveBeenCalled();
   });
 });

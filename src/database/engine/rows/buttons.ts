@@ -7,7 +7,9 @@ import type {
   SchemaProperty,
 } from '../../../shared/databaseTypes';
 import { isOneOf, isRecord } from '../../../shared/objects';
+import { isEmptyValue } from '../query/sort';
 import { compileValueReader } from '../values/formValues';
+import { isOptionId } from '../values/options';
 import { OPTION_COLOR_NAMES } from '../values/presentation';
 import { findNamedOption, getRawPropertyValue, propertyStub, toNumberValue } from '../values/values';
 import { type AutomationCallbacks, NO_EVENT, type RowOpenEvent, runAutomationActions } from './automations';
@@ -55,11 +57,22 @@ export function buildButtonClickValue(row: DatabaseRow, propertyId: string, now 
   };
 }
 
-/** A typed name means its option: as it stands, the name could be taken for the id of a deleted option. */
-function compileButtonValue(target: SchemaProperty): (filled: unknown) => PropertyValue {
-  const read = compileValueReader(target);
-  if (target.property_type !== 'select' && target.property_type !== 'status') return read;
-  return (filled) => findNamedOption(target, filled)?.id ?? read(filled);
+/**
+ * What to store for a button's value; throws a sentence for the user where nothing fits, as storing that would empty the
+ * cell. A typed name means its option: as it stands, the name could be taken for the id of a deleted option.
+ */
+function toStoredValue(target: SchemaProperty, filled: unknown): PropertyValue {
+  const { property_name: name, property_type: type } = target;
+  const hasOptions = type === 'select' || type === 'status';
+  const option = hasOptions ? findNamedOption(target, filled) : null;
+  const isGone = hasOptions && !option && isOptionId(filled, type);
+  const stored = option?.id ?? (isGone ? undefined : compileValueReader(target)(filled));
+  if (stored === undefined && !isEmptyValue(filled)) {
+    throw new Error(
+      `This button sets a value that "${name}" cannot have. Choose another one in the button's settings.`,
+    );
+  }
+  return stored ?? null;
 }
 
 export interface ButtonClick extends Pick<AutomationCallbacks, 'onUpdateCell' | 'onRowClick'> {
@@ -69,6 +82,8 @@ export interface ButtonClick extends Pick<AutomationCallbacks, 'onUpdateCell' | 
   properties?: readonly SchemaProperty[];
   event?: RowOpenEvent;
   now?: Date;
+  /** Told when the value could not be set. */
+  onFailure?: (error: unknown) => void;
 }
 
 export type ButtonClickResult =
@@ -85,7 +100,7 @@ export type ButtonClickResult =
     };
 
 export function handleButtonClick(click: ButtonClick): ButtonClickResult {
-  const { row, property, properties = [], onUpdateCell, onRowClick, event = NO_EVENT, now } = click;
+  const { row, property, properties = [], onUpdateCell, onRowClick, event = NO_EVENT, now, onFailure } = click;
   const propertyId = property?.property_id || property?.id;
   if (!row?.id || !propertyId) return { type: 'noop', reason: 'missing_row_or_property' };
   const { action } = normalizeButtonConfig(property?.property_config ?? property?.config);
@@ -93,7 +108,6 @@ export function handleButtonClick(click: ButtonClick): ButtonClickResult {
     case 'set_property': {
       const { target_property_id: targetPropertyId, value } = action;
       const target = properties.find((candidate) => candidate.property_id === targetPropertyId);
-      const toStored = target ? compileButtonValue(target) : (filled: unknown) => filled;
       const automation = {
         id: `${propertyId}-button-action`,
         actions: [{ id: 'set', type: 'edit_property' as const, config: { property_id: targetPropertyId, value } }],
@@ -102,8 +116,11 @@ export function handleButtonClick(click: ButtonClick): ButtonClickResult {
         automation,
         row,
         properties,
-        onUpdateCell: (rowId, id, filled) => onUpdateCell?.(rowId, id, toStored(filled) ?? null),
-      }).catch((error: unknown) => console.error('A button could not set its property:', error));
+        onUpdateCell: (rowId, id, filled) => onUpdateCell?.(rowId, id, target ? toStoredValue(target, filled) : filled),
+      }).catch((error: unknown) => {
+        console.error('A button could not set its property:', error);
+        onFailure?.(error);
+      });
       const result = { type: 'edit_property' as const, rowId: row.id, propertyId: targetPropertyId, value };
       return { type: 'set_property', propertyId, targetPropertyId, value, engine: { results: [result] } };
     }
