@@ -63,9 +63,9 @@ async function updateProperty(databaseId: string, id: string, draft: EditedDraft
     saved.config = { ...saved.config, is_day_first: true };
   }
   const result = await DatabaseService.updateDatabaseProperty(databaseId, id, saved);
-  if (becomesDate) {
-    const property = { ...stored, property_type: saved.type, property_config: result.config };
-    await restoreReminders(databaseId, property);
+  if (stored) {
+    // A long column takes a while, and nobody has to wait for it.
+    void restoreReminders(databaseId, { ...stored, property_type: saved.type, property_config: result.config }, stored);
   }
   return result;
 }

@@ -1,23 +1,45 @@
+import { dequal } from 'dequal';
+import { trackAccountSave } from '../../../core/accountSaves';
 import { DatabaseService } from '../../../data/databases/DatabaseService';
 import { TaskReminderService } from '../../../data/reminders/TaskReminderService';
 import type { SchemaProperty } from '../../../shared/databaseTypes';
 import { logger } from '../../../shared/logger';
-import { buildDatePropertyReminders } from '../../engine/dates/dateReminders';
+import { buildDatePropertyReminders, type DateReminderSource } from '../../engine/dates/dateReminders';
+import { normalizeDateConfig } from '../../engine/dates/dates';
 import { readColumn } from '../../session/cells/readColumn';
+import { runConcurrently } from '../../session/runConcurrently';
+
+/** The settings that decide when a column's dates remind. The others only change how the dates look. */
+function reminderSettingsOf({ property_type, property_config }: SchemaProperty) {
+  const { date_format: _format, include_time: _time, ...settings } = normalizeDateConfig(property_config);
+  return property_type === 'date' ? settings : null;
+}
+
+const isStillToRemind = (source: DateReminderSource): boolean =>
+  buildDatePropertyReminders(source).some(
+    ({ remind_at, recurrence_rule }) => recurrence_rule || Date.parse(remind_at ?? '') > Date.now(),
+  );
 
 /**
- * Schedules the reminders of a property that has become a date again. They ended when it became another type, while its
- * rows still say that they remind. What would have reminded by now stays quiet.
+ * Schedules a column's reminders anew when its dates remind otherwise than before: by another default, or because it has
+ * become a date again. They ended when it became another type, while its rows still say that they remind. What would
+ * have reminded by now stays quiet.
  */
-export async function restoreReminders(databaseId: string, property: SchemaProperty): Promise<void> {
+export async function restoreReminders(
+  databaseId: string,
+  property: SchemaProperty,
+  before: SchemaProperty,
+): Promise<void> {
+  if (property.property_type !== 'date' || dequal(reminderSettingsOf(property), reminderSettingsOf(before))) return;
   try {
-    for (const [targetBlockId, value] of await readColumn(DatabaseService.queryRows, databaseId, property)) {
+    const column = await readColumn(DatabaseService.queryRows, databaseId, property);
+    const work = runConcurrently([...column], async ([targetBlockId, value]) => {
       const source = { targetBlockId, property, value, rowProperties: { [property.property_id]: value } };
-      const isAhead = buildDatePropertyReminders(source).some(
-        ({ remind_at, recurrence_rule }) => recurrence_rule || Date.parse(remind_at ?? '') > Date.now(),
-      );
-      if (isAhead) await TaskReminderService.syncDatePropertyReminder(source);
-    }
+      if (isStillToRemind(source) || isStillToRemind({ ...source, property: before })) {
+        await TaskReminderService.syncDatePropertyReminder(source);
+      }
+    });
+    await trackAccountSave(work);
   } catch (error) {
     logger.error('The reminders of a date could not be restored:', error);
   }
