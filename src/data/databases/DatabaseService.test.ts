@@ -289,6 +289,15 @@ describe('reminders of a date', () => {
     expect(await live(row.id)).toEqual([]);
   });
 
+  it('come with a new row that has a date already, unless that is over', async () => {
+    const dates = {
+      due: { start: '2040-05-01', reminder: 'at_time' },
+      done: { start: '2001-05-01', reminder: 'at_time' },
+    };
+    const row = await addRow(dates, [due, property('done', 'date', 1)]);
+    expect((await live(row.id)).map(([, , message]) => message)).toEqual(['due: May 1, 2040']);
+  });
+
   it('do not keep a cell from being saved', async () => {
     vi.spyOn(services.logger, 'error').mockImplementation(() => {});
     const row = await addRow();

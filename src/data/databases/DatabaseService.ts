@@ -1,5 +1,5 @@
 import { BackendClient } from '../../core/backend/BackendClient';
-import { hasDateReminder, propertyIdOf } from '../../database/engine/dates/dateReminders';
+import { hasDateReminder, isStillToRemind, propertyIdOf } from '../../database/engine/dates/dateReminders';
 import { normalizeDatabaseAccessConfig } from '../../database/engine/rows/access';
 import { stripUiState } from '../../database/engine/rows/rows';
 import { normalizeSchemaProperties } from '../../database/engine/values/schema';
@@ -10,7 +10,15 @@ import { logger } from '../../shared/logger';
 import type { BlockRecord, JsonRecord } from '../../shared/records';
 import { getAvailableDatabases } from '../pages/pageWrites';
 import { TaskReminderService } from '../reminders/TaskReminderService';
-import { buildNewRowData, createBlock, createRow, duplicateRow, findHighestNumbers, queryRows } from './databaseRows';
+import {
+  buildNewRowData,
+  createBlock,
+  createRow,
+  duplicateRow,
+  findHighestNumbers,
+  type NewRowOptions,
+  queryRows,
+} from './databaseRows';
 import {
   createDatabaseProperty,
   deleteDatabaseProperty,
@@ -99,6 +107,17 @@ async function updateRowProperties(
   return saved.properties;
 }
 
+/** A new row may hold dates already: from the day of a calendar, a form or a template. */
+async function createRowWithReminders(databaseId: string, options: NewRowOptions): Promise<BlockRecord> {
+  const row = await createRow(databaseId, options);
+  const { properties } = row;
+  const dates = normalizeSchemaProperties(options.schema).filter((property) =>
+    isStillToRemind({ targetBlockId: row.id, property, value: properties[propertyIdOf(property)] }),
+  );
+  await syncDatePropertyReminders(row.id, dates, Object.keys(properties), { properties, previous: {} });
+  return row;
+}
+
 /** The copy's dates show their reminders, so it gets reminders of its own. */
 async function duplicateRowWithReminders(options: Parameters<typeof duplicateRow>[0]): ReturnType<typeof duplicateRow> {
   const copy = await duplicateRow(options);
@@ -131,7 +150,7 @@ export const DatabaseService = {
 
   buildNewRowData,
   findHighestNumbers,
-  createRow,
+  createRow: createRowWithReminders,
   createBlock,
   duplicateRow: duplicateRowWithReminders,
   updateDatabaseBlock,

@@ -4,7 +4,7 @@ import { DatabaseService } from '../../../data/databases/DatabaseService';
 import { TaskReminderService } from '../../../data/reminders/TaskReminderService';
 import type { SchemaProperty } from '../../../shared/databaseTypes';
 import { logger } from '../../../shared/logger';
-import { buildDatePropertyReminders, type DateReminderSource } from '../../engine/dates/dateReminders';
+import { isStillToRemind } from '../../engine/dates/dateReminders';
 import { normalizeDateConfig } from '../../engine/dates/dates';
 import { readColumn } from '../../session/cells/readColumn';
 import { runConcurrently } from '../../session/runConcurrently';
@@ -15,15 +15,9 @@ function reminderSettingsOf({ property_type, property_config }: SchemaProperty) 
   return property_type === 'date' ? settings : null;
 }
 
-const isStillToRemind = (source: DateReminderSource): boolean =>
-  buildDatePropertyReminders(source).some(
-    ({ remind_at, recurrence_rule }) => recurrence_rule || Date.parse(remind_at ?? '') > Date.now(),
-  );
-
 /**
  * Schedules a column's reminders anew when its dates remind otherwise than before: by another default, or because it has
- * become a date again. They ended when it became another type, while its rows still say that they remind. What would
- * have reminded by now stays quiet.
+ * become a date again. They ended when it became another type, while its rows still say that they remind.
  */
 export async function restoreReminders(
   databaseId: string,

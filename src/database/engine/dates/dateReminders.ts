@@ -143,6 +143,12 @@ export function buildDatePropertyReminders(source: DateReminderSource): Reminder
     .filter((reminder) => reminder !== null);
 }
 
+/** Whether a date asks for a reminder that is still to come. What would have reminded by now stays quiet. */
+export const isStillToRemind = (source: DateReminderSource): boolean =>
+  buildDatePropertyReminders(source).some(
+    ({ remind_at, recurrence_rule }) => recurrence_rule || Date.parse(remind_at ?? '') > Date.now(),
+  );
+
 /** Whether a stored reminder was made from this date property and is not over. */
 export function matchesPropertyReminder(reminder: TaskReminder, propertyId: string): boolean {
   const { source = SOURCE } = reminder.metadata;
