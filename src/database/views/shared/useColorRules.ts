@@ -6,6 +6,7 @@ import {
   getRowColorRuleStyle,
   normalizeColorRules,
 } from '../../engine/layouts/colorRules';
+import { type Day, today } from '../../engine/layouts/days';
 import { type DatabaseSession, useDatabaseSession } from '../../session/session';
 import { currentViewOf } from '../../session/stores/viewStore';
 
@@ -15,6 +16,8 @@ const STYLES_BY_CLASS = new Map([['', NONE]]);
 
 interface Rules {
   rules: readonly ConditionalColorRule[];
+  /** A window may stay open overnight, and then other dates are today's. */
+  day: Day;
   styles: WeakMap<DatabaseRow, Map<string, ColorRuleStyle>>;
 }
 
@@ -29,8 +32,9 @@ function rulesOf(stored: unknown, schema: readonly SchemaProperty[]): Rules | nu
     known.set(schema, ofSchema);
   }
   let rules = ofSchema.get(stored);
-  if (!rules) {
-    rules = { rules: normalizeColorRules(stored, schema), styles: new WeakMap() };
+  const day = today();
+  if (rules?.day !== day) {
+    rules = { rules: normalizeColorRules(stored, schema), day, styles: new WeakMap() };
     ofSchema.set(stored, rules);
   }
   return rules;
