@@ -1,5 +1,6 @@
 // @vitest-environment happy-dom
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
+import { resetAccountCaches } from '../core/accountCaches';
 import { ApiError, apiRequest } from '../core/backend/apiRequest';
 import type { TextNotice } from '../core/notices/NotificationProvider';
 import { silenceNotificationDevice } from '../core/reminders/deviceRegistration';
@@ -260,6 +261,20 @@ describe('shares', () => {
     send({ text: 'First' });
     stop();
     expect([state().sharePayload, stored()]).toEqual([{ text: 'Second' }, { text: 'Second' }]);
+  });
+
+  it('the account that takes over a share starts at its own dashboard', async () => {
+    phone.remove();
+    window.history.replaceState(null, '', '/files/editor/mine');
+    const { stop, auth, actions } = receive({ text: 'For Ben' });
+    let pathOfBen = '';
+    auth.switchToAccount.mockImplementation(async () => {
+      resetAccountCaches();
+      pathOfBen = location.pathname;
+    });
+    await actions.switchShareAccount('ben', undefined);
+    stop();
+    expect([pathOfBen, stored()?.text]).toEqual(['/dashboard', 'For Ben']);
   });
 
   it('an ended session leads to the sign-in, but never without a stored share', async () => {

@@ -1,4 +1,4 @@
-import { REAUTH_REQUIRED_PATTERN } from '../../core/auth/useAccountSwitch';
+import { REAUTH_REQUIRED_PATTERN, switchToDashboard } from '../../core/auth/useAccountSwitch';
 import type { AuthValue } from '../../core/auth/useAuth';
 import { ApiError } from '../../core/backend/apiRequest';
 import { navigateInApp } from '../../core/links/openLink';
@@ -99,7 +99,7 @@ export function createShareActions({ inbox, userId, auth, notify, onNewPage }: S
       if (!(await keepShare())) return fail(SHARE_NOT_KEPT);
       set({ error: null });
       try {
-        await auth.switchToAccount(accountId, email);
+        await switchToDashboard(() => auth.switchToAccount(accountId, email));
         notify({ type: 'success', message: 'Switched account for this share', duration: 3000 });
       } catch (error) {
         logger.error('[ProtectedRoutes] Failed to switch native share account:', error);

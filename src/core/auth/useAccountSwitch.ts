@@ -19,11 +19,18 @@ export const REAUTH_REQUIRED_PATTERN = /session expired|sign in again|no usable 
 
 export const SWITCHED_NOTICE: TextNotice = { type: 'success', message: 'Switched account', duration: 2500 };
 
-/** The other account starts at its own dashboard, not at a page of this one. */
 function resetUrlToDashboard(): void {
   if (currentPath() === '/dashboard') return;
   if (isMobileNativeShell()) window.location.replace('/dashboard');
   else navigateHistory('/dashboard', { replace: true });
+}
+
+/** The other account starts at its own dashboard: at a page of this one, the app would switch back to open it. */
+export async function switchToDashboard(switching: () => Promise<void>): Promise<void> {
+  // The address changes with the user, before anything of the page is asked for. A phone's reload must wait for the end.
+  const stopFollowing = isMobileNativeShell() ? undefined : registerAccountCache(resetUrlToDashboard);
+  await switching().finally(stopFollowing);
+  resetUrlToDashboard();
 }
 
 export interface AccountSwitch {
@@ -119,12 +126,9 @@ export function useAccountSwitch({
     const target = { accountId, expectedEmail: email ?? null };
     const detail = { ...target, currentEmail: user?.email ?? null };
     authTrace(traces.requested, detail);
-    // The address changes with the user, or the new one asks for this one's page. A phone's reload must wait for the end.
-    const stopFollowing = isMobileNativeShell() ? undefined : registerAccountCache(resetUrlToDashboard);
     try {
-      await switchToAccount(accountId, email).finally(stopFollowing);
+      await switchToDashboard(() => switchToAccount(accountId, email));
       authTrace(traces.succeeded, detail);
-      resetUrlToDashboard();
       show(SWITCHED_NOTICE);
       setLock(false, 'switch-succeeded');
     } catch (error) {
