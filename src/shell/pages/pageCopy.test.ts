@@ -11,7 +11,7 @@ it('copies a page with its text under new block ids, without what marks the orig
     properties: {
       is_favorite: true,
       small_text: true,
-      metadata: { is_talvodocs_home: true, version_history: [1], a: 1 },
+      metadata: { is_talvodocs_home: true, is_default: true, version_history: [1], a: 1 },
     },
   });
   const copy = buildPageCopy(page, ' copy', new Date('2026-02-01T00:00:00Z'));
@@ -25,6 +25,7 @@ it('copies a page with its text under new block ids, without what marks the orig
     },
   });
   expect(copy.properties).not.toHaveProperty('metadata.is_talvodocs_home');
+  expect(copy.properties).not.toHaveProperty('metadata.is_default');
   expect(copy.properties).not.toHaveProperty('metadata.version_history');
   const [block] = JSON.parse(String(copy.content));
   expect(block).toMatchObject({ type: 'paragraph', children: [{ text: 'words' }] });

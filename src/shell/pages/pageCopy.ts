@@ -6,7 +6,7 @@ import { parsePageContent } from './pageRules';
 
 /** The metadata for a copy of a page, without the keys that describe only the original. */
 function metadataForCopy(metadata: JsonRecord): JsonRecord {
-  const { is_talvodocs_home, is_favorite, last_opened_at, version_history, ...copied } = metadata;
+  const { is_talvodocs_home, is_favorite, is_default, last_opened_at, version_history, ...copied } = metadata;
   return copied;
 }
 
