@@ -2,7 +2,7 @@ import { readFile } from 'node:fs/promises';
 import type { Page } from '@playwright/test';
 import type { PageRecord } from '../src/shared/records';
 import { expect, type Person, test } from './fixtures';
-import { cellOf, createTable } from './testData';
+import { asksBeforeLeaving, cellOf, createTable } from './testData';
 
 /* What stands around a page's text: cover, icon, properties, templates, backlinks, comments, export. */
 
@@ -192,11 +192,17 @@ test('a page keeps properties of its own, and is exported with what was just typ
   await page.getByRole('menuitem', { name: 'Text', exact: true }).click();
   await panel.getByRole('button', { name: /^Edit .* property: Empty$/ }).click();
   await page.keyboard.type('By train');
+  const isGuarded = [await asksBeforeLeaving(page)];
+  await page.route('**/v1/pages/*', async (route) => {
+    if (route.request().postData()?.includes('By train')) isGuarded.push(await asksBeforeLeaving(page));
+    await route.continue();
+  });
   // A press beside the panel closes it, and what was typed is kept.
   await page.getByLabel('Page title').click();
   await expect(panel).toBeHidden();
   const values = async () => Object.values((await stored()).metadata);
   await expect.poll(values).toContain('By train');
+  expect(isGuarded).toEqual([true, true]);
 
   await page.reload();
   await chooseInMenu(page, 'Show properties');

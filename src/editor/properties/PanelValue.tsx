@@ -1,4 +1,5 @@
 import { type KeyboardEvent, useEffect, useEffectEvent, useRef, useState } from 'react';
+import { useBeforeUnloadGuard } from '../../data/autosave/useAutosaveQueue';
 import { NotionPropertyRenderer } from '../../database/cells';
 import { tabStopsOf } from '../../kit/keys';
 import type { PropertyValue, SchemaProperty } from '../../shared/databaseTypes';
@@ -15,7 +16,8 @@ interface PanelValueProps {
 
 /** One value in the properties panel. What was typed is saved on leaving the field, and when the panel closes. */
 export function PanelValue({ property, value, ownerId, onSave, onConfigure }: PanelValueProps) {
-  const [draft, setDraft] = useState<{ value: PropertyValue } | null>(null);
+  const [draft, setDraft] = useState<{ value: PropertyValue; isUnsaved: boolean } | null>(null);
+  useBeforeUnloadGuard(draft?.isUnsaved ?? false);
   const unsaved = useRef<{ value: PropertyValue } | null>(null);
   // A date's editor saves each change itself, and its parts take the focus from one another.
   const isTyped = property.property_type !== 'date';
@@ -68,10 +70,10 @@ export function PanelValue({ property, value, ownerId, onSave, onConfigure }: Pa
         databaseId={ownerId}
         isEditing={isEditing}
         editValue={draft?.value}
-        onEdit={(initial) => setDraft({ value: initial })}
+        onEdit={(initial) => setDraft({ value: initial, isUnsaved: false })}
         setEditValue={(next) => {
           if (isTyped) unsaved.current = { value: next };
-          setDraft({ value: next });
+          setDraft({ value: next, isUnsaved: isTyped });
         }}
         onSave={save}
         onCancel={cancel}

@@ -1,5 +1,7 @@
 import { useRef } from 'react';
+import { trackAccountSave } from '../../core/accountSaves';
 import { useNotification } from '../../core/notices/NotificationProvider';
+import { setLeaveGuard } from '../../data/autosave/leaveGuard';
 import { useDatabaseOperations } from '../../data/databases/useDatabaseOperations';
 import { dispatchRowSyncEvent } from '../../data/live/rowSyncEvents';
 import { PageService } from '../../data/pages/PageService';
@@ -37,8 +39,11 @@ export function usePanelProperties({ page, userId, showMetadata }: PageChrome) {
   async function write(changes: JsonRecord, action: keyof typeof FAILURES): Promise<boolean> {
     const before = Object.fromEntries(Object.keys(changes).map((key) => [key, metadata()[key] ?? null]));
     showMetadata(changes);
-    const saving = lastWrite.current.then(() => PageService.updatePage(page.id, { metadata: changes }));
+    const saving = trackAccountSave(
+      lastWrite.current.then(() => PageService.updatePage(page.id, { metadata: changes })),
+    );
     lastWrite.current = saving.catch(() => {});
+    setLeaveGuard(saving, true);
     try {
       await saving;
       return true;
@@ -47,6 +52,8 @@ export function usePanelProperties({ page, userId, showMetadata }: PageChrome) {
       showMetadata(before);
       showNotification({ message: FAILURES[action](error) });
       return false;
+    } finally {
+      setLeaveGuard(saving, false);
     }
   }
 
