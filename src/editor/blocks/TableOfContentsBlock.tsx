@@ -5,7 +5,12 @@ import { cx } from '../../kit/cx';
 import { asRecord, isPlainRecord } from '../../shared/json';
 import type { EditorBlock } from '../../shared/records';
 import { toSafeDisplayHref } from '../model/displayMarkup';
-import { collectTableOfContents, findHeadingAnchorElement, type TableOfContentsEntry } from '../model/headingAnchors';
+import {
+  collectTableOfContents,
+  findHeadingAnchorElement,
+  pageAround,
+  type TableOfContentsEntry,
+} from '../model/headingAnchors';
 
 type Entry = Partial<TableOfContentsEntry>;
 
@@ -30,7 +35,7 @@ function useLiveHeadings(): [TableOfContentsEntry[], React.RefObject<HTMLElement
   const element = useRef<HTMLElement>(null);
   const [headings, setHeadings] = useState<TableOfContentsEntry[]>([]);
   useEffect(() => {
-    const page = element.current?.closest('.block-editor-container') ?? document.body;
+    const page = pageAround(element.current);
     let frame = 0;
     const collect = () => {
       frame = 0;
@@ -66,11 +71,12 @@ function useLiveHeadings(): [TableOfContentsEntry[], React.RefObject<HTMLElement
   return [headings, element];
 }
 
-function follow(event: MouseEvent, entry: Entry): void {
+function follow(event: MouseEvent<HTMLElement>, entry: Entry): void {
   const href = entry.href ?? '';
   if (href.startsWith('#')) {
     event.preventDefault();
-    findHeadingAnchorElement(entry)?.scrollIntoView({ behavior: 'smooth', block: 'start' });
+    const heading = findHeadingAnchorElement(entry, pageAround(event.currentTarget));
+    heading?.scrollIntoView({ behavior: 'smooth', block: 'start' });
     window.history.replaceState(window.history.state, '', href);
   } else if (href.startsWith('/files/editor/')) {
     event.preventDefault();

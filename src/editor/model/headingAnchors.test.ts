@@ -1,6 +1,6 @@
 // @vitest-environment happy-dom
 import { describe, expect, it } from 'vitest';
-import { collectTableOfContents, findHeadingAnchorElement, getHeadingAnchorId } from './headingAnchors';
+import { collectTableOfContents, findHeadingAnchorElement, getHeadingAnchorId, pageAround } from './headingAnchors';
 
 describe('heading anchors', () => {
   it.each([
@@ -23,5 +23,12 @@ describe('heading anchors', () => {
       expect(found?.id).toBe('cafe-menu');
     }
     expect(findHeadingAnchorElement({ href: '#nowhere' })).toBeNull();
+  });
+
+  it('lead to the heading of their own page, whatever else is called like it', () => {
+    document.body.innerHTML =
+      '<div id="root"><div class="block-editor-container"><a></a><div id="root" data-heading-level="1">Root</div></div></div>';
+    const page = pageAround(document.querySelector('a'));
+    expect(findHeadingAnchorElement({ href: '#root' }, page)?.dataset.headingLevel).toBe('1');
   });
 });

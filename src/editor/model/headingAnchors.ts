@@ -55,6 +55,10 @@ export function collectTableOfContents(root: ParentNode = document): TableOfCont
   });
 }
 
+/** The page around an element. Elsewhere on the screen, other things may bear a heading's name as their id. */
+export const pageAround = (element: Element | null): ParentNode =>
+  element?.closest('.block-editor-container') ?? document;
+
 export function findHeadingAnchorElement(
   entry: { href?: string; title?: string },
   root: ParentNode = document,

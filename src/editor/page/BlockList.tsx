@@ -3,7 +3,7 @@ import { flushSync } from 'react-dom';
 import { BlockRow } from '../blocks/BlockRow';
 import { type BlockChunk, CHUNK_SIZE, chunkBlocks } from '../model/blockChunks';
 import { findTopBlock } from '../model/blockTree';
-import { findHeadingAnchorElement } from '../model/headingAnchors';
+import { findHeadingAnchorElement, pageAround } from '../model/headingAnchors';
 import { useEditor, useEditorState } from './EditorContext';
 
 /** What a first screen holds at most; the rest follows in the pauses after it. */
@@ -70,7 +70,9 @@ export function BlockList() {
   useEffect(() => {
     if (hasArrived.current) return;
     const { hash } = window.location;
-    const target = document.getElementById(hash.slice(1)) ?? findHeadingAnchorElement({ href: hash });
+    const page = pageAround(document.getElementById(`block-${chunks[0]?.ids[0]}`));
+    const named = document.getElementById(hash.slice(1));
+    const target = page.contains(named) ? named : findHeadingAnchorElement({ href: hash }, page);
     if (!target) return;
     hasArrived.current = true;
     target.scrollIntoView({ block: 'center' });

@@ -2,7 +2,7 @@ import type { KeyboardEvent, MouseEvent, PointerEvent, SyntheticEvent } from 're
 import { flushSync } from 'react-dom';
 import { navigateInApp, openLink } from '../../core/links/openLink';
 import { buildPagePath } from '../../database/engine/layouts/links';
-import { findHeadingAnchorElement } from '../model/headingAnchors';
+import { findHeadingAnchorElement, pageAround } from '../model/headingAnchors';
 import { caretPlaceAt } from './caretGeometry';
 import { blockElementOf, leaveCaretHint } from './caretHints';
 import { fieldSelection } from './fieldCaret';
@@ -33,7 +33,7 @@ function handleRichTextDisplayClick(event: SyntheticEvent<HTMLElement>, onActiva
   }
   if (href?.startsWith('#')) {
     event.preventDefault();
-    findHeadingAnchorElement({ href })?.scrollIntoView({ behavior: 'smooth' });
+    findHeadingAnchorElement({ href }, pageAround(event.currentTarget))?.scrollIntoView({ behavior: 'smooth' });
     return;
   }
   if (href) {
