@@ -112,6 +112,13 @@ test('the bar of selected blocks follows the page, and only a click on free room
   await page.keyboard.press('Control+z');
   await expect(page.getByRole('toolbar', { name: 'Selected block actions' })).toBeHidden();
 
+  await selectTwo();
+  await page.getByRole('button', { name: 'Move selected blocks down' }).click();
+  await page.keyboard.press('Delete');
+  await expect(blocks).toHaveText(['three words here']);
+  for (const key of ['Control+z', 'Control+z']) await page.keyboard.press(key);
+  await expect(blocks).toHaveText(['one', 'two', 'three words here']);
+
   await blocks.nth(1).click();
   for (const key of ['Escape', 'Control+a', 'Delete']) await page.keyboard.press(key);
   await expect(blocks).toHaveCount(1);

@@ -73,7 +73,15 @@ export function SelectionToolbar({ count, menuPosition, onCloseMenu }: Selection
             </Popover>
           )}
           {actions.map(([short, long, icon, work]) => (
-            <button key={short} type="button" aria-label={long} title={long} onClick={work}>
+            <button
+              key={short}
+              type="button"
+              aria-label={long}
+              title={long}
+              // Without the focus on this button, the next key still acts on the selected blocks.
+              onMouseDown={(event) => event.preventDefault()}
+              onClick={work}
+            >
               {icon}
               <span>{short}</span>
             </button>
