@@ -1,5 +1,4 @@
 import { Hono } from 'hono';
-import { withoutPropertyRules } from '../../../src/database/engine/query/filter';
 import { asRecord, nonEmptyText } from '../../../src/shared/json';
 import type { JsonRecord } from '../../../src/shared/records';
 import { storedJson } from '../../../src/shared/storableJson';
@@ -7,7 +6,6 @@ import type { ServerContext } from '../../context';
 import type { Sql } from '../../database/database';
 import { type ApiEnv, ApiFailure, readBody } from '../frame';
 import { withFormulasFollowing } from './formulaNames';
-import { withRulesFollowing } from './optionNames';
 import {
   changeRelationLinks,
   deleteRelationProperty,
@@ -18,6 +16,7 @@ import {
   syncRelationProperty,
 } from './relationProperties';
 import { numberExistingRows } from './uniqueIds';
+import { removeRules, withRulesFollowing } from './viewRules';
 
 export function databaseSchemas(context: ServerContext): Hono<ApiEnv> {
   const api = new Hono<ApiEnv>();
@@ -109,18 +108,7 @@ async function removeFromViews(sql: Sql, databaseId: string, propertyId: string)
       [databaseId, propertyId, list],
     );
   }
-  const filtered = await sql.query<{ id: string; filter: unknown }>(
-    `select id, query -> 'filter' as filter from talvo_mindra.database_views
-     where database_id = $1 and strpos((query -> 'filter')::text, $2) > 0`,
-    [databaseId, JSON.stringify(propertyId)],
-  );
-  for (const { id, filter } of filtered) {
-    await sql.query(
-      `update talvo_mindra.database_views set updated_at = now(), query = jsonb_set(query, '{filter}', $2::jsonb)
-       where id = $1`,
-      [id, storedJson(withoutPropertyRules(filter, propertyId))],
-    );
-  }
+  await removeRules(sql, { databaseId, propertyId });
 }
 
 export async function requireDatabase(sql: Sql, id: string): Promise<void> {

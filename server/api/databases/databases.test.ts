@@ -331,19 +331,25 @@ it('keeps the settings of a view that another window has changed meanwhile', asy
   expect(((await save({ name: 'Whole' })) as Answer).format).toEqual({ card_size: 'large' });
 });
 
-it('leaves no view filtered or sorted by a property that is deleted', async () => {
+it('leaves no view filtered, sorted or colored by a property that is deleted', async () => {
   for (const property_id of ['area', 'note'])
     await send('POST', '/database-schema/', { database_id: tasks, property_id });
   const rule = (property: string) => ({ property, condition: 'equals', value: 'area' });
   const filters = [{ operator: 'or', filters: [rule('area')] }, rule('area'), rule('note')];
-  const sorts = [{ property_id: 'area' }, { property_id: 'note' }];
+  const colorRules = [
+    { color: 'red', filter: rule('area') },
+    { color: 'blue', filter: rule('note') },
+  ];
   await send('POST', `/database-views/${tasks}`, {
-    name: 'All',
-    query: { filter: { operator: 'and', filters }, sorts },
+    query: { filter: { operator: 'and', filters }, sorts: [{ property_id: 'area' }, { property_id: 'note' }] },
+    format: { conditional_color_rules: colorRules },
   });
   await send('DELETE', `/database-schema/${tasks}/area`);
   expect((await send('GET', `/database-views/${tasks}`)).views).toMatchObject([
-    { query: { filter: { operator: 'and', filters: [rule('note')] }, sorts: [{ property_id: 'note' }] } },
+    {
+      query: { filter: { operator: 'and', filters: [rule('note')] }, sorts: [{ property_id: 'note' }] },
+      format: { conditional_color_rules: colorRules.slice(1) },
+    },
   ]);
 });
 
