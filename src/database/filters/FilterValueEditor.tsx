@@ -1,5 +1,8 @@
-import { Input, NativeSelect } from '../../kit';
+import { UserInfoService } from '../../data/users/UserInfoService';
+import { Input, NativeSelect, type NativeSelectProps } from '../../kit';
 import type { DatabaseRow, FilterRule, SchemaProperty } from '../../shared/databaseTypes';
+import { useUserNames } from '../cells/values/UserDisplay';
+import { compileAccessor } from '../engine/values/values';
 import { getFilterValueKind, getFilterValueOptions } from './filterRules';
 import styles from './filters.module.css';
 
@@ -20,11 +23,28 @@ const CHECKED = [
 ];
 const PLACEHOLDERS = { date: undefined, number: 'Enter number...', text: 'Enter value...' };
 
+interface AuthorSelectProps
+  extends Pick<NativeSelectProps<string>, 'aria-label' | 'className' | 'value' | 'onValueChange'> {
+  property: SchemaProperty;
+  rows?: readonly DatabaseRow[];
+}
+
+/** Rows hold the ids of their authors, which nobody could type. */
+function AuthorSelect({ property, rows = [], ...select }: AuthorSelectProps) {
+  useUserNames();
+  const ids = new Set([...rows.map(compileAccessor(property)), select.value].map(String).filter(Boolean));
+  const authors = [...ids].map((id) => ({ value: id, label: UserInfoService.nameOf(id) }));
+  return <NativeSelect {...select} options={[{ value: '', label: 'Choose a person' }, ...authors]} />;
+}
+
 /** The control for a rule's value, chosen by its property and condition. */
 export function FilterValueEditor({ label, rule, property, rows, emptyChoice, onChange }: FilterValueEditorProps) {
   const kind = getFilterValueKind(property, rule.condition);
   if (!property || kind === 'none') return null;
   const field = { 'aria-label': label, className: styles.value, value: String(rule.value ?? '') };
+  if (property.property_type === 'created_by' || property.property_type === 'last_edited_by') {
+    return <AuthorSelect {...field} property={property} rows={rows} onValueChange={onChange} />;
+  }
   if (kind === 'checkbox') return <NativeSelect {...field} options={CHECKED} onValueChange={onChange} />;
   if (kind !== 'option' && kind !== 'multi-option') {
     return (
