@@ -26,6 +26,8 @@ describe('card previews', () => {
     [12.5, property('p', 'number', { format: 'dollar', precision: 2 }), '$12.50'],
     [{ start: '2024-05-01' }, property('p', 'date', { date_format: 'year_month_day' }), '2024-05-01'],
     ['2024-05-01T12:00:00Z', property('created_time', 'created_time'), 'May 1, 2024'],
+    [{ start: '2024-05-01' }, property('p', 'formula'), 'May 1, 2024'],
+    [['a', 'b'], property('p', 'rollup', { function: 'show_original' }), 'a, b'],
     [[{ plain_text: 'a' }, { text: { content: 'b' } }], null, 'ab'],
     [[{ name: 'Home' }, { name: 'Work' }], tags, 'Home, Work'],
     [{ type: 'unique_id', prefix: 'T-', number: 3 }, null, 'T-3'],

@@ -1,5 +1,6 @@
 import type { DatabaseRow, PropertyValue, SchemaProperty, Zone } from '../../../shared/databaseTypes';
 import { isRecord } from '../../../shared/objects';
+import { formatComputedValue } from '../computed/display';
 import { compileDateFormat } from '../values/format';
 import { extractTextFromRichText } from '../values/text';
 import { compileAccessor, formatPlaceValue, formatUniqueIdValue } from '../values/values';
@@ -47,8 +48,9 @@ export function buildExportTable(rows: readonly DatabaseRow[], properties: reado
 }
 
 const DATE_TYPES: ReadonlySet<string> = new Set(['date', 'created_time', 'last_edited_time']);
+const COMPUTED_TYPES: ReadonlySet<string> = new Set(['formula', 'rollup']);
 
-/** The table of a document for people: as in a CSV file, but with dates as the app shows them. */
+/** The table of a document for people: as in a CSV file, but with dates and computed values as the app shows them. */
 export function buildPrintedTable(
   rows: readonly DatabaseRow[],
   properties: readonly SchemaProperty[],
@@ -56,13 +58,17 @@ export function buildPrintedTable(
 ): string[][] {
   const table = buildExportTable(rows, properties);
   for (const [column, property] of properties.entries()) {
-    if (!DATE_TYPES.has(property.property_type)) continue;
+    const isComputed = COMPUTED_TYPES.has(property.property_type);
+    if (!isComputed && !DATE_TYPES.has(property.property_type)) continue;
     const read = compileAccessor(property);
     const format = compileDateFormat(property.property_config, { zone });
+    const formatRange = (value: PropertyValue) => {
+      const end = isRecord(value) && value.end;
+      return [format(value), end && format(end)].filter(Boolean).join(RANGE_ARROW);
+    };
     for (const [index, row] of rows.entries()) {
       const value = read(row);
-      const end = isRecord(value) && value.end;
-      const text = [format(value), end && format(end)].filter(Boolean).join(RANGE_ARROW);
+      const text = isComputed ? formatComputedValue(value, property, { zone }) : formatRange(value);
       const cells = table[index + 1];
       // What is no date stays as it is written.
       if (cells && text) cells[column] = text;

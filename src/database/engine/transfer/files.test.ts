@@ -187,6 +187,13 @@ describe('exports', () => {
     expect(buildHtmlExport(trips, [trip])).toContain(`<td>${shown}</td>`);
   });
 
+  it('show computed values as their cells do', () => {
+    const total = property('total', 'formula', { expression: '10 / 3' });
+    const done = property('done', 'rollup', { function: 'percent_checked' });
+    const computed = { total: { value: 10 / 3 }, done: { value: 50 } };
+    expect(buildMarkdownExport([{ ...row('1'), computed }], [total, done])).toContain('| 3.33 | 50% |');
+  });
+
   it.each([
     [undefined, 'database-export.csv', 'text/csv;charset=utf-8'],
     ['MD', 'My-data-new.md', 'text/markdown;charset=utf-8'],
