@@ -28,6 +28,7 @@ describe('card previews', () => {
     ['2024-05-01T12:00:00Z', property('created_time', 'created_time'), 'May 1, 2024'],
     [{ start: '2024-05-01' }, property('p', 'formula'), 'May 1, 2024'],
     [['a', 'b'], property('p', 'rollup', { function: 'show_original' }), 'a, b'],
+    [['a', { title: 'b' }, { name: 'c' }], property('p', 'relation', { imported_static: true }), 'a, b, c'],
     [[{ plain_text: 'a' }, { text: { content: 'b' } }], null, 'ab'],
     [[{ name: 'Home' }, { name: 'Work' }], tags, 'Home, Work'],
     [{ type: 'unique_id', prefix: 'T-', number: 3 }, null, 'T-3'],

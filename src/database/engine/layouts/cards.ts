@@ -36,6 +36,7 @@ function previewText(value: PropertyValue, property: SchemaProperty | null | und
     case 'last_edited_time':
       return formatDateForDisplay(value);
     case 'formula':
+    case 'relation':
     case 'rollup':
       return formatComputedValue(value, property);
     default:

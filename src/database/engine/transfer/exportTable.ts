@@ -26,7 +26,7 @@ export function getExportCellText(value: PropertyValue): string {
 /** Stands between the two ends of a date range, in every export and for every import. */
 const RANGE_ARROW = ' → ';
 
-const CELL_KEYS = ['plain_text', 'name', 'label', 'address', 'start', 'url'];
+const CELL_KEYS = ['plain_text', 'name', 'label', 'address', 'start', 'url', 'title'];
 
 function recordText(record: Record<string, unknown>): string {
   for (const key of CELL_KEYS) {
