@@ -35,7 +35,7 @@ function CellOfType(props: CellProps) {
   const { row, property, value, label, databaseId, onPropertyConfigUpdate } = props;
   const type = property.property_type;
   const propertyId = property.property_id;
-  const save = (next: unknown) => props.onUpdateCell?.(row.id, propertyId, next);
+  const save = (next: unknown) => props.onUpdateCell?.(row.id, propertyId, next, { shownRow: row });
 
   if (isReadOnlyKind(type)) return <ReadOnlyCell {...props} kind={type} />;
   switch (type) {

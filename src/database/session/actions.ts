@@ -15,7 +15,7 @@ import type {
 } from '../../shared/databaseTypes';
 import type { JsonRecord } from '../../shared/json';
 import type { DatabaseToolbarPanel } from '../engine/layouts/visibility';
-import type { CellCommentsRequest, CellInputEvent, CellKeyEvent, OpenRow } from './cells/cellProps';
+import type { CellCommentsRequest, CellInputEvent, CellKeyEvent, OpenRow, SaveOptions } from './cells/cellProps';
 import type { CellId } from './stores/editStore';
 import type { EditedProperty } from './stores/panelStore';
 
@@ -33,7 +33,7 @@ export interface RowActions {
   duplicateRow(row: DatabaseRow): Promise<void>;
   deleteRow(rowId: string): Promise<void>;
   /** True when the value is stored. A value equal to the stored one is not sent. */
-  saveCell(rowId: string, propertyId: string, value: PropertyValue, options?: { isQuiet?: boolean }): Promise<boolean>;
+  saveCell(rowId: string, propertyId: string, value: PropertyValue, options?: SaveOptions): Promise<boolean>;
   /** Sends a value again that could not be saved. */
   retryCell(rowId: string, propertyId: string): Promise<boolean>;
   reorderRows(draggedId: string, targetId: string): Promise<void>;

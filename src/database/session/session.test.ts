@@ -227,6 +227,15 @@ describe('editing a cell', () => {
     await Promise.all(saves);
     expect([shown('row-4'), mark('row-4')]).toEqual([2, undefined]);
   });
+
+  it('reaches a row that a search has taken from the loaded ones, as after a long upload', async () => {
+    const { server, session, actions, mark } = await openDatabase();
+    const shownRow = session.rows.getRow('row-1');
+    session.rows.receive(server.rows.slice(2), { askedAt: session.rows.now() });
+    expect(session.rows.getRow('row-1')).toBeUndefined();
+    expect(await actions.saveCell('row-1', 'amount', 9, { shownRow })).toBe(true);
+    expect([server.rows[1]?.properties.amount, mark('row-1')]).toEqual([9, undefined]);
+  });
 });
 
 describe('a new row', () => {

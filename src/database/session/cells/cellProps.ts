@@ -17,6 +17,13 @@ export interface CellKeyEvent {
   stopPropagation(): void;
 }
 
+export interface SaveOptions {
+  /** Leaves it to the caller to report a failure. */
+  isQuiet?: boolean;
+  /** The row as it was last shown. An upload may end after a search has taken the row from the loaded ones. */
+  shownRow?: DatabaseRow;
+}
+
 export interface CellCommentsRequest {
   blockId: string;
   /** The row. */
@@ -58,7 +65,7 @@ export interface DatabaseTableCellProps {
   onCellBlur?: (event: CellInputEvent, rowId: string, propertyId: string) => void;
   onCellKeyDown?: (event: CellKeyEvent, rowId: string, propertyId: string) => void;
   /** Saves a value now; true when it is stored. A value equal to the stored one is not sent. */
-  onUpdateCell?: (rowId: string, propertyId: string, value: PropertyValue) => Promise<boolean>;
+  onUpdateCell?: (rowId: string, propertyId: string, value: PropertyValue, options?: SaveOptions) => Promise<boolean>;
   onRowClick?: OpenRow;
   databaseId?: string | null;
   /** The properties as they are when it is called: a button sets those of its row. */

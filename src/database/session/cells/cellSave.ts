@@ -9,12 +9,13 @@ import type { NewRows } from '../rows/newRows';
 import type { CellId } from '../stores/editStore';
 import type { CellEdit, RowStore } from '../stores/rowStore';
 import type { SchemaStore } from '../stores/schemaStore';
+import type { SaveOptions } from './cellProps';
 import { coerceRowPropertyValue, isSameCellValue } from './storedValues';
 import { findUnsavedCell, setUnsavedCell } from './unsavedCells';
 
 export interface CellSaves {
-  /** Shows a value at once and stores it; true when it is stored. A quiet save leaves it to the caller to report a failure. */
-  saveCell(rowId: string, propertyId: string, value: PropertyValue, options?: { isQuiet?: boolean }): Promise<boolean>;
+  /** Shows a value at once and stores it; true when it is stored. */
+  saveCell(rowId: string, propertyId: string, value: PropertyValue, options?: SaveOptions): Promise<boolean>;
   /** Sends a value again that could not be stored. */
   retryCell(rowId: string, propertyId: string): Promise<boolean>;
 }
@@ -64,8 +65,8 @@ export function createCellSaves({
   }
 
   return {
-    saveCell(rowId, propertyId, given, { isQuiet = false } = {}) {
-      const row = rows.getState().rows.get(rowId);
+    saveCell(rowId, propertyId, given, { isQuiet = false, shownRow } = {}) {
+      const row = rows.getState().rows.get(rowId) ?? shownRow;
       if (!row) return Promise.resolve(false);
       const property = schema.getState().byId.get(propertyId) ?? propertyStub(propertyId);
       const stored = getRawPropertyValue(row, property);

@@ -1,4 +1,5 @@
 import type { ReactNode } from 'react';
+import { PageService } from '../../../data/pages/PageService';
 import { Spinner } from '../../../kit';
 import type { SchemaProperty } from '../../../shared/databaseTypes';
 import { useMediaUpload } from '../../cells/values/useMediaUpload';
@@ -16,9 +17,10 @@ interface FileDropAreaProps {
 /** Takes files for a value that is shown as a text. */
 export function FileDropArea({ rowId, property, children }: FileDropAreaProps) {
   const { rows, actions } = useDatabaseSession();
-  const { isUploading, dropArea } = useMediaUpload((added) => {
-    const items = normalizeMediaList(cellValue(rows.getRow(rowId), property));
-    return actions.saveCell(rowId, property.property_id, [...items, ...added]);
+  const { isUploading, dropArea } = useMediaUpload(async (added) => {
+    const row = rows.getRow(rowId) ?? (await PageService.getPage(rowId));
+    const items = normalizeMediaList(cellValue(row, property));
+    return actions.saveCell(rowId, property.property_id, [...items, ...added], { shownRow: row });
   });
   return (
     <div className={styles.files} {...dropArea}>
