@@ -1,6 +1,6 @@
 import { asRecord, nonEmptyText } from '../../shared/json';
 import type { EditorBlock } from '../../shared/records';
-import { colorTokenToCssValue, readBlockAppearance } from '../colors/colors';
+import { colorTokenToCssValue, DARK_TEXT, readBlockAppearance } from '../colors/colors';
 import { isBlockLike } from '../model/blocks';
 
 const DEFAULT_CALLOUT_EMOJI = '💡';
@@ -8,6 +8,7 @@ const DEFAULT_CALLOUT_EMOJI = '💡';
 interface CalloutPaint {
   background: string;
   borderColor: string;
+  color?: string;
 }
 
 const paint = (background: string, borderColor = 'transparent'): CalloutPaint => ({ background, borderColor });
@@ -25,7 +26,7 @@ const EMOJI_PAINTS: Readonly<Record<string, CalloutPaint>> = {
 
 export const CALLOUT_EMOJIS = Object.keys(EMOJI_PAINTS);
 
-/** Named colors of imported callouts. */
+/** Named colors of imported callouts. They are light in every theme, and so need a dark text. */
 const CALLOUT_COLORS: Readonly<Record<string, CalloutPaint>> = {
   gray: paint('rgba(240, 239, 237, 1)', 'rgba(42, 28, 0, 0.08)'),
   brown: paint('rgba(245, 237, 233, 1)', 'rgba(139, 46, 0, 0.14)'),
@@ -51,11 +52,13 @@ export function getCalloutMedia(block: EditorBlock): EditorBlock[] {
 }
 
 export function getCalloutPaint(block: EditorBlock): CalloutPaint {
-  const background = colorTokenToCssValue(readBlockAppearance(block).backgroundColor, 'background');
+  const { backgroundColor: chosen, textColor } = readBlockAppearance(block);
+  const background = colorTokenToCssValue(chosen, 'background');
   if (background) return paint(background);
   const { color, backgroundColor } = asRecord(block.properties);
   const name = String(color || backgroundColor || '');
-  if (Object.hasOwn(CALLOUT_COLORS, name)) return CALLOUT_COLORS[name] ?? UNKNOWN_PAINT;
+  const named = Object.hasOwn(CALLOUT_COLORS, name) && CALLOUT_COLORS[name];
+  if (named) return textColor ? named : { ...named, color: DARK_TEXT };
   const emoji = getCalloutEmoji(block);
   return Object.hasOwn(EMOJI_PAINTS, emoji) ? (EMOJI_PAINTS[emoji] ?? UNKNOWN_PAINT) : UNKNOWN_PAINT;
 }

@@ -1,8 +1,10 @@
 import { describe, expect, it } from 'vitest';
 import type { EditorBlock } from '../../shared/records';
+import { getCalloutPaint } from '../blocks/calloutLook';
 import {
   applyColorToBlocks,
   colorTokenToCssValue,
+  DARK_TEXT,
   getReadableTextColor,
   getSelectionColorState,
   normalizeColorToken,
@@ -50,6 +52,13 @@ describe('color tokens', () => {
 });
 
 describe('colors of blocks', () => {
+  it('writes dark on the light colors of imported callouts, unless the text has its own', () => {
+    const callout = block('a', 'callout', { color: 'teal', backgroundColor: 'default' });
+    expect(getCalloutPaint(callout)).toMatchObject({ background: 'rgba(232, 241, 236, 1)', color: DARK_TEXT });
+    const own = { color: 'teal', backgroundColor: 'default', appearance: { textColor: red } };
+    expect(getCalloutPaint(block('a', 'callout', own)).color).toBeUndefined();
+  });
+
   it("reads a callout's old color until a color is set", () => {
     const callout = block('a', 'callout', { color: 'blue_background', icon: '💡' });
     expect(readBlockAppearance(callout)).toEqual({ backgroundColor: blue });

@@ -194,7 +194,7 @@ export function getContrastRatio(first: unknown, second: unknown): number | null
   return a === null || b === null ? null : (Math.max(a, b) + 0.05) / (Math.min(a, b) + 0.05);
 }
 
-const DARK_TEXT = '#1B2232';
+export const DARK_TEXT = '#1B2232';
 const LIGHT_TEXT = '#FFFFFF';
 
 export interface ReadableText {
