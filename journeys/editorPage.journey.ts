@@ -342,3 +342,16 @@ test('a long page and a bad network: nothing is lost and nothing moves', async (
   await expect(line(1004)).toContainText('Offline.');
   await expect(page.getByText('Inserted.')).toHaveCount(1);
 });
+
+test('a block that cannot be shown leaves the rest of its page to write in, and is kept', async ({ page, person }) => {
+  const broken = { id: 'a', type: 'callout', emoji: { name: 'bulb' }, children: [{ text: 'Inside' }] };
+  const written = { id: 'b', type: 'paragraph', children: [{ text: 'Below' }] };
+  const pageId = await newPage(person, 'Imported', [broken, written] as unknown as EditorBlock[]);
+  await page.goto(`/files/editor/${pageId}`);
+  await expect(blockAt(page, 0)).toContainText('This block cannot be shown. Its content is kept.');
+  await blockAt(page, 1).getByText('Below').click();
+  await page.keyboard.press('End');
+  await page.keyboard.type(' it');
+  const texts = async () => (await storedBlocks(person, pageId)).map(({ text }) => text);
+  await expect.poll(texts).toEqual(['Inside', 'Below it']);
+});

@@ -5,6 +5,7 @@ import { isColorableBlock } from '../colors/colors';
 import { numberListItems } from '../model/blockLists';
 import { getNestedBlocks, isBlockLike, isToggleOpen } from '../model/blocks';
 import { PageLookContext, useEditor, useRowView } from '../page/EditorContext';
+import { BlockBoundary } from './BlockBoundary';
 import { BlockControls } from './BlockControls';
 import { getBlockLook } from './blockLook';
 import type { BlockComponentProps } from './blockProps';
@@ -78,7 +79,9 @@ export const BlockRow = memo(function BlockRow({ id, nested, listIndex }: BlockR
         />
       )}
       <div className="block-content-surface" data-block-content="true" style={style}>
-        {renderBlockByType({ props, context, listIndex: listIndex ?? view.listIndex, renderNestedBlocks })}
+        <BlockBoundary block={block}>
+          {renderBlockByType({ props, context, listIndex: listIndex ?? view.listIndex, renderNestedBlocks })}
+        </BlockBoundary>
         {inside.length > 0 && <div className="list-item-nested">{renderNestedBlocks(inside)}</div>}
       </div>
     </div>
