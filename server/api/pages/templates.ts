@@ -173,6 +173,8 @@ export async function readTemplateSource(sql: Sql, id: string): Promise<Template
     return { type: 'page', databaseId: null, properties: { title, icon }, blocks: builtInBlocks(builtIn) };
   }
   const page = await findPage(sql, id);
+  // The gallery no longer shows it, but it may still be the default of its database.
+  if (page.in_trash) throw new ApiFailure(404, 'This template is in the trash.', 'not_found');
   return {
     type: page.type,
     databaseId: page.type === 'database_row' ? page.database_id : null,
