@@ -21,6 +21,7 @@ import {
 import { isSystemProperty } from '../engine/rows/rows';
 import type { PropertyActions } from './actions';
 import { readColumn, readEachRow } from './cells/readColumn';
+import { restoreReminders } from './restoreReminders';
 import { linkedRowIds, linkRow } from './rows/copyLinks';
 import { runConcurrently } from './runConcurrently';
 import type { SchemaLoader } from './schemaLoader';
@@ -189,6 +190,8 @@ export function createPropertyActions(context: PropertyActionContext): PropertyA
       try {
         await copyPropertyValues(property, copy.property_id);
         if (property.property_type === 'relation') await copyPropertyLinks(property, copy.property_id);
+        // Until now, the column had nothing to remind of.
+        await restoreReminders(databaseId, copy, { ...copy, property_type: 'text' });
         notify({ message: `Property "${nameOf(property)}" duplicated`, type: 'success' });
       } catch (error) {
         logger.error('Failed to copy duplicated property values:', error);

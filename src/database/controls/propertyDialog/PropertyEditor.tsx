@@ -9,6 +9,7 @@ import { readDayOrder } from '../../engine/transfer/csvDates';
 import { PROPERTY_TYPE_CONFIGS } from '../../engine/values/propertyTypes';
 import { extractTextFromRichText } from '../../engine/values/text';
 import { readColumn } from '../../session/cells/readColumn';
+import { restoreReminders } from '../../session/restoreReminders';
 import type { EditedProperty } from '../../session/stores/panelStore';
 import { Alert, Hint, SelectField, TextField } from '../forms/fields';
 import {
@@ -24,7 +25,6 @@ import {
   withOptionsOfRows,
 } from './propertyDefinitions';
 import styles from './propertyDialog.module.css';
-import { restoreReminders } from './restoreReminders';
 import { SETTINGS_SECTIONS } from './settings';
 import { getTypeOptions, TYPE_DESCRIPTIONS } from './typeCatalog';
 

@@ -1,13 +1,13 @@
 import { dequal } from 'dequal';
-import { trackAccountSave } from '../../../core/accountSaves';
-import { DatabaseService } from '../../../data/databases/DatabaseService';
-import { TaskReminderService } from '../../../data/reminders/TaskReminderService';
-import type { SchemaProperty } from '../../../shared/databaseTypes';
-import { logger } from '../../../shared/logger';
-import { isStillToRemind } from '../../engine/dates/dateReminders';
-import { normalizeDateConfig } from '../../engine/dates/dates';
-import { readColumn } from '../../session/cells/readColumn';
-import { runConcurrently } from '../../session/runConcurrently';
+import { trackAccountSave } from '../../core/accountSaves';
+import { DatabaseService } from '../../data/databases/DatabaseService';
+import { TaskReminderService } from '../../data/reminders/TaskReminderService';
+import type { SchemaProperty } from '../../shared/databaseTypes';
+import { logger } from '../../shared/logger';
+import { isStillToRemind } from '../engine/dates/dateReminders';
+import { normalizeDateConfig } from '../engine/dates/dates';
+import { readColumn } from './cells/readColumn';
+import { runConcurrently } from './runConcurrently';
 
 /** The settings that decide when a column's dates remind. The others only change how the dates look. */
 function reminderSettingsOf({ property_type, property_config }: SchemaProperty) {

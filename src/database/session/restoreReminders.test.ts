@@ -1,8 +1,8 @@
 // @vitest-environment happy-dom
 import { expect, it, vi } from 'vitest';
-import { DatabaseService } from '../../../data/databases/DatabaseService';
-import { TaskReminderService } from '../../../data/reminders/TaskReminderService';
-import { property, row } from '../../engine/testing';
+import { DatabaseService } from '../../data/databases/DatabaseService';
+import { TaskReminderService } from '../../data/reminders/TaskReminderService';
+import { property, row } from '../engine/testing';
 import { restoreReminders } from './restoreReminders';
 
 const reminding = property('due', 'date', { reminder: 'at_time' });
