@@ -115,6 +115,25 @@ it('adds one page, not an endless chain, and notifies with the row’s values', 
   ]);
 });
 
+it('reminds of the dates that it sets, and no longer of those that it replaces', async () => {
+  const due = { property_id: 'due', property_type: 'date', property_config: { reminder: 'at_time' } };
+  await anna.send('POST', '/database-schema/', { database_id: databaseId, ...due });
+  await automate(edited('status'), set('due', '2040-05-01'), when('status', 'equals', 'open'));
+  await automate(edited('status'), set('due', '2001-05-01'), when('status', 'equals', 'done'));
+  await automate(ADDED, { type: 'add_page', config: { properties: { due: '2041-05-01' } } });
+  const reminders = () =>
+    query(`select to_char(due_at, 'YYYY-MM') as due, status from talvo_mindra.reminders
+           where source_property_id = 'due' order by due_at`);
+  const id = await addRow({});
+  await edit(id, { status: 'o-Open' });
+  await sweep();
+  const added = { due: '2041-05', status: 'scheduled' };
+  expect(await reminders()).toEqual([{ due: '2040-05', status: 'scheduled' }, added]);
+  await edit(id, { status: 'o-Done' });
+  await sweep();
+  expect(await reminders()).toEqual([{ due: '2040-05', status: 'cancelled' }, added]);
+});
+
 it.each([
   [set('status', 'Later'), {}, '"Later" is not an option of "Status"'],
   [set('status', 'option_later_x1y2z3'), {}, 'The option of "Status" that this automation sets was deleted'],

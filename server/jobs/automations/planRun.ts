@@ -43,6 +43,8 @@ export interface RunPlan {
   newRows: RowProperties[];
   notifications: { message: string; targetId: string }[];
   effects: number;
+  /** The name of the zone in which the new dates are meant. */
+  timezone: string;
 }
 
 interface Settings {
@@ -50,6 +52,7 @@ interface Settings {
   page: DatabaseRow;
   schema: SchemaProperty[];
   time: TimeContext;
+  timezone: string;
   filter: unknown;
 }
 
@@ -59,6 +62,7 @@ const emptyPlan = (skipped?: string): RunPlan => ({
   newRows: [],
   notifications: [],
   effects: 0,
+  timezone: 'UTC',
 });
 
 /** Works out what a run does, and changes nothing. No transaction stays open meanwhile, so nobody waits for it. */
@@ -98,18 +102,19 @@ async function readSettings(sql: Sql, { automation, now }: RunScene): Promise<Se
     defaultFilter: conditionFilter(automation, schema),
   });
   const page = { id: database.id, properties: { [titleIdOf(schema)]: extractTitle(database) } };
-  return { page, schema, filter, time: { now, zone: await zoneOf(sql, automation) } };
+  const timezone = await timezoneOf(sql, automation);
+  return { page, schema, filter, timezone, time: { now, zone: zoneNamed(timezone) } };
 }
 
 const titleIdOf = (schema: readonly SchemaProperty[]) =>
   schema.find(({ property_type }) => property_type === 'title')?.property_id ?? 'title';
 
 /** The zone in which "today" is meant: the schedule's, else that of the owner's latest device. */
-async function zoneOf(sql: Sql, automation: DatabaseAutomation) {
+async function timezoneOf(sql: Sql, automation: DatabaseAutomation): Promise<string> {
   const [device] = await sql.query<{ timezone: string }>(
     'select timezone from talvo_mindra.notification_devices order by updated_at desc limit 1',
   );
-  return zoneNamed(String(recurringTriggers(automation)[0]?.timezone ?? device?.timezone ?? 'UTC'));
+  return String(recurringTriggers(automation)[0]?.timezone ?? device?.timezone ?? 'UTC');
 }
 
 async function scopeFilter(sql: Sql, { scope, database_id }: DatabaseAutomation): Promise<unknown> {
@@ -144,8 +149,8 @@ async function matchingRows(
   return slices.filter(rows, () => compileFilter(filter, schema, time) ?? (() => true));
 }
 
-function collectEffects(automation: DatabaseAutomation, { schema, time }: Settings, slices: TimeSlices) {
-  const plan = emptyPlan();
+function collectEffects(automation: DatabaseAutomation, { schema, time, timezone }: Settings, slices: TimeSlices) {
+  const plan = { ...emptyPlan(), timezone };
   const titleId = titleIdOf(schema);
   const toStored = (propertyId: string, value: PropertyValue) =>
     slices.hold(toStoredValue(schema, propertyId, value, time));

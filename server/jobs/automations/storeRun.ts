@@ -2,6 +2,7 @@ import { chunksOf } from '../../../src/shared/chunks';
 import type { RowProperties } from '../../../src/shared/databaseTypes';
 import { storableText, storedJson } from '../../../src/shared/storableJson';
 import { createRows } from '../../api/databases/rowBatches';
+import { syncDateReminders } from '../../api/reminders/dateReminders';
 import { preferIndexScans, type Sql } from '../../database/database';
 import type { RunPlan, RunScene } from './planRun';
 import { AutomationError } from './rules';
@@ -14,7 +15,8 @@ export const EDIT_SLICE = 40;
  * rows take several transactions; such a run is not repeated after a crash, because an edit may append to a value.
  */
 export async function storeRun(scene: RunScene, plan: RunPlan): Promise<void> {
-  const { database, caller, run } = scene;
+  const { database, caller, run, automation, now } = scene;
+  const dates = { databaseId: automation.database_id, timezone: plan.timezone, now };
   const [first = [], ...later] = chunksOf([...plan.edits], EDIT_SLICE);
   const slices = [first, ...later];
   for (const [done, edits] of slices.entries()) {
@@ -29,6 +31,7 @@ export async function storeRun(scene: RunScene, plan: RunPlan): Promise<void> {
         throw new AutomationError('The automation was interrupted after it had edited some of the pages');
       }
       await storeEdits(sql, edits);
+      await syncDateReminders(sql, { ...dates, changes: new Map(edits) });
       if (done === later.length) await finish(sql, scene, plan);
       else {
         await sql.query('update talvo_mindra.automation_runs set result = $2::jsonb where id = $1', [
@@ -53,8 +56,12 @@ async function storeEdits(sql: Sql, edits: readonly [string, RowProperties][]): 
 }
 
 async function finish(sql: Sql, { run, automation, now }: RunScene, plan: RunPlan): Promise<void> {
-  const { skipped, newRows, notifications, effects } = plan;
-  if (newRows.length > 0) await createRows(sql, automation.database_id, newRows);
+  const { skipped, newRows, notifications, effects, timezone } = plan;
+  if (newRows.length > 0) {
+    const ids = await createRows(sql, automation.database_id, newRows);
+    const changes = new Map(ids.map((id, index) => [id, newRows[index] ?? {}]));
+    await syncDateReminders(sql, { databaseId: automation.database_id, changes, timezone, now });
+  }
   for (const { message, targetId } of notifications) {
     await sql.query(
       `insert into talvo_mindra.reminders (target_block_id, due_at, remind_at, title, message, metadata)
