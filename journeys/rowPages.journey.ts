@@ -9,6 +9,7 @@ const PROPERTIES = [
   ['priority', 'Priority', 'select', { options: [{ id: 'high', name: 'High', color: 'red' }] }],
   ['hours', 'Hours', 'number', {}],
   ['due', 'Due', 'date', {}],
+  ['call', 'Call', 'formula', { expression: 'concat(prop("Name"), "!")' }],
 ] as const;
 
 async function newDatabase(person: Person, rows: string[]): Promise<{ id: string; rowIds: string[] }> {
@@ -57,6 +58,7 @@ test('a row beside its table: every change shows in both, and is stored', async 
   await openRow(page, 'Order beans');
   const peek = page.getByRole('dialog', { name: 'Database row side peek' });
   const line = page.getByRole('row').filter({ hasText: 'beans' });
+  await expect(peek.getByText('Order beans!')).toBeVisible();
 
   await peek.getByRole('button', { name: 'Priority property', exact: true }).click();
   await page.getByRole('option', { name: 'High' }).click();

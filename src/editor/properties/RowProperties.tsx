@@ -140,7 +140,7 @@ export function RowProperties({ chrome, databaseId, schema }: RowPropertiesProps
                   key={id}
                   name={label}
                   property={property}
-                  properties={properties}
+                  properties={schema}
                   row={shownRow}
                   databaseId={databaseId}
                   isLocked={isLocked}
