@@ -54,6 +54,9 @@ function challengeOf(value: string, method: string): string {
   return value;
 }
 
+/** In a steady flood some never get their turn. They hear of it, and have another chance when they try again. */
+const LONGEST_WAIT_MS = 20_000;
+
 /** Sign-in at `/auth/v1`. */
 export function authRoutes(context: ServerContext): Hono {
   const { database, tokens, sessions, addresses } = context;
@@ -62,21 +65,27 @@ export function authRoutes(context: ServerContext): Hono {
   const senderTurns = new ConcurrencyLimit(2);
   let arrivals = 0;
   let turns = 0;
-  const inTurn = <Result>(c: Context, work: () => Promise<Result>) => {
-    const arrival = ++arrivals;
-    return senderTurns.run(
-      async () => {
-        turns += 1;
+  const inTurn = <Result>(c: Context, work: () => Promise<Result>): Promise<Result> =>
+    new Promise((resolve, reject) => {
+      const arrival = ++arrivals;
+      let isOver = false;
+      const end = () => {
+        isOver = true;
+        reject(new AuthFailure(429, 'over_request_rate_limit', 'Too many sign-ins at once. Please try again.'));
+      };
+      const patience = setTimeout(end, LONGEST_WAIT_MS).unref();
+      const take = async () => {
+        clearTimeout(patience);
         // A flood of guesses whose sender is gone would still keep out everybody else at that address.
-        if (hasLeft(c)) throw new AuthFailure(408, 'request_timeout', 'The request was canceled.');
+        if (isOver || hasLeft(c)) throw new AuthFailure(408, 'request_timeout', 'The request was canceled.');
+        turns += 1;
         return work();
-      },
-      senderOf(c, context),
+      };
       // Whoever comes last goes first, so that nobody at that address waits behind hundreds of guesses. Each fourth turn
       // is for the one who has waited longest.
-      () => (turns % 4 === 0 ? arrival : -arrival),
-    );
-  };
+      const rank = () => (turns % 4 === 0 ? arrival : -arrival);
+      senderTurns.run(take, senderOf(c, context), rank).then(resolve, reject);
+    });
 
   const callerOf = async (c: Context): Promise<Caller & { sessionId: string }> => {
     const token = bearerToken(c) ?? '';
