@@ -145,6 +145,7 @@ test.each<Refusal>([
   ["revoking another's API key", () => call(eve.accessToken, ['DELETE', '/api/v1/api-keys/:key']), 404],
   ["reading another's rows by their id", () => rowsOf(eve.client.from('blocks').select().eq('id', 'diary')), []],
   ['writing to a view', async () => (await ada.client.from('live_pages').delete().eq('id', 'diary')).status, 405],
+  ['deleting rows in their view', async () => (await ada.client.from('named_rows').delete().eq('id', 'x')).status, 403],
   ["reading another's page", () => statusOf(eve.api('/v1/pages/diary')), 404],
   [
     "changing another's rows",

@@ -4,3 +4,6 @@ create view talvo_mindra.named_rows with (security_invoker = true) as
     title_text, lower(title_text) as name_order
   from talvo_mindra.blocks
   where type = 'database_row';
+
+-- Rows are written in their table alone, where large deletions take turns with the saves of others.
+revoke insert, update, delete on talvo_mindra.named_rows from authenticated, service_role;
