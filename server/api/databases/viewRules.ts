@@ -30,7 +30,7 @@ async function rewriteViews(
 ): Promise<void> {
   const views = await sql.query<ViewSettings & { id: string }>(
     `select id, query, format from talvo_mindra.database_views
-     where database_id = $1 and strpos(query::text || format::text, $2) > 0`,
+     where database_id = $1 and strpos(query::text || format::text, $2) > 0 order by id for update`,
     [databaseId, JSON.stringify(propertyId)],
   );
   for (const { id, query, format } of views) {
@@ -72,7 +72,7 @@ export function removeRules(sql: Sql, property: PropertyKey): Promise<void> {
 async function readOptions(sql: Sql, { databaseId, propertyId }: PropertyKey) {
   const [stored] = await sql.query<{ options: unknown }>(
     `select property_config -> 'options' as options from talvo_mindra.database_schemas
-     where database_id = $1 and property_id = $2`,
+     where database_id = $1 and property_id = $2 for update`,
     [databaseId, propertyId],
   );
   return normalizeSelectOptions(stored?.options);
