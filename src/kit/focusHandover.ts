@@ -26,8 +26,8 @@ function neighborsOf({ ancestors, earlierStops }: Place): HTMLElement[] {
     });
 }
 
-/** Holds the focus for a disabled control. Unlike a neighbor, it does nothing when Enter is pressed again. */
-function makeFocusable(element: HTMLElement): HTMLElement {
+/** Lets an element that is no control hold the focus until it is left. It does nothing when Enter is pressed. */
+export function makeFocusable(element: HTMLElement): HTMLElement {
   if (!element.hasAttribute('tabindex')) {
     element.tabIndex = -1;
     element.addEventListener('blur', () => element.removeAttribute('tabindex'), { once: true });

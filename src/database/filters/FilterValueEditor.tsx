@@ -32,7 +32,7 @@ interface AuthorSelectProps
 /** Rows hold the ids of their authors, which nobody could type. */
 function AuthorSelect({ property, rows = [], ...select }: AuthorSelectProps) {
   useUserNames();
-  const ids = new Set([...rows.map(compileAccessor(property)), select.value].map(String).filter(Boolean));
+  const ids = new Set([...rows.map(compileAccessor(property)), select.value].filter(Boolean).map(String));
   const authors = [...ids].map((id) => ({ value: id, label: UserInfoService.nameOf(id) }));
   return <NativeSelect {...select} options={[{ value: '', label: 'Choose a person' }, ...authors]} />;
 }

@@ -5,7 +5,7 @@ import { MobileHeader, NavigationHeader } from '../../components/NavigationHeade
 import { CoverOptionsProvider } from '../../core/coverOptions';
 import { Button } from '../../kit/Button';
 import { cx } from '../../kit/cx';
-import { handOverFocus } from '../../kit/focusHandover';
+import { handOverFocus, makeFocusable } from '../../kit/focusHandover';
 import { useIsPhone } from '../../kit/viewport';
 import { PageMenuBar } from '../chrome';
 import { PageContextProvider } from '../pages/PageContext';
@@ -59,18 +59,13 @@ export function AppLayout({ openPageId, children }: { openPageId: string | null;
     document.querySelector<HTMLElement>(`[data-sidebar-toggle="${isSidebarOpen ? 'close' : 'open'}"]`)?.focus();
   }, [isSidebarOpen, isPhone]);
 
-  const skipToContent = () => {
-    const content = main.current;
-    if (!content) return;
-    // Only until it is left: otherwise each press beside a button would move the focus here.
-    content.tabIndex = -1;
-    content.addEventListener('blur', () => content.removeAttribute('tabindex'), { once: true });
-    content.focus();
-  };
-
   return (
     <div className={cx('app-container app-layout', styles.layout, isSidebarOpen && 'sidebar-open')}>
-      <Button variant="outline" className={styles.skip} onClick={skipToContent}>
+      <Button
+        variant="outline"
+        className={styles.skip}
+        onClick={() => main.current && makeFocusable(main.current).focus()}
+      >
         Skip to content
       </Button>
       <Sidebar />
