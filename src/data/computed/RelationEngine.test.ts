@@ -136,6 +136,20 @@ it('offers every row that is not linked yet, once', async () => {
   expect(counted.totalCount).toBe(30);
 });
 
+it('offers no row of a database that lies in the trash, by itself or with the page that holds it', async () => {
+  const { PageService } = services;
+  const folder = (await PageService.createPage({ title: 'Folder' })).id;
+  await PageService.updatePage(projects, { parent_id: folder });
+  await addRows(projects, ['House']);
+  const offered = async () => titles(await readAll('getAvailablePages', { useCache: false }));
+  for (const id of [projects, folder]) {
+    expect(await offered()).toEqual(['House']);
+    await PageService.moveToTrash(id);
+    expect(await offered()).toEqual([]);
+    await PageService.restoreFromTrash(id);
+  }
+});
+
 it('offers rows by their names, whatever letters these begin with', async () => {
   await addRows(projects, ['banana', 'Cherry', 'apple', 'Date']);
   await services.PageService.createPage({ title: 'Blueberry', type: 'database_row', database_id: projects });

@@ -260,6 +260,12 @@ export async function listLinkedRows(
   return { ...page, totalCount };
 }
 
+/** Rows lie in the trash with their database, or with a page above it, though they are not marked themselves. */
+async function isInTrash(databaseId: string): Promise<boolean> {
+  const live = BackendClient.from<{ id: string }>('live_pages').select('id').eq('id', databaseId);
+  return failing(await live).length === 0;
+}
+
 /** The most linked ids that fit in a URL; the rest are excluded on the client. */
 const IDS_IN_ADDRESS = 100;
 
@@ -294,9 +300,10 @@ export async function listAvailableRows(
       .eq('links.from_page_id', rowId);
     return (await all) - (await countOf(taken));
   };
-  const [page, totalCount] = await Promise.all([
+  const [isGone, page, totalCount] = await Promise.all([
+    isInTrash(relation.to_database_id),
     readPage(read, listKey('available', relation.id, rowId, options), options, (row) => !linked.has(row.id)),
     includeCount ? count() : 0,
   ]);
-  return { ...page, totalCount };
+  return isGone ? EMPTY_LIST : { ...page, totalCount };
 }
