@@ -123,8 +123,8 @@ export interface RelatedRowRef {
 
 /** A formula's or rollup's result, a relation's `RelatedRowRef` list, or the reason why there is none. */
 export type ComputedValue =
-  | { value: PropertyValue; relatedCount?: number; error?: undefined }
-  | { error: string; value?: undefined; relatedCount?: undefined };
+  | { value: PropertyValue; relatedCount?: number; hasUserIds?: boolean; error?: undefined }
+  | { error: string; value?: undefined; relatedCount?: undefined; hasUserIds?: undefined };
 
 /** One run of stored text. */
 export interface RichTextRun {
@@ -569,6 +569,8 @@ export interface RollupResult {
   computationTime: number;
   lastComputed: string;
   hasMore: boolean;
+  /** The related values are ids of users, which a person reads as names. */
+  hasUserIds: boolean;
   details?: JsonRecord;
   rawValues?: PropertyValue[];
 }

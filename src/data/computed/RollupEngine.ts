@@ -1,6 +1,6 @@
 import { BackendClient } from '../../core/backend/BackendClient';
 import { ExpiringCache } from '../../core/expiringCache';
-import { aggregate, compileRollupInput } from '../../database/engine/computed/computeValues';
+import { aggregate, compileRollupInput, isAuthorProperty } from '../../database/engine/computed/computeValues';
 import { isRollupFunction } from '../../database/engine/rollup/functions';
 import { batched } from '../../shared/batched';
 import { chunksOf } from '../../shared/chunks';
@@ -108,6 +108,7 @@ async function performRollupComputation(
     computationTime: performance.now() - startedAt,
     lastComputed: new Date().toISOString(),
     hasMore: related.hasMore,
+    hasUserIds: isAuthorProperty(propertyId, schema),
     ...(includeDetails && { details, rawValues: sources() }),
   };
   // Not awaited: callers need the value, not the cache write.

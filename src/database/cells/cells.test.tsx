@@ -4,13 +4,16 @@ import userEvent from '@testing-library/user-event';
 import { dequal } from 'dequal';
 import { useMemo, useState } from 'react';
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
+import { BackendClient } from '../../core/backend/BackendClient';
 import { NotificationProvider } from '../../core/notices/NotificationProvider';
 import { MentionService } from '../../data/comments/MentionService';
 import type { DatabaseRow, PropertyType, PropertyValue, SchemaProperty } from '../../shared/databaseTypes';
+import { withComputedValues } from '../engine/computed/computeValues';
 import { property as propertyOf } from '../engine/testing';
 import { createEditActions } from '../session/cells/editActions';
 import { createEditStore } from '../session/stores/editStore';
 import { createSchemaStore } from '../session/stores/schemaStore';
+import { previewTextOf } from '../views/shared/rowText';
 import { DatabaseTableCell } from './DatabaseTableCell';
 import { EditableCell } from './EditableCell';
 import { InlineValue } from './values/InlineValue';
@@ -100,6 +103,27 @@ it('leads from a half-finished rollup to its settings', async () => {
   render(<DatabaseTableCell row={{ id: 'row', properties: {} }} property={property} onEditProperty={onEditProperty} />);
   await userEvent.click(screen.getByRole('button', { name: 'Invalid config' }));
   expect(onEditProperty).toHaveBeenCalledWith(property);
+});
+
+it('names the authors of related rows in a rollup, and on a card', async () => {
+  const user = { id: 'ada-1815', email: 'ada@example.com' };
+  vi.spyOn(BackendClient.auth, 'getUser').mockResolvedValue({ data: { user }, error: null });
+  const parts = propertyOf('Parts', 'relation', { database_id: 'parts' });
+  const makers = propertyOf('Makers', 'rollup', {
+    relation_property_id: 'Parts',
+    rollup_property_id: 'Maker',
+    function: 'show_unique',
+  });
+  const related = ['leg', 'top'].map((id) => ({ id, properties: {}, created_by: user.id }));
+  const source = {
+    schemaOf: async () => [propertyOf('Maker', 'created_by')],
+    linkedRows: async () => new Map([['desk', related]]),
+  };
+  const desk: DatabaseRow = { id: 'desk', properties: {} };
+  const [row = desk] = await withComputedValues([desk], [makers], [parts, makers], { source });
+  render(<DatabaseTableCell row={row} property={makers} />);
+  await screen.findByText('ada');
+  expect(previewTextOf(row, makers, 40)).toBe('ada');
 });
 
 it('shows no link that could run something', () => {

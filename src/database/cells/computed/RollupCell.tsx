@@ -11,6 +11,8 @@ import { formatDateTimeForDisplay } from '../../engine/values/format';
 import { getComputedValue, getRawPropertyValue, toPositiveInteger } from '../../engine/values/values';
 import type { CellProps } from '../cellContext';
 import { ToolButton } from '../ToolButton';
+import { useUserNames } from '../values/UserDisplay';
+import { userNamesOf } from '../values/valueTexts';
 import { FailedCell, PendingCell } from './CellStates';
 import styles from './computed.module.css';
 import { buildRollupSources, renderRollupValue, rollupFunctionLabel } from './rollupTexts';
@@ -37,12 +39,12 @@ function RollupSources({ row, property, onClose }: Pick<CellProps, 'row' | 'prop
   const { data, error, isFetching, refetch } = useQuery({
     queryKey: ['rollup-sources', row.id, property.property_id],
     // An imported value has no rows behind it.
-    queryFn: async () =>
-      property.property_config.imported_static === true ? [] : ((await computeRollup(row, property)).rawValues ?? []),
+    queryFn: async () => (property.property_config.imported_static === true ? {} : computeRollup(row, property)),
     retry: false,
     gcTime: 0,
   });
-  const sources = buildRollupSources(data ?? []);
+  useUserNames();
+  const sources = data ? buildRollupSources(data) : [];
   return (
     <>
       <header className={styles.sourcesHead}>
@@ -111,11 +113,12 @@ function ComputedRollupCell({
     inputs: config,
     isExpected: expectsComputedValues,
     load: async () => {
-      const { value, totalRelatedPages } = await computeRollup(row, property);
-      return { value, relatedCount: totalRelatedPages };
+      const { value, totalRelatedPages, hasUserIds } = await computeRollup(row, property);
+      return { value, relatedCount: totalRelatedPages, hasUserIds };
     },
     refreshMs: config.autoRefresh ? (toPositiveInteger(config.refreshInterval) ?? DEFAULT_REFRESH_MS) : undefined,
   });
+  useUserNames();
   if (!result) return <PendingCell />;
   if (result.error) return <FailedCell message={result.error} onRetry={refresh} />;
   const tooltip = [
@@ -127,7 +130,7 @@ function ComputedRollupCell({
   return (
     <span className={styles.cell}>
       <span className={styles.text} title={tooltip.join('\n')}>
-        {renderRollupValue(result.value, functionId)}
+        {renderRollupValue(result.hasUserIds ? userNamesOf(result.value) : result.value, functionId)}
       </span>
       {tookMs > SLOW_COMPUTATION_MS && (
         <span className={styles.muted} title={`Computed in ${tookMs}ms`}>

@@ -1,7 +1,8 @@
-import type { PropertyValue } from '../../../shared/databaseTypes';
+import type { PropertyValue, RollupResult } from '../../../shared/databaseTypes';
 import { isRecord } from '../../../shared/objects';
 import { formatFormulaValue, formatRollupValue } from '../../engine/computed/display';
 import { ROLLUP_FUNCTIONS } from '../../engine/values/propertyTypes';
+import { userNamesOf } from '../values/valueTexts';
 
 const MAX_ITEMS = 3;
 
@@ -20,11 +21,12 @@ export function renderRollupValue(value: PropertyValue, functionId: unknown): st
 }
 
 /** The entries of the list that shows where a rollup's values come from. */
-export function buildRollupSources(rawValues: readonly PropertyValue[]) {
+export function buildRollupSources({ rawValues = [], hasUserIds }: Partial<RollupResult>) {
   return rawValues.map((source, index) => {
     const record = isRecord(source) ? source : { value: source };
     const title = String(record.title || record.name || record.page_title || record.id || `Source ${index + 1}`);
-    const value = formatFormulaValue(record.value ?? record.display ?? record.plain_text ?? record.content);
-    return { key: String(record.id ?? `source-${index}`), title, value };
+    const value = record.value ?? record.display ?? record.plain_text ?? record.content;
+    const text = formatFormulaValue(hasUserIds ? userNamesOf(value) : value);
+    return { key: String(record.id ?? `source-${index}`), title, value: text };
   });
 }

@@ -27,6 +27,12 @@ export function linkOf(type: 'url' | 'email' | 'phone_number', value: PropertyVa
   return { text, href: type === 'email' ? text && `mailto:${text}` : phoneLinkOf(text) };
 }
 
+/** The names for an id of a user or a list of them; any other value as it is. */
+export function userNamesOf(value: PropertyValue): PropertyValue {
+  if (Array.isArray(value)) return value.map(userNamesOf);
+  return value && typeof value === 'string' ? UserInfoService.nameOf(value) : value;
+}
+
 /** How a person is called in a list of people. */
 export function personNameOf(person: unknown): string {
   if (!isRecord(person)) return String(person ?? '');

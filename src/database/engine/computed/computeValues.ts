@@ -135,11 +135,13 @@ async function compileColumn(
     ...context,
     trail: [...trail, step],
   });
+  const hasUserIds = isAuthorProperty(targetId, related.schema);
   return () => (row) => {
     const linkedRows = related.byRow.get(row.id) ?? [];
     return orError(() => ({
       value: aggregate(functionId, linkedRows.flatMap(read), linkedRows.length, context.time).value,
       relatedCount: linkedRows.length,
+      ...(hasUserIds && { hasUserIds }),
     }));
   };
 }
@@ -191,6 +193,13 @@ export function compileRelatedRef(
     return { id: row.id, name, ...(preview.length > 0 && { preview: preview.join(' · ') }) };
   };
 }
+
+/** Whether a property's values are ids of users. Only the client knows their names. */
+export const isAuthorProperty = (propertyId: string, schema: readonly SchemaProperty[]): boolean =>
+  schema.some(
+    ({ property_id, property_type: type }) =>
+      property_id === propertyId && (type === 'created_by' || type === 'last_edited_by'),
+  );
 
 /** Reads the rolled-up property of related rows as their cells show it: option names, plain text, computed results. */
 export async function compileRollupInput(

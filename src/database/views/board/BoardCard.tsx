@@ -2,6 +2,7 @@ import { memo } from 'react';
 import { useStore } from 'zustand';
 import { cx } from '../../../kit';
 import type { DatabaseRow, SchemaProperty } from '../../../shared/databaseTypes';
+import { useUserNames } from '../../cells/values/UserDisplay';
 import { getRowContentPreview } from '../../engine/layouts/cards';
 import { getCoverImageUrl, withPicturesFirst } from '../../engine/values/media';
 import { getPropertyValue } from '../../engine/values/values';
@@ -31,6 +32,7 @@ function badgeText(row: DatabaseRow, property: SchemaProperty): string {
 }
 
 export function BoardCardContent({ row, settings }: CardProps) {
+  useUserNames();
   const preview = settings.showPreview && getRowContentPreview(row);
   const badges = settings.badges
     .map((property) => ({ property, text: badgeText(row, property) }))

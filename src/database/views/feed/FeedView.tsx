@@ -2,6 +2,7 @@ import { memo, useMemo } from 'react';
 import { useStore } from 'zustand';
 import { cx } from '../../../kit';
 import type { DatabaseRow, SchemaProperty, ViewFormat } from '../../../shared/databaseTypes';
+import { useUserNames } from '../../cells/values/UserDisplay';
 import { getRowDescriptionText, getRowIcon } from '../../engine/layouts/cards';
 import { getListShowDescription, getListShowIcon, getPreviewProperties } from '../../engine/layouts/viewFormats';
 import { useDatabaseSession } from '../../session/session';
@@ -34,6 +35,7 @@ interface FeedCardProps {
 
 const FeedCard = memo(function FeedCard({ row, settings }: FeedCardProps) {
   const { actions, edit, rows } = useDatabaseSession();
+  useUserNames();
   // A new page is named in place, and a name that could not be saved offers to be sent again.
   const isEdited = useStore(edit, ({ cell }) => cell?.rowId === row.id);
   const hasFailed = useStore(rows, ({ edits }) => edits.get(row.id)?.[settings.title.property_id]?.state === 'failed');

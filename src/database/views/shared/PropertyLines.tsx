@@ -2,6 +2,7 @@ import { useStore } from 'zustand';
 import { cx } from '../../../kit';
 import type { DatabaseRow, SchemaProperty } from '../../../shared/databaseTypes';
 import { InlineValue } from '../../cells';
+import { useUserNames } from '../../cells/values/UserDisplay';
 import { useDatabaseSession } from '../../session/session';
 import styles from './cards.module.css';
 import { FileDropArea } from './FileDropArea';
@@ -34,6 +35,7 @@ function ShownValue(props: { row: DatabaseRow; property: SchemaProperty; text: s
 /** The preview properties of a row, each editable in place. */
 export function PropertyLines({ row, properties, limit, isInline, isUnformatted, className }: PropertyLinesProps) {
   const edits = useStore(useDatabaseSession().rows, (state) => state.edits.get(row.id));
+  useUserNames();
   if (properties.length === 0) return null;
   return (
     <dl className={cx(styles.properties, isInline && styles.inline, className)}>

@@ -1,8 +1,7 @@
-import { UserInfoService } from '../../../data/users/UserInfoService';
 import type { DatabaseRow, SchemaProperty } from '../../../shared/databaseTypes';
-import { personNameOf } from '../../cells/values/valueTexts';
+import { personNameOf, userNamesOf } from '../../cells/values/valueTexts';
 import { formatPreviewValue } from '../../engine/layouts/cards';
-import { getPropertyValue, propertyStub } from '../../engine/values/values';
+import { getComputedValue, getPropertyValue, propertyStub } from '../../engine/values/values';
 import { titlePropertyOf } from '../../session/stores/schemaStore';
 
 const TITLE_STUB = propertyStub('title', 'title');
@@ -23,8 +22,8 @@ export function previewTextOf(
   if (type === 'button') return value ? 'Clicked' : '';
   if (isUnformatted && (type === 'number' || type === 'date')) return formatPreviewValue(value, limit);
   if (type === 'people' && Array.isArray(value)) return formatPreviewValue(value.map(personNameOf).join(', '), limit);
-  const isAuthor = value && (type === 'created_by' || type === 'last_edited_by');
-  return formatPreviewValue(isAuthor ? UserInfoService.nameOf(String(value)) : value, limit, property);
+  const hasUserIds = type === 'created_by' || type === 'last_edited_by' || getComputedValue(row, property)?.hasUserIds;
+  return formatPreviewValue(hasUserIds ? userNamesOf(value) : value, limit, property);
 }
 
 export const titleOf = (row: DatabaseRow, property: SchemaProperty): string =>
