@@ -1,6 +1,7 @@
 // @vitest-environment happy-dom
 import { beforeEach, describe, expect, it, vi } from 'vitest';
 import { resetAccountCaches } from '../../core/accountCaches';
+import { BackendClient } from '../../core/backend/BackendClient';
 import { RelationEngine } from '../../data/computed/RelationEngine';
 import { dispatchRowSyncEvent } from '../../data/live/rowSyncEvents';
 import type { DatabaseRow } from '../../shared/databaseTypes';
@@ -738,6 +739,20 @@ describe('work on many rows', () => {
     server.held = null;
     await actions.exportDatabaseView('csv');
     expect(files[0] instanceof Blob && (await files[0].text())).toContain('Rent');
+  });
+
+  it('exports the authors of related rows by name, and the id of an author without one', async () => {
+    const user = { id: 'ada-1815', email: 'ada@example.com' };
+    vi.spyOn(BackendClient.auth, 'getUser').mockResolvedValue({ data: { user }, error: null });
+    const makers = { value: [user.id, 'somebody-else'], hasUserIds: true };
+    const rows = makeRows(1).map((row) => ({ ...row, computed: { makers } }));
+    const { actions } = await openDatabase(
+      new FakeServer(rows, [property('title', 'title'), property('makers', 'rollup', 1)]),
+    );
+    const files: Array<Blob | MediaSource> = [];
+    vi.spyOn(URL, 'createObjectURL').mockImplementation((file) => `blob:${files.push(file)}`);
+    await actions.exportDatabaseView('csv');
+    expect(files[0] instanceof Blob && (await files[0].text())).toContain('"ada, somebody-else"');
   });
 
   it('exports every row, not only the loaded ones, and merges a file line by line', async () => {

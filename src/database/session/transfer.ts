@@ -2,8 +2,9 @@ import type { Notifications } from '../../core/notices/NotificationProvider';
 import type { ExportSaveResult } from '../../core/saveExportFile';
 import { UserInfoService } from '../../data/users/UserInfoService';
 import { chunksOf } from '../../shared/chunks';
-import type { DatabaseRow, RowProperties } from '../../shared/databaseTypes';
+import type { ComputedValue, DatabaseRow, RowProperties } from '../../shared/databaseTypes';
 import { errorText } from '../../shared/errorText';
+import { nonEmptyText } from '../../shared/json';
 import { logger } from '../../shared/logger';
 import { getVisiblePropertyIds } from '../engine/layouts/visibility';
 import { applyGrouping } from '../engine/query/group';
@@ -29,18 +30,27 @@ interface TransferContext extends SessionStores {
   notify: Notifications['showNotification'];
 }
 
+const authorIdsOf = ({ created_by, last_edited_by, computed = {} }: DatabaseRow): unknown[] => [
+  created_by,
+  last_edited_by,
+  ...Object.values(computed).flatMap(({ value, hasUserIds }) => (hasUserIds ? value : [])),
+];
+
 /** Rows name their authors by id. An id without a name stays whole: shortened it would no longer tell two people apart. */
 async function withAuthorNames(rows: readonly DatabaseRow[]): Promise<DatabaseRow[]> {
-  const ids = new Set(rows.flatMap((row) => [row.created_by, row.last_edited_by]).flatMap((id) => id || []));
+  const ids = new Set(rows.flatMap(authorIdsOf).flatMap((id) => nonEmptyText(id) ?? []));
   const users = await UserInfoService.getBatchUserInfo([...ids]);
-  const nameOf = (id: string | null | undefined) => {
-    const user = users.get(id ?? '');
+  const nameOf = <Id>(id: Id) => {
+    const user = users.get(String(id));
     return user?.email ? user.displayName : id;
   };
+  const withNames = (entry: ComputedValue): ComputedValue =>
+    entry.hasUserIds && Array.isArray(entry.value) ? { ...entry, value: entry.value.map(nameOf) } : entry;
   return rows.map((row) => ({
     ...row,
     created_by: nameOf(row.created_by),
     last_edited_by: nameOf(row.last_edited_by),
+    computed: Object.fromEntries(Object.entries(row.computed ?? {}).map(([id, entry]) => [id, withNames(entry)])),
   }));
 }
 
