@@ -1,7 +1,9 @@
+import { SEVERAL_DATES } from './taskRepeats';
+
 /** Stands where words were taken, so that the positions of the others stay the same. */
 const GAP = '\u{E000}';
 const WORDS_BEFORE_GAP = new RegExp(
-  `(?:\\b(?:on|at|by|for|(?:is )?due|before|until|till|from|starting|around|in the|the|this|and|with|it's|it is)\\s+|[,(-]\\s*)*${GAP}+\\)?`,
+  `(?:\\b(?:on|at|by|for|(?:is )?due|before|until|till|from|starting|around|in the|the|this|and|with|it's|it is)\\s+|[,(-]\\s*)*${GAP}+(?:[.!]?\\))?`,
   'giu',
 );
 /** Stands for words that look like dates or times and are none; they come back unchanged in the title. */
@@ -20,6 +22,10 @@ const VERBATIM = new RegExp(
     /\b[Tt]his(?= (?:today|tonight|tomorrow|every|each|next|on|by|at|in|before|until)\b)/,
     // "Chapter 10 tomorrow" is not ten o'clock.
     /(?<=[a-z] )(?<!\b(?:[Aa]t|[Bb]y|from|to|until|till|before|after|around|for|and|or) )\d\d?(?= (?:today|tonight|tomorrow)\b)/,
+    // "On the 1st and 15th", before the day that was chosen from them.
+    new RegExp(`\\b${SEVERAL_DATES}(?= on \\d{4}-)`),
+    // "Quiz night on Friday" is no time of day.
+    /(?<=[a-z]['’]? )(?<!\b(?:[Tt]his|the|[Ee]very|[Ee]ach|[Tt]omorrow|\w+day|at|by|early|late) )(?:morning|afternoon|evening|night)(?= (?:on )?(?:[Tt]oday|[Tt]omorrow|[Mm]on|[Tt]ue|[Ww]ed|[Tt]hu|[Ff]ri|[Ss]at|[Ss]un)[a-z]*\b)/,
     new RegExp(VERBATIM_MARK),
   ]
     .map(({ source }) => source)

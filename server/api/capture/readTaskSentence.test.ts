@@ -104,7 +104,39 @@ describe.each(['America/Los_Angeles', 'Europe/Berlin', 'Pacific/Auckland'])('in 
     ['Bins out every fortnight at 7pm', 'Bins out', '03-11T19:00', 0, { repeat: { preset: 'biweekly' } }],
     ['Take pills every 8 hours starting at 9pm', 'Take pills every 8 hours', '03-11T21:00', 1, { repeat: null }],
     ['Take pills twice a day', 'Take pills twice a day', null, 1],
-    ['Pay rent every last day of the month', 'Pay rent every last day of the month', null, 1],
+    ['Pay rent every last day of the month', 'Pay rent', '03-31T09:00', 1, { repeat: { preset: 'monthly' } }],
+    ['Pay rent every month on the last day', 'Pay rent', '03-31T09:00', 1, { repeat: { preset: 'monthly' } }],
+    ['Pay rent on the 1st and 15th', 'Pay rent on the 1st and 15th', '03-15T09:00', 2, { repeat: null }],
+    ['Pay rent on the 1st and 15th of April', 'Pay rent on the 1st and 15th of April', '04-15T09:00', 2],
+    [
+      'Pay rent on the 1st and 15th of every month',
+      'Pay rent',
+      '03-15T09:00',
+      1,
+      { repeat: { days_of_month: [1, 15] } },
+    ],
+    ['Paint the doors on the 1st and 2nd floor', 'Paint the doors on the 1st and 2nd floor', null, 0],
+    ['Pay the gas bill due 25th', 'Pay the gas bill', '03-25T09:00', 1],
+    ['Gym every day except Sunday at 6pm', 'Gym', '03-11T18:00', 0, { repeat: { days_of_week: [1, 2, 3, 4, 5, 6] } }],
+    ['Training Fridays 5:30 pm', 'Training', '03-13T17:30', 0, { repeat: { days_of_week: [5] } }],
+    [
+      'Tea in 3 minutes, remind me 1 minute before',
+      'Tea',
+      '03-11T10:33',
+      1,
+      { reminder: 'at_time', ambiguities: ['The reminder was set to the due time.'] },
+    ],
+    ['Call Bo around 5', 'Call Bo', '03-11T17:00', 1],
+    ['Call Bo after four tomorrow', 'Call Bo', '03-12T16:00', 1],
+    ['Invite around 5 people', 'Invite around 5 people', null, 0],
+    ['Meet Lea at half past six', 'Meet Lea', '03-11T18:30', 1],
+    ['Meet Lea at half six', 'Meet Lea at half six', null, 1],
+    ['Pay taxes by the middle of next month', 'Pay taxes by the middle of next month', null, 1],
+    ['Watch Saturday Night Live', 'Watch Saturday Night Live', '03-14T20:00', 1],
+    ['Quiz night on Friday at 8pm', 'Quiz night', '03-13T20:00', 0],
+    ['Call Bo in the evening on Friday', 'Call Bo', '03-13T18:00', 1],
+    ['Haircut a week on Monday', 'Haircut', '03-23T09:00', 1],
+    ['Jogging Mon and Fri 7am', 'Jogging Mon and Fri 7am', '03-13T07:00', 1],
     ['Print slides two days before Friday', 'Print slides two days before Friday', null, 1],
     ['Buy eggs before Easter', 'Buy eggs before Easter', null, 1],
     ['Raise the hourly rate on Christmas cards', 'Raise the hourly rate on Christmas cards', null, 0],
@@ -123,7 +155,7 @@ describe.each(['America/Los_Angeles', 'Europe/Berlin', 'Pacific/Auckland'])('in 
     ['Fetch the parcel between 4 and 6pm tomorrow', 'Fetch the parcel', '03-12T16:00', 0],
     ['Gym every mon wed fri at 7am', 'Gym', '03-13T07:00', 0, { repeat: { days_of_week: [1, 3, 5] } }],
     ['Standup Mon-Fri at 9:15am', 'Standup', '03-12T09:15', 1, { repeat: { preset: 'weekdays' } }],
-    ['Conference Monday to Friday', 'Conference', '03-16T09:00', 1, { repeat: null }],
+    ['Conference Monday to Friday', 'Conference', '03-16T09:00', 2, { repeat: null }],
     ['Payroll every 3rd Friday of the month', 'Payroll', '03-20T09:00', 2, { repeat: null }],
     ['Team sync every second Friday at 3pm', 'Team sync', '03-13T15:00', 0, { repeat: { preset: 'biweekly' } }],
     ['Pay rent every 1st of the month', 'Pay rent', '04-01T09:00', 1, { repeat: { preset: 'monthly' } }],
@@ -138,6 +170,20 @@ describe.each(['America/Los_Angeles', 'Europe/Berlin', 'Pacific/Auckland'])('in 
     const reading = read(text, '2026-03-11T10:30', zone);
     expect(reading).toMatchObject({ title, due: due && `2026-${due}`, ...more });
     expect(reading.ambiguities).toHaveLength(guesses);
+  });
+});
+
+it('repeats on the 30th what was asked for on the last day of months, when the first has 30 days, and says so', () => {
+  const { start, ambiguities } = read('Pay rent on the last day of every month at 5pm', '2026-04-10T10:30', 'UTC');
+  expect(start).toBe('2026-04-30T17:00:00.000Z');
+  expect(ambiguities).toEqual(['A task cannot repeat on the last day of a month, so it repeats on the 30th.']);
+});
+
+it('stores both days of a task that repeats twice a month', () => {
+  const reading = read('Pay rent every month on the 1st and 15th', '2026-03-11T10:30', 'UTC');
+  expect(toDateValue(taskReadingSchema.parse(reading), zoneNamed('UTC'))).toMatchObject({
+    recurrence: 'twice_monthly',
+    recurrence_days_of_month: [1, 15],
   });
 });
 

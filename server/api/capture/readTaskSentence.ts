@@ -33,7 +33,8 @@ function takeReminder(sentence: Sentence, guesses: string[]): TaskReading['remin
   const wanted = (Number(count) || (/^half/i.test(count) ? 0.5 : 1)) * (UNIT_MS[unit.toLowerCase()] ?? 0);
   const distance = (offset: string) => Math.abs((REMINDER_OFFSET_MS[offset] ?? Number.POSITIVE_INFINITY) - wanted);
   const nearest = REMINDER_OFFSETS.reduce((best, offset) => (distance(offset) < distance(best) ? offset : best));
-  if (distance(nearest) > 0) guesses.push(`The reminder was set to ${nearest.replaceAll('_', ' ')}.`);
+  if (distance(nearest) > 0)
+    guesses.push(`The reminder was set to ${nearest.replace('at_', 'the due ').replaceAll('_', ' ')}.`);
   return nearest;
 }
 

@@ -1,5 +1,5 @@
 import { dayKeyOf, MS_PER_DAY, wallDay } from '../../../src/database/engine/dates/calendar';
-import { DAY, SEPARATOR } from './taskRepeats';
+import { DAY, SEPARATOR, SEVERAL_DATES } from './taskRepeats';
 import { NUMBER_WORDS, writeDigits } from './writeDigits';
 
 const WEEKDAYS = ['sunday', 'monday', 'tuesday', 'wednesday', 'thursday', 'friday', 'saturday'];
@@ -28,6 +28,22 @@ const WEEKS_FROM = new RegExp(
   'i',
 );
 
+const A_WEEK_AFTER = new RegExp(
+  `(?<!\\b(?:once|twice|times) )\\b(?:a week on (${DAY})|(?:on )?(${DAY}) week(?=$|[,.]| at \\d))\\b`,
+  'i',
+);
+
+const EVERY_DAY_EXCEPT = new RegExp(
+  `\\b(?:every|each) day (?:except|but)(?: for| on)? (${DAY}(?:${SEPARATOR}${DAY})*)s?\\b`,
+  'i',
+);
+
+/** "In the evening on Friday": the parser would take it for this evening. */
+const PART_BEFORE_DAY = new RegExp(
+  `\\b(?:in the|at) (morning|afternoon|evening|night) (?:on )?(today|tomorrow|${DAY})\\b`,
+  'i',
+);
+
 const WEEKDAY_BEFORE_DATE = new RegExp(`\\b(?:on )?${DAY},? (?=the \\d\\d?(?:st|nd|rd|th)(?:$|[,.]| at ))`, 'i');
 
 /** Without "am", the parser would take it for noon. */
@@ -50,6 +66,20 @@ const HOUR_BEFORE_PART_OF_DAY = new RegExp(
   'i',
 );
 
+const LAST_DAY_OF_MONTH =
+  /\b(?:(?:(?:every|each) month|monthly) on the last day|(?:on the|every|each) last day of (?:every|each) month|(?:every|each) last day of the month)\b/i;
+
+const SEVERAL_DATES_ONCE = new RegExp(
+  `(?<!\\b(?:month|monthly) )\\b${SEVERAL_DATES}(?=\\s*(?:$|[,.]|(?:at|by|in the|until)\\b))`,
+  'i',
+);
+
+/** "Around 5" and "after 5": the parser reads only "at 5". */
+const ROUGH_HOUR = new RegExp(
+  `\\b(?:at (?:around|about)|around|before|after)(?= ([1-9]|1[0-2])(?::[0-5]\\d)?(?:$|[,.]| (?:on )?(?:today|tonight|tomorrow|${DAY})\\b))`,
+  'i',
+);
+
 const MONTHS = 'January February March April May June July August September October November December'.split(' ');
 /** "31.1." as most of Europe writes it; with its last dot it is no number. */
 const DOTTED_DAY = /(?<![\d.])(0?[1-9]|[12]\d|3[01])\.(0?[1-9]|1[0-2])\.(?!\d(?!\d{3}\b))/;
@@ -62,6 +92,14 @@ function nextWeekdayOfMonth(ordinal: string, weekday: string, today: number): nu
     const fits = ordinal === 'last' ? isLast : ORDINALS[Math.floor((date.getUTCDate() - 1) / 7)] === ordinal;
     if (fits && WEEKDAYS[date.getUTCDay()] === weekday) return day;
   }
+}
+
+/** The next day that is named in "the 1st and 15th", today included. */
+function nextDateOf(words: string, today: number): number {
+  const dates = (words.match(/\d+/g) ?? []).map(Number);
+  let day = today;
+  while (!dates.includes(new Date(day).getUTCDate())) day += MS_PER_DAY;
+  return day;
 }
 
 /** The day that "today", "tomorrow" or a weekday names. A weekday is never today. */
@@ -79,6 +117,8 @@ export function spellOutDates(text: string, today: number, guesses: string[]): s
   };
   const isWeekend = [0, 6].includes(new Date(today).getUTCDay());
   return writeDigits(text)
+    .replace(A_WEEK_AFTER, (_, before, after) => `a week from ${before ?? after}`)
+    .replace(/\bin a fortnight\b/i, 'in 2 weeks')
     .replace(WEEKS_FROM, (_, count: string, day: string) => {
       const weeks = Number(count) || NUMBER_WORDS.indexOf(count.toLowerCase()) + 1 || 1;
       return `on ${dayKeyOf(nextDayNamed(day, today) + weeks * 7 * MS_PER_DAY)}`;
@@ -106,9 +146,27 @@ export function spellOutDates(text: string, today: number, guesses: string[]): s
       /\bin (\d\d?) ?h ?([0-5]\d)(?: ?m(?:in)?)?\b/i,
       (_, hours, minutes) => `in ${hours * 60 + Number(minutes)} minutes`,
     )
-    .replace(/\bbefore ([1-9]|1[0-2])$/i, 'at $1')
+    .replace(ROUGH_HOUR, 'at')
+    .replace(/\blater (?=today\b)/i, '')
     .replace(/\b(?:every|each) fortnight\b/i, 'every 2 weeks')
     .replace(/\b(?:every|each) (\d\d?(?:st|nd|rd|th)) of (?:the|every|each) month\b/i, 'every month on the $1')
+    .replace(LAST_DAY_OF_MONTH, () => {
+      const last = wallDay(new Date(today).getUTCFullYear(), new Date(today).getUTCMonth() + 2, 0);
+      const date = new Date(last).getUTCDate();
+      if (date < 31) guesses.push(`A task cannot repeat on the last day of a month, so it repeats on the ${date}th.`);
+      return `every month on ${dayKeyOf(last)}`;
+    })
+    .replace(SEVERAL_DATES_ONCE, (words) =>
+      guess(
+        `${words} on ${dayKeyOf(nextDateOf(words, today))}`,
+        'Several days were named, so only the next one is set.',
+      ),
+    )
+    .replace(EVERY_DAY_EXCEPT, (_, except: string) => {
+      const others = WEEKDAYS.filter((day) => !new RegExp(`\\b${day.slice(0, 3)}`, 'i').test(except));
+      return `every ${others.join(', ')}`;
+    })
+    .replace(PART_BEFORE_DAY, '$2 $1')
     .replace(EVERY_SECOND, 'every other')
     .replace(WORKING_DAYS, (words) =>
       /^e/i.test(words) ? 'every weekday' : guess('every weekday', `"${words}" was taken as every weekday.`),

@@ -3,7 +3,7 @@ import { dayKeyOf, MS_PER_DAY, toWallTime, wallDay } from '../../../src/database
 import type { Zone } from '../../../src/shared/databaseTypes';
 import type { Sentence } from './Sentence';
 import type { TaskRepeat } from './taskReading';
-import { weekdaysOf } from './taskRepeats';
+import { firstDayTest } from './taskRepeats';
 
 // All times here are wall times: the parser works on the user's clock as if that showed UTC.
 const MINUTE = 60_000;
@@ -37,14 +37,27 @@ const BARE_TIME_AFTER = /^,? (?:and|or) \d\d?(?::\d\d)?(?=\s*(?:$|[,.\u{E000}]|(
 const isFollowedByTime = ({ text, index, start }: ParsedResult, sentence: string) =>
   start.isCertain('hour') && BARE_TIME_AFTER.test(sentence.slice(index + text.length));
 
+/** "The 1st and 15th of April": the first number is no date by itself. */
+const followsDate = ({ index }: ParsedResult, sentence: string) =>
+  /\d(?:st|nd|rd|th) (?:and|or|&) (?:the )?$/i.test(sentence.slice(0, index));
+
 const WORD_AFTER_DATE =
   /^ (?!(?:on|at|in|by|before|after|from|to|until|till|for|and|or|with|this|next|today|tonight|tomorrow)\b)[a-z]/i;
 
+/** The beginning of a name like "Saturday Night Live". */
+const isNamePart = (text: string, after: string) =>
+  /^[A-Z][a-z]+day (?:Morning|Afternoon|Evening|Night)$/.test(text) && /^ [A-Z]/.test(after);
+
 /** Whether a find tells one thing from others, as in "the 3pm meeting". The title makes no sense without it. */
-const isDescription = ({ text, index }: ParsedResult, sentence: string) =>
-  /^(?:\d|(?:mon|tues|wednes|thurs|fri|satur|sun)day\b)/i.test(text) &&
-  /\b(?:the|my|our|your|his|her|their) $/i.test(sentence.slice(0, index)) &&
-  WORD_AFTER_DATE.test(sentence.slice(index + text.length));
+function isDescription({ text, index }: ParsedResult, sentence: string): boolean {
+  const after = sentence.slice(index + text.length);
+  if (isNamePart(text, after)) return true;
+  return (
+    /^(?:\d|(?:mon|tues|wednes|thurs|fri|satur|sun)day\b)/i.test(text) &&
+    /\b(?:the|my|our|your|his|her|their) $/i.test(sentence.slice(0, index)) &&
+    WORD_AFTER_DATE.test(after)
+  );
+}
 
 /** Takes a find along with the "in" of "in March" or the "to" of "move it to Friday", but not the "in" of "check in". */
 function takeFind(sentence: Sentence, { text, index, start }: ParsedResult): void {
@@ -65,6 +78,7 @@ function isAboutTheTask({ text, index }: ParsedResult, sentence: string): boolea
   const before = sentence.slice(0, index);
   const after = sentence.slice(index + text.length);
   const isIntroduced = /(?:\b(?:on|by|in|in the|at|due|before|until|this|next)|\u{E000})\s+$/iu.test(before);
+  if (/\b(?:beginning|start|middle) of (?:the )?$/i.test(before)) return false;
   if (/^['’]s\b/.test(after) || /^now$|\bago$|^(?:last|past|yesterday)\b/i.test(text)) return false;
   if (/\b(?:sec|second|min|minute|hr|hour|day|week|month|year)s?\b|\d[hmsdwy]\b/i.test(text)) {
     return /\b(?:in|within|after|next|this|from now|later)\b/i.test(text);
@@ -72,13 +86,13 @@ function isAboutTheTask({ text, index }: ParsedResult, sentence: string): boolea
   if (/^\d+ ?(?:to|-) ?\d+$/.test(text)) return /\b(?:from|at|today|tomorrow|\w+day)\s+$/i.test(before);
   const isOrdinaryWord =
     /^(?:sun|sat|wed|mon|may|mar|march|april|june|august|morning|afternoon|evening|night|\d+\/\d+)\W*$/i;
-  return isIntroduced || !isOrdinaryWord.test(text);
+  return isIntroduced || /^ (?:and|or|&) (?:mon|tue|wed|thu|fri|sat|sun)/i.test(after) || !isOrdinaryWord.test(text);
 }
 
 /** Takes "on the 15th": the next day with that number, today included. */
 function takeDayOfMonth(sentence: Sentence, today: number, lead = 'on|by|due|before|until'): number | null {
   const pattern = new RegExp(
-    String.raw`\b(?:${lead}) the ([1-9]|[12]\d|3[01])(?:st|nd|rd|th)(?: of(?: the month)?)?(?=\s*(?:$|[,.\u{E000}]|(?:at|to|and|in the|until)\b))`,
+    String.raw`\b(?:${lead}) (?:the )?([1-9]|[12]\d|3[01])(?:st|nd|rd|th)(?: of(?: the month)?)?(?=\s*(?:$|[,.\u{E000}]|(?:at|to|and(?! (?:the )?\d)|in the|until)\b))`,
     'iu',
   );
   const date = Number(sentence.take(pattern)?.[1]);
@@ -181,12 +195,14 @@ export function takeDue(
   const used = finds.filter((find) => find === dated || find === timed);
   const unused = finds.filter((find) => !used.includes(find));
   const { text } = sentence;
-  const namesSeveral = unused.length > 0 || used.some((find) => isFollowedByTime(find, text));
+  const namesSeveral =
+    unused.length > 0 || used.some((find) => isFollowedByTime(find, text) || followsDate(find, text));
   for (const find of used) {
     const staysInTitle =
       beginsList(find, finds, text) ||
-      endsList(find, used, text) ||
+      endsList(find, finds, text) ||
       isFollowedByTime(find, text) ||
+      followsDate(find, text) ||
       isDescription(find, text);
     if (!staysInTitle) takeFind(sentence, find);
   }
@@ -200,7 +216,8 @@ export function takeDue(
   if (timed && ZONE_ABBREVIATION.test(timed.text)) return toWallTime(timed.start.date().getTime(), zone);
   if (dated) day ??= midnightOf(dated.start.date().getTime());
   const isVague = (text: string) => /\bnext\b|^(?!.*(?:day|\d|tomorrow|tonight))/i.test(text) || hasOpenOrder(text);
-  if (dated && day !== null && isVague(dated.text)) {
+  const lastDay = dated?.end && midnightOf(dated.end.date().getTime());
+  if (dated && day !== null && (isVague(dated.text) || (lastDay && lastDay > day + (timed ? MS_PER_DAY : 0)))) {
     guesses.push(`"${dated.text}" was taken as ${dayText(day)}.`);
   }
 
@@ -215,9 +232,9 @@ export function takeDue(
     if (day + time < wallNow) guesses.push('This time has already passed.');
     return day + time;
   }
-  const weekdays = weekdaysOf(repeat);
+  const mayBegin = firstDayTest(repeat);
   day = today;
-  while (day + time <= wallNow || (weekdays && !weekdays.includes(new Date(day).getUTCDay()))) day += MS_PER_DAY;
-  if (day !== today && !weekdays) guesses.push('No day was given, so tomorrow is assumed.');
+  while (day + time <= wallNow || mayBegin?.(new Date(day)) === false) day += MS_PER_DAY;
+  if (day !== today && !mayBegin) guesses.push('No day was given, so tomorrow is assumed.');
   return day + time;
 }

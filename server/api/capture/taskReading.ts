@@ -15,6 +15,7 @@ export const taskReadingSchema = z.object({
     .object({
       preset: z.enum(RECURRENCE_PRESETS),
       days_of_week: z.array(z.int().min(0).max(6)).nullish().describe('For weekly_on_days; 0 is Sunday'),
+      days_of_month: z.array(z.int().min(1).max(31)).nullish().describe('For twice_monthly'),
       interval: z.int().min(1).max(999).nullish().describe('For custom'),
       unit: z.enum(RECURRENCE_UNITS).nullish().describe('For custom'),
       until: z.iso.date().nullish().describe('The last day of the series, as YYYY-MM-DD'),

@@ -8,12 +8,18 @@ const PLURAL_DAY = '(?:sun|mon|tues|wednes|thurs|fri|satur)days';
 export const SEPARATOR = '(?:,? and |, ?| & |/| )';
 const listOf = (item: string) => `${item}(?:${SEPARATOR}${item})*`;
 const ON_DAYS = new RegExp(
-  `\\b(?:(?:every|each) (other )?(${listOf(`${DAY}s?`)})|(?:on |(?=${listOf(PLURAL_DAY)} at ))(${listOf(PLURAL_DAY)}))\\b`,
+  `\\b(?:(?:every|each) (other )?(${listOf(`${DAY}s?`)})|(?:on |(?=${listOf(PLURAL_DAY)} (?:at |\\d)))(${listOf(PLURAL_DAY)}))\\b`,
   'i',
 );
 const COUNTS = ['one', 'two', 'three', 'four', 'five', 'six', 'seven', 'eight', 'nine', 'ten'];
 const BY_INTERVAL = new RegExp(
   `\\b(?:every|each) (?:(other|[1-9]\\d{0,2}|${COUNTS.join('|')}) )?(day|week|month|year)s?\\b`,
+  'i',
+);
+const DATE = String.raw`\b(?:[1-9]|[12]\d|3[01])(?:st|nd|rd|th)`;
+export const SEVERAL_DATES = `on the ${DATE}(?:${SEPARATOR}(?:the )?${DATE})+`;
+const ON_DATES = new RegExp(
+  `\\b(?:(?:(?:every|each) month|monthly) ${SEVERAL_DATES}|${SEVERAL_DATES} (?:of )?(?:every|each|the) month)\\b`,
   'i',
 );
 const PRESET_OF_UNIT = { day: 'daily', week: 'weekly', month: 'monthly', year: 'yearly' } as const;
@@ -44,6 +50,8 @@ export function takeRepeat(sentence: Sentence): TaskRepeat | null {
     const days = DAY_NAMES.flatMap((name, day) => (new RegExp(`\\b${name}`).test(named) ? day : []));
     return { preset: onDays[1] ? 'biweekly' : 'weekly_on_days', days_of_week: days };
   }
+  const onDates = sentence.take(ON_DATES)?.[0].match(/\d+/g);
+  if (onDates) return { preset: 'twice_monthly', days_of_month: onDates.map(Number) };
   for (const [pattern, preset] of PRESETS) if (sentence.take(pattern)) return { preset };
 
   const [, count = '1', unitName] = sentence.take(BY_INTERVAL)?.map((part) => part?.toLowerCase()) ?? [];
@@ -62,9 +70,10 @@ export function takeLengthInDays(sentence: Sentence): number | null {
   return (Number(count) || COUNTS.indexOf(count) + 1 || 1) * (unit === 'week' ? 7 : 1);
 }
 
-/** The weekdays on which a series may begin; null when any day will do. */
-export function weekdaysOf(repeat: TaskRepeat | null): readonly number[] | null {
-  if (repeat?.preset === 'weekdays') return [1, 2, 3, 4, 5];
-  if (repeat?.preset === 'weekends') return [0, 6];
-  return repeat?.days_of_week ?? null;
+/** Tells the days on which a series may begin; null when any day will do. */
+export function firstDayTest(repeat: TaskRepeat | null): ((day: Date) => boolean) | null {
+  const dates = repeat?.days_of_month;
+  if (dates) return (day) => dates.includes(day.getUTCDate());
+  const weekdays = { weekdays: [1, 2, 3, 4, 5], weekends: [0, 6] }[String(repeat?.preset)] ?? repeat?.days_of_week;
+  return weekdays ? (day) => weekdays.includes(day.getUTCDay()) : null;
 }

@@ -12,6 +12,7 @@ export function toDateValue({ due, reminder, repeat }: TaskReading, zone: Zone):
     ...(repeat && { recurrence: repeat.preset }),
     ...(repeat?.until && { recurrence_end_type: 'on_date', recurrence_end_date: `${repeat.until}T23:59:59.000Z` }),
     ...(repeat?.preset === 'weekly_on_days' && { recurrence_days_of_week: repeat.days_of_week ?? [] }),
+    ...(repeat?.days_of_month?.length && { recurrence_days_of_month: repeat.days_of_month }),
     ...(repeat?.preset === 'custom' && {
       recurrence_interval: repeat.interval ?? 1,
       recurrence_unit: repeat.unit ?? 'week',

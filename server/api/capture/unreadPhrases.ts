@@ -1,4 +1,7 @@
+import { NUMBER_WORDS } from './writeDigits';
+
 const COUNT = String.raw`(?:\d+|an?|one|two|three|four|five|six|ten|twelve|few|half(?: an)?|other)`;
+const MONTHS = 'january|february|march|april|may|june|july|august|september|october|november|december';
 const HOLIDAYS = "easter|christmas(?: eve)?|thanksgiving|halloween|new year(?:'?s)?(?: eve| day)?";
 
 const UNREAD: ReadonlyArray<[pattern: string, reason: string]> = [
@@ -12,6 +15,10 @@ const UNREAD: ReadonlyArray<[pattern: string, reason: string]> = [
   ],
   [
     `(?:on|at|by|before|after|until) (?:${HOLIDAYS})(?=\\s*$|[,.])|(?:before|after) (?:breakfast|lunch|dinner|work)(?=\\s*$|[,.])|${COUNT} (?:day|week)s? (?:before|after) (?:\\w+day|${HOLIDAYS})`,
+    'No time could be read from this',
+  ],
+  [
+    `at half (?:\\d\\d?|${NUMBER_WORDS.join('|')})|(?:at|by|in|before|until) the (?:(?:beginning|start|middle) of|(?:first|second|third|last) (?:week|half) of) (?:the |this |next )?(?:week|month|year|${MONTHS})`,
     'No time could be read from this',
   ],
 ];
