@@ -81,6 +81,18 @@ const ROUGH_HOUR = new RegExp(
 );
 
 const MONTHS = 'January February March April May June July August September October November December'.split(' ');
+const WEEKDAY_OF_ONE_MONTH = new RegExp(
+  `\\b(?:on )?the (${ORDINALS.join('|')}|last) (${WEEKDAYS.join('|')}) (?:of|in) (next month|${MONTHS.join('|')})\\b`,
+  'i',
+);
+
+const MINUTE_WORDS = new Map(Object.entries({ five: 5, ten: 10, twenty: 20 }));
+/** "At 10 to 5" is no range. */
+const MINUTES_TO_OR_PAST = new RegExp(
+  `(?<=\\bat )(5|10|20|25|${[...MINUTE_WORDS.keys()].join('|')}) (to|past) ([1-9]|1[0-2])(?![\\d:]| ?[ap]\\.?m\\b)`,
+  'i',
+);
+
 /** "31.1." as most of Europe writes it; with its last dot it is no number. */
 const DOTTED_DAY = /(?<![\d.])(0?[1-9]|[12]\d|3[01])\.(0?[1-9]|1[0-2])\.(?!\d(?!\d{3}\b))/;
 
@@ -100,6 +112,16 @@ function nextDateOf(words: string, today: number): number {
   let day = today;
   while (!dates.includes(new Date(day).getUTCDate())) day += MS_PER_DAY;
   return day;
+}
+
+/** "The first Monday of June", in this year or the next. */
+function weekdayOfMonth(ordinal: string, weekday: string, monthName: string, today: number): number {
+  const date = new Date(today);
+  const named = MONTHS.findIndex((name) => name.toLowerCase() === monthName);
+  const month = named < 0 ? date.getUTCMonth() + 1 : named;
+  const dayIn = (year: number) => nextWeekdayOfMonth(ordinal, weekday, wallDay(year, month + 1, 1));
+  const day = dayIn(date.getUTCFullYear());
+  return day < today ? dayIn(date.getUTCFullYear() + 1) : day;
 }
 
 /** The day that "today", "tomorrow" or a weekday names. A weekday is never today. */
@@ -172,7 +194,7 @@ export function spellOutDates(text: string, today: number, guesses: string[]): s
       /^e/i.test(words) ? 'every weekday' : guess('every weekday', `"${words}" was taken as every weekday.`),
     )
     .replace(
-      /\b([1-4])(?:st|nd|rd|th)(?= \w+day of (?:the|every|each) month\b)/i,
+      /\b([1-4])(?:st|nd|rd|th)(?= \w+day of (?:(?:the|every|each|next) month|[a-z]+)\b)/i,
       (_, digit) => ORDINALS[digit - 1] ?? '',
     )
     .replace(/\bfirst thing(?: in the morning|(?= tomorrow| on | \w+day\b))/i, (words) =>
@@ -182,6 +204,18 @@ export function spellOutDates(text: string, today: number, guesses: string[]): s
     .replace(THREE_OR_MORE_WEEKDAYS, (_, days: string) =>
       guess(`every ${days}`, 'Several weekdays were named, so the task repeats on them every week.'),
     )
+    .replace(WEEKDAY_OF_ONE_MONTH, (_, ...names: string[]) => {
+      const [ordinal = '', weekday = '', month = ''] = names.slice(0, 3).map((name) => name.toLowerCase());
+      return `on ${dayKeyOf(weekdayOfMonth(ordinal, weekday, month, today))}`;
+    })
+    .replace(MINUTES_TO_OR_PAST, (_, count: string, word: string, hour: string) => {
+      const minutes = MINUTE_WORDS.get(count.toLowerCase()) ?? Number(count);
+      return /to/i.test(word)
+        ? `${Number(hour) - 1 || 12}:${60 - minutes}`
+        : `${hour}:${String(minutes).padStart(2, '0')}`;
+    })
+    .replace(/\bin (?:a )?quarter of an hour\b/i, 'in 15 minutes')
+    .replace(/(?<=\bat )(\d\d?) ?h([0-5]\d)?\b/i, (_, hour: string, minutes = '00') => `${hour}:${minutes}`)
     .replace(/\bhalf past (\d\d?)/i, '$1:30')
     .replace(/\b(?:a )?quarter past (\d\d?)/i, '$1:15')
     .replace(/\b(?:a )?quarter to (\d\d?)(?![\d:]| ?[ap]\.?m\b)/i, (_, hour) => `${Number(hour) - 1 || 12}:45`)

@@ -9,7 +9,7 @@ const MINUTE_WORDS = [...MINUTES.keys()].join('|');
 
 const TIME = new RegExp(
   [
-    `(?<=\\b(?:at|at about|by|around|before|after|half past|quarter (?:past|to)|until|till) )(${NUMBER_WORDS.join('|')})(?: (${MINUTE_WORDS}))?`,
+    `(?<=\\b(?:at|at about|by|around|before|after|half past|quarter (?:past|to)|at (?:five|ten|twenty) (?:past|to)|until|till) )(${NUMBER_WORDS.join('|')})(?: (${MINUTE_WORDS}))?`,
     `(?= [ap]\\.?m\\b| o'clock| (?:on )?(?:today|tonight|tomorrow|${DAY})\\b| in the (?:morning|afternoon|evening)|$|[,.])`,
   ].join(''),
   'i',
