@@ -6,7 +6,10 @@ import styles from './settings.module.css';
 import type { useSettingsForm } from './useSettingsForm';
 
 interface SettingsFormProps {
-  form: Pick<ReturnType<typeof useSettingsForm>, 'isSaving' | 'outcome' | 'submit' | 'unsaved' | 'restore'>;
+  form: Pick<
+    ReturnType<typeof useSettingsForm>,
+    'isEdited' | 'isSaving' | 'outcome' | 'submit' | 'unsaved' | 'restore'
+  >;
   saveLabel: string;
   isSaveDisabled?: boolean;
   onSave: () => Promise<void>;
@@ -25,12 +28,15 @@ export function SettingsForm({ form, saveLabel, isSaveDisabled, onSave, children
     >
       <UnsavedOffer<JsonRecord> form={form.unsaved} onRestore={form.restore} />
       {children}
-      {form.outcome.line}
-      <SettingsActions>
-        <SettingsActionButton type="submit" tone="primary" busy={form.isSaving} disabled={isSaveDisabled}>
-          {form.isSaving ? 'Saving...' : saveLabel}
-        </SettingsActionButton>
-      </SettingsActions>
+      <div className="settings-footer">
+        {form.outcome.line}
+        <SettingsActions>
+          <SettingsActionButton type="submit" tone="primary" busy={form.isSaving} disabled={isSaveDisabled}>
+            {form.isSaving ? 'Saving...' : saveLabel}
+          </SettingsActionButton>
+          {form.isEdited && !form.isSaving && <span className="settings-field-hint">Changes not saved yet</span>}
+        </SettingsActions>
+      </div>
     </form>
   );
 }

@@ -22,6 +22,7 @@ export function useSettingsForm<Values extends JsonRecord>(name: string, stored:
   useUnsavedReport(keys, outcome, 'Save failed');
   return {
     values,
+    isEdited: !dequal(values, stored),
     isSaving,
     outcome,
     unsaved: useUnsavedForm(name, values, stored),

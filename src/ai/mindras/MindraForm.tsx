@@ -136,7 +136,7 @@ export function MindraForm({ editor }: { editor: MindraEditor }) {
         ))}
       </fieldset>
       <KnowledgeFiles editor={editor} />
-      <div className={styles.footer}>
+      <div className={cx('settings-footer', styles.footer)}>
         {outcome && <SettingsStatus type={outcome.type}>{outcome.text}</SettingsStatus>}
         <SettingsActions>
           {form.id && (

@@ -86,10 +86,12 @@ it('keeps a chosen database that is gone until another is chosen, and tells of a
   press('Save preference');
   await screen.findByText('Saved, but widget sync failed: No watch');
 
+  expect(screen.queryByText('Changes not saved yet')).toBeNull();
   fireEvent.click(screen.getByRole('combobox'));
   const standard = await screen.findByRole('option', { name: /^Default Tasks database/ });
   fireEvent.pointerDown(standard);
   fireEvent.click(standard);
+  await screen.findByText('Changes not saved yet');
   press('Save preference');
   await screen.findByText('Quick Task preferences saved.');
   expect(context.updateSettings.mock.calls).toMatchObject([
