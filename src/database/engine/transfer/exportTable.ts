@@ -3,7 +3,13 @@ import { isRecord } from '../../../shared/objects';
 import { formatComputedValue } from '../computed/display';
 import { compileDateFormat } from '../values/format';
 import { extractTextFromRichText } from '../values/text';
-import { compileAccessor, formatPlaceValue, formatUniqueIdValue } from '../values/values';
+import {
+  type Accessor,
+  compileAccessor,
+  compileRawAccessor,
+  formatPlaceValue,
+  formatUniqueIdValue,
+} from '../values/values';
 import { escapeFormula } from './spreadsheetText';
 
 export const DATABASE_EXPORT_FORMATS = { CSV: 'csv', MARKDOWN: 'markdown', PDF: 'pdf' } as const;
@@ -26,7 +32,7 @@ export function getExportCellText(value: PropertyValue): string {
 /** Stands between the two ends of a date range, in every export and for every import. */
 const RANGE_ARROW = ' → ';
 
-const CELL_KEYS = ['plain_text', 'name', 'label', 'address', 'start', 'url', 'title'];
+const CELL_KEYS = ['plain_text', 'name', 'label', 'address', 'start', 'url', 'title', 'email'];
 
 function recordText(record: Record<string, unknown>): string {
   for (const key of CELL_KEYS) {
@@ -40,9 +46,19 @@ function recordText(record: Record<string, unknown>): string {
   return JSON.stringify(record);
 }
 
+function compileCellReader(property: SchemaProperty): Accessor {
+  if (property.property_type !== 'button') return compileAccessor(property);
+  const read = compileRawAccessor(property);
+  return (row) => {
+    const stored = read(row);
+    const isClicked = isRecord(stored) ? stored.clicked || stored.click_count : stored;
+    return isClicked ? 'Clicked' : '';
+  };
+}
+
 /** The names of the properties, then one line of texts for each row. */
 export function buildExportTable(rows: readonly DatabaseRow[], properties: readonly SchemaProperty[]): string[][] {
-  const readers = properties.map((property) => compileAccessor(property));
+  const readers = properties.map(compileCellReader);
   const header = properties.map((property) => property.property_name || property.property_id);
   return [header, ...rows.map((row) => readers.map((read) => getExportCellText(read(row))))];
 }

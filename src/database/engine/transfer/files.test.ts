@@ -194,6 +194,21 @@ describe('exports', () => {
     expect(buildMarkdownExport([{ ...row('1'), computed }], [total, done])).toContain('| 3.33 | 50% |');
   });
 
+  it('write clicked buttons and people without a name in words, which a merge reads', () => {
+    const columns = [property('Go', 'button'), property('Who', 'people')];
+    const clicked = { type: 'button', clicked: true, clicked_at: '2026-12-25T14:30:00.000Z', click_count: 2 };
+    const stored = [
+      row('1', { Go: clicked, Who: [{ id: 'u1', email: 'ada@example.com' }, { name: 'Alan' }] }),
+      row('2', { Go: { type: 'button', click_count: 0 }, Who: [{ id: 'u2', name: '', email: 'bo@example.com' }] }),
+    ];
+    const file = buildCsvExport(stored, columns);
+    expect(file).toBe('Go,Who\r\nClicked,"ada@example.com, Alan"\r\n,bo@example.com');
+    expect(buildMarkdownExport(stored, columns)).toContain('| Clicked | ada@example.com, Alan |');
+    const merged = importCsv(file, columns);
+    expect(merged).toEqual([{ Go: 'Clicked', Who: ['ada@example.com', 'Alan'] }, { Who: ['bo@example.com'] }]);
+    expect(buildCsvExport([row('1', merged[0]), row('2', merged[1])], columns)).toBe(file);
+  });
+
   it.each([
     [undefined, 'database-export.csv', 'text/csv;charset=utf-8'],
     ['MD', 'My-data-new.md', 'text/markdown;charset=utf-8'],
