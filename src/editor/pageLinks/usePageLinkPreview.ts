@@ -1,5 +1,7 @@
 import { useEffect, useState } from 'react';
+import { isUnreachable } from '../../data/autosave/reconnect';
 import { PageService } from '../../data/pages/PageService';
+import { holdFailedLoad } from '../../kit/failedLoads';
 import { logger } from '../../shared/logger';
 import { type PageLinkPreview, previewOfPage } from './pageLinks';
 
@@ -13,20 +15,29 @@ export function usePageLinkPreview(pageId: string, known: PageLinkPreview | null
   const [loaded, setLoaded] = useState<LoadedPreview>({ preview: known, error: null });
   useEffect(() => {
     let isCurrent = true;
-    const fail = () => isCurrent && setLoaded({ preview: null, error: 'Could not load page preview' });
-    PageService.getPage(pageId).then(
-      (page) => {
-        // A page in the trash is gone for whoever follows a link.
-        if (page.in_trash) fail();
-        else if (isCurrent) setLoaded({ preview: previewOfPage(page), error: null });
-      },
-      (error: unknown) => {
-        logger.error('Error loading page preview:', error);
-        fail();
-      },
-    );
+    let stopHolding = () => {};
+    const fail = () => setLoaded({ preview: null, error: 'Could not load page preview' });
+    const load = () => {
+      stopHolding();
+      PageService.getPage(pageId).then(
+        (page) => {
+          if (!isCurrent) return;
+          // A page in the trash is gone for whoever follows a link.
+          if (page.in_trash) fail();
+          else setLoaded({ preview: previewOfPage(page), error: null });
+        },
+        (error: unknown) => {
+          logger.error('Error loading page preview:', error);
+          if (!isCurrent) return;
+          fail();
+          if (isUnreachable(error)) stopHolding = holdFailedLoad(load);
+        },
+      );
+    };
+    load();
     return () => {
       isCurrent = false;
+      stopHolding();
     };
   }, [pageId]);
   return loaded;
