@@ -89,6 +89,30 @@ test('a pasted image, an attached file and an image dropped on a callout are the
   expect(await readFile(await (await download).path(), 'utf8')).toBe('%PDF-1.4 ticket');
 });
 
+test('a clicked image of a callout is deleted by itself, and comes back by undoing', async ({ page, person }) => {
+  const stored = await openPage(page, person, [text('a', 'Remember', 'callout')]);
+  const images = page.locator('[data-callout-media] img');
+  await bringImage(page.getByText('Remember'), 'drop');
+  await expect(images).toHaveCount(1);
+  await bringImage(page.getByText('Remember'), 'drop');
+  await expect(images).toHaveCount(2);
+  await page.getByLabel('Caption').first().fill('Van');
+  await page.keyboard.press('Backspace');
+  await expect(images).toHaveCount(2);
+
+  await images.first().click();
+  await page.keyboard.press('Backspace');
+  await expect(images).toHaveCount(1);
+  await expect(page.getByLabel('Caption')).toHaveValue('');
+  await page.keyboard.press('Control+z');
+  await expect(images).toHaveCount(2);
+  await images.last().click();
+  await page.keyboard.press('Delete');
+  await expect
+    .poll(stored)
+    .toMatchObject([{ children: [{ text: 'Remember' }], properties: { media: [{ children: [{ text: 'Va' }] }] } }]);
+});
+
 test('an image from the web moves no text when it arrives, and only its author records its proportions', async ({
   page,
   person,

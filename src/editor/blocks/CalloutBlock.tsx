@@ -1,7 +1,9 @@
-import { type ReactNode, useRef, useState } from 'react';
+import { type KeyboardEvent, type ReactNode, useRef, useState } from 'react';
 import { useOutsidePress } from '../../kit/useOutsidePress';
 import { asRecord } from '../../shared/json';
 import type { EditorBlock } from '../../shared/records';
+import { replaceBlock } from '../model/blockTree';
+import { useEditor } from '../page/EditorContext';
 import { TextSurface } from '../text/TextSurface';
 import { type BlockComponentProps, textPropsOf } from './blockProps';
 import { CALLOUT_EMOJIS, getCalloutEmoji, getCalloutMedia, getCalloutPaint } from './calloutLook';
@@ -13,6 +15,7 @@ interface CalloutBlockProps extends BlockComponentProps {
 
 export function CalloutBlock({ renderMedia, ...props }: CalloutBlockProps) {
   const { data, onChange, readOnly } = props;
+  const { editor } = useEditor();
   const [isPickerOpen, setPickerOpen] = useState(false);
   const icon = useRef<HTMLDivElement>(null);
   useOutsidePress(icon, () => setPickerOpen(false), isPickerOpen);
@@ -20,6 +23,15 @@ export function CalloutBlock({ renderMedia, ...props }: CalloutBlockProps) {
   const emoji = getCalloutEmoji(data);
   const media = getCalloutMedia(data);
   const properties = asRecord(data.properties);
+  // A click on an image puts the focus on it. Then these keys delete it, as they do with an image of the page.
+  const deleteImage = (event: KeyboardEvent<HTMLElement>, image: EditorBlock) => {
+    if (event.target !== event.currentTarget || (event.key !== 'Backspace' && event.key !== 'Delete')) return;
+    event.preventDefault();
+    const rest = { ...properties, media: media.filter((entry) => entry !== image) };
+    // An undo step of its own, which a caption written just before does not join.
+    editor.change(replaceBlock(editor.blocks, data.id, { ...data, properties: rest }));
+    editor.focusBlock(data.id, 'end');
+  };
   return (
     <div className="callout-block" style={getCalloutPaint(data)} dir="auto">
       <div className="callout-icon" ref={icon}>
@@ -60,7 +72,13 @@ export function CalloutBlock({ renderMedia, ...props }: CalloutBlockProps) {
         {media.length > 0 && (
           <div data-callout-media="">
             {media.map((image) => (
-              <div key={image.id} data-callout-media-id={image.id}>
+              // biome-ignore lint/a11y/noStaticElementInteractions: holds the focus for the image, as a block of the page does
+              <div
+                key={image.id}
+                data-callout-media-id={image.id}
+                tabIndex={readOnly ? undefined : -1}
+                onKeyDown={readOnly ? undefined : (event) => deleteImage(event, image)}
+              >
                 {renderMedia(image, (changes) =>
                   onChange({
                     properties: {
