@@ -75,6 +75,35 @@ it('stores a row under the id that its maker gave it, once', async () => {
   expect((await ben.api('/v1/blocks', { method: 'POST', body: { ...record, database_id: null } })).status).toBe(409);
 });
 
+it('reminds of the dates to come of many new rows, in the zone of the latest device', async () => {
+  const due = { property_id: 'due', property_name: 'Due', property_type: 'date' };
+  const property_config = { reminder: 'at_time' };
+  await send('POST', '/database-schema', { database_id: tasks, ...due, property_config });
+  await send('POST', '/v1/notification-devices', { device_id: 'phone', timezone: 'Asia/Tokyo' });
+  const weekly = { start: '2001-01-01', recurrence: 'weekly' };
+  const ended = { ...weekly, recurrence_end_type: 'on_date', recurrence_end_date: '2002-01-01' };
+  const dates = ['2040-05-01', '2001-05-01', '', '20400-05-01', weekly, ended];
+  const rows = [...Array.from({ length: 60 }, () => '2039-05-01'), ...dates].map((date) => ({ due: date }));
+  await send('POST', '/v1/database-rows', {
+    databaseId: tasks,
+    rows: [...rows, { title: 'x'.repeat(50_000), ...rows[0] }],
+  });
+  const stored = await sql((query) =>
+    query.query<{ due: string; count: number }>(
+      `select to_char(due_at at time zone 'UTC', 'YYYY-MM-DD HH24:MI') as due, count(*)::int from talvo_mindra.reminders
+       where target_block_id in (select id from talvo_mindra.blocks where database_id = $1)
+       group by due_at order by due_at`,
+      [tasks],
+    ),
+  );
+  const [repeated, ...others] = stored;
+  expect(repeated).toEqual({ due: expect.stringMatching(/15:00$/), count: 1 });
+  expect(others).toEqual([
+    { due: '2039-04-30 15:00', count: 61 },
+    { due: '2040-04-30 15:00', count: 1 },
+  ]);
+});
+
 it('gives rows that two windows number alike numbers of their own', async () => {
   const number = { property_id: 'number', property_name: 'No.', property_type: 'unique_id' };
   await send('POST', '/database-schema', { database_id: tasks, ...number, property_config: { prefix: 'T-' } });

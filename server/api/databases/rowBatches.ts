@@ -10,6 +10,7 @@ import type { Sql } from '../../database/database';
 import { type ApiEnv, ApiFailure, readBody } from '../frame';
 import { copyInlineDatabases } from '../pages/pageCopies';
 import { readTemplateSource } from '../pages/templates';
+import { addDateReminders } from '../reminders/dateReminders';
 import { readSchema } from './computedRows';
 import { requireDatabase } from './databaseSchemas';
 import { copyRelationLinks } from './relationProperties';
@@ -18,7 +19,7 @@ import { highestUniqueIds, withoutUniqueIds } from './uniqueIds';
 const MAX_ROWS = 1000;
 
 /** Adds many rows in one request, as a CSV merge does. */
-export function rowBatches({ database }: ServerContext): Hono<ApiEnv> {
+export function rowBatches(context: ServerContext): Hono<ApiEnv> {
   const api = new Hono<ApiEnv>();
 
   api.post('/v1/database-rows', async (c) => {
@@ -26,11 +27,16 @@ export function rowBatches({ database }: ServerContext): Hono<ApiEnv> {
     if (!Array.isArray(rows) || rows.length > MAX_ROWS) {
       throw new ApiFailure(400, `Send a list of at most ${MAX_ROWS} rows.`, 'invalid_rows');
     }
-    const ids = await database.asUser(c.get('caller'), async (sql) => {
+    const caller = c.get('caller');
+    const ids = await context.database.asUser(caller, async (sql) => {
       await requireDatabase(sql, String(databaseId));
       const options = { templateId: nonEmptyText(templateId), defaults: asRecord(defaults) };
       return createRows(sql, String(databaseId), rows.map(asRecord), options);
     });
+    // The rows are stored by now. Sending them again, as after a failure, would add them twice.
+    await addDateReminders(context, caller, String(databaseId), ids).catch((error: unknown) =>
+      context.log.error('The dates of new rows will not remind', error),
+    );
     return c.json({ created: ids.length }, 201);
   });
 

@@ -3,10 +3,15 @@ import {
   matchesPropertyReminder,
   reminderScheduleKey,
 } from '../../../src/database/engine/dates/dateReminders';
+import { chunksOf } from '../../../src/shared/chunks';
 import type { DatabaseRow, RowProperties } from '../../../src/shared/databaseTypes';
-import type { ReminderPayload, TaskReminder } from '../../../src/shared/taskReminder';
-import type { Sql } from '../../database/database';
+import { storedJson } from '../../../src/shared/storableJson';
+import type { TaskReminder } from '../../../src/shared/taskReminder';
+import type { ServerContext } from '../../context';
+import type { Caller, Sql } from '../../database/database';
+import { wakeJob } from '../../jobs/job';
 import { readSchema } from '../databases/computedRows';
+import { FIRE_REMINDERS_JOB, type ReminderTimes, repeatAfter } from './dueReminders';
 import { saveReminder } from './reminders';
 
 interface StoredDates {
@@ -16,6 +21,14 @@ interface StoredDates {
   timezone: string;
   now: Date;
 }
+
+/** New rows per transaction: a save waits for one of them at most. */
+const ROWS_PER_SLICE = 50;
+/** The database reads no year of five digits, and one mistyped date must not keep the others from reminding. */
+const LAST_TIME = Date.UTC(9999, 11, 31);
+
+const isToCome = ({ remind_at, recurrence_rule }: Pick<ReminderTimes, 'remind_at' | 'recurrence_rule'>, now: Date) =>
+  Boolean(recurrence_rule) || Date.parse(remind_at) > now.getTime();
 
 /** Devices sync the reminders of the dates that they store. This does the same for dates that the server stores itself. */
 export async function syncDateReminders(sql: Sql, { databaseId, changes, timezone, now }: StoredDates): Promise<void> {
@@ -34,8 +47,6 @@ export async function syncDateReminders(sql: Sql, { databaseId, changes, timezon
      where target_block_id = any($1::text[]) and source_property_id = any($2::text[])`,
     [ids, dates.map(({ property_id }) => property_id)],
   );
-  const isToCome = ({ remind_at, recurrence_rule }: ReminderPayload) =>
-    Boolean(recurrence_rule) || Date.parse(remind_at ?? '') > now.getTime();
   const surplus = new Set<string>();
   for (const { id, properties } of rows) {
     for (const property of dates.filter(({ property_id }) => property_id in (changes.get(id) ?? {}))) {
@@ -46,7 +57,7 @@ export async function syncDateReminders(sql: Sql, { databaseId, changes, timezon
           .map((reminder) => [reminderScheduleKey(reminder), reminder.id]),
       );
       const date = { targetBlockId: id, property, value: properties[property_id], rowProperties: properties, timezone };
-      for (const reminder of buildDatePropertyReminders(date).filter(isToCome)) {
+      for (const reminder of buildDatePropertyReminders(date).filter((built) => isToCome(built, now))) {
         const key = reminderScheduleKey(reminder);
         await saveReminder(sql, known.get(key) ?? null, reminder, now);
         known.delete(key);
@@ -59,4 +70,62 @@ export async function syncDateReminders(sql: Sql, { databaseId, changes, timezon
     `update talvo_mindra.reminders set status = 'cancelled', updated_at = now() where id = any($1::text[])`,
     [[...surplus]],
   );
+}
+
+/** The zone of the device that the caller used last. */
+export async function latestTimezone(sql: Sql): Promise<string> {
+  const [device] = await sql.query<{ timezone: string }>(
+    'select timezone from talvo_mindra.notification_devices order by updated_at desc limit 1',
+  );
+  return device?.timezone ?? 'UTC';
+}
+
+/** Stores the reminders of new rows. They have none to compare with, so one statement does for each slice of them. */
+export async function addDateReminders(
+  { database, now }: ServerContext,
+  caller: Caller,
+  databaseId: string,
+  rowIds: readonly string[],
+): Promise<void> {
+  const { schema, timezone } = await database.asUser(caller, async (sql) => ({
+    schema: await readSchema(sql, databaseId),
+    timezone: await latestTimezone(sql),
+  }));
+  const dates = schema.filter(({ property_type }) => property_type === 'date');
+  if (dates.length === 0) return;
+  for (const ids of chunksOf(rowIds, ROWS_PER_SLICE)) {
+    await database.asUser(caller, async (sql) => {
+      const rows = await sql.query<DatabaseRow>(
+        'select id, properties from talvo_mindra.blocks where id = any($1::text[])',
+        [ids],
+      );
+      const reminders: ReminderTimes[] = [];
+      for (const { id, properties } of rows) {
+        for (const property of dates) {
+          const value = properties[property.property_id];
+          const date = { targetBlockId: id, property, value, rowProperties: properties, timezone };
+          for (const first of buildDatePropertyReminders(date)) {
+            const isOver = Date.parse(first.due_at) <= now().getTime();
+            const next = isOver ? await repeatAfter(sql, first, now(), property) : first;
+            if (next && isToCome(next, now()) && Date.parse(next.due_at) < LAST_TIME) reminders.push(next);
+          }
+        }
+      }
+      await insertReminders(sql, reminders);
+    });
+  }
+}
+
+async function insertReminders(sql: Sql, reminders: readonly ReminderTimes[]): Promise<void> {
+  if (reminders.length === 0) return;
+  await sql.query(
+    `insert into talvo_mindra.reminders (target_block_id, source_property_id, due_at, remind_at, timezone, channel,
+       title, message, recurrence_rule, metadata)
+     select target_block_id, source_property_id, due_at, remind_at, timezone, channel, title, message, recurrence_rule,
+       metadata
+     from jsonb_populate_recordset(null::talvo_mindra.reminders, $1::jsonb)`,
+    [storedJson(reminders)],
+  );
+  const earliest = Math.min(...reminders.map(({ remind_at }) => Date.parse(remind_at)));
+  await wakeJob(sql, FIRE_REMINDERS_JOB, new Date(earliest));
 }

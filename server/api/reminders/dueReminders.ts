@@ -1,5 +1,6 @@
 import { zoneNamed } from '../../../src/database/engine/dates/calendar';
 import { formatDateForConfig } from '../../../src/database/engine/values/format';
+import type { SchemaProperty } from '../../../src/shared/databaseTypes';
 import type { JsonRecord } from '../../../src/shared/json';
 import { toReminderNotice } from '../../../src/shared/reminderNotice';
 import { storableText } from '../../../src/shared/storableJson';
@@ -49,23 +50,34 @@ const IS_LIVE = `not exists (
       from talvo_mindra.blocks block join above on block.id = above.parent
   ) select from above where gone)`;
 
-/** The text of a date's reminder names the date, so each repeat needs its own. */
-async function messageOfOccurrence(sql: Sql, reminder: ReminderTimes, due: Date): Promise<string> {
-  const [property] = await sql.query<{ name: string; config: unknown }>(
-    `select property_name as name, property_config as config from talvo_mindra.database_schemas
+type DateProperty = Pick<SchemaProperty, 'property_name' | 'property_config'>;
+
+async function findDateProperty(sql: Sql, reminder: ReminderTimes): Promise<DateProperty | undefined> {
+  const [property] = await sql.query<DateProperty>(
+    `select property_name, property_config from talvo_mindra.database_schemas
      where property_id = $2 and database_id = (select database_id from talvo_mindra.blocks where id = $1)`,
     [reminder.target_block_id, reminder.source_property_id],
   );
-  const name = property?.name ?? reminder.metadata.property_name;
+  return property;
+}
+
+/** The text of a date's reminder names the date, so each repeat needs its own. */
+function messageOfOccurrence(reminder: ReminderTimes, due: Date, property: DateProperty | undefined): string {
+  const name = property?.property_name ?? reminder.metadata.property_name;
   if (!name || reminder.metadata.source !== 'database_date_property') return reminder.message;
-  const date = formatDateForConfig({ start: due.toISOString() }, property?.config, {
+  const date = formatDateForConfig({ start: due.toISOString() }, property?.property_config, {
     zone: zoneNamed(reminder.timezone),
   });
   return `${name}: ${date}`;
 }
 
 /** Moves a series to its first occurrence whose event lies after `after`; null when there is none. */
-export async function repeatAfter(sql: Sql, reminder: ReminderTimes, after: Date): Promise<ReminderTimes | null> {
+export async function repeatAfter(
+  sql: Sql,
+  reminder: ReminderTimes,
+  after: Date,
+  property?: DateProperty,
+): Promise<ReminderTimes | null> {
   const due = new Date(reminder.due_at);
   const next = nextOccurrence(reminder.recurrence_rule, due, reminder.timezone, after);
   if (!next) return null;
@@ -74,7 +86,7 @@ export async function repeatAfter(sql: Sql, reminder: ReminderTimes, after: Date
     due_at: next.due.toISOString(),
     remind_at: new Date(next.due.getTime() - leadOf(reminder)).toISOString(),
     recurrence_rule: next.rule,
-    message: await messageOfOccurrence(sql, reminder, next.due),
+    message: messageOfOccurrence(reminder, next.due, property ?? (await findDateProperty(sql, reminder))),
   };
 }
 

@@ -15,6 +15,7 @@ import { asRecord } from '../../../src/shared/json';
 import { extractTitle } from '../../../src/shared/titles';
 import { computeContext, readSchema } from '../../api/databases/computedRows';
 import { readAllRows, readRows } from '../../api/databases/rowSlices';
+import { latestTimezone } from '../../api/reminders/dateReminders';
 import type { Caller, Database, Sql } from '../../database/database';
 import type { TimeSlices } from '../../workers/timeSlices';
 import { AutomationError, conditionFilter, toStoredValue } from './rules';
@@ -110,12 +111,8 @@ const titleIdOf = (schema: readonly SchemaProperty[]) =>
   schema.find(({ property_type }) => property_type === 'title')?.property_id ?? 'title';
 
 /** The zone in which "today" is meant: the schedule's, else that of the owner's latest device. */
-async function timezoneOf(sql: Sql, automation: DatabaseAutomation): Promise<string> {
-  const [device] = await sql.query<{ timezone: string }>(
-    'select timezone from talvo_mindra.notification_devices order by updated_at desc limit 1',
-  );
-  return String(recurringTriggers(automation)[0]?.timezone ?? device?.timezone ?? 'UTC');
-}
+const timezoneOf = async (sql: Sql, automation: DatabaseAutomation): Promise<string> =>
+  String(recurringTriggers(automation)[0]?.timezone ?? (await latestTimezone(sql)));
 
 async function scopeFilter(sql: Sql, { scope, database_id }: DatabaseAutomation): Promise<unknown> {
   if (scope.type !== 'view') return null;

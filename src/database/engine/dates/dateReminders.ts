@@ -39,6 +39,22 @@ export interface DateReminderSource {
   timezone?: string;
 }
 
+type DateReminder = Required<
+  Pick<
+    TaskReminder,
+    | 'target_block_id'
+    | 'source_property_id'
+    | 'due_at'
+    | 'remind_at'
+    | 'timezone'
+    | 'channel'
+    | 'title'
+    | 'message'
+    | 'recurrence_rule'
+    | 'metadata'
+  >
+>;
+
 interface DateProperty {
   id: string;
   name: string;
@@ -46,6 +62,8 @@ interface DateProperty {
   config: DateConfig;
 }
 
+/** The server refuses reminders of more than 100,000 characters, and a cell may hold more. */
+const LONGEST_TITLE = 1000;
 const SOURCE = 'database_date_property';
 /** The schedule of a reminder that a value has from its single setting or from the property's default. */
 const LEGACY_SCHEDULE = 'legacy';
@@ -102,14 +120,14 @@ const deviceZone = () => Intl.DateTimeFormat().resolvedOptions().timeZone || 'lo
 export function buildDatePropertyReminder(
   { targetBlockId, property, value, rowProperties = {}, timezone }: DateReminderSource,
   schedule: ReminderSchedule,
-): ReminderPayload | null {
+): DateReminder | null {
   const { id, name, isDate, config } = readProperty(property);
   if (!targetBlockId || !id || !isDate || !isActiveReminderSchedule(schedule)) return null;
   const time = { zone: zoneNamed(timezone ?? 'local') };
   const dueAt = computeScheduleEventTime(value, config, schedule, time);
   const remindAt = computeReminderTime(value, config, schedule, time);
   if (!dueAt || !remindAt) return null;
-  const title = extractTitle({ properties: rowProperties }) || 'Untitled task';
+  const title = extractTitle({ properties: rowProperties }).slice(0, LONGEST_TITLE) || 'Untitled task';
   return {
     target_block_id: targetBlockId,
     source_property_id: id,
@@ -135,7 +153,7 @@ export function buildDatePropertyReminder(
 }
 
 /** All reminders that a date asks for. */
-export function buildDatePropertyReminders(source: DateReminderSource): ReminderPayload[] {
+export function buildDatePropertyReminders(source: DateReminderSource): DateReminder[] {
   const { isDate, config } = readProperty(source.property);
   if (!isDate) return [];
   return getReminderSchedules(source.value, config)
