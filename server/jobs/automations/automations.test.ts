@@ -5,12 +5,12 @@ import { join } from 'node:path';
 import { afterAll, beforeAll, beforeEach, expect, it, vi } from 'vitest';
 import type { AutomationRun, DatabaseAutomation } from '../../../src/shared/automationRecords';
 import type { DatabaseRow } from '../../../src/shared/databaseTypes';
+import { EDIT_SLICE } from '../../api/databases/rowBatches';
 import { TransactionTimeoutError } from '../../database/database';
 import { startTestServer, type TestServer, type TestUser } from '../../testing';
 import { TimeSlices } from '../../workers/timeSlices';
 import { runAutomations } from './runAutomations';
 import { nextRunAt } from './schedule';
-import { EDIT_SLICE } from './storeRun';
 
 const DAY = 86_400_000;
 let now = Date.now();

@@ -1,14 +1,10 @@
 import { chunksOf } from '../../../src/shared/chunks';
-import type { RowProperties } from '../../../src/shared/databaseTypes';
 import { storableText, storedJson } from '../../../src/shared/storableJson';
-import { createRows } from '../../api/databases/rowBatches';
+import { createRows, EDIT_SLICE, storeEdits } from '../../api/databases/rowBatches';
 import { syncDateReminders } from '../../api/reminders/dateReminders';
-import { preferIndexScans, type Sql } from '../../database/database';
+import type { Sql } from '../../database/database';
 import type { RunPlan, RunScene } from './planRun';
 import { AutomationError } from './rules';
-
-/** Edited rows per transaction: a save waits for one of them at most. */
-export const EDIT_SLICE = 40;
 
 /**
  * Stores what a run does together with its outcome, so a crash leaves it queued with nothing done. Only the edits of many
@@ -43,16 +39,6 @@ export async function storeRun(scene: RunScene, plan: RunPlan): Promise<void> {
     });
     if (!isQueued) return;
   }
-}
-
-async function storeEdits(sql: Sql, edits: readonly [string, RowProperties][]): Promise<void> {
-  if (edits.length === 0) return;
-  await preferIndexScans(sql);
-  await sql.query(
-    `update talvo_mindra.blocks set properties = properties || ($2::jsonb -> id), last_edited_by = auth.uid()
-     where id = any($1::text[]) and properties || ($2::jsonb -> id) <> properties`,
-    [edits.map(([id]) => id), storedJson(Object.fromEntries(edits))],
-  );
 }
 
 async function finish(sql: Sql, { run, automation, now }: RunScene, plan: RunPlan): Promise<void> {

@@ -1,5 +1,5 @@
 import { afterAll, beforeAll, beforeEach, describe, expect, it, vi } from 'vitest';
-import type { DatabaseRow, SchemaProperty } from '../../shared/databaseTypes';
+import type { DatabaseRow, RowProperties, SchemaProperty } from '../../shared/databaseTypes';
 import { type SignedIn, signInToTestServer } from '../testing/signedIn';
 import type { DatabaseOperations } from './databaseOperations';
 
@@ -139,6 +139,17 @@ describe('rows', () => {
       { id: c?.id, position: null },
     ]);
     expect((await readRows()).map((row) => row.id)).toEqual([b?.id, a?.id, c?.id]);
+  });
+
+  it('get a value each in few requests, and keep their others', async () => {
+    const rows = await Promise.all(Array.from({ length: 101 }, (_, n) => addRow({ n })));
+    signedIn.requests.length = 0;
+    const copies = rows.map(({ id, properties }): [string, RowProperties] => [id, { copy: properties.n }]);
+    await services.DatabaseService.saveValuesOfRows(new Map([...copies, ['gone', { copy: 0 }]]));
+    expect(signedIn.requests).toHaveLength(2);
+    const { rows: stored } = await services.DatabaseService.queryRows({ scope: 'database', databaseId, limit: 200 });
+    expect(stored.map(({ properties }) => properties.copy)).toEqual(stored.map(({ properties }) => properties.n));
+    expect(new Set(stored.map(({ properties }) => properties.copy)).size).toBe(101);
   });
 
   it('whose places did not change are not written', async () => {

@@ -26,7 +26,7 @@ import {
   updateDatabaseProperty,
 } from './databaseSchemas';
 import { storeRowPositions } from './rowPositions';
-import { changeStoredProperties, type RowAuthor, type SavedRow, saveRowValues } from './rowWrites';
+import { changeStoredProperties, type RowAuthor, type SavedRow, saveRowValues, saveValuesOfRows } from './rowWrites';
 
 /** A list of properties, or a record of them by their ids. */
 export type SchemaInput = readonly SchemaPropertyInput[] | Readonly<Record<string, SchemaPropertyInput>>;
@@ -155,6 +155,7 @@ export const DatabaseService = {
   duplicateRow: duplicateRowWithReminders,
   updateDatabaseBlock,
   updateRowProperties,
+  saveValuesOfRows,
   trashRows,
   updateRowPositions: storeRowPositions,
 

@@ -1,6 +1,7 @@
 import { trackAccountSave } from '../../core/accountSaves';
-import { ApiError } from '../../core/backend/apiRequest';
+import { ApiError, apiRequest } from '../../core/backend/apiRequest';
 import { BackendClient } from '../../core/backend/BackendClient';
+import { chunksOf } from '../../shared/chunks';
 import type { RowProperties } from '../../shared/databaseTypes';
 import { asRecord } from '../../shared/json';
 import type { BlockRecord } from '../../shared/records';
@@ -30,6 +31,7 @@ interface QueuedWrite extends RowAuthor {
 
 /** How many times a write is retried after a conflicting write. */
 const MAX_ATTEMPTS = 8;
+const ROWS_PER_REQUEST = 100;
 
 /** Queued writes; later changes to the same row are merged into them. */
 const waiting = new Map<string, QueuedWrite>();
@@ -112,3 +114,16 @@ export function saveRowValues(rowId: string, values: RowProperties, author: RowA
   waiting.set(rowId, own);
   return result;
 }
+
+/** Stores changed values of many rows in few requests. */
+export const saveValuesOfRows = (changes: ReadonlyMap<string, RowProperties>): Promise<void> =>
+  withUnloadGuard(async () => {
+    for (const chunk of chunksOf([...changes], ROWS_PER_REQUEST)) {
+      await apiRequest('/v1/database-rows', {
+        method: 'PATCH',
+        body: { changes: Object.fromEntries(chunk) },
+        errorKeys: ['error'],
+        fallbackMessage: 'Failed to save rows',
+      });
+    }
+  });

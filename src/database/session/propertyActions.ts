@@ -55,9 +55,8 @@ interface PropertyActionContext {
   operations: () => DatabaseOperations;
   service: Pick<
     typeof DatabaseService,
-    'deleteDatabaseProperty' | 'updateDatabaseProperty' | 'updateRowProperties' | 'queryRows'
+    'deleteDatabaseProperty' | 'updateDatabaseProperty' | 'saveValuesOfRows' | 'queryRows'
   >;
-  userId: () => string | null;
   notify: Notifications['showNotification'];
   reloadProperties: SchemaLoader['reloadProperties'];
   saveProperties: SchemaLoader['saveProperties'];
@@ -108,13 +107,7 @@ export function createPropertyActions(context: PropertyActionContext): PropertyA
       ...row,
       properties: { ...row.properties, [id]: values.get(row.id) },
     }));
-    await runConcurrently([...values], ([rowId, value]) =>
-      service.updateRowProperties(rowId, {
-        properties: { [id]: value },
-        userId: context.userId(),
-        updatedPropertyIds: [id],
-      }),
-    );
+    await service.saveValuesOfRows(new Map([...values].map(([rowId, value]) => [rowId, { [id]: value }])));
   }
 
   /** Links are not among the stored values of a row. */

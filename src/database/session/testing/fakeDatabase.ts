@@ -150,6 +150,10 @@ export class FakeServer {
         },
         updateRowProperties: (rowId: string, { properties = {} }: RowUpdate) =>
           this.answer(() => this.write(rowId, properties)),
+        saveValuesOfRows: (changes: ReadonlyMap<string, RowProperties>) =>
+          this.answer(() => {
+            for (const [rowId, properties] of changes) this.write(rowId, properties);
+          }),
         duplicateRow: ({ sourceRow, rowId = '' }: DuplicateRowOptions) =>
           this.answer(() => {
             const copy = { ...BLANK_ROW, id: rowId, properties: sourceRow.properties };
