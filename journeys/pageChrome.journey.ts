@@ -226,3 +226,12 @@ test('a page keeps properties of its own, and is exported with what was just typ
   await expect(page.getByText('Page link copied')).toBeVisible();
   expect(await page.evaluate(() => navigator.clipboard.readText())).toBe(page.url());
 });
+
+test('a long page is printed on as many sheets as it takes', async ({ page, person }) => {
+  const lines = Array.from({ length: 160 }, (_, index) => ({ id: `line-${index}`, type: 'paragraph', children: [] }));
+  const { id } = await person.api<PageRecord>('/v1/pages', { title: 'Long', content: JSON.stringify(lines) });
+  await page.goto(`/files/editor/${id}`);
+  await expect(page.locator('[data-block-id]')).toHaveCount(lines.length);
+  const sheets = (await page.pdf({ format: 'A4' })).toString('latin1').match(/\/Type\s*\/Page\b/g);
+  expect(sheets?.length).toBeGreaterThan(3);
+});
