@@ -80,6 +80,12 @@ const ROUGH_HOUR = new RegExp(
   'i',
 );
 
+/** "From 11 to 1pm" begins in the morning; the parser would take 11 PM. */
+const HOURS_UNTIL_PM = /\bfrom (\d\d?)(?::\d\d)?(?= to (\d\d?)(?::\d\d)? ?p\.?m\b)/i;
+
+/** Before other words, the parser reads the date only with a comma after it. */
+const DATE_IN_EVERY_MONTH = /\b(?:every|each) (\d\d?(?:st|nd|rd|th)) of (?:the|every|each) month\b( (?!at\b))?/i;
+
 const MONTHS = 'January February March April May June July August September October November December'.split(' ');
 const WEEKDAY_OF_ONE_MONTH = new RegExp(
   `\\b(?:on )?the (${ORDINALS.join('|')}|last) (${WEEKDAYS.join('|')}) (?:of|in) (next month|${MONTHS.join('|')})\\b`,
@@ -171,7 +177,7 @@ export function spellOutDates(text: string, today: number, guesses: string[]): s
     .replace(ROUGH_HOUR, 'at')
     .replace(/\blater (?=today\b)/i, '')
     .replace(/\b(?:every|each) fortnight\b/i, 'every 2 weeks')
-    .replace(/\b(?:every|each) (\d\d?(?:st|nd|rd|th)) of (?:the|every|each) month\b/i, 'every month on the $1')
+    .replace(DATE_IN_EVERY_MONTH, (_, date, space) => `every month on the ${date}${space ? ', ' : ''}`)
     .replace(LAST_DAY_OF_MONTH, () => {
       const last = wallDay(new Date(today).getUTCFullYear(), new Date(today).getUTCMonth() + 2, 0);
       const date = new Date(last).getUTCDate();
@@ -225,6 +231,9 @@ export function spellOutDates(text: string, today: number, guesses: string[]): s
       const onDay = /^ (?:every|each)$/i.test(day) ? `${day} day` : day || (/tonight/i.test(part) ? ' tonight' : '');
       return `${hour}${minutes}${half ?? (/morning/i.test(part) ? 'a' : 'p')}m${onDay}`;
     })
+    .replace(HOURS_UNTIL_PM, (words, hour, end) =>
+      Number(hour) < 12 && Number(hour) > Number(end) % 12 ? `${words}am` : words,
+    )
     .replace(/(?<=\b(?:by|before|due|at) )(?:the )?(?:eod|end of (?:the )?day)\b/i, () =>
       guess('5pm', 'The end of the day was taken as 5:00 PM.'),
     )
