@@ -29,6 +29,12 @@ it.each<[string, SchemaProperty, unknown[], string[]]>([
     ['option_done', 'Done', 'option_to_do', { name: 'To do' }],
     ['To do(2)', '2', '3', 'Done(2)', '0', '1'],
   ],
+  [
+    'an option that an import stored twice, by the id that cells give the first one',
+    property('p', 'select', { options: ['Red', 'Red'] }),
+    ['option_red', 'Red'],
+    ['Red(2)', '0', '1'],
+  ],
   ['a zero apart from nothing', property('p', 'number'), [0, null], ['0(1)', '0', 'Empty(1)', '1']],
   ['a text that reads like the empty group', property('p', 'text'), ['Empty', ''], ['Empty(1)', '0', 'Empty(1)', '1']],
   [

@@ -202,7 +202,9 @@ export function getPropertyOptions(property: SchemaProperty): JsonRecord[] {
   if (!Array.isArray(options)) return [];
   const known = optionLists.get(options);
   if (known) return known;
-  const named = new Map(normalizeSelectOptions(options).map(({ id, name }) => [name, { id, name }]));
+  // Of two with the same name, cells hold the first.
+  const stored = normalizeSelectOptions(options).toReversed();
+  const named = new Map(stored.map(({ id, name }) => [name, { id, name }]));
   const list = options.filter(Boolean).map((option: unknown) => {
     const record = isRecord(option) ? option : { name: option };
     return record.id ? record : { ...record, ...named.get(String(record.name).trim()) };
