@@ -154,6 +154,8 @@ describe.each(['America/Los_Angeles', 'Europe/Berlin', 'Pacific/Auckland'])('in 
     ['Call mom tomorrow at five thirty', 'Call mom', '03-12T17:30', 1],
     ['Call mom in twenty minutes', 'Call mom', '03-11T10:50', 0],
     ['Look at three flats', 'Look at three flats', null, 0],
+    ['Cut the price by ten', 'Cut the price by ten', null, 0],
+    ['Work on the first, second and third chapter', 'Work on the first, second and third chapter', null, 0],
     ['Rent is due on the first of the month', 'Rent', '04-01T09:00', 1],
     ['Check the plan a week from Friday', 'Check the plan', '03-20T09:00', 1],
     ['Check the plan next week on Tuesday at 2pm', 'Check the plan', '03-17T14:00', 1],

@@ -10,13 +10,15 @@ const MINUTE_WORDS = [...MINUTES.keys()].join('|');
 const TIME = new RegExp(
   [
     `(?<=\\b(?:at|at about|by|around|before|after|half past|quarter (?:past|to)|at (?:five|ten|twenty) (?:past|to)|until|till) )(${NUMBER_WORDS.join('|')})(?: (${MINUTE_WORDS}))?`,
-    `(?= [ap]\\.?m\\b| o'clock| (?:on )?(?:today|tonight|tomorrow|${DAY})\\b| in the (?:morning|afternoon|evening)|$|[,.])`,
+    "(?:(?= [ap]\\.?m\\b| o'clock| tonight\\b| in the (?:morning|afternoon|evening))",
+    // "Cut the price by ten" names no time, and its words stay.
+    `|(?<!\\bby \\w+)(?= (?:on )?(?:today|tomorrow|${DAY})\\b|$|[,.]))`,
   ].join(''),
   'i',
 );
 const MINUTE_COUNT = new RegExp(`(?<=\\bin )(?:${MINUTE_WORDS})(?= min)`, 'i');
 const FIRST_OF_MONTH =
-  /(?<=\b(?:every|each|(?:on|by|before|until) the) )first(?=$|[,.]| at \d| of (?:the|every|each) month\b)/i;
+  /(?<=\b(?:every|each|(?:on|by|before|until) the) )first(?=$|[,.](?! second)| at \d| of (?:the|every|each) month\b)/i;
 
 /** "At five thirty", "in twenty minutes" and "on the first" in digits, which the date parser needs. */
 export const writeDigits = (text: string): string =>
