@@ -367,6 +367,7 @@ it('leaves no view filtered, sorted or colored by a property that is deleted', a
   const filters = [{ operator: 'or', filters: [rule('area')] }, rule('area'), rule('note')];
   const colorRules = [
     { color: 'red', filter: rule('area') },
+    { color: 'green', query: rule('area') },
     { color: 'blue', filter: rule('note') },
   ];
   await send('POST', `/database-views/${tasks}`, {
@@ -377,7 +378,7 @@ it('leaves no view filtered, sorted or colored by a property that is deleted', a
   expect((await send('GET', `/database-views/${tasks}`)).views).toMatchObject([
     {
       query: { filter: { operator: 'and', filters: [rule('note')] }, sorts: [{ property_id: 'note' }] },
-      format: { conditional_color_rules: colorRules.slice(1) },
+      format: { conditional_color_rules: colorRules.slice(2) },
     },
   ]);
 });

@@ -51,10 +51,12 @@ export function removeRules(sql: Sql, property: PropertyKey): Promise<void> {
   };
   // A color rule without a condition would color every row.
   const stripColorRule = (rule: unknown) => {
-    const { filter, ...others } = asRecord(rule);
-    const left = strip(filter);
-    if (left === filter) return [rule];
-    return normalizeFilterTree(left).filters.length > 0 ? [{ ...others, filter: left }] : [];
+    const stored = asRecord(rule);
+    // Older rules name their condition otherwise.
+    const key = stored.filter ? 'filter' : 'query';
+    const left = strip(stored[key]);
+    if (left === stored[key]) return [rule];
+    return normalizeFilterTree(left).filters.length > 0 ? [{ ...stored, [key]: left }] : [];
   };
   return rewriteViews(sql, property, ({ query, format }) => {
     const { conditional_color_rules: colorRules, dashboard_global_filters: dashboardFilter } = format;
