@@ -147,6 +147,9 @@ describe('rows', () => {
     const copies = rows.map(({ id, properties }): [string, RowProperties] => [id, { copy: properties.n }]);
     await services.DatabaseService.saveValuesOfRows(new Map([...copies, ['gone', { copy: 0 }]]));
     expect(signedIn.requests).toHaveLength(2);
+    const long = ['one', 'other'].map((id): [string, RowProperties] => [id, { copy: 'a'.repeat(1_500_000) }]);
+    await services.DatabaseService.saveValuesOfRows(new Map(long));
+    expect(signedIn.requests).toHaveLength(4);
     const { rows: stored } = await services.DatabaseService.queryRows({ scope: 'database', databaseId, limit: 200 });
     expect(stored.map(({ properties }) => properties.copy)).toEqual(stored.map(({ properties }) => properties.n));
     expect(new Set(stored.map(({ properties }) => properties.copy)).size).toBe(101);

@@ -1,7 +1,6 @@
 import { trackAccountSave } from '../../core/accountSaves';
 import { ApiError, apiRequest } from '../../core/backend/apiRequest';
 import { BackendClient } from '../../core/backend/BackendClient';
-import { chunksOf } from '../../shared/chunks';
 import type { RowProperties } from '../../shared/databaseTypes';
 import { asRecord } from '../../shared/json';
 import type { BlockRecord } from '../../shared/records';
@@ -31,7 +30,8 @@ interface QueuedWrite extends RowAuthor {
 
 /** How many times a write is retried after a conflicting write. */
 const MAX_ATTEMPTS = 8;
-const ROWS_PER_REQUEST = 100;
+/** What one request carries at most; a single row with more goes alone. */
+const REQUEST = { rows: 100, characters: 2_000_000 };
 
 /** Queued writes; later changes to the same row are merged into them. */
 const waiting = new Map<string, QueuedWrite>();
@@ -115,13 +115,28 @@ export function saveRowValues(rowId: string, values: RowProperties, author: RowA
   return result;
 }
 
+function* requestsFor(changes: ReadonlyMap<string, RowProperties>): Generator<Record<string, RowProperties>> {
+  let [request, rows, characters]: [Record<string, RowProperties>, number, number] = [{}, 0, 0];
+  for (const [rowId, values] of changes) {
+    const length = JSON.stringify(values).length;
+    if (rows === REQUEST.rows || (rows > 0 && characters + length > REQUEST.characters)) {
+      yield request;
+      [request, rows, characters] = [{}, 0, 0];
+    }
+    request[rowId] = values;
+    rows += 1;
+    characters += length;
+  }
+  if (rows > 0) yield request;
+}
+
 /** Stores changed values of many rows in few requests. */
 export const saveValuesOfRows = (changes: ReadonlyMap<string, RowProperties>): Promise<void> =>
   withUnloadGuard(async () => {
-    for (const chunk of chunksOf([...changes], ROWS_PER_REQUEST)) {
+    for (const request of requestsFor(changes)) {
       await apiRequest('/v1/database-rows', {
         method: 'PATCH',
-        body: { changes: Object.fromEntries(chunk) },
+        body: { changes: request },
         errorKeys: ['error'],
         fallbackMessage: 'Failed to save rows',
       });
