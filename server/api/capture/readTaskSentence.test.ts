@@ -169,6 +169,7 @@ describe.each(['America/Los_Angeles', 'Europe/Berlin', 'Pacific/Auckland'])('in 
     ['Team sync every second Friday at 3pm', 'Team sync', '03-13T15:00', 0, { repeat: { preset: 'biweekly' } }],
     ['Pay rent every 1st of the month', 'Pay rent', '04-01T09:00', 1, { repeat: { preset: 'monthly' } }],
     ['Every 1st of the month pay rent', 'Pay rent', '04-01T09:00', 1, { repeat: { preset: 'monthly' } }],
+    ["Lunch with Bo at noon on New Year's Eve", 'Lunch with Bo', '12-31T12:00', 0],
     ['Party tonight at 12', 'Party', '03-11T23:59', 1],
     ['Party at 12:30 tonight', 'Party', '03-12T00:30', 0],
     ['Essay due Friday at midnight', 'Essay', '03-13T23:59', 1],

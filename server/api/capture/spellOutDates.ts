@@ -46,6 +46,14 @@ const PART_BEFORE_DAY = new RegExp(
 
 const WEEKDAY_BEFORE_DATE = new RegExp(`\\b(?:on )?${DAY},? (?=the \\d\\d?(?:st|nd|rd|th)(?:$|[,.]| at ))`, 'i');
 
+const HOLIDAYS = new Map([
+  ["new year's eve", 'December 31'],
+  ["new year's day", 'January 1'],
+  ['christmas eve', 'December 24'],
+  ['christmas day', 'December 25'],
+]);
+const ON_HOLIDAY = new RegExp(`(?<=\\b(?:on|by|before|until|till) )(?:${[...HOLIDAYS.keys()].join('|')})\\b`, 'i');
+
 /** Without "am", the parser would take it for noon. */
 const TWELVE_TONIGHT = /\b(?:tonight (?:at|by) 12(:[0-5]\d)?(?![\d:]| ?[ap]\.?m)|(?:at|by) 12(:[0-5]\d)? tonight)\b/i;
 
@@ -145,6 +153,7 @@ export function spellOutDates(text: string, today: number, guesses: string[]): s
   };
   const isWeekend = [0, 6].includes(new Date(today).getUTCDay());
   return writeDigits(text)
+    .replace(ON_HOLIDAY, (name) => HOLIDAYS.get(name.toLowerCase()) ?? name)
     .replace(A_WEEK_AFTER, (_, before, after) => `a week from ${before ?? after}`)
     .replace(/\bin a fortnight\b/i, 'in 2 weeks')
     .replace(WEEKS_FROM, (_, count: string, day: string) => {

@@ -67,7 +67,18 @@ export function ThemeProvider({ children }: { children: ReactNode }) {
   }, [isOfEarlierAccount]);
 
   const effectiveTheme = effectiveThemeOf(theme, systemPrefersDark);
-  useLayoutEffect(() => applyAppearance(appearanceOf(effectiveTheme)), [effectiveTheme]);
+  useLayoutEffect(() => {
+    const show = () => applyAppearance(appearanceOf(effectiveTheme));
+    // Paper is white, and browsers leave out the dark background.
+    const showOnPaper = () => applyAppearance(appearanceOf('light'));
+    show();
+    window.addEventListener('beforeprint', showOnPaper);
+    window.addEventListener('afterprint', show);
+    return () => {
+      window.removeEventListener('beforeprint', showOnPaper);
+      window.removeEventListener('afterprint', show);
+    };
+  }, [effectiveTheme]);
 
   const setTheme = useCallback(
     (next: ThemeName) => {

@@ -91,6 +91,7 @@ describe('a new row', () => {
       [[rule('status', 'Done'), rule('status', 'Open'), rule('status', 'Done')], {}],
       [[{ operator: 'or', filters: [rule('status', 'Done')] }, rule('n', 'many'), rule('gone', 'x')], {}],
       [[rule('n', '5', 'greater_than')], {}],
+      [[rule('status', 'Deleted'), rule('tags', ['Done', 'Deleted'])], {}],
     ];
     for (const [filter, defaults] of cases) expect(getDefaultsFromFilter(filter, schema)).toEqual(defaults);
   });

@@ -235,7 +235,18 @@ function defaultValue(
   }
 }
 
-/** The values with which a new row passes a filter. Where rules contradict each other the property is left open. */
+/** A filter may still name an option that was deleted. */
+function namesDeletedOption(property: SchemaProperty | undefined, value: PropertyValue): boolean {
+  const type = property?.property_type;
+  if (!property || (type !== 'select' && type !== 'status' && type !== 'multi_select')) return false;
+  const options = getPropertyOptions(property);
+  return options.length > 0 && [value].flat().some((id) => !findOption(options, id));
+}
+
+/**
+ * The values with which a new row passes a filter. A property is left open where rules contradict each other, or ask for
+ * an option that is gone.
+ */
 export function getDefaultsFromFilter(filter: unknown, schema: readonly SchemaProperty[]): RowProperties {
   const found = new Map<string, { value: PropertyValue; text: string; contradicted: boolean }>();
   const visit = (node: FilterNode): void => {
@@ -249,8 +260,10 @@ export function getDefaultsFromFilter(filter: unknown, schema: readonly SchemaPr
     if (!result) return;
     const text = JSON.stringify(result.value);
     const earlier = found.get(result.propertyId);
-    if (!earlier) found.set(result.propertyId, { value: result.value, text, contradicted: false });
-    else if (earlier.text !== text) earlier.contradicted = true;
+    if (!earlier) {
+      const contradicted = namesDeletedOption(property, result.value);
+      found.set(result.propertyId, { value: result.value, text, contradicted });
+    } else if (earlier.text !== text) earlier.contradicted = true;
   };
   visit(normalizeFilterTree(filter));
   const settled = [...found].filter(([, entry]) => !entry.contradicted);
