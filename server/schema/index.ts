@@ -41,6 +41,7 @@ import openings from './200-openings.sql?raw';
 import searchWithoutFiles from './210-search-without-files.sql?raw';
 import searchWithoutShortFiles from './211-search-without-short-files.sql?raw';
 import rowsByName from './220-rows-by-name.sql?raw';
+import permanentHome from './225-permanent-home.sql?raw';
 
 export interface SchemaStep {
   name: string;
@@ -92,4 +93,5 @@ export const schemaSteps: SchemaStep[] = [
   { name: '210-search-without-files', sql: searchWithoutFiles },
   { name: '211-search-without-short-files', sql: searchWithoutShortFiles },
   { name: '220-rows-by-name', sql: rowsByName },
+  { name: '225-permanent-home', sql: permanentHome },
 ];

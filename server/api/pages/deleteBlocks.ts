@@ -1,17 +1,18 @@
 import { chunksOf } from '../../../src/shared/chunks';
 import { type Caller, type Database, preferIndexScans, type Sql } from '../../database/database';
 import { enqueueJob, type Job } from '../../jobs/job';
+import { IS_HOME } from './home';
 
 /** How many blocks one transaction deletes; each takes its links, comments and caches along. */
 export const DELETE_SLICE = 100;
 /** When a deletion that its request did not finish is taken up again. */
 const RESUME_MS = 5 * 60_000;
 
-/** Some of the blocks directly below these. */
+/** Some of the blocks directly below these, without the home database, which stays when a page that holds it is deleted. */
 async function findChildren(sql: Sql, parents: string[], except: string[]): Promise<string[]> {
   await preferIndexScans(sql);
   const below = (column: string) => `(select id, row_number() over () as place from talvo_mindra.blocks
-    where ${column} = any($1::text[]) and id <> all($2::text[]) limit ${DELETE_SLICE})`;
+    where ${column} = any($1::text[]) and id <> all($2::text[]) and not (${IS_HOME}) limit ${DELETE_SLICE})`;
   // Both indexes are used up evenly: one that is left for last would walk all deleted rows in a single statement.
   const rows = await sql.query<{ id: string }>(
     `select id from (${below('parent_id')} union all ${below('database_id')}) found group by id

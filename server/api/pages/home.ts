@@ -33,9 +33,9 @@ export async function ensureHome(sql: Sql, userId: string): Promise<{ database: 
   return { database: found ?? (await createHome(sql)), created: !found };
 }
 
-const IS_HOME = `type = 'database' and created_by = auth.uid() and properties @> '{"metadata": {"is_talvodocs_home": true}}'`;
+export const IS_HOME = `type = 'database' and created_by = auth.uid() and properties @> '{"metadata": {"is_talvodocs_home": true}}'`;
 
-/** Brings the home database back to the top level when a page that holds it is in the trash, or is about to be deleted. */
+/** Brings the home database back to the top level when a page that holds it is in the trash, or is about to land there. */
 export async function rescueHome(sql: Sql, deletedId: string | null = null): Promise<void> {
   await sql.query(
     `with recursive above (id, parent_id, is_gone) as (

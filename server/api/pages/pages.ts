@@ -81,8 +81,8 @@ export function pages(context: ServerContext): Hono<ApiEnv> {
       if (asRecord(page.properties.metadata).is_talvodocs_home === true) {
         throw new ApiFailure(400, 'The permanent TalvoDocs home database cannot be deleted.', 'home_database');
       }
-      await rescueHome(sql, id);
       if (!permanent) {
+        await rescueHome(sql, id);
         await sql.query('update talvo_mindra.blocks set in_trash = true, last_edited_by = auth.uid() where id = $1', [
           id,
         ]);

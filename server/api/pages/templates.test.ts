@@ -144,11 +144,22 @@ it('ensures one home database, collects loose recordings in it and never loses i
     expect((await refused.json()).error).toBe('The permanent TalvoDocs home database cannot be deleted.');
   }
 
-  const below = await send('POST', '/v1/pages', { title: 'Below', parent_id: page.id });
-  for (const query of ['', '?permanent=true']) {
-    await send('PUT', `/v1/pages/${first.database.id}`, { parent_id: below.id });
-    await send('DELETE', `/v1/pages/${page.id}${query}`);
-    expect((await ensure(false)).database).toMatchObject({ id: first.database.id, parent_id: null });
+  const deletions: Record<string, (id: string) => Promise<unknown>> = {
+    'to the trash': (id) => send('DELETE', `/v1/pages/${id}`),
+    'for good': (id) => send('DELETE', `/v1/pages/${id}?permanent=true`),
+    'as a row of the table': async (id) => anna.client.from('blocks').delete().eq('id', id).throwOnError(),
+  };
+  for (const [how, remove] of Object.entries(deletions)) {
+    for (const besides of [0, 120]) {
+      const above = await send('POST', '/v1/pages', { title: 'Above' });
+      const below = await send('POST', '/v1/pages', { title: 'Below', parent_id: above.id });
+      const others = Array.from({ length: besides }, () => ({ type: 'paragraph', parent_id: below.id }));
+      if (besides) await anna.client.from('blocks').insert(others).throwOnError();
+      await send('PUT', `/v1/pages/${first.database.id}`, { parent_id: below.id });
+      await remove(above.id);
+      const { database } = await ensure(false);
+      expect(database, `${how}, beside ${besides}`).toMatchObject({ id: first.database.id, parent_id: null });
+    }
   }
   expect((await send('GET', `/v1/pages/${recording.id}`)).trashed_with).toBeUndefined();
 });
