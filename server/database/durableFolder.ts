@@ -7,6 +7,9 @@ export const durableStart = [
   ...PGlite.defaultStartParams.filter((parameter) => parameter !== '-F'),
   '-c',
   'wal_sync_method=fsync',
+  // A commit that begins the log's next 16 MB would first fill them with zeros, and everybody waits for it.
+  '-c',
+  'wal_init_zero=off',
   // The system caches the files anyway, and filling a larger buffer with fresh memory costs more than reading them.
   '-c',
   'shared_buffers=16MB',
