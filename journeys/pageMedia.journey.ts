@@ -113,6 +113,23 @@ test('a clicked image of a callout is deleted by itself, and comes back by undoi
     .toMatchObject([{ children: [{ text: 'Remember' }], properties: { media: [{ children: [{ text: 'Va' }] }] } }]);
 });
 
+test.describe('on a phone', () => {
+  test.use({ viewport: { width: 380, height: 760 }, hasTouch: true, isMobile: true });
+
+  test('a tapped image of a callout is deleted by the button beside it', async ({ page, person }) => {
+    const image = { id: 'van', type: 'image', url: '/logo.svg', children: [{ text: 'Van' }] };
+    const media = [image, { ...image, id: 'tent', children: [{ text: 'Tent' }] }];
+    const stored = await openPage(page, person, [{ ...text('a', 'Remember', 'callout'), properties: { media } }]);
+    const button = page.getByRole('button', { name: 'Delete image' });
+    await expect(page.locator('[data-callout-media] img')).toHaveCount(2);
+    await expect(button).toHaveCount(0);
+    await page.getByRole('img', { name: 'Van' }).tap();
+    await button.tap();
+    await expect(page.getByLabel('Caption')).toHaveValue('Tent');
+    await expect.poll(stored).toMatchObject([{ type: 'callout', properties: { media: [{ id: 'tent' }] } }]);
+  });
+});
+
 test('an image from the web moves no text when it arrives, and only its author records its proportions', async ({
   page,
   person,

@@ -1,3 +1,4 @@
+import { Trash2 } from 'lucide-react';
 import { type KeyboardEvent, type ReactNode, useRef, useState } from 'react';
 import { useOutsidePress } from '../../kit/useOutsidePress';
 import { asRecord } from '../../shared/json';
@@ -23,14 +24,17 @@ export function CalloutBlock({ renderMedia, ...props }: CalloutBlockProps) {
   const emoji = getCalloutEmoji(data);
   const media = getCalloutMedia(data);
   const properties = asRecord(data.properties);
-  // A click on an image puts the focus on it. Then these keys delete it, as they do with an image of the page.
-  const deleteImage = (event: KeyboardEvent<HTMLElement>, image: EditorBlock) => {
-    if (event.target !== event.currentTarget || (event.key !== 'Backspace' && event.key !== 'Delete')) return;
-    event.preventDefault();
+  const deleteImage = (image: EditorBlock) => {
     const rest = { ...properties, media: media.filter((entry) => entry !== image) };
     // An undo step of its own, which a caption written just before does not join.
     editor.change(replaceBlock(editor.blocks, data.id, { ...data, properties: rest }));
     editor.focusBlock(data.id, 'end');
+  };
+  // A click on an image puts the focus on it. Then these keys delete it, as they do with an image of the page.
+  const onImageKeyDown = (event: KeyboardEvent<HTMLElement>, image: EditorBlock) => {
+    if (event.target !== event.currentTarget || (event.key !== 'Backspace' && event.key !== 'Delete')) return;
+    event.preventDefault();
+    deleteImage(image);
   };
   return (
     <div className="callout-block" style={getCalloutPaint(data)} dir="auto">
@@ -77,7 +81,7 @@ export function CalloutBlock({ renderMedia, ...props }: CalloutBlockProps) {
                 key={image.id}
                 data-callout-media-id={image.id}
                 tabIndex={readOnly ? undefined : -1}
-                onKeyDown={readOnly ? undefined : (event) => deleteImage(event, image)}
+                onKeyDown={readOnly ? undefined : (event) => onImageKeyDown(event, image)}
               >
                 {renderMedia(image, (changes) =>
                   onChange({
@@ -86,6 +90,17 @@ export function CalloutBlock({ renderMedia, ...props }: CalloutBlockProps) {
                       media: media.map((entry) => (entry === image ? { ...image, ...changes } : entry)),
                     },
                   }),
+                )}
+                {!readOnly && (
+                  <button
+                    type="button"
+                    className="callout-image-delete"
+                    aria-label="Delete image"
+                    title="Delete image"
+                    onClick={() => deleteImage(image)}
+                  >
+                    <Trash2 aria-hidden size={16} />
+                  </button>
                 )}
               </div>
             ))}
