@@ -235,3 +235,27 @@ test('a long page is printed on as many sheets as it takes', async ({ page, pers
   const sheets = (await page.pdf({ format: 'A4' })).toString('latin1').match(/\/Type\s*\/Page\b/g);
   expect(sheets?.length).toBeGreaterThan(3);
 });
+
+test('a sheet of paper shows the wide tables and lines of code of a page to their end', async ({ page, person }) => {
+  const { id: databaseId } = await createTable(person, 'Budget', 2);
+  for (const number of [4, 5, 6, 7, 8, 9]) {
+    const property = { property_id: `text-${number}`, property_name: `Text ${number}`, property_type: 'text' };
+    await person.api('/database-schema/', { database_id: databaseId, ...property, property_position: number });
+  }
+  const cells = Array.from({ length: 12 }, (_, index) => `Column ${index}`);
+  const content = JSON.stringify([
+    { id: databaseId, type: 'database', properties: { _needsSetup: false }, children: [] },
+    { id: 'table', type: 'table', headers: cells, rows: [cells, cells], children: [] },
+    { id: 'code', type: 'code', children: [{ text: 'a_long_name '.repeat(20) }] },
+  ]);
+  const { id } = await person.api<PageRecord>('/v1/pages', { title: 'Report', content });
+  await page.goto(`/files/editor/${id}`);
+  await expect(page.getByRole('columnheader', { name: 'Text 9' })).toBeAttached();
+
+  await page.emulateMedia({ media: 'print' });
+  await page.setViewportSize({ width: 700, height: 990 });
+  for (const wide of ['[data-table-frame]', '.simple-table-block', '.code-block pre']) {
+    const hidden = await page.locator(wide).evaluate((element) => element.scrollWidth - element.clientWidth);
+    expect(hidden, wide).toBeLessThanOrEqual(1);
+  }
+});
