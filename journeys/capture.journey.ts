@@ -167,6 +167,17 @@ test('a screen recording with the camera keeps moving without animation frames, 
   expect(early).not.toBe(late);
 });
 
+test('a screen recording that is stopped at once is saved', async ({ page, person }) => {
+  await page.goto('/remote-support');
+  await button(page, 'Start Preview').click();
+  await button(page, 'Record').click();
+  await button(page, 'Stop').click();
+  expect((await openedPage(page, person)).properties.duration).toBeLessThan(3);
+  await expect
+    .poll(() => page.locator('main video').evaluate((video: HTMLVideoElement) => video.videoWidth))
+    .toBeGreaterThan(0);
+});
+
 test('a link makes a task of a sentence, its reminder arrives once, and a removed one is canceled', async ({
   page,
   person,

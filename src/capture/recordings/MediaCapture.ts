@@ -1,8 +1,12 @@
 import { guardAgainstUnload } from './unsavedRecordings';
 
+/** How long a recorder may take to encode its first picture. */
+const LONGEST_BEGINNING_MS = 10_000;
+
 /** One run of a media recorder, from its start to the finished file. */
 export class MediaCapture {
   private readonly recorder: MediaRecorder;
+  private hasBegun = false;
   /** Resolves with everything recorded, also when the recorder stops by itself because its source is gone. */
   readonly finished: Promise<Blob>;
 
@@ -23,6 +27,9 @@ export class MediaCapture {
     const slices: Blob[] = [];
     recorder.ondataavailable = ({ data }) => data.size > 0 && slices.push(data);
     recorder.onerror = onError ?? null;
+    recorder.onstart = () => {
+      this.hasBegun = true;
+    };
     recorder.start(sliceMs);
     const releaseGuard = guardAgainstUnload();
     this.recorder = recorder;
@@ -43,6 +50,16 @@ export class MediaCapture {
   }
 
   stop(): void {
-    if (this.recorder.state !== 'inactive') this.recorder.stop();
+    const end = () => {
+      if (this.recorder.state !== 'inactive') this.recorder.stop();
+    };
+    if (this.hasBegun) {
+      end();
+      return;
+    }
+    // Stopped before its first picture is encoded, a recorder delivers nothing. Paused, it still encodes what it has.
+    this.pause();
+    this.recorder.addEventListener('start', end);
+    setTimeout(end, LONGEST_BEGINNING_MS);
   }
 }

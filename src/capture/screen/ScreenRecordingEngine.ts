@@ -70,7 +70,7 @@ export class ScreenRecordingEngine {
     return () => {
       this.isShown = false;
       this.detachSave();
-      if (this.take) this.take.media?.stop();
+      if (this.take) this.take.stop();
       else if (this.get().recordingStatus !== 'stopping') this.cleanup();
     };
   };
@@ -108,7 +108,7 @@ export class ScreenRecordingEngine {
   stopRecording = async (): Promise<void> => {
     if (!this.take || !isRecording(this.get())) return;
     this.set({ recordingStatus: 'stopping' });
-    if (this.take.media) return this.take.media.stop();
+    if (this.take.media) return this.take.stop();
     try {
       await this.finalizeNativeRecording(await stopNativeAndroidRecording());
     } catch (error) {
@@ -166,7 +166,7 @@ export class ScreenRecordingEngine {
 
   private onScreenEnded = (): void => {
     this.set({ error: this.take ? 'Screen sharing ended. Finalizing recording...' : 'Screen sharing was cancelled' });
-    if (this.take) this.take.media?.stop();
+    if (this.take) this.take.stop();
     else this.cleanup();
   };
 

@@ -59,6 +59,13 @@ export class ScreenTake {
     else this.words?.resume();
   }
 
+  /** The recorder may need a moment to deliver what it has. The Android shell stops its own by itself. */
+  stop(): void {
+    if (!this.media) return;
+    this.clock.pause();
+    this.media.stop();
+  }
+
   /** Stops the clock and the transcript, and gives what the recording's page needs of them. */
   async finish(): Promise<{ duration: number; recordedAt: Date; transcript: string }> {
     this.isFinished = true;
