@@ -91,6 +91,10 @@ const ROUGH_HOUR = new RegExp(
 /** "From 11 to 1pm" begins in the morning; the parser would take 11 PM. */
 const HOURS_UNTIL_PM = /\bfrom (\d\d?)(?::\d\d)?(?= to (\d\d?)(?::\d\d)? ?p\.?m\b)/i;
 
+/** "From 10 to 2 this afternoon" ends in the afternoon; the parser would begin it at 10 PM. */
+const HOURS_UNTIL_AFTERNOON =
+  /\bfrom (\d\d?(?::\d\d)?(?: ?am)?)(?: to | until | till | ?[-–] ?)((?:[1-9]|1[0-2])(?::\d\d)?) this afternoon\b/i;
+
 /** Before other words, the parser reads the date only with a comma after it. */
 const DATE_IN_EVERY_MONTH = /\b(?:every|each) (\d\d?(?:st|nd|rd|th)) of (?:the|every|each) month\b( (?!at\b))?/i;
 
@@ -99,6 +103,9 @@ const WEEKDAY_OF_ONE_MONTH = new RegExp(
   `\\b(?:on )?the (${ORDINALS.join('|')}|last) (${WEEKDAYS.join('|')}) (?:of|in) (next month|${MONTHS.join('|')})\\b`,
   'i',
 );
+
+/** Without "in", "May" and "March" are ordinary words. */
+const STARTING_MONTH = new RegExp(`(?<=\\bstarting )(?=(?:${MONTHS.join('|')})\\b(?! \\d))`, 'i');
 
 const MINUTE_WORDS = new Map(Object.entries({ five: 5, ten: 10, twenty: 20 }));
 /** "At 10 to 5" is no range. */
@@ -240,6 +247,8 @@ export function spellOutDates(text: string, today: number, guesses: string[]): s
       const onDay = /^ (?:every|each)$/i.test(day) ? `${day} day` : day || (/tonight/i.test(part) ? ' tonight' : '');
       return `${hour}${minutes}${half ?? (/morning/i.test(part) ? 'a' : 'p')}m${onDay}`;
     })
+    .replace(STARTING_MONTH, 'in ')
+    .replace(HOURS_UNTIL_AFTERNOON, 'from $1 to $2pm today')
     .replace(HOURS_UNTIL_PM, (words, hour, end) =>
       Number(hour) < 12 && Number(hour) > Number(end) % 12 ? `${words}am` : words,
     )

@@ -59,10 +59,16 @@ function isDescription({ text, index }: ParsedResult, sentence: string): boolean
   );
 }
 
+const isMonth = ({ start }: ParsedResult) => start.isCertain('month') && !start.isCertain('day');
+
+/** "Photos from Sunday" were taken then. */
+const THING_FROM =
+  /\b(?:photos?|pictures?|pics|videos?|recordings?|notes|slides|e-?mails?|messages?|receipts?|leftovers) from $/i;
+
 /** Takes a find along with the "in" of "in March" or the "to" of "move it to Friday", but not the "in" of "check in". */
-function takeFind(sentence: Sentence, { text, index, start }: ParsedResult): void {
-  const isMonth = start.isCertain('month') && !start.isCertain('day');
-  const pattern = isMonth ? /\bin $/i : /(?<=\b(?:move|postpone|push|reschedule) .*)\bto $/i;
+function takeFind(sentence: Sentence, find: ParsedResult): void {
+  const { text, index } = find;
+  const pattern = isMonth(find) ? /\bin $/i : /(?<=\b(?:move|postpone|push|reschedule) .*)\bto $/i;
   const lead = pattern.exec(sentence.text.slice(0, index))?.[0].length ?? 0;
   sentence.takeAt(index - lead, lead + text.length);
 }
@@ -78,7 +84,7 @@ function isAboutTheTask({ text, index }: ParsedResult, sentence: string): boolea
   const before = sentence.slice(0, index);
   const after = sentence.slice(index + text.length);
   const isIntroduced = /(?:\b(?:on|by|in|in the|at|due|before|until|this|next)|\u{E000})\s+$/iu.test(before);
-  if (/\b(?:beginning|start|middle) of (?:the )?$/i.test(before)) return false;
+  if (/\b(?:beginning|start|middle) of (?:the )?$/i.test(before) || THING_FROM.test(before)) return false;
   if (/^['’]s\b/.test(after) || /^now$|\bago$|^(?:last|past|yesterday)\b/i.test(text)) return false;
   if (/\b(?:sec|second|min|minute|hr|hour|day|week|month|year)s?\b|\d[hmsdwy]\b/i.test(text)) {
     return /\b(?:in|within|after|next|this|from now|later)\b/i.test(text);
@@ -92,7 +98,7 @@ function isAboutTheTask({ text, index }: ParsedResult, sentence: string): boolea
 /** Takes "on the 15th": the next day with that number, today included. */
 function takeDayOfMonth(sentence: Sentence, today: number, lead = 'on|by|due|before|until'): number | null {
   const pattern = new RegExp(
-    String.raw`\b(?:${lead}) (?:the )?([1-9]|[12]\d|3[01])(?:st|nd|rd|th)(?: of(?: the month)?)?(?=\s*(?:$|[,.\u{E000}]|(?:at|to|and(?! (?:the )?\d)|in the|until)\b))`,
+    String.raw`\b(?:${lead}) (?:the )?([1-9]|[12]\d|3[01])(?:st|nd|rd|th)(?: of(?: the month)?)?(?=\s*(?:$|[,.\u{E000}]|(?:at|to|and(?! (?:the )?\d)|in the|until|starting)\b))`,
     'iu',
   );
   const date = Number(sentence.take(pattern)?.[1]);
@@ -175,6 +181,14 @@ function readTimeOfDay(
   return chosen;
 }
 
+/** "Every 1st of the month starting in May": the first day from then on that fits. A month that has begun counts as now. */
+function firstDayOfSeries({ start }: ParsedResult, today: number, fits: (day: Date) => boolean): number {
+  const isThisMonth = !start.isCertain('year') && start.get('month') === new Date(today).getUTCMonth() + 1;
+  let day = isThisMonth ? today : midnightOf(start.date().getTime());
+  while (!fits(new Date(day))) day += MS_PER_DAY;
+  return day;
+}
+
 /** Takes the words that say when a task is due, and gives that wall time. Each guess is added to `guesses`. */
 export function takeDue(
   sentence: Sentence,
@@ -184,7 +198,8 @@ export function takeDue(
 ): number | null {
   const wallNow = toWallTime(now, zone);
   const today = midnightOf(wallNow);
-  let day = takeDayOfMonth(sentence, today) ?? takeEndOfMonth(sentence, today);
+  const dayOfMonth = takeDayOfMonth(sentence, today);
+  let day = dayOfMonth ?? takeEndOfMonth(sentence, today);
   const finds = findDates(sentence.text, wallNow).filter((find) => isAboutTheTask(find, sentence.text));
   const days = finds.filter((find) => /tonight|week|month|year/i.test(find.text) || namesDay(find));
   const timed =
@@ -214,6 +229,12 @@ export function takeDue(
     return toWallTime(now + timed.start.date().getTime() - wallNow, zone);
   }
   if (timed && ZONE_ABBREVIATION.test(timed.text)) return toWallTime(timed.start.date().getTime(), zone);
+  const mayBegin =
+    repeat && dayOfMonth !== null
+      ? (date: Date) => date.getUTCDate() === new Date(dayOfMonth).getUTCDate()
+      : firstDayTest(repeat);
+  const isFirstMonth = dated && isMonth(dated) && /\bstarting (?:in )?$/i.test(text.slice(0, dated.index));
+  if (isFirstMonth && mayBegin) day = firstDayOfSeries(dated, today, mayBegin);
   if (dated) day ??= midnightOf(dated.start.date().getTime());
   const isVague = (text: string) => /\bnext\b|^(?!.*(?:day|\d|tomorrow|tonight))/i.test(text) || hasOpenOrder(text);
   const lastDay = dated?.end && midnightOf(dated.end.date().getTime());
@@ -232,7 +253,6 @@ export function takeDue(
     if (day + time < wallNow) guesses.push('This time has already passed.');
     return day + time;
   }
-  const mayBegin = firstDayTest(repeat);
   day = today;
   while (day + time <= wallNow || mayBegin?.(new Date(day)) === false) day += MS_PER_DAY;
   if (day !== today && !mayBegin) guesses.push('No day was given, so tomorrow is assumed.');
