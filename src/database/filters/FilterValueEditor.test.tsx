@@ -3,6 +3,7 @@ import { cleanup, render, screen } from '@testing-library/react';
 import userEvent from '@testing-library/user-event';
 import { afterEach, expect, it, vi } from 'vitest';
 import { property, row } from '../engine/testing';
+import { FilterPopover } from './FilterPopover';
 import { FilterValueEditor } from './FilterValueEditor';
 
 afterEach(cleanup);
@@ -28,4 +29,28 @@ it('offers the authors of the rows, also one whose rows the rule hides', async (
   expect(field).toHaveProperty('value', 'hidden-author');
   await userEvent.selectOptions(field, 'other-author');
   expect(onChange).toHaveBeenCalledWith('other-author');
+});
+
+it('shows a deleted option while it filters the rows, and keeps it when another rule changes', async () => {
+  const options = [{ name: 'Open' }, { name: 'Done' }];
+  const gone = { id: 'a', property: 'status', condition: 'not_equals', value: 'Gone' };
+  const onFiltersChange = vi.fn();
+  render(
+    <FilterPopover
+      anchor={document.body}
+      properties={[property('status', 'status', { options }), property('tags', 'multi_select', { options })]}
+      rows={[]}
+      filter={[gone, { id: 'b', property: 'tags', condition: 'contains_none', value: ['Gone'] }]}
+      onFiltersChange={onFiltersChange}
+      onClose={vi.fn()}
+    />,
+  );
+  const field = screen.getByRole('combobox', { name: 'Filter value' });
+  expect(field).toHaveProperty('value', 'Gone');
+  expect(screen.getByRole('button', { pressed: true, name: 'Gone' })).toBeTruthy();
+
+  await userEvent.click(screen.getByRole('button', { name: 'Done' }));
+  expect(onFiltersChange.mock.lastCall?.[0].filters).toMatchObject([gone, { value: ['Done'] }]);
+  await userEvent.selectOptions(field, 'Open');
+  expect(onFiltersChange.mock.lastCall?.[0].filters[0].value).toBe('Open');
 });

@@ -3,7 +3,7 @@ import { Input, NativeSelect, type NativeSelectProps } from '../../kit';
 import type { DatabaseRow, FilterRule, SchemaProperty } from '../../shared/databaseTypes';
 import { useUserNames } from '../cells/values/UserDisplay';
 import { compileAccessor } from '../engine/values/values';
-import { getFilterValueKind, getFilterValueOptions } from './filterRules';
+import { chosenNames, getFilterValueKind, getFilterValueOptions } from './filterRules';
 import styles from './filters.module.css';
 
 interface FilterValueEditorProps {
@@ -57,16 +57,18 @@ export function FilterValueEditor({ label, rule, property, rows, emptyChoice, on
     );
   }
 
-  const options = getFilterValueOptions(property, rows, rule.value);
+  const chosen = chosenNames(property, rule.value);
+  const options = [...new Set([...getFilterValueOptions(property, rows), ...chosen])];
   if (kind === 'option') {
-    const choices =
-      emptyChoice || options.length === 0 ? [{ value: '', label: emptyChoice ?? 'No options' }, ...options] : options;
-    return <NativeSelect {...field} options={choices} onValueChange={onChange} />;
+    const choices = options.map((name) => ({ value: name, label: name }));
+    if (emptyChoice || chosen.length === 0) {
+      choices.unshift({ value: '', label: emptyChoice ?? (options.length > 0 ? 'Choose value' : 'No options') });
+    }
+    return <NativeSelect {...field} value={chosen[0] ?? ''} options={choices} onValueChange={onChange} />;
   }
-  const chosen = Array.isArray(rule.value) ? rule.value.map(String) : [];
   return (
     <fieldset className={styles.toggles} aria-label="Filter values">
-      {options.map(({ value }) => (
+      {options.map((value) => (
         <button
           key={value}
           type="button"

@@ -105,26 +105,26 @@ const toTrimmedText = (value: unknown) => String(value || '').trim();
 const personName = (person: unknown) =>
   toTrimmedText(isRecord(person) ? person.name || person.email || person.id : person);
 
-/**
- * The values that a rule can choose from. People come from the rows and from the rule's own value: a rule such as
- * "contains none of Anna" hides every row that names her.
- */
-export function getFilterValueOptions(
-  property: SchemaProperty,
-  rows: readonly DatabaseRow[] = [],
-  ruleValue?: unknown,
-): Choice[] {
+/** The names that a rule's value stands for. The engine also accepts an option's id, and a deleted option keeps its name. */
+export function chosenNames(property: SchemaProperty, value: unknown): string[] {
+  const options = getPropertyOptions(property);
+  const entries: unknown[] = Array.isArray(value) ? value : [value];
+  return entries.map((entry) => optionName(findOption(options, entry) ?? {}) || personName(entry)).filter(Boolean);
+}
+
+/** The names that a new value can be chosen from: the property's options, or the people in the rows. */
+export function getFilterValueOptions(property: SchemaProperty, rows: readonly DatabaseRow[] = []): string[] {
   const names =
     property.property_type === 'people'
-      ? [...rows.map(compileRawAccessor(property)), ruleValue].filter(Array.isArray).flat().map(personName)
+      ? rows.map(compileRawAccessor(property)).filter(Array.isArray).flat().map(personName)
       : getPropertyOptions(property).map(optionName);
-  return [...new Set(names)].filter(Boolean).map((name) => ({ value: name, label: name }));
+  return [...new Set(names)].filter(Boolean);
 }
 
 export function defaultFilterValue(property: SchemaProperty | undefined, condition: string): unknown {
   const kind = getFilterValueKind(property, condition);
   if (kind === 'checkbox') return 'true';
-  if (kind === 'option' && property) return getFilterValueOptions(property)[0]?.value ?? '';
+  if (kind === 'option' && property) return getFilterValueOptions(property)[0] ?? '';
   return kind === 'multi-option' ? [] : '';
 }
 
@@ -141,14 +141,11 @@ function normalizeValue(value: unknown, kind: FilterValueKind, property: SchemaP
   if (kind === 'checkbox') return value === 'false' || value === false ? 'false' : 'true';
   if (kind !== 'option' && kind !== 'multi-option') return isShowable(value, kind) ? value : '';
 
-  const choices = getFilterValueOptions(property, rows, value).map((choice) => choice.value);
-  // The engine also accepts an option's id, so such a rule must keep its meaning.
-  const toChoice = (entry: unknown): string[] => {
-    const option = findOption(getPropertyOptions(property), entry);
-    return [personName(entry), option ? optionName(option) : ''].filter((name) => choices.includes(name)).slice(0, 1);
-  };
-  if (kind === 'option') return toChoice(value)[0] ?? choices[0] ?? '';
-  const kept = Array.isArray(value) ? value.flatMap(toChoice) : [];
+  const choices = getFilterValueOptions(property, rows);
+  // A rule such as "contains none of Anna" hides every row that names her.
+  const isChoice = (name: string) => property.property_type === 'people' || choices.includes(name);
+  const kept = kind === 'option' || Array.isArray(value) ? chosenNames(property, value).filter(isChoice) : [];
+  if (kind === 'option') return kept[0] ?? choices[0] ?? '';
   return kept.length > 0 ? kept : choices.slice(0, 1);
 }
 
@@ -190,7 +187,11 @@ export function normalizeFilterQuery(
       condition: String(node.condition || 'equals'),
       value: node.value,
     };
-    return normalizeFilterRule(rule, property, rows);
+    const fitted = normalizeFilterRule(rule, property, rows);
+    const isChosen = ['option', 'multi-option'].includes(getFilterValueKind(property, fitted.condition));
+    const isUnchanged = fitted.property === rule.property && fitted.condition === rule.condition;
+    // The rows are still filtered by an option that was deleted, so the rule keeps it until another is chosen.
+    return isChosen && isUnchanged ? { ...fitted, value: rule.value } : fitted;
   };
   if (Array.isArray(stored)) return toGroup({ filters: stored });
   return toGroup(isRecord(stored) && Array.isArray(stored.filters) ? stored : {});
