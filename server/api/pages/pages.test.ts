@@ -222,6 +222,29 @@ describe('moving', () => {
     expect(await load(leaving)).toMatchObject({ teamspace_id: null });
   });
 
+  it('takes an inline database out of the text that it leaves, also out of a column', async () => {
+    const target = await create({ title: 'Target' });
+    const page = await create({ title: 'Page' });
+    const createInline = async (title: string) => {
+      const { id } = await create({ title, type: 'database', parent_id: page.id });
+      return { id, type: 'database' };
+    };
+    const [inline, inColumn] = [await createInline('Tasks'), await createInline('Ideas')];
+    const line = { id: 'line', type: 'paragraph', children: [{ text: 'Kept' }] };
+    const columns = (...blocks: object[]) => ({ id: 'columns', type: 'column_list', children: blocks });
+    const { type, children } = columns(line, inColumn);
+    const upsert = [{ id: 'columns', type, properties: { children } }];
+    const content = JSON.stringify([inline, line, columns(line, inColumn)]);
+    await change(page, { content, block_changes: { upsert, remove: [] } });
+
+    await change(inline, { parent_id: target.id });
+    await change(inColumn, { parent_id: null });
+    const left = await load(page);
+    expect(JSON.parse(left.content ?? '')).toEqual([line, columns(line)]);
+    expect(left.children).toMatchObject([{ id: 'columns', properties: { children: [line] } }]);
+    expect((await load(target)).children).toMatchObject([{ id: inline.id }]);
+  });
+
   it('refuses to put a page below itself', async () => {
     const page = await create({ title: 'Page' });
     const child = await create({ title: 'Child', parent_id: page.id });

@@ -1,5 +1,6 @@
 import { Hono } from 'hono';
-import { asRecord, nonEmptyText } from '../../../src/shared/json';
+import { parseBlockList } from '../../../src/shared/blockContent';
+import { asRecord, isPlainRecord, nonEmptyText } from '../../../src/shared/json';
 import { mergePageChildrenIntoContent, toListedPage } from '../../../src/shared/pageRecords';
 import type { BlockRecord, JsonRecord } from '../../../src/shared/records';
 import { storableText, storedJson } from '../../../src/shared/storableJson';
@@ -272,7 +273,39 @@ export async function updatePage(
   );
   if (!page) throw new ApiFailure(404, 'This page does not exist, or you have no access to it.', 'not_found');
   if (teamspaceId !== stored.teamspace_id) await moveSubpages(sql, id);
+  if (stored.type === 'database' && stored.parent_id && parentId !== stored.parent_id) {
+    await takeOutOfText(sql, stored.parent_id, id, caller, now);
+  }
   return page;
+}
+
+function withoutBlock(blocks: unknown[], id: string): unknown[] {
+  return blocks.flatMap((block) => {
+    if (!isPlainRecord(block)) return [block];
+    if (block.id === id) return [];
+    return [Array.isArray(block.children) ? { ...block, children: withoutBlock(block.children, id) } : block];
+  });
+}
+
+/** An inline database that has moved away must not stay in the old page's text: whoever deletes it there deletes it everywhere. */
+async function takeOutOfText(sql: Sql, pageId: string, databaseId: string, caller: Caller, now: Date): Promise<void> {
+  const [page] = await sql.query<BlockRecord>(
+    `select ${PAGE_COLUMNS} from talvo_mindra.blocks where id = $1 for no key update`,
+    [pageId],
+  );
+  const text = page && toPage(page).content;
+  if (!text?.includes(databaseId)) return;
+  // Columns hold their blocks in rows of their own, too.
+  const holders = (await findChildren(sql, pageId)).filter(({ properties }) =>
+    JSON.stringify(properties.children ?? []).includes(databaseId),
+  );
+  const upsert = holders.map(({ id, type, properties }) => ({
+    id,
+    type,
+    properties: { ...properties, children: withoutBlock(parseBlockList(properties.children), databaseId) },
+  }));
+  const content = JSON.stringify(withoutBlock(parseBlockList(text), databaseId));
+  await updatePage(sql, pageId, { content, block_changes: { upsert, remove: [] } }, caller, now);
 }
 
 /** A new revision of the block's page: its open editors follow, and a save that has not seen the change is refused. */
