@@ -2,6 +2,7 @@ import { afterAll, beforeAll, beforeEach, describe, expect, it, vi } from 'vites
 import type { DatabaseRow } from '../../../src/shared/databaseTypes';
 import { startTestServer, type TestServer, type TestUser } from '../../testing';
 import { TimeSlices } from '../../workers/timeSlices';
+import { computeContext } from './computedRows';
 
 const NOW = new Date('2026-03-10T02:00:00Z');
 
@@ -259,6 +260,19 @@ it('answers with computed values, and filters and sorts by them as the related r
   expect(titles(await ask({ filters }))).toEqual(['Desk']);
   await write('update talvo_mindra.blocks set in_trash = true where id = $1', [leg.id]);
   expect(titles(await ask({ filters }))).toEqual([]);
+});
+
+it('names authors in formulas, also for a job that knows only whose rights it has', async () => {
+  const by = { property_id: 'by', property_name: 'By', property_type: 'formula' };
+  const property_config = { expression: 'concat("By ", Created by)' };
+  await anna.send('POST', '/database-schema/', { database_id: database, ...by, property_config });
+  await addRow({ title: 'Write' });
+  const filters = [{ property: 'by', condition: 'equals', value: 'By anna' }];
+  expect(titles(await ask({ filters }))).toEqual(['Write']);
+  await TimeSlices.run(anna.id, async (slices) => {
+    const { source } = computeContext(server.context.database, { userId: anna.id, email: null }, slices);
+    expect([anna.id, ben.id].map((await source.userNames?.()) ?? String)).toEqual(['anna', `${ben.id.slice(0, 8)}...`]);
+  });
 });
 
 it('shows the links of rows that have thousands, the newest first', async () => {

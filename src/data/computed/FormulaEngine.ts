@@ -6,8 +6,10 @@ import { batched } from '../../shared/batched';
 import { chunksOf, IDS_PER_REQUEST } from '../../shared/chunks';
 import type { DatabaseRow, FormulaValue, SchemaProperty } from '../../shared/databaseTypes';
 import { errorText } from '../../shared/errorText';
+import { nonEmptyText } from '../../shared/json';
 import { logger } from '../../shared/logger';
 import { getDatabaseSchema } from '../databases/databaseSchemas';
+import { UserInfoService } from '../users/UserInfoService';
 import { relatedRowSource } from './relatedRowSource';
 
 export interface CachedFormula {
@@ -115,7 +117,7 @@ function evaluateForRow(expression: string, row: DatabaseRow, schema: SchemaProp
   try {
     const known = compiled.get(schema) ?? new Map<string, (row: DatabaseRow) => FormulaValue>();
     compiled.set(schema, known);
-    const formula = known.get(expression) ?? compileFormula(expression, schema);
+    const formula = known.get(expression) ?? compileFormula(expression, schema, { userName: UserInfoService.nameOf });
     known.set(expression, formula);
     return formula(row);
   } catch (error) {
@@ -153,6 +155,9 @@ function computeFormula(
     const { row, schema } = await readRowWithSchema(rowId, heldRow);
     const inputs = findLinkedInputs(expression, schema);
     const [withInputs = row] = await withComputedValues([row], inputs, schema, { source: relatedRowSource });
+    await UserInfoService.getBatchUserInfo(
+      [row.created_by, row.last_edited_by].flatMap((id) => nonEmptyText(id) ?? []),
+    );
     const result = evaluateForRow(expression, withInputs, schema);
     // A superseded computation must not overwrite the newer result.
     if (running.get(cell) === own) await cacheFormulaResult(rowId, propertyId, result);

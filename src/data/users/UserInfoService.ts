@@ -3,6 +3,7 @@ import { BackendClient } from '../../core/backend/BackendClient';
 import type { AuthUser } from '../../core/backend/types';
 import { logger } from '../../shared/logger';
 import { singleFlight } from '../../shared/singleFlight';
+import { userNameOf } from '../../shared/userNameOf';
 
 export interface UserInfo {
   displayName: string;
@@ -13,12 +14,12 @@ const userCache = new Map<string, UserInfo>();
 registerAccountCache(() => userCache.clear());
 const listeners = new Set<() => void>();
 
-const shortened = (userId: string): UserInfo => ({ displayName: `${userId.slice(0, 8)}...`, email: '' });
+const shortened = (userId: string): UserInfo => ({ displayName: userNameOf(userId), email: '' });
 
 function describe(userId: string, user: AuthUser | null): UserInfo {
   if (user?.id !== userId) return shortened(userId);
   const email = user.email ?? '';
-  return { displayName: email.split('@')[0] || user.user_metadata?.full_name || '', email };
+  return { displayName: email ? userNameOf(userId, email) : (user.user_metadata?.full_name ?? ''), email };
 }
 
 /** Every card of a board asks at the same moment. */
@@ -62,6 +63,11 @@ export const UserInfoService = {
     const known = userCache.get(userId);
     if (!known) void getBatchUserInfo([userId]);
     return (known ?? shortened(userId)).displayName;
+  },
+  /** The same for texts that can wait, and are not written again later. */
+  async loadNames(): Promise<(userId: string) => string> {
+    const user = await loadSignedInUser();
+    return (userId) => describe(userId, user).displayName;
   },
   /** Calls back when more names are known. */
   subscribe(listener: () => void): () => void {

@@ -8,14 +8,19 @@ import { FilterValueEditor } from './FilterValueEditor';
 
 afterEach(cleanup);
 
-it('offers the authors of the rows, also one whose rows the rule hides', async () => {
+const makers = property('by', 'rollup', { rollup_property_id: 'created_by', function: 'show_unique' });
+
+it.each([
+  [property('by', 'created_by'), (created_by: string) => ({ created_by })],
+  [makers, (id: string) => ({ computed: { by: { value: [id], hasUserIds: true } } })],
+])('offers the authors of the rows, also one whose rows the rule hides: %j', async (by, madeBy) => {
   const onChange = vi.fn();
   render(
     <FilterValueEditor
       label="Filter value"
-      property={property('by', 'created_by')}
+      property={by}
       rule={{ property: 'by', condition: 'not_equals', value: 'hidden-author' }}
-      rows={['first-author', 'first-author', 'other-author'].map((created_by) => ({ ...row('1', {}), created_by }))}
+      rows={['first-author', 'first-author', 'other-author'].map((id) => ({ ...row('1', {}), ...madeBy(id) }))}
       onChange={onChange}
     />,
   );

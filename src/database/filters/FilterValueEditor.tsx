@@ -2,6 +2,7 @@ import { UserInfoService } from '../../data/users/UserInfoService';
 import { Input, NativeSelect, type NativeSelectProps } from '../../kit';
 import type { DatabaseRow, FilterRule, SchemaProperty } from '../../shared/databaseTypes';
 import { useUserNames } from '../cells/values/UserDisplay';
+import { holdsUserIds } from '../cells/values/valueTexts';
 import { compileAccessor } from '../engine/values/values';
 import { chosenNames, getFilterValueKind, getFilterValueOptions } from './filterRules';
 import styles from './filters.module.css';
@@ -32,7 +33,7 @@ interface AuthorSelectProps
 /** Rows hold the ids of their authors, which nobody could type. */
 function AuthorSelect({ property, rows = [], ...select }: AuthorSelectProps) {
   useUserNames();
-  const ids = new Set([...rows.map(compileAccessor(property)), select.value].filter(Boolean).map(String));
+  const ids = new Set([...rows.flatMap(compileAccessor(property)), select.value].filter(Boolean).map(String));
   const authors = [...ids].map((id) => ({ value: id, label: UserInfoService.nameOf(id) }));
   return <NativeSelect {...select} options={[{ value: '', label: 'Choose a person' }, ...authors]} />;
 }
@@ -42,7 +43,7 @@ export function FilterValueEditor({ label, rule, property, rows, emptyChoice, on
   const kind = getFilterValueKind(property, rule.condition);
   if (!property || kind === 'none') return null;
   const field = { 'aria-label': label, className: styles.value, value: String(rule.value ?? '') };
-  if (property.property_type === 'created_by' || property.property_type === 'last_edited_by') {
+  if (holdsUserIds(property)) {
     return <AuthorSelect {...field} property={property} rows={rows} onValueChange={onChange} />;
   }
   if (kind === 'checkbox') return <NativeSelect {...field} options={CHECKED} onValueChange={onChange} />;

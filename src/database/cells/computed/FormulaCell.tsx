@@ -1,6 +1,7 @@
 import { RotateCw } from 'lucide-react';
 import { FormulaEngine } from '../../../data/computed/FormulaEngine';
 import { logged } from '../../../data/logged';
+import { UserInfoService } from '../../../data/users/UserInfoService';
 import { cx } from '../../../kit';
 import type { ComputedValue, DatabaseRow, PropertyValue, SchemaProperty } from '../../../shared/databaseTypes';
 import { compileFormulaValue, toPlainValue } from '../../engine/computed/computeValues';
@@ -10,6 +11,7 @@ import { formatDateTimeForDisplay } from '../../engine/values/format';
 import { getComputedValue, getRawPropertyValue, isComputedProperty } from '../../engine/values/values';
 import type { CellProps } from '../cellContext';
 import { ToolButton } from '../ToolButton';
+import { useUserNames } from '../values/UserDisplay';
 import { EMPTY } from '../values/valueTexts';
 import { FailedCell, PendingCell } from './CellStates';
 import styles from './computed.module.css';
@@ -35,7 +37,7 @@ function evaluateLocally(row: DatabaseRow, property: SchemaProperty, schema: rea
     formula = {
       schema,
       linkedInputs: findLinkedInputs(expression, schema),
-      evaluate: compileFormulaValue(expression, schema),
+      evaluate: compileFormulaValue(expression, schema, { userName: UserInfoService.nameOf }),
     };
     compiled.set(property, formula);
   }
@@ -68,6 +70,7 @@ function FormulaText({ value, expression }: { value: PropertyValue; expression?:
 
 function ComputedFormulaCell({ row, property, schema, expectsComputedValues }: CellProps) {
   const expression = expressionOf(property);
+  useUserNames();
   const { result, isLoading, computedAt, refresh } = useComputedValue({
     rowId: row.id,
     known: withEngineWording(schema ? evaluateLocally(row, property, schema()) : getComputedValue(row, property)),

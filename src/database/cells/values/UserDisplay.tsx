@@ -7,7 +7,7 @@ interface UserDisplayProps {
 }
 
 /** What is known of a user; null until it is, and without an id. */
-export function useUserInfo(userId?: string | null): UserInfo | null {
+function useUserInfo(userId?: string | null): UserInfo | null {
   // Another component's lookup may end between the first render and the effect below.
   const known = useSyncExternalStore(UserInfoService.subscribe, () =>
     userId ? UserInfoService.peek(userId) : undefined,

@@ -27,6 +27,14 @@ export function linkOf(type: 'url' | 'email' | 'phone_number', value: PropertyVa
   return { text, href: type === 'email' ? text && `mailto:${text}` : phoneLinkOf(text) };
 }
 
+const AUTHORS: readonly unknown[] = ['created_by', 'last_edited_by'];
+
+/** Whether the values of a property are ids of users: the authors of a row, or those of its related rows. */
+export function holdsUserIds({ property_type: type, property_config: config }: SchemaProperty): boolean {
+  const isList = config.function === 'show_original' || config.function === 'show_unique';
+  return AUTHORS.includes(type) || (type === 'rollup' && isList && AUTHORS.includes(config.rollup_property_id));
+}
+
 /** The names for an id of a user or a list of them; any other value as it is. */
 export function userNamesOf(value: PropertyValue): PropertyValue {
   if (Array.isArray(value)) return value.map(userNamesOf);

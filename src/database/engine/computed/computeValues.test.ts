@@ -16,14 +16,24 @@ const partSchema = [
   property('Cost', 'number'),
   property('Due', 'date'),
   property('Made', 'created_time'),
+  property('created_by', 'created_by'),
   property('Kind', 'select', { options: [{ id: 'k1', name: 'Wood' }] }),
   formula('Double', 'Cost * 2'),
+  formula('Note', 'concat(title, " by ", created_by)'),
   property('Order', 'relation', { database_id: 'orders' }),
   rollup('Back', 'Order', 'X', 'sum'),
 ];
 const parts: DatabaseRow[] = [
-  { ...row('p1', { title: 'Leg', Cost: 2, Due: '2025-10-20', Kind: 'k1' }), created_at: '2025-01-02T10:00:00.000Z' },
-  { ...row('p2', { title: 'Top', Cost: 3, Due: '2025-10-30' }), created_at: '2025-03-04T10:00:00.000Z' },
+  {
+    ...row('p1', { title: 'Leg', Cost: 2, Due: '2025-10-20', Kind: 'k1' }),
+    created_at: '2025-01-02T10:00:00.000Z',
+    created_by: 'u1',
+  },
+  {
+    ...row('p2', { title: 'Top', Cost: 3, Due: '2025-10-30' }),
+    created_at: '2025-03-04T10:00:00.000Z',
+    created_by: 'u1',
+  },
 ];
 const orders = [
   row('desk', { Price: 3, Status: 'Done', Done: false }),
@@ -38,6 +48,7 @@ const base = [
   property('Parts', 'relation', { database_id: 'parts' }),
   rollup('Total', 'Parts', 'Cost', 'sum'),
   formula('Gross', 'Price * 2'),
+  rollup('Makers', 'Parts', 'created_by', 'show_unique'),
 ];
 
 async function compute(...added: SchemaProperty[]) {
@@ -45,6 +56,7 @@ async function compute(...added: SchemaProperty[]) {
   const source: RelatedRowSource = {
     schemaOf: async (id) => (id === 'parts' ? partSchema : schema),
     linkedRows: async (_, rows) => new Map(rows.map(({ id }) => [id, LINKS[id] ?? []])),
+    userNames: async () => (id) => (id === 'u1' ? 'Ada' : id),
   };
   return { schema, rows: [...(await withComputedValues(orders, schema, schema, { source, time }))] };
 }
@@ -56,6 +68,8 @@ it.each([
   [formula('X', 'Total + 1'), 6],
   [formula('X', 'Gross + Total'), 11],
   [formula('X', 'concat(Parts)'), 'Leg, Top'],
+  [formula('X', 'concat("Made by ", Makers)'), 'Made by Ada'],
+  [rollup('X', 'Parts', 'Note', 'show_unique'), ['Leg by Ada', 'Top by Ada']],
   [formula('X', '5.8 % 360'), 5.8],
   [formula('X', '-1 % 360'), 359],
   [formula('X', 'dateadd("2025-01-01T00:00:00.000Z", 500, "ms")'), { start: '2025-01-01T00:00:00.500Z' }],

@@ -12,7 +12,7 @@ import { errorText } from '../../../shared/errorText';
 import { nonEmptyText } from '../../../shared/json';
 import { isEmpty, toText } from '../formula/convert';
 import { compileFormula, expressionOf, findLinkedInputs } from '../formula/evaluate';
-import { compileOperand } from '../formula/operands';
+import { compileNamedOperand, compileOperand, type FormulaContext } from '../formula/operands';
 import { executeRollupFunction, extractPropertyValues, isRollupFunction } from '../rollup/functions';
 import { normalizeRelationConfig } from '../values/relations';
 import { compileAccessor, isComputedProperty, propertyStub } from '../values/values';
@@ -22,6 +22,8 @@ export interface RelatedRowSource {
   schemaOf(databaseId: string): Promise<readonly SchemaProperty[]>;
   /** The rows that each of the given rows links to, newest link first. */
   linkedRows(relation: SchemaProperty, rows: readonly DatabaseRow[]): Promise<ReadonlyMap<string, DatabaseRow[]>>;
+  /** What the users are called who stand in formulas and previews. */
+  userNames?(): Promise<FormulaContext['userName']>;
 }
 
 export interface ComputeContext {
@@ -107,12 +109,13 @@ async function compileColumn(
   context: ComputeContext,
 ): Promise<() => (row: DatabaseRow) => ComputedValue> {
   if (property.property_type === 'formula') {
-    return () => compileFormulaValue(expressionOf(property), schema, context.time);
+    const named = await withUserNames(context);
+    return () => compileFormulaValue(expressionOf(property), schema, named);
   }
   if (property.property_type === 'relation') {
-    const related = await loadRelated(property);
+    const [related, named] = [await loadRelated(property), await withUserNames(context)];
     return () => {
-      const toRef = compileRelatedRef(property.property_config, related.schema, context.time);
+      const toRef = compileRelatedRef(property.property_config, related.schema, named);
       return (row) => ({ value: (related.byRow.get(row.id) ?? []).map(toRef) });
     };
   }
@@ -146,6 +149,11 @@ async function compileColumn(
   };
 }
 
+const withUserNames = async ({ time, source }: ComputeContext): Promise<FormulaContext> => ({
+  ...time,
+  userName: await source.userNames?.(),
+});
+
 function orError(compute: () => ComputedValue): ComputedValue {
   try {
     return compute();
@@ -158,12 +166,12 @@ function orError(compute: () => ComputedValue): ComputedValue {
 export function compileFormulaValue(
   expression: string,
   schema: readonly SchemaProperty[],
-  time?: TimeContext,
+  context?: FormulaContext,
 ): (row: DatabaseRow) => ComputedValue {
   let formula: ((row: DatabaseRow) => FormulaValue) | undefined;
   return (row) =>
     orError(() => {
-      formula ??= compileFormula(expression, schema, time);
+      formula ??= compileFormula(expression, schema, context);
       return { value: toPlainValue(formula(row)) };
     });
 }
@@ -178,7 +186,7 @@ export function toPlainValue(value: FormulaValue): PlainValue {
 export function compileRelatedRef(
   relationConfig: unknown,
   schema: readonly SchemaProperty[],
-  time?: TimeContext,
+  context?: FormulaContext,
 ): (row: DatabaseRow) => RelatedRowRef {
   const { display_mode, visible_related_properties } = normalizeRelationConfig(relationConfig);
   const readTitle = compileAccessor(
@@ -186,9 +194,9 @@ export function compileRelatedRef(
   );
   const previews = (display_mode === 'page_title_and_preview' ? visible_related_properties : [])
     .map((id) => schema.find(({ property_id }) => property_id === id) ?? propertyStub(id))
-    .map((property) => compileOperand(property, time));
+    .map((property) => compileNamedOperand(property, context));
   return (row) => {
-    const preview = previews.map((read) => toText(read(row), time)).filter(Boolean);
+    const preview = previews.map((read) => toText(read(row), context)).filter(Boolean);
     const name = String(readTitle(row)) || 'Untitled';
     return { id: row.id, name, ...(preview.length > 0 && { preview: preview.join(' · ') }) };
   };

@@ -9,7 +9,7 @@ import { lookupTable } from '../../../shared/objects';
 import { isComputedProperty } from '../values/values';
 import { areEqual, compareValues, toBoolean, toNumber, toText } from './convert';
 import { addDays, daysBetween, FORMULA_FUNCTIONS, finite, IMPLEMENTATIONS, joinTexts } from './functions';
-import { compileOperand } from './operands';
+import { compileNamedOperand, type FormulaContext } from './operands';
 import { parse } from './parse';
 import { FormulaError, type FormulaToken, tokenize } from './tokenize';
 
@@ -28,15 +28,15 @@ interface Environment<Scope> {
 export function compileFormula(
   expression: string,
   schema: readonly SchemaProperty[],
-  time: TimeContext = {},
+  context: FormulaContext = {},
 ): (row: DatabaseRow) => FormulaValue {
   const compileText = (text: string): Run<DatabaseRow> =>
-    compile(parse(readFormula(text, reference)), { reference, time });
+    compile(parse(readFormula(text, reference)), { reference, time: context });
   const reference = referenceTo(
     byNameAndId(schema, (property) =>
       property.property_type === 'formula' && isComputedProperty(property)
         ? nestedFormula(property, compileText)
-        : compileOperand(property, time),
+        : compileNamedOperand(property, context),
     ),
   );
   return compileText(expression);

@@ -14,6 +14,11 @@ import {
 } from '../values/values';
 import { FormulaError } from './tokenize';
 
+export interface FormulaContext extends TimeContext {
+  /** What a user is called; without it, the id stands for the user. */
+  userName?: (userId: string) => string;
+}
+
 /** The plain value that formulas work with, from a stored value alone; options that are stored as ids need the schema. */
 export function normalizePropertyValue(value: unknown, type: PropertyType): FormulaValue {
   if (value === null || value === undefined) return null;
@@ -116,6 +121,26 @@ export function compileOperand(
     default:
       return (row) => normalizePropertyValue(raw(row), type);
   }
+}
+
+/** The same with the names of users where the property holds their ids. */
+export function compileNamedOperand(
+  property: SchemaProperty,
+  context: FormulaContext = {},
+): (row: Parameters<Accessor>[0]) => FormulaValue {
+  const read = compileOperand(property, context);
+  const { userName } = context;
+  const type = property.property_type;
+  const isAuthor = type === 'created_by' || type === 'last_edited_by';
+  if (!userName || !(isAuthor || type === 'rollup')) return read;
+  const withNames = (value: FormulaValue): FormulaValue => {
+    if (Array.isArray(value)) return value.map(withNames);
+    return typeof value === 'string' ? userName(value) : value;
+  };
+  return (row) => {
+    const value = read(row);
+    return isAuthor || getComputedValue(row, property)?.hasUserIds ? withNames(value) : value;
+  };
 }
 
 /** A date that is shown without its time is that calendar day, so that it equals today() on its day. */

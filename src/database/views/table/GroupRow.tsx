@@ -10,7 +10,9 @@ import {
 } from '../../../kit';
 import type { GroupHeaderEntry, PropertyType } from '../../../shared/databaseTypes';
 import { PropertyTypeIcon } from '../../cells/PropertyTypeIcon';
-import { useUserInfo } from '../../cells/values/UserDisplay';
+import { useUserNames } from '../../cells/values/UserDisplay';
+import { holdsUserIds, userNamesOf } from '../../cells/values/valueTexts';
+import { formatFormulaValue } from '../../engine/computed/display';
 import { getGroupRowDefaults } from '../../engine/rows/rows';
 import { useDatabaseSession } from '../../session/session';
 import styles from './table.module.css';
@@ -37,9 +39,9 @@ export const GroupRow = memo(function GroupRow({
 }: GroupRowProps) {
   const { actions } = useDatabaseSession();
   const { property, isEmpty } = groupInfo;
-  const isAuthor = property.property_type === 'created_by' || property.property_type === 'last_edited_by';
-  const author = useUserInfo(isAuthor && !isEmpty ? groupInfo.value : null);
-  const value = isAuthor && !isEmpty ? (author?.displayName ?? '') : groupInfo.value;
+  useUserNames();
+  const value =
+    holdsUserIds(property) && !isEmpty ? formatFormulaValue(userNamesOf(groupInfo.sortValue)) : groupInfo.value;
   const name = property.property_name || 'group';
   const label = `${name}: ${isEmpty ? 'Empty' : value}`;
   const action = isCollapsed ? 'Expand' : 'Collapse';

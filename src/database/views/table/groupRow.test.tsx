@@ -10,11 +10,14 @@ import { GroupRow } from './GroupRow';
 
 afterEach(cleanup);
 
-it('names the author of the pages in a group', async () => {
+it.each([
+  property('by', 'created_by'),
+  property('by', 'rollup', { rollup_property_id: 'created_by', function: 'show_unique' }),
+])('names the author of the pages in a group, or of their related ones: %j', async (by) => {
   const user = { id: 'ada-lovelace', email: 'ada@example.com' };
   vi.spyOn(BackendClient.auth, 'getUser').mockResolvedValue({ data: { user }, error: null });
-  const rows = [{ ...row('r', {}), created_by: user.id }];
-  const [header] = groupRows(rows, [{ property_id: 'by' }], [property('by', 'created_by')]);
+  const rows = [{ ...row('r', {}), created_by: user.id, computed: { by: { value: [user.id] } } }];
+  const [header] = groupRows(rows, [{ property_id: 'by' }], [by]);
   if (!header?.isGroupHeader) throw new Error('The rows are not grouped.');
   render(
     <DatabaseSessionContext value={new FakeServer([]).open().session}>
