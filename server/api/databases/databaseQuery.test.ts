@@ -313,5 +313,9 @@ it('adds a batch of rows in order, over the template, with unique ids that go on
     { title: 'B', status: 'done', number: 1, key: { number: 8 } },
     { title: 'A', status: 'done', number: 2, key: { number: 9 } },
   ]);
-  expect((await ben.api('/v1/database-rows', { method: 'POST', body: { ...batch, rows: [{}] } })).status).toBe(404);
+  const statusOf = async (user: TestUser, change: object) =>
+    (await user.api('/v1/database-rows', { method: 'POST', body: { ...batch, rows: [{}], ...change } })).status;
+  expect(await statusOf(ben, {})).toBe(404);
+  expect(await statusOf(anna, { templateId: 'unknown' })).toBe(404);
+  expect((await ask({})).rows).toHaveLength(2);
 });

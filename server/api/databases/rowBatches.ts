@@ -69,16 +69,6 @@ export async function storeEdits(sql: Sql, edits: readonly [string, RowPropertie
   );
 }
 
-/** A database's default template may have been deleted since. */
-async function findTemplate(sql: Sql, id: string) {
-  try {
-    return await readTemplateSource(sql, id);
-  } catch (error) {
-    if (error instanceof ApiFailure && error.status === 404) return undefined;
-    throw error;
-  }
-}
-
 /** Stores rows in the given order with fresh unique ids. Their own values win over the template's, and those over `defaults`. */
 export async function createRows(
   sql: Sql,
@@ -86,7 +76,7 @@ export async function createRows(
   rows: readonly RowProperties[],
   { templateId, defaults }: { templateId?: string | null; defaults?: RowProperties } = {},
 ): Promise<string[]> {
-  const template = templateId ? await findTemplate(sql, templateId) : undefined;
+  const template = templateId ? await readTemplateSource(sql, templateId) : undefined;
   const base = await withoutUniqueIds(sql, databaseId, { ...defaults, ...template?.properties });
   const highest: DatabaseRow = { id: '', properties: await highestUniqueIds(sql, databaseId) };
   const number = createUniqueIdNumbering(await readSchema(sql, databaseId), [highest]);

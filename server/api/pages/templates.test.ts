@@ -111,9 +111,8 @@ it('keeps row templates with their database, one of them the default', async () 
   await send('DELETE', `/v1/pages/${bug.id}`);
   const again = { method: 'POST', body: { parentId: database.id } };
   expect((await anna.api(`/v1/templates/${bug.id}/instantiate`, again)).status).toBe(404);
-  await send('POST', '/v1/database-rows', { databaseId: database.id, rows: [{ a: 1 }], templateId: bug.id });
-  const { rows } = await send<{ rows: PageRecord[] }>('POST', '/v1/database-query', { databaseId: database.id });
-  expect(rows.find(({ properties }) => properties.a === 1)?.properties).not.toHaveProperty('status');
+  const batch = { method: 'POST', body: { databaseId: database.id, rows: [{}], templateId: bug.id } };
+  expect((await anna.api('/v1/database-rows', batch)).status).toBe(404);
 
   expect((await ben.api(`/v1/templates/${bug.id}`, { method: 'DELETE' })).status).toBe(404);
   expect((await anna.api(`/v1/templates/${row.id}`, { method: 'DELETE' })).status).toBe(404);

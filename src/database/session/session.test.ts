@@ -727,6 +727,13 @@ describe('work on many rows', () => {
     expect(server.rows[1]?.properties.rank).toEqual(optionsOf('rank')[1]?.id);
   });
 
+  it('merges a file without the default template when that was deleted elsewhere', async () => {
+    const { session, actions, server } = await openDatabase();
+    session.host.setState({ saved: { metadata: { default_template_id: 'gone' } } });
+    await actions.mergeCsvIntoDatabase(new File(['title\nRent\n'], 'plan.csv'));
+    expect(server.notices).toContain('Merged 1 row from CSV');
+  });
+
   it('exports the rows of a merge that the screen does not show yet', async () => {
     const { actions, server } = await openDatabase();
     const files: Array<Blob | MediaSource> = [];

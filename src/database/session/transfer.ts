@@ -4,7 +4,7 @@ import { UserInfoService } from '../../data/users/UserInfoService';
 import { chunksOf } from '../../shared/chunks';
 import type { ComputedValue, DatabaseRow, RowProperties } from '../../shared/databaseTypes';
 import { errorText } from '../../shared/errorText';
-import { nonEmptyText } from '../../shared/json';
+import { asRecord, nonEmptyText } from '../../shared/json';
 import { logger } from '../../shared/logger';
 import { getVisiblePropertyIds } from '../engine/layouts/visibility';
 import { applyGrouping } from '../engine/query/group';
@@ -120,16 +120,18 @@ export function createTransferActions(context: TransferContext): TransferActions
           return;
         }
         const { defaults, values: fromFilter } = newRowValues(properties, currentViewOf(views.getState()));
-        const templateId = defaultTemplateIdOf(host.getState());
+        let templateId = defaultTemplateIdOf(host.getState());
         panels.setState({ csvMerge: { done, total: mapped.length } });
         const { linkImportedPeople } = await import('./importedPeople');
         const linked = await linkImportedPeople(properties, await adoptOptions(mapped));
         for (const batch of chunksOf(linked, MERGE_BATCH_SIZE)) {
           panels.setState({ csvMerge: { done, total: mapped.length } });
-          await createRowBatch(databaseId, {
-            rows: batch.map((row) => ({ ...fromFilter, ...row })),
-            defaults,
-            templateId,
+          const added = { rows: batch.map((row) => ({ ...fromFilter, ...row })), defaults };
+          await createRowBatch(databaseId, { ...added, templateId }).catch((error: unknown) => {
+            // The template has been deleted since it was made the default.
+            if (!templateId || asRecord(error).status !== 404) throw error;
+            templateId = null;
+            return createRowBatch(databaseId, { ...added, templateId });
           });
           done += batch.length;
         }

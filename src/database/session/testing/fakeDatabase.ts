@@ -1,3 +1,4 @@
+import { ApiError } from '../../../core/backend/apiRequest';
 import type { DatabaseBlockUpdate, RowUpdate } from '../../../data/databases/DatabaseService';
 import type { ViewPatch, ViewRecord } from '../../../data/databases/DatabaseViewService';
 import { createDatabaseOperations, type RowContext } from '../../../data/databases/databaseOperations';
@@ -127,8 +128,12 @@ export class FakeServer {
           }),
       },
       refreshSettings: async () => {},
-      createRowBatch: (_id: string, { rows, defaults }: Parameters<typeof databaseServices.createRowBatch>[1]) =>
+      createRowBatch: (
+        _id: string,
+        { rows, defaults, templateId }: Parameters<typeof databaseServices.createRowBatch>[1],
+      ) =>
         this.answer(() => {
+          if (templateId) throw new ApiError('This template does not exist.', 404);
           const added = rows.map((values) => ({ id: crypto.randomUUID(), properties: { ...defaults, ...values } }));
           this.rows = [...this.rows, ...added];
         }),
