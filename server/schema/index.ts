@@ -42,6 +42,7 @@ import searchWithoutFiles from './210-search-without-files.sql?raw';
 import searchWithoutShortFiles from './211-search-without-short-files.sql?raw';
 import rowsByName from './220-rows-by-name.sql?raw';
 import permanentHome from './225-permanent-home.sql?raw';
+import searchSoon from './230-search-soon.sql?raw';
 
 export interface SchemaStep {
   name: string;
@@ -94,4 +95,5 @@ export const schemaSteps: SchemaStep[] = [
   { name: '211-search-without-short-files', sql: searchWithoutShortFiles },
   { name: '220-rows-by-name', sql: rowsByName },
   { name: '225-permanent-home', sql: permanentHome },
+  { name: '230-search-soon', sql: searchSoon },
 ];

@@ -4,9 +4,10 @@ import { updateSearchIndex } from './searchIndex';
 
 let server: TestServer;
 let ada: TestUser;
+let laterMs = 0;
 
 beforeAll(async () => {
-  server = await startTestServer();
+  server = await startTestServer({ now: () => new Date(Date.now() + laterMs) });
   ada = await server.signUp('ada@example.com');
 }, 60_000);
 afterAll(() => server.close());
@@ -51,4 +52,19 @@ test('a page is not found by the letters of a picture in its text', async () => 
   ];
   const { id } = await ada.send<{ id: string }>('POST', '/v1/pages', { content });
   expect([await find('zebra'), await find('a giraffe')]).toEqual([[], [id]]);
+});
+
+test('many new rows are indexed soon, before anybody searches', async () => {
+  await server.jobs.drain();
+  const rows = Array.from({ length: 200 }, (_, index) => ({
+    type: 'database_row',
+    properties: { title: `Row ${index}` },
+  }));
+  expect((await ada.client.from('blocks').insert(rows)).error).toBeNull();
+  laterMs = 6000;
+  await server.jobs.drain();
+  const sql =
+    'select (select count(*)::int from search.pending) as pending, count(*)::int as rows from search.pages where title like $1';
+  const counts = await server.context.database.asService((database) => database.query(sql, ['row %']));
+  expect(counts).toEqual([{ pending: 0, rows: 200 }]);
 });

@@ -1,4 +1,5 @@
 import { chunksOf } from '../../../src/shared/chunks';
+import { runSerially } from '../../../src/shared/runSerially';
 import { type Database, lock, preferIndexScans, type Sql } from '../../database/database';
 import { parseInSlices, piecesOf } from '../../http/largeBody';
 import type { Job } from '../../jobs/job';
@@ -6,7 +7,7 @@ import { takeTurn } from '../../workers/timeSlices';
 import { collectText, normalizeSearchText, signatureOf, UNSEARCHED_KEYS } from './searchText';
 
 /** What one transaction indexes at most, so that a save does not wait for it. */
-const SLICE = { pages: 200, bytes: 300_000 };
+const SLICE = { pages: 500, bytes: 300_000 };
 
 /** A content of this length takes longer to parse than a save should wait. */
 const LONG_CONTENT = 250_000;
@@ -23,14 +24,18 @@ interface IndexedPage {
   content: string | null;
 }
 
-/** The next pages whose entry is out of date: anybody's, or those that one user may see. */
+/**
+ * The next pages whose entry is out of date: those that one user may see, or anybody's. The latter begin at the other
+ * end, so that a search and the background do not make the same entries.
+ */
 async function nextPending(sql: Sql, userId: string | null): Promise<string[]> {
   const oldest = (condition: string) =>
     `(select page_id from search.pending where ${condition} order by owner, id limit ${SLICE.pages})`;
+  const latest = `(select page_id from search.pending order by owner desc, id desc limit ${SLICE.pages})`;
   const pending = await sql.query<{ id: string; bytes: number | null }>(
     `select page_id as id, (select octet_length(coalesce(content, '')) + pg_column_size(properties)
        from talvo_mindra.blocks where id = page_id) as bytes
-     from (${userId ? `${oldest('owner = $1')} union ${oldest('owner is null')}` : oldest('true')}) pending`,
+     from (${userId ? `${oldest('owner = $1')} union ${oldest('owner is null')}` : latest}) pending`,
     userId ? [userId] : [],
   );
   const ids = new Set<string>();
@@ -88,8 +93,9 @@ async function readSlice(sql: Sql, userId: string | null) {
   const pages = await sql.query<IndexedPage>(
     `select id, created_by as owner, updated_at, content, properties - $2::text[] as properties,
        left(coalesce(talvo_mindra.title_text(coalesce(properties -> 'title', properties -> 'Name')), ''), 2000) as title
-     from talvo_mindra.blocks
-     where id = any($1::text[]) and type in ('page', 'database', 'database_row') and not in_trash and not archived
+     from unnest($1::text[]) pending (page_id)
+       cross join lateral (select * from talvo_mindra.blocks where id = page_id offset 0) page
+     where type in ('page', 'database', 'database_row') and not in_trash and not archived
        and coalesce(properties #>> '{metadata,is_template}', '') <> 'true'`,
     [ids, UNSEARCHED_KEYS],
   );
@@ -123,12 +129,11 @@ async function indexSlice(database: Database, userId: string | null): Promise<bo
 }
 
 /** Brings the search index up to date, for one user's pages or for all. */
-export async function updateSearchIndex(
-  database: Database,
-  userId: string | null,
-  signal?: AbortSignal,
-): Promise<void> {
-  while (await indexSlice(database, userId)) signal?.throwIfAborted();
+export function updateSearchIndex(database: Database, userId: string | null, signal?: AbortSignal): Promise<void> {
+  // Each key press can begin a search. The later ones find the work done, instead of doing it at the same time.
+  return runSerially(`search index of ${userId}`, async () => {
+    while (await indexSlice(database, userId)) signal?.throwIfAborted();
+  });
 }
 
 export const searchIndexJob: Job = {
