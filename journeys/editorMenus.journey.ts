@@ -139,9 +139,13 @@ test('the bar of selected blocks follows the page, and only a click on free room
   await expect(blocks).toHaveCount(4);
 });
 
-test("a block's menu copies its text, and a link that leads back to it", async ({ page, context, person }) => {
+test("a block's menu copies it with its text, and a link that leads back to it", async ({ page, context, person }) => {
   await context.grantPermissions(['clipboard-read', 'clipboard-write']);
-  await page.goto(`/files/editor/${await createPage(person, 'Lines', ['one', 'two'])}`);
+  const blocks = [
+    { id: crypto.randomUUID(), type: 'paragraph', children: [{ text: 'one' }] },
+    { id: crypto.randomUUID(), type: 'to_do', children: [{ text: 'two' }], properties: { checked: true } },
+  ];
+  await page.goto(`/files/editor/${await createPage(person, 'Lines', [], { content: JSON.stringify(blocks) })}`);
   const copy = async (item: string, notice: string) => {
     await textAt(page, 1).hover();
     await button(page, 'Open block actions').click();
@@ -149,11 +153,16 @@ test("a block's menu copies its text, and a link that leads back to it", async (
     await expect(page.getByText(notice)).toBeVisible();
     return page.evaluate(() => navigator.clipboard.readText());
   };
-  expect(await copy('Copy block', 'Block copied')).toBe('two');
   const link = await copy('Copy link to block', 'Block link copied');
   await page.goto('about:blank');
   await page.goto(link);
   await expect(page.locator('.block-container-linked')).toHaveText('two');
+  expect(await copy('Copy block', 'Block copied')).toBe('two');
+  await textAt(page, 0).click();
+  await page.keyboard.press('End');
+  await page.keyboard.press('Enter');
+  await page.keyboard.press('Control+v');
+  await expect(page.getByRole('checkbox', { checked: true })).toHaveCount(2);
 });
 
 test("the page's menu adds contents, colors, undoes and locks", async ({ page, person }) => {

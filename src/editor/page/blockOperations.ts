@@ -143,7 +143,7 @@ export function createBlockOperations(editor: PageEditor) {
 
     async copyBlock(block: EditorBlock): Promise<void> {
       try {
-        await copyTextToClipboard(getBlockPlainText(block));
+        await copyBlocksToClipboard([block], getBlockPlainText(block));
         editor.notify('success', 'Block copied');
       } catch (error) {
         logger.warn('Failed to copy block:', error);

@@ -14,10 +14,13 @@ export function writeBlocks(data: DataTransfer, blocks: readonly EditorBlock[], 
   data.setData('text/plain', text);
 }
 
-export async function copyBlocksToClipboard(blocks: readonly EditorBlock[]): Promise<void> {
-  const text = blocksToClipboardText(blocks);
+export async function copyBlocksToClipboard(
+  blocks: readonly EditorBlock[],
+  text = blocksToClipboardText(blocks),
+): Promise<void> {
   let written = false;
-  const copied = runCopyCommand(text, (event) => {
+  // Browsers copy nothing while no text is selected, and a divider has none.
+  const copied = runCopyCommand(text || ' ', (event) => {
     if (!event.clipboardData) return;
     writeBlocks(event.clipboardData, blocks, text);
     event.preventDefault();
