@@ -145,6 +145,28 @@ test('a new line of code begins beside the border, not on it, after a long one',
   await expect.poll(scrolled).toBe(0);
 });
 
+test('a long file is pasted into code, and into the body of a toggle, in one go', async ({ page, context }) => {
+  await context.grantPermissions(['clipboard-read', 'clipboard-write']);
+  const file = Array.from({ length: 1000 }, (_, line) => `if (a < ${line}) {  b(); }`);
+  for (const [name, field] of [
+    ['code', 'Code'],
+    ['toggle', 'Toggle content'],
+  ] as const) {
+    await writeIntoEmptyPage(page);
+    await page.evaluate((text) => navigator.clipboard.writeText(text), file.join('\r\n'));
+    await page.keyboard.type(`/${name}`);
+    await page.keyboard.press('Enter');
+    if (name === 'toggle') await page.keyboard.press('Enter');
+    await expect(page.getByRole('textbox', { name: field, exact: true })).toBeFocused();
+    await page.keyboard.type('<>');
+    await page.keyboard.press('ArrowLeft');
+    await page.keyboard.press('Control+v');
+    await page.keyboard.type('end');
+    const written = `<${file.join('\n')}end>`;
+    await expect.poll(() => page.getByRole('textbox', { name: field, exact: true }).innerText()).toBe(written);
+  }
+});
+
 test('undo leaves the caret where something was undone, in code and with blocks selected', async ({ page }) => {
   await writeIntoEmptyPage(page);
   await page.keyboard.type('Text');

@@ -76,9 +76,20 @@ export function CodeBlock({ data, onChange, isActive, onFocus, readOnly }: Block
     if (selection) controller?.selectionChanged({ blockId: data.id, ...selection }, contentChanged);
   };
 
-  const onPaste = (event: ClipboardEvent) => {
+  const onPaste = (event: ClipboardEvent<HTMLElement>) => {
     event.preventDefault();
-    document.execCommand('insertText', false, event.clipboardData.getData('text/plain').replace(/\r\n?/g, '\n'));
+    const element = event.currentTarget;
+    const pasted = event.clipboardData.getData('text/plain').replace(/\r\n?/g, '\n');
+    const selected = fieldSelection(element);
+    const [last] = /.$/su.exec(pasted) ?? [];
+    if (!selected || !last) return;
+    // The browser's command makes a change of each line, which takes minutes for a long file. So it inserts the last
+    // character alone, and brings the caret into view.
+    const code = element.textContent ?? '';
+    const written = code.slice(0, selected.start) + pasted.slice(0, -last.length);
+    element.textContent = written + code.slice(selected.end);
+    placeFieldCaret(element, written.length);
+    document.execCommand('insertText', false, last);
   };
 
   const isKnown = CODE_LANGUAGES.some(([value]) => value === language);

@@ -1,5 +1,6 @@
 import { type ClipboardEvent, type MouseEvent, type RefObject, use, useLayoutEffect, useRef } from 'react';
 import { openLink } from '../../core/links/openLink';
+import { escapeHtml } from '../../shared/escape';
 import { BlockEditingContext } from './editing';
 import { rewriteField } from './fieldCaret';
 import { useFieldKeys } from './useFieldKeys';
@@ -49,7 +50,9 @@ export function MarkupField({ ref, markup, onChange, label, placeholder, readOnl
 
   const onPaste = (event: ClipboardEvent) => {
     event.preventDefault();
-    document.execCommand('insertText', false, event.clipboardData.getData('text/plain'));
+    // As text, each line would be a change of its own, and a long text would take minutes.
+    const markup = escapeHtml(event.clipboardData.getData('text/plain')).replace(/\r\n?|\n/g, '<br>');
+    document.execCommand('insertHTML', false, markup);
   };
 
   // A browser follows no link inside a field.
