@@ -23,6 +23,7 @@ import { conversation } from './pages/conversation';
 import { home } from './pages/home';
 import { pages } from './pages/pages';
 import { templates } from './pages/templates';
+import { columnReminders } from './reminders/columnReminders';
 import { notificationDevices } from './reminders/notificationDevices';
 import { reminders } from './reminders/reminders';
 
@@ -41,6 +42,7 @@ export function createApi(context: ServerContext): Hono<ApiEnv> {
     automations,
     conversation,
     reminders,
+    columnReminders,
     notificationDevices,
     quickTasks,
     recordings,

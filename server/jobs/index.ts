@@ -1,6 +1,7 @@
 import { rowCopying } from '../api/databases/databaseCopies';
 import { finishDeletionJob } from '../api/pages/deleteBlocks';
 import { subpageMoving } from '../api/pages/moveSubpages';
+import { columnReminding } from '../api/reminders/columnReminders';
 import { searchIndexJob } from '../api/search/searchIndex';
 import { latencySnapshots } from '../backend/functions/admin/systemHealth';
 import { runAutomations } from './automations/runAutomations';
@@ -15,6 +16,7 @@ export const JOBS: Job[] = [
   finishDeletionJob,
   rowCopying,
   subpageMoving,
+  columnReminding,
   searchIndexJob,
   importJob,
   latencySnapshots,

@@ -2,7 +2,7 @@ import { storedJson } from '../../src/shared/storableJson';
 import type { Sql, Transact } from '../database/database';
 import { enqueueJob, type Job } from './job';
 
-/** How many rows one transaction writes, so that nobody's save waits for long. */
+/** How many rows one transaction writes, so that nobody's save waits for long. Passes that are slow take fewer. */
 const SLICE_ROWS = 100;
 /** When a task that its request did not finish is taken up again. */
 const RESUME_MS = 60_000;
@@ -19,7 +19,11 @@ export interface SlicedTask<Details> extends Job {
 }
 
 /** Work on any number of a user's rows. Each pass goes through all of them before the next begins. */
-export function slicedTask<Details>(name: string, passes: Pass<Details>[]): SlicedTask<Details> {
+export function slicedTask<Details>(
+  name: string,
+  passes: Pass<Details>[],
+  sliceRows = SLICE_ROWS,
+): SlicedTask<Details> {
   /** Says whether there was a slice left. */
   async function runSlice(sql: Sql, taskId: unknown): Promise<boolean> {
     const [task] = await sql.query<{ details: Details; row_count: number; slice: number }>(
@@ -28,16 +32,16 @@ export function slicedTask<Details>(name: string, passes: Pass<Details>[]): Slic
       [taskId],
     );
     if (!task) return false;
-    const slicesInPass = Math.ceil(task.row_count / SLICE_ROWS);
+    const slicesInPass = Math.ceil(task.row_count / sliceRows);
     const pass = passes[Math.floor(task.slice / slicesInPass)];
     if (!pass) {
       await sql.query('delete from jobs.sliced_tasks where id = $1', [taskId]);
       return false;
     }
-    const offset = (task.slice % slicesInPass) * SLICE_ROWS;
+    const offset = (task.slice % slicesInPass) * sliceRows;
     const [slice] = await sql.query<{ ids: string[] }>(
       'select row_ids[$2:$3] as ids from jobs.sliced_tasks where id = $1',
-      [taskId, offset + 1, offset + SLICE_ROWS],
+      [taskId, offset + 1, offset + sliceRows],
     );
     await pass(sql, slice?.ids ?? [], task.details, offset);
     return true;
@@ -58,7 +62,7 @@ export function slicedTask<Details>(name: string, passes: Pass<Details>[]): Slic
     },
     async start(sql, ids, details) {
       if (ids.length === 0) return;
-      if (ids.length <= SLICE_ROWS) {
+      if (ids.length <= sliceRows) {
         for (const pass of passes) await pass(sql, ids, details, 0);
         return;
       }

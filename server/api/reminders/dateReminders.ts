@@ -3,6 +3,7 @@ import {
   matchesPropertyReminder,
   reminderScheduleKey,
 } from '../../../src/database/engine/dates/dateReminders';
+import { getRawPropertyValue } from '../../../src/database/engine/values/values';
 import { chunksOf } from '../../../src/shared/chunks';
 import type { DatabaseRow, RowProperties } from '../../../src/shared/databaseTypes';
 import { storedJson } from '../../../src/shared/storableJson';
@@ -12,7 +13,7 @@ import type { Caller, Sql } from '../../database/database';
 import { wakeJob } from '../../jobs/job';
 import { readSchema } from '../databases/computedRows';
 import { FIRE_REMINDERS_JOB, type ReminderTimes, repeatAfter } from './dueReminders';
-import { saveReminder } from './reminders';
+import { storeReminder } from './reminders';
 
 interface StoredDates {
   databaseId: string;
@@ -48,6 +49,7 @@ export async function syncDateReminders(sql: Sql, { databaseId, changes, timezon
     [ids, dates.map(({ property_id }) => property_id)],
   );
   const surplus = new Set<string>();
+  const times: number[] = [];
   for (const { id, properties } of rows) {
     for (const property of dates.filter(({ property_id }) => property_id in (changes.get(id) ?? {}))) {
       const { property_id } = property;
@@ -56,15 +58,19 @@ export async function syncDateReminders(sql: Sql, { databaseId, changes, timezon
           .filter((reminder) => reminder.target_block_id === id && matchesPropertyReminder(reminder, property_id))
           .map((reminder) => [reminderScheduleKey(reminder), reminder.id]),
       );
-      const date = { targetBlockId: id, property, value: properties[property_id], rowProperties: properties, timezone };
+      const value = getRawPropertyValue({ id, properties }, property);
+      const date = { targetBlockId: id, property, value, rowProperties: properties, timezone };
       for (const reminder of buildDatePropertyReminders(date).filter((built) => isToCome(built, now))) {
+        if (Date.parse(reminder.due_at) >= LAST_TIME) continue;
         const key = reminderScheduleKey(reminder);
-        await saveReminder(sql, known.get(key) ?? null, reminder, now);
+        const saved = await storeReminder(sql, known.get(key) ?? null, reminder, now);
+        times.push(new Date(saved.remind_at).getTime());
         known.delete(key);
       }
       for (const reminderId of known.values()) surplus.add(reminderId);
     }
   }
+  if (times.length > 0) await wakeJob(sql, FIRE_REMINDERS_JOB, new Date(Math.min(...times)));
   if (surplus.size === 0) return;
   await sql.query(
     `update talvo_mindra.reminders set status = 'cancelled', updated_at = now() where id = any($1::text[])`,

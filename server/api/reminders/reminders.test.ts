@@ -191,3 +191,27 @@ it('reminds once of a date whose reminder is sent again because the reply got lo
   for (const schedule of ['early', 'early', 'late']) await send('POST', '', ofDate(schedule));
   expect((await send('GET', `?target_block_id=${id}`)).reminders).toHaveLength(2);
 });
+
+it('schedules the dates of a whole column anew when its default changes', async () => {
+  const database = await anna.send<{ id: string }>('POST', '/v1/pages', { type: 'database' });
+  const setDefault = (reminder: string) => {
+    const due = { property_id: 'due', property_name: 'Due', property_type: 'date', property_config: { reminder } };
+    return anna.send('PUT', `/database-schema/${database.id}/reorder`, { properties: [due] });
+  };
+  await setDefault('none');
+  // More than one transaction works on, one of them with a year that the database does not know.
+  const rows = Array.from({ length: 120 }, (_, index) => ({ due: index === 7 ? '12999-05-01' : '2999-05-01T09:00' }));
+  await anna.send('POST', '/v1/database-rows', { databaseId: database.id, rows });
+  const { data } = await anna.client.from('blocks').select('id').eq('database_id', database.id);
+  const row_ids = data?.map(({ id }) => id);
+
+  const scheduled: unknown[] = [];
+  for (const reminder of ['at_time', '1_hour_before', 'none']) {
+    await setDefault(reminder);
+    await send('POST', '/column', { database_id: database.id, property_id: 'due', row_ids, timezone: 'Asia/Tokyo' });
+    const { reminders } = await send('GET', '');
+    const ofRows = reminders.filter(({ status, remind_at }) => status === 'scheduled' && remind_at.startsWith('2999'));
+    scheduled.push([ofRows.length, ...new Set(ofRows.map(({ remind_at }) => time(remind_at)))]);
+  }
+  expect(scheduled).toEqual([[119, '2999-05-01T00:00:00.000Z'], [119, '2999-04-30T23:00:00.000Z'], [0]]);
+});

@@ -128,11 +128,18 @@ function readTime(value: unknown, name: string): Date {
   return time;
 }
 
+export async function saveReminder(sql: Sql, id: string | null, body: JsonRecord, now: Date): Promise<StoredReminder> {
+  const saved = await storeReminder(sql, id, body, now);
+  await wakeJob(sql, FIRE_REMINDERS_JOB, new Date(saved.remind_at));
+  return saved;
+}
+
 /**
  * Stores what a client derived from a date. Clients know the first occurrence only, so a series that began earlier goes on
- * with the next one, and a reminder that was shown already is not shown again unless its time has changed.
+ * with the next one, and a reminder that was shown already is not shown again unless its time has changed. The caller
+ * wakes the job that shows it.
  */
-export async function saveReminder(sql: Sql, id: string | null, body: JsonRecord, now: Date): Promise<StoredReminder> {
+export async function storeReminder(sql: Sql, id: string | null, body: JsonRecord, now: Date): Promise<StoredReminder> {
   const first: ReminderTimes = {
     target_block_id: nonEmptyText(body.target_block_id),
     source_property_id: nonEmptyText(body.source_property_id),
@@ -179,6 +186,5 @@ export async function saveReminder(sql: Sql, id: string | null, body: JsonRecord
       saved.remind_at,
     ]);
   }
-  await wakeJob(sql, FIRE_REMINDERS_JOB, new Date(saved.remind_at));
   return saved;
 }

@@ -1,3 +1,4 @@
+import { deviceTimeZone } from '../../platform/deviceZone';
 import { asRecord, firstText, type JsonRecord } from '../../shared/json';
 import type { ReminderPayload, TaskReminder } from '../../shared/taskReminder';
 import { type ApiRequestOptions, apiRequest } from '../backend/apiRequest';
@@ -47,6 +48,13 @@ export const createReminder = (reminder: ReminderPayload): Promise<TaskReminder>
 
 export const updateReminder = (id: string, reminder: ReminderPayload): Promise<TaskReminder> =>
   requestOne(idPath(id), { method: 'PUT', body: reminder });
+
+/** Has the server schedule the reminders of a column's dates in these rows anew, however many they are. */
+export const syncColumnReminders = (databaseId: string, propertyId: string, rowIds: readonly string[]) =>
+  reminderRequest('/column', {
+    method: 'POST',
+    body: { database_id: databaseId, property_id: propertyId, row_ids: rowIds, timezone: deviceTimeZone() },
+  });
 
 /** The reminders whose time has come before `before`, and that this device has not been given yet. */
 export const listDueReminders = (

@@ -1,9 +1,11 @@
 // @vitest-environment happy-dom
 import { expect, it, vi } from 'vitest';
+import { syncColumnReminders } from '../../core/reminders/reminderApi';
 import { DatabaseService } from '../../data/databases/DatabaseService';
-import { TaskReminderService } from '../../data/reminders/TaskReminderService';
 import { property, row } from '../engine/testing';
 import { restoreReminders } from './restoreReminders';
+
+vi.mock('../../core/reminders/reminderApi');
 
 const reminding = property('due', 'date', { reminder: 'at_time' });
 const silent = property('due', 'date');
@@ -26,7 +28,7 @@ it.each([
     rows,
     pageInfo: { hasMore: false, endCursor: null, totalCount: rows.length },
   } as Awaited<ReturnType<typeof DatabaseService.queryRows>>);
-  const sync = vi.spyOn(TaskReminderService, 'syncDatePropertyReminder').mockReset().mockResolvedValue(null);
+  vi.mocked(syncColumnReminders).mockReset().mockResolvedValue(null);
   await restoreReminders('db', after, before);
-  expect(sync.mock.calls.map(([{ targetBlockId }]) => targetBlockId)).toEqual(expected);
+  expect(vi.mocked(syncColumnReminders).mock.calls).toEqual(expected.length > 0 ? [['db', 'due', expected]] : []);
 });

@@ -1,13 +1,12 @@
 import { dequal } from 'dequal';
 import { trackAccountSave } from '../../core/accountSaves';
+import { syncColumnReminders } from '../../core/reminders/reminderApi';
 import { DatabaseService } from '../../data/databases/DatabaseService';
-import { TaskReminderService } from '../../data/reminders/TaskReminderService';
 import type { SchemaProperty } from '../../shared/databaseTypes';
 import { logger } from '../../shared/logger';
 import { isStillToRemind } from '../engine/dates/dateReminders';
 import { normalizeDateConfig } from '../engine/dates/dates';
 import { readColumn } from './cells/readColumn';
-import { runConcurrently } from './runConcurrently';
 
 /** The settings that decide when a column's dates remind. The others only change how the dates look. */
 function reminderSettingsOf({ property_type, property_config }: SchemaProperty) {
@@ -27,13 +26,12 @@ export async function restoreReminders(
   if (property.property_type !== 'date' || dequal(reminderSettingsOf(property), reminderSettingsOf(before))) return;
   try {
     const column = await readColumn(DatabaseService.queryRows, databaseId, property);
-    const work = runConcurrently([...column], async ([targetBlockId, value]) => {
-      const source = { targetBlockId, property, value, rowProperties: { [property.property_id]: value } };
-      if (isStillToRemind(source) || isStillToRemind({ ...source, property: before })) {
-        await TaskReminderService.syncDatePropertyReminder(source);
-      }
+    const rowIds = [...column].flatMap(([targetBlockId, value]) => {
+      const source = { targetBlockId, property, value };
+      return isStillToRemind(source) || isStillToRemind({ ...source, property: before }) ? [targetBlockId] : [];
     });
-    await trackAccountSave(work);
+    // One request for all of them, which the server finishes when the window closes meanwhile.
+    if (rowIds.length > 0) await trackAccountSave(syncColumnReminders(databaseId, property.property_id, rowIds));
   } catch (error) {
     logger.error('The reminders of a date could not be restored:', error);
   }
