@@ -202,7 +202,7 @@ export function compileRelatedRef(
   };
 }
 
-/** Whether a property's values are ids of users. Only the client knows their names. */
+/** Whether a property's values are ids of users, which rollups keep: two people may have the same name. */
 export const isAuthorProperty = (propertyId: string, schema: readonly SchemaProperty[]): boolean =>
   schema.some(
     ({ property_id, property_type: type }) =>
