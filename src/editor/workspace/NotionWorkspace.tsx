@@ -180,5 +180,5 @@ function RoutePage({
       />
     );
   }
-  return <PageOutline title={title} isFullWidth={listedPage?.type === 'database'} />;
+  return <PageOutline title={title} icon={listedPage?.icon} isFullWidth={listedPage?.type === 'database'} />;
 }
