@@ -242,6 +242,10 @@ async function savePlace(page: PageRecord, place: PagePlace, position?: number):
     if (moved) upsertPageInList(moved);
   } catch (error) {
     release();
+    // Without a connection the reload fails as well.
+    const shown = findPage(page.id);
+    const { parent_id: parentId, teamspace_id: teamspaceId } = page;
+    if (shown) showAt(shown, { parentId, teamspaceId, position: page.position })();
     void refreshWorkspace();
     throw error;
   }

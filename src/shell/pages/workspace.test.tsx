@@ -247,6 +247,8 @@ describe('what is done here', () => {
     expect(isPageFavorite(findPage('a'))).toBe(false);
 
     vi.spyOn(PageService, 'moveBlock').mockRejectedValue(new Error('offline'));
+    const errors = [{ source: 'pages' as const, error: new Error('offline') }];
+    vi.mocked(fetchWorkspaceData).mockResolvedValue({ pages: [], teamspaces: [], errors });
     await handleMovePage({ pageId: 'b', overPageId: 'a', action: 'nest', sectionId: 'private', dropPosition: 'nest' });
     await vi.advanceTimersByTimeAsync(0);
     expect(findPage('b')).toMatchObject({ parent_id: null, position: 5 });
