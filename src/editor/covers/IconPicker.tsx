@@ -12,6 +12,7 @@ import {
   TabsPanel,
   TabsTab,
 } from '../../kit';
+import { StateLine } from '../../kit/States';
 import styles from './pickers.module.css';
 import { Thumbnail } from './Thumbnail';
 import { useUserImages } from './useUserImages';
@@ -114,8 +115,10 @@ export default function IconPicker({
         </TabsPanel>
         <TabsPanel value="gallery" className={styles.section}>
           <h3>Your Icons</h3>
-          {images.addresses.length === 0 && !images.isListing && (
-            <p>No icons uploaded yet. Upload some icons to see them here.</p>
+          {images.addresses.length === 0 && (
+            <StateLine state={images.isListing ? 'loading' : 'empty'}>
+              {images.isListing ? 'Loading...' : 'No icons uploaded yet. Upload some icons to see them here.'}
+            </StateLine>
           )}
           <div className={styles.icons}>
             {images.addresses.map((address, index) => (

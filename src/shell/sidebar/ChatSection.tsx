@@ -83,6 +83,11 @@ function Chats({ go }: { go: (path: string) => void }) {
           </SectionAction>
         )}
       </div>
+      {!data && !isError && (
+        <StateLine state="loading" className={styles.note}>
+          Loading chats...
+        </StateLine>
+      )}
       {isError && (
         <StateLine state="failed" className={styles.note} retryText="Retry loading chats" onRetry={refetch}>
           Unable to load chats.
