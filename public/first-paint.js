@@ -2,7 +2,7 @@
 (() => {
   let theme = null;
   try {
-    theme = localStorage.getItem('theme');
+    theme = localStorage.getItem('account_theme') ?? localStorage.getItem('theme');
   } catch {
     // Storage is blocked: the default theme it is.
   }

@@ -1,4 +1,4 @@
-import { createContext, type ReactNode, use, useCallback, useLayoutEffect, useMemo, useState } from 'react';
+import { createContext, type ReactNode, use, useCallback, useEffect, useLayoutEffect, useMemo, useState } from 'react';
 import { logger } from '../../shared/logger';
 import { localStore } from '../safeStorage';
 import { useSettings } from '../settings/SettingsProvider';
@@ -7,6 +7,8 @@ import { appearanceOf, DEFAULT_THEME, effectiveThemeOf, isThemeName, type ThemeN
 import { useSystemPrefersDark } from './useSystemPrefersDark';
 
 const STORAGE_KEY = 'theme';
+/** The account's theme where the device's is another one, so that the next start does not show the wrong one first. */
+const ACCOUNT_THEME_KEY = 'account_theme';
 
 export interface ThemeValue {
   /** The chosen name; an account's settings may hold one that this version doesn't know. */
@@ -50,18 +52,26 @@ export function ThemeProvider({ children }: { children: ReactNode }) {
   const systemPrefersDark = useSystemPrefersDark();
 
   // The account's choice replaces the device's whenever it arrives or changes.
-  const [accountTheme, setAccountTheme] = useState(settings.theme);
-  const [theme, setChosen] = useState<string>(() => settings.theme || storedTheme());
+  const [accountTheme, setAccountTheme] = useState(
+    () => settings.theme || localStore.getText(ACCOUNT_THEME_KEY) || undefined,
+  );
+  const [theme, setChosen] = useState<string>(() => accountTheme || storedTheme());
   if (settings.theme && settings.theme !== accountTheme) {
     setAccountTheme(settings.theme);
     setChosen(settings.theme);
   }
+  useEffect(() => {
+    if (!settings.theme) return;
+    if (settings.theme === localStore.getText(STORAGE_KEY)) localStore.remove(ACCOUNT_THEME_KEY);
+    else localStore.setText(ACCOUNT_THEME_KEY, settings.theme);
+  }, [settings.theme]);
 
   // Known only once the settings are read: before that, a switch to an account with the same theme would flicker.
   const isOfEarlierAccount = wasRead && !settings.theme && Boolean(accountTheme);
   useLayoutEffect(() => {
     if (!isOfEarlierAccount) return;
     localStore.remove(STORAGE_KEY);
+    localStore.remove(ACCOUNT_THEME_KEY);
     setAccountTheme(undefined);
     setChosen(DEFAULT_THEME);
   }, [isOfEarlierAccount]);

@@ -29,9 +29,9 @@ function Probe() {
   return null;
 }
 
-function App({ accountTheme }: { accountTheme?: string }) {
+function App({ accountTheme, isRead = true }: { accountTheme?: string; isRead?: boolean }) {
   const [settings, setSettings] = useState<UserSettings>({ ...DEFAULT_SETTINGS, theme: accountTheme });
-  const [wasRead, setWasRead] = useState(true);
+  const [wasRead, setWasRead] = useState(isRead);
   switchAccount = () => {
     setSettings(DEFAULT_SETTINGS);
     setWasRead(false);
@@ -65,6 +65,9 @@ const shown = () => [
   document.body.className,
   document.querySelector('meta')?.getAttribute('content'),
 ];
+
+/** Runs the script that the page runs before the application is there. */
+const paintFirst = () => new Function(readFileSync('public/first-paint.js', 'utf8'))();
 
 beforeEach(() => {
   localStorage.clear();
@@ -110,6 +113,20 @@ describe('the theme', () => {
     expect(localStorage.getItem('theme')).toBeNull();
   });
 
+  it("is the account's from the first paint of the next start, whatever was chosen on the device", () => {
+    localStorage.setItem('theme', 'light');
+    render(<App accountTheme="dark" />);
+    cleanup();
+    document.documentElement.className = '';
+    paintFirst();
+    expect(document.documentElement.className).toBe('dark');
+    render(<App isRead={false} />);
+    expect(theme.theme).toBe('dark');
+    // The account that signed in meanwhile has never chosen one.
+    act(() => finishReading());
+    expect(shown()[0]).toBe('light brand');
+  });
+
   it('follows the operating system while it is "system"', () => {
     const prefer = fakeSystem(false);
     render(<App accountTheme="system" />);
@@ -132,8 +149,7 @@ describe('the theme', () => {
 it.each([null, 'light', 'dark', 'system', 'brand', 'pink'])('is on the page before the first paint: %s', (stored) => {
   fakeSystem(true);
   if (stored) localStorage.setItem('theme', stored);
-  // The script that the page runs before the application is there.
-  new Function(readFileSync('public/first-paint.js', 'utf8'))();
+  paintFirst();
   const chosen = isThemeName(stored) ? stored : 'brand';
   expect([...document.documentElement.classList]).toEqual(appearanceOf(effectiveThemeOf(chosen, true)).classes);
 });
