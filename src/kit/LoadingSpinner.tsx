@@ -1,4 +1,10 @@
+import { useEffect, useState } from 'react';
+import { onLoadDelayed } from './lazyComponent';
 import { StatePanel } from './States';
 
-/** Stands in place of a part of the application that is on its way. */
-export const LoadingSpinner = () => <StatePanel state="loading" />;
+/** Stands in place of a part of the application that is on its way, or that waits for a connection. */
+export function LoadingSpinner() {
+  const [isDelayed, setDelayed] = useState(!navigator.onLine);
+  useEffect(() => onLoadDelayed(() => setDelayed(true)), []);
+  return <StatePanel state="loading" text={isDelayed ? 'Waiting for a connection to the server...' : undefined} />;
+}

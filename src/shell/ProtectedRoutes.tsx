@@ -9,7 +9,6 @@ import { useNotification } from '../core/notices/NotificationProvider';
 import { repeatLoadsWhenServerReturns } from '../data/live/serverReturn';
 import { LoadingSpinner } from '../kit/LoadingSpinner';
 import { lazyComponent } from '../kit/lazyComponent';
-import { StatePanel } from '../kit/States';
 import { loadProfilePage, loadSettingsPage } from '../settings';
 import { AppLayout } from './frame/AppLayout';
 import { ImportHost } from './frame/ImportHost';
@@ -94,7 +93,7 @@ function Workspace({ userId }: { userId: string }) {
   const [, area] = useLocation().pathname.split('/');
   return (
     <AppLayout openPageId={useOpenPageId()}>
-      <Suspense key={area} fallback={<StatePanel state="loading" />}>
+      <Suspense key={area} fallback={<LoadingSpinner />}>
         <Routes>
           <Route path="/dashboard" element={<DashboardPage />} />
           <Route path="/files" element={<TalvoDocsHome />} />
