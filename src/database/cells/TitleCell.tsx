@@ -1,6 +1,7 @@
 import { dequal } from 'dequal';
 import { Maximize2, Pencil } from 'lucide-react';
 import { type KeyboardEvent, type MouseEvent, memo, useEffect, useLayoutEffect, useRef, useState } from 'react';
+import { useTextDraft } from '../../data/autosave/useTextDraft';
 import { cx } from '../../kit';
 import type { DatabaseRow } from '../../shared/databaseTypes';
 import type { CellInputRef, OpenRow } from '../session/cells/cellProps';
@@ -49,17 +50,16 @@ function TitleCellView({
 }: TitleCellProps) {
   const startText = isNew && UNTITLED.has(value) ? '' : value;
   const [isEditingHere, setIsEditingHere] = useState(false);
-  // Until something is typed the field follows the row, whose name may still arrive from its template.
-  const [typed, setTyped] = useState<string | null>(null);
-  const text = typed ?? startText;
-  const [isActive, setIsActive] = useState(false);
   const input = useRef<HTMLInputElement>(null);
+  // The name of a new row may still arrive from its template.
+  const draft = useTextDraft(startText, input, { onMerge: onTypeName, isReplacing: isNew });
+  const text = draft.text ?? startText;
+  const [isActive, setIsActive] = useState(false);
   const startedFor = useRef<string | null>(null);
   const isCanceled = useRef(false);
   const isOpen = isEditing ?? isEditingHere;
 
   const start = () => {
-    setTyped(null);
     if (isEditing === undefined) setIsEditingHere(true);
     else onStartEdit?.();
   };
@@ -68,7 +68,7 @@ function TitleCellView({
     else onFinishEdit?.();
   };
 
-  if (!isOpen && typed !== null) setTyped(null);
+  if (!isOpen && draft.text !== null) draft.close();
 
   const opensByItself = isNew && row.id !== '' && UNTITLED.has(value) && !isOpen;
   useEffect(() => {
@@ -92,9 +92,9 @@ function TitleCellView({
   // Typing replaces a template's name, whether it begins before that arrives or after.
   const wasUnnamed = useRef(false);
   useLayoutEffect(() => {
-    if (wasUnnamed.current && startText && typed === null) input.current?.select();
+    if (wasUnnamed.current && startText && text === '') input.current?.select();
     wasUnnamed.current = !startText;
-  }, [startText, typed]);
+  }, [startText, text]);
 
   if (isOpen) {
     const commit = () => {
@@ -108,9 +108,10 @@ function TitleCellView({
         aria-label="Name"
         placeholder={PLACEHOLDER}
         value={text}
+        onFocus={() => draft.open()}
         onChange={(event) => {
           event.stopPropagation();
-          setTyped(event.target.value);
+          draft.type(event.target.value);
           onTypeName?.(event.target.value);
         }}
         onClick={(event) => event.stopPropagation()}
@@ -123,7 +124,7 @@ function TitleCellView({
           if (event.key === 'Enter') {
             event.currentTarget.blur();
           } else {
-            setTyped(null);
+            draft.close();
             isCanceled.current = true;
             onCancel?.(event);
             finish();

@@ -168,7 +168,7 @@ describe('typing', () => {
     expect(screen.getByRole('button', { name: 'Edit Price: 42' })).toBeTruthy();
   });
 
-  it('keeps what is typed while another value arrives', async () => {
+  it('joins what is typed with another value that arrives', async () => {
     const property = propertyOf('Note', 'text');
     const cell = (text: string) => (
       <DatabaseTableCell row={{ id: 'row', properties: { Note: text } }} property={property} isEditing />
@@ -177,7 +177,7 @@ describe('typing', () => {
     const field = screen.getByRole('textbox');
     await userEvent.type(field, ' more');
     rerender(cell('two'));
-    expect(field).toHaveProperty('value', 'one more');
+    expect(field).toHaveProperty('value', 'two more');
     act(() => field.blur());
     expect(field).toHaveProperty('value', 'two');
   });

@@ -1,12 +1,13 @@
-import { type ChangeEvent, type FocusEvent, type KeyboardEvent, useLayoutEffect, useRef, useState } from 'react';
+import { type ChangeEvent, type FocusEvent, type KeyboardEvent, useLayoutEffect, useRef } from 'react';
+import { useTextDraft } from '../../data/autosave/useTextDraft';
 import type { CellProps } from './cellContext';
 import { restAfterKey } from './restingFocus';
 
 type Field = HTMLInputElement | HTMLTextAreaElement;
 
 /**
- * The text of a cell while it is typed. The field keeps it for as long as it has the focus, so that nothing that arrives
- * meanwhile takes it away; the table keeps it as a draft and saves it when the field is left.
+ * The text of a cell while it is typed. The field keeps it for as long as it has the focus; the table keeps it as a draft
+ * and saves it when the field is left.
  */
 export function useCellInput<Element extends Field>(
   { row, property, isEditing, editInputRef, onCellClick, onCellChange, onCellBlur, onCellKeyDown }: CellProps,
@@ -14,8 +15,10 @@ export function useCellInput<Element extends Field>(
   /** What a typed text is reported as. */
   toValue: (text: string) => unknown = (typed) => typed,
 ) {
-  const [typed, setTyped] = useState<string | null>(null);
   const field = useRef<Element>(null);
+  const draft = useTextDraft(text, field, {
+    onMerge: (merged) => onCellChange?.({ target: { value: toValue(merged) } }),
+  });
   const rowId = row.id;
   const propertyId = property.property_id;
 
@@ -39,27 +42,27 @@ export function useCellInput<Element extends Field>(
   });
   const inputProps = {
     ref: field,
-    value: typed ?? text,
+    value: draft.text ?? text,
     // The focus alone begins no edit, or Tab could never get past a table.
-    onFocus: () => setTyped(text),
+    onFocus: () => draft.open(),
     onClick: () => {
       if (!isEditing) onCellClick?.(rowId, propertyId);
     },
     onChange: (event: ChangeEvent<Element>) => {
-      setTyped(event.target.value);
+      draft.type(event.target.value);
       onCellChange?.(report(event));
     },
     onBlur: (event: FocusEvent<Element>) => {
-      setTyped(null);
+      draft.close();
       onCellBlur?.(report(event), rowId, propertyId);
     },
     onKeyDown: (event: KeyboardEvent<Element>) => {
       // Enter that ends a composition belongs to the input method.
       if (event.nativeEvent.isComposing) return;
-      const rest = restAfterKey(event.target, event.key, typed === null || typed === text);
+      const rest = restAfterKey(event.target, event.key, (draft.text ?? text) === text);
       onCellKeyDown?.(event, rowId, propertyId);
       if ((event.key === 'Enter' && !event.shiftKey) || event.key === 'Escape') queueMicrotask(rest);
     },
   };
-  return { inputProps, shownText: typed ?? text };
+  return { inputProps, shownText: draft.text ?? text };
 }

@@ -1,10 +1,10 @@
+import { shiftOffset } from '../../shared/mergeText';
 import type { EditorBlock } from '../../shared/records';
 import { runsToText } from '../../shared/textRuns';
 import { areSameBlocks, blockIdsOf, diffBlockLists } from './blockIdentity';
 import { getTextRuns } from './blocks';
 import { findBlock } from './blockTree';
 import { mergeBlock, mergeBlocks } from './mergeBlocks';
-import { shiftOffset } from './mergeText';
 import type { BlockTextSelection } from './textSelection';
 
 const UNDO_LIMIT = 100;

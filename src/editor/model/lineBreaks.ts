@@ -1,9 +1,4 @@
 import { dequal } from 'dequal';
-import type { EditorBlock } from '../../shared/records';
-import { runsToText } from '../../shared/textRuns';
-import { areSameBlocks, blockIdsOf, isSame, sameIds } from './blockIdentity';
-import { generateBlockId, getNestedBlocks, getTextRuns, isSplittableTextBlock } from './blocks';
-import { findBlockPlace } from './blockTree';
 import {
   applyEdits,
   findEdits,
@@ -16,7 +11,12 @@ import {
   toLineBreak,
   toRuns,
   withoutRepeated,
-} from './mergeText';
+} from '../../shared/mergeText';
+import type { EditorBlock } from '../../shared/records';
+import { runsToText } from '../../shared/textRuns';
+import { areSameBlocks, blockIdsOf, isSame, sameIds } from './blockIdentity';
+import { generateBlockId, getNestedBlocks, getTextRuns, isSplittableTextBlock } from './blocks';
+import { findBlockPlace } from './blockTree';
 import { joinsText } from './pasteBlocks';
 import { type BlockTextSelection, caretAt } from './textSelection';
 

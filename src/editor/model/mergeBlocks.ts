@@ -1,12 +1,12 @@
 import { dequal } from 'dequal';
 import { asRecord } from '../../shared/json';
+import { mergeText, uniteTexts } from '../../shared/mergeText';
 import type { EditorBlock, JsonRecord, RichTextSpan } from '../../shared/records';
 import { runsToText } from '../../shared/textRuns';
 import { isSame, sameIds } from './blockIdentity';
 import { cloneBlockWithFreshIds, getNestedBlocks, getTextRuns, isSplittableTextBlock, toggleBody } from './blocks';
 import { withNestedBlocks } from './blockTree';
 import { mergeLineBreaks } from './lineBreaks';
-import { mergeText, uniteTexts } from './mergeText';
 import { getBlockPlainText, getRichTextPlainText } from './plainText';
 
 type Blocks = readonly EditorBlock[];

@@ -26,9 +26,9 @@ import {
 import { AppPart } from '../../core/app/AppPart';
 import { cx } from '../../kit/cx';
 import { OverlayPart } from '../../kit/OverlayPart';
+import { mergeText, shiftOffset } from '../../shared/mergeText';
 import type { RichTextSpan } from '../../shared/records';
 import { formattingToolbar } from '../menus/menuParts';
-import { mergeText, shiftOffset } from '../model/mergeText';
 import { pointAtPlace, rectOfPoint } from './caretGeometry';
 import { blockElementOf, takeCaretHint } from './caretHints';
 import { BlockEditingContext, CaretNavigationContext } from './editing';

@@ -1,6 +1,6 @@
 /* The caret of a field that is not the rich-text editor: code, and the body of a toggle. */
 
-import { shiftOffset } from '../model/mergeText';
+import { shiftOffset } from '../../shared/mergeText';
 
 /** The selected stretch of a field's text, or null when the selection lies elsewhere. */
 export function fieldSelection(field: HTMLElement): { start: number; end: number } | null {

@@ -1,5 +1,6 @@
-import { type KeyboardEvent, type ReactNode, useEffect, useRef, useState } from 'react';
+import { type KeyboardEvent, type ReactNode, useEffect, useEffectEvent, useRef } from 'react';
 import { isCatchingTyping, takeTypedAhead } from '../../core/typedAhead';
+import { useTextDraft } from '../../data/autosave/useTextDraft';
 import { useUnsavedDraft } from '../../data/autosave/useUnsavedDraft';
 import { cx } from '../../kit/cx';
 import { extractTitle, isUntitledTitle } from '../../shared/titles';
@@ -31,12 +32,7 @@ export function NotionPageHeader({
       <Title chrome={chrome} onChange={onTitleChange} />
       {children && <div className={cx('page-header-metadata-slot', styles.metadata)}>{children}</div>}
       {showDescriptionControl && (description || !isLocked) && (
-        <Description
-          key={description}
-          description={description}
-          isLocked={isLocked}
-          onSave={chrome.changeDescription}
-        />
+        <Description description={description} isLocked={isLocked} onSave={chrome.changeDescription} />
       )}
     </header>
   );
@@ -44,15 +40,25 @@ export function NotionPageHeader({
 
 const shownTitle = (title: string) => (isUntitledTitle(title) ? '' : title);
 
-/** The title follows the page, wherever it is renamed, except while it is written here. */
+/** After so long without a key, a title is saved: whoever changes it then has seen it. */
+const SETTLED_MS = 5000;
+
+/** The title follows the page, wherever it is renamed. */
 function Title({ chrome, onChange }: { chrome: PageChrome; onChange: (title: string) => void }) {
-  const [typed, setTyped] = useState<string | null>(null);
-  const title = typed ?? shownTitle(extractTitle(chrome.page));
+  const pageTitle = shownTitle(extractTitle(chrome.page));
   const field = useRef<HTMLTextAreaElement>(null);
+  const draft = useTextDraft(pageTitle, field, { onMerge: onChange });
+  const title = draft.text ?? pageTitle;
   const write = (next: string) => {
-    setTyped(next);
+    draft.type(next);
     onChange(next);
   };
+  const settle = useEffectEvent(() => draft.text !== null && draft.open(draft.text));
+  // biome-ignore lint/correctness/useExhaustiveDependencies: counts from the last key
+  useEffect(() => {
+    const timer = setTimeout(settle, SETTLED_MS);
+    return () => clearTimeout(timer);
+  }, [title]);
 
   const isDatabase = chrome.page.type === 'database';
   // A new database has a name already, which typing replaces.
@@ -97,8 +103,8 @@ function Title({ chrome, onChange }: { chrome: PageChrome; onChange: (title: str
         rows={1}
         readOnly={chrome.isLocked}
         value={title}
-        onFocus={() => setTyped(title)}
-        onBlur={() => setTyped(null)}
+        onFocus={() => draft.open()}
+        onBlur={draft.close}
         onChange={(event) => {
           write(event.target.value.replace(/\s*\n\s*/g, ' '));
         }}
@@ -115,16 +121,17 @@ interface DescriptionProps {
 }
 
 function Description({ description, isLocked, onSave }: DescriptionProps) {
-  const [text, setText] = useState<string | null>(description || null);
+  const field = useRef<HTMLTextAreaElement>(null);
+  const draft = useTextDraft(description, field);
+  const text = draft.text ?? description;
   const isDiscarded = useRef(false);
-  const [isTyping, setTyping] = useState(false);
-  useUnsavedDraft(isTyping, () => onSave(text?.trim() ?? ''));
-  if (text === null) {
+  useUnsavedDraft(text !== description, () => onSave(text.trim()));
+  if (draft.text === null && description === '') {
     return (
       <button
         type="button"
         className={cx('page-description-placeholder', styles.description, styles.placeholder)}
-        onClick={() => setText('')}
+        onClick={() => draft.open()}
       >
         Add description
       </button>
@@ -132,11 +139,10 @@ function Description({ description, isLocked, onSave }: DescriptionProps) {
   }
 
   const leave = () => {
-    const next = isDiscarded.current ? description : text.trim();
+    const next = text.trim();
+    if (!isDiscarded.current && next !== description.trim()) onSave(next);
     isDiscarded.current = false;
-    setTyping(false);
-    if (next !== description.trim()) onSave(next);
-    setText(next || null);
+    draft.close();
   };
   const onKeyDown = (event: KeyboardEvent<HTMLTextAreaElement>) => {
     if (event.nativeEvent.isComposing || (event.key !== 'Enter' && event.key !== 'Escape')) return;
@@ -147,6 +153,7 @@ function Description({ description, isLocked, onSave }: DescriptionProps) {
   return (
     <div className={styles.description} data-text={`${text || ' '}\n`}>
       <textarea
+        ref={field}
         className="page-description-editable"
         aria-label="Page description"
         placeholder="Add description"
@@ -155,10 +162,8 @@ function Description({ description, isLocked, onSave }: DescriptionProps) {
         autoFocus={description === ''}
         readOnly={isLocked}
         value={text}
-        onChange={(event) => {
-          setText(event.target.value);
-          setTyping(true);
-        }}
+        onFocus={() => draft.open()}
+        onChange={(event) => draft.type(event.target.value)}
         onBlur={leave}
         onKeyDown={onKeyDown}
       />

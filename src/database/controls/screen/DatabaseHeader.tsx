@@ -1,6 +1,7 @@
-import { type ChangeEvent, type FocusEvent, type KeyboardEvent, useRef, useState } from 'react';
+import { type ChangeEvent, type FocusEvent, type KeyboardEvent, useRef } from 'react';
 import { useParams } from 'react-router';
 import { useStore } from 'zustand';
+import { useTextDraft } from '../../../data/autosave/useTextDraft';
 import { useUnsavedDraft } from '../../../data/autosave/useUnsavedDraft';
 import { cx } from '../../../kit';
 import { databaseDescriptionOf, databaseNameOf } from '../../session/databaseBlock';
@@ -28,7 +29,8 @@ function EditableText({
   className,
   onSave,
 }: EditableTextProps) {
-  const [draft, setDraft] = useState<string | null>(null);
+  const field = useRef<HTMLInputElement & HTMLTextAreaElement>(null);
+  const { text: draft, ...edit } = useTextDraft(value, field);
   const isCanceled = useRef(false);
   useUnsavedDraft(draft !== null && draft !== value, () => onSave(draft ?? value));
   if (draft === null) {
@@ -37,7 +39,7 @@ function EditableText({
         type="button"
         className={cx(styles.line, value === '' && styles.lineEmpty, className)}
         aria-label={editLabel}
-        onClick={() => setDraft(value)}
+        onClick={() => edit.open()}
       >
         {value || placeholder}
       </button>
@@ -46,6 +48,7 @@ function EditableText({
   const Field = hasLines ? 'textarea' : 'input';
   return (
     <Field
+      ref={field}
       className={cx(styles.line, styles.lineField, className)}
       aria-label={fieldLabel}
       placeholder={placeholder}
@@ -53,11 +56,11 @@ function EditableText({
       autoFocus
       value={draft}
       onFocus={(event: FocusEvent<HTMLInputElement | HTMLTextAreaElement>) => event.target.select()}
-      onChange={(event: ChangeEvent<HTMLInputElement | HTMLTextAreaElement>) => setDraft(event.target.value)}
+      onChange={(event: ChangeEvent<HTMLInputElement | HTMLTextAreaElement>) => edit.type(event.target.value)}
       onBlur={() => {
         if (!isCanceled.current && draft !== value) onSave(draft);
         isCanceled.current = false;
-        setDraft(null);
+        edit.close();
       }}
       onKeyDown={(event: KeyboardEvent<HTMLElement>) => {
         const isDone = event.key === 'Escape' || (event.key === 'Enter' && !hasLines);

@@ -1,5 +1,5 @@
 import { dequal } from 'dequal';
-import type { RichTextSpan } from '../../shared/records';
+import type { RichTextSpan } from './records';
 
 /** What stood from `start` to `end` was replaced by `inserted`. */
 export interface TextEdit {
@@ -286,4 +286,10 @@ export function mergeText(
   if (mayHoldOurs) [own, others] = withoutRepeated(own, others);
   if (own.some((edit) => others.some((other) => contradicts(edit, other)))) return null;
   return toRuns(applyEdits(text, [...own, ...others]));
+}
+
+/** Two versions of a text without marks. Where both rewrote one place, the words of both stay. */
+export function mergePlainText(common: string, ours: string, theirs: string): string {
+  const [own, others] = [[{ text: ours }], [{ text: theirs }]];
+  return (mergeText([{ text: common }], own, others) ?? uniteTexts(own, others)).map(({ text }) => text).join('');
 }

@@ -1,0 +1,80 @@
+import { type RefObject, useEffectEvent, useLayoutEffect, useRef, useState } from 'react';
+import { mergePlainText, shiftOffset } from '../../shared/mergeText';
+
+interface TextDraftOptions {
+  /** What was typed was joined with a change from elsewhere. */
+  onMerge?: (text: string) => void;
+  /** What is typed replaces the stored text, whatever that becomes. */
+  isReplacing?: boolean;
+}
+
+/**
+ * The text of an open field, null while it is closed. A change from elsewhere comes into the field: one that nobody typed
+ * in follows it, and the words of both sides stay in one that was typed in. The caret keeps its place.
+ */
+export function useTextDraft(
+  stored: string,
+  field: RefObject<HTMLInputElement | HTMLTextAreaElement | null>,
+  { onMerge, isReplacing = false }: TextDraftOptions = {},
+) {
+  const [text, setText] = useState<string | null>(null);
+  const common = useRef(stored);
+  /** All that stood here since the first key, as a late answer may bring back an earlier save. */
+  const typed = useRef(new Set<string>());
+  const isComposing = useRef(false);
+
+  const open = (start = stored) => {
+    common.current = start;
+    typed.current.clear();
+    setText(start);
+  };
+  const type = (next: string) => {
+    if (text === null) open();
+    typed.current.add(text ?? stored).add(next);
+    setText(next);
+  };
+
+  const receive = useEffectEvent(() => {
+    const input = field.current;
+    const isKnown = stored === text || stored === common.current || typed.current.has(stored);
+    if (text === null || !input || isKnown || isComposing.current) return;
+    const isTyped = typed.current.size > 0;
+    // Half of one number or address and half of another make no third one.
+    if (isTyped && (isReplacing || !input.type.startsWith('text'))) return;
+    const merged = isTyped ? mergePlainText(common.current, text, stored) : stored;
+    common.current = stored;
+    if (merged !== text) {
+      const { selectionStart, selectionEnd } = input;
+      // Written here, because the caret would jump to the end when React does it.
+      input.value = merged;
+      if (selectionStart !== null && selectionEnd !== null) {
+        input.setSelectionRange(shiftOffset(selectionStart, text, merged), shiftOffset(selectionEnd, text, merged));
+      }
+      setText(merged);
+    }
+    if (!isTyped) return;
+    typed.current.add(merged);
+    onMerge?.(merged);
+  });
+  // biome-ignore lint/correctness/useExhaustiveDependencies: called for each stored text
+  useLayoutEffect(() => receive(), [stored]);
+
+  const isOpen = text !== null;
+  useLayoutEffect(() => {
+    const input = field.current;
+    if (!isOpen || !input) return;
+    const watch = ({ type: name }: Event) => {
+      isComposing.current = name === 'compositionstart';
+      receive();
+    };
+    input.addEventListener('compositionstart', watch);
+    input.addEventListener('compositionend', watch);
+    return () => {
+      isComposing.current = false;
+      input.removeEventListener('compositionstart', watch);
+      input.removeEventListener('compositionend', watch);
+    };
+  }, [isOpen, field]);
+
+  return { text, open, type, close: () => setText(null) };
+}
