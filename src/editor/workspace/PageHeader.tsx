@@ -1,10 +1,11 @@
-import { type KeyboardEvent, type ReactNode, useEffect, useEffectEvent, useRef } from 'react';
+import { type KeyboardEvent, type ReactNode, use, useEffect, useEffectEvent, useRef } from 'react';
 import { isCatchingTyping, takeTypedAhead } from '../../core/typedAhead';
 import { useTextDraft } from '../../data/autosave/useTextDraft';
 import { useUnsavedDraft } from '../../data/autosave/useUnsavedDraft';
 import { cx } from '../../kit/cx';
 import { extractTitle, isUntitledTitle } from '../../shared/titles';
 import type { PageChrome } from '../page/notionPageProps';
+import { PageQueueContext } from '../page/useSaveState';
 import styles from './PageHeader.module.css';
 
 interface PageHeaderProps {
@@ -40,7 +41,7 @@ export function NotionPageHeader({
 
 const shownTitle = (title: string) => (isUntitledTitle(title) ? '' : title);
 
-/** After so long without a key, a title is saved: whoever changes it then has seen it. */
+/** So long after the last key, whoever changes a saved title has seen it. */
 const SETTLED_MS = 5000;
 
 /** The title follows the page, wherever it is renamed. */
@@ -53,12 +54,16 @@ function Title({ chrome, onChange }: { chrome: PageChrome; onChange: (title: str
     draft.type(next);
     onChange(next);
   };
-  const settle = useEffectEvent(() => draft.text !== null && draft.open(draft.text));
-  // biome-ignore lint/correctness/useExhaustiveDependencies: counts from the last key
+  const queue = use(PageQueueContext);
+  const settle = useEffectEvent(() => {
+    const isSaved = !queue || (queue.getState().pendingCount === 0 && !queue.getState().isSaving);
+    if (draft.text !== null && isSaved) draft.open(draft.text);
+  });
   useEffect(() => {
-    const timer = setTimeout(settle, SETTLED_MS);
-    return () => clearTimeout(timer);
-  }, [title]);
+    if (draft.text === null) return;
+    const timer = setInterval(settle, SETTLED_MS);
+    return () => clearInterval(timer);
+  }, [draft.text]);
 
   const isDatabase = chrome.page.type === 'database';
   // A new database has a name already, which typing replaces.
