@@ -20,6 +20,8 @@ export function releaseChange(pageId: string, kind: string): void {
   held.get(pageId)?.delete(kind);
 }
 
+export const hasHeldChanges = (pageId: string): boolean => held.has(pageId);
+
 export function withHeldChanges(page: PageRecord): PageRecord {
   const changes = held.get(page.id);
   if (!changes) return page;

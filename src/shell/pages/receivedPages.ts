@@ -4,7 +4,7 @@ import { asRecord, isPlainRecord } from '../../shared/json';
 import { keepUnchanged } from '../../shared/keepUnchanged';
 import type { PageIcon, PageRecord } from '../../shared/records';
 import { extractTitle } from '../../shared/titles';
-import { withHeldChanges } from './heldChanges';
+import { hasHeldChanges, withHeldChanges } from './heldChanges';
 import { insertByPosition } from './pageOrder';
 import { mergePageVersions } from './pageRules';
 
@@ -81,7 +81,8 @@ export function receivePages(
   );
   merged.forEach((page, index) => {
     const source = received[index];
-    if (source) sources.set(page, source);
+    // What a local change still hides of the copy must show the next time.
+    if (source && !hasHeldChanges(page.id)) sources.set(page, source);
   });
   return merged;
 }

@@ -208,6 +208,19 @@ describe('what is done here', () => {
     expect(findPage('b')?.position).toBe(9);
   });
 
+  it('hides what was written elsewhere in the same moment only until it is saved', async () => {
+    const page = samplePage('a', { properties: { description: 'Old' } });
+    await load([page]);
+    openInEditor({ ...page, content: text('a') });
+    editOpenPage('a', (open) => ({ ...open, properties: { ...open.properties, description: 'Typed' } }));
+    const theirs = { ...page, properties: { description: 'Theirs' }, updated_at: later(1) };
+    receiveChange({ eventType: 'UPDATE', table: 'blocks', new: rowOf(theirs) });
+    await vi.advanceTimersByTimeAsync(1000);
+    expect(findOpenPage('a')?.properties).toMatchObject({ description: 'Typed' });
+    await vi.advanceTimersByTimeAsync(3000);
+    expect(findOpenPage('a')?.properties).toMatchObject({ description: 'Theirs' });
+  });
+
   it('keeps a new cover and what is typed after it', async () => {
     const page = samplePage('a', { content: text('a') });
     await load([samplePage('a')]);

@@ -18,6 +18,7 @@ import { logger } from '../../shared/logger';
 import { toListedPage } from '../../shared/pageRecords';
 import type { BlockRecord, JsonRecord, PageRecord } from '../../shared/records';
 import { isTemplatePage } from '../../shared/titles';
+import { HOLD_MS, hasHeldChanges } from './heldChanges';
 import { isPageFavorite, isPageGone } from './pageMarks';
 import { insertByPosition } from './pageOrder';
 import { collectDescendantIds } from './pageRules';
@@ -42,6 +43,9 @@ registerAccountCache(() => {
   clearTimeout(changesTimer);
   changesTimer = undefined;
   changes.clear();
+  clearTimeout(hiddenTimer);
+  hiddenTimer = undefined;
+  hidden.clear();
   quietUntil = 0;
   clearAllDatabaseSnapshots();
 });
@@ -117,6 +121,21 @@ function toPage(row: JsonRecord): PageRecord {
 const changes = new Map<string, PageRecord | null>();
 let changesTimer: ReturnType<typeof setTimeout> | undefined;
 
+/** Received while a change made here was hiding a part of them; applied again after that. */
+const hidden = new Map<string, PageRecord>();
+let hiddenTimer: ReturnType<typeof setTimeout> | undefined;
+
+function queueChange(pageId: string, page: PageRecord | null): void {
+  changes.set(pageId, page);
+  changesTimer ??= setTimeout(applyChanges, CHANGES_DELAY_MS);
+}
+
+function applyHidden(): void {
+  hiddenTimer = undefined;
+  for (const [id, page] of hidden) if (findPage(id) && !changes.has(id)) queueChange(id, page);
+  hidden.clear();
+}
+
 /** Applies the queued changes in one batch, because each pass walks the whole list. */
 function applyChanges(): void {
   changesTimer = undefined;
@@ -132,6 +151,8 @@ function applyChanges(): void {
   const merged = new Map(
     receivePages(held, new Map(held.map((page) => [page.id, page])), received).map((page) => [page.id, page]),
   );
+  for (const page of received) if (hasHeldChanges(page.id)) hidden.set(page.id, page);
+  if (hidden.size > 0) hiddenTimer ??= setTimeout(applyHidden, HOLD_MS);
   const added = [...merged.values()].filter((page) => !byId.has(page.id) && isListed(page));
   const staying = gone.size > 0 ? pages.filter(({ id }) => !gone.has(id)) : pages;
   setPages(
@@ -167,8 +188,7 @@ function applyPageChange({ eventType }: WorkspaceChangeEvent, row: JsonRecord): 
   if (mayChangeTrash) refreshTrashStateSoon();
   const stays = eventType !== 'DELETE' && (isListed(page) || (held?.type === 'database_row' && !isPageGone(page)));
   if (!held && !stays) return false;
-  changes.set(page.id, stays ? page : null);
-  changesTimer ??= setTimeout(applyChanges, CHANGES_DELAY_MS);
+  queueChange(page.id, stays ? page : null);
   return !held || !stays || PLACE.some((key) => held[key] !== page[key]);
 }
 
