@@ -128,6 +128,27 @@ test.describe('on a phone', () => {
     await expect(page.getByLabel('Caption')).toHaveValue('Tent');
     await expect.poll(stored).toMatchObject([{ type: 'callout', properties: { media: [{ id: 'tent' }] } }]);
   });
+
+  test('a tapped block without a text shows its handle, as a link does that is tapped in the margin', async ({
+    page,
+    person,
+  }) => {
+    const link = { id: 'link', type: 'bookmark', url: 'https://example.com/' };
+    const stored = await openPage(page, person, [{ id: 'line', type: 'divider' }, link, text('a', 'Packing')]);
+    const handle = page.getByRole('button', { name: 'Open block actions' });
+    const choose = async (action: string) => {
+      await handle.tap();
+      await page.getByRole('menuitem', { name: action }).tap();
+    };
+    await page.getByRole('separator').tap();
+    await choose('Move down');
+    await expect.poll(stored).toMatchObject([{ type: 'bookmark' }, { type: 'divider' }, { type: 'paragraph' }]);
+    await page.locator('[data-block-type="bookmark"]').tap({ position: { x: 370, y: 20 } });
+    await choose('Delete block');
+    await page.getByRole('separator').tap();
+    await choose('Delete block');
+    await expect.poll(stored).toMatchObject([{ type: 'paragraph' }]);
+  });
 });
 
 test('an image from the web moves no text when it arrives, and only its author records its proportions', async ({

@@ -127,7 +127,22 @@ export function useBlockSelection(list: RefObject<HTMLElement | null>) {
       return isNear && clientX <= right ? { blockId: block.id, text, x: Math.max(clientX, left + 1) } : null;
     };
 
+    /** Where no pointer hovers, a block shows its handle while it is active: a press makes one without a text active. */
+    const activateBlockWithoutText = ({ target, currentTarget }: MouseEvent<HTMLElement>) => {
+      if (!matchMedia('(hover: none)').matches) return;
+      const block = target instanceof Element && currentTarget.contains(target) ? blockElementOf(target) : null;
+      const blockId = block?.dataset.blockId;
+      const text = block?.querySelector(TEXT);
+      if (!blockId || (text && blockElementOf(text) === block) || editor.store.get().activeId === blockId) return;
+      editor.store.setActive(blockId);
+      if (block.contains(document.activeElement)) return;
+      block.tabIndex = -1;
+      block.focus({ preventScroll: true });
+    };
+
     return {
+      onClick: activateBlockWithoutText,
+
       onPointerDown: (event: PointerEvent<HTMLElement>) => {
         isPressOnPage.current = false;
         pressBesideText.current = null;
@@ -248,6 +263,8 @@ export function useBlockSelection(list: RefObject<HTMLElement | null>) {
       },
 
       onContextMenu: (event: MouseEvent<HTMLElement>) => {
+        // A long press: a short one opens the page of a link.
+        activateBlockWithoutText(event);
         const blockId = blockAt(event);
         if (!blockId || !editor.store.get().selection.selectedIds.includes(blockId)) return;
         event.preventDefault();
