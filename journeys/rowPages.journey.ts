@@ -49,7 +49,9 @@ test('a row whose properties cannot be loaded shows what it holds, readably', as
   if ((await toggle.getAttribute('aria-expanded')) === 'false') await toggle.click();
   await expect(panel.getByText('Open', { exact: true })).toBeVisible();
   await expect(panel.getByText('Home, Work')).toBeVisible();
-  await expect(panel.getByRole('checkbox')).not.toBeChecked();
+  await expect(panel.getByRole('checkbox', { name: 'Paid property' })).not.toBeChecked();
+  await panel.getByText('Unchecked').click();
+  await expect(panel.getByRole('checkbox')).toBeChecked();
 });
 
 test('a row beside its table: every change shows in both, and is stored', async ({ page, person }) => {

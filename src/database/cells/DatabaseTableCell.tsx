@@ -1,7 +1,6 @@
 import { dequal } from 'dequal';
 import { memo, useMemo } from 'react';
 import { PageService } from '../../data/pages/PageService';
-import { Checkbox } from '../../kit';
 import type { PropertyType } from '../../shared/databaseTypes';
 import { isRecord } from '../../shared/objects';
 import { SYSTEM_PROPERTY_TYPES } from '../engine/rows/rows';
@@ -10,6 +9,7 @@ import { getRawPropertyValue } from '../engine/values/values';
 import type { DatabaseTableCellProps } from '../session/cells/cellProps';
 import { ButtonCell } from './ButtonCell';
 import { CellComments } from './CellComments';
+import { CheckboxCell } from './CheckboxCell';
 import type { CellProps } from './cellContext';
 import styles from './cells.module.css';
 import { cellCommentsOf, cellLabelOf, cellValueOf } from './cellText';
@@ -40,11 +40,7 @@ function CellOfType(props: CellProps) {
   if (isReadOnlyKind(type)) return <ReadOnlyCell {...props} kind={type} />;
   switch (type) {
     case 'checkbox':
-      return (
-        <span className={styles.box}>
-          <Checkbox aria-label={label} checked={Boolean(value)} onCheckedChange={(isChecked) => void save(isChecked)} />
-        </span>
-      );
+      return <CheckboxCell {...props} onSave={save} />;
     case 'formula':
       return <FormulaCell {...props} />;
     case 'relation':

@@ -3,7 +3,7 @@ import { type ComponentProps, useRef, useState } from 'react';
 import { flushSync } from 'react-dom';
 import { useNotification } from '../../core/notices/NotificationProvider';
 import { EditableCell } from '../../database/cells';
-import { cellCommentsOf, cellValueOf, commentsButtonName } from '../../database/cells/cellText';
+import { cellCommentsOf, commentsButtonName } from '../../database/cells/cellText';
 import { DeletePropertyDialog } from '../../database/cells/DeletePropertyDialog';
 import { PropertyTypeIcon } from '../../database/controls';
 import { Button, type ButtonProps } from '../../kit/Button';
@@ -108,11 +108,6 @@ export function PropertyLine({
           onEditProperty={onEditProperty}
           isOnRowPage
         />
-        {property.property_type === 'checkbox' && (
-          <span className={styles.state} aria-hidden>
-            {cellValueOf(row, property) ? 'Checked' : 'Unchecked'}
-          </span>
-        )}
       </dd>
       <dd className={cx('database-row-property-actions', styles.actions)}>
         <Action
