@@ -141,6 +141,12 @@ describe.each(['America/Los_Angeles', 'Europe/Berlin', 'Pacific/Auckland'])('in 
     ['Check the roast at ten past four', 'Check the roast', '03-11T16:10', 1],
     ['Meeting at 14h tomorrow', 'Meeting', '03-12T14:00', 0],
     ['Haircut a week on Monday', 'Haircut', '03-23T09:00', 1],
+    ['Take pill in an hour and call Bob tomorrow', 'Take pill and call Bob tomorrow', '03-11T11:30', 1],
+    ['Take pill in an hour, then call Bob on Friday', 'Take pill, then call Bob on Friday', '03-11T11:30', 1],
+    ['Call Bob tomorrow and Ana on Friday at 5pm', 'Call Bob tomorrow and Ana', '03-13T17:00', 1],
+    ['Call Bob tomorrow and pay rent on the 15th', 'Call Bob and pay rent on the 15th', '03-12T09:00', 2],
+    ['Dentist on the 24th (Tuesday) at 3pm', 'Dentist', '03-24T15:00', 0],
+    ['Today call Bob in an hour', 'Call Bob', '03-11T11:30', 0],
     ['Jogging Mon and Fri 7am', 'Jogging Mon and Fri 7am', '03-13T07:00', 1],
     ['Print slides two days before Friday', 'Print slides two days before Friday', null, 1],
     ['Buy eggs before Easter', 'Buy eggs before Easter', null, 1],
@@ -229,6 +235,8 @@ it.each([
   ['Demo on March 30 at 9am Pacific time', '2026-03-28T12:00', '2026-03-30T16:00:00.000Z'],
   ['Watch the game Monday 8pm est', '2026-03-28T12:00', '2026-03-31T01:00:00.000Z'],
   ['Call Boston on April 2 at 3pm EDT', '2026-03-28T12:00', '2026-04-02T19:00:00.000Z'],
+  ['At 3pm EDT call Boston on April 2', '2026-03-28T12:00', '2026-04-02T19:00:00.000Z'],
+  ['Call Boston every Friday at 3pm EDT', '2026-03-28T12:00', '2026-04-03T19:00:00.000Z'],
 ])('across a clock change: %s', (text, wallNow, start) => {
   expect(read(text, wallNow, 'Europe/Berlin').start).toBe(start);
 });

@@ -98,7 +98,7 @@ function isAboutTheTask({ text, index }: ParsedResult, sentence: string): boolea
 /** Takes "on the 15th": the next day with that number, today included. */
 function takeDayOfMonth(sentence: Sentence, today: number, lead = 'on|by|due|before|until'): number | null {
   const pattern = new RegExp(
-    String.raw`\b(?:${lead}) (?:the )?([1-9]|[12]\d|3[01])(?:st|nd|rd|th)(?: of(?: the month)?)?(?=\s*(?:$|[,.\u{E000}]|(?:at|to|and(?! (?:the )?\d)|in the|until|starting)\b))`,
+    String.raw`\b(?:${lead}) (?:the )?([1-9]|[12]\d|3[01])(?:st|nd|rd|th)(?: of(?: the month)?)?(?=\s*(?:$|[,.(\u{E000}]|(?:at|to|and(?! (?:the )?\d)|in the|until|starting)\b))`,
     'iu',
   );
   const date = Number(sentence.take(pattern)?.[1]);
@@ -125,6 +125,12 @@ const findDates = (text: string, wallNow: number) =>
 
 const namesDay = ({ start }: ParsedResult) =>
   (['day', 'weekday', 'month'] as const).some((part) => start.isCertain(part));
+
+/** "The 24th, a Tuesday" is one day. */
+function namesOtherDay({ start }: ParsedResult, day: number): boolean {
+  if (start.isCertain('day')) return midnightOf(start.date().getTime()) !== day;
+  return start.isCertain('weekday') && start.get('weekday') !== new Date(day).getUTCDay();
+}
 
 /** Takes "until March 1" from a repeating task, and gives that day as YYYY-MM-DD. */
 export function takeLastDay(sentence: Sentence, wallNow: number): string | null {
@@ -198,6 +204,7 @@ export function takeDue(
 ): number | null {
   const wallNow = toWallTime(now, zone);
   const today = midnightOf(wallNow);
+  const wholeText = sentence.text;
   const dayOfMonth = takeDayOfMonth(sentence, today);
   let day = dayOfMonth ?? takeEndOfMonth(sentence, today);
   const finds = findDates(sentence.text, wallNow).filter((find) => isAboutTheTask(find, sentence.text));
@@ -205,13 +212,22 @@ export function takeDue(
   const timed =
     finds.find(({ start }) => start.isCertain('hour')) ??
     finds.find(({ text }) => /morning|afternoon|evening|night/i.test(text));
-  const dated =
+  const named =
     days.find((find) => isIntroducedAsDue(find, sentence.text)) ?? days.find((find) => find === timed) ?? days[0];
+  // "In an hour" and "Friday at 5pm" have a day of their own, which no other may replace.
+  const isOwnDay = timed && named && namesDay(timed) && namesOtherDay(named, midnightOf(timed.start.date().getTime()));
+  const dated = isOwnDay ? timed : named;
+  // Of "tomorrow" and "on the 15th", the second goes back into the title.
+  const isOtherDay = day !== null && !repeat && dated !== undefined && namesOtherDay(dated, day);
+  if (isOtherDay) {
+    sentence.text = wholeText;
+    day = null;
+  }
   const used = finds.filter((find) => find === dated || find === timed);
   const unused = finds.filter((find) => !used.includes(find));
   const { text } = sentence;
   const namesSeveral =
-    unused.length > 0 || used.some((find) => isFollowedByTime(find, text) || followsDate(find, text));
+    isOtherDay || unused.length > 0 || used.some((find) => isFollowedByTime(find, text) || followsDate(find, text));
   for (const find of used) {
     const staysInTitle =
       beginsList(find, finds, text) ||
@@ -228,11 +244,17 @@ export function takeDue(
     // "In two hours" counts real hours, also across a clock change.
     return toWallTime(now + timed.start.date().getTime() - wallNow, zone);
   }
-  if (timed && ZONE_ABBREVIATION.test(timed.text)) return toWallTime(timed.start.date().getTime(), zone);
   const mayBegin =
     repeat && dayOfMonth !== null
       ? (date: Date) => date.getUTCDate() === new Date(dayOfMonth).getUTCDate()
       : firstDayTest(repeat);
+  if (timed && ZONE_ABBREVIATION.test(timed.text)) {
+    const { start } = timed;
+    const dayThere = wallDay(start.get('year') ?? 0, start.get('month') ?? 0, start.get('day') ?? 0);
+    let dueDay = day ?? (dated && dated !== timed ? midnightOf(dated.start.date().getTime()) : dayThere);
+    while (mayBegin?.(new Date(dueDay)) === false) dueDay += MS_PER_DAY;
+    return toWallTime(start.date().getTime() + dueDay - dayThere, zone);
+  }
   const isFirstMonth = dated && isMonth(dated) && /\bstarting (?:in )?$/i.test(text.slice(0, dated.index));
   if (isFirstMonth && mayBegin) day = firstDayOfSeries(dated, today, mayBegin);
   if (dated) day ??= midnightOf(dated.start.date().getTime());
