@@ -1,7 +1,13 @@
 // @vitest-environment jsdom
 import { describe, expect, it } from 'vitest';
 import type { EditorBlock } from '../../shared/records';
-import { blocksToClipboardHtml, parseBlockClipboardJson, serializeBlockClipboard } from './clipboard';
+import {
+  blocksToClipboardHtml,
+  blocksToClipboardText,
+  blocksToLines,
+  parseBlockClipboardJson,
+  serializeBlockClipboard,
+} from './clipboard';
 import { richTextToDisplayHtml } from './displayMarkup';
 import { filterBodyMarkup, filterCodeMarkup } from './markupFilter';
 import { pasteBlocksIntoText, sanitizePastedBlock } from './pasteBlocks';
@@ -111,6 +117,96 @@ describe('copied blocks', () => {
       '<h1 data-talvomindra-block-type="heading-1"><strong>a&lt;b</strong>' +
         '<a href="https://a.example" data-talvomindra-text-color="preset:blue">link</a>!</h1>',
     );
+  });
+});
+
+describe('blocks for other programs', () => {
+  const block = (
+    type: string,
+    text: string,
+    more: Partial<EditorBlock> = {},
+    ...inside: EditorBlock[]
+  ): EditorBlock => ({
+    ...{ id: `${type} ${text}`, type, ...more },
+    children: [...(text ? [{ text }] : []), ...inside],
+  });
+  const mention = { text: '@Plan', href: '/files/editor/p', page_id: 'p' };
+  const image = { id: 'i', type: 'image', url: 'https://a.example/a.png' };
+
+  it.each<[string, EditorBlock[], string, string]>([
+    [
+      'the text of a toggle, and blocks in it',
+      [block('toggle', 'T', { content: 'one  <b>two</b><div>three</div><script>4</script>' }, block('quote', 'in'))],
+      'T\n  one  two\n\n  three\n  in',
+      '<p>T</p><div style="white-space: pre-wrap">one  <b>two</b><div>three</div></div><p>in</p>',
+    ],
+    [
+      'lists, nested and indented',
+      [
+        block('numbered-list', 'a', {}, block('bulleted-list', 'b'), block('paragraph', 'c')),
+        block('numbered-list', 'd'),
+        block('bulleted-list', 'e', { properties: { indent: 1 } }),
+        block('paragraph', 'f'),
+      ],
+      '1. a\n  - b\n  c\n\n2. d\n\n  - e\n\nf',
+      '<ol><li>a<ul><li>b</li></ul><p>c</p></li><li>d<ul><li>e</li></ul></li></ol><p>f</p>',
+    ],
+    [
+      'the ticks of to-dos',
+      [block('to_do', 'a', { properties: { checked: true } }), block('to_do', 'b')],
+      '- [x] a\n\n- [ ] b',
+      '<p>☑ a</p><p>☐ b</p>',
+    ],
+    [
+      'columns, and a callout with an image',
+      [
+        block('column_list', '', {}, block('column', '', {}, block('paragraph', 'a'))),
+        block('callout', 'b', { properties: { media: [image] } }, block('paragraph', 'c')),
+      ],
+      'a\n\nb\n  https://a.example/a.png\n  c',
+      '<p>a</p><p>b</p><figure><img src="https://a.example/a.png" alt="" /></figure><p>c</p>',
+    ],
+    [
+      'a table whose first row repeats its headers, and a line',
+      [
+        {
+          id: 't',
+          type: 'table',
+          headers: ['A', 'B'],
+          rows: [
+            ['A', 'B'],
+            ['1\n2', '<'],
+          ],
+        },
+        { id: 'd', type: 'divider' },
+      ],
+      'A\tB\n1 2\t<\n\ndivider',
+      '<table><tr><td>A</td><td>B</td></tr><tr><td>1<br />2</td><td>&lt;</td></tr></table><hr />',
+    ],
+    [
+      'the address of a bookmark, the description of a file, the indentation of code',
+      [
+        block('bookmark', '', { properties: { title: 'Site', url: 'https://a.example' } }),
+        { ...block('file', '', { url: '/a.pdf', description: 'Signed' }), children: [{ text: '' }] },
+        block('code', 'if a:\n  b'),
+      ],
+      'Site\nhttps://a.example\n\n/a.pdf\nSigned\n\nif a:\n  b',
+      '<p>Site<br />https://a.example</p><p>/a.pdf<br />Signed</p><pre>if a:<br />  b</pre>',
+    ],
+    [
+      'a mention, with an address that leads to the page from anywhere',
+      [{ id: 'm', type: 'paragraph', children: [mention] }],
+      '@Plan',
+      `<p><a href="${window.location.origin}/files/editor/p">@Plan</a></p>`,
+    ],
+  ])('keep %s', (_name, blocks, text, markup) => {
+    expect(blocksToClipboardText(blocks)).toBe(text);
+    expect(blocksToClipboardHtml(blocks).replace(/ data-talvomindra-[a-z-]+="[^"]*"/g, '')).toBe(markup);
+  });
+
+  it('bring no marks of a list into the text of another block', () => {
+    const done = block('to_do', 'a', { properties: { checked: true } }, block('bulleted-list', 'b'));
+    expect(blocksToLines([done, block('numbered-list', 'c')])).toBe('a\nb\nc');
   });
 });
 

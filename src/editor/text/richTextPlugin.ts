@@ -1,6 +1,7 @@
 import { Editor, Range, Transforms } from 'slate';
 import { toSafeHttpUrl } from '../../core/links/safeUrl';
 import { splitTextIntoLinkSegments, textHasLink } from '../../core/links/textLinks';
+import { blocksToLines, readBlockClipboard } from '../model/clipboard';
 import { endLinkBeforeCaret } from './richTextMarks';
 import { copiedSpans, selectedTextOffsets } from './richTextValue';
 
@@ -63,7 +64,8 @@ export function withRichTextPlugin<Base extends Editor>(editor: Base, borders: R
   };
 
   editor.insertData = (data) => {
-    const text = data.getData('text/plain');
+    const blocks = readBlockClipboard(data);
+    const text = blocks.length > 0 ? blocksToLines(blocks) : data.getData('text/plain');
     const { selection } = editor;
     if (text === '' || !selection) {
       insertData(data);
