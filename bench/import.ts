@@ -1,10 +1,10 @@
-import { execFileSync } from 'node:child_process';
+import { execFileSync, fork } from 'node:child_process';
 import { randomBytes } from 'node:crypto';
+import { once } from 'node:events';
 import { closeSync, createReadStream, openSync, writeSync } from 'node:fs';
 import { mkdtemp, rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { setTimeout as sleep } from 'node:timers/promises';
 import { chromium } from '@playwright/test';
 import { strToU8, Zip, ZipDeflate, ZipPassThrough } from 'fflate';
 import { type Person, signIn, signUp, startServer } from '../journeys/fixtures';
@@ -92,22 +92,23 @@ async function writeExport(folder: string): Promise<string> {
 const megabytesOf = (pid: number) => Number(execFileSync('ps', ['-o', 'rss=', '-p', String(pid)])) / 1024;
 
 /** Saves a page again and again until the work has ended; gives the longest wait and the server's peak memory. */
-async function watchServer(person: Person, pid: number, work: Promise<unknown>) {
+async function watchServer(person: Person, server: { address: string; pid: number }, work: Promise<unknown>) {
   const { id } = await person.api<{ id: string }>('/v1/pages', { title: 'Meanwhile' });
-  let isRunning = true;
-  const ended = work.finally(() => {
-    isRunning = false;
-  });
+  const saver = fork(join(import.meta.dirname, 'saver.js'), [
+    `${server.address}/api/v1/pages/${id}`,
+    person.accessToken,
+  ]);
   const waits: number[] = [];
+  saver.on('message', (wait) => waits.push(Number(wait)));
   let megabytes = 0;
-  while (isRunning) {
-    const start = performance.now();
-    await person.api(`/v1/pages/${id}`, { title: `Meanwhile ${waits.length}` }, 'PUT');
-    waits.push(performance.now() - start);
-    megabytes = Math.max(megabytes, megabytesOf(pid));
-    await sleep(100);
-  }
-  await ended;
+  const timer = setInterval(() => {
+    megabytes = Math.max(megabytes, megabytesOf(server.pid));
+  }, 100);
+  const stop = () => {
+    clearInterval(timer);
+    saver.send('end');
+  };
+  await Promise.all([once(saver, 'exit'), work.finally(stop)]);
   return { waits: waits.sort((a, b) => a - b), megabytes };
 }
 
@@ -127,7 +128,7 @@ export async function benchImport(): Promise<Figure[]> {
     const start = performance.now();
     await page.getByRole('dialog').locator('input[type=file]').setInputFiles(archive);
     const done = page.getByText('Successfully imported 30504 items.').waitFor({ timeout: 600_000 });
-    const { waits, megabytes } = await watchServer(person, server.pid, done);
+    const { waits, megabytes } = await watchServer(person, server, done);
     const percentile = (share: number) => waits[Math.floor((waits.length - 1) * share)] ?? Number.NaN;
     console.log(
       `${waits.length} saves during the import, in ms: median ${percentile(0.5).toFixed(0)}, 99th percentile ${percentile(0.99).toFixed(0)}`,

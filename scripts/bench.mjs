@@ -7,6 +7,7 @@ const chromium = await ensureChromium();
 await Promise.all([buildServer(), buildClient()]);
 await run(tool('esbuild'), [
   'bench/main.ts',
+  'bench/saver.ts',
   '--bundle',
   '--platform=node',
   '--format=esm',
