@@ -68,3 +68,11 @@ test('many new rows are indexed soon, before anybody searches', async () => {
   const counts = await server.context.database.asService((database) => database.query(sql, ['row %']));
   expect(counts).toEqual([{ pending: 0, rows: 200 }]);
 });
+
+test('the one page with the text is found behind hundreds that hold all of its letters', async () => {
+  const { id } = await ada.send<{ id: string }>('POST', '/v1/pages', { title: 'abracadabra' });
+  const others = Array.from({ length: 400 }, () => ({ type: 'page', properties: { title: 'abrac racadabra' } }));
+  expect((await ada.client.from('blocks').insert(others)).error).toBeNull();
+  expect(await find('abracadabra')).toEqual([id]);
+  expect(await find('racadabra')).toHaveLength(100);
+});
