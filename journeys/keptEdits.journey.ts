@@ -41,6 +41,20 @@ test('a reload in mid-typing stores the whole edit or none of it', async ({ page
   expect(['first / base', 'first / base one two three / new line']).toContain(await storedLines(person, id));
 });
 
+test('a new page that is closed a moment later keeps what was typed', async ({ page, person }) => {
+  await page.goto('/dashboard');
+  await page.getByRole('button', { name: 'New page' }).first().click();
+  await page.waitForURL(/\/files\/editor\//);
+  const id = page.url().split('/').at(-1) ?? '';
+  await page.getByText('Start from scratch').waitFor();
+  // Nothing can be read any more, as there is no time for an answer.
+  await page.route(/\/api\/v1\/pages\/.*include=children/, (route) => route.abort());
+  await page.keyboard.type('Recipe\ntwo eggs');
+  page.on('dialog', (dialog) => setTimeout(() => void dialog.accept(), 300));
+  await page.goto('about:blank');
+  await expect.poll(() => storedLines(person, id)).toBe('two eggs');
+});
+
 test('what was undone after a save whose answer got lost does not come back', async ({ page, person }) => {
   const id = await createPage(person, 'Letter', ['first']);
   await open(page, id);

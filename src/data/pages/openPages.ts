@@ -9,6 +9,7 @@ import { isPageTrashed } from './pageFlags';
 import {
   hydrateRoutePage,
   isWholePage,
+  type LoadedPage,
   type PageCache,
   rememberCachedPage,
   takeCachedPage,
@@ -93,7 +94,7 @@ export function mergeIntoOpenPage(pageId: string, change: (page: PageRecord) => 
 }
 
 /** Takes over everything but the text from the list's copy. A copy that is complete can be shown before it is loaded. */
-export function mergeListedPage(listed: PageRecord): void {
+export function mergeListedPage(listed: LoadedPage): void {
   const page = findOpenPage(listed.id);
   if (page) store({ ...page, ...toPageSummary(listed), ...trashStateOf(page) });
   else if (isWholePage(listed)) store(listed);

@@ -150,7 +150,8 @@ export async function createAndOpenPage(fields: JsonRecord | Promise<JsonRecord 
   if (page && hasLeft() && !isCatchingTyping()) {
     await saveTypedTitle(page.id);
   } else if (page) {
-    mergeListedPage(page);
+    // The first save can then go out at once, also when the window is closed a moment later.
+    mergeListedPage({ ...page, _textRevision: page.updated_at });
     handlePageSelect(page);
     openPage(page.id);
   } else {
