@@ -69,6 +69,7 @@ function ValueOfType(props: NotionPropertyRendererProps) {
         type={type}
         name={name}
         value={extractTextFromRichText(props.editValue ?? value)}
+        stored={type === 'url' ? linkValueToText(value) : extractTextFromRichText(value)}
         multiline={multiline}
         onChange={setEditValue}
         onSave={onSave}

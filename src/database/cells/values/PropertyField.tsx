@@ -1,5 +1,6 @@
 import { Check, X } from 'lucide-react';
 import { type ChangeEvent, type KeyboardEvent, useLayoutEffect, useRef } from 'react';
+import { useTextDraft } from '../../../data/autosave/useTextDraft';
 import { cx } from '../../../kit';
 import type { PropertyType } from '../../../shared/databaseTypes';
 import styles from './values.module.css';
@@ -8,6 +9,8 @@ interface PropertyFieldProps {
   type: PropertyType;
   name: string;
   value: string;
+  /** The value itself, which may change while the host edits it. */
+  stored: string;
   multiline: boolean;
   onChange: (text: string) => void;
   onSave: () => void;
@@ -22,8 +25,18 @@ const INPUT_TYPES = new Map<PropertyType, string>([
 ]);
 
 /** The text of a value while its host edits it. */
-export function PropertyField({ type, name, value, multiline, onChange, onSave, onCancel }: PropertyFieldProps) {
+export function PropertyField({
+  type,
+  name,
+  value,
+  stored,
+  multiline,
+  onChange,
+  onSave,
+  onCancel,
+}: PropertyFieldProps) {
   const field = useRef<HTMLInputElement & HTMLTextAreaElement>(null);
+  const draft = useTextDraft(stored, field, { onMerge: onChange });
   useLayoutEffect(() => field.current?.focus({ preventScroll: true }), []);
 
   const onKeyDown = (event: KeyboardEvent) => {
@@ -38,8 +51,13 @@ export function PropertyField({ type, name, value, multiline, onChange, onSave, 
     ref: field,
     className: cx(styles.field, multiline && styles.multiline),
     'aria-label': `${name || 'Text'} property`,
-    value,
-    onChange: (event: ChangeEvent<HTMLInputElement | HTMLTextAreaElement>) => onChange(event.target.value),
+    value: draft.text ?? value,
+    // Coming back from the buttons beside it, the field still holds what was typed.
+    onFocus: () => draft.text === null && draft.open(value),
+    onChange: (event: ChangeEvent<HTMLInputElement | HTMLTextAreaElement>) => {
+      draft.type(event.target.value);
+      onChange(event.target.value);
+    },
     onKeyDown,
   };
   return (
