@@ -88,6 +88,12 @@ export function DatabaseDateEditor({
     [],
   );
 
+  /** Whoever leaves a text that is no date is told first, and drops it by leaving again. */
+  const holdsUnreadText = useCallback(
+    () => field.current?.validity.customError === true && field.current.getAttribute('aria-invalid') !== 'true',
+    [],
+  );
+
   /** The focus may pass through the document on its way from one surface to another, so the test waits for a frame. */
   const leaveFrame = useRef(0);
   const testLeaving = useCallback(
@@ -122,21 +128,35 @@ export function DatabaseDateEditor({
 
   useEffect(() => {
     if (!isOpen || isInline) return;
+    let isHeld = false;
     const onPress = (event: PointerEvent) => {
+      isHeld = !isInside(event.target) && holdsUnreadText();
       if (isInside(event.target)) return;
+      // Its text is read when the focus leaves it, and a field that is gone loses no focus.
+      field.current?.blur();
+      if (isHeld) return;
       setOpen(false);
       testLeaving(event);
+    };
+    // The press that shows the message must not open another cell in place of this one.
+    const onClick = (event: globalThis.MouseEvent) => {
+      if (!isHeld) return;
+      isHeld = false;
+      event.preventDefault();
+      event.stopPropagation();
     };
     const onEscape = (event: globalThis.KeyboardEvent) => {
       if (event.key === 'Escape') closeByEscape(event);
     };
     document.addEventListener('pointerdown', onPress, true);
+    document.addEventListener('click', onClick, true);
     document.addEventListener('keydown', onEscape);
     return () => {
       document.removeEventListener('pointerdown', onPress, true);
+      document.removeEventListener('click', onClick, true);
       document.removeEventListener('keydown', onEscape);
     };
-  }, [isOpen, isInline, isInside, testLeaving, closeByEscape]);
+  }, [isOpen, isInline, isInside, holdsUnreadText, testLeaving, closeByEscape]);
 
   const onPanelKeyDown = (event: KeyboardEvent<HTMLElement>) => {
     if (event.key === 'Escape' && !isInline) {
@@ -146,7 +166,9 @@ export function DatabaseDateEditor({
     }
     if (event.key === 'Tab' && !isInline) {
       // The popover stands at the end of the document: Tab goes on from where it was opened.
-      if (leavesByTab(event) || (isTabLeaving && event.target === field.current)) {
+      const isLeaving = leavesByTab(event) || (isTabLeaving && event.target === field.current);
+      if (isLeaving && holdsUnreadText()) event.preventDefault();
+      else if (isLeaving) {
         trigger.current?.focus({ preventScroll: true });
         onKeyDown?.(event);
       }
@@ -191,7 +213,7 @@ export function DatabaseDateEditor({
   const rootProps = {
     className: cx(styles.editor, className),
     onBlur: (event: FocusEvent) => {
-      if (!isInside(event.relatedTarget)) testLeaving(event);
+      if (!isInside(event.relatedTarget) && !holdsUnreadText()) testLeaving(event);
     },
   };
 

@@ -1,4 +1,4 @@
-import { type Ref, useState } from 'react';
+import { useState } from 'react';
 import { cx } from '../../../kit';
 import type { DateConfig } from '../../../shared/databaseTypes';
 import { zoneOfConfig } from '../../engine/dates/dates';
@@ -28,7 +28,7 @@ interface DatePanelProps {
   onChange: (draft: DateDraft) => void;
   showReminder: boolean;
   showRecurrence: boolean;
-  inputRef?: Ref<HTMLInputElement>;
+  inputRef: (input: HTMLInputElement | null) => void;
 }
 
 function timeZoneName(config: DateConfig): string {
@@ -71,7 +71,7 @@ export function DatePanel(props: DatePanelProps) {
       </div>
       <div className={styles.footer}>
         <DateTextField
-          ref={props.inputRef}
+          inputRef={props.inputRef}
           id={inputId}
           date={draft.start}
           config={config}

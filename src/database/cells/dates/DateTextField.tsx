@@ -1,5 +1,5 @@
 import { CalendarDays } from 'lucide-react';
-import { type Ref, useState } from 'react';
+import { useState } from 'react';
 import type { DateConfig } from '../../../shared/databaseTypes';
 import { toDateInputValue } from '../../engine/values/format';
 import { readTypedDate } from './dateDraft';
@@ -11,48 +11,80 @@ interface DateTextFieldProps {
   config: DateConfig;
   onChange: (date: Date | null) => void;
   describedBy?: string;
-  ref?: Ref<HTMLInputElement>;
+  inputRef: (input: HTMLInputElement | null) => void;
 }
 
-/** The date as text. A half-typed one stays while the field has the focus; then the chosen date shows again. */
-export function DateTextField({ id, date, config, onChange, describedBy, ref }: DateTextFieldProps) {
+interface Entry {
+  text: string;
+  /** The date as it was shown when this was typed: another one, such as a day of the calendar, takes its place. */
+  gave: string;
+  before: Date | null;
+  isRefused?: boolean;
+}
+
+const NOT_A_DATE = 'Enter a valid date, or clear the field.';
+
+/** The date as text. What is typed is read when it is finished, and stays with a message when it is no date. */
+export function DateTextField({ id, date, config, onChange, describedBy, inputRef }: DateTextFieldProps) {
   const shown = toDateInputValue(date, config);
-  /** What was typed, as long as the date is still the one that it gave. */
-  const [entry, setEntry] = useState<{ text: string; gave: string } | null>(null);
+  const [latest, setEntry] = useState<Entry | null>(null);
+  const entry = latest?.gave === shown ? latest : null;
+  const finished = entry?.text.trim() ? readTypedDate(entry.text, config, true) : undefined;
 
   const type = (text: string) => {
-    const typed = readTypedDate(text, config);
-    if (!typed) return;
-    const isCleared = typed.text === '';
-    const next = isCleared ? null : typed.date;
-    setEntry({ text: typed.text, gave: isCleared || next ? toDateInputValue(next, config) : shown });
-    if (isCleared || next) onChange(next);
+    const isCleared = text.trim() === '';
+    const next = isCleared ? null : readTypedDate(text, config);
+    const isChange = isCleared || next !== null;
+    setEntry({ text, gave: isChange ? toDateInputValue(next, config) : shown, before: entry ? entry.before : date });
+    if (isChange) onChange(next);
   };
 
   const finish = () => {
-    const done = entry && entry.gave === shown ? readTypedDate(entry.text, config, true)?.date : null;
-    if (done && toDateInputValue(done, config) !== shown) onChange(done);
-    setEntry(null);
+    if (!entry || finished !== null) {
+      if (finished && toDateInputValue(finished, config) !== shown) onChange(finished);
+      return setEntry(null);
+    }
+    // A date that the text passed through on the way was never meant.
+    const gave = toDateInputValue(entry.before, config);
+    setEntry({ ...entry, gave, isRefused: true });
+    if (gave !== shown) onChange(entry.before);
   };
 
   return (
-    <label className={styles.textField}>
-      <CalendarDays aria-hidden />
-      <input
-        ref={ref}
-        id={id}
-        type="text"
-        autoComplete="off"
-        aria-label={config.include_time ? 'Date and time' : 'Date'}
-        aria-describedby={describedBy}
-        placeholder={config.include_time ? 'YYYY-MM-DDTHH:mm' : 'YYYY-MM-DD'}
-        value={entry && entry.gave === shown ? entry.text : shown}
-        onChange={(event) => type(event.target.value)}
-        onBlur={finish}
-        onKeyDown={(event) => {
-          if (event.key === 'Enter' || event.key === 'Tab') finish();
-        }}
-      />
-    </label>
+    <>
+      <label className={styles.textField}>
+        <CalendarDays aria-hidden />
+        <input
+          ref={(input) => {
+            // Keeps a form from being sent without the date.
+            input?.setCustomValidity(finished === null ? NOT_A_DATE : '');
+            inputRef(input);
+          }}
+          id={id}
+          type="text"
+          autoComplete="off"
+          aria-label={config.include_time ? 'Date and time' : 'Date'}
+          aria-describedby={describedBy}
+          aria-invalid={entry?.isRefused}
+          placeholder={config.include_time ? 'YYYY-MM-DDTHH:mm' : 'YYYY-MM-DD'}
+          value={entry ? entry.text : shown}
+          onChange={(event) => type(event.target.value)}
+          onBlur={finish}
+          onKeyDown={(event) => {
+            if (event.key !== 'Enter' && event.key !== 'Tab') return;
+            finish();
+            if (event.key === 'Enter' && finished === null) {
+              event.preventDefault();
+              event.stopPropagation();
+            }
+          }}
+        />
+      </label>
+      {entry?.isRefused && (
+        <p role="alert" className={styles.problem}>
+          {NOT_A_DATE}
+        </p>
+      )}
+    </>
   );
 }

@@ -31,6 +31,8 @@ import {
   isActiveReminderSchedule,
   sanitizeReminderSchedules,
 } from '../../engine/dates/reminders';
+import { readDate, withFullYears } from '../../engine/dates/writtenDates';
+import { readDayOrder } from '../../engine/transfer/csvDates';
 import { fromDateInputValue, toDateInputValue } from '../../engine/values/format';
 
 /** What the date editor's controls show. */
@@ -172,22 +174,18 @@ export function effectivePreset({ recurrence }: DateDraft, config: DateConfig): 
 }
 
 const DAY = /^\d{4}-\d{2}-\d{2}$/;
-const DAY_AND_TIME = /^\d{4}-\d{2}-\d{2}(?:T\d{2}:\d{2})?$/;
-const SHORT_DAY = /^\d{4}-\d{1,2}-\d{1,2}$/;
-const SHORT_DAY_AND_TIME = /^\d{4}-\d{1,2}-\d{1,2}(?:T\d{1,2}(?::\d{1,2})?)?$/;
+const DAY_AND_TIME = /^\d{4}-\d{2}-\d{2}(?:[ T]\d{2}:\d{2})?$/i;
+const SHORT_TIME = /^([\d-]+[ T]\d{1,2})(?::(\d?))?$/i;
 
 /**
- * A text on its way to a date: null when it can never become one. "2026-5-1" may be the start of another day for as long
- * as somebody types, and is that day when they are done.
+ * The date that a typed text means, as in an imported file; null when it means none. "2026-05-1" may be the start of
+ * another day for as long as somebody types, and is that day when they are done.
  */
-export function readTypedDate(
-  text: string,
-  config: DateConfig,
-  isDone = false,
-): { text: string; date: Date | null } | null {
-  const entry = text.replace(/[ t]/, 'T');
-  if (!/^[\d\-:T]*$/.test(entry)) return null;
-  const form = config.include_time ? (isDone ? SHORT_DAY_AND_TIME : DAY_AND_TIME) : isDone ? SHORT_DAY : DAY;
-  const start = form.test(entry) ? fromDateInputValue(entry, config) : '';
-  return { text: entry, date: start ? new Date(start) : null };
+export function readTypedDate(text: string, config: DateConfig, isDone = false): Date | null {
+  if (!isDone && !(config.include_time ? DAY_AND_TIME : DAY).test(text)) return null;
+  const entry = withFullYears(text.replace(SHORT_TIME, (_, hour, minute = '') => `${hour}:${minute.padStart(2, '0')}`));
+  const zone = zoneOfConfig(config);
+  const date = readDate(entry, readDayOrder({ property_config: { ...config } }, [entry]), zone);
+  // The editor has no field for the end of a range.
+  return date && !date.end ? toStartDate(date, zone) : null;
 }

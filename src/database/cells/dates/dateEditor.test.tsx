@@ -21,7 +21,7 @@ describe.each(ZONES)('days on a device in %s', (zone) => {
       const picked = withDay(null, day('2026-03-29'), local);
       expect(wallDayOf(picked, 'local')).toBe(day('2026-03-29'));
       expect(toDateValue({ ...draftOf('', local), start: picked }, '', local)).toMatchObject({ start: '2026-03-29' });
-      expect(readTypedDate('2026-03-29', local)?.date).toEqual(picked);
+      expect(readTypedDate('2026-03-29', local)).toEqual(picked);
       expect(draftOf('2026-03-29', local).start).toEqual(picked);
     });
   });
@@ -67,18 +67,27 @@ describe.each(ZONES)('days on a device in %s', (zone) => {
 });
 
 describe('what is typed', () => {
-  const config = normalizeDateConfig({ include_time: true });
+  const config = normalizeDateConfig({ include_time: true, date_format: 'day_month_year' });
+  const christmasEve = new Date(2026, 11, 24);
   it.each<[string, Date | null, Date?]>([
     ['2026-05', null],
     ['2026-5-6', null, new Date(2026, 4, 6)],
     ['2026-05-06 14:05', new Date(2026, 4, 6, 14, 5)],
-    ['2026-13-01', new Date(2027, 0, 1)],
+    ['2026-05-06T14', null, new Date(2026, 4, 6, 14)],
+    ['December 24, 2026', null, christmasEve],
+    ['12/24/2026', null, christmasEve],
+    ['24.12.2026', null, christmasEve],
+    ['5/6/2026', null, new Date(2026, 5, 5)],
+    ['2027-02-30', null],
+    ['2027-13-01', null],
+    ['2027-02-28 24:30', null],
+    ['2027-02-01 - 2027-02-05', null],
     ['20-05-06', null],
+    ['tomorrow', null],
   ])('%s', (text, date, whenDone) => {
-    expect(readTypedDate(text, config)).toMatchObject({ date });
-    expect(readTypedDate(text, config, true)).toMatchObject({ date: whenDone ?? date });
+    expect(readTypedDate(text, config)).toEqual(date);
+    expect(readTypedDate(text, config, true)).toEqual(whenDone ?? date);
   });
-  it('refuses other text', () => expect(readTypedDate('tomorrow', config)).toBeNull());
 });
 
 const onChange = vi.fn();
@@ -103,7 +112,7 @@ describe('the editor', () => {
   beforeEach(() => onChange.mockReset());
   afterEach(cleanup);
 
-  it('takes a date key by key, and shows the chosen one again when it was left half typed', async () => {
+  it('takes a date key by key, and in other words when it is finished', async () => {
     render(<Host value="2026-03-15" />);
     await press('2026-03-15');
     const field = screen.getByRole('textbox', { name: 'Date' });
@@ -113,10 +122,26 @@ describe('the editor', () => {
     await userEvent.keyboard('0');
     expect(last().start).toBe('2027-01-30');
     expect(screen.getByText('January 2027')).toBeTruthy();
-    await userEvent.keyboard('{Backspace}{Backspace}x');
-    expect(field).toHaveProperty('value', '2027-01-');
-    await userEvent.tab();
-    expect(field).toHaveProperty('value', '2027-01-30');
+    await userEvent.keyboard('{Control>}a{/Control}May 6, 2027{Tab}');
+    expect(last().start).toBe('2027-05-06');
+    expect(field).toHaveProperty('value', '2027-05-06');
+  });
+
+  it('keeps a text that is no date with a message, and the date as it was', async () => {
+    const onKeyDown = vi.fn();
+    render(<Host value="2026-03-15" onKeyDown={onKeyDown} />);
+    await press('2026-03-15');
+    const field = screen.getByRole('textbox', { name: 'Date' });
+    await userEvent.keyboard('2027-02-20{Backspace}{Backspace}30');
+    expect(last().start).toBe('2027-02-20');
+    await userEvent.keyboard('{Enter}');
+    expect(screen.getByRole('alert').textContent).toMatch(/valid date/);
+    expect(field).toHaveProperty('value', '2027-02-30');
+    expect(last().start).toBe('2026-03-15');
+    expect(onKeyDown).not.toHaveBeenCalledWith(expect.objectContaining({ key: 'Enter' }));
+    await press('16');
+    expect(field).toHaveProperty('value', '2026-03-16');
+    expect(screen.queryByRole('alert')).toBeNull();
   });
 
   it('moves through days by keys, into the next month too', async () => {
@@ -208,5 +233,32 @@ describe('the editor', () => {
     await frame();
     expect(onBlur).toHaveBeenCalledTimes(1);
     expect(screen.queryByRole('dialog')).toBeNull();
+  });
+
+  it('reads a text that is left by a press elsewhere, which says first when it is no date', async () => {
+    const onElsewhere = vi.fn();
+    render(
+      <>
+        <Host value="2026-05-05" />
+        <button type="button" onClick={onElsewhere}>
+          Elsewhere
+        </button>
+      </>,
+    );
+    await press('2026-05-05');
+    await userEvent.keyboard('May 6, 2027');
+    await press('Elsewhere');
+    expect(last().start).toBe('2027-05-06');
+    expect(onElsewhere).toHaveBeenCalledTimes(1);
+
+    await press('2027-05-06');
+    await userEvent.keyboard('tomorrow');
+    await press('Elsewhere');
+    expect(screen.getByRole('alert')).toBeTruthy();
+    expect(onElsewhere).toHaveBeenCalledTimes(1);
+    await press('Elsewhere');
+    expect(screen.queryByRole('dialog')).toBeNull();
+    expect(onElsewhere).toHaveBeenCalledTimes(2);
+    expect(last().start).toBe('2027-05-06');
   });
 });

@@ -14,12 +14,14 @@ export interface CsvContext extends TimeContext {
 /** "03/04/2024", but not "04/04/2024", which is one day in either order. */
 const AMBIGUOUS_DAY = /^(?!(\d+)[/-]\1[/-])\d{1,2}([/-])\d{1,2}\2\d{4}\b/;
 
+type Configured = Pick<SchemaProperty, 'property_config'>;
+
 /** A property that shows the month first may just never have been set. */
-const assumedOrder = ({ property_config }: SchemaProperty, context?: CsvContext): DayOrder =>
+const assumedOrder = ({ property_config }: Configured, context?: CsvContext): DayOrder =>
   normalizeDateConfig(property_config).date_format === 'day_month_year' ? 'day first' : dayOrderOf(context?.locale);
 
 /** What comes first in a column's dates, the day or the month. */
-export function readDayOrder(property: SchemaProperty, texts: readonly string[], context?: CsvContext): DayOrder {
+export function readDayOrder(property: Configured, texts: readonly string[], context?: CsvContext): DayOrder {
   const order = findDayOrder(texts.map(withFullYears));
   return order === 'unknown' ? assumedOrder(property, context) : order;
 }
