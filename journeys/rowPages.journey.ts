@@ -95,6 +95,21 @@ test('a row beside its table: every change shows in both, and is stored', async 
   await expect(line).toContainText('High');
 });
 
+test.describe('on a phone', () => {
+  test.use({ viewport: { width: 380, height: 760 }, hasTouch: true, isMobile: true });
+
+  test('a row with expanded properties leads back to its database, with no panel over it', async ({ page, person }) => {
+    const { rowIds } = await newDatabase(person, ['Order beans']);
+    await page.goto(`/files/editor/${rowIds[0]}`);
+    const toggle = page.getByRole('button', { name: /^Properties/ });
+    await toggle.tap();
+    await expect(toggle).toHaveAttribute('aria-expanded', 'true');
+    await page.locator('.page-menu-bar').getByText('Tasks').tap();
+    await expect(page.getByRole('columnheader', { name: 'Hours' })).toBeAttached();
+    await expect(page.getByRole('complementary', { name: 'Page properties' })).toHaveCount(0);
+  });
+});
+
 test('a row without a name takes what is typed from the click on, however long its page is on its way', async ({
   page,
   person,

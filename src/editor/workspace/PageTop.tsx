@@ -1,4 +1,4 @@
-import { Suspense, use, useEffect } from 'react';
+import { Suspense, use, useEffect, useLayoutEffect } from 'react';
 import { BacklinksPanel } from '../../comments/BacklinksPanel';
 import { PageActivitySummary } from '../../comments/PageActivitySummary';
 import { AppPart, createPart } from '../../core/app/AppPart';
@@ -37,6 +37,12 @@ export function PageTop({ chrome }: PageTopProps) {
   const schema = useRowSchema(rowDatabaseId);
   const { cover, picker, changeCover, removeCover, addCover } = useCoverPicker(chrome);
   const isPeek = use(RoutePageHostContext) === null;
+  const { onTogglePropertiesPanel } = chrome;
+  const hasPanel = !isPeek && page.type !== 'database_row';
+  // From row to row the properties stay expanded. On another page they would open a panel that nobody asked for.
+  useLayoutEffect(() => {
+    if (hasPanel) onTogglePropertiesPanel?.(false);
+  }, [hasPanel, onTogglePropertiesPanel]);
   const { editor } = useEditor();
   useEffect(
     () => () => {
@@ -78,7 +84,7 @@ export function PageTop({ chrome }: PageTopProps) {
       </NotionPageHeader>
       {chrome.showPropertiesPanel && page.type !== 'database_row' && (
         <Suspense>
-          <PagePropertiesPanel chrome={chrome} onRequestClose={() => chrome.onTogglePropertiesPanel?.(false)} />
+          <PagePropertiesPanel chrome={chrome} onRequestClose={() => onTogglePropertiesPanel?.(false)} />
         </Suspense>
       )}
       {rowDatabaseId && <AppPart part={rowProperties} props={{ chrome, databaseId: rowDatabaseId, schema }} />}
