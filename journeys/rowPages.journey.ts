@@ -107,6 +107,10 @@ test.describe('on a phone', () => {
     await page.locator('.page-menu-bar').getByText('Tasks').tap();
     await expect(page.getByRole('columnheader', { name: 'Hours' })).toBeAttached();
     await expect(page.getByRole('complementary', { name: 'Page properties' })).toHaveCount(0);
+
+    const description = await page.getByRole('button', { name: 'Add description' }).boundingBox();
+    await page.touchscreen.tap(250, (description?.y ?? 0) + 10);
+    await expect(page.getByLabel('Database name', { exact: true })).toHaveCount(0);
   });
 });
 
