@@ -16,7 +16,7 @@ export function NumberCell(props: CellProps) {
 const NOT_A_NUMBER = 'Enter a valid number, or clear the field.';
 
 function NumberField(props: CellProps) {
-  const { watchComma, readComma } = useDecimalComma();
+  const { watchComma, readComma, showComma } = useDecimalComma();
   const toNumber = (text: string) => toNumberValue(readComma(text)) ?? '';
   const { inputProps } = useCellInput<HTMLInputElement>(props, String(props.value ?? ''), toNumber);
   const { isOnRowPage = false } = props;
@@ -25,6 +25,10 @@ function NumberField(props: CellProps) {
     if (isOnRowPage) return setShowsError(true);
     field.setCustomValidity(NOT_A_NUMBER);
     field.reportValidity();
+  };
+  const change = (field: HTMLInputElement) => {
+    showComma(field);
+    inputProps.onChange({ target: field });
   };
   const input = (
     <input
@@ -42,6 +46,12 @@ function NumberField(props: CellProps) {
         if (!isNoNumber(event.data)) return;
         event.preventDefault();
         refuse(event.currentTarget);
+      }}
+      onChange={(event) => change(event.target)}
+      // The comma of a composed text is known only after the field has reported its number without it.
+      onCompositionEnd={(event) => {
+        watchComma(event);
+        change(event.currentTarget);
       }}
       onBlur={(event) => {
         const isRefused = isOnRowPage && event.target.validity.badInput;

@@ -1,4 +1,4 @@
-import { type ChangeEvent, type FocusEvent, type KeyboardEvent, useLayoutEffect, useRef } from 'react';
+import { type FocusEvent, type KeyboardEvent, useLayoutEffect, useRef } from 'react';
 import { useTextDraft } from '../../data/autosave/useTextDraft';
 import type { CellProps } from './cellContext';
 import { restAfterKey } from './restingFocus';
@@ -48,7 +48,7 @@ export function useCellInput<Element extends Field>(
     onClick: () => {
       if (!isEditing) onCellClick?.(rowId, propertyId);
     },
-    onChange: (event: ChangeEvent<Element>) => {
+    onChange: (event: { target: Field }) => {
       draft.type(event.target.value);
       onCellChange?.(report(event));
     },

@@ -5,9 +5,9 @@ import { expect, it } from 'vitest';
 import { readNumberText } from '../engine/values/numberText';
 import { useDecimalComma } from './useDecimalComma';
 
-const inputOf = (data: string, value: string) => {
+const inputOf = (data: string, value: string, type = 'textInput') => {
   const currentTarget = Object.assign(document.createElement('input'), { value });
-  return { data, currentTarget } as unknown as InputEvent<HTMLInputElement>;
+  return { data, currentTarget, nativeEvent: new Event(type) } as unknown as InputEvent<HTMLInputElement>;
 };
 
 it.each([
@@ -64,4 +64,36 @@ it.each([
   result.current.watchComma(inputOf(first, ''));
   typeOver([second], value);
   expect(result.current.readComma(second)).toBe(second);
+});
+
+it.each([
+  ['12,50', '1 12 12 12.5 12.50'],
+  ['1,234,5', '1 1 1.2 1.23 1234 1234 1234.5'],
+  ['0,125', '0 0 0.1 0.12 0.125'],
+])('shows %s while it is typed', (typed, shown) => {
+  const { result } = renderHook(useDecimalComma);
+  const field = document.createElement('input');
+  const texts = [...typed].map((key) => {
+    result.current.watchComma(inputOf(key, field.value));
+    if (key !== ',') {
+      field.value += key;
+      result.current.showComma(field);
+    }
+    return field.value;
+  });
+  expect(texts.join(' ')).toBe(shown);
+  expect(result.current.readComma(field.value)).toBe(field.value);
+});
+
+it.each([
+  ['12,50', '1250', '12.50'],
+  [',5', '125', '12.5'],
+  ['1,234', '1234', '1234'],
+  ['1,234', '1.234', '1.234'],
+])('reads a composed %s, of which the browser leaves %s, as %s', (composed, left, meant) => {
+  const { result } = renderHook(useDecimalComma);
+  const field = Object.assign(document.createElement('input'), { value: left });
+  result.current.watchComma(inputOf(composed, left, 'compositionend'));
+  result.current.showComma(field);
+  expect(field.value).toBe(meant);
 });
