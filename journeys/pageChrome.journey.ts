@@ -236,6 +236,28 @@ test('a long page is printed on as many sheets as it takes', async ({ page, pers
   expect(sheets?.length).toBeGreaterThan(3);
 });
 
+test('a large table is printed with all its rows and columns, and scrolls as before afterwards', async ({
+  page,
+  person,
+}) => {
+  const { id } = await createTable(person, 'Stock', 60);
+  for (const position of Array.from({ length: 32 }, (_, index) => index + 4)) {
+    const property = { property_id: `text-${position}`, property_name: `Text ${position}`, property_type: 'text' };
+    await person.api('/database-schema/', { database_id: id, ...property, property_position: position });
+  }
+  await page.goto(`/files/editor/${id}`);
+  const rows = page.locator('tr[data-row-id]');
+  const cells = rows.first().locator('td[data-property-id]');
+  await expect(rows.first()).toBeAttached();
+  expect(await rows.count()).toBeLessThan(60);
+
+  const send = (event: string) => page.evaluate((name) => window.dispatchEvent(new Event(name)), event);
+  await send('beforeprint');
+  expect([await rows.count(), await cells.count()]).toEqual([60, 36]);
+  await send('afterprint');
+  await expect.poll(() => rows.count()).toBeLessThan(60);
+});
+
 test('a sheet of paper shows the wide tables and lines of code of a page to their end', async ({ page, person }) => {
   const { id: databaseId } = await createTable(person, 'Budget', 2);
   for (const number of [4, 5, 6, 7, 8, 9]) {

@@ -1,5 +1,5 @@
 import { memo, startTransition, useEffect, useMemo, useRef, useState } from 'react';
-import { flushSync } from 'react-dom';
+import { useIsPrinting } from '../../kit/useIsPrinting';
 import { BlockRow } from '../blocks/BlockRow';
 import { type BlockChunk, CHUNK_SIZE, chunkBlocks } from '../model/blockChunks';
 import { findTopBlock } from '../model/blockTree';
@@ -79,17 +79,11 @@ export function BlockList() {
     if (linkedBlockId()) target.classList.add('block-container-linked');
   }, [drawn]);
 
-  // Printing and the like take the document as it is.
-  useEffect(() => {
-    const drawAll = () => flushSync(() => setDrawn(Number.POSITIVE_INFINITY));
-    window.addEventListener('beforeprint', drawAll);
-    return () => window.removeEventListener('beforeprint', drawAll);
-  }, []);
-
-  const missing = chunks.slice(drawn).reduce((count, chunk) => count + chunk.ids.length, 0);
+  const shown = useIsPrinting() ? chunks.length : drawn;
+  const missing = chunks.slice(shown).reduce((count, chunk) => count + chunk.ids.length, 0);
   return (
     <>
-      {chunks.slice(0, drawn).map((chunk) => (
+      {chunks.slice(0, shown).map((chunk) => (
         <Chunk key={chunk.key} ids={chunk.ids} />
       ))}
       {missing > 0 && <div style={{ height: missing * ASSUMED_HEIGHT }} />}

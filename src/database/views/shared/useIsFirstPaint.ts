@@ -1,7 +1,11 @@
 import { useDeferredValue } from 'react';
+import { useIsPrinting } from '../../../kit/useIsPrinting';
 
 /** True in a component's first render. What is out of sight can wait for the second, which runs in the background. */
-export const useIsFirstPaint = (): boolean => useDeferredValue(false, true);
+export function useIsFirstPaint(): boolean {
+  const isFirst = useDeferredValue(false, true);
+  return !useIsPrinting() && isFirst;
+}
 
 /** The top bar, the title and the toolbar take about this many pixels above a layout that opens. */
 const HEIGHT_ABOVE = 260;

@@ -1,5 +1,6 @@
 import { defaultRangeExtractor, useVirtualizer } from '@tanstack/react-virtual';
 import { type RefObject, useLayoutEffect, useState } from 'react';
+import { useIsPrinting } from '../../../kit/useIsPrinting';
 
 /** Up to this many entries all are drawn: the browser's own search finds them, and nothing has to be measured. */
 export const VIRTUAL_FROM = 150;
@@ -29,7 +30,7 @@ interface VirtualRows {
   measure: ((element: HTMLElement | null) => void) | undefined;
 }
 
-/** Which entries of a long list are in the window, and the height of the others. */
+/** Which entries of a long list are in the window, and the height of the others; null when all are to be rendered. */
 export function useVirtualRows({
   body,
   count,
@@ -52,6 +53,7 @@ export function useVirtualRows({
   overscan?: number;
 }): VirtualRows | null {
   const isOn = count > threshold;
+  const isPrinting = useIsPrinting();
   const [scroller, setScroller] = useState<HTMLElement | null>(null);
   const [margin, setMargin] = useState(0);
 
@@ -91,7 +93,7 @@ export function useVirtualRows({
     if (rowHeight > 0) virtualizer.measure();
   }, [virtualizer, rowHeight]);
 
-  if (!isOn) return null;
+  if (!isOn || isPrinting) return null;
   let end = margin;
   const rows = virtualizer.getVirtualItems().map((item): VirtualRow => {
     const gap = item.start - end;

@@ -1,6 +1,7 @@
 import { type RefObject, useEffect, useState } from 'react';
 import { useStore } from 'zustand';
 import { useShallow } from 'zustand/react/shallow';
+import { useIsPrinting } from '../../../kit/useIsPrinting';
 import { useDatabaseSession } from '../../session/session';
 import { type DrawnColumn, MAX_WHOLE_COLUMNS, pickDrawnColumns } from './drawnColumns';
 
@@ -20,7 +21,8 @@ export function useDrawnColumns(
   isWrapped: boolean,
 ): readonly DrawnColumn[] {
   const { edit } = useDatabaseSession();
-  const isOn = ids.length > MAX_WHOLE_COLUMNS && !isWrapped;
+  const isPrinting = useIsPrinting();
+  const isOn = ids.length > MAX_WHOLE_COLUMNS && !isWrapped && !isPrinting;
   const [range, setRange] = useState(() => rangeAround(0, window.innerWidth));
 
   useEffect(() => {
