@@ -271,6 +271,24 @@ test('keys lead through a long table without changing or adding anything', async
   expect(await storedRows(person, short.id)).toHaveLength(2);
 });
 
+test('undo and redo go past a database that was added to the page', async ({ page, person }) => {
+  await open(page, await createPage(person, 'Plan', ['Above']));
+  await typeAfter(page, 'Above', '\n/inline');
+  await page
+    .getByRole('option', { name: /Database/ })
+    .first()
+    .waitFor();
+  await page.keyboard.press('Enter');
+  const database = page.locator('[data-block-type="database"]');
+  await expect(database).toBeFocused();
+  await page.keyboard.press('Control+z');
+  await expect(database).toHaveCount(0);
+  await page.keyboard.press('Control+Shift+z');
+  await expect(database).toBeFocused();
+  await page.keyboard.press('Control+z');
+  await expect(database).toHaveCount(0);
+});
+
 test('an inline database is duplicated whole, and moves with cut and paste', async ({ page, person, context }) => {
   await context.grantPermissions(['clipboard-read', 'clipboard-write']);
   const [from, to] = [await createPage(person, 'From', ['Above']), await createPage(person, 'To', ['Here'])];

@@ -7,6 +7,8 @@ const ELSEWHERE = '[contenteditable]:not([contenteditable="false"]), [data-block
 
 /** A field undoes what is typed in it. An empty one, or a checkbox, has nothing to undo but the page's last change. */
 function hasOwnHistory(target: Element, list: HTMLElement | null): boolean {
+  // A database that has just come to the page has the focus as a block. After a click into it, its rows are meant.
+  if (target.matches('[data-block-id]:focus-visible')) return false;
   if (target.closest(ELSEWHERE)) return true;
   const field = target.closest<HTMLInputElement>('input, textarea, select');
   if (!field || !list?.contains(field)) return field !== null;
