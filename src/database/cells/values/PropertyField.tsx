@@ -3,6 +3,7 @@ import { type ChangeEvent, type KeyboardEvent, useLayoutEffect, useRef } from 'r
 import { useTextDraft } from '../../../data/autosave/useTextDraft';
 import { cx } from '../../../kit';
 import type { PropertyType } from '../../../shared/databaseTypes';
+import { useDecimalComma } from '../useDecimalComma';
 import styles from './values.module.css';
 
 interface PropertyFieldProps {
@@ -37,8 +38,13 @@ export function PropertyField({
 }: PropertyFieldProps) {
   const field = useRef<HTMLInputElement & HTMLTextAreaElement>(null);
   const draft = useTextDraft(stored, field, { onMerge: onChange });
+  const { commaProps } = useDecimalComma();
   useLayoutEffect(() => field.current?.focus({ preventScroll: true }), []);
 
+  const change = (text: string) => {
+    draft.type(text);
+    onChange(text);
+  };
   const onKeyDown = (event: KeyboardEvent) => {
     if (event.nativeEvent.isComposing) return;
     const isSaving = event.key === 'Enter' && !(multiline && event.shiftKey);
@@ -54,10 +60,7 @@ export function PropertyField({
     value: draft.text ?? value,
     // Coming back from the buttons beside it, the field still holds what was typed.
     onFocus: () => draft.text === null && draft.open(value),
-    onChange: (event: ChangeEvent<HTMLInputElement | HTMLTextAreaElement>) => {
-      draft.type(event.target.value);
-      onChange(event.target.value);
-    },
+    onChange: (event: ChangeEvent<HTMLInputElement | HTMLTextAreaElement>) => change(event.target.value),
     onKeyDown,
   };
   return (
@@ -65,7 +68,12 @@ export function PropertyField({
       {multiline ? (
         <textarea {...common} rows={3} />
       ) : (
-        <input {...common} type={INPUT_TYPES.get(type) ?? 'text'} step="any" />
+        <input
+          {...common}
+          type={INPUT_TYPES.get(type) ?? 'text'}
+          step="any"
+          {...(type === 'number' && commaProps(change))}
+        />
       )}
       <EditButtons onSave={onSave} onCancel={onCancel} />
     </div>

@@ -4,6 +4,7 @@ import type { PropertyType, SchemaProperty } from '../../../shared/databaseTypes
 import { DatabaseDateEditor } from '../../cells/dates';
 import { OptionPill } from '../../cells/options/OptionPill';
 import { PlaceFields } from '../../cells/places';
+import { useDecimalComma } from '../../cells/useDecimalComma';
 import { storedIds, toggleItem } from '../../engine/layouts/viewFormats';
 import { getPropertyOptions } from '../../engine/values/values';
 import styles from './form.module.css';
@@ -58,6 +59,7 @@ function GroupEditor({ property, value, onChange }: FormFieldProps) {
 export function FormField(props: FormFieldProps) {
   const { property, value, onChange } = props;
   const id = useId();
+  const { commaProps } = useDecimalComma();
   const { property_type: type, property_name: name } = property;
   const text = typeof value === 'string' ? value : '';
 
@@ -104,6 +106,7 @@ export function FormField(props: FormFieldProps) {
           placeholder={isTitle ? 'Untitled' : undefined}
           value={text}
           onChange={(event) => onChange(event.target.value)}
+          {...(type === 'number' && commaProps(onChange))}
         />
       )}
     </div>
