@@ -8,8 +8,6 @@ import { BLOCK_COLUMNS, toPage } from '../pages/blockRecords';
 import { updateSearchIndex } from './searchIndex';
 import { normalizeSearchText, probesOf } from './searchText';
 
-/** Enough for most searches. Only when too few of them match, all are sorted and sent. */
-const FIRST_CANDIDATES = 300;
 const MAX_CANDIDATES = 20_000;
 /** How many pages, and how much text, one transaction looks into. */
 const SLICE = { rows: 250, bytes: 8 * MEGABYTE };
@@ -30,14 +28,14 @@ const contains = (column: string) =>
   `case when octet_length(${column}) > $2::int then ${column} ~ $3 else strpos(${column}, $1) > 0 end`;
 
 /** The pages that may contain the text, in the order of the results. */
-async function findCandidates(sql: Sql, text: string, most: number): Promise<Candidate[]> {
+async function findCandidates(sql: Sql, text: string): Promise<Candidate[]> {
   const probes = probesOf(text);
   const tests = probes.map((_, index) => `get_bit(signature, $${index + 4}::int % (8 * length(signature))) = 1`);
   const [found] = await sql.query<{ candidates: Candidate[] | null }>(
     `select json_agg(ranked) as candidates from (
        select id, octet_length(body) as bytes from search.pages where ${tests.join(' and ') || 'true'}
        order by ${contains('title')} desc, ${contains('property_text')} desc, updated_at desc
-       limit ${most}) ranked`,
+       limit ${MAX_CANDIDATES}) ranked`,
     [...searchParams(text), ...probes],
   );
   return found?.candidates ?? [];
@@ -80,19 +78,12 @@ export async function searchWorkspace(database: Database, caller: Caller, search
   const text = normalizeSearchText(search).slice(0, LONGEST_SEARCH);
   const found: PageRecord[] = [];
   let room = MAX_BODY_BYTES;
-  const tried = new Set<string>();
-  for (const most of [FIRST_CANDIDATES, MAX_CANDIDATES]) {
-    const candidates = await database.asUser(caller, (sql) => findCandidates(sql, text, most));
-    const untried = candidates.filter(({ id }) => !tried.has(id));
-    for (const ids of slicesOf(untried, SLICE)) {
-      const matches = await database.asUser(caller, (sql) => readMatches(sql, ids, text, limit - found.length, room));
-      room -= matches.at(-1)?.bytes ?? 0;
-      // A page's body is returned only when the match is in it.
-      for (const { bytes, ...row } of matches) found.push(row.content === null ? toListedPage(row) : toPage(row));
-      if (found.length === limit) return found;
-      for (const id of ids) tried.add(id);
-    }
-    if (candidates.length < most) break;
+  for (const ids of slicesOf(await database.asUser(caller, (sql) => findCandidates(sql, text)), SLICE)) {
+    const matches = await database.asUser(caller, (sql) => readMatches(sql, ids, text, limit - found.length, room));
+    room -= matches.at(-1)?.bytes ?? 0;
+    // A page's body is returned only when the match is in it.
+    for (const { bytes, ...row } of matches) found.push(row.content === null ? toListedPage(row) : toPage(row));
+    if (found.length === limit) break;
   }
   return found;
 }
