@@ -3,10 +3,12 @@
 create function talvo_mindra.keep_home() returns trigger
 language plpgsql as $$
 begin
-  if old.parent_id is null or exists (select from talvo_mindra.blocks where id = old.parent_id) then
+  if (old.parent_id is null or exists (select from talvo_mindra.blocks where id = old.parent_id))
+    and (old.database_id is null or exists (select from talvo_mindra.blocks where id = old.database_id))
+  then
     return old;
   end if;
-  update talvo_mindra.blocks set parent_id = null where id = old.id;
+  update talvo_mindra.blocks set parent_id = null, database_id = null where id = old.id;
   return null;
 end
 $$;

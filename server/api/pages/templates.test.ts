@@ -154,7 +154,7 @@ it('ensures one home database, collects loose recordings in it and never loses i
       const below = await send('POST', '/v1/pages', { title: 'Below', parent_id: above.id });
       const others = Array.from({ length: besides }, () => ({ type: 'paragraph', parent_id: below.id }));
       if (besides) await anna.client.from('blocks').insert(others).throwOnError();
-      await send('PUT', `/v1/pages/${first.database.id}`, { parent_id: below.id });
+      await send('PUT', `/v1/pages/${first.database.id}`, { parent_id: below.id, database_id: above.id });
       await remove(above.id);
       const { database } = await ensure(false);
       expect(database, `${how}, beside ${besides}`).toMatchObject({ id: first.database.id, parent_id: null });
