@@ -243,6 +243,14 @@ describe('moving', () => {
     expect(JSON.parse(left.content ?? '')).toEqual([line, columns(line)]);
     expect(left.children).toMatchObject([{ id: 'columns', properties: { children: [line] } }]);
     expect((await load(target)).children).toMatchObject([{ id: inline.id }]);
+
+    const linked = await createInline('Linked');
+    for (const text of [`{"type":"doc","text":"See ${linked.id}"}`, JSON.stringify([{ ...line, text: linked.id }])]) {
+      await change(page, { content: text });
+      await change(linked, { parent_id: target.id });
+      expect((await load(page)).content).toBe(text);
+      await change(linked, { parent_id: page.id });
+    }
   });
 
   it('refuses to put a page below itself', async () => {

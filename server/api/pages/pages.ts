@@ -225,6 +225,7 @@ export async function updatePage(
 ): Promise<BlockRecord> {
   const blockChanges = patch.block_changes ? readBlockChanges(patch.block_changes) : null;
   if (blockChanges) await lockSyncedBlocks(sql, caller.userId, blockChanges);
+  if (readPlace(patch).parent !== undefined) await lockPageAround(sql, id);
   const [stored] = await sql.query<BlockRecord>(
     `select ${BLOCK_COLUMNS} from talvo_mindra.blocks where id = $1 for no key update`,
     [id],
@@ -279,6 +280,15 @@ export async function updatePage(
   return page;
 }
 
+/** A page is saved together with its databases: whoever moves one of them locks the page first, too. */
+async function lockPageAround(sql: Sql, id: string): Promise<void> {
+  await sql.query(
+    `select from talvo_mindra.blocks where id = (select parent_id from talvo_mindra.blocks where id = $1 and type = 'database')
+     for no key update`,
+    [id],
+  );
+}
+
 function withoutBlock(blocks: unknown[], id: string): unknown[] {
   return blocks.flatMap((block) => {
     if (!isPlainRecord(block)) return [block];
@@ -295,16 +305,20 @@ async function takeOutOfText(sql: Sql, pageId: string, databaseId: string, calle
   );
   const text = page && toPage(page).content;
   if (!text?.includes(databaseId)) return;
+  /** The other blocks; null when it is none of them, as where a link leads to it. */
+  const rest = (content: unknown) => {
+    const blocks = parseBlockList(content);
+    const others = withoutBlock(blocks, databaseId);
+    return JSON.stringify(others) === JSON.stringify(blocks) ? null : others;
+  };
   // Columns hold their blocks in rows of their own, too.
-  const holders = (await findChildren(sql, pageId)).filter(({ properties }) =>
-    JSON.stringify(properties.children ?? []).includes(databaseId),
-  );
-  const upsert = holders.map(({ id, type, properties }) => ({
-    id,
-    type,
-    properties: { ...properties, children: withoutBlock(parseBlockList(properties.children), databaseId) },
-  }));
-  const content = JSON.stringify(withoutBlock(parseBlockList(text), databaseId));
+  const upsert = (await findChildren(sql, pageId)).flatMap(({ id, type, properties }) => {
+    const children = rest(properties.children);
+    return children ? [{ id, type, properties: { ...properties, children } }] : [];
+  });
+  const blocks = rest(text);
+  if (!blocks && upsert.length === 0) return;
+  const content = blocks ? JSON.stringify(blocks) : text;
   await updatePage(sql, pageId, { content, block_changes: { upsert, remove: [] } }, caller, now);
 }
 
