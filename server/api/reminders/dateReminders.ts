@@ -9,7 +9,7 @@ import type { DatabaseRow, RowProperties } from '../../../src/shared/databaseTyp
 import { storedJson } from '../../../src/shared/storableJson';
 import type { TaskReminder } from '../../../src/shared/taskReminder';
 import type { ServerContext } from '../../context';
-import type { Caller, Sql } from '../../database/database';
+import { type Caller, lock, type Sql } from '../../database/database';
 import { wakeJob } from '../../jobs/job';
 import { readSchema } from '../databases/computedRows';
 import { FIRE_REMINDERS_JOB, type ReminderTimes, repeatAfter } from './dueReminders';
@@ -38,6 +38,8 @@ export async function syncDateReminders(sql: Sql, { databaseId, changes, timezon
   const schema = await readSchema(sql, databaseId);
   const dates = schema.filter((property) => property.property_type === 'date' && written.has(property.property_id));
   if (dates.length === 0) return;
+  // Two at once would each store the reminders that the other one has not shown yet.
+  await lock(sql, `date reminders ${databaseId}`);
   const ids = [...changes.keys()];
   const rows = await sql.query<DatabaseRow>(
     'select id, properties from talvo_mindra.blocks where id = any($1::text[])',
@@ -53,11 +55,14 @@ export async function syncDateReminders(sql: Sql, { databaseId, changes, timezon
   for (const { id, properties } of rows) {
     for (const property of dates.filter(({ property_id }) => property_id in (changes.get(id) ?? {}))) {
       const { property_id } = property;
-      const known = new Map(
-        stored
-          .filter((reminder) => reminder.target_block_id === id && matchesPropertyReminder(reminder, property_id))
-          .map((reminder) => [reminderScheduleKey(reminder), reminder.id]),
-      );
+      const known = new Map<string, string>();
+      for (const reminder of stored) {
+        if (reminder.target_block_id !== id || !matchesPropertyReminder(reminder, property_id)) continue;
+        const key = reminderScheduleKey(reminder);
+        const twin = known.get(key);
+        if (twin) surplus.add(twin);
+        known.set(key, reminder.id);
+      }
       const value = getRawPropertyValue({ id, properties }, property);
       const date = { targetBlockId: id, property, value, rowProperties: properties, timezone };
       for (const reminder of buildDatePropertyReminders(date).filter((built) => isToCome(built, now))) {
