@@ -289,6 +289,20 @@ test('undo and redo go past a database that was added to the page', async ({ pag
   await expect(database).toHaveCount(0);
 });
 
+test('Enter in the title leads below a database that begins the page, not into its rows', async ({ page, person }) => {
+  const id = await createPage(person, 'Trip', []);
+  const table = await createTable(person, 'Tasks', 1, { parent_id: id });
+  const content = JSON.stringify([{ id: table.id, type: 'database', children: [{ text: '' }] }]);
+  await person.api(`/v1/pages/${id}`, { content }, 'PUT');
+  await open(page, id);
+  await page.getByRole('textbox', { name: 'Note on Row 1' }).waitFor();
+  await page.getByLabel('Page title').first().click();
+  await page.keyboard.press('End');
+  await page.keyboard.press('Enter');
+  await page.keyboard.type('Notes', { delay: 50 });
+  await expect(page.locator('[data-block-type="paragraph"]')).toHaveText('Notes');
+});
+
 test('an inline database is duplicated whole, and moves with cut and paste', async ({ page, person, context }) => {
   await context.grantPermissions(['clipboard-read', 'clipboard-write']);
   const [from, to] = [await createPage(person, 'From', ['Above']), await createPage(person, 'To', ['Here'])];

@@ -378,8 +378,12 @@ function focusBlockElement({ store }: EditorContextValue['editor'], blockId: str
     }
     // An open dialog keeps the focus; its page is marked as hidden.
     if (!block || block.contains(document.activeElement) || block.closest('[aria-hidden="true"], [inert]')) return;
+    // The fields of a database are its rows: nobody means to go on writing in one of them.
+    const isDatabase = block.dataset.blockType?.startsWith('database');
     const field = block.querySelector<HTMLElement>(
-      '[data-block-focus], input:not([type="range"]), textarea, [contenteditable]:not([contenteditable="false"])',
+      isDatabase
+        ? '[data-block-focus]'
+        : '[data-block-focus], input:not([type="range"]), textarea, [contenteditable]:not([contenteditable="false"])',
     );
     if (!field) block.tabIndex = -1;
     (field ?? block).focus({ preventScroll: true });

@@ -6,9 +6,9 @@ import { useEditor } from './EditorContext';
 const ELSEWHERE = '[contenteditable]:not([contenteditable="false"]), [data-block-type^="database"]';
 
 /** A field undoes what is typed in it. An empty one, or a checkbox, has nothing to undo but the page's last change. */
-function hasOwnHistory(target: Element, list: HTMLElement | null): boolean {
+function hasOwnHistory(target: Element, list: HTMLElement | null, pressed: Node | null): boolean {
   // A database that has just come to the page has the focus as a block. After a click into it, its rows are meant.
-  if (target.matches('[data-block-id]:focus-visible')) return false;
+  if (target.matches('[data-block-id]') && !target.contains(pressed)) return false;
   if (target.closest(ELSEWHERE)) return true;
   const field = target.closest<HTMLInputElement>('input, textarea, select');
   if (!field || !list?.contains(field)) return field !== null;
@@ -19,16 +19,24 @@ function hasOwnHistory(target: Element, list: HTMLElement | null): boolean {
 export function useHistoryKeys(list: RefObject<HTMLElement | null>): void {
   const { editor } = useEditor();
   useEffect(() => {
+    let pressed: Node | null = null;
+    const onPointerDown = ({ target }: PointerEvent) => {
+      pressed = target instanceof Node ? target : null;
+    };
     const onKeyDown = (event: KeyboardEvent) => {
       const direction = historyKey(event);
       if (!direction || event.defaultPrevented) return;
-      if (event.target instanceof Element && hasOwnHistory(event.target, list.current)) return;
+      if (event.target instanceof Element && hasOwnHistory(event.target, list.current, pressed)) return;
       // A row may lie over the page that it was opened from.
       if (Array.from(document.querySelectorAll('.block-editor-container')).at(-1) !== list.current) return;
       event.preventDefault();
       editor.history(direction);
     };
+    document.addEventListener('pointerdown', onPointerDown, true);
     document.addEventListener('keydown', onKeyDown);
-    return () => document.removeEventListener('keydown', onKeyDown);
+    return () => {
+      document.removeEventListener('pointerdown', onPointerDown, true);
+      document.removeEventListener('keydown', onKeyDown);
+    };
   }, [editor, list]);
 }
