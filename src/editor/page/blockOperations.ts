@@ -15,10 +15,9 @@ import {
 } from '../model/blockLists';
 import { cloneBlockWithFreshIds, createBlockOfType, getNestedBlocks, getTextRuns } from '../model/blocks';
 import { editSiblings, findBlock, findBlockPlace, findTopBlock, replaceBlock } from '../model/blockTree';
-import { moveImageIntoCallout } from '../model/clipboard';
+import { blocksToLines, moveImageIntoCallout } from '../model/clipboard';
 import { columnAround, isColumnFrame } from '../model/columns';
 import { pasteBlocksIntoText, sanitizePastedBlock } from '../model/pasteBlocks';
-import { getBlockPlainText } from '../model/plainText';
 import { runsLength, sliceTextRuns } from '../model/splitMerge';
 import { removeTextRange, type TextRange } from '../model/textRange';
 import { caretAt } from '../model/textSelection';
@@ -143,7 +142,7 @@ export function createBlockOperations(editor: PageEditor) {
 
     async copyBlock(block: EditorBlock): Promise<void> {
       try {
-        await copyBlocksToClipboard([block], getBlockPlainText(block));
+        await copyBlocksToClipboard([block], blocksToLines([block]));
         editor.notify('success', 'Block copied');
       } catch (error) {
         logger.warn('Failed to copy block:', error);

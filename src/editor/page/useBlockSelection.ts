@@ -130,10 +130,16 @@ export function useBlockSelection(list: RefObject<HTMLElement | null>) {
     /** Where no pointer hovers, a block shows its handle while it is active: a press makes one without a text active. */
     const activateBlockWithoutText = ({ target, currentTarget }: MouseEvent<HTMLElement>) => {
       if (!matchMedia('(hover: none)').matches) return;
-      const block = target instanceof Element && currentTarget.contains(target) ? blockElementOf(target) : null;
+      if (!(target instanceof Element) || !currentTarget.contains(target)) return;
+      const block = blockElementOf(target);
       const blockId = block?.dataset.blockId;
-      const text = block?.querySelector(TEXT);
-      if (!blockId || (text && blockElementOf(text) === block) || editor.store.get().activeId === blockId) return;
+      if (!block || !blockId || editor.store.get().activeId === blockId) return;
+      const text = block.querySelector(TEXT);
+      if (text && blockElementOf(text) === block) {
+        // On a checkbox or in a toggle's body, the handle of the block before would be taken for that of this one.
+        if (!target.closest(TEXT)) editor.store.setActive(null);
+        return;
+      }
       editor.store.setActive(blockId);
       if (block.contains(document.activeElement)) return;
       block.tabIndex = -1;

@@ -65,8 +65,10 @@ export function withRichTextPlugin<Base extends Editor>(editor: Base, borders: R
 
   editor.insertData = (data) => {
     const blocks = readBlockClipboard(data);
-    const text = blocks.length > 0 ? blocksToLines(blocks) : data.getData('text/plain');
+    const written = blocks.filter(({ type }) => type !== 'divider');
+    const text = blocks.length > 0 ? blocksToLines(written) : data.getData('text/plain');
     const { selection } = editor;
+    if (blocks.length > 0 && text === '') return;
     if (text === '' || !selection) {
       insertData(data);
       return;
