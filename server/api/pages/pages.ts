@@ -225,7 +225,8 @@ export async function updatePage(
 ): Promise<BlockRecord> {
   const blockChanges = patch.block_changes ? readBlockChanges(patch.block_changes) : null;
   if (blockChanges) await lockSyncedBlocks(sql, caller.userId, blockChanges);
-  if (readPlace(patch).parent !== undefined) await lockPageAround(sql, id);
+  const { parent } = readPlace(patch);
+  if (parent !== undefined) await lockPagesAround(sql, id, parent);
   const [stored] = await sql.query<BlockRecord>(
     `select ${BLOCK_COLUMNS} from talvo_mindra.blocks where id = $1 for no key update`,
     [id],
@@ -274,18 +275,20 @@ export async function updatePage(
   );
   if (!page) throw new ApiFailure(404, 'This page does not exist, or you have no access to it.', 'not_found');
   if (teamspaceId !== stored.teamspace_id) await moveSubpages(sql, id);
-  if (stored.type === 'database' && stored.parent_id && parentId !== stored.parent_id) {
-    await takeOutOfText(sql, stored.parent_id, id, caller, now);
+  if (stored.type === 'database' && parentId !== stored.parent_id) {
+    if (stored.parent_id) await takeOutOfText(sql, stored.parent_id, id, caller, now);
+    await addToText(sql, page, caller, now);
   }
   return page;
 }
 
-/** A page is saved together with its databases: whoever moves one of them locks the page first, too. */
-async function lockPageAround(sql: Sql, id: string): Promise<void> {
+/** A page is saved together with its databases: whoever moves one of them locks the pages first, too. */
+async function lockPagesAround(sql: Sql, databaseId: string, target: string | null): Promise<void> {
   await sql.query(
-    `select from talvo_mindra.blocks where id = (select parent_id from talvo_mindra.blocks where id = $1 and type = 'database')
-     for no key update`,
-    [id],
+    `select from talvo_mindra.blocks where id in (
+       select unnest(array[parent_id, $2]) from talvo_mindra.blocks where id = $1 and type = 'database')
+     order by id for no key update`,
+    [databaseId, target],
   );
 }
 
@@ -320,6 +323,15 @@ async function takeOutOfText(sql: Sql, pageId: string, databaseId: string, calle
   if (!blocks && upsert.length === 0) return;
   const content = blocks ? JSON.stringify(blocks) : text;
   await updatePage(sql, pageId, { content, block_changes: { upsert, remove: [] } }, caller, now);
+}
+
+/** Whoever has the new page open sees the database at once, too. */
+async function addToText(sql: Sql, database: BlockRecord, caller: Caller, now: Date): Promise<void> {
+  const [target] = await sql.query<{ has_it: boolean }>(
+    `select strpos(coalesce(content, ''), $2) > 0 as has_it from talvo_mindra.blocks where id = $1 and type <> 'database'`,
+    [database.parent_id, database.id],
+  );
+  if (target && !target.has_it) await savePageAround(sql, database, caller, now);
 }
 
 /** A new revision of the block's page: its open editors follow, and a save that has not seen the change is refused. */
