@@ -250,6 +250,7 @@ describe('moving', () => {
       await change(linked, { parent_id: target.id });
       expect((await load(page)).content).toBe(text);
       await change(linked, { parent_id: page.id });
+      expect((await load(page)).content).toBe(text);
     }
   });
 

@@ -327,11 +327,15 @@ async function takeOutOfText(sql: Sql, pageId: string, databaseId: string, calle
 
 /** Whoever has the new page open sees the database at once, too. */
 async function addToText(sql: Sql, database: BlockRecord, caller: Caller, now: Date): Promise<void> {
-  const [target] = await sql.query<{ has_it: boolean }>(
-    `select strpos(coalesce(content, ''), $2) > 0 as has_it from talvo_mindra.blocks where id = $1 and type <> 'database'`,
-    [database.parent_id, database.id],
+  const [target] = await sql.query<{ content: string | null }>(
+    `select content from talvo_mindra.blocks where id = $1 and type <> 'database'`,
+    [database.parent_id],
   );
-  if (target && !target.has_it) await savePageAround(sql, database, caller, now);
+  if (!target || target.content?.includes(database.id)) return;
+  const text = target.content?.trim() ?? '';
+  // Text of a form that holds no blocks would be lost.
+  const isOfBlocks = text === '' || text === '[]' || parseBlockList(text).length > 0;
+  if (isOfBlocks) await savePageAround(sql, database, caller, now);
 }
 
 /** A new revision of the block's page: its open editors follow, and a save that has not seen the change is refused. */
