@@ -16,7 +16,7 @@ interface DateTextFieldProps {
 
 interface Entry {
   text: string;
-  /** The date as it was shown when this was typed: another one, such as a day of the calendar, takes its place. */
+  /** The date that this left behind, as it is shown. A later one was picked in the calendar, or comes from elsewhere. */
   gave: string;
   before: Date | null;
   isRefused?: boolean;
@@ -28,24 +28,31 @@ const NOT_A_DATE = 'Enter a valid date, or clear the field.';
 export function DateTextField({ id, date, config, onChange, describedBy, inputRef }: DateTextFieldProps) {
   const shown = toDateInputValue(date, config);
   const [latest, setEntry] = useState<Entry | null>(null);
-  const entry = latest?.gave === shown ? latest : null;
+  const isOthers = latest !== null && latest.gave !== shown;
+  // A text that is still typed in stays.
+  const entry = isOthers && latest.isRefused ? null : latest;
   const finished = entry?.text.trim() ? readTypedDate(entry.text, config, true) : undefined;
 
   const type = (text: string) => {
     const isCleared = text.trim() === '';
     const next = isCleared ? null : readTypedDate(text, config);
     const isChange = isCleared || next !== null;
-    setEntry({ text, gave: isChange ? toDateInputValue(next, config) : shown, before: entry ? entry.before : date });
+    setEntry({
+      text,
+      gave: isChange ? toDateInputValue(next, config) : shown,
+      before: entry && !isOthers ? entry.before : date,
+    });
     if (isChange) onChange(next);
   };
 
   const finish = () => {
     if (!entry || finished !== null) {
-      if (finished && toDateInputValue(finished, config) !== shown) onChange(finished);
+      const text = finished ? toDateInputValue(finished, config) : shown;
+      if (finished && text !== shown && text !== entry?.gave) onChange(finished);
       return setEntry(null);
     }
     // A date that the text passed through on the way was never meant.
-    const gave = toDateInputValue(entry.before, config);
+    const gave = isOthers ? shown : toDateInputValue(entry.before, config);
     setEntry({ ...entry, gave, isRefused: true });
     if (gave !== shown) onChange(entry.before);
   };

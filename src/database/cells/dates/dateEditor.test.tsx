@@ -144,6 +144,23 @@ describe('the editor', () => {
     expect(screen.queryByRole('alert')).toBeNull();
   });
 
+  it.each([
+    ['2027-0', '6-02', '2027-06-02'],
+    ['May 6', ', 2027', '2027-05-06'],
+    ['2027-01-30', '', '2026-04-01'],
+    ['2027-02-3', '0', '2026-04-01'],
+  ])('keeps %s while the date changes elsewhere', async (begun, rest, stored) => {
+    const { rerender } = render(<DatabaseDateEditor value="2026-03-15" onChange={onChange} />);
+    await press('2026-03-15');
+    const field = screen.getByRole('textbox', { name: 'Date' });
+    await userEvent.keyboard(begun);
+    onChange.mockReset();
+    rerender(<DatabaseDateEditor value="2026-04-01" onChange={onChange} />);
+    expect(field).toHaveProperty('value', begun);
+    await userEvent.keyboard(`${rest}{Tab}`);
+    expect(last()?.start ?? '2026-04-01').toBe(stored);
+  });
+
   it('moves through days by keys, into the next month too', async () => {
     render(<Host value="2026-03-30" />);
     await press('2026-03-30');
