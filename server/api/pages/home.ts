@@ -12,6 +12,8 @@ const HOME = {
   metadata: { is_talvodocs_home: true },
 };
 
+export const HOME_REFUSAL = 'The permanent TalvoDocs home database cannot be deleted.';
+
 /** The one database in which pages, recordings and shared content land. */
 export function home(context: ServerContext): Hono<ApiEnv> {
   const api = new Hono<ApiEnv>();

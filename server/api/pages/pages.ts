@@ -18,7 +18,7 @@ import { applyBlockChanges, lockSyncedBlocks, readBlockChanges } from './blockCh
 import { BLOCK_COLUMNS, PAGE_COLUMNS, toPage } from './blockRecords';
 import { createOnce } from './createOnce';
 import { beginDeletion, deleteBlocks, isLargeDeletion } from './deleteBlocks';
-import { rescueHome } from './home';
+import { HOME_REFUSAL, rescueHome } from './home';
 import { listPages } from './listPages';
 import { moveSubpages } from './moveSubpages';
 import { applyPageChange } from './pageChanges';
@@ -80,7 +80,7 @@ export function pages(context: ServerContext): Hono<ApiEnv> {
     const needsSlices = await database.asUser(caller, async (sql) => {
       const page = await findPage(sql, id, BLOCK_COLUMNS);
       if (asRecord(page.properties.metadata).is_talvodocs_home === true) {
-        throw new ApiFailure(400, 'The permanent TalvoDocs home database cannot be deleted.', 'home_database');
+        throw new ApiFailure(400, HOME_REFUSAL, 'home_database');
       }
       if (!permanent) {
         await rescueHome(sql, id);

@@ -142,6 +142,9 @@ it('ensures one home database, collects loose recordings in it and never loses i
     const refused = await anna.api(`/v1/pages/${first.database.id}${query}`, { method: 'DELETE' });
     expect((await refused.json()).error).toBe('The permanent TalvoDocs home database cannot be deleted.');
   }
+  const { error } = await anna.client.from('blocks').delete().in('id', [page.id, first.database.id]);
+  expect(error?.message).toBe('The permanent TalvoDocs home database cannot be deleted.');
+  expect(await send('GET', `/v1/pages/${page.id}`)).toMatchObject({ type: 'page' });
 
   const deletions: Record<string, (id: string) => Promise<unknown>> = {
     'to the trash': (id) => send('DELETE', `/v1/pages/${id}`),

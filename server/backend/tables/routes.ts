@@ -1,5 +1,6 @@
 import { type Context, Hono } from 'hono';
 import { DELETE_SLICE, deleteBlocks, isLargeDeletion } from '../../api/pages/deleteBlocks';
+import { HOME_REFUSAL, IS_HOME } from '../../api/pages/home';
 import type { ServerContext } from '../../context';
 import type { Caller, Sql } from '../../database/database';
 import { bearerToken, MEGABYTE, readJson, setBodyLimit } from '../../http/body';
@@ -216,6 +217,8 @@ export function tableRoutes(context: ServerContext, catalog: Catalog): Hono<Env>
     const find = async (sql: Sql) => {
       const [found] = await sql.query<Outcome>(text, params);
       const ids: string[] = JSON.parse(found?.body ?? '[]').map((row: { id: string }) => row.id);
+      const homes = await sql.query(`select from talvo_mindra.blocks where id = any($1::text[]) and ${IS_HOME}`, [ids]);
+      if (homes.length > 0) throw new TableFailure(400, 'home_database', HOME_REFUSAL);
       return (await isLargeDeletion(sql, ids)) ? ids : null;
     };
     return database.asUser(caller, find, { givesWay: true });
