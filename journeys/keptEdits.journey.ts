@@ -1,4 +1,4 @@
-import type { Page, Route } from '@playwright/test';
+import type { Locator, Page, Route } from '@playwright/test';
 import { mergePageChildrenIntoContent } from '../src/shared/pageRecords';
 import type { EditorBlock, PageRecord } from '../src/shared/records';
 import { runsToText } from '../src/shared/textRuns';
@@ -87,6 +87,43 @@ test('words from another window stay in a line where one is being composed', asy
   await client.send('Input.insertText', { text: '日本' });
   await page.keyboard.type('!');
   await expect.poll(() => storedLines(person, id)).toBe('My dear Ada日本! / Yours, Ben');
+});
+
+test('short texts that were typed offline get the words that another window has written there', async ({
+  page,
+  person,
+}) => {
+  const { id, rowIds } = await createTable(person, 'Tasks', 1, { properties: { description: 'For us' } });
+  const rowId = rowIds[0] ?? '';
+  await person.api('/v1/database-rows', { changes: { [rowId]: { note: 'Milk' } } }, 'PATCH');
+  await open(page, id);
+  await expect(cellOf(page, rowId, 'note')).toHaveText('Milk');
+  await page.route(/\/(api|rest)\/v1\//, (route) => route.abort());
+  const append = async (field: Locator) => {
+    await field.click();
+    await page.keyboard.press('End');
+    await page.keyboard.type(' and you');
+    await page.keyboard.press('Tab');
+  };
+  for (const _time of [1, 2]) {
+    await append(page.getByRole('textbox', { name: 'Page title' }));
+    await append(page.getByRole('button', { name: /^For us/ }));
+    await append(cellOf(page, rowId, 'note'));
+  }
+
+  await person.api(`/v1/pages/${id}`, { title: 'Our Tasks', properties: { description: 'Only For us' } }, 'PUT');
+  await person.api('/v1/database-rows', { changes: { [rowId]: { note: 'Oat Milk' } } }, 'PATCH');
+  await page.unrouteAll({ behavior: 'wait' });
+  await waitUntilSaved(page);
+  const { title, properties } = await person.api<PageRecord>(`/v1/pages/${id}`);
+  const note = (await storedRows(person, id))[0]?.properties.note;
+  expect([title, properties.description, note]).toEqual([
+    'Our Tasks and you and you',
+    'Only For us and you and you',
+    'Oat Milk and you and you',
+  ]);
+  await expect(page.getByRole('textbox', { name: 'Page title' })).toHaveValue('Our Tasks and you and you');
+  await expect(cellOf(page, rowId, 'note')).toHaveText('Oat Milk and you and you');
 });
 
 test('a caret that is moving stays where it is put while another window writes in its line', async ({

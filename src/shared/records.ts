@@ -138,3 +138,10 @@ export const RESERVED_ROW_KEYS: ReadonlySet<string> = new Set([
   'synced_from',
   '_uiState',
 ]);
+
+/** What the server had where a short text was typed. Whoever saves that text keeps this up to date. */
+export interface TextOrigin {
+  from: string;
+  /** What was sent since, and may have arrived with only the answer lost. */
+  sent: readonly string[];
+}

@@ -1,4 +1,5 @@
 import { isDeepStrictEqual } from 'node:util';
+import { joinTypedTexts } from '../../../src/database/engine/values/typedTexts';
 import { generateUuid } from '../../../src/shared/ids';
 import { asRecord, isPlainRecord } from '../../../src/shared/json';
 import type { JsonRecord } from '../../../src/shared/records';
@@ -64,6 +65,19 @@ export function applyPageChange({ type, stored, patch, editor, now }: PageChange
   }
   if (Object.keys(metadata).length > 0) properties.metadata = metadata;
   return { properties, changedFields };
+}
+
+/**
+ * `typed_over` tells of short texts in the request, by their property, what the server had where they were typed. Where
+ * somebody else has changed such a text since, the words of both stay.
+ */
+export function keepOthersWords(stored: JsonRecord, patch: JsonRecord): JsonRecord {
+  const typedOver = asRecord(patch.typed_over);
+  const properties = joinTypedTexts(asRecord(patch.properties), typedOver, stored);
+  if (typeof patch.title !== 'string') return { ...patch, properties };
+  const { title } = joinTypedTexts({ title: patch.title }, typedOver, stored);
+  const metadata = asRecord(patch.metadata);
+  return { ...patch, properties, title, ...('title' in metadata && { metadata: { ...metadata, title } }) };
 }
 
 /** The editor sends a row's title with its type around it; rows store the runs alone. */

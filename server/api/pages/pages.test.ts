@@ -58,6 +58,23 @@ describe('saving a page', () => {
     await change(page, { title: 'Two', expected_updated_at: first.updated_at });
   });
 
+  it.each<[string, typed: string, from: string, sent: string[], stored: string, kept: string]>([
+    ['nobody else was there', 'Milk, eggs', 'Milk', [], 'Milk', 'Milk, eggs'],
+    ['somebody else wrote more', 'Milk and eggs', 'Milk', [], 'Oat Milk', 'Oat Milk and eggs'],
+    ['its answer got lost', 'Milk', 'Milk', ['Milk, eggs'], 'Milk, eggs', 'Milk'],
+    ['the page got its first name', 'Milk', '', [], 'New Page', 'Milk'],
+    ['a text is too long to be joined', 'Milk', 'M', [], 'x'.repeat(5001), 'Milk'],
+  ])('keeps the words of both in a short text when %s', async (_when, typed, from, sent, stored, kept) => {
+    const page = await create({ title: stored, properties: { description: stored } });
+    const saved = await change(page, {
+      title: typed,
+      metadata: { title: typed },
+      properties: { description: typed },
+      typed_over: { title: { from, sent }, description: { from, sent }, icon: 'no record' },
+    });
+    expect(saved).toMatchObject({ title: kept, properties: { description: kept } });
+  });
+
   it('stores the text and the block rows together, or neither', async () => {
     const page = await create({ title: 'Plan' });
     const row = (id: string, text: string) => ({ id, type: 'paragraph', properties: { children: [{ text }] } });

@@ -21,7 +21,7 @@ import { beginDeletion, deleteBlocks, isLargeDeletion } from './deleteBlocks';
 import { HOME_REFUSAL, rescueHome } from './home';
 import { listPages } from './listPages';
 import { moveSubpages } from './moveSubpages';
-import { applyPageChange } from './pageChanges';
+import { applyPageChange, keepOthersWords } from './pageChanges';
 
 export function pages(context: ServerContext): Hono<ApiEnv> {
   const api = new Hono<ApiEnv>();
@@ -244,7 +244,7 @@ export async function updatePage(
     type,
     // An icon stored in the `icon` column moves into the properties.
     stored: stored.icon ? { ...stored.properties, icon: stored.icon } : stored.properties,
-    patch,
+    patch: patch.typed_over ? keepOthersWords(stored.properties, patch) : patch,
     editor: editorName(caller),
     now,
   });

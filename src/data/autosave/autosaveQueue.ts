@@ -11,6 +11,7 @@ import {
   LONGEST_WAIT_MS,
   mergePageMetaPayload,
   type PayloadSource,
+  traceTypedTexts,
 } from './autosaveRules';
 import type { BlockChange, BlockChanges, BlockWriter } from './blockWriter';
 import { isUnreachable, RECONNECT_INTERVAL_MS } from './reconnect';
@@ -177,6 +178,7 @@ export class AutosaveQueue {
 
   enqueuePageMetaUpdate = (patch: PayloadSource): void => {
     const { payloads, retryCount } = this.#page ?? { payloads: [], retryCount: 0 };
+    if (typeof patch !== 'function') traceTypedTexts([...(this.#inFlightPage?.payloads ?? []), ...payloads], patch);
     this.#page = { payloads: addPayload(payloads, patch), retryCount };
     this.#changed();
   };

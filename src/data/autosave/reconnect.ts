@@ -1,5 +1,7 @@
+import { registerAccountCache } from '../../core/accountCaches';
 import { errorMessage, NETWORK_ERROR } from '../../shared/errorText';
 import { asRecord } from '../../shared/json';
+import { setLeaveGuard } from './leaveGuard';
 
 /** While the server is away, unsaved edits are sent again this often. No event tells when it is back. */
 export const RECONNECT_INTERVAL_MS = 3000;
@@ -10,3 +12,26 @@ const UNAVAILABLE = new Set([502, 503, 504]);
 /** Whether a save failed because the server could not be reached, rather than being refused by it. */
 export const isUnreachable = (error: unknown): boolean =>
   NETWORK_ERROR.test(errorMessage(error)) || UNAVAILABLE.has(Number(asRecord(error).status));
+
+/** Repeats a save until the server can be reached, unless another account is signed in by then. */
+export async function saveWhenReachable<Result>(save: () => Promise<Result>, onWait: () => void): Promise<Result> {
+  let hasLeft = false;
+  const forget = registerAccountCache(() => {
+    hasLeft = true;
+  });
+  try {
+    for (let isFirst = true; ; isFirst = false) {
+      try {
+        return await save();
+      } catch (error) {
+        if (hasLeft || !isUnreachable(error)) throw error;
+        if (isFirst) onWait();
+        setLeaveGuard(save, true);
+        await new Promise((resolve) => setTimeout(resolve, RECONNECT_INTERVAL_MS));
+      }
+    }
+  } finally {
+    setLeaveGuard(save, false);
+    forget();
+  }
+}

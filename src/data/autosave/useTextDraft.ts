@@ -1,5 +1,6 @@
 import { type RefObject, useEffectEvent, useLayoutEffect, useRef, useState } from 'react';
 import { mergePlainText, shiftOffset } from '../../shared/mergeText';
+import type { TextOrigin } from '../../shared/records';
 
 interface TextDraftOptions {
   /** What was typed was joined with a change from elsewhere. */
@@ -18,13 +19,13 @@ export function useTextDraft(
   { onMerge, isReplacing = false }: TextDraftOptions = {},
 ) {
   const [text, setText] = useState<string | null>(null);
-  const common = useRef(stored);
+  const origin = useRef<TextOrigin>({ from: stored, sent: [] });
   /** All that stood here since the first key, as a late answer may bring back an earlier save. */
   const typed = useRef(new Set<string>());
   const isComposing = useRef(false);
 
   const open = (start = stored) => {
-    common.current = start;
+    origin.current = { from: start, sent: [] };
     typed.current.clear();
     setText(start);
   };
@@ -36,13 +37,13 @@ export function useTextDraft(
 
   const receive = useEffectEvent(() => {
     const input = field.current;
-    const isKnown = stored === text || stored === common.current || typed.current.has(stored);
+    const isKnown = stored === text || stored === origin.current.from || typed.current.has(stored);
     if (text === null || !input || isKnown || isComposing.current) return;
     const isTyped = typed.current.size > 0;
     // Half of one number or address and half of another make no third one.
     if (isTyped && (isReplacing || !input.type.startsWith('text'))) return;
-    const merged = isTyped ? mergePlainText(common.current, text, stored) : stored;
-    common.current = stored;
+    const merged = isTyped ? mergePlainText(origin.current.from, text, stored) : stored;
+    origin.current = { from: stored, sent: [] };
     if (merged !== text) {
       const { selectionStart, selectionEnd } = input;
       // Written here, because the caret would jump to the end when React does it.
@@ -76,5 +77,5 @@ export function useTextDraft(
     };
   }, [isOpen, field]);
 
-  return { text, open, type, close: () => setText(null) };
+  return { text, open, type, close: () => setText(null), originOfText: () => origin.current };
 }

@@ -3,6 +3,7 @@ import { hasDateReminder, isStillToRemind, propertyIdOf } from '../../database/e
 import { normalizeDatabaseAccessConfig } from '../../database/engine/rows/access';
 import { stripUiState } from '../../database/engine/rows/rows';
 import { normalizeSchemaProperties } from '../../database/engine/values/schema';
+import { joinTypedTexts } from '../../database/engine/values/typedTexts';
 import { chunksOf, IDS_PER_REQUEST } from '../../shared/chunks';
 import type { PropertyValue, RowProperties, SchemaProperty, SchemaPropertyInput } from '../../shared/databaseTypes';
 import { asRecord } from '../../shared/json';
@@ -26,12 +27,19 @@ import {
   updateDatabaseProperty,
 } from './databaseSchemas';
 import { storeRowPositions } from './rowPositions';
-import { changeStoredProperties, type RowAuthor, type SavedRow, saveRowValues, saveValuesOfRows } from './rowWrites';
+import {
+  changeStoredProperties,
+  type RowAuthor,
+  type SavedRow,
+  saveRowValues,
+  saveValuesOfRows,
+  type ValueWrite,
+} from './rowWrites';
 
 /** A list of properties, or a record of them by their ids. */
 export type SchemaInput = readonly SchemaPropertyInput[] | Readonly<Record<string, SchemaPropertyInput>>;
 
-export interface DatabaseBlockUpdate extends RowAuthor {
+export interface DatabaseBlockUpdate extends ValueWrite {
   /** The changed keys; `undefined` takes a key away. */
   properties?: JsonRecord;
   /** Changed keys of `properties.metadata`, and of its `database_access`. */
@@ -41,7 +49,7 @@ export interface DatabaseBlockUpdate extends RowAuthor {
 /** Changes some settings of a database, such as its title or who may see it; what was stored besides them stays. */
 async function updateDatabaseBlock(
   databaseId: string,
-  { properties = {}, metadata = {}, ...author }: DatabaseBlockUpdate,
+  { properties = {}, metadata = {}, typedOver = {}, ...author }: DatabaseBlockUpdate,
 ): Promise<Pick<BlockRecord, 'id' | 'properties'>> {
   const saved = await changeStoredProperties(databaseId, 'database', author, (stored) => {
     const before = asRecord(stored.metadata);
@@ -50,13 +58,13 @@ async function updateDatabaseBlock(
       const access = asRecord(before.database_access ?? stored.database_access);
       changed.database_access = normalizeDatabaseAccessConfig({ ...access, ...asRecord(changed.database_access) });
     }
-    return { ...stored, ...properties, metadata: { ...before, ...changed } };
+    return { ...stored, ...joinTypedTexts(properties, typedOver, stored), metadata: { ...before, ...changed } };
   });
   if (!saved) throw new Error('Database block was not updated. Reload and try again.');
   return { id: databaseId, properties: saved.properties };
 }
 
-export interface RowUpdate extends RowAuthor {
+export interface RowUpdate extends ValueWrite {
   properties?: RowProperties;
   schema?: SchemaInput;
   /** Which of the properties changed; all of them when it is left out. */

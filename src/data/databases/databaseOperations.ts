@@ -17,7 +17,7 @@ import type {
 import { errorText } from '../../shared/errorText';
 import { generateUuid } from '../../shared/ids';
 import { logger } from '../../shared/logger';
-import type { JsonRecord } from '../../shared/records';
+import type { JsonRecord, TextOrigin } from '../../shared/records';
 import { isUnreachable } from '../autosave/reconnect';
 import { DatabaseService, type SchemaInput } from './DatabaseService';
 import { loadProperties, storeProperties } from './databaseProperties';
@@ -47,8 +47,11 @@ export interface DatabaseOperations {
     value: PropertyValue,
     rows: readonly DatabaseRow[],
     schema?: SchemaInput,
-    /** For a caller that reports the failure itself, or an automatic retry, whose failure the user knows already. */
-    options?: { isQuiet?: boolean },
+    /**
+     * `isQuiet` is for a caller that reports the failure itself, or an automatic retry, whose failure the user knows
+     * already; `origin` for a typed text.
+     */
+    options?: { isQuiet?: boolean; origin?: TextOrigin },
   ): Promise<RowProperties | undefined>;
   /** Returns the new property, or the one that is there already when a database can have only one of its type. */
   addProperty(
@@ -160,7 +163,7 @@ export function createDatabaseOperations(
       }
     },
 
-    async updateCell(rowId, propertyId, value, rows, schema = [], { isQuiet = false } = {}) {
+    async updateCell(rowId, propertyId, value, rows, schema = [], { isQuiet = false, origin } = {}) {
       const row = rows.find((held) => held.id === rowId);
       if (!row) {
         logger.error('[useDatabaseOperations] Row not found:', rowId);
@@ -178,6 +181,7 @@ export function createDatabaseOperations(
           userId,
           schema,
           updatedPropertyIds: [propertyId],
+          ...(origin && { typedOver: { [propertyId]: origin } }),
         });
       };
       if (isQuiet) return save();

@@ -1,9 +1,10 @@
 import { trackAccountSave } from '../../core/accountSaves';
 import { ApiError, apiRequest } from '../../core/backend/apiRequest';
 import { BackendClient } from '../../core/backend/BackendClient';
+import { joinTypedTexts } from '../../database/engine/values/typedTexts';
 import type { RowProperties } from '../../shared/databaseTypes';
 import { asRecord } from '../../shared/json';
-import type { BlockRecord } from '../../shared/records';
+import type { BlockRecord, TextOrigin } from '../../shared/records';
 import { runSerially } from '../../shared/runSerially';
 import { storableJson } from '../../shared/storableJson';
 import { setLeaveGuard } from '../autosave/leaveGuard';
@@ -12,6 +13,11 @@ import { dispatchRowPropertiesUpdated } from '../live/rowSyncEvents';
 export interface RowAuthor {
   userId?: string | null;
   now?: string;
+}
+
+export interface ValueWrite extends RowAuthor {
+  /** Of the typed texts among the values, by their property. */
+  typedOver?: Readonly<Record<string, TextOrigin>>;
 }
 
 export interface SavedRow {
@@ -23,7 +29,7 @@ export interface SavedRow {
   updatedAt: string;
 }
 
-interface QueuedWrite extends RowAuthor {
+interface QueuedWrite extends ValueWrite {
   values: RowProperties;
   result: Promise<SavedRow>;
 }
@@ -86,10 +92,14 @@ function withUnloadGuard<Result>(work: () => Promise<Result>): Promise<Result> {
   return trackAccountSave(work()).finally(() => setLeaveGuard(work, false));
 }
 
-async function write(rowId: string, values: RowProperties, author: RowAuthor): Promise<SavedRow> {
-  const saved = await changeStoredProperties(rowId, 'database_row', author, (stored) => ({ ...stored, ...values }));
+async function write(rowId: string, { values, typedOver = {}, ...author }: QueuedWrite): Promise<SavedRow> {
+  let written = values;
+  const saved = await changeStoredProperties(rowId, 'database_row', author, (stored) => {
+    written = joinTypedTexts(values, typedOver, stored);
+    return { ...stored, ...written };
+  });
   if (!saved) throw new Error('This row was not found. Reload and try again.');
-  dispatchRowPropertiesUpdated(saved.databaseId, rowId, values, saved.updatedAt);
+  dispatchRowPropertiesUpdated(saved.databaseId, rowId, written, saved.updatedAt);
   return saved;
 }
 
@@ -98,16 +108,17 @@ async function write(rowId: string, values: RowProperties, author: RowAuthor): P
  * what other windows saved since this one loaded it. The writes of a row go one after the other; changes made during one
  * go out together.
  */
-export function saveRowValues(rowId: string, values: RowProperties, author: RowAuthor = {}): Promise<SavedRow> {
+export function saveRowValues(rowId: string, values: RowProperties, author: ValueWrite = {}): Promise<SavedRow> {
   const joined = waiting.get(rowId);
   if (joined) {
-    Object.assign(joined, author, { values: { ...joined.values, ...values } });
+    const typedOver = { ...joined.typedOver, ...author.typedOver };
+    Object.assign(joined, author, { values: { ...joined.values, ...values }, typedOver });
     return joined.result;
   }
   const result = withUnloadGuard(() =>
     runSerially(`row ${rowId}`, () => {
       waiting.delete(rowId);
-      return write(rowId, own.values, own);
+      return write(rowId, own);
     }),
   );
   const own: QueuedWrite = { ...author, values: { ...values }, result };

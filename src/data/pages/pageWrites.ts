@@ -1,11 +1,12 @@
 import { ApiError, apiFetch, apiRequest } from '../../core/backend/apiRequest';
 import { BackendClient } from '../../core/backend/BackendClient';
 import { generateUuid } from '../../shared/ids';
-import { asRecord } from '../../shared/json';
+import { asRecord, isPlainRecord } from '../../shared/json';
 import { logger } from '../../shared/logger';
 import { toListedPage, transformBlockToPage } from '../../shared/pageRecords';
-import type { BlockRecord, JsonRecord, PageRecord } from '../../shared/records';
+import type { BlockRecord, JsonRecord, PageRecord, TextOrigin } from '../../shared/records';
 import { extractTitleFromProperties } from '../../shared/titles';
+import { typedTextOf } from '../autosave/autosaveRules';
 import { isUnreachable } from '../autosave/reconnect';
 import { buildVisibilityFilter, requireUserId } from '../currentUser';
 import { failedReply, pagePath } from './pageApi';
@@ -57,6 +58,26 @@ export function createPage(fields: JsonRecord = {}): Promise<PageRecord> {
   });
 }
 
+/** Later ones hardly arrive at all. */
+const MOST_SENT = 20;
+
+/** Notes where each text was typed that the server has it now, or may have it. */
+async function noteTypedTexts<Reply>(patch: JsonRecord, save: Promise<Reply>): Promise<Reply> {
+  const note = (change: (text: string, origin: JsonRecord) => TextOrigin | Pick<TextOrigin, 'sent'>) => {
+    for (const [key, origin] of Object.entries(asRecord(patch.typed_over))) {
+      if (isPlainRecord(origin)) Object.assign(origin, change(typedTextOf(patch, key), origin));
+    }
+  };
+  try {
+    const reply = await save;
+    note((from) => ({ from, sent: [] }));
+    return reply;
+  } catch (error) {
+    note((text, { sent }) => ({ sent: [...(Array.isArray(sent) ? sent : []), text].slice(0, MOST_SENT) }));
+    throw error;
+  }
+}
+
 /**
  * Saves some fields of a page; `properties` and `metadata` are merged key by key on the server. The error carries
  * `status` and `code`: 409 with "block_update_conflict" refuses an `expected_updated_at` that is no longer right.
@@ -66,7 +87,7 @@ export function updatePage(pageId: string, patch: JsonRecord): Promise<PageRecor
     'Error updating page:',
     async () => {
       const content = typeof patch.content === 'string' ? patch.content : undefined;
-      const page = await apiRequest<PageRecord>(pagePath(pageId), {
+      const save = apiRequest<PageRecord>(pagePath(pageId), {
         method: 'PUT',
         body: patch,
         // The text that is sent need not come back.
@@ -78,6 +99,7 @@ export function updatePage(pageId: string, patch: JsonRecord): Promise<PageRecor
         // A page moves with everything below it, which may take long.
         isSave: !('parent_id' in patch),
       });
+      const page = await noteTypedTexts(patch, save);
       clearNativePageListCache();
       return content === undefined ? page : { content, ...page };
     },

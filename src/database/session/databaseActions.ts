@@ -1,15 +1,27 @@
 import type { Notifications } from '../../core/notices/NotificationProvider';
+import { saveWhenReachable } from '../../data/autosave/reconnect';
 import type { DatabaseBlockUpdate } from '../../data/databases/DatabaseService';
 import { asRecord } from '../../shared/json';
 import { logger } from '../../shared/logger';
-import type { JsonRecord } from '../../shared/records';
+import type { BlockRecord, JsonRecord } from '../../shared/records';
 import { runSerially } from '../../shared/runSerially';
 import { normalizeDatabaseAccessConfig } from '../engine/rows/access';
-import { toRichText } from '../engine/values/text';
+import { extractTextFromRichText, toRichText } from '../engine/values/text';
 import type { DatabaseInfoActions } from './actions';
-import { cleanDatabaseName, databaseAccessOf, databaseDescriptionOf, databaseIdOf } from './databaseBlock';
+import {
+  cleanDatabaseName,
+  databaseAccessOf,
+  databaseDescriptionOf,
+  databaseIdOf,
+  databaseNameOf,
+} from './databaseBlock';
 import type { HostState, HostStore } from './stores/hostStore';
 import type { SchemaStore } from './stores/schemaStore';
+
+interface SaveOptions extends Pick<DatabaseBlockUpdate, 'typedOver'> {
+  blockId?: string;
+  sent?: JsonRecord;
+}
 
 /** Changes of the database's own name and description. */
 export function createDatabaseActions({
@@ -22,29 +34,32 @@ export function createDatabaseActions({
   host: HostStore;
   schema: SchemaStore;
   userId: () => string | null;
-  updateDatabaseBlock: (id: string, changes: DatabaseBlockUpdate) => Promise<unknown>;
+  updateDatabaseBlock: (id: string, changes: DatabaseBlockUpdate) => Promise<Pick<BlockRecord, 'properties'>>;
   notify: Notifications['showNotification'];
 }): DatabaseInfoActions {
   /** Shows the changed keys at once and merges them, or only what is `sent`, into the stored block. */
   async function save(
     changes: JsonRecord,
     failure: string,
-    { blockId = host.getState().data.id, sent = changes }: { blockId?: string; sent?: JsonRecord } = {},
+    { blockId = host.getState().data.id, sent = changes, typedOver }: SaveOptions = {},
   ): Promise<boolean> {
     host.setState(({ unsaved }) => ({ unsaved: [...unsaved, changes] }));
     const settle = (state: HostState) => ({ unsaved: state.unsaved.filter((one) => one !== changes) });
+    const update = () => updateDatabaseBlock(blockId, { properties: sent, userId: userId(), typedOver });
+    const onWait = () => notify({ message: `${failure}. Your change is kept here and saved later.`, type: 'error' });
     try {
       // One after the other, or an earlier change could arrive last.
-      await runSerially(`database ${blockId}`, () =>
-        updateDatabaseBlock(blockId, { properties: sent, userId: userId() }),
-      );
-      host.setState((state) => ({ ...settle(state), saved: { ...state.saved, ...changes } }));
+      const stored = await runSerially(`database ${blockId}`, () => saveWhenReachable(update, onWait));
+      // Of a typed text, the words that somebody else has written there meanwhile stay.
+      const texts = Object.keys(typedOver ?? {}).map((key) => [key, stored.properties[key]]);
+      const saved = { ...changes, ...Object.fromEntries(texts) };
+      host.setState((state) => ({ ...settle(state), saved: { ...state.saved, ...saved } }));
       const { onChange, data: block } = host.getState();
       const properties = asRecord(block.properties);
-      const metadata = { ...asRecord(properties.metadata), ...asRecord(changes.metadata) };
+      const metadata = { ...asRecord(properties.metadata), ...asRecord(saved.metadata) };
       onChange?.({
         ...block,
-        properties: { ...properties, ...changes, ...(changes.metadata !== undefined && { metadata }) },
+        properties: { ...properties, ...saved, ...(saved.metadata !== undefined && { metadata }) },
       });
       return true;
     } catch (error) {
@@ -55,14 +70,22 @@ export function createDatabaseActions({
     }
   }
 
+  function saveText(key: 'title' | 'description', value: unknown, textOf: (state: HostState) => string) {
+    const state = host.getState();
+    const origin = {
+      from: textOf({ ...state, unsaved: [] }),
+      sent: state.unsaved.flatMap((changes) => (key in changes ? [extractTextFromRichText(changes[key])] : [])),
+    };
+    return save({ [key]: value }, `Failed to update database ${key}`, { typedOver: { [key]: origin } });
+  }
+
   return {
-    saveDatabaseTitle: (text) =>
-      save({ title: toRichText(cleanDatabaseName(text)) }, 'Failed to update database title'),
+    saveDatabaseTitle: (text) => saveText('title', toRichText(cleanDatabaseName(text)), databaseNameOf),
 
     async saveDatabaseDescription(text) {
       const description = text.trim();
       if (description === databaseDescriptionOf(host.getState())) return true;
-      return save({ description }, 'Failed to update database description');
+      return saveText('description', description, databaseDescriptionOf);
     },
 
     async updateDatabaseAccess(changes) {

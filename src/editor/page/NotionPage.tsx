@@ -24,7 +24,7 @@ import { mobilePlatform } from '../../platform/shells';
 import { isBlockContentEmpty } from '../../shared/blockContent';
 import { applyCoverUpdate, readCover } from '../../shared/coverRules';
 import { asRecord } from '../../shared/json';
-import type { JsonRecord, PageIcon, PageRecord } from '../../shared/records';
+import type { JsonRecord, PageIcon, PageRecord, TextOrigin } from '../../shared/records';
 import { extractTitle, isUntitledTitle } from '../../shared/titles';
 import {
   type ColorToken,
@@ -219,31 +219,34 @@ function OpenNotionPage(props: OpenNotionPageProps) {
 
   const databaseId = rowDatabaseId(page);
   const actions = useMemo(() => {
-    const saveRowTitle = async (rowTitle: string, rowDatabase: string | null) => {
+    const saveRowTitle = async (rowTitle: string, rowDatabase: string | null, origin?: TextOrigin) => {
       const propertyId = getTitlePropertyId(rowDatabase && (await services.getDatabaseSchema(rowDatabase)));
       // Someone who typed on has queued a newer title already.
       if (latestTitle !== rowTitle) return;
       const value = { type: 'title', title: toRichText(rowTitle) };
-      saving.queuePageUpdate({ properties: { [propertyId]: value } });
+      saving.queuePageUpdate({
+        properties: { [propertyId]: value },
+        ...(origin && { typed_over: { [propertyId]: origin } }),
+      });
     };
     let latestTitle = '';
     return {
-      changeTitle: (next: string) => {
+      changeTitle: (next: string, origin?: TextOrigin) => {
         const { page: current, pageContext: context } = latest.current;
         latestTitle = next;
         editor.forgetHistory();
         setTitle(next);
         context?.onTitleChange?.(next);
-        if (current.type === 'database_row') void saveRowTitle(next, rowDatabaseId(current));
-        else saving.queuePageUpdate({ title: next });
+        if (current.type === 'database_row') void saveRowTitle(next, rowDatabaseId(current), origin);
+        else saving.queuePageUpdate({ title: next, ...(origin && { typed_over: { title: origin } }) });
       },
-      changeDescription: (text: string) => {
+      changeDescription: (text: string, origin: TextOrigin) => {
         const { page: current, pageContext: context } = latest.current;
         const description = text.trim();
         const properties = asRecord(current.properties);
         if (description === (properties.description ?? '')) return;
         context?.setPage({ ...current, properties: { ...properties, description } });
-        saving.queuePageUpdate({ properties: { description } });
+        saving.queuePageUpdate({ properties: { description }, typed_over: { description: origin } });
       },
       changeIcon: (next: PageIcon | null) => {
         const { page: current, pageContext: context } = latest.current;

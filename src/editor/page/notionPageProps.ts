@@ -1,5 +1,5 @@
 import type { ReactNode } from 'react';
-import type { Breadcrumb, JsonRecord, PageIcon, PageRecord } from '../../shared/records';
+import type { Breadcrumb, JsonRecord, PageIcon, PageRecord, TextOrigin } from '../../shared/records';
 import type { ColorToken } from '../colors/colors';
 import type { EditorSlots, OpenedRow, RowOpener } from './EditorContext';
 import type { NoticeType } from './pageEditor';
@@ -40,8 +40,8 @@ export interface PageChrome {
   hasContent: boolean;
   showPropertiesPanel: boolean;
   onTogglePropertiesPanel?: (open?: boolean) => void;
-  changeTitle: (title: string) => void;
-  changeDescription: (description: string) => void;
+  changeTitle: (title: string, origin?: TextOrigin) => void;
+  changeDescription: (description: string, origin: TextOrigin) => void;
   changeIcon: (icon: PageIcon | null) => void;
   /** Changes the given fields of the cover; null removes it. */
   changeCover: (change: JsonRecord | null) => void;

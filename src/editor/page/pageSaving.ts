@@ -1,6 +1,6 @@
 import { asRecord, isPlainRecord } from '../../shared/json';
 import { logger } from '../../shared/logger';
-import type { EditorBlock, JsonRecord, PageIcon, PageRecord } from '../../shared/records';
+import type { EditorBlock, JsonRecord, PageIcon, PageRecord, TextOrigin } from '../../shared/records';
 import { runSerially } from '../../shared/runSerially';
 import { blocksToJson, diffBlockLists } from '../model/blockIdentity';
 import { toPersistedBlockProperties } from '../model/blocks';
@@ -19,6 +19,8 @@ export interface PageChanges {
   icon?: PageIcon | null;
   properties?: JsonRecord;
   page_chrome_action?: JsonRecord;
+  /** Of typed texts, by their property. */
+  typed_over?: Record<string, TextOrigin>;
   /** The block list has changed; its text is made when the save starts. */
   content?: true;
 }

@@ -10,7 +10,7 @@ import styles from './PageHeader.module.css';
 
 interface PageHeaderProps {
   chrome: PageChrome;
-  onTitleChange?: (title: string) => void;
+  onTitleChange?: PageChrome['changeTitle'];
   /** A database shows its description itself. */
   showDescriptionControl?: boolean;
   aboveTitle?: ReactNode;
@@ -45,14 +45,14 @@ const shownTitle = (title: string) => (isUntitledTitle(title) ? '' : title);
 const SETTLED_MS = 5000;
 
 /** The title follows the page, wherever it is renamed. */
-function Title({ chrome, onChange }: { chrome: PageChrome; onChange: (title: string) => void }) {
+function Title({ chrome, onChange }: { chrome: PageChrome; onChange: PageChrome['changeTitle'] }) {
   const pageTitle = shownTitle(extractTitle(chrome.page));
   const field = useRef<HTMLTextAreaElement>(null);
-  const draft = useTextDraft(pageTitle, field, { onMerge: onChange });
+  const draft = useTextDraft(pageTitle, field, { onMerge: (merged) => onChange(merged, draft.originOfText()) });
   const title = draft.text ?? pageTitle;
   const write = (next: string) => {
     draft.type(next);
-    onChange(next);
+    onChange(next, draft.originOfText());
   };
   const queue = use(PageQueueContext);
   const settle = useEffectEvent(() => {
@@ -122,7 +122,7 @@ function Title({ chrome, onChange }: { chrome: PageChrome; onChange: (title: str
 interface DescriptionProps {
   description: string;
   isLocked: boolean;
-  onSave: (description: string) => void;
+  onSave: PageChrome['changeDescription'];
 }
 
 function Description({ description, isLocked, onSave }: DescriptionProps) {
@@ -130,7 +130,7 @@ function Description({ description, isLocked, onSave }: DescriptionProps) {
   const draft = useTextDraft(description, field);
   const text = draft.text ?? description;
   const isDiscarded = useRef(false);
-  useUnsavedDraft(text !== description, () => onSave(text.trim()));
+  useUnsavedDraft(text !== description, () => onSave(text.trim(), draft.originOfText()));
   if (draft.text === null && description === '') {
     return (
       <button
@@ -145,7 +145,7 @@ function Description({ description, isLocked, onSave }: DescriptionProps) {
 
   const leave = () => {
     const next = text.trim();
-    if (!isDiscarded.current && next !== description.trim()) onSave(next);
+    if (!isDiscarded.current && next !== description.trim()) onSave(next, draft.originOfText());
     isDiscarded.current = false;
     draft.close();
   };

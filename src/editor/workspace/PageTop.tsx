@@ -50,8 +50,8 @@ export function PageTop({ chrome }: PageTopProps) {
     },
     [editor, page.id],
   );
-  const onTitleChange = (title: string) => {
-    changeTitle(title);
+  const onTitleChange: PageChrome['changeTitle'] = (title, origin) => {
+    changeTitle(title, origin);
     // Tables that show the row follow its name as it is typed.
     dispatchRowPropertiesUpdated(rowDatabaseId, page.id, { [getTitlePropertyId(schema)]: toRichText(title) });
   };

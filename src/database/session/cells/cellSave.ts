@@ -3,7 +3,10 @@ import { isUnreachable } from '../../../data/autosave/reconnect';
 import type { DatabaseOperations } from '../../../data/databases/databaseOperations';
 import { failureMessage } from '../../../data/databases/networkFailure';
 import type { DatabaseRow, PropertyValue } from '../../../shared/databaseTypes';
+import { asRecord } from '../../../shared/json';
 import { logger } from '../../../shared/logger';
+import type { TextOrigin } from '../../../shared/records';
+import { extractTextFromRichText } from '../../engine/values/text';
 import { getRawPropertyValue, propertyStub } from '../../engine/values/values';
 import type { NewRows } from '../rows/newRows';
 import type { CellId } from '../stores/editStore';
@@ -18,6 +21,20 @@ export interface CellSaves {
   saveCell(rowId: string, propertyId: string, value: PropertyValue, options?: SaveOptions): Promise<boolean>;
   /** Sends a value again that could not be stored. */
   retryCell(rowId: string, propertyId: string): Promise<boolean>;
+}
+
+/** Half of one address or number and half of another make no third one. */
+const TEXTS = new Set(['title', 'text', 'rich_text']);
+const MOST_SENT = 20;
+
+/** What the server has where a text was typed, and what it may have got of earlier edits of the cell. */
+function originOf({ properties }: DatabaseRow, stored: unknown, unsaved: CellEdit | undefined): TextOrigin | undefined {
+  const from = extractTextFromRichText(stored);
+  // The texts of a template may still arrive, and are replaced by what is typed.
+  if (from === '' && asRecord(properties._uiState).isNew === true) return undefined;
+  if (!unsaved?.origin) return { from, sent: [] };
+  const sent = [...unsaved.origin.sent, extractTextFromRichText(unsaved.value)];
+  return { from: unsaved.origin.from, sent: sent.slice(-MOST_SENT) };
 }
 
 /** The results of the saves in flight, so that the same value reported twice is sent once. */
@@ -37,13 +54,13 @@ export function createCellSaves({
 }): CellSaves {
   async function write(cell: CellId, row: DatabaseRow, edit: CellEdit, isQuiet: boolean): Promise<boolean> {
     const { rowId, propertyId } = cell;
-    const { value } = edit;
+    const { value, origin } = edit;
     /** After a later change of the cell, that change decides what the cell shows. */
     const isSuperseded = () => findUnsavedCell(cell) !== edit;
     try {
       if (newRows.isWaiting(rowId)) await newRows.stored(rowId);
       const { properties } = schema.getState();
-      const stored = await operations().updateCell(rowId, propertyId, value, [row], properties, { isQuiet });
+      const stored = await operations().updateCell(rowId, propertyId, value, [row], properties, { isQuiet, origin });
       if (!stored) throw new Error('Unable to save change');
       rows.confirmCellUpdate(rowId, isSuperseded() ? [] : [propertyId], stored);
       if (!isSuperseded()) setUnsavedCell(rows, cell, null);
@@ -51,7 +68,7 @@ export function createCellSaves({
     } catch (error) {
       if (!isQuiet) logger.warn('[NotionDatabase] A cell could not be saved:', error);
       if (isSuperseded()) return false;
-      const failed: CellEdit = { state: 'failed', value, message: failureMessage(error) };
+      const failed: CellEdit = { state: 'failed', value, origin, message: failureMessage(error) };
       setUnsavedCell(rows, cell, failed, isUnreachable(error) ? () => void send(cell, row, failed, true) : undefined);
       return false;
     }
@@ -76,14 +93,15 @@ export function createCellSaves({
       if (running) return running;
       // After a failed save nobody knows what the server holds, so even the old value is sent.
       if (!unsaved && !newRows.isWaiting(rowId) && isSameCellValue(stored, given)) return Promise.resolve(true);
-      return send({ rowId, propertyId }, row, { state: 'pending', value }, isQuiet);
+      const origin = TEXTS.has(property.property_type) ? originOf(row, stored, unsaved) : undefined;
+      return send({ rowId, propertyId }, row, { state: 'pending', value, origin }, isQuiet);
     },
 
     retryCell(rowId, propertyId) {
       const { rows: held, edits } = rows.getState();
       const [row, edit] = [held.get(rowId), edits.get(rowId)?.[propertyId]];
       if (!row || edit?.state !== 'failed') return Promise.resolve(false);
-      return send({ rowId, propertyId }, row, { state: 'pending', value: edit.value });
+      return send({ rowId, propertyId }, row, { state: 'pending', value: edit.value, origin: edit.origin });
     },
   };
 }

@@ -1,14 +1,16 @@
 import { dequal } from 'dequal';
 import { createStore, type StoreApi } from 'zustand/vanilla';
 import type { DatabaseRow, PropertyValue, RowProperties } from '../../../shared/databaseTypes';
+import type { TextOrigin } from '../../../shared/records';
 import { markCellUpdateFailed, markCellUpdatePending } from '../../engine/rows/cellState';
 import type { RowPositionUpdate } from '../rows/rowOrder';
 
-/** A cell whose newest value the server does not have. */
-export type CellEdit =
-  | { state: 'pending'; value: PropertyValue }
+/** A cell whose newest value the server does not have. `origin` belongs to a typed text. */
+export type CellEdit = { value: PropertyValue; origin?: TextOrigin } & (
+  | { state: 'pending' }
   /** The value that could not be saved is kept, so that it can be sent again. */
-  | { state: 'failed'; value: PropertyValue; message: string };
+  | { state: 'failed'; message: string }
+);
 
 type RowEdits = Readonly<Record<string, CellEdit>>;
 
