@@ -1,6 +1,7 @@
+import type { Page } from '@playwright/test';
 import type { PageRecord } from '../src/shared/records';
 import { expect, type Person, test } from './fixtures';
-import { createTable } from './testData';
+import { createTable, waitUntilSaved } from './testData';
 
 /* Going from page to page, also faster than they load, and also while they cannot be saved. */
 
@@ -183,4 +184,37 @@ test('a page that cannot be loaded offers a retry, and one that is not there say
 
   await page.goto(`/files/editor/${crypto.randomUUID()}`);
   await expect(page.getByText('This page is not available in your saved accounts')).toBeVisible();
+});
+
+test('a database that moves leaves its open page at once, whatever was changed there, and joins the other', async ({
+  page,
+  person,
+  context,
+}) => {
+  // The first page does not name it in its text; without the line, nothing else stands there.
+  const withText = await newPage(person, 'Garden', 'Beds');
+  const blank = await newPage(person, 'House', '');
+  const { id } = await createTable(person, 'Tools', 1, { parent_id: withText });
+  const other = await context.newPage();
+  await page.goto(`/files/editor/${withText}`);
+  await other.goto(`/files/editor/${blank}`);
+  await expect(other.getByLabel('Page title')).toHaveValue('House');
+  const block = '[data-block-type="database"]';
+  const move = (parent_id: string | null) => person.api(`/v1/pages/${id}`, { parent_id }, 'PUT');
+  const rename = async (window: Page, name: string) => {
+    await window.getByRole('button', { name: /^Edit database name/ }).click();
+    await window.keyboard.type(name);
+    await window.keyboard.press('Enter');
+    await waitUntilSaved(window);
+  };
+
+  await rename(page, 'Spades');
+  await move(blank);
+  await expect(page.locator(block)).toHaveCount(0);
+  await expect(other.getByRole('button', { name: 'Edit database name: Spades' })).toBeVisible();
+  await rename(other, 'Brooms');
+  await move(null);
+  await expect(other.locator(block)).toHaveCount(0);
+  expect(await contentOf(person, withText)).not.toContain(id);
+  expect(await contentOf(person, blank)).not.toContain(id);
 });

@@ -1,5 +1,6 @@
 import { Hono } from 'hono';
 import { parseBlockList } from '../../../src/shared/blockContent';
+import { generateUuid } from '../../../src/shared/ids';
 import { asRecord, isPlainRecord, nonEmptyText } from '../../../src/shared/json';
 import { mergePageChildrenIntoContent, toListedPage } from '../../../src/shared/pageRecords';
 import type { BlockRecord, JsonRecord } from '../../../src/shared/records';
@@ -300,28 +301,32 @@ function withoutBlock(blocks: unknown[], id: string): unknown[] {
   });
 }
 
-/** An inline database that has moved away must not stay in the old page's text: whoever deletes it there deletes it everywhere. */
+/** The other blocks; null when it is none of them, as where a link leads to it. */
+function blocksBeside(content: unknown, id: string): unknown[] | null {
+  const blocks = parseBlockList(content);
+  const others = withoutBlock(blocks, id);
+  return JSON.stringify(others) === JSON.stringify(blocks) ? null : others;
+}
+
+/**
+ * An inline database that has moved away must not stay in the old page's text: whoever deletes it there deletes it
+ * everywhere. Open windows can show it although the text does not name it, and follow a new revision.
+ */
 async function takeOutOfText(sql: Sql, pageId: string, databaseId: string, caller: Caller, now: Date): Promise<void> {
   const [page] = await sql.query<BlockRecord>(
     `select ${PAGE_COLUMNS} from talvo_mindra.blocks where id = $1 for no key update`,
     [pageId],
   );
-  const text = page && toPage(page).content;
-  if (!text?.includes(databaseId)) return;
-  /** The other blocks; null when it is none of them, as where a link leads to it. */
-  const rest = (content: unknown) => {
-    const blocks = parseBlockList(content);
-    const others = withoutBlock(blocks, databaseId);
-    return JSON.stringify(others) === JSON.stringify(blocks) ? null : others;
-  };
+  if (!page || page.type === 'database') return;
+  const text = toPage(page).content;
   // Columns hold their blocks in rows of their own, too.
   const upsert = (await findChildren(sql, pageId)).flatMap(({ id, type, properties }) => {
-    const children = rest(properties.children);
+    const children = blocksBeside(properties.children, databaseId);
     return children ? [{ id, type, properties: { ...properties, children } }] : [];
   });
-  const blocks = rest(text);
-  if (!blocks && upsert.length === 0) return;
-  const content = blocks ? JSON.stringify(blocks) : text;
+  const others = blocksBeside(text, databaseId);
+  const isBlank = others ? others.length === 0 : /^(\[\])?$/.test(text?.trim() ?? '');
+  const content = isBlank ? [{ id: generateUuid(), type: 'paragraph', children: [{ text: '' }] }] : (others ?? text);
   await updatePage(sql, pageId, { content, block_changes: { upsert, remove: [] } }, caller, now);
 }
 
@@ -331,7 +336,7 @@ async function addToText(sql: Sql, database: BlockRecord, caller: Caller, now: D
     `select content from talvo_mindra.blocks where id = $1 and type <> 'database'`,
     [database.parent_id],
   );
-  if (!target || target.content?.includes(database.id)) return;
+  if (!target || blocksBeside(target.content, database.id)) return;
   const text = target.content?.trim() ?? '';
   // Text of a form that holds no blocks would be lost.
   const isOfBlocks = text === '' || text === '[]' || parseBlockList(text).length > 0;

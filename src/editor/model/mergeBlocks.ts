@@ -94,7 +94,8 @@ export function mergeBlocks(
       rewritten?.set(id, stored);
       return mergeBlock(was, own, stored, getTextRuns(own), mayHoldOurs);
     }
-    if (own) return was && isSame(own, was) ? null : own;
+    // A database is changed in a row of its own. Left on the page, it could be deleted there for everybody.
+    if (own) return was && (isSame(own, was) || own.type === 'database') ? null : own;
     // What was written into a removed copy came from its original, and stays there.
     if (was && stored && isSyncedCopy(stored)) return null;
     return stored && (!was || getBlockPlainText(stored) !== getBlockPlainText(was)) ? stored : null;
