@@ -24,6 +24,9 @@ interface Entry {
 
 const NOT_A_DATE = 'Enter a valid date, or clear the field.';
 
+/** On a phone, the end of the panel lies below its edge. */
+const showWhole = (message: HTMLElement | null) => message?.scrollIntoView({ block: 'nearest' });
+
 /** The date as text. What is typed is read when it is finished, and stays with a message when it is no date. */
 export function DateTextField({ id, date, config, onChange, describedBy, inputRef }: DateTextFieldProps) {
   const shown = toDateInputValue(date, config);
@@ -88,7 +91,7 @@ export function DateTextField({ id, date, config, onChange, describedBy, inputRe
         />
       </label>
       {entry?.isRefused && (
-        <p role="alert" className={styles.problem}>
+        <p ref={showWhole} role="alert" className={styles.problem}>
           {NOT_A_DATE}
         </p>
       )}
