@@ -167,6 +167,44 @@ test('a long file is pasted into code, and into the body of a toggle, in one go'
   }
 });
 
+test('pasted code stands as it was copied, and the caret behind it', async ({ page, context }) => {
+  await context.grantPermissions(['clipboard-read', 'clipboard-write']);
+  await writeIntoEmptyPage(page);
+  await page.keyboard.type('/code');
+  await page.keyboard.press('Enter');
+  const field = page.getByRole('textbox', { name: 'Code', exact: true });
+  for (const [before, selected, after, copied] of [
+    ['', '', '', 'function go() {\r\n  run();\r\n}'],
+    ['', '', '', 'a\n\nb'],
+    ['', '', '', '\n'],
+    ['q', '', '', 'x'],
+    ['q', '', '', 'a\n\n'],
+    ['q\n', '', '', 'x'],
+    ['q\n', '', '', '\ta\n\t'],
+    ['q\n', '', '\nr', 'a\n'],
+    ['', '', '\n\nr', 'a\nb'],
+    ['q', 'old\n', 'r', '\n\n'],
+    ['q\n', 'old\n', '', 'a\n\u{1F600}'],
+  ] as const) {
+    await page.keyboard.press('Control+a');
+    await page.keyboard.press('Delete');
+    await page.keyboard.type(before + selected + after);
+    for (const _ of after) await page.keyboard.press('ArrowLeft');
+    for (const _ of selected) await page.keyboard.press('Shift+ArrowLeft');
+    const old = await field.textContent();
+    await page.evaluate((code) => navigator.clipboard.writeText(code), copied);
+    await page.keyboard.press('Control+v');
+    await page.keyboard.type('|');
+    const written = `${before}${copied.replaceAll('\r', '')}|${after}`;
+    expect(await field.textContent()).toBe(written);
+    await page.keyboard.press('Control+z');
+    expect(await field.textContent()).toBe(old);
+    await page.keyboard.press('Control+y');
+    expect(await field.textContent()).toBe(written);
+  }
+  expect(await savedTexts(page)).toEqual(['code: q\na\n\u{1F600}|']);
+});
+
 test('undo leaves the caret where something was undone, in code and with blocks selected', async ({ page }) => {
   await writeIntoEmptyPage(page);
   await page.keyboard.type('Text');

@@ -83,11 +83,14 @@ export function CodeBlock({ data, onChange, isActive, onFocus, readOnly }: Block
     const selected = fieldSelection(element);
     const [last] = /.$/su.exec(pasted) ?? [];
     if (!selected || !last) return;
+    const code = element.textContent ?? '';
+    // An empty last line needs one more line break to be shown, which the browser adds and takes away while one types.
+    const end = code.replace(/\n$/, '').length;
     // The browser's command makes a change of each line, which takes minutes for a long file. So it inserts the last
     // character alone, and brings the caret into view.
-    const code = element.textContent ?? '';
-    const written = code.slice(0, selected.start) + pasted.slice(0, -last.length);
-    element.textContent = written + code.slice(selected.end);
+    const written = code.slice(0, Math.min(selected.start, end)) + pasted.slice(0, -last.length);
+    const emptyLine = written.endsWith('\n') ? '\n' : '';
+    element.textContent = written + (selected.end < end ? code.slice(selected.end) : emptyLine);
     placeFieldCaret(element, written.length);
     document.execCommand('insertText', false, last);
   };
