@@ -205,6 +205,37 @@ test('pasted code stands as it was copied, and the caret behind it', async ({ pa
   expect(await savedTexts(page)).toEqual(['code: q\na\n\u{1F600}|']);
 });
 
+test('the caret stands behind the lines that were pasted into a toggle', async ({ page, context }) => {
+  await context.grantPermissions(['clipboard-read', 'clipboard-write']);
+  await writeIntoEmptyPage(page);
+  await page.keyboard.type('/toggle');
+  await page.keyboard.press('Enter');
+  await page.keyboard.press('Enter');
+  const body = page.getByRole('textbox', { name: 'Toggle content' });
+  await expect(body).toBeFocused();
+  for (const [before, after, copied] of [
+    ['', '', 'one\r\ntwo\r\n'],
+    ['q\n', '', '\n\n'],
+    ['q', 'r', 'one\n'],
+    ['q\n', 'r', '  <a>\n\tb  c'],
+  ] as const) {
+    await page.keyboard.press('Control+a');
+    await page.keyboard.press('Delete');
+    await page.keyboard.type(before + after);
+    for (const _ of after) await page.keyboard.press('ArrowLeft');
+    const old = await body.innerText();
+    await page.evaluate((text) => navigator.clipboard.writeText(text), copied);
+    await page.keyboard.press('Control+v');
+    await page.keyboard.type('|');
+    const written = `${before}${copied.replaceAll('\r', '')}|${after}`;
+    expect(await body.innerText()).toBe(written);
+    await page.keyboard.press('Control+z');
+    expect(await body.innerText()).toBe(old);
+    await page.keyboard.press('Control+y');
+    expect(await body.innerText()).toBe(written);
+  }
+});
+
 test('undo leaves the caret where something was undone, in code and with blocks selected', async ({ page }) => {
   await writeIntoEmptyPage(page);
   await page.keyboard.type('Text');

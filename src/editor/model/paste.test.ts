@@ -246,9 +246,9 @@ describe('what a block holds besides its text', () => {
   it.each<[string, EditorBlock, string, string[]]>([
     [
       'the body of a toggle',
-      { ...paragraph('a', 'x'), type: 'toggle', content: 'one<div>two</div>' },
+      { ...paragraph('a', 'x'), type: 'toggle', content: 'one\ntwo<div>three</div>' },
       'paragraph',
-      ['one', 'two'],
+      ['one', 'two', 'three'],
     ],
     [
       'the images of a callout',

@@ -23,7 +23,7 @@ export function contentBeside(block: EditorBlock, type: string): EditorBlock[] {
   if (block.type === type) return [];
   const { media } = asRecord(block.properties);
   const images = block.type === 'callout' && Array.isArray(media) ? media.filter(isBlockLike) : [];
-  const body = block.type === 'toggle' ? htmlToPlainText(toggleBody(block)) : '';
+  const body = block.type === 'toggle' ? htmlToPlainText(`<pre>${toggleBody(block)}</pre>`) : '';
   const lines = body.split(/\n+/).filter((line) => line.trim() !== '');
   return [
     ...(type === 'divider' || type === 'code' ? getNestedBlocks(block) : []),

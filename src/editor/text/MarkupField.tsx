@@ -50,9 +50,12 @@ export function MarkupField({ ref, markup, onChange, label, placeholder, readOnl
 
   const onPaste = (event: ClipboardEvent) => {
     event.preventDefault();
+    const text = event.clipboardData.getData('text/plain').replace(/\r\n?/g, '\n');
+    const beginsLine = text.endsWith('\n');
     // As text, each line would be a change of its own, and a long text would take minutes.
-    const markup = escapeHtml(event.clipboardData.getData('text/plain')).replace(/\r\n?|\n/g, '<br>');
-    document.execCommand('insertHTML', false, markup);
+    document.execCommand('insertHTML', false, escapeHtml(beginsLine ? `${text}.` : text));
+    // The caret stays on an empty last line only when something was deleted there.
+    if (beginsLine) document.execCommand('delete');
   };
 
   // A browser follows no link inside a field.
