@@ -103,6 +103,17 @@ describe('copied blocks', () => {
     expect(texts(rule)).toEqual(['ab', undefined, 'cd']);
   });
 
+  it.each<[string, string, EditorBlock, string]>([
+    ['its words to a text', 'ab', { ...paragraph('x', '1'), type: 'to_do' }, 'paragraph: a1b'],
+    ['its type to an empty line', '', { ...paragraph('x', '1'), type: 'to_do' }, 'to_do: 1'],
+    ['itself where it holds more', 'ab', { ...paragraph('x', '1'), type: 'toggle', content: 'in' }, 'toggle: a1b'],
+  ])('that are pasted alone give %s', (_what, text, copied, expected) => {
+    const caret = text.length / 2;
+    const [block, ...others] = pasteBlocksIntoText(paragraph('here', text), [copied], caret, caret);
+    expect(`${block?.type}: ${block && getBlockPlainText(block)}`).toBe(expected);
+    expect([block?.id, others]).toEqual(['here', []]);
+  });
+
   it('are readable markup for other programs', () => {
     const heading: EditorBlock = {
       id: 'h',

@@ -11,7 +11,7 @@ import {
   isTextSpan,
 } from './blocks';
 import { filterBodyMarkup, filterCodeMarkup } from './markupFilter';
-import { runsLength, sliceTextRuns } from './splitMerge';
+import { holdsOnlyText, runsLength, sliceTextRuns } from './splitMerge';
 
 const JOINS_TEXT = new Set([
   ...['paragraph', 'heading-1', 'heading-2', 'heading-3', 'bulleted-list', 'numbered-list', 'to_do', 'quote'],
@@ -58,8 +58,9 @@ function withText(block: EditorBlock, runs: RichTextSpan[]): EditorBlock {
 }
 
 /**
- * Copied blocks pasted into a block's text. The first takes the current block's place and id; what stood before the
- * caret joins it and what stood after joins the last one, or stays in a block of its own where that holds no text.
+ * Copied blocks pasted into a block's text. One that is text alone gives its words to the text there. Otherwise the first
+ * takes the current block's place and id; what stood before the caret joins it and what stood after joins the last one,
+ * or stays in a block of its own where that holds no text.
  */
 export function pasteBlocksIntoText(
   current: EditorBlock,
@@ -75,6 +76,10 @@ export function pasteBlocksIntoText(
 
   const first = result[0];
   if (!first) return [current];
+  const isAmongText = before.length > 0 || after.length > 0;
+  if (isAmongText && result.length === 1 && joinsText(first) && holdsOnlyText(first)) {
+    return [withText(current, joinRuns(before, getTextRuns(first), after))];
+  }
   const nested = getNestedBlocks(current);
   if (before.length === 0 && nested.length === 0) {
     // A database's id names its rows.
