@@ -2,7 +2,7 @@ import type { Page } from '@playwright/test';
 import type { DatabaseRow } from '../src/shared/databaseTypes';
 import { menuViolations } from './accessibility';
 import { expect, type Person, test } from './fixtures';
-import { cellOf, createTable } from './testData';
+import { cellOf, createTable, storedRows, waitUntilSaved } from './testData';
 
 /* A database with a property of every type, added and filled in by hand. */
 
@@ -288,4 +288,112 @@ test('a repeating task is planned in a date cell', async ({ page, person }) => {
   await (await cell(page, 'Due Date')).click();
   await expect(page.getByRole('button', { name: 'Repeat: Weekly on Tue, Fri' })).toBeVisible();
   await expect(page.getByRole('button', { name: 'Ends: Until 2026-07-31' })).toBeVisible();
+});
+
+test('a number with a decimal comma is stored as it is typed, composed, pasted or corrected', async ({
+  page,
+  person,
+  context,
+}) => {
+  // "←" moves the caret, "⌫" deletes, "*" selects all, and a phone's keyboard composes what stands in brackets, and what stands in
+  // braces is pasted.
+  const cases: [typed: string, stored: number][] = [
+    ['1,5', 1.5],
+    ['7,1415', 7.1415],
+    ['-48,1371', -48.1371],
+    ['0,125', 0.125],
+    [',5', 0.5],
+    ['1,,5', 1.5],
+    ['1,234', 1234],
+    ['-1,234', -1234],
+    ['1,234,567', 1234567],
+    ['1,234.5', 1234.5],
+    ['1.234,56', 1234.56],
+    ['1.234', 1.234],
+    ['1,2345⌫', 1.234],
+    ['1,2345⌫⌫6', 1.236],
+    ['1,234⌫', 1.23],
+    ['1,234⌫5', 1235],
+    ['1,234⌫⌫⌫⌫5', 15],
+    ['1,5←←2', 12.5],
+    ['1,5←⌫', 15],
+    ['1,5←⌫0,2', 10.25],
+    ['125←,', 12.5],
+    ['1,234←←←9', 19234],
+    ['12,5*7', 7],
+    ['12,5*1234', 1234],
+    ['12,5*,75', 0.75],
+    ['12,345*{123}', 123],
+    ['12,345*[123]', 123],
+    ['[12,50]', 12.5],
+    ['[7,1415]', 7.1415],
+    ['[1,234]', 1234],
+    ['[1,23][45]', 1.2345],
+    ['[1,234][5]', 1.2345],
+    ['[7][,][5]', 7.5],
+    ['7,25[5][1]', 7.2551],
+    ['[1,2][34]', 1234],
+    ['15←[,2]', 1.25],
+    ['{€ 1 234,50}', 1234.5],
+    ['{1.234.567,125}', 1234567.125],
+    ['{0,125}', 0.125],
+    ['{1,234}', 1234],
+    ['12,5*{1,5}', 1.5],
+    ['75←{,2}', 7.25],
+    ['1,234[,5]', 1234.5],
+    ['12,5[,]', 12.5],
+  ];
+  const { id, rowIds } = await createTable(person, 'Measures', cases.length);
+  await page.goto(`/files/editor/${id}`);
+  const client = await context.newCDPSession(page);
+  const compose = async (word: string) => {
+    for (let end = 1; end <= word.length; end++) {
+      const text = word.slice(0, end);
+      await client.send('Input.imeSetComposition', { text, selectionStart: end, selectionEnd: end });
+    }
+    await client.send('Input.insertText', { text: word });
+  };
+  const keys: Record<string, string> = { '←': 'ArrowLeft', '⌫': 'Backspace', '*': 'ControlOrMeta+a' };
+  for (const [index, [typed]] of cases.entries()) {
+    await cellOf(page, rowIds[index], 'amount').getByRole('button').first().click();
+    await page.keyboard.press('ControlOrMeta+a');
+    for (const [part, composed, pasted] of typed.matchAll(/\[(.+?)\]|\{(.+?)\}|./gu)) {
+      if (composed) await compose(composed);
+      else if (pasted) await page.keyboard.insertText(pasted);
+      else await page.keyboard.press(keys[part] ?? part);
+    }
+    await page.keyboard.press('Enter');
+  }
+  await waitUntilSaved(page);
+  const stored = (await storedRows(person, id)).map(({ properties }) => properties.amount);
+  expect(cases.map(([typed], index) => [typed, stored[index]])).toEqual(cases);
+});
+
+test('a decimal comma holds in a form and on a page', async ({ page, person }) => {
+  const { id, rowIds } = await createTable(person, 'Measures', 1);
+  await page.goto(`/files/editor/${id}`);
+  await page.getByRole('button', { name: 'Add a view' }).click();
+  await page.getByRole('radio', { name: 'Form view', exact: true }).check();
+  await page.getByRole('button', { name: 'Create view' }).click();
+  const form = page.getByRole('form', { name: 'New page' });
+  await form.getByLabel('Name *').fill('Row 2');
+  await form.getByLabel('Amount').click();
+  await page.keyboard.type('1,234');
+  await expect(form.getByLabel('Amount')).toHaveValue('1234');
+  await page.keyboard.type('56');
+  await form.getByRole('button', { name: 'Submit' }).click();
+  await expect(page.getByText('Page saved.')).toBeVisible();
+
+  await page.goto(`/files/editor/${rowIds[0]}`);
+  await page.getByRole('button', { name: /^Properties/ }).click();
+  await page
+    .getByRole('button', { name: /Amount property/ })
+    .first()
+    .click();
+  await page.keyboard.press('ControlOrMeta+a');
+  await page.keyboard.type('-48,1371');
+  await page.keyboard.press('Enter');
+  await expect
+    .poll(async () => (await storedRows(person, id)).map(({ properties }) => properties.amount))
+    .toEqual([-48.1371, 1.23456]);
 });

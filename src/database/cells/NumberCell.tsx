@@ -16,8 +16,8 @@ export function NumberCell(props: CellProps) {
 const NOT_A_NUMBER = 'Enter a valid number, or clear the field.';
 
 function NumberField(props: CellProps) {
-  const { watchComma, readComma, showComma } = useDecimalComma();
-  const toNumber = (text: string) => toNumberValue(readComma(text)) ?? '';
+  const commaProps = useDecimalComma();
+  const toNumber = (text: string) => toNumberValue(text) ?? '';
   const { inputProps } = useCellInput<HTMLInputElement>(props, String(props.value ?? ''), toNumber);
   const { isOnRowPage = false } = props;
   const [showsError, setShowsError] = useState(false);
@@ -26,13 +26,10 @@ function NumberField(props: CellProps) {
     field.setCustomValidity(NOT_A_NUMBER);
     field.reportValidity();
   };
-  const change = (field: HTMLInputElement) => {
-    showComma(field);
-    inputProps.onChange({ target: field });
-  };
   const input = (
     <input
       {...inputProps}
+      {...commaProps}
       type="number"
       step="any"
       className={styles.field}
@@ -40,18 +37,14 @@ function NumberField(props: CellProps) {
       aria-invalid={showsError || undefined}
       placeholder={isOnRowPage ? EMPTY : undefined}
       // From one text that is no number to another, or to none, the value stays "" and no change is reported.
-      onInput={() => setShowsError(false)}
+      onInput={(event) => {
+        setShowsError(false);
+        commaProps.onInput(event);
+      }}
       onBeforeInput={(event) => {
-        watchComma(event);
-        if (!isNoNumber(event.data)) return;
+        if (!isNoNumber(event.data)) return commaProps.onBeforeInput(event);
         event.preventDefault();
         refuse(event.currentTarget);
-      }}
-      onChange={(event) => change(event.target)}
-      // The comma of a composed text is known only after the field has reported its number without it.
-      onCompositionEnd={(event) => {
-        watchComma(event);
-        change(event.currentTarget);
       }}
       onBlur={(event) => {
         const isRefused = isOnRowPage && event.target.validity.badInput;

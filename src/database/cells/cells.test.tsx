@@ -168,17 +168,6 @@ describe('typing', () => {
     expect(screen.getByRole('button', { name: 'Edit Price: 42' })).toBeTruthy();
   });
 
-  it('saves the decimals of a number that a keyboard composed as one word', async () => {
-    show('number', 3);
-    await userEvent.click(screen.getByRole('button', { name: 'Edit Price: 3' }));
-    const field = screen.getByRole('spinbutton');
-    // The browser has dropped the comma by then.
-    fireEvent.input(field, { target: { value: '1250' } });
-    fireEvent(field, Object.assign(new Event('compositionend', { bubbles: true }), { data: '12,50' }));
-    await userEvent.keyboard('{Enter}');
-    expect(save.mock.calls).toEqual([[12.5]]);
-  });
-
   it('joins what is typed with another value that arrives', async () => {
     const property = propertyOf('Note', 'text');
     const cell = (text: string) => (

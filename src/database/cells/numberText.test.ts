@@ -1,5 +1,6 @@
 import { expect, it } from 'vitest';
-import { isNoNumber } from './numberText';
+import { readNumberText } from '../engine/values/numberText';
+import { isNoNumber, withDecimalPoint } from './numberText';
 
 it.each([
   ['letters', 'abc', true],
@@ -16,4 +17,20 @@ it.each([
   ['a power', '1e-5', false],
 ])('tells whether %s can stand in a number field', (_, text, isRefused) => {
   expect(isNoNumber(text)).toBe(isRefused);
+});
+
+it.each([
+  ['12,5', '12.5'],
+  ['-1234,50', '-1234.50'],
+  ['3,1234', '3.1234'],
+  ['0,125', '0.125'],
+  ['1,234', '1234'],
+  ['1,234,567', '1234567'],
+  ['1,234.5', '1234.5'],
+  ['1.234,50', '1234.50'],
+  ['1.234.567,125', '1234567.125'],
+  ['€ 1 234,50', '1234.50'],
+])('writes %s with a decimal point as %s', (text, number) => {
+  expect(withDecimalPoint(text)).toBe(number);
+  expect(readNumberText(text)).toBe(Number(number));
 });

@@ -10,3 +10,12 @@ const SEVERAL_DOTS = /\p{Nd}\.\p{Nd}+\.(?!.*,)/u;
 /** Whether a typed or pasted text cannot be meant as a number. */
 export const isNoNumber = (text: string): boolean =>
   NO_PART_OF_A_NUMBER.test(text) || SEVERAL_NUMBERS.test(text) || SEVERAL_DOTS.test(text);
+
+/** Writes "1.234,50" as "1234.50". Three digits after a lone comma are thousands, but none follow a zero. */
+export function withDecimalPoint(text: string): string {
+  const number = text.replace(/[^\d.,e+-]/gi, '');
+  const [, before = '', behind = ''] = /^(.*),(.*)$/.exec(number) ?? [];
+  const isThousands = /^\d{3}$/.test(behind) && /^[+-]?[1-9][\d,]*$/.test(before);
+  if (!number.includes(',') || isThousands || behind.includes('.')) return number.replaceAll(',', '');
+  return `${before.replace(/[.,]/g, '')}.${behind}`;
+}

@@ -1,77 +1,114 @@
-import { type ChangeEvent, type CompositionEvent, type InputEvent, useRef } from 'react';
+import { type CompositionEvent, type InputEvent, useRef } from 'react';
+import { withDecimalPoint } from './numberText';
 
-/** What a number field keeps of a pasted text: the first of several dots. */
-const leftOf = (text: string) => text.replace(/[^\d.+-]/g, '').replace(/(?<=\..*)\./g, '');
+const WITH_THREE_DECIMALS = /^[+-]?[1-9]\d*\.\d{3}$/;
+const WITH_DOT_IN_THOUSANDS = /^[+-]?[1-9]\d{0,2}\.\d{3}$/;
 
-type TextEvent = InputEvent<HTMLInputElement> | CompositionEvent<HTMLInputElement>;
+// A number field tells nobody where its caret is, but the browser writes there.
+const insert = (text: string) => document.execCommand('insertText', false, text);
+const remove = () => document.execCommand('delete');
 
-interface Comma {
-  before: string;
-  hasDigits: boolean;
-  /** The field shows a dot in its place. */
-  isShown?: boolean;
+/** Number fields use the language of the browser, and only their messages tell whether it writes 12.5 or 12,5. */
+function takesComma(): boolean {
+  const field = Object.assign(document.createElement('input'), { type: 'number', max: '0.5', value: '1' });
+  return field.validationMessage.includes('0,5');
+}
+
+function replaceAll(field: HTMLInputElement, text: string): void {
+  field.select();
+  insert(text);
 }
 
 /**
- * Number fields of browsers that write 12.5 drop a comma, and "12,5" becomes 125. This reads it as it was meant, and
- * shows it so: only three digits after a comma are thousands.
+ * Number fields of browsers that write 12.5 drop a comma, and "12,5" becomes 125. This writes a dot in its place. Only
+ * three digits after a comma are thousands: their dot goes, and comes back when a fourth is typed or one is deleted.
  */
 export function useDecimalComma() {
-  const comma = useRef<Comma | null>(null);
-  const readComma = (text: string): string => {
-    const { before: whole = '', isShown } = comma.current ?? {};
-    if (!whole || !text.startsWith(whole)) return text;
-    const behind = text.slice(whole.length);
-    const rest = isShown ? behind.replace('.', '') : behind;
-    if (!/^\d+$/.test(rest)) return text;
-    // Dots before a comma part the thousands, so that no comma does. No thousands follow a zero.
-    const isDecimal = rest.length !== 3 || /^[+-]?0|\./.test(whole);
-    return isDecimal ? `${whole.replace('.', '')}.${rest}` : whole + rest;
+  const state = useRef({
+    isWriting: false,
+    composed: '',
+    last: '',
+    /** The dot stands for a comma, which may still part thousands. */
+    isComma: false,
+    thousands: null as { shown: string; decimal: string } | null,
+  }).current;
+
+  const write = (change: () => void) => {
+    state.isWriting = true;
+    change();
+    state.isWriting = false;
   };
-  const watchComma = ({ data, nativeEvent, currentTarget: { value } }: TextEvent) => {
-    const at = data.lastIndexOf(',');
-    if (at >= 0) {
-      const isTyped = data === ',';
-      const digits = leftOf(data.slice(at + 1));
-      // What a keyboard has composed stands in the field already. A pasted text takes the place of the selected number.
-      const isThere = isTyped || nativeEvent.type === 'compositionend';
-      const before = isThere ? value.slice(0, value.length - digits.length) : leftOf(data.slice(0, at));
-      comma.current = { before, hasDigits: !isTyped };
-    } else if (comma.current) {
-      const { before, hasDigits } = comma.current;
-      // Without the digits behind it, the comma is gone too: another number is being typed or pasted.
-      const isGone = data.length > 1 || !value.startsWith(before) || (hasDigits && value === before);
-      comma.current = isGone ? null : { ...comma.current, hasDigits: true };
+
+  const insertNumber = (field: HTMLInputElement, text: string) => {
+    const before = field.value;
+    const number = withDecimalPoint(text);
+    insert(number);
+    const decimal = text.replace(',', '.');
+    const isThousands = field.value === number && number !== decimal && WITH_THREE_DECIMALS.test(decimal);
+    state.thousands = isThousands ? { shown: number, decimal } : null;
+    state.isComma = /^[+-]?\d*,\d*$/.test(text);
+    if (text === ',' && before && field.validity.badInput) {
+      // This is a second dot, unless it took the place of the whole number.
+      remove();
+      if (field.value !== before) insert('.');
     }
+    if (text === ',' && before.includes('.') && field.value === before) {
+      state.isComma = false;
+      if (WITH_DOT_IN_THOUSANDS.test(before)) replaceAll(field, `${before.replace('.', '')}.`);
+    }
+    state.last = field.value;
   };
-  const showComma = (field: HTMLInputElement) => {
-    const { current } = comma;
-    const text = readComma(field.value);
-    if (!current) return;
-    const isShown = current.isShown || text !== field.value;
-    const before = isShown ? current.before.replace('.', '') : current.before;
-    comma.current = text.includes('.') ? { ...current, before, isShown } : null;
-    // Even the same text would move the caret to the end.
-    if (text !== field.value) field.value = text;
+
+  const readThousands = (field: HTMLInputElement) => {
+    const { value } = field;
+    const { thousands, last, isComma } = state;
+    if (value === last) return;
+    state.thousands = null;
+    if (thousands) {
+      const { shown, decimal } = thousands;
+      const isLonger = value.startsWith(shown);
+      const isShorter = shown.startsWith(value) && value.length > decimal.indexOf('.');
+      if (isLonger) replaceAll(field, decimal + value.slice(shown.length));
+      if (isShorter) replaceAll(field, decimal.slice(0, value.length + 1));
+      state.isComma = isShorter;
+    } else if (isComma && value.startsWith(last) && WITH_THREE_DECIMALS.test(value)) {
+      state.thousands = { shown: value.replace('.', ''), decimal: value };
+      replaceAll(field, state.thousands.shown);
+    }
+    state.last = field.value;
   };
+
   return {
-    watchComma,
-    readComma,
-    showComma,
-    /** All that a number field needs which only reports its text. */
-    commaProps: (onText: (text: string) => void) => {
-      const report = (field: HTMLInputElement) => {
-        showComma(field);
-        onText(field.value);
-      };
-      return {
-        onBeforeInput: watchComma,
-        onCompositionEnd: (event: CompositionEvent<HTMLInputElement>) => {
-          watchComma(event);
-          report(event.currentTarget);
-        },
-        onChange: (event: ChangeEvent<HTMLInputElement>) => report(event.target),
-      };
+    onBeforeInput: (event: InputEvent<HTMLInputElement>) => {
+      const { data, currentTarget: field, nativeEvent } = event;
+      if (state.isWriting || nativeEvent.type === 'compositionend') return;
+      const text = state.composed || data;
+      // A pasted text may be another number.
+      if (/[.,]/.test(text) || (data.length > 1 && !state.composed)) {
+        state.thousands = null;
+        state.isComma = false;
+      }
+      if (!text.includes(',') || takesComma()) return;
+      event.preventDefault();
+      write(() => insertNumber(field, text));
+    },
+    onInput: ({ currentTarget: field, nativeEvent }: InputEvent<HTMLInputElement>) => {
+      if (state.isWriting) return;
+      if (!nativeEvent.isComposing) return write(() => readThousands(field));
+      state.composed = nativeEvent.data ?? '';
+      // It is composed in the place of another number.
+      if (field.value.length < state.last.length) state.thousands = null;
+    },
+    onCompositionEnd: ({ data, currentTarget: field }: CompositionEvent<HTMLInputElement>) => {
+      const { composed } = state;
+      state.composed = '';
+      write(() => {
+        if (!data.includes(',') || takesComma()) return readThousands(field);
+        // A field that is left keeps the comma, and cannot read it.
+        if (composed && !field.validity.badInput) return;
+        for (const _ of composed) remove();
+        insertNumber(field, data);
+      });
     },
   };
 }

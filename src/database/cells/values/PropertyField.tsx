@@ -38,7 +38,7 @@ export function PropertyField({
 }: PropertyFieldProps) {
   const field = useRef<HTMLInputElement & HTMLTextAreaElement>(null);
   const draft = useTextDraft(stored, field, { onMerge: onChange });
-  const { commaProps } = useDecimalComma();
+  const commaProps = useDecimalComma();
   useLayoutEffect(() => field.current?.focus({ preventScroll: true }), []);
 
   const change = (text: string) => {
@@ -68,12 +68,7 @@ export function PropertyField({
       {multiline ? (
         <textarea {...common} rows={3} />
       ) : (
-        <input
-          {...common}
-          type={INPUT_TYPES.get(type) ?? 'text'}
-          step="any"
-          {...(type === 'number' && commaProps(change))}
-        />
+        <input {...common} type={INPUT_TYPES.get(type) ?? 'text'} step="any" {...(type === 'number' && commaProps)} />
       )}
       <EditButtons onSave={onSave} onCancel={onCancel} />
     </div>

@@ -59,7 +59,7 @@ function GroupEditor({ property, value, onChange }: FormFieldProps) {
 export function FormField(props: FormFieldProps) {
   const { property, value, onChange } = props;
   const id = useId();
-  const { commaProps } = useDecimalComma();
+  const commaProps = useDecimalComma();
   const { property_type: type, property_name: name } = property;
   const text = typeof value === 'string' ? value : '';
 
@@ -106,7 +106,7 @@ export function FormField(props: FormFieldProps) {
           placeholder={isTitle ? 'Untitled' : undefined}
           value={text}
           onChange={(event) => onChange(event.target.value)}
-          {...(type === 'number' && commaProps(onChange))}
+          {...(type === 'number' && commaProps)}
         />
       )}
     </div>
