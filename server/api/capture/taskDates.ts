@@ -3,7 +3,7 @@ import { dayKeyOf, MS_PER_DAY, toWallTime, wallDay } from '../../../src/database
 import type { Zone } from '../../../src/shared/databaseTypes';
 import type { Sentence } from './Sentence';
 import type { TaskRepeat } from './taskReading';
-import { firstDayTest } from './taskRepeats';
+import { DAY, firstDayTest } from './taskRepeats';
 
 // All times here are wall times: the parser works on the user's clock as if that showed UTC.
 const MINUTE = 60_000;
@@ -61,9 +61,18 @@ function isDescription({ text, index }: ParsedResult, sentence: string): boolean
 
 const isMonth = ({ start }: ParsedResult) => start.isCertain('month') && !start.isCertain('day');
 
-/** "Photos from Sunday" were taken then. */
 const THING_FROM =
-  /\b(?:photos?|pictures?|pics|videos?|recordings?|notes|slides|e-?mails?|messages?|receipts?|leftovers) from $/i;
+  '\\b(?:photos?|pictures?|pics|videos?|recordings?|notes|slides|e-?mails?|messages?|receipts?|leftovers) from ';
+/** "Photos from Sunday" were taken then. */
+const AFTER_THING = new RegExp(`${THING_FROM}$`, 'i');
+const PART_OF_DAY = '(?:morning|afternoon|evening|night)';
+const DAY_OF_THING = new RegExp(
+  [
+    `(?<=${THING_FROM})(?:(?:last|this) )?(?:yesterday|today|${DAY}|${PART_OF_DAY}|week|weekend|month)\\b`,
+    `(?: ${PART_OF_DAY}\\b)?(?:(?: to | and | & | ?[-–] ?)${DAY}\\b)?`,
+  ].join(''),
+  'gi',
+);
 
 /** Takes a find along with the "in" of "in March" or the "to" of "move it to Friday", but not the "in" of "check in". */
 function takeFind(sentence: Sentence, find: ParsedResult): void {
@@ -84,7 +93,7 @@ function isAboutTheTask({ text, index }: ParsedResult, sentence: string): boolea
   const before = sentence.slice(0, index);
   const after = sentence.slice(index + text.length);
   const isIntroduced = /(?:\b(?:on|by|in|in the|at|due|before|until|this|next)|\u{E000})\s+$/iu.test(before);
-  if (/\b(?:beginning|start|middle) of (?:the )?$/i.test(before) || THING_FROM.test(before)) return false;
+  if (/\b(?:beginning|start|middle) of (?:the )?$/i.test(before) || AFTER_THING.test(before)) return false;
   if (/^['’]s\b/.test(after) || /^now$|\bago$|^(?:last|past|yesterday)\b/i.test(text)) return false;
   if (/\b(?:sec|second|min|minute|hr|hour|day|week|month|year)s?\b|\d[hmsdwy]\b/i.test(text)) {
     return /\b(?:in|within|after|next|this|from now|later)\b/i.test(text);
@@ -120,8 +129,11 @@ interface Clock {
   zone: Zone;
 }
 
-const findDates = (text: string, wallNow: number) =>
-  casual.parse(text, { instant: new Date(wallNow), timezone: 0 }, { forwardDate: true });
+/** Of "photos from Sunday tomorrow", the parser would make one date, so it does not see the Sunday. */
+function findDates(text: string, wallNow: number): ParsedResult[] {
+  const seen = text.replace(DAY_OF_THING, (words) => '\u{E000}'.repeat(words.length));
+  return casual.parse(seen, { instant: new Date(wallNow), timezone: 0 }, { forwardDate: true });
+}
 
 const namesDay = ({ start }: ParsedResult) =>
   (['day', 'weekday', 'month'] as const).some((part) => start.isCertain(part));
