@@ -36,6 +36,17 @@ describe.each(['America/Los_Angeles', 'Europe/Berlin', 'Pacific/Auckland'])('in 
     ['File taxes on the 15th', 'File taxes', '03-15T09:00', 1],
     ['Pay the card by the 3rd at 6pm', 'Pay the card', '04-03T18:00', 0],
     ['Dentist on the 2nd of April at 3pm', 'Dentist', '04-02T15:00', 0],
+    ['Pay on the 3rd in April', 'Pay', '04-03T09:00', 1],
+    ['On the 3rd in May call Ana at 5pm', 'Call Ana', '05-03T17:00', 0],
+    ['Call Ana in May on the 3rd', 'Call Ana', '05-03T09:00', 1],
+    ['Paint the hall in April on the 3rd floor', 'Paint the hall on the 3rd floor', '04-01T09:00', 2],
+    [
+      'Stretch every day until the 3rd in April at 6pm',
+      'Stretch',
+      '03-11T18:00',
+      0,
+      { repeat: { until: '2026-04-03' } },
+    ],
     ['Dentist on 31.3. at 14:00', 'Dentist', '03-31T14:00', 0],
     ['Flight on 2.4.2026 at 14:00', 'Flight', '04-02T14:00', 0],
     ['Install 3.1.2 tomorrow at 14:00', 'Install 3.1.2', '03-12T14:00', 0],
@@ -210,6 +221,16 @@ describe.each(['America/Los_Angeles', 'Europe/Berlin', 'Pacific/Auckland'])('in 
     expect(reading).toMatchObject({ title, due: due && `2026-${due}`, ...more });
     expect(reading.ambiguities).toHaveLength(guesses);
   });
+});
+
+it.each([
+  ['Call Ana in April on the 3rd', '2027-04-03T09:00'],
+  ['Call Ana on the 3rd in Apr at 5pm', '2027-04-03T17:00'],
+  ['Call Ana in April 2028 by the 3rd', '2028-04-03T09:00'],
+  ['Call Ana in December on the 30th', '2026-12-30T09:00'],
+  ['Call Ana on the 3rd', '2027-01-03T09:00'],
+])('at the end of a year: %s', (text, due) => {
+  expect(read(text, '2026-12-28T10:30', 'Europe/Berlin')).toMatchObject({ title: 'Call Ana', due });
 });
 
 it('repeats on the 30th what was asked for on the last day of months, when the first has 30 days, and says so', () => {

@@ -104,6 +104,16 @@ const WEEKDAY_OF_ONE_MONTH = new RegExp(
   'i',
 );
 
+const MONTH = `(?:${MONTHS.map((name) => `${name.slice(0, 3)}(?:${name.slice(3)})?`).join('|')})`;
+const DATE = '(?:the )?([1-9]|[12]\\d|3[01])(?:st|nd|rd|th)';
+/** The parser knows "on the 3rd of April", but not "in April". */
+const DATE_IN_MONTH = new RegExp(`(?<=\\b(?:on|by|due|before|until|till) )${DATE} in (${MONTH})\\b`, 'i');
+/** "In April on the 3rd", but not "in April on the 3rd floor". */
+const MONTH_BEFORE_DATE = new RegExp(
+  `\\bin (${MONTH})( \\d{4})?,? (on|by|before|until|till) ${DATE}(?=\\s*(?:$|[,.(]|(?:at|to|and(?! (?:the )?\\d)|in the)\\b))`,
+  'i',
+);
+
 /** Without "in", "May" and "March" are ordinary words. */
 const STARTING_MONTH = new RegExp(`(?<=\\bstarting )(?=(?:${MONTHS.join('|')})\\b(?! \\d))`, 'i');
 
@@ -176,6 +186,8 @@ export function spellOutDates(text: string, today: number, guesses: string[]): s
     })
     .replace(DOTTED_DAY, (_, day: string, month: string) => `${MONTHS[Number(month) - 1]} ${Number(day)} `)
     .replace(WEEKDAY_BEFORE_DATE, 'on ')
+    .replace(DATE_IN_MONTH, '$2 $1')
+    .replace(MONTH_BEFORE_DATE, '$3 $1 $4$2')
     .replace(TWELVE_TONIGHT, (_, before = '', after = before) =>
       /[1-9]/.test(after) ? `tomorrow at 12${after}am` : 'tonight at midnight',
     )
