@@ -1,5 +1,5 @@
-/** Browsers drop such characters, but first delete the selected number that they were typed over. */
-const NO_PART_OF_A_NUMBER = /^[^\p{Nd}.,\u066B+\-\u2212e\n]+$/iu;
+/** Browsers drop such characters, but first delete the selected number that they were typed over. An amount may follow "€". */
+const NO_PART_OF_A_NUMBER = /^[^\p{Nd}\p{Sc}.,\u066B+\-\u2212e\n]+$/iu;
 
 /** Several cells, or a date. Browsers would write the digits of all its numbers as one. */
 const SEVERAL_NUMBERS = /\p{Nd}[\p{Zs}.,\u066B+\-\u2212e'’]*[^\p{Nd}\p{Zs}.,\u066B+\-\u2212e'’][^\p{Nd}]*\p{Nd}/iu;
