@@ -227,13 +227,29 @@ test('a page keeps properties of its own, and is exported with what was just typ
   expect(await page.evaluate(() => navigator.clipboard.readText())).toBe(page.url());
 });
 
-test('a long page is printed on as many sheets as it takes', async ({ page, person }) => {
+test('a long page is printed on as many sheets as it takes, with a picture that was never scrolled to', async ({
+  page,
+  person,
+  baseURL,
+}) => {
+  const path = `${person.id}/images/dot.png`;
+  const dot = 'iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mNk+M9QDwADhgGAWjR9awAAAABJRU5ErkJggg==';
+  await fetch(`${baseURL}/storage/v1/object/talvo-mindra-media/${path}`, {
+    method: 'POST',
+    headers: { Authorization: `Bearer ${person.accessToken}`, 'Content-Type': 'image/png' },
+    body: Buffer.from(dot, 'base64'),
+  });
   const lines = Array.from({ length: 160 }, (_, index) => ({ id: `line-${index}`, type: 'paragraph', children: [] }));
-  const { id } = await person.api<PageRecord>('/v1/pages', { title: 'Long', content: JSON.stringify(lines) });
+  const picture = { id: 'dot', type: 'image', url: `/api/platform/storage/media/view?path=${path}`, children: [] };
+  const content = JSON.stringify([...lines, picture]);
+  const { id } = await person.api<PageRecord>('/v1/pages', { title: 'Long', content });
+  const signed = page.waitForResponse('**/storage/v1/object/sign/**');
   await page.goto(`/files/editor/${id}`);
-  await expect(page.locator('[data-block-id]')).toHaveCount(lines.length);
-  const sheets = (await page.pdf({ format: 'A4' })).toString('latin1').match(/\/Type\s*\/Page\b/g);
-  expect(sheets?.length).toBeGreaterThan(3);
+  await (await signed).finished();
+  await expect(page.locator('[data-block-id]')).toHaveCount(lines.length + 1);
+  const print = (await page.pdf({ format: 'A4' })).toString('latin1');
+  expect(print.match(/\/Type\s*\/Page\b/g)?.length).toBeGreaterThan(3);
+  expect(print).toMatch(/\/Subtype\s*\/Image\b/);
 });
 
 test('a large table is printed with all its rows and columns, and scrolls as before afterwards', async ({

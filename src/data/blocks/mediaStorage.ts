@@ -2,6 +2,7 @@ import { apiRequest } from '../../core/backend/apiRequest';
 import { BackendClient } from '../../core/backend/BackendClient';
 import { buildApiUrl } from '../../core/config';
 import { createSharedRequest } from '../../core/sharedRequest';
+import { chunksOf, IDS_PER_REQUEST } from '../../shared/chunks';
 import { generateUuid } from '../../shared/ids';
 import { isPlainRecord } from '../../shared/json';
 import { logger } from '../../shared/logger';
@@ -103,6 +104,35 @@ export async function getSignedMediaUrl(address: string, { fresh = false } = {})
   const location = resolveStoredMediaLocation(address);
   if (!location) return address;
   return fresh ? signedAddresses.refresh(location) : signedAddresses.get(location);
+}
+
+/** How long an opened page has for what is in sight. */
+const SIGN_AHEAD_AFTER_MS = 1500;
+let unsigned: string[] = [];
+
+/**
+ * Soon signs a file that is not shown yet, many in a request, so that `peekSignedMediaUrl` knows it. What fails here is
+ * signed again when it is shown.
+ */
+export function signAhead(address: string): void {
+  if (unsigned.push(address) === 1) setTimeout(signWaiting, SIGN_AHEAD_AFTER_MS);
+}
+
+async function signWaiting(): Promise<void> {
+  const locations = unsigned.flatMap((address) => {
+    const location = resolveStoredMediaLocation(address);
+    return location && !signedAddresses.peek(location) ? [location] : [];
+  });
+  unsigned = [];
+  for (const bucketName of new Set(locations.map((location) => location.bucketName))) {
+    const paths = locations.filter((location) => location.bucketName === bucketName).map(({ filePath }) => filePath);
+    for (const group of chunksOf(paths, IDS_PER_REQUEST)) {
+      const { data } = await BackendClient.storage.from(bucketName).createSignedUrls(group, SIGNED_SECONDS);
+      for (const { path: filePath, signedUrl } of data ?? []) {
+        if (filePath && signedUrl) signedAddresses.set(signedUrl, { bucketName, filePath });
+      }
+    }
+  }
 }
 
 /** What `getSignedMediaUrl` gives, where that is known without a request. */

@@ -1,6 +1,7 @@
 import { ImageIcon } from 'lucide-react';
-import { useState } from 'react';
+import { useEffect, useState } from 'react';
 import { getImageErrorMessage, uploadEditorImage } from '../../data/blocks/imageStorage';
+import { signAhead } from '../../data/blocks/mediaStorage';
 import { useMediaAddress } from '../../data/blocks/useMediaAddress';
 import { Button, FileButton, Input, Spinner } from '../../kit';
 import { type BlockSlotProps, useEditor } from '../page/EditorContext';
@@ -37,13 +38,17 @@ export function ImageBlock(props: BlockSlotProps) {
   );
 }
 
-/** Signed and loaded only near the viewport, in a frame that keeps its room until then. */
+/** Loaded only near the viewport, in a frame that keeps its room until then. */
 function Picture({ data: block, onChange, readOnly }: BlockSlotProps) {
   const { editor } = useEditor();
   const [isNear, frame] = useIsNear();
   const [attempt, setAttempt] = useState(0);
   const [load, setLoad] = useState<'loading' | 'loaded' | 'failed'>('loading');
   const media = useMediaAddress(isNear ? (block.url ?? null) : null, attempt);
+  // A browser that prints waits until lazy pictures are loaded, but only if their addresses are known by then.
+  useEffect(() => {
+    if (block.url) signAhead(block.url);
+  }, [block.url]);
   const recordedRatio = getImageAspectRatio(block);
   const [seenRatio] = useState(() => getSeenRatio(block.id));
   const fixed = useFixedFrame();
@@ -90,6 +95,7 @@ function Picture({ data: block, onChange, readOnly }: BlockSlotProps) {
         <img
           src={media.address}
           alt={getImageAltText(block)}
+          loading="lazy"
           decoding="async"
           referrerPolicy="no-referrer"
           onLoad={({ currentTarget }) => onLoad(currentTarget)}
