@@ -227,48 +227,67 @@ test('a page keeps properties of its own, and is exported with what was just typ
   expect(await page.evaluate(() => navigator.clipboard.readText())).toBe(page.url());
 });
 
+/** Stores a picture, and gives the address that blocks and cells keep. */
+async function storePicture({ id, accessToken }: Person, baseURL: string | undefined): Promise<string> {
+  const path = `${id}/images/dot.png`;
+  const dot = 'iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mNk+M9QDwADhgGAWjR9awAAAABJRU5ErkJggg==';
+  await fetch(`${baseURL}/storage/v1/object/talvo-mindra-media/${path}`, {
+    method: 'POST',
+    headers: { Authorization: `Bearer ${accessToken}`, 'Content-Type': 'image/png' },
+    body: Buffer.from(dot, 'base64'),
+  });
+  return `${baseURL}/api/platform/storage/media/view?path=${path}`;
+}
+
+const untilSigned = async (page: Page) => (await page.waitForResponse('**/storage/v1/object/sign/**')).finished();
+
 test('a long page is printed on as many sheets as it takes, with a picture that was never scrolled to', async ({
   page,
   person,
   baseURL,
 }) => {
-  const path = `${person.id}/images/dot.png`;
-  const dot = 'iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mNk+M9QDwADhgGAWjR9awAAAABJRU5ErkJggg==';
-  await fetch(`${baseURL}/storage/v1/object/talvo-mindra-media/${path}`, {
-    method: 'POST',
-    headers: { Authorization: `Bearer ${person.accessToken}`, 'Content-Type': 'image/png' },
-    body: Buffer.from(dot, 'base64'),
-  });
   const lines = Array.from({ length: 160 }, (_, index) => ({ id: `line-${index}`, type: 'paragraph', children: [] }));
-  const picture = { id: 'dot', type: 'image', url: `/api/platform/storage/media/view?path=${path}`, children: [] };
+  const picture = { id: 'dot', type: 'image', url: await storePicture(person, baseURL), children: [] };
   const content = JSON.stringify([...lines, picture]);
   const { id } = await person.api<PageRecord>('/v1/pages', { title: 'Long', content });
-  const signed = page.waitForResponse('**/storage/v1/object/sign/**');
+  const signed = untilSigned(page);
   await page.goto(`/files/editor/${id}`);
-  await (await signed).finished();
+  await signed;
   await expect(page.locator('[data-block-id]')).toHaveCount(lines.length + 1);
   const print = (await page.pdf({ format: 'A4' })).toString('latin1');
   expect(print.match(/\/Type\s*\/Page\b/g)?.length).toBeGreaterThan(3);
   expect(print).toMatch(/\/Subtype\s*\/Image\b/);
 });
 
-test('a large table is printed with all its rows and columns, and scrolls as before afterwards', async ({
+test('a large table is printed with all its rows, columns and pictures, and scrolls as before afterwards', async ({
   page,
   person,
+  baseURL,
 }) => {
-  const { id } = await createTable(person, 'Stock', 60);
-  for (const position of Array.from({ length: 32 }, (_, index) => index + 4)) {
+  const { id } = await createTable(person, 'Stock', 59);
+  const files = { property_id: 'files', property_name: 'Files', property_type: 'files', property_position: 4 };
+  await person.api('/database-schema/', { database_id: id, ...files });
+  for (const position of Array.from({ length: 31 }, (_, index) => index + 5)) {
     const property = { property_id: `text-${position}`, property_name: `Text ${position}`, property_type: 'text' };
     await person.api('/database-schema/', { database_id: id, ...property, property_position: position });
   }
+  const properties = { files: [{ name: 'dot.png', mime_type: 'image/png', url: await storePicture(person, baseURL) }] };
+  await person.api('/v1/blocks', { type: 'database_row', database_id: id, position: 60, properties });
+  const signed = untilSigned(page);
   await page.goto(`/files/editor/${id}`);
   const rows = page.locator('tr[data-row-id]');
   const cells = rows.first().locator('td[data-property-id]');
   await expect(rows.first()).toBeAttached();
   expect(await rows.count()).toBeLessThan(60);
+  await signed;
 
-  const send = (event: string) => page.evaluate((name) => window.dispatchEvent(new Event(name)), event);
-  await send('beforeprint');
+  /** Tells how many pictures there are at once: a print does not wait for more. */
+  const send = (event: string) =>
+    page.evaluate((name) => {
+      window.dispatchEvent(new Event(name));
+      return document.querySelectorAll('td img').length;
+    }, event);
+  expect(await send('beforeprint')).toBe(1);
   expect([await rows.count(), await cells.count()]).toEqual([60, 36]);
   await send('afterprint');
   await expect.poll(() => rows.count()).toBeLessThan(60);

@@ -5,12 +5,14 @@ import { useDatabaseSession } from '../../session/session';
 import { currentViewOf } from '../../session/stores/viewStore';
 import { type DatabaseViewProps, LAYOUTS } from '../../views/registry';
 import { LoadingDatabase } from './LoadingDatabase';
+import { useSignedPictures } from './useSignedPictures';
 
 /** The rows in the layout of the current view, which `View` shows once its code has loaded. */
 export function DatabaseBody({ View }: { View: ComponentType<DatabaseViewProps> | undefined }) {
   const { views, schema, rows, paging, actions } = useDatabaseSession();
   const view = useStore(views, currentViewOf);
   const properties = useStore(schema, (state) => state.properties);
+  useSignedPictures(properties);
   const hasRows = useStore(rows, (state) => state.order.length > 0);
   const hasAnswer = useStore(paging, (state) => state.hasAnswer);
   const hasQueryFailed = useStore(paging, (state) => state.hasFailed);
