@@ -241,7 +241,7 @@ async function storePicture({ id, accessToken }: Person, baseURL: string | undef
 
 const untilSigned = async (page: Page) => (await page.waitForResponse('**/storage/v1/object/sign/**')).finished();
 
-test('a long page is printed on as many sheets as it takes, with a picture that was never scrolled to', async ({
+test('a long page is printed on as many sheets as it takes, with a picture and a table that were never scrolled to', async ({
   page,
   person,
   baseURL,
@@ -250,10 +250,18 @@ test('a long page is printed on as many sheets as it takes, with a picture that 
   const picture = { id: 'dot', type: 'image', url: await storePicture(person, baseURL), children: [] };
   const content = JSON.stringify([...lines, picture]);
   const { id } = await person.api<PageRecord>('/v1/pages', { title: 'Long', content });
+  await createTable(person, 'Budget', 1, { parent_id: id });
   const signed = untilSigned(page);
   await page.goto(`/files/editor/${id}`);
   await signed;
-  await expect(page.locator('[data-block-id]')).toHaveCount(lines.length + 1);
+  await expect(page.locator('[data-block-id]')).toHaveCount(lines.length + 2);
+  await page.evaluate(() => {
+    window.print = () => {
+      document.body.dataset.printed = document.querySelector('tr[data-row-id]')?.textContent ?? 'no row';
+    };
+  });
+  await page.keyboard.press('ControlOrMeta+p');
+  await expect(page.locator('body')).toHaveAttribute('data-printed', /Row 1/);
   const print = (await page.pdf({ format: 'A4' })).toString('latin1');
   expect(print.match(/\/Type\s*\/Page\b/g)?.length).toBeGreaterThan(3);
   expect(print).toMatch(/\/Subtype\s*\/Image\b/);

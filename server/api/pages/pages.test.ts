@@ -262,12 +262,15 @@ describe('moving', () => {
     expect((await load(target)).children).toMatchObject([{ id: inline.id }]);
 
     const linked = await createInline('Linked');
-    for (const text of [`{"type":"doc","text":"See ${linked.id}"}`, JSON.stringify([{ ...line, text: linked.id }])]) {
+    const link = { ...line, children: [{ text: 'See', href: `/files/editor/${linked.id}` }] };
+    for (const text of [`{"type":"doc","text":"See ${linked.id}"}`, JSON.stringify([link])]) {
       await change(page, { content: text });
       await change(linked, { parent_id: target.id });
       expect((await load(page)).content).toBe(text);
       await change(linked, { parent_id: page.id });
-      expect((await load(page)).content).toBe(text);
+      const stored = JSON.parse(text);
+      const joined = Array.isArray(stored) ? [...stored, { id: linked.id, type: 'database' }] : stored;
+      expect(JSON.parse((await load(page)).content ?? '')).toMatchObject(joined);
     }
   });
 

@@ -1,5 +1,5 @@
 import { dequal } from 'dequal';
-import { memo, type ReactNode, use, useMemo } from 'react';
+import { memo, type ReactNode, use, useEffect, useMemo, useState } from 'react';
 import { NotionDatabase } from '../../database/controls';
 import { toRichText } from '../../database/engine/values/text';
 import { asRecord } from '../../shared/json';
@@ -9,10 +9,39 @@ import { findBlock, replaceBlock } from '../model/blockTree';
 import { type DatabaseSlotProps, PageLookContext, useEditor } from '../page/EditorContext';
 import styles from './PageDatabase.module.css';
 
+/** What nobody has scrolled to yet, by the functions that show it. */
+const unseen = new Set<() => void>();
+const LONGEST_WAIT_MS = 5000;
+
+/** A browser that prints does not wait for a database, so the keys for printing load those that were never in sight. */
+async function loadBeforePrint(event: KeyboardEvent): Promise<void> {
+  const isPrint = (event.ctrlKey || event.metaKey) && !event.shiftKey && !event.altKey && event.key === 'p';
+  if (!isPrint || unseen.size === 0) return;
+  event.preventDefault();
+  for (const show of [...unseen]) show();
+  const end = performance.now() + LONGEST_WAIT_MS;
+  for (let quiet = 0; quiet < 3 && performance.now() < end; quiet += 1) {
+    await new Promise((resolve) => setTimeout(resolve, 100));
+    if (document.querySelector('.database-loading')) quiet = 0;
+  }
+  window.print();
+}
+
 /** Renders its children once they are near the viewport. */
 function WhenNear({ children }: { children: ReactNode }) {
   const [isNear, place] = useIsNear();
-  return isNear ? children : <div ref={place} className={styles.place} />;
+  const [isPrinted, setPrinted] = useState(false);
+  const isShown = isNear || isPrinted;
+  useEffect(() => {
+    if (isShown) return;
+    const show = () => setPrinted(true);
+    unseen.add(show);
+    document.addEventListener('keydown', loadBeforePrint);
+    return () => {
+      unseen.delete(show);
+    };
+  }, [isShown]);
+  return isShown ? children : <div ref={place} className={styles.place} />;
 }
 
 /** Everything that a database takes from its block; what else changes in the block does not draw it anew. */

@@ -17,7 +17,7 @@ export function DatabaseBody({ View }: { View: ComponentType<DatabaseViewProps> 
   const hasAnswer = useStore(paging, (state) => state.hasAnswer);
   const hasQueryFailed = useStore(paging, (state) => state.hasFailed);
   const layout = view && LAYOUTS[view.view_type];
-  if (!view || !layout || properties.length === 0) return null;
+  if (!view || !layout || properties.length === 0) return <span className="database-loading" hidden />;
   const isWaiting = !hasRows && !hasAnswer;
   // Without this, a database whose rows could not be read would look empty.
   const rowsFailure = hasQueryFailed && isWaiting && (

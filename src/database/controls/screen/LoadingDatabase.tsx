@@ -1,3 +1,3 @@
 import { StatePanel } from '../../../kit';
 
-export const LoadingDatabase = () => <StatePanel state="loading" />;
+export const LoadingDatabase = () => <StatePanel state="loading" className="database-loading" />;
