@@ -1,4 +1,5 @@
 import type { Locator, Page, Route } from '@playwright/test';
+import { asRecord } from '../src/shared/json';
 import { mergePageChildrenIntoContent } from '../src/shared/pageRecords';
 import type { EditorBlock, PageRecord } from '../src/shared/records';
 import { runsToText } from '../src/shared/textRuns';
@@ -277,6 +278,63 @@ test('text in an open or failed cell is guarded, stays readable and is sent late
   await context.setOffline(false);
   await waitUntilSaved(page);
   expect((await storedRows(person, id)).map(({ properties }) => properties.note)).toEqual(['one\ntwo', undefined]);
+});
+
+test('what stands in an open field is stored when the window closes, and Escape still discards it if it stays', async ({
+  page,
+  person,
+  context,
+}) => {
+  const { id, rowIds } = await createTable(person, 'Tasks', 1);
+  const rowId = rowIds[0] ?? '';
+  await person.api('/v1/database-rows', { changes: { [rowId]: { note: 'Milk' } } }, 'PATCH');
+  const stored = async () => {
+    const { note, amount, due } = (await storedRows(person, id))[0]?.properties ?? {};
+    const { description } = (await person.api<PageRecord>(`/v1/pages/${id}`)).properties;
+    return [note, amount, asRecord(due).start, description];
+  };
+  const typeAndClose = async (window: Page, field: Locator, text: string, isSure: boolean) => {
+    await field.click();
+    await window.keyboard.press('ControlOrMeta+a');
+    await window.keyboard.type(text);
+    window.once('dialog', (dialog) => void (isSure ? dialog.accept() : dialog.dismiss()));
+    const answer = isSure ? window.waitForEvent('close') : window.waitForEvent('dialog');
+    await window.close({ runBeforeUnload: true });
+    await answer;
+  };
+  const fieldIn = (property: string) => (window: Page) =>
+    cellOf(window, rowId, property)
+      .getByRole(property === 'note' ? 'textbox' : 'button')
+      .first();
+  const describe = (window: Page) =>
+    window.getByRole('region', { name: 'Database' }).getByRole('button', { name: /^(Add description|For us)/ });
+
+  for (const [field, text] of [
+    [fieldIn('note'), 'Oats'],
+    [fieldIn('amount'), '42'],
+    [fieldIn('due'), '2027-5-6'],
+    [describe, 'For us'],
+  ] as const) {
+    const window = await context.newPage();
+    await open(window, id);
+    await typeAndClose(window, field(window), text, true);
+  }
+  const expected = ['Oats', 42, '2027-05-06', 'For us'];
+  await expect.poll(stored).toEqual(expected);
+
+  await open(page, id);
+  for (const [field, text, changed] of [
+    [fieldIn('note'), 'Salt', ['Salt', ...expected.slice(1)]],
+    [describe, 'For all', [...expected.slice(0, 3), 'For all']],
+    // It is a date on the way only.
+    [fieldIn('due'), '2027-07-088', expected],
+  ] as const) {
+    await typeAndClose(page, field(page), text, false);
+    await expect.poll(stored).toEqual(changed);
+    await page.keyboard.press('Escape');
+    await waitUntilSaved(page);
+    await expect.poll(stored).toEqual(expected);
+  }
 });
 
 test('keys lead through a long table without changing or adding anything', async ({ page, person }) => {

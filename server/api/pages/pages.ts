@@ -15,6 +15,7 @@ import { copyRelationLinks } from '../databases/relationProperties';
 import { withFreeUniqueIds } from '../databases/uniqueIds';
 import { type ApiEnv, ApiFailure, readBody } from '../frame';
 import { copyReminders } from '../reminders/copyReminders';
+import { syncDateReminders } from '../reminders/dateReminders';
 import { applyBlockChanges, lockSyncedBlocks, readBlockChanges } from './blockChanges';
 import { BLOCK_COLUMNS, PAGE_COLUMNS, toPage } from './blockRecords';
 import { createOnce } from './createOnce';
@@ -67,9 +68,17 @@ export function pages(context: ServerContext): Hono<ApiEnv> {
     const caller = c.get('caller');
     // An editor that has just sent the text has no use for it in the reply.
     const isMinimal = c.req.header('Prefer') === 'return=minimal';
-    const saved = await database.asUser(caller, (sql) =>
-      updatePage(sql, c.req.param('id'), patch, caller, context.now(), isMinimal ? BLOCK_COLUMNS : PAGE_COLUMNS),
-    );
+    const saved = await database.asUser(caller, async (sql) => {
+      const columns = isMinimal ? BLOCK_COLUMNS : PAGE_COLUMNS;
+      const page = await updatePage(sql, c.req.param('id'), patch, caller, context.now(), columns);
+      const timezone = nonEmptyText(patch.reminder_timezone);
+      // The device that stores a date as its window closes cannot schedule the reminders itself.
+      if (timezone && page.type === 'database_row' && page.database_id) {
+        const changes = new Map([[page.id, asRecord(patch.properties)]]);
+        await syncDateReminders(sql, { databaseId: page.database_id, changes, timezone, now: context.now() });
+      }
+      return page;
+    });
     const page = isMinimal ? toListedPage(saved) : toPage(saved);
     return sendPage(c, { ...page, ...(patch.block_changes ? { block_changes_saved: true } : null) });
   });

@@ -215,3 +215,19 @@ it('schedules the dates of a whole column anew when its default changes', async 
   }
   expect(scheduled).toEqual([[119, '2999-05-01T00:00:00.000Z'], [119, '2999-04-30T23:00:00.000Z'], [0]]);
 });
+
+it('schedules the reminder of a date that a closing window stores', async () => {
+  const { id: database_id } = await anna.send<{ id: string }>('POST', '/v1/pages', { type: 'database' });
+  const due = {
+    property_id: 'due',
+    property_name: 'Due',
+    property_type: 'date',
+    property_config: { reminder: 'at_time' },
+  };
+  await anna.send('PUT', `/database-schema/${database_id}/reorder`, { properties: [due] });
+  const { id } = await anna.send<{ id: string }>('POST', '/v1/pages', { type: 'database_row', database_id });
+  const properties = { due: { start: '2999-05-01T09:00' } };
+  await anna.send('PUT', `/v1/pages/${id}`, { properties, reminder_timezone: 'Asia/Tokyo' });
+  const { reminders } = await send('GET', `?target_block_id=${id}`);
+  expect(reminders.map(({ remind_at }) => time(remind_at))).toEqual(['2999-05-01T00:00:00.000Z']);
+});

@@ -38,6 +38,8 @@ export interface ApiFetchOptions {
   retryAfterRefresh?: boolean;
   cache?: RequestCache;
   credentials?: RequestCredentials;
+  /** Goes on when the window closes. */
+  keepalive?: boolean;
   signal?: AbortSignal;
   /** Whether it may be sent again when no answer comes. By default every GET. */
   isRepeatable?: boolean;

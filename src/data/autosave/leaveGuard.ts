@@ -1,15 +1,37 @@
-const reasons = new Set<unknown>();
+/** Who holds something unsaved, and what stores it while its field stays open. */
+const reasons = new Map<unknown, (() => void) | undefined>();
+let isClosing = false;
+
+/** Whether the window may be gone before any answer comes. Then a change must be sent at once, and whole. */
+export const mayBeClosing = () => isClosing;
+
+function saveOpenFields({ type }: Event): void {
+  if (type === 'visibilitychange' && document.visibilityState === 'visible') return;
+  isClosing = true;
+  setTimeout(() => {
+    isClosing = false;
+  });
+  for (const save of reasons.values()) save?.();
+}
 
 function askBeforeUnload(event: BeforeUnloadEvent): void {
   event.preventDefault();
   event.returnValue = '';
+  // The event is also sent to find out whether anything is unsaved.
+  if (event.isTrusted) saveOpenFields(event);
 }
 
-/** The browser asks before the window closes for as long as any owner has something unsaved. */
-export function setLeaveGuard(owner: unknown, hasUnsaved: boolean): void {
-  if (hasUnsaved) reasons.add(owner);
+/**
+ * The browser asks before the window closes for as long as any owner has something unsaved. `save` is called then, and
+ * when the window closes or is hidden, as on a phone nothing else may come. The person may stay and go on typing.
+ */
+export function setLeaveGuard(owner: unknown, hasUnsaved: boolean, save?: () => void): void {
+  if (hasUnsaved) reasons.set(owner, save);
   else reasons.delete(owner);
   if (typeof window === 'undefined') return;
-  if (reasons.size > 0) window.addEventListener('beforeunload', askBeforeUnload);
-  else window.removeEventListener('beforeunload', askBeforeUnload);
+  const change = reasons.size > 0 ? 'addEventListener' : 'removeEventListener';
+  // Before the save queues of pages, which send what they hold by then.
+  window[change]('beforeunload', askBeforeUnload, true);
+  window[change]('pagehide', saveOpenFields, true);
+  window[change]('visibilitychange', saveOpenFields, true);
 }

@@ -33,6 +33,7 @@ import {
   type SavedRow,
   saveRowValues,
   saveValuesOfRows,
+  sendBeforeClosing,
   type ValueWrite,
 } from './rowWrites';
 
@@ -51,6 +52,8 @@ async function updateDatabaseBlock(
   databaseId: string,
   { properties = {}, metadata = {}, typedOver = {}, ...author }: DatabaseBlockUpdate,
 ): Promise<Pick<BlockRecord, 'id' | 'properties'>> {
+  // Of the settings in `metadata`, only some may be given, which needs what is stored.
+  if (!properties.metadata) sendBeforeClosing(databaseId, properties, typedOver);
   const saved = await changeStoredProperties(databaseId, 'database', author, (stored) => {
     const before = asRecord(stored.metadata);
     const changed = { ...asRecord(properties.metadata), ...metadata };

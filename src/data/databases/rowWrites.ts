@@ -7,8 +7,9 @@ import { asRecord } from '../../shared/json';
 import type { BlockRecord, TextOrigin } from '../../shared/records';
 import { runSerially } from '../../shared/runSerially';
 import { storableJson } from '../../shared/storableJson';
-import { setLeaveGuard } from '../autosave/leaveGuard';
+import { mayBeClosing, setLeaveGuard } from '../autosave/leaveGuard';
 import { dispatchRowPropertiesUpdated } from '../live/rowSyncEvents';
+import { updatePage } from '../pages/pageWrites';
 
 export interface RowAuthor {
   userId?: string | null;
@@ -86,6 +87,16 @@ export async function changeStoredProperties(
   throw new Error('Somebody else keeps changing this. Wait a moment and try again.');
 }
 
+/**
+ * Reading what is stored takes an answer, for which a closing window has no time. What is sent here is written again in
+ * the usual way if the window stays.
+ */
+export function sendBeforeClosing(id: string, properties: RowProperties, typedOver: ValueWrite['typedOver']): void {
+  if (!mayBeClosing()) return;
+  const { timeZone } = Intl.DateTimeFormat().resolvedOptions();
+  updatePage(id, { properties, typed_over: typedOver, reminder_timezone: timeZone }).catch(() => {});
+}
+
 /** While something is being saved, the browser asks before it closes the window. */
 function withUnloadGuard<Result>(work: () => Promise<Result>): Promise<Result> {
   setLeaveGuard(work, true);
@@ -109,6 +120,7 @@ async function write(rowId: string, { values, typedOver = {}, ...author }: Queue
  * go out together.
  */
 export function saveRowValues(rowId: string, values: RowProperties, author: ValueWrite = {}): Promise<SavedRow> {
+  sendBeforeClosing(rowId, values, author.typedOver);
   const joined = waiting.get(rowId);
   if (joined) {
     const typedOver = { ...joined.typedOver, ...author.typedOver };

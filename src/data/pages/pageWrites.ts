@@ -7,6 +7,7 @@ import { toListedPage, transformBlockToPage } from '../../shared/pageRecords';
 import type { BlockRecord, JsonRecord, PageRecord, TextOrigin } from '../../shared/records';
 import { extractTitleFromProperties } from '../../shared/titles';
 import { typedTextOf } from '../autosave/autosaveRules';
+import { mayBeClosing } from '../autosave/leaveGuard';
 import { isUnreachable } from '../autosave/reconnect';
 import { buildVisibilityFilter, requireUserId } from '../currentUser';
 import { failedReply, pagePath } from './pageApi';
@@ -78,6 +79,9 @@ async function noteTypedTexts<Reply>(patch: JsonRecord, save: Promise<Reply>): P
   }
 }
 
+/** Browsers send only little on behalf of a window that is gone, and refuse more. */
+const LONGEST_KEPT_ALIVE = 5000;
+
 /**
  * Saves some fields of a page; `properties` and `metadata` are merged key by key on the server. The error carries
  * `status` and `code`: 409 with "block_update_conflict" refuses an `expected_updated_at` that is no longer right.
@@ -98,6 +102,7 @@ export function updatePage(pageId: string, patch: JsonRecord): Promise<PageRecor
         retryAfterRefresh: true,
         // A page moves with everything below it, which may take long.
         isSave: !('parent_id' in patch),
+        keepalive: mayBeClosing() && JSON.stringify(patch).length < LONGEST_KEPT_ALIVE,
       });
       const page = await noteTypedTexts(patch, save);
       clearNativePageListCache();

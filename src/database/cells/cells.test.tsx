@@ -12,6 +12,7 @@ import { withComputedValues } from '../engine/computed/computeValues';
 import { property as propertyOf } from '../engine/testing';
 import { createEditActions } from '../session/cells/editActions';
 import { createEditStore } from '../session/stores/editStore';
+import { createRowStore } from '../session/stores/rowStore';
 import { createSchemaStore } from '../session/stores/schemaStore';
 import { previewTextOf } from '../views/shared/rowText';
 import { DatabaseTableCell } from './DatabaseTableCell';
@@ -38,7 +39,7 @@ function Table({ property, start }: { property: SchemaProperty; start: PropertyV
       return true;
     };
     return {
-      ...createEditActions({ edit, schema: createSchemaStore(), saveCell }),
+      ...createEditActions({ edit, rows: createRowStore(), schema: createSchemaStore(), saveCell }),
       saveCell,
       retryCell: async () => false,
     };

@@ -17,18 +17,28 @@ interface PanelValueProps {
 /** One value in the properties panel. What was typed is saved on leaving the field, and when the panel closes. */
 export function PanelValue({ property, value, ownerId, onSave, onConfigure }: PanelValueProps) {
   const [draft, setDraft] = useState<{ value: PropertyValue; isUnsaved: boolean } | null>(null);
-  useBeforeUnloadGuard(draft?.isUnsaved ?? false);
   const unsaved = useRef<{ value: PropertyValue } | null>(null);
+  /** What was stored before the draft was saved with the field still open. */
+  const before = useRef<{ value: PropertyValue } | null>(null);
+  useBeforeUnloadGuard(draft?.isUnsaved ?? false, () => {
+    before.current ??= { value };
+    if (unsaved.current) onSave(unsaved.current.value);
+  });
   // A date's editor saves each change itself, and its parts take the focus from one another.
   const isTyped = property.property_type !== 'date';
 
-  const cancel = () => {
+  const close = () => {
     unsaved.current = null;
+    before.current = null;
     setDraft(null);
+  };
+  const cancel = () => {
+    if (before.current) onSave(before.current.value);
+    close();
   };
   const save = () => {
     if (unsaved.current && unsaved.current.value !== (value ?? '')) onSave(unsaved.current.value);
-    cancel();
+    close();
   };
   const saveOnClose = useEffectEvent(save);
   useEffect(() => () => saveOnClose(), []);

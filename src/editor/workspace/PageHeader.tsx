@@ -130,7 +130,7 @@ function Description({ description, isLocked, onSave }: DescriptionProps) {
   const draft = useTextDraft(description, field);
   const text = draft.text ?? description;
   const isDiscarded = useRef(false);
-  useUnsavedDraft(text !== description, () => onSave(text.trim(), draft.originOfText()));
+  const endEdit = useUnsavedDraft(description, text, (next) => onSave(next.trim(), draft.originOfText()));
   if (draft.text === null && description === '') {
     return (
       <button
@@ -144,8 +144,7 @@ function Description({ description, isLocked, onSave }: DescriptionProps) {
   }
 
   const leave = () => {
-    const next = text.trim();
-    if (!isDiscarded.current && next !== description.trim()) onSave(next, draft.originOfText());
+    endEdit(isDiscarded.current);
     isDiscarded.current = false;
     draft.close();
   };

@@ -1,5 +1,6 @@
 import { CalendarDays } from 'lucide-react';
 import { useState } from 'react';
+import { useBeforeUnloadGuard } from '../../../data/autosave/useAutosaveQueue';
 import type { DateConfig } from '../../../shared/databaseTypes';
 import { toDateInputValue } from '../../engine/values/format';
 import { readTypedDate } from './dateDraft';
@@ -59,6 +60,7 @@ export function DateTextField({ id, date, config, onChange, describedBy, inputRe
     setEntry({ ...entry, gave, isRefused: true });
     if (gave !== shown) onChange(entry.before);
   };
+  useBeforeUnloadGuard(entry !== null && !entry.isRefused, finish);
 
   return (
     <>

@@ -32,7 +32,7 @@ function EditableText({
   const field = useRef<HTMLInputElement & HTMLTextAreaElement>(null);
   const { text: draft, ...edit } = useTextDraft(value, field);
   const isCanceled = useRef(false);
-  useUnsavedDraft(draft !== null && draft !== value, () => onSave(draft ?? value));
+  const endEdit = useUnsavedDraft(value, draft ?? value, onSave);
   if (draft === null) {
     return (
       <button
@@ -58,7 +58,7 @@ function EditableText({
       onFocus={(event: FocusEvent<HTMLInputElement | HTMLTextAreaElement>) => event.target.select()}
       onChange={(event: ChangeEvent<HTMLInputElement | HTMLTextAreaElement>) => edit.type(event.target.value)}
       onBlur={() => {
-        if (!isCanceled.current && draft !== value) onSave(draft);
+        endEdit(isCanceled.current);
         isCanceled.current = false;
         edit.close();
       }}

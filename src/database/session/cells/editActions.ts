@@ -1,6 +1,9 @@
 import { setLeaveGuard } from '../../../data/autosave/leaveGuard';
+import type { PropertyValue } from '../../../shared/databaseTypes';
+import { getPropertyValue, propertyStub } from '../../engine/values/values';
 import type { EditActions } from '../actions';
-import { type EditStore, isCell, isSameCell } from '../stores/editStore';
+import { type CellId, type EditStore, isCell, isSameCell } from '../stores/editStore';
+import type { RowStore } from '../stores/rowStore';
 import { type SchemaStore, titlePropertyOf } from '../stores/schemaStore';
 import type { CellSaves } from './cellSave';
 
@@ -14,16 +17,32 @@ function blur(target: EventTarget | null): void {
  */
 export function createEditActions({
   edit,
+  rows,
   schema,
   saveCell,
 }: {
   edit: EditStore;
+  rows: RowStore;
   schema: SchemaStore;
   saveCell: CellSaves['saveCell'];
 }): EditActions {
+  /** What the edited cell held before its draft was saved with the cell still open. */
+  let before: (CellId & { value: PropertyValue }) | null = null;
+
+  function saveOpenDraft(): void {
+    const { draft } = edit.getState();
+    if (!draft) return;
+    const { rowId, propertyId, value } = draft;
+    const property = schema.getState().byId.get(propertyId) ?? propertyStub(propertyId);
+    before ??= { rowId, propertyId, value: getPropertyValue(rows.getRow(rowId), property) };
+    void saveCell(rowId, propertyId, value, { isQuiet: true });
+  }
+
   edit.subscribe(() => {
     const { cell, draft } = edit.getState();
-    setLeaveGuard(edit, draft !== null);
+    // A date that is being typed is read by then.
+    setLeaveGuard(edit, draft !== null, () => queueMicrotask(saveOpenDraft));
+    if (!isSameCell(cell, before)) before = null;
     if (!draft || isSameCell(cell, draft)) return;
     edit.setState({ draft: null });
     void saveCell(draft.rowId, draft.propertyId, draft.value);
@@ -60,6 +79,7 @@ export function createEditActions({
       if (event.key === 'Escape') {
         event.stopPropagation();
         if (isCell(edit.getState().draft, rowId, propertyId)) edit.setState({ draft: null });
+        if (before && isCell(before, rowId, propertyId)) void saveCell(rowId, propertyId, before.value);
       }
       endEdit(rowId, propertyId);
       blur(event.target);
