@@ -288,8 +288,23 @@ export function mergeText(
   return toRuns(applyEdits(text, [...own, ...others]));
 }
 
+const joinPlainText = (common: string, ours: string, theirs: string): string => {
+  const [own, others] = [[{ text: ours }], [{ text: theirs }]];
+  const merged = mergeText([{ text: common }], own, others);
+  if (merged) return merged.map(({ text }) => text).join('');
+  // Whole words, or letters that two words share would stand there once.
+  const [words = [], theirWords = []] = [ours, theirs].map((text) => text.match(/\s+|\S+/g) ?? []);
+  return applyEdits(
+    words,
+    findEdits(words, theirWords).map((edit) => ({ ...edit, end: edit.start })),
+  ).join('');
+};
+
 /** Two versions of a text without marks. Where both rewrote one place, the words of both stay. */
 export function mergePlainText(common: string, ours: string, theirs: string): string {
-  const [own, others] = [[{ text: ours }], [{ text: theirs }]];
-  return (mergeText([{ text: common }], own, others) ?? uniteTexts(own, others)).map(({ text }) => text).join('');
+  // An earlier save of ours may have been joined already: then our edits can be taken out of it and made again.
+  const without = joinPlainText(ours, common, theirs);
+  return without !== theirs && joinPlainText(common, ours, without) === theirs
+    ? theirs
+    : joinPlainText(common, ours, theirs);
 }
