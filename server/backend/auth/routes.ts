@@ -94,7 +94,7 @@ export function authRoutes(context: ServerContext): Hono {
       };
       // Among strangers, whoever comes last goes first, so that nobody at that address waits behind hundreds of guesses.
       // Each fourth turn is for the one who has waited longest.
-      const rank = () => (isKnown ? Number.NEGATIVE_INFINITY : turns % 4 === 0 ? arrival : -arrival);
+      const rank = () => (turns % 4 === 0 ? arrival : -arrival) - (isKnown ? 1e12 : 0);
       senderTurns.run(take, senderOf(c, context), rank).then(resolve, reject);
     });
 
