@@ -24,10 +24,11 @@ export async function saveWhenReachable<Result>(save: () => Promise<Result>, onW
       try {
         return await save();
       } catch (error) {
-        if (hasLeft || !isUnreachable(error)) throw error;
+        if (!isUnreachable(error)) throw error;
         if (isFirst) onWait();
         setLeaveGuard(save, true);
         await new Promise((resolve) => setTimeout(resolve, RECONNECT_INTERVAL_MS));
+        if (hasLeft) throw error;
       }
     }
   } finally {
