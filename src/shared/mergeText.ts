@@ -294,10 +294,11 @@ const joinPlainText = (common: string, ours: string, theirs: string): string => 
   if (merged) return merged.map(({ text }) => text).join('');
   // Whole words, or letters that two words share would stand there once.
   const [words = [], theirWords = []] = [ours, theirs].map((text) => text.match(/\s+|\S+/g) ?? []);
-  return applyEdits(
-    words,
-    findEdits(words, theirWords).map((edit) => ({ ...edit, end: edit.start })),
-  ).join('');
+  const added = findEdits(words, theirWords).map((edit) => ({ ...edit, end: edit.start }));
+  return applyEdits(words, added).reduce(
+    (text, word) => text + (/\S$/.test(text) && /^\S/.test(word) ? ' ' : '') + word,
+    '',
+  );
 };
 
 /** Two versions of a text without marks. Where both rewrote one place, the words of both stay. */

@@ -63,7 +63,7 @@ describe('saving a page', () => {
     ['somebody else wrote more', 'Milk and eggs', 'Milk', [], 'Oat Milk', 'Oat Milk and eggs'],
     ['its answer got lost', 'Milk', 'Milk', ['Milk, eggs'], 'Milk, eggs', 'Milk'],
     ['its answer got lost after they were joined', '2027 call', '2027', ['2027 call'], 'monday call', 'monday call'],
-    ['somebody else gave it a new name, too', 'Recipes', 'Books', [], 'Films', 'FilmsRecipes'],
+    ['somebody else gave it a new name, too', 'Recipes', 'Books', [], 'Films', 'Films Recipes'],
     ['the page got its first name', 'Milk', '', [], 'New Page', 'Milk'],
     ['a text is too long to be joined', 'Milk', 'M', [], 'x'.repeat(5001), 'Milk'],
   ])('keeps the words of both in a short text when %s', async (_when, typed, from, sent, stored, kept) => {

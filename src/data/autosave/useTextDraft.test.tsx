@@ -45,7 +45,7 @@ it.each([
   ['follows back to an earlier text', [], ['Milk, 2', 'Milk'], 'Milk|', null],
   ['gets the words of both', ['Milk and| tea'], ['Oat Milk'], 'Oat Milk and| tea', 'Oat Milk and tea'],
   ['gets one change after another', ['Milk!|'], ['Oat Milk', 'Oat Milk, 2'], 'Oat Milk!|, 2', 'Oat Milk!, 2'],
-  ['keeps both words that replaced one', ['Tea|'], ['Soup'], 'SoupTea|', 'SoupTea'],
+  ['keeps both words that replaced one', ['Tea|'], ['Soup'], 'Soup Tea|', 'Soup Tea'],
   ['ignores its own earlier save', ['Milk a|', 'Milk an|', 'Milk|'], ['Milk a', 'Milk an'], 'Milk|', null],
 ])('an open field %s', (_what, typed, arriving, shown, saved) => {
   const { value, selectionStart } = play(typed, arriving).field;

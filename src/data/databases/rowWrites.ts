@@ -73,15 +73,16 @@ export async function changeStoredProperties(
       .eq('id', id)
       .eq('type', type)
       .eq('updated_at', found.data.updated_at)
-      .select('properties,database_id,updated_at')
-      .maybeSingle();
+      // As a list: browsers report a refused single row as an error.
+      .select('properties,database_id,updated_at');
     if (error) throw withStatus(error, status);
-    if (data)
+    const [saved] = data ?? [];
+    if (saved)
       return {
         previous,
-        properties: asRecord(data.properties),
-        databaseId: data.database_id,
-        updatedAt: data.updated_at,
+        properties: asRecord(saved.properties),
+        databaseId: saved.database_id,
+        updatedAt: saved.updated_at,
       };
   }
   throw new Error('Somebody else keeps changing this. Wait a moment and try again.');

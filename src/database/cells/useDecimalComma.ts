@@ -82,15 +82,18 @@ export function useDecimalComma() {
     onBeforeInput: (event: InputEvent<HTMLInputElement>) => {
       const { data, currentTarget: field, nativeEvent } = event;
       if (state.isWriting || nativeEvent.type === 'compositionend') return;
-      const text = state.composed || data;
+      const typed = state.composed || data;
+      // Copied amounts have a minus sign of their own, which the field would drop.
+      const text = typed.replace(/^\s*[\u2212\u2013]/, '-');
       // A pasted text may be another number.
       if (/[.,]/.test(text) || (data.length > 1 && !state.composed)) {
         state.thousands = null;
         state.isComma = false;
       }
-      if (!text.includes(',') || takesComma()) return;
+      const hasPoint = !text.includes(',') || takesComma();
+      if (hasPoint && text === typed) return;
       event.preventDefault();
-      write(() => insertNumber(field, text));
+      write(() => (hasPoint ? insert(text) : insertNumber(field, text)));
     },
     onInput: ({ currentTarget: field, nativeEvent }: InputEvent<HTMLInputElement>) => {
       if (state.isWriting) return;
