@@ -186,7 +186,7 @@ test('a page that cannot be loaded offers a retry, and one that is not there say
   await expect(page.getByText('This page is not available in your saved accounts')).toBeVisible();
 });
 
-test('a database that moves leaves its open page at once, whatever was changed there, and joins the other', async ({
+test('a database that moves leaves its open page at once, whatever was changed there, and joins the other, also out of the trash', async ({
   page,
   person,
   context,
@@ -213,6 +213,17 @@ test('a database that moves leaves its open page at once, whatever was changed t
   await expect(page.locator(block)).toHaveCount(0);
   await expect(other.getByRole('button', { name: 'Edit database name: Spades' })).toBeVisible();
   await rename(other, 'Brooms');
+  await other.getByRole('button', { name: /^Edit database name/ }).hover();
+  await other.locator(`[data-block-id="${id}"]`).getByRole('button', { name: 'Open block actions' }).first().click();
+  await other.getByRole('menuitem', { name: /^Delete/ }).click();
+  await expect(other.locator(block)).toHaveCount(0);
+  await waitUntilSaved(other);
+  await page.goto('/trash');
+  await page
+    .getByRole('button', { name: /Restore/ })
+    .first()
+    .click();
+  await expect(other.getByRole('button', { name: 'Edit database name: Brooms' })).toBeVisible();
   await move(null);
   await expect(other.locator(block)).toHaveCount(0);
   expect(await contentOf(person, withText)).not.toContain(id);

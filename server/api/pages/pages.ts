@@ -285,8 +285,8 @@ export async function updatePage(
   );
   if (!page) throw new ApiFailure(404, 'This page does not exist, or you have no access to it.', 'not_found');
   if (teamspaceId !== stored.teamspace_id) await moveSubpages(sql, id);
-  if (stored.type === 'database' && parentId !== stored.parent_id) {
-    if (stored.parent_id) await takeOutOfText(sql, stored.parent_id, id, caller, now);
+  if (stored.type === 'database' && parent !== undefined) {
+    if (stored.parent_id && parentId !== stored.parent_id) await takeOutOfText(sql, stored.parent_id, id, caller, now);
     await addToText(sql, page, caller, now);
   }
   return page;

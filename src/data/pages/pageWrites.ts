@@ -165,6 +165,10 @@ export function restoreFromTrash(pageId: string): Promise<PageRecord> {
     if (!data) throw new Error(`Page with ID ${pageId} not found or access denied`);
     logger.debug('[PageService] Successfully restored from trash:', pageId);
     clearNativePageListCache();
+    // Only the text of its page tells open windows that the database stands there again.
+    if (data.type === 'database' && data.parent_id) {
+      await updatePage(pageId, { parent_id: data.parent_id }).catch(() => {});
+    }
     return transformBlockToPage(data);
   });
 }
