@@ -5,7 +5,7 @@ import { NUMBER_WORDS, writeDigits } from './writeDigits';
 const WEEKDAYS = ['sunday', 'monday', 'tuesday', 'wednesday', 'thursday', 'friday', 'saturday'];
 const ORDINALS = ['first', 'second', 'third', 'fourth'];
 const WEEKDAY_OF_MONTH = new RegExp(
-  `\\b(?:every|each|on the) (${ORDINALS.join('|')}|last) (${WEEKDAYS.join('|')})(?: of (?:the|every|each) month|(?<=\\b(?:every|each) (?:first|last) \\w+))\\b`,
+  `\\b(?:(?:every|each|on the) |(?=\\w+ \\w+ of (?:the|every|each) month(?:$|[,.]| at\\b)))(${ORDINALS.join('|')}|last) (${WEEKDAYS.join('|')})(?: of (?:the|every|each) month|(?<=\\b(?:every|each) (?:first|last) \\w+))\\b`,
   'i',
 );
 
@@ -100,7 +100,7 @@ const DATE_IN_EVERY_MONTH = /\b(?:every|each) (\d\d?(?:st|nd|rd|th)) of (?:the|e
 
 const MONTHS = 'January February March April May June July August September October November December'.split(' ');
 const WEEKDAY_OF_ONE_MONTH = new RegExp(
-  `\\b(?:on )?the (${ORDINALS.join('|')}|last) (${WEEKDAYS.join('|')}) (?:of|in) (next month|${MONTHS.join('|')})\\b`,
+  `(?<!\\b(?:every|each) )\\b(?:on )?(?:the )?(${ORDINALS.join('|')}|last) (${WEEKDAYS.join('|')}) (?:(?:of|in) |(?=next))(next month|${MONTHS.join('|')})\\b`,
   'i',
 );
 
