@@ -74,12 +74,25 @@ const DAY_OF_THING = new RegExp(
   'gi',
 );
 
-/** Takes a find along with the "in" of "in March" or the "to" of "move it to Friday", but not the "in" of "check in". */
+const AFTER = /\b(?:(?:right|just|shortly|soon|any ?time|some ?time) )?after $/i;
+
+/** Whether "after" before a find says when, unlike that of "clean up after 5pm drinks". */
+const canFollowAfter = ({ text, index, start }: ParsedResult, sentence: string) =>
+  /^(?:\d|noon|midnight)/i.test(text) &&
+  start.isCertain('hour') &&
+  !WORD_AFTER_DATE.test(sentence.slice(index + text.length));
+
+/**
+ * Takes a find along with the "in" of "in March", the "to" of "move it to Friday" or the "after" of "after 5pm", but not
+ * the "in" of "check in".
+ */
 function takeFind(sentence: Sentence, find: ParsedResult): void {
   const { text, index } = find;
+  const before = sentence.text.slice(0, index);
   const pattern = isMonth(find) ? /\bin $/i : /(?<=\b(?:move|postpone|push|reschedule) .*)\bto $/i;
-  const lead = pattern.exec(sentence.text.slice(0, index))?.[0].length ?? 0;
-  sentence.takeAt(index - lead, lead + text.length);
+  const lead = pattern.exec(before) ?? (canFollowAfter(find, sentence.text) ? AFTER.exec(before) : null);
+  const length = lead?.[0].length ?? 0;
+  sentence.takeAt(index - length, length + text.length);
 }
 
 /** "5/1" is the first of May to some and the fifth of January to others. */
