@@ -14,6 +14,7 @@ import { takeDue, takeLastDay, takeZone } from './taskDates';
 import { type TaskReading, toDueText } from './taskReading';
 import { takeLengthInDays, takeRepeat } from './taskRepeats';
 import { explainUnreadPhrases } from './unreadPhrases';
+import { COUNT, readCount } from './writeDigits';
 
 const PRIORITIES: ReadonlyArray<[RegExp, TaskReading['priority']]> = [
   [/\b(?:low[ -]priority|priority:? low|not urgent|no rush|p3)\b/i, 'Low'],
@@ -23,14 +24,15 @@ const PRIORITIES: ReadonlyArray<[RegExp, TaskReading['priority']]> = [
 
 const UNIT_MS: Record<string, number> = { min: 60_000, hour: 3_600_000, day: 86_400_000, week: 604_800_000 };
 
-/** Takes "remind me 30 minutes before", as the nearest lead time that a date offers. */
-function takeReminder(sentence: Sentence, guesses: string[]): TaskReading['reminder'] {
-  const match = sentence.take(
-    /\b(?:remind me|(?:with )?a reminder) (\d+|an?|one|the|half an) (min|hour|day|week)(?:ute)?s? (?:before|earlier|early|ahead)\b/i,
-  );
-  if (!match) return null;
+const REMINDER = new RegExp(
+  `\\b(?:remind me|(?:with )?a reminder) (${COUNT}|an?|the|half an) (min|hour|day|week)(?:ute)?s? (?:before|earlier|early|ahead)\\b`,
+  'i',
+);
+
+/** Reads "remind me 30 minutes before" as the nearest lead time that a date offers. */
+function readReminder(match: RegExpExecArray, guesses: string[]): TaskReading['reminder'] {
   const [, count = '', unit = ''] = match;
-  const wanted = (Number(count) || (/^half/i.test(count) ? 0.5 : 1)) * (UNIT_MS[unit.toLowerCase()] ?? 0);
+  const wanted = (readCount(count) || (/^half/i.test(count) ? 0.5 : 1)) * (UNIT_MS[unit.toLowerCase()] ?? 0);
   const distance = (offset: string) => Math.abs((REMINDER_OFFSET_MS[offset] ?? Number.POSITIVE_INFINITY) - wanted);
   const nearest = REMINDER_OFFSETS.reduce((best, offset) => (distance(offset) < distance(best) ? offset : best));
   if (distance(nearest) > 0)
@@ -45,7 +47,8 @@ export function readTaskSentence(text: string, now: number, zone: Zone): TaskRea
   const ambiguities: string[] = [];
   const sentence = new Sentence(spellOutDates(first, wallMidnight(now, zone), ambiguities));
   const priority = PRIORITIES.find(([pattern]) => sentence.take(pattern))?.[1];
-  const reminder = takeReminder(sentence, ambiguities);
+  const withReminder = sentence.text;
+  const reminderWords = sentence.take(REMINDER);
   const repeat = takeRepeat(sentence);
   const lastDay = repeat && takeLastDay(sentence, toWallTime(now, zone));
   const days = repeat && takeLengthInDays(sentence);
@@ -53,6 +56,9 @@ export function readTaskSentence(text: string, now: number, zone: Zone): TaskRea
   const dueThere = takeDue(sentence, repeat, { now, zone: namedZone ?? zone }, ambiguities);
   const due = namedZone && dueThere !== null ? toWallTime(fromWallTime(dueThere, namedZone), zone) : dueThere;
   const until = lastDay ?? (days && due !== null ? dayKeyOf(due + (days - 1) * MS_PER_DAY) : null);
+  const reminder = reminderWords && due !== null ? readReminder(reminderWords, ambiguities) : null;
+  // Only a date can have a reminder. Without one, nothing else was taken since, and the words go back into the title.
+  if (due === null) sentence.text = withReminder;
   const title = sentence.toTitle() || first;
   return {
     title,

@@ -7,6 +7,13 @@ const MINUTES = new Map(
 );
 const MINUTE_WORDS = [...MINUTES.keys()].join('|');
 
+/** A count in digits or words, as a pattern. */
+export const COUNT = `\\d+|${NUMBER_WORDS.join('|')}|${MINUTE_WORDS}`;
+export function readCount(text: string): number {
+  const word = text.toLowerCase();
+  return Number(word) || (MINUTES.get(word) ?? NUMBER_WORDS.indexOf(word) + 1);
+}
+
 const TIME = new RegExp(
   [
     `(?<=\\b(?:at|at about|by|around|before|after|half past|quarter (?:past|to)|at (?:five|ten|twenty) (?:past|to)|until|till) )(${NUMBER_WORDS.join('|')})(?: (${MINUTE_WORDS}))?`,
