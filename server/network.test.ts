@@ -105,19 +105,16 @@ test('a sign-in whose sender has left is not checked any more, and keeps nobody 
   expect(await countGuesses()).toBeLessThan(before + 100);
 });
 
-test('a flood of guesses from an address keeps out nobody who has signed in from there before', async () => {
+test('a sign-in does not wait behind the guesses that were sent from its address before', async () => {
   const signIn = (email: string) => post('/auth/v1/token?grant_type=password', { email, password: TEST_PASSWORD });
-  const { email } = await server.signUp('known@example.com');
   let answered = 0;
-  const guess = (when: string) =>
-    Array.from({ length: 30 }, (_, index) => signIn(`${when}${index}@example.com`).then(() => answered++));
-  const earlier = guess('earlier');
+  const guesses = Array.from({ length: 60 }, (_, index) =>
+    signIn(`stranger${index}@example.com`).then(() => answered++),
+  );
   await vi.waitFor(() => expect(answered).toBeGreaterThan(0), 10_000);
-  const known = signIn(email);
-  const later = guess('later');
-  expect(await known).toBe(200);
-  expect(answered).toBeLessThan(20);
-  await Promise.all([...earlier, ...later]);
+  expect(await signIn('grace@example.com')).toBe(200);
+  expect(answered).toBeLessThan(30);
+  await Promise.all(guesses);
 });
 
 test('requests that are sent ahead are answered in order, and thousands of them hold up nobody', async () => {

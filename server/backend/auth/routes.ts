@@ -56,7 +56,6 @@ function challengeOf(value: string, method: string): string {
 
 /** In a steady flood some never get their turn. They hear of it, and have another chance when they try again. */
 const LONGEST_WAIT_MS = 20_000;
-const MAX_KNOWN = 10_000;
 
 /** Sign-in at `/auth/v1`. */
 export function authRoutes(context: ServerContext): Hono {
@@ -66,19 +65,9 @@ export function authRoutes(context: ServerContext): Hono {
   const senderTurns = new ConcurrencyLimit(2);
   let arrivals = 0;
   let turns = 0;
-  /** Who has signed in from which address. A flood of guesses from there must not keep them out. */
-  const known = new Set<string>();
-  const remember = (c: Context, email: string) => {
-    known.add(`${senderOf(c, context)} ${email}`);
-    for (const oldest of known) {
-      if (known.size <= MAX_KNOWN) break;
-      known.delete(oldest);
-    }
-  };
-  const inTurn = <Result>(c: Context, email: string, work: () => Promise<Result>): Promise<Result> =>
+  const inTurn = <Result>(c: Context, work: () => Promise<Result>): Promise<Result> =>
     new Promise((resolve, reject) => {
       const arrival = ++arrivals;
-      const isKnown = known.has(`${senderOf(c, context)} ${email}`);
       let isOver = false;
       const end = () => {
         isOver = true;
@@ -92,9 +81,9 @@ export function authRoutes(context: ServerContext): Hono {
         turns += 1;
         return work();
       };
-      // Among strangers, whoever comes last goes first, so that nobody at that address waits behind hundreds of guesses.
-      // Each fourth turn is for the one who has waited longest.
-      const rank = () => (turns % 4 === 0 ? arrival : -arrival) - (isKnown ? 1e12 : 0);
+      // Whoever comes last goes first, so that nobody at that address waits behind hundreds of guesses. Each fourth turn
+      // is for the one who has waited longest.
+      const rank = () => (turns % 4 === 0 ? arrival : -arrival);
       senderTurns.run(take, senderOf(c, context), rank).then(resolve, reject);
     });
 
@@ -138,14 +127,13 @@ export function authRoutes(context: ServerContext): Hono {
     checkPassword(textOf(body, 'password'));
     const metadata = recordOf(body.data);
     checkMetadata(metadata);
-    const passwordHash = await inTurn(c, email, () => hashPassword(textOf(body, 'password')));
+    const passwordHash = await inTurn(c, () => hashPassword(textOf(body, 'password')));
     const account = await database.asService((sql) => createAccount(sql, { email, passwordHash, metadata }));
     if (!account) {
       // A taken address looks like a new account without identities: the client says what it wants to say about it.
       const created = context.now().toISOString();
       return c.json({ id: generateUuid(), aud: 'authenticated', email, identities: [], created_at: created });
     }
-    remember(c, email);
     return c.json(await openSession(context, account.id, 'password'));
   });
 
@@ -163,9 +151,7 @@ export function authRoutes(context: ServerContext): Hono {
     switch (c.req.query('grant_type')) {
       case 'password': {
         const email = normalizeEmail(textOf(body, 'email'));
-        const password = textOf(body, 'password');
-        const account = await inTurn(c, email, () => authenticate(email, password, senderOf(c, context)));
-        remember(c, email);
+        const account = await inTurn(c, () => authenticate(email, textOf(body, 'password'), senderOf(c, context)));
         return c.json(await openSession(context, account.id, 'password'));
       }
       case 'refresh_token':
