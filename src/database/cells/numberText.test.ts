@@ -8,6 +8,7 @@ it.each([
   ['a date', '5/1/2026', true],
   ['a date with dots', '01.05.2026', true],
   ['a size', '3 m2', true],
+  ['a negative amount in brackets', '$(1,200.00)', true],
   ['a key', '7', false],
   ['the sign of a number', '-', false],
   ['a cell', '1250\n', false],

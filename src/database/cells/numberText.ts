@@ -7,9 +7,12 @@ const SEVERAL_NUMBERS = /\p{Nd}[\p{Zs}.,\u066B+\-\u2212e'’]*[^\p{Nd}\p{Zs}.,\u
 /** A date or a version. Only before a comma can several dots part the thousands. */
 const SEVERAL_DOTS = /\p{Nd}\.\p{Nd}+\.(?!.*,)/u;
 
+/** Bookkeepers write a negative amount so, of which browsers would keep the digits alone. */
+const IN_BRACKETS = /\(\P{L}*\p{Nd}/u;
+
 /** Whether a typed or pasted text cannot be meant as a number. */
 export const isNoNumber = (text: string): boolean =>
-  NO_PART_OF_A_NUMBER.test(text) || SEVERAL_NUMBERS.test(text) || SEVERAL_DOTS.test(text);
+  [NO_PART_OF_A_NUMBER, SEVERAL_NUMBERS, SEVERAL_DOTS, IN_BRACKETS].some((pattern) => pattern.test(text));
 
 /** Writes "1.234,50" as "1234.50". Three digits after a lone comma are thousands, but none follow a zero. */
 export function withDecimalPoint(text: string): string {
