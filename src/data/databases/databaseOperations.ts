@@ -189,7 +189,7 @@ export function createDatabaseOperations(
         failure: (error) => {
           const message = `Failed to update cell: ${errorText(error, 'Unknown error')}`;
           return isUnreachable(error)
-            ? `${message.replace(/\.$/, '')}. Your change is kept here and saved later.`
+            ? `${message.replace(/\.$/, '')}. Keep this window open, and your change is saved later.`
             : message;
         },
         log: 'Error updating cell:',

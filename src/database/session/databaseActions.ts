@@ -46,7 +46,8 @@ export function createDatabaseActions({
     host.setState(({ unsaved }) => ({ unsaved: [...unsaved, changes] }));
     const settle = (state: HostState) => ({ unsaved: state.unsaved.filter((one) => one !== changes) });
     const update = () => updateDatabaseBlock(blockId, { properties: sent, userId: userId(), typedOver });
-    const onWait = () => notify({ message: `${failure}. Your change is kept here and saved later.`, type: 'error' });
+    const onWait = () =>
+      notify({ message: `${failure}. Keep this window open, and your change is saved later.`, type: 'error' });
     try {
       // One after the other, or an earlier change could arrive last.
       const stored = await runSerially(`database ${blockId}`, () => saveWhenReachable(update, onWait));

@@ -289,7 +289,9 @@ describe('a new row', () => {
     if (document.activeElement instanceof HTMLTextAreaElement) document.activeElement.value = 'Bread';
     await vi.waitFor(() => expect(mark(id, 'title')?.state).toBe('failed'));
     expect(extractTextFromRichText(mark(id, 'title')?.value)).toBe('Bread');
-    expect(server.notices).toContain('Failed to add new row. What you enter is kept here and saved later.');
+    expect(server.notices).toContain(
+      'Failed to add new row. Keep this window open, and what you enter is saved later.',
+    );
     stop();
   });
 

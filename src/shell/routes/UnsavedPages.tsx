@@ -27,7 +27,7 @@ export function UnsavedPages() {
   return (
     <div className={styles.notice} role="alert" title={first.lastError}>
       <TriangleAlert aria-hidden />
-      <span>Your last changes to {subject} are not saved yet. They are kept here.</span>
+      <span>Your last changes to {subject} are not saved yet. Keep this window open.</span>
       <Button variant="outline" size="sm" onClick={retryUnsavedPages}>
         Retry
       </Button>

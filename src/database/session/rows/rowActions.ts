@@ -180,7 +180,9 @@ export function createRowActions(context: RowActionContext): Actions {
       logger.error('Failed to add a row:', error);
       // Offline the failure comes before the first key, and what is typed can still be sent later.
       const isKept = !isQuiet && isUnreachable(error);
-      const message = isKept ? `${failureMessage}. What you enter is kept here and saved later.` : failureMessage;
+      const message = isKept
+        ? `${failureMessage}. Keep this window open, and what you enter is saved later.`
+        : failureMessage;
       notify({ message, type: 'error' });
       if (isKept) afterEditOf(id, () => discardUnwrittenRow(id));
       else if (!isQuiet) discardUnwrittenRow(id);
