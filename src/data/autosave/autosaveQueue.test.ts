@@ -223,6 +223,20 @@ describe('AutosaveQueue', () => {
     expect(queue.getState()).toEqual({ pendingCount: 0, isSaving: false, lastError: null });
   });
 
+  it('sends a typed title beside the running save when the window may close', async () => {
+    const { server, clock, queue } = setUp();
+    const type = (title: string) =>
+      queue.enqueuePageMetaUpdate({ title, typed_over: { title: { from: '', sent: [] } } });
+    type('Milk');
+    void queue.flushQueue();
+    await clock.pass(5);
+    type('Milk and eggs');
+    queue.sendShortTexts();
+    // The first answer is not there yet.
+    await clock.pass(10);
+    expect(server.page.title).toBe('Milk and eggs');
+  });
+
   it('writes nothing while the gate is closed', async () => {
     const { server, queue } = setUp();
     queue.configure({ shouldGateCommit: async () => false });

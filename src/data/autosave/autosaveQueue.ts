@@ -199,6 +199,15 @@ export class AutosaveQueue {
     return this.#nextCommit;
   };
 
+  /** The window may be gone before the running save ends. The server can merge short texts that come beside it. */
+  sendShortTexts(): void {
+    if (!this.#isSaving || !this.#page) return;
+    const payloads = [...(this.#inFlightPage?.payloads ?? []), ...this.#page.payloads];
+    const { content, ...fields } = resolvePage(payloads, this.pageId);
+    // They stay queued, as the window may stay open.
+    if (fields.typed_over) void this.#services.savePage(this.pageId, fields).catch(() => {});
+  }
+
   /** The connection may be back: ends a wait between two attempts, or starts a save when the last one failed. */
   retry = (): void => {
     if (this.#endWait) this.#endWait();

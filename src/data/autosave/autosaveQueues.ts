@@ -133,6 +133,11 @@ export async function moveUnsavedEdits<Stored>(
 const flushAll = (): Promise<unknown> =>
   Promise.all([...queues.keys()].flatMap((queue) => (queue.getState().pendingCount > 0 ? [queue.flushQueue()] : [])));
 
+function saveBeforeClosing(): void {
+  for (const queue of queues.keys()) queue.sendShortTexts();
+  void flushAll();
+}
+
 let isWatching = false;
 
 function watchWindow(): void {
@@ -141,9 +146,9 @@ function watchWindow(): void {
   window.addEventListener('online', retryUnsavedPages);
   window.addEventListener('focus', retryUnsavedPages);
   // A phone may kill a hidden app without any further event.
-  document.addEventListener('visibilitychange', () => document.visibilityState === 'hidden' && flushAll());
-  window.addEventListener('beforeunload', flushAll);
-  window.addEventListener('pagehide', flushAll);
+  document.addEventListener('visibilitychange', () => document.visibilityState === 'hidden' && saveBeforeClosing());
+  window.addEventListener('beforeunload', saveBeforeClosing);
+  window.addEventListener('pagehide', saveBeforeClosing);
 }
 
 // Edits of one account wait while another one is signed in.
