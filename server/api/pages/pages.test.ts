@@ -54,6 +54,12 @@ describe('saving a page', () => {
     });
     expect(late.status).toBe(409);
     expect(await late.json()).toMatchObject({ code: 'block_update_conflict' });
+    const quiet = await anna.api(`/v1/pages/${page.id}`, {
+      method: 'PUT',
+      headers: { Prefer: 'return=minimal, conflict=reply' },
+      body: { title: 'Two', expected_updated_at: page.updated_at },
+    });
+    expect([quiet.status, await quiet.json()]).toEqual([200, { code: 'block_update_conflict' }]);
     expect((await load(page)).title).toBe('One');
     await change(page, { title: 'Two', expected_updated_at: first.updated_at });
   });

@@ -25,6 +25,8 @@ import { listPages } from './listPages';
 import { moveSubpages } from './moveSubpages';
 import { applyPageChange, keepOthersWords } from './pageChanges';
 
+const CONFLICT = 'block_update_conflict';
+
 export function pages(context: ServerContext): Hono<ApiEnv> {
   const api = new Hono<ApiEnv>();
   const { database } = context;
@@ -67,18 +69,28 @@ export function pages(context: ServerContext): Hono<ApiEnv> {
     const patch = await readBody(c);
     const caller = c.get('caller');
     // An editor that has just sent the text has no use for it in the reply.
-    const isMinimal = c.req.header('Prefer') === 'return=minimal';
-    const saved = await database.asUser(caller, async (sql) => {
-      const columns = isMinimal ? BLOCK_COLUMNS : PAGE_COLUMNS;
-      const page = await updatePage(sql, c.req.param('id'), patch, caller, context.now(), columns);
-      const timezone = nonEmptyText(patch.reminder_timezone);
-      // The device that stores a date as its window closes cannot schedule the reminders itself.
-      if (timezone && page.type === 'database_row' && page.database_id) {
-        const changes = new Map([[page.id, asRecord(patch.properties)]]);
-        await syncDateReminders(sql, { databaseId: page.database_id, changes, timezone, now: context.now() });
-      }
-      return page;
-    });
+    const preferences = (c.req.header('Prefer') ?? '').split(/,\s*/);
+    const isMinimal = preferences.includes('return=minimal');
+    const saved = await database
+      .asUser(caller, async (sql) => {
+        const columns = isMinimal ? BLOCK_COLUMNS : PAGE_COLUMNS;
+        const page = await updatePage(sql, c.req.param('id'), patch, caller, context.now(), columns);
+        const timezone = nonEmptyText(patch.reminder_timezone);
+        // The device that stores a date as its window closes cannot schedule the reminders itself.
+        if (timezone && page.type === 'database_row' && page.database_id) {
+          const changes = new Map([[page.id, asRecord(patch.properties)]]);
+          await syncDateReminders(sql, { databaseId: page.database_id, changes, timezone, now: context.now() });
+        }
+        return page;
+      })
+      .catch((error: unknown) => {
+        // Browsers note a status of 409 as an error, also where the editor expects it and merges the texts.
+        const isExpected =
+          error instanceof ApiFailure && error.code === CONFLICT && preferences.includes('conflict=reply');
+        if (isExpected) return null;
+        throw error;
+      });
+    if (!saved) return c.json({ code: CONFLICT });
     const page = isMinimal ? toListedPage(saved) : toPage(saved);
     return sendPage(c, { ...page, ...(patch.block_changes ? { block_changes_saved: true } : null) });
   });
@@ -246,7 +258,7 @@ export async function updatePage(
   const expected = nonEmptyText(patch.expected_updated_at);
   if (expected && Date.parse(expected) !== Date.parse(stored.updated_at)) {
     const message = 'This page has changed since you loaded it. Reload it and try again.';
-    throw new ApiFailure(409, message, 'block_update_conflict');
+    throw new ApiFailure(409, message, CONFLICT);
   }
 
   const type = nonEmptyText(patch.type) ?? stored.type;

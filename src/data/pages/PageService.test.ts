@@ -44,8 +44,10 @@ describe('PageService', () => {
 
   it('says with status and code why an update was refused', async () => {
     const { id } = await PageService.createPage();
-    const update = PageService.updatePage(id, { title: 'New', expected_updated_at: '2020-01-01T00:00:00Z' });
-    await expect(update).rejects.toMatchObject({ status: 409, code: 'block_update_conflict' });
+    for (const patch of [{ title: 'New' }, { content: '[]' }]) {
+      const update = PageService.updatePage(id, { ...patch, expected_updated_at: '2020-01-01T00:00:00Z' });
+      await expect(update).rejects.toMatchObject({ status: 409, code: 'block_update_conflict' });
+    }
     await expect(PageService.getPage(crypto.randomUUID())).rejects.toMatchObject({ status: 404 });
   });
 

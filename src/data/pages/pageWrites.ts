@@ -13,9 +13,11 @@ import { buildVisibilityFilter, requireUserId } from '../currentUser';
 import { failedReply, pagePath } from './pageApi';
 import { clearNativePageListCache } from './pageList';
 
+const CONFLICT = 'block_update_conflict';
+
 /** Whether a save was refused because the page has changed since the revision that it named. */
 export function isUpdateConflict(error: unknown): boolean {
-  return error instanceof ApiError && error.status === 409 && error.code === 'block_update_conflict';
+  return error instanceof ApiError && error.status === 409 && error.code === CONFLICT;
 }
 
 /** Logs a refusal with what the server said; the caller shows the message. */
@@ -94,8 +96,8 @@ export function updatePage(pageId: string, patch: JsonRecord): Promise<PageRecor
       const save = apiRequest<PageRecord>(pagePath(pageId), {
         method: 'PUT',
         body: patch,
-        // The text that is sent need not come back.
-        ...(content !== undefined && { headers: { Prefer: 'return=minimal' } }),
+        // The text that is sent need not come back, and a conflict comes without an error in the browser's console.
+        ...(content !== undefined && { headers: { Prefer: 'return=minimal, conflict=reply' } }),
         errorKeys: ['error'],
         fallbackMessage: 'Failed to update page',
         // The same patch twice does no harm, and an edit must not wait for the next one because a token ran out.
@@ -103,6 +105,9 @@ export function updatePage(pageId: string, patch: JsonRecord): Promise<PageRecor
         // A page moves with everything below it, which may take long.
         isSave: !('parent_id' in patch),
         keepalive: mayBeClosing() && JSON.stringify(patch).length < LONGEST_KEPT_ALIVE,
+      }).then((reply) => {
+        if (asRecord(reply).code === CONFLICT) throw new ApiError('The page has changed.', 409, CONFLICT);
+        return reply;
       });
       const page = await noteTypedTexts(patch, save);
       clearNativePageListCache();
