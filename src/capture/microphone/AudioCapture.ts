@@ -23,8 +23,6 @@ import {
 } from '../recordings/recorderRules';
 import { guardAgainstUnload } from '../recordings/unsavedRecordings';
 
-const LIVE_TRANSCRIPTION_UNAVAILABLE = 'Live transcription is unavailable in this browser. The recording goes on.';
-
 export interface AudioCaptureState {
   status: 'starting' | 'recording' | 'paused' | 'stopped' | 'failedToStart';
   /** Why it could not start, or why there is nothing to save. */
@@ -124,7 +122,8 @@ export class AudioCapture {
       onChange,
       restarts: true,
       onListening: () => this.notify({ type: 'info', message: 'Listening...', duration: 2000 }),
-      onUnavailable: () => this.notify({ type: 'warning', message: LIVE_TRANSCRIPTION_UNAVAILABLE }),
+      onUnavailable: (error) =>
+        this.notify({ type: 'warning', message: `Live transcription unavailable: ${error}. The recording goes on.` }),
     });
   }
 
