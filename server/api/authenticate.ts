@@ -5,7 +5,8 @@ import type { Caller } from '../database/database';
 const KEY_PREFIX = 'tmk_';
 
 /** What only a signed-in person may do: a key that leaked must not be able to outlive its revocation or spread. */
-const CLOSED_TO_KEYS = /^(\/api)?\/(admin|auth|v1\/(api-keys|ai\/provider-credentials|notification-devices))(\/|$)/;
+const CLOSED_TO_KEYS =
+  /^(\/api)?\/(admin|auth|v1\/(api-keys|ai\/(logs|providers|provider-credentials)|notification-devices))(\/|$)/;
 
 export const isClosedToApiKeys = (path: string) => CLOSED_TO_KEYS.test(path);
 

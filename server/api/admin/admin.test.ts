@@ -43,6 +43,8 @@ test('an API key acts as its owner, without the rights of an operator, until it 
   expect((await bob.api(`/v1/pages/${page.id}`)).status).toBe(404);
   const caller = await authenticate(server.context, key);
   expect(caller && (await isOperator(server.context.database, caller))).toBe(false);
+  const diagnostics = await owner.api('/v1/ai/logs', { headers });
+  expect(await diagnostics.json()).toMatchObject({ error: 'An API key cannot do this. Sign in instead.' });
 
   expect((await owner.api(path, { method: 'PATCH', body: { name: ' ' } })).status).toBe(400);
   const renamed = await owner.send<Keys>('PATCH', path, { name: 'Nightly' });
