@@ -182,11 +182,14 @@ test('an image from the web moves no text when it arrives, and only its author r
   await expect(page.getByText('Below', { exact: true })).toBeVisible();
 });
 
-test('an embed is sandboxed and takes web addresses only; a new synced block can be typed in', async ({
+test('an embed is sandboxed, takes web addresses only and sends its forms; a new synced block can be typed in', async ({
   page,
   person,
 }) => {
-  await page.route('https://example.com/**', (route) => route.fulfill({ contentType: 'text/html', body: 'Outside' }));
+  await page.route('https://example.com/**', (route) => {
+    const body = route.request().method() === 'POST' ? 'Thank you' : '<form method="post"><button>Send</button></form>';
+    return route.fulfill({ contentType: 'text/html', body });
+  });
   const stored = await openPage(page, person, [text('a', 'Links')]);
   await slash(page, 'embed a link');
   await page.getByLabel('Link to embed').fill('javascript:alert(1)');
@@ -195,7 +198,6 @@ test('an embed is sandboxed and takes web addresses only; a new synced block can
   await page.getByRole('button', { name: 'Edit', exact: true }).click();
   await page.getByLabel('Link to embed').fill('https://example.com/map');
   await page.keyboard.press('Enter');
-  await expect(page.frameLocator('iframe[title="Embed"]').getByText('Outside')).toBeVisible();
   await expect(page.locator('iframe[title="Embed"]')).toHaveAttribute('sandbox', /^(?!.*top-navigation).+/);
 
   const refused: string[] = [];
@@ -206,6 +208,10 @@ test('an embed is sandboxed and takes web addresses only; a new synced block can
   await expect(page.locator('.synced-block .rich-text-editor')).toBeFocused();
   await page.keyboard.type('Shared words');
   await expect.poll(async () => JSON.stringify((await stored()).at(-1))).toContain('Shared words');
+
+  const outside = page.frameLocator('iframe[title="Embed"]');
+  await outside.getByRole('button', { name: 'Send' }).click();
+  await expect(outside.getByText('Thank you')).toBeVisible();
   expect(refused).toEqual([]);
 });
 
