@@ -227,6 +227,27 @@ test('a page keeps properties of its own, and is exported with what was just typ
   expect(await page.evaluate(() => navigator.clipboard.readText())).toBe(page.url());
 });
 
+test('a date that a page keeps reminds of the page, until it is deleted', async ({ page, person }) => {
+  const { id } = await openPage(page, person, 'Trip');
+  const panel = page.getByRole('complementary', { name: 'Page properties' });
+  const reminders = async () => {
+    const query = `/v1/reminders?target_block_id=${id}`;
+    const found = await person.api<{ reminders: { status: string; title: string }[] }>(query);
+    return found.reminders.filter(({ status }) => status === 'scheduled').map(({ title }) => title);
+  };
+  await chooseInMenu(page, 'Show properties');
+  await panel.getByRole('button', { name: 'Add page property' }).click();
+  await page.getByRole('menuitem', { name: 'Date', exact: true }).click();
+  await panel.getByText('Select a date').click();
+  await panel.getByRole('button', { name: 'Next month' }).click();
+  await panel.getByRole('cell').getByText('15', { exact: true }).click();
+  await panel.getByRole('button', { name: 'Add reminder' }).click();
+  await expect.poll(reminders).toEqual(['Trip']);
+
+  await panel.getByRole('button', { name: 'Delete property' }).click();
+  await expect.poll(reminders).toEqual([]);
+});
+
 /** Stores a picture, and gives the address that blocks and cells keep. */
 async function storePicture({ id, accessToken }: Person, baseURL: string | undefined): Promise<string> {
   const path = `${id}/images/dot.png`;

@@ -5,6 +5,8 @@ import { setLeaveGuard } from '../../data/autosave/leaveGuard';
 import { useDatabaseOperations } from '../../data/databases/useDatabaseOperations';
 import { dispatchRowSyncEvent } from '../../data/live/rowSyncEvents';
 import { PageService } from '../../data/pages/PageService';
+import { TaskReminderService } from '../../data/reminders/TaskReminderService';
+import { hasDateReminder } from '../../database/engine/dates/dateReminders';
 import type { PropertyType, PropertyValue, SchemaProperty } from '../../shared/databaseTypes';
 import { errorText } from '../../shared/errorText';
 import { logger } from '../../shared/logger';
@@ -57,17 +59,35 @@ export function usePanelProperties({ page, userId, showMetadata }: PageChrome) {
     }
   }
 
+  /** Writes what changes a value. A date reminds of its page, as one of a database does of its row. */
+  async function writeValue(
+    property: SchemaProperty,
+    value: PropertyValue,
+    changes: JsonRecord,
+    action: keyof typeof FAILURES,
+  ): Promise<boolean> {
+    const previous = metadata()[property.property_id] ?? null;
+    const isSaved = await write(changes, action);
+    if (isSaved && (hasDateReminder(property, value) || hasDateReminder(property, previous))) {
+      const source = { targetBlockId: page.id, property, value, rowProperties: page.properties };
+      await TaskReminderService.syncDatePropertyReminder(source).catch((error: unknown) =>
+        logger.error('❌ PagePropertiesPanel - Error syncing date reminder:', error),
+      );
+    }
+    return isSaved;
+  }
+
   const isOfDatabase = ({ property_id }: SchemaProperty) => schema?.some((other) => other.property_id === property_id);
 
   return {
     properties: listPanelProperties(page.metadata, schema ?? []),
     isLoading: databaseId !== null && schema === null,
 
-    updatePanelPropertyValue: ({ property_id }: SchemaProperty, value: PropertyValue) =>
-      write({ [property_id]: value ?? null }, 'updating property'),
+    updatePanelPropertyValue: (property: SchemaProperty, value: PropertyValue = null) =>
+      writeValue(property, value, { [property.property_id]: value }, 'updating property'),
 
-    deletePanelProperty: ({ property_id }: SchemaProperty) =>
-      write(withoutProperty(metadata(), property_id), 'deleting property'),
+    deletePanelProperty: (property: SchemaProperty) =>
+      writeValue(property, null, withoutProperty(metadata(), property.property_id), 'deleting property'),
 
     updatePanelPropertyConfig: (property: SchemaProperty, config: JsonRecord) =>
       databaseId && isOfDatabase(property)
