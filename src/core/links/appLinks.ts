@@ -34,7 +34,8 @@ const routes = [
   '/resource',
   '/login',
 ];
-const pagePath = /^\/(?:files\/editor|files|pages|page)\/([\w-]+)/i;
+/** Older links name a page in other ways than the address at which it opens. */
+export const pagePath = /^\/(?:files\/editor|files|pages|page)\/([\w-]+)/i;
 const customScheme = new RegExp(
   `^(?:${deployment.schemes.map((name) => name.replaceAll('.', '\\.')).join('|')})://`,
   'i',

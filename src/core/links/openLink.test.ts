@@ -31,6 +31,7 @@ describe('opening a link', () => {
 
   it.each([
     ['a page of the workspace', '/files/editor/mine', '/files/editor/mine', null],
+    ['an older link to a page', '/pages/mine', '/files/editor/mine', null],
     [
       'a page that cannot be read',
       '/files/editor/theirs',

@@ -3,7 +3,7 @@ import { mobileShell } from '../../platform/mobile';
 import { isDesktopShell, isMobileNativeShell } from '../../platform/shells';
 import { logger } from '../../shared/logger';
 import { currentPath, navigateHistory } from '../app/historyNavigation';
-import { classifyAppLink, normalizeLink } from './appLinks';
+import { classifyAppLink, normalizeLink, pagePath } from './appLinks';
 import { toSafeUrl } from './safeUrl';
 
 interface LinkedPage {
@@ -65,7 +65,7 @@ export async function openLink(href: string, { event, pages = [], onNavigate }: 
   const { isTalvoMindra, isUserAppRoute, pageId, webPath, absoluteUrl } = classifyAppLink(href);
   if (isTalvoMindra && pageId && (await pageExists(pageId, pages))) {
     if (onNavigate) onNavigate(pageId);
-    else navigateInApp(webPath ?? `/files/editor/${pageId}`);
+    else navigateInApp(webPath?.replace(pagePath, '/files/editor/$1') ?? '');
   } else if (isTalvoMindra && !pageId && isUserAppRoute && webPath) {
     navigateInApp(webPath);
   } else {
