@@ -12,7 +12,7 @@ import { describeUrl, isAuthCallbackSearch, nativeUrlToWebPath, parseUrl } from 
 
 const NATIVE_URL_EVENT = 'talvoMindraNativeUrl';
 const NATIVE_ROUTE_EVENT = 'talvoMindraNativeRoute';
-const OPENED_TASK_LINKS_KEY = 'talvomindra.openedQuickTaskLinks';
+const OPENED_LINKS_KEY = 'talvomindra.openedLinks';
 const RECENT_CALLBACK_MS = 20_000;
 const PENDING_CALLBACK_MS = 2500;
 
@@ -33,10 +33,12 @@ declare global {
 const announceRoute = (rawUrl: string, webPath: string) =>
   window.dispatchEvent(new CustomEvent(NATIVE_ROUTE_EVENT, { detail: { rawUrl, webPath } }));
 
-function openedTaskLinks(): unknown[] {
-  const links = tabStore.getJson(OPENED_TASK_LINKS_KEY);
+function openedLinks(): unknown[] {
+  const links = tabStore.getJson(OPENED_LINKS_KEY);
   return Array.isArray(links) ? links : [];
 }
+
+const rememberOpened = (rawUrl: string) => tabStore.setJson(OPENED_LINKS_KEY, [...new Set([...openedLinks(), rawUrl])]);
 
 async function routeAuthCallback(rawUrl: string, webPath: string): Promise<void> {
   if (isConsumedAuthCallbackRoute(webPath)) {
@@ -47,7 +49,10 @@ async function routeAuthCallback(rawUrl: string, webPath: string): Promise<void>
   await closeAuthBrowser();
   const [inMobileShell, inDesktopShell] = [isMobileNativeShell(), isDesktopShell()];
   authTrace('Native auth callback route started', { inMobileShell, inDesktopShell });
-  if (inMobileShell || inDesktopShell) {
+  // The sign-in screen tells of a refusal. There is no code to redeem, and the earlier account's session would hide it.
+  const isRefusal = parseUrl(webPath)?.searchParams.has('error');
+  if (isRefusal) rememberOpened(rawUrl);
+  else if (inMobileShell || inDesktopShell) {
     try {
       const { handleNativeAuthCallbackRoute } = await import('./nativeAuthCallbackBridge');
       const { redeemed, session, error } = await handleNativeAuthCallbackRoute(webPath);
@@ -83,7 +88,7 @@ export async function routeNativeUrl(rawUrl: string): Promise<void> {
     authTrace(quickTask ? 'Native quick task route started' : 'Native deep link route started');
     await closeAuthBrowser();
     if (quickTask) {
-      tabStore.setJson(OPENED_TASK_LINKS_KEY, [...new Set([...openedTaskLinks(), rawUrl])]);
+      rememberOpened(rawUrl);
       dispatchOpenQuickTask(quickTask);
     } else {
       navigateHistory(webPath, { replace: true });
@@ -96,7 +101,7 @@ export async function routeNativeUrl(rawUrl: string): Promise<void> {
 
 /** The shells name the link that started the app again after every reload, which must not add its task once more. */
 async function routeLaunchUrl(url: string): Promise<void> {
-  if (!openedTaskLinks().includes(url)) await routeNativeUrl(url);
+  if (!openedLinks().includes(url)) await routeNativeUrl(url);
 }
 
 let launchUrl: Promise<void> | null = null;

@@ -71,6 +71,19 @@ describe('a sign-in that comes back to the desktop shell', () => {
     expect([consumeLastAuthBridgeError(), consumeLastAuthBridgeError()]).toEqual(['The code has expired.', null]);
     expect(isConsumedAuthCallbackRoute('/login?code=old&state=s2')).toBe(false);
   });
+
+  it('tells the sign-in screen of a refusal, once, although another account is still signed in', async () => {
+    vi.spyOn(BackendClient.auth, 'getSession').mockResolvedValue({ data: { session }, error: null });
+    const refusal = 'talvomindra://login?error=access_denied';
+    await routeNativeUrl(refusal);
+    expect(path()).toBe('/login?error=access_denied');
+
+    window.history.replaceState(null, '', '/files');
+    shell.deepLinks = [refusal];
+    registerNativeDeepLinkRouter();
+    await new Promise((resolve) => setTimeout(resolve, 50));
+    expect(path()).toBe('/files');
+  });
 });
 
 it('used callbacks are forgotten after half an hour', () => {
