@@ -149,7 +149,7 @@ async function finishSignIn(flow: SignInFlow, step: Step, query: SignInQuery) {
   const enter = ({ user }: AuthSession) => {
     if (!query.isRecovery) return flow.completeSignIn();
     const recoveryEmail = services.isRecoverySession(user.id) ? null : (user.email ?? 'this account');
-    flow.settle({ mode: 'recovery', phase: 'form', error: null, recoveryEmail });
+    flow.settle({ mode: 'recovery', phase: 'form', error: null, success: null, recoveryEmail });
   };
 
   const askForNewLink = () => {

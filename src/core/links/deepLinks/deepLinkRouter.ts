@@ -7,7 +7,7 @@ import { closeAuthBrowser } from '../../auth/authBrowser';
 import { authTrace } from '../../auth/authTrace';
 import { tabStore } from '../../safeStorage';
 import { dispatchOpenQuickTask, parseQuickTaskUrl } from '../quickTask';
-import { isConsumedAuthCallbackRoute } from './consumedCallbacks';
+import { consumeAuthCallbackRoute, isConsumedAuthCallbackRoute } from './consumedCallbacks';
 import { describeUrl, isAuthCallbackSearch, nativeUrlToWebPath, parseUrl } from './nativeUrls';
 
 const NATIVE_URL_EVENT = 'talvoMindraNativeUrl';
@@ -49,10 +49,12 @@ async function routeAuthCallback(rawUrl: string, webPath: string): Promise<void>
   await closeAuthBrowser();
   const [inMobileShell, inDesktopShell] = [isMobileNativeShell(), isDesktopShell()];
   authTrace('Native auth callback route started', { inMobileShell, inDesktopShell });
-  // The sign-in screen tells of a refusal. There is no code to redeem, and the earlier account's session would hide it.
-  const isRefusal = parseUrl(webPath)?.searchParams.has('error');
-  if (isRefusal) rememberOpened(rawUrl);
-  else if (inMobileShell || inDesktopShell) {
+  const query = parseUrl(webPath)?.searchParams;
+  // The bridge would open the workspace; the sign-in screen tells of a refusal, or asks for the new password.
+  if (query?.has('error') || query?.get('recovery') === '1') {
+    rememberOpened(rawUrl);
+    consumeAuthCallbackRoute(webPath);
+  } else if (inMobileShell || inDesktopShell) {
     try {
       const { handleNativeAuthCallbackRoute } = await import('./nativeAuthCallbackBridge');
       const { redeemed, session, error } = await handleNativeAuthCallbackRoute(webPath);

@@ -72,14 +72,18 @@ describe('a sign-in that comes back to the desktop shell', () => {
     expect(isConsumedAuthCallbackRoute('/login?code=old&state=s2')).toBe(false);
   });
 
-  it('tells the sign-in screen of a refusal, once, although another account is still signed in', async () => {
+  it.each([
+    ['a refusal', 'error=access_denied'],
+    ['a reset link', 'recovery=1&code=abc'],
+  ])('leaves %s to the sign-in screen, once, although an account is signed in', async (_name, query) => {
+    const exchange = vi.spyOn(BackendClient.auth, 'exchangeCodeForSession');
+    exchange.mockResolvedValue({ data: { session, user: session.user }, error: null });
     vi.spyOn(BackendClient.auth, 'getSession').mockResolvedValue({ data: { session }, error: null });
-    const refusal = 'talvomindra://login?error=access_denied';
-    await routeNativeUrl(refusal);
-    expect(path()).toBe('/login?error=access_denied');
+    await routeNativeUrl(`talvomindra://login?${query}`);
+    expect(path()).toBe(`/login?${query}`);
 
     window.history.replaceState(null, '', '/files');
-    shell.deepLinks = [refusal];
+    shell.deepLinks = [`talvomindra://login?${query}`];
     registerNativeDeepLinkRouter();
     await new Promise((resolve) => setTimeout(resolve, 50));
     expect(path()).toBe('/files');
