@@ -159,6 +159,7 @@ describe.each(['America/Los_Angeles', 'Europe/Berlin', 'Pacific/Auckland'])('in 
     ['Pick up parcel any time after 17:30 at the station', 'Pick up parcel at the station', '03-11T17:30', 0],
     ['Move the call to 5pm tomorrow', 'Move the call', '03-12T17:00', 0],
     ['Tidy up after 3pm class tomorrow', 'Tidy up after class', '03-12T15:00', 0],
+    ['After 5pm call Bo', 'After 5pm call Bo', '03-11T17:00', 0],
     ['See who to look after tonight', 'See who to look after', '03-11T20:00', 1],
     ['Invite around 5 people', 'Invite around 5 people', null, 0],
     ['Meet Lea at half past six', 'Meet Lea', '03-11T18:30', 1],

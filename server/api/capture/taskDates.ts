@@ -48,10 +48,16 @@ const WORD_AFTER_DATE =
 const isNamePart = (text: string, after: string) =>
   /^[A-Z][a-z]+day (?:Morning|Afternoon|Evening|Night)$/.test(text) && /^ [A-Z]/.test(after);
 
-/** Whether a find tells one thing from others, as in "the 3pm meeting". The title makes no sense without it. */
+const AFTER = /\b(?:(?:right|just|shortly|soon|any ?time|some ?time) )?after $/i;
+
+/**
+ * Whether a find tells one thing from others, as in "the 3pm meeting", or follows a first "after", as in "after 5pm call
+ * Bo" or "after 3pm class call Bo". The title makes no sense without it.
+ */
 function isDescription({ text, index }: ParsedResult, sentence: string): boolean {
   const after = sentence.slice(index + text.length);
   if (isNamePart(text, after)) return true;
+  if (AFTER.exec(sentence.slice(0, index))?.index === 0) return WORD_AFTER_DATE.test(after);
   return (
     /^(?:\d|(?:mon|tues|wednes|thurs|fri|satur|sun)day\b)/i.test(text) &&
     /\b(?:the|my|our|your|his|her|their) $/i.test(sentence.slice(0, index)) &&
@@ -73,8 +79,6 @@ const DAY_OF_THING = new RegExp(
   ].join(''),
   'gi',
 );
-
-const AFTER = /\b(?:(?:right|just|shortly|soon|any ?time|some ?time) )?after $/i;
 
 /** Whether "after" before a find says when, unlike that of "clean up after 5pm drinks". */
 const canFollowAfter = ({ text, index, start }: ParsedResult, sentence: string) =>
