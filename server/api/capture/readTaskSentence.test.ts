@@ -201,6 +201,8 @@ describe.each(['America/Los_Angeles', 'Europe/Berlin', 'Pacific/Auckland'])('in 
     ['Work on the first, second and third chapter', 'Work on the first, second and third chapter', null, 0],
     ['Rent is due on the first of the month', 'Rent', '04-01T09:00', 1],
     ['Pay rent by the first of next month', 'Pay rent', '04-01T09:00', 1],
+    ['Pay rent first of next month', 'Pay rent', '04-01T09:00', 1],
+    ["Read the first of next month's papers", "Read the first of next month's papers", null, 0],
     ['Check the plan a week from Friday', 'Check the plan', '03-20T09:00', 1],
     ['Check the plan next week on Tuesday at 2pm', 'Check the plan', '03-17T14:00', 1],
     ['Fetch the parcel between 4 and 6pm tomorrow', 'Fetch the parcel', '03-12T16:00', 0],

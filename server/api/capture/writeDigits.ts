@@ -25,7 +25,7 @@ const TIME = new RegExp(
 );
 const MINUTE_COUNT = new RegExp(`(?<=\\bin )(?:${MINUTE_WORDS})(?= min)`, 'i');
 const FIRST_OF_MONTH =
-  /(?<=\b(?:every|each|(?:on|by|before|until) the) )first(?=$|[,.](?! second)| at \d| of (?:the|every|each|next) month\b)/i;
+  /(?<=\b(?:every|each|(?:on|by|before|until) the) )first(?=$|[,.](?! second)| at \d| of (?:the|every|each) month\b)|\bfirst(?= of next month\b(?!['’]))/i;
 
 /** "At five thirty", "in twenty minutes" and "on the first" in digits, which the date parser needs. */
 export const writeDigits = (text: string): string =>
