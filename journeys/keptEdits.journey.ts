@@ -393,9 +393,11 @@ test('Enter in the title leads below a database that begins the page, not into i
   await page.getByRole('textbox', { name: 'Note on Row 1' }).waitFor();
   await page.getByLabel('Page title').first().click();
   await page.keyboard.press('End');
+  await page.keyboard.type(' plan');
   await page.keyboard.press('Enter');
   await page.keyboard.type('Notes', { delay: 50 });
   await expect(page.locator('[data-block-type="paragraph"]')).toHaveText('Notes');
+  await expect(page.getByTitle('Page name')).toHaveText('Trip plan');
 });
 
 test('an inline database is duplicated whole, and moves with cut and paste', async ({ page, person, context }) => {

@@ -1,7 +1,6 @@
 import type { ReactNode } from 'react';
 import { asRecord } from '../../shared/json';
-import type { EditorBlock, PageRecord } from '../../shared/records';
-import { runsToText } from '../../shared/textRuns';
+import type { EditorBlock } from '../../shared/records';
 import { getNestedBlocks } from '../model/blocks';
 import { getRichTextPlainText } from '../model/plainText';
 import type { EditorContextValue } from '../page/EditorContext';
@@ -32,11 +31,6 @@ function withMediaAddress(block: EditorBlock): EditorBlock {
 }
 
 const MEDIA_TYPES = new Set(['image', 'file', 'embed', 'audio', 'video']);
-
-export function parentPageTitle(page: PageRecord | null): string {
-  const own = page?.title?.trim();
-  return own || runsToText(asRecord(page?.properties).title).trim();
-}
 
 export interface RenderBlockOptions {
   props: BlockComponentProps;
@@ -121,7 +115,6 @@ function renderForeignBlock({ props, context, renderNestedBlocks }: RenderBlockO
       onChange,
       isActive,
       userId,
-      parentPageTitle: parentPageTitle(context.page()),
       onRowClick: context.openRow,
     });
   }

@@ -1,9 +1,8 @@
-import { parentPageTitle } from '../blocks/renderBlock';
 import { useEditor, useRowView } from './EditorContext';
 
 /** The database that is the page. It has nothing around it: no blocks to add, move or delete. */
 export function DatabaseArea({ databaseId }: { databaseId: string }) {
-  const { editor, slots, userId, page, openRow } = useEditor();
+  const { editor, slots, userId, openRow } = useEditor();
   const { block, isActive } = useRowView(databaseId);
   if (!block) return null;
   return (
@@ -13,7 +12,6 @@ export function DatabaseArea({ databaseId }: { databaseId: string }) {
         onChange: (changes) => editor.changeBlock(databaseId, changes),
         isActive,
         userId: userId(),
-        parentPageTitle: parentPageTitle(page()),
         onRowClick: openRow,
       })}
     </div>

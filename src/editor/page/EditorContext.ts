@@ -23,7 +23,6 @@ export interface DatabaseSlotProps {
   onChange: (changes: Partial<EditorBlock>) => void;
   isActive: boolean;
   userId: string;
-  parentPageTitle: string;
   onRowClick: RowOpener;
 }
 
@@ -88,6 +87,9 @@ export interface PageLook {
 }
 
 export const PageLookContext = createContext<PageLook>({ readOnly: false, isDarkMode: false, pageBackground: null });
+
+/** The page's title as it is typed. */
+export const PageTitleContext = createContext('');
 
 /** A value read from what the open page shows, looked at again whenever that part changes. */
 export function useEditorState<Value>(part: Slice, read: (state: EditorState) => Value): Value {

@@ -46,6 +46,7 @@ import {
   type EditorContextValue,
   type PageLook,
   PageLookContext,
+  PageTitleContext,
   useEditorState,
 } from './EditorContext';
 import { createLockGuard } from './lockGuard';
@@ -336,7 +337,9 @@ function OpenNotionPage(props: OpenNotionPageProps) {
           <PageLookContext value={look}>
             <BlockEditingContext value={editor}>
               <CaretNavigationContext value={navigate}>
-                <BlockAreaOfPage />
+                <PageTitleContext value={title}>
+                  <BlockAreaOfPage />
+                </PageTitleContext>
                 {slots.renderStarter && <Starter title={title}>{slots.renderStarter(chrome)}</Starter>}
               </CaretNavigationContext>
             </BlockEditingContext>

@@ -3,7 +3,7 @@ import { BackendClient } from '../../core/backend/BackendClient';
 import { LoadingSpinner } from '../../kit/LoadingSpinner';
 import { nonEmptyText } from '../../shared/json';
 import type { BlockRecord, EditorBlock } from '../../shared/records';
-import { type BlockSlotProps, useEditor } from '../page/EditorContext';
+import { type BlockSlotProps, PageTitleContext, useEditor } from '../page/EditorContext';
 import { PageDatabase } from './PageDatabase';
 
 /** The block names the database and holds nothing of it. */
@@ -38,13 +38,15 @@ export function LinkedDatabaseBlock({ data, isActive, userId }: BlockSlotProps) 
   if (databaseId && found?.of !== databaseId) return <LoadingSpinner />;
   if (!found?.database) return <div className="notion-unsupported">Database not found</div>;
   return (
-    <PageDatabase
-      data={found.database}
-      onChange={ignoreChange}
-      isActive={isActive}
-      userId={userId}
-      parentPageTitle=""
-      onRowClick={openRow}
-    />
+    // It is no part of this page.
+    <PageTitleContext value="">
+      <PageDatabase
+        data={found.database}
+        onChange={ignoreChange}
+        isActive={isActive}
+        userId={userId}
+        onRowClick={openRow}
+      />
+    </PageTitleContext>
   );
 }

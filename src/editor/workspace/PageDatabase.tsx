@@ -6,7 +6,7 @@ import { asRecord } from '../../shared/json';
 import type { EditorBlock } from '../../shared/records';
 import { useIsNear } from '../media/useIsNear';
 import { findBlock, replaceBlock } from '../model/blockTree';
-import { type DatabaseSlotProps, PageLookContext, useEditor } from '../page/EditorContext';
+import { type DatabaseSlotProps, PageLookContext, PageTitleContext, useEditor } from '../page/EditorContext';
 import styles from './PageDatabase.module.css';
 
 /** What nobody has scrolled to yet, by the functions that show it. */
@@ -54,14 +54,14 @@ const isSameDatabase = (before: DatabaseSlotProps, after: DatabaseSlotProps) =>
 
 /** A database in a page, or the database that is the page. */
 export const PageDatabase = memo(function PageDatabase(props: DatabaseSlotProps) {
-  const { data, isActive, userId, parentPageTitle, onRowClick } = props;
+  const { data, isActive, userId, onRowClick } = props;
   const { editor, page } = useEditor();
   const { readOnly } = use(PageLookContext);
+  const pageTitle = use(PageTitleContext);
   const isPage = page()?.id === data.id;
   const shown = useMemo(
-    () =>
-      isPage ? { ...data, properties: { ...asRecord(data.properties), title: toRichText(parentPageTitle) } } : data,
-    [data, isPage, parentPageTitle],
+    () => (isPage ? { ...data, properties: { ...asRecord(data.properties), title: toRichText(pageTitle) } } : data),
+    [data, isPage, pageTitle],
   );
   // The database saves its own changes; the page only updates its copy.
   const onChange = ({ id, properties }: EditorBlock) => {
@@ -75,7 +75,7 @@ export const PageDatabase = memo(function PageDatabase(props: DatabaseSlotProps)
       isActive={isActive}
       isLocked={readOnly}
       userId={userId}
-      parentPageTitle={isPage ? '' : parentPageTitle}
+      parentPageTitle={isPage ? '' : pageTitle}
       onRowClick={(event, row, options) => onRowClick(event, { ...row }, { ...options })}
     />
   );

@@ -1,4 +1,4 @@
-import { useRef } from 'react';
+import { memo, useRef } from 'react';
 import { useStore } from 'zustand';
 import { useDatabaseSession } from '../../session/session';
 import { currentViewOf } from '../../session/stores/viewStore';
@@ -33,7 +33,8 @@ function ShownView() {
   );
 }
 
-export function DatabaseScreen() {
+/** Takes all from its session, so that it stands still while the title of the page around it is typed. */
+export const DatabaseScreen = memo(function DatabaseScreen() {
   const screen = useRef<HTMLElement>(null);
   useDatabaseShortcuts(screen);
   useSelectionEnd();
@@ -53,4 +54,4 @@ export function DatabaseScreen() {
       <RowTemplateGallery />
     </section>
   );
-}
+});
