@@ -8,7 +8,7 @@ import { copyTextRange } from '../model/textRange';
 import { caretAt } from '../model/textSelection';
 import { type BlockOperations, createBlockOperations } from './blockOperations';
 import { PageEditor } from './pageEditor';
-import { PageSaving } from './pageSaving';
+import { PageSaving, type PageSavingOptions } from './pageSaving';
 import type { SavePayload, SaveQueue } from './saveQueue';
 
 const text = (id: string, content = id, type = 'paragraph'): EditorBlock => ({
@@ -55,6 +55,7 @@ function open(blocks: EditorBlock[], { isLocked = false } = {}) {
     moveBelow: vi.fn(async () => {}),
   };
   const notices: string[] = [];
+  const notifySaving = vi.fn<PageSavingOptions['notify']>();
   const page = { id: 'page', type: 'page', content: '', metadata: {}, properties: {} } as unknown as PageRecord;
   const saving = new PageSaving({
     page: () => page,
@@ -62,7 +63,7 @@ function open(blocks: EditorBlock[], { isLocked = false } = {}) {
     queue: () => server.queue,
     databases: () => databases,
     onPageChanged: () => {},
-    notify: () => {},
+    notify: notifySaving,
   });
   for (const block of blocks) saving.storedIds.add(block.id);
   const editor = new PageEditor(blocks, saving, {
@@ -71,7 +72,7 @@ function open(blocks: EditorBlock[], { isLocked = false } = {}) {
     focusBlockElement: () => {},
     hasFocus: () => true,
   });
-  return { editor, operations: createBlockOperations(editor), server, databases, notices };
+  return { editor, operations: createBlockOperations(editor), server, databases, notices, notifySaving };
 }
 
 /** A small generator with a seed, so that a failing run can be repeated. */
@@ -323,11 +324,16 @@ describe('operations', () => {
     expect(types).toEqual(expected);
   });
 
-  it('moves a database to the trash instead of deleting its rows, and brings it back', async () => {
+  it('moves a database to the trash instead of deleting its rows, and brings it back without a notice of it', async () => {
     const database = { ...createBlockOfType('database'), id: 'db' };
-    const { editor, operations, server, databases } = open([text('a'), database]);
+    const { editor, operations, server, databases, notifySaving } = open([text('a'), database]);
     operations.deleteBlock('db');
+    const hide = vi.fn();
+    void notifySaving.mock.calls[0]?.[2]?.then(hide);
+    await Promise.resolve();
+    expect(hide).not.toHaveBeenCalled();
     editor.history('undo');
+    await vi.waitFor(() => expect(hide).toHaveBeenCalled());
     await vi.waitFor(() => expect(databases.restoreFromTrash).toHaveBeenCalledWith('db'));
     expect(databases.moveToTrash).toHaveBeenCalledBefore(databases.restoreFromTrash);
     operations.turnInto(database, 'paragraph');

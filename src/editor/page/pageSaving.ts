@@ -32,7 +32,7 @@ export interface PageSavingOptions {
   databases: () => DatabaseTrash;
   /** The page as it now is on this screen, for whoever else shows it. */
   onPageChanged: (page: PageRecord) => void;
-  notify: (type: 'info' | 'error', message: string) => void;
+  notify: (type: 'info' | 'error', message: string, until?: Promise<unknown>) => void;
   /** The blocks that are rows of their own, as an earlier editor of the page left them. */
   storedIds?: Set<string>;
 }
@@ -40,6 +40,8 @@ export interface PageSavingOptions {
 /** Edits reach the rest of the screen debounced, but no later than the maximum wait. */
 const PUBLISH_DEBOUNCE_MS = 200;
 const PUBLISH_MAX_WAIT_MS = 2000;
+
+const TRASH_NOTICE_MS = 5000;
 
 /** Only what a block's row keeps; other fields live in the page's content alone. */
 const ROW_FIELDS = ['type', 'properties', 'children', 'url', 'width', 'language'] as const;
@@ -213,6 +215,7 @@ export class PageSaving {
     const removed = removedDatabases.get(block.id);
     if (removed) {
       removedDatabases.delete(block.id);
+      removed.hideNotice();
       this.queueTrashAction(
         block.id,
         'The database could not be brought back. You find it in the trash.',
@@ -244,8 +247,11 @@ export class PageSaving {
       this.options.queue().enqueueBlockDeletion(block.id);
       return;
     }
-    removedDatabases.set(block.id, { pageId });
-    this.options.notify('info', 'Database moved to trash. Undo or paste brings it back.');
+    const isOver = new Promise<void>((hideNotice) => {
+      removedDatabases.set(block.id, { pageId, hideNotice });
+      setTimeout(hideNotice, TRASH_NOTICE_MS);
+    });
+    this.options.notify('info', 'Database moved to trash. Undo or paste brings it back.', isOver);
     const failure = 'The database could not be moved to the trash. It is still in your workspace.';
     this.queueTrashAction(block.id, failure, (trash) => trash.moveToTrash(block.id));
   }
