@@ -286,6 +286,17 @@ test('a long page is printed on as many sheets as it takes, with a picture and a
   const print = (await page.pdf({ format: 'A4' })).toString('latin1');
   expect(print.match(/\/Type\s*\/Page\b/g)?.length).toBeGreaterThan(3);
   expect(print).toMatch(/\/Subtype\s*\/Image\b/);
+
+  // The browser's own menu leaves no time to load the table.
+  await page.reload();
+  await expect(page.locator('[data-block-id]')).toHaveCount(lines.length + 2);
+  await page.emulateMedia({ media: 'print' });
+  const paper = await page.evaluate(() => {
+    window.dispatchEvent(new Event('beforeprint'));
+    const notes = [...document.querySelectorAll('.database-loading > p')];
+    return notes.filter((note) => note.checkVisibility()).map(({ textContent }) => textContent);
+  });
+  expect(paper).toEqual(['This database was not loaded yet. Print again to include it.']);
 });
 
 test('a large table is printed with all its rows, columns and pictures, and scrolls as before afterwards', async ({

@@ -1,3 +1,10 @@
-import { StatePanel } from '../../../kit';
+import { cx, StatePanel } from '../../../kit';
+import styles from './LoadingDatabase.module.css';
 
-export const LoadingDatabase = () => <StatePanel state="loading" className="database-loading" />;
+/** Paper does not wait for a database, so it says what is missing there. */
+export const LoadingDatabase = () => (
+  <div className={cx('database-loading', styles.place)}>
+    <StatePanel state="loading" />
+    <p>This database was not loaded yet. Print again to include it.</p>
+  </div>
+);
