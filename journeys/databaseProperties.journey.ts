@@ -198,6 +198,13 @@ test('a value outlives text typed over its number, and a change of its type and 
   expect(await field.evaluate((input: HTMLInputElement) => input.validationMessage)).toMatch(/valid number/);
   await page.keyboard.press('Enter');
   await expect(await cell(page, 'Number')).toContainText('17');
+  // An "e" can belong to a number.
+  await page.keyboard.type('70 EUR');
+  await page.keyboard.press('Tab');
+  await expect(field).toBeFocused();
+  expect(await field.evaluate((input: HTMLInputElement) => input.validationMessage)).toMatch(/valid number/);
+  await page.keyboard.press('Escape');
+  await expect(await cell(page, 'Number')).toContainText('17');
 
   await addProperty(page, 'Select');
   await (await cell(page, 'Select')).click();

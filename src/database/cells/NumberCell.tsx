@@ -54,8 +54,12 @@ function NumberField(props: CellProps) {
       onKeyDown={(event) => {
         const field = event.currentTarget;
         field.setCustomValidity('');
-        if (event.key === 'Enter' && field.validity.badInput) refuse(field);
-        else inputProps.onKeyDown(event);
+        const isLeft = event.key === 'Enter' || (event.key === 'Tab' && !isOnRowPage);
+        if (!isLeft || !field.validity.badInput) return inputProps.onKeyDown(event);
+        // The next cell would take the focus, and what stands here would be dropped without a word.
+        event.preventDefault();
+        event.stopPropagation();
+        refuse(field);
       }}
       // The wheel scrolls the table and changes no number on the way.
       onWheel={(event) => event.currentTarget.blur()}
