@@ -64,8 +64,12 @@ const rule = (from: number, to: number, y: number, stroke: string): Shape => ({
 /** Each group gets an equal slot along the bottom, with as many labels as fit. */
 function layOutSlots(series: readonly ChartSeriesEntry[], left: number, { width, height, theme }: Canvas) {
   const slot = (width - left) / series.length;
-  const longest = Math.max(...series.map(({ label }) => label.length));
-  const every = slot >= 48 ? 1 : Math.ceil(((Math.min(longest, 18) + 2) * CHARACTER_WIDTH) / slot);
+  const labels = [...new Set(series.map(({ label }) => label))];
+  const cut = new Set(labels.map((label) => truncatePreviewText(label, Math.floor(slot / CHARACTER_WIDTH))));
+  // Cut short, the days of a month all read "December…": then only some get a label, but a whole one.
+  const isReadable = slot >= 48 && cut.size > labels.length / 2;
+  const longest = Math.max(...labels.map((label) => label.length));
+  const every = isReadable ? 1 : Math.ceil(((Math.min(longest, 18) + 2) * CHARACTER_WIDTH) / slot);
   const xOf = (index: number) => left + (index + 0.5) * slot;
   return {
     slot,
