@@ -4,6 +4,7 @@ import { freeName } from '../../database/engine/layouts/visibility';
 import { getDefaultButtonConfig } from '../../database/engine/rows/buttons';
 import { getDefaultUniqueIdConfig, SYSTEM_PROPERTY_TYPES } from '../../database/engine/rows/rows';
 import { getDefaultNumberConfig } from '../../database/engine/values/format';
+import { getDefaultOptions } from '../../database/engine/values/options';
 import { getDefaultPropertyNames } from '../../database/engine/values/presentation';
 import { toRichText } from '../../database/engine/values/text';
 import { getDefaultPlaceConfig } from '../../database/engine/values/values';
@@ -69,7 +70,7 @@ export interface DatabaseOperations {
 const DEFAULT_CONFIGS = new Map<PropertyType, () => object>([
   ['select', () => ({ options: [] })],
   ['multi_select', () => ({ options: [] })],
-  ['status', () => ({ options: [] })],
+  ['status', () => ({ options: getDefaultOptions('status') })],
   ['button', getDefaultButtonConfig],
   ['unique_id', getDefaultUniqueIdConfig],
   ['place', getDefaultPlaceConfig],
