@@ -50,11 +50,7 @@ export async function listPages(
   return { pages: `[${slices.join(',')}]`, isEnd: listed.length < limit };
 }
 
-const SORT_COLUMNS: Readonly<Record<string, string>> = {
-  position: 'position',
-  updated_at: 'updated_at',
-  created_at: 'created_at',
-};
+const SORT_COLUMNS = ['position', 'updated_at', 'created_at'];
 
 const OPENED_AT = "properties #>> '{metadata,last_opened_at}'";
 /** Of the rows of databases, only the last few are of interest for a list of recent pages. */
@@ -82,7 +78,7 @@ function listQuery(options: Record<string, string>): { text: string; values: unk
     conditions.push(`parent_id = $${values.length}`);
   }
 
-  const column = SORT_COLUMNS[options.sortBy ?? ''] ?? 'position';
+  const column = SORT_COLUMNS.find((name) => name === options.sortBy) ?? 'position';
   const ascending = options.sortOrder ? options.sortOrder === 'asc' : column === 'position';
   const order = [
     `${column} ${ascending ? 'asc nulls first' : 'desc nulls last'}`,

@@ -312,6 +312,7 @@ describe('the page list', () => {
     expect(new Set(seen).size).toBe(12);
     expect(seen[0]).toBe('Page 10');
     expect(await list('favoritesOnly=true', user)).toEqual([]);
+    expect(await list('sortBy=constructor&limit=1', user)).toHaveLength(1);
   });
 
   it('keeps the order of pages while they are opened and written in, the newest page first', async () => {
