@@ -89,20 +89,19 @@ test('a refresh token works once, and once more when its reply was lost', async 
   expect(forged.error).toMatchObject({ code: 'refresh_token_not_found' });
 });
 
-test('a local sign-out leaves every session alive, a global one ends all at once', async () => {
+test('a local sign-out ends its own session at once, a global one all of them', async () => {
   const email = 'devices@example.com';
   const desk = await server.signUp(email);
   const phone = browser();
   await phone.auth.signInWithPassword({ email, password: TEST_PASSWORD });
-  const remembered = (await phone.auth.getSession()).data.session;
+  const { access_token = '', refresh_token = '' } = (await phone.auth.getSession()).data.session ?? {};
   expect((await phone.auth.signOut({ scope: 'local' })).error).toBeNull();
-  expect((await phone.auth.getSession()).data.session).toBeNull();
-  const back = await phone.auth.setSession({
-    access_token: remembered?.access_token ?? '',
-    refresh_token: remembered?.refresh_token ?? '',
-  });
-  expect(back.data.user?.email).toBe(email);
+  const headers = { Authorization: `Bearer ${access_token}` };
+  expect((await fetch(`${server.address}/api/v1/pages`, { headers })).status).toBe(401);
+  expect((await refresh(refresh_token)).error).toMatchObject({ code: 'refresh_token_not_found' });
+  expect((await desk.api('/v1/pages')).status).toBe(200);
 
+  await phone.auth.signInWithPassword({ email, password: TEST_PASSWORD });
   expect((await phone.auth.signOut({ scope: 'global' })).error).toBeNull();
   expect((await desk.api('/v1/pages')).status).toBe(401);
   expect((await refresh(desk.refreshToken)).error).toMatchObject({ code: 'refresh_token_not_found' });

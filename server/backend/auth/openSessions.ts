@@ -115,6 +115,11 @@ export async function closeSessions(context: ServerContext, userId: string, keep
   context.sessions.closed(closed.map((session) => session.id));
 }
 
+export async function closeSession(context: ServerContext, id: string): Promise<void> {
+  await context.database.asService((sql) => sql.query('delete from auth.sessions where id = $1', [id]));
+  context.sessions.closed([id]);
+}
+
 /** An authorization code from a provider or an email link, which its requester can exchange for one session. */
 export async function issueCode(
   sql: Sql,

@@ -11,7 +11,15 @@ import { MailFailure } from '../../mail';
 import { accountByEmail, accountById, createAccount, describeAccount, normalizeEmail } from './accounts';
 import { limitGuesses, limitRecoveryEmails } from './attempts';
 import { AuthFailure, isSignUpClosed, signUpClosed } from './failure';
-import { closeSessions, exchangeCode, issueCode, openSession, refreshSession, sha256 } from './openSessions';
+import {
+  closeSession,
+  closeSessions,
+  exchangeCode,
+  issueCode,
+  openSession,
+  refreshSession,
+  sha256,
+} from './openSessions';
 import { hashPassword, isPassword, passwordProblem } from './passwords';
 import { providerRoutes } from './providers';
 
@@ -265,8 +273,8 @@ export function authRoutes(context: ServerContext): Hono {
 
   routes.post('/logout', async (c) => {
     const { userId, sessionId } = await callerOf(c);
-    // "local" ends nothing here: the client forgets its tokens, and a remembered account may come back with them.
     const scope = c.req.query('scope') ?? 'global';
+    if (scope === 'local') await closeSession(context, sessionId);
     if (scope === 'global') await closeSessions(context, userId, null);
     if (scope === 'others') await closeSessions(context, userId, sessionId);
     return c.body(null, 204);

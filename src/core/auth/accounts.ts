@@ -13,7 +13,7 @@ import type {
 } from '../backend/types';
 import { type AccountStore, normalizeAccountUser, type RememberedAccount } from './accountStore';
 import { authTrace } from './authTrace';
-import type { HostedAuth } from './hostedAuth';
+import { forgetSession, type HostedAuth } from './hostedAuth';
 import { clearLogoutInProgress, isLogoutInProgress } from './logoutFlag';
 import { dispatchAuthSessionUpdated } from './sessionEvents';
 import { accountIdOfUser, isSessionStale, isTerminalRefreshError, isTransientAuthError } from './sessionRules';
@@ -353,8 +353,7 @@ export function createAccounts({ client, passingClient, sessions, store, startOA
           await rememberCurrent();
           await finishAccountSaves();
           isLeavingToSignIn = true;
-          const { error } = await client.signOut({ scope: 'local' });
-          if (error) throw error;
+          await forgetSession(client);
           sessions.setActive(null);
         }
         await startAccountOAuth({ forceNew, loginHint, prompt: 'login' });

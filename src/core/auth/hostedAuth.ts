@@ -23,6 +23,8 @@ export const backendFetch: typeof fetch = async (input, init) => {
   return fetch(input, init);
 };
 
+let isForgetting = false;
+
 const TEMPORARY_REFUSALS = [408, 425, 429, 500];
 
 /**
@@ -30,8 +32,9 @@ const TEMPORARY_REFUSALS = [408, 425, 429, 500];
  * into one that it does.
  */
 const authFetch: typeof fetch = async (input, init) => {
-  const response = await backendFetch(input, init);
   const address = input instanceof Request ? input.url : String(input);
+  if (isForgetting && address.includes('/logout')) return new Response(null, { status: 204 });
+  const response = await backendFetch(input, init);
   if (!address.includes('grant_type=refresh_token') || !TEMPORARY_REFUSALS.includes(response.status)) return response;
   return new Response(response.body, { status: 503, headers: response.headers });
 };
@@ -76,3 +79,12 @@ export function createTemporaryAuth() {
 }
 
 export type HostedAuth = ReturnType<typeof createHostedAuth>;
+
+/** Takes the session from the client, but does not end it: its remembered account can come back with it. */
+export async function forgetSession(client: Pick<HostedAuth, 'signOut'>): Promise<void> {
+  isForgetting = true;
+  const { error } = await client.signOut({ scope: 'local' }).finally(() => {
+    isForgetting = false;
+  });
+  if (error) throw error;
+}

@@ -227,6 +227,8 @@ describe('remembered accounts', () => {
     expect(error).toBeNull();
     expect((await auth.getSession()).data.session).toBeNull();
     expect(Object.keys(localStorage).some((key) => key.endsWith('-code-verifier'))).toBe(true);
+    // The account that was left can come back.
+    expect(calls.filter((call) => call.startsWith('logout'))).toEqual([]);
   });
 
   it('outlive signing out of one of them, which no late event undoes', async () => {
