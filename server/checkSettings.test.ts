@@ -13,6 +13,7 @@ test.each([
     ['notes', 'postgres://owner:secret#1@db/notes'],
   ],
   ['PUSH_CONTACT', ['mailto:me@example.org'], ['me@example.org']],
+  ['MAIL_FROM', ['notes@example.org', 'Our notes <notes@example.org>'], ['abc', 'Our notes']],
   ['AI_URL_GROQ', ['http://127.0.0.1:8080/v1'], ['localhost:8080']],
 ])('a mistake in %s is named, without its password', (name, usable, mistaken) => {
   for (const value of usable) expect(findSettingMistakes({ [name]: value }), value).toEqual([]);
@@ -21,4 +22,9 @@ test.each([
     expect(mistakes, value).toEqual([expect.stringContaining(`${name} must be`)]);
     expect(mistakes[0]).not.toContain('secret');
   }
+});
+
+test('half of the settings for Google is a mistake', () => {
+  expect(findSettingMistakes({ GOOGLE_CLIENT_ID: 'id', GOOGLE_CLIENT_SECRET: 'secret' })).toEqual([]);
+  expect(findSettingMistakes({ GOOGLE_CLIENT_ID: 'id' })).toEqual([expect.stringContaining('GOOGLE_CLIENT_SECRET')]);
 });

@@ -28,14 +28,17 @@ const RULES: [names: RegExp, isUsable: (value: string) => boolean, expected: str
     `an address such as postgres://owner:password@db.example.org/talvomindra. ${ESCAPING}`,
   ],
   [/^PUSH_CONTACT$/, (value) => isAddress(value, 'mailto:', 'https:'), 'an address such as mailto:you@example.org.'],
-  [/^AI_URL_/, isWebAddress, 'an address such as http://127.0.0.1:8080/v1.'],
+  [/^MAIL_FROM$/, (value) => /[^\s<>@]@[^\s<>@]+>?$/.test(value), 'an email address, such as notes@example.org.'],
+  [/^(AI_URL_|CHATGPT_AUTH_URL$)/, isWebAddress, 'an address such as http://127.0.0.1:8080/v1.'],
 ];
 
 /** One sentence for each setting that cannot work. Values are not repeated, because some hold passwords. */
 export function findSettingMistakes(settings: Settings): string[] {
-  return Object.entries(settings).flatMap(([name, value = '']) =>
+  const isHalfSet = !settings.GOOGLE_CLIENT_ID?.trim() !== !settings.GOOGLE_CLIENT_SECRET?.trim();
+  const mistakes = Object.entries(settings).flatMap(([name, value = '']) =>
     RULES.filter(([names, isUsable]) => names.test(name) && value.trim() !== '' && !isUsable(value.trim())).map(
       ([, , expected]) => `${name} must be ${expected}`,
     ),
   );
+  return isHalfSet ? [...mistakes, 'GOOGLE_CLIENT_ID and GOOGLE_CLIENT_SECRET work only together.'] : mistakes;
 }
