@@ -29,7 +29,8 @@ keepFilesFromReplacingTheApp();
 configurePageLookup(async (pageId) => (await import('./data/pages/PageService')).PageService.getPage(pageId));
 startErrorReporting().catch((error: unknown) => logger.error('Error reporting could not start:', error));
 
-const queryClient = new QueryClient();
+// Without a connection, a change would wait without a word.
+const queryClient = new QueryClient({ defaultOptions: { mutations: { networkMode: 'always' } } });
 registerAccountCache(() => queryClient.clear());
 const element = document.getElementById('root');
 if (!element) throw new Error('The page has no element for the application.');

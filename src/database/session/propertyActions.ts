@@ -149,6 +149,11 @@ export function createPropertyActions(context: PropertyActionContext): PropertyA
   }
 
   const actions: PropertyActions = {
+    retryProperties() {
+      schema.setState({ error: null });
+      void context.reloadProperties();
+    },
+
     showProperty,
     addPropertyFromMenu(type, name, config) {
       panels.setState({ isAddPropertyMenuOpen: false });

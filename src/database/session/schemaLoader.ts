@@ -1,6 +1,7 @@
 import { dequal } from 'dequal';
 import type { DatabaseOperations } from '../../data/databases/databaseOperations';
 import type { SchemaProperty } from '../../shared/databaseTypes';
+import { errorText } from '../../shared/errorText';
 import { logger } from '../../shared/logger';
 import { keepSnapshot } from './rows/rowQuery';
 import type { SchemaStore } from './stores/schemaStore';
@@ -41,6 +42,7 @@ export function createSchemaLoader({
       return loaded;
     } catch (error) {
       logger.error('Error loading properties:', error);
+      schema.setState({ error: errorText(error, 'They could not be loaded.') });
       return undefined;
     }
   }

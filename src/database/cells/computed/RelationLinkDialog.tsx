@@ -38,6 +38,8 @@ function useAvailablePages(rowId: string, propertyId: string, options: RelationL
     getNextPageParam: ({ nextCursor }) => nextCursor,
     placeholderData: keepPreviousData,
     retry: false,
+    networkMode: 'always',
+    refetchOnReconnect: true,
     gcTime: 0,
   });
 }
@@ -144,7 +146,7 @@ export default function RelationLinkDialog({
         </search>
         {link.error && (
           <p role="alert" className={styles.failure}>
-            {link.error.message}
+            {errorText(link.error, 'The page could not be linked.')}
           </p>
         )}
         {!list.error && pages.length > 1 && (

@@ -15,6 +15,7 @@ export function StatusMessages({ hasLayout }: { hasLayout: boolean }) {
   const isLoadingViews = useStore(views, (state) => state.isLoading);
   const viewsError = useStore(views, (state) => state.error);
   const hasProperties = useStore(schema, (state) => state.properties.length > 0);
+  const schemaError = useStore(schema, (state) => state.error);
   const loaded = useStore(rows, (state) => state.order.length);
   const accessible = useStore(display, (state) => state.accessibleIds.length);
   const access = useStore(display, (state) => state.access);
@@ -46,7 +47,17 @@ export function StatusMessages({ hasLayout }: { hasLayout: boolean }) {
         />
       )}
       {isLoadingViews && !view && <StatePanel state="loading" text="Loading database views..." />}
-      {view && !hasProperties && (
+      {view && !hasProperties && schemaError && (
+        <StatePanel
+          state="failed"
+          heading="h3"
+          title="Unable to load database properties"
+          text={schemaError}
+          retryText="Retry loading properties"
+          onRetry={actions.retryProperties}
+        />
+      )}
+      {view && !hasProperties && !schemaError && (
         <StatePanel state="loading" heading="h3" title="Loading database" text="Preparing properties..." />
       )}
       {!isLoadingViews && !viewsError && !view && (

@@ -6,6 +6,8 @@ interface SchemaState {
   /** In their order. */
   properties: readonly SchemaProperty[];
   byId: ReadonlyMap<string, SchemaProperty>;
+  /** Why the last load failed. */
+  error: string | null;
 }
 
 export interface SchemaStore extends StoreApi<SchemaState> {
@@ -16,6 +18,7 @@ export interface SchemaStore extends StoreApi<SchemaState> {
 const toState = (properties: readonly SchemaProperty[]): SchemaState => ({
   properties,
   byId: new Map(properties.map((property) => [property.property_id, property])),
+  error: null,
 });
 
 export function createSchemaStore(properties: readonly SchemaProperty[] = []): SchemaStore {
