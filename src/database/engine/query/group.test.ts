@@ -44,10 +44,25 @@ it.each<[string, SchemaProperty, unknown[], string[]]>([
     ['Unchecked(2)', '1', '2', 'Checked(1)', '0'],
   ],
   [
-    'rows with the same tags',
+    'rows with the same tags, in whichever order each row lists them',
     property('p', 'multi_select', { options }),
-    [['o0', 'o1'], [options[0], options[1]], []],
-    ['Not started, In progress(2)', '0', '1', 'No Tags(1)', '2'],
+    [['o1', 'o0'], [options[0], options[1]], [], ['In progress', 'Not started']],
+    ['Not started, In progress(3)', '0', '1', '3', 'No Tags(1)', '2'],
+  ],
+  [
+    'rows with the same people, in whichever order each row lists them',
+    property('p', 'people'),
+    [
+      [
+        { id: 'u1', name: 'Bo' },
+        { id: 'u2', name: 'Ann' },
+      ],
+      [
+        { id: 'u2', name: 'Ann' },
+        { id: 'u1', name: 'Bo' },
+      ],
+    ],
+    ['Ann, Bo(2)', '0', '1'],
   ],
   [
     'files by their names, in their order',

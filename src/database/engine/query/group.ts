@@ -24,7 +24,14 @@ import {
   isChecked,
   normalizePlaceValue,
 } from '../values/values';
-import { compileOrderedAccessor, compileSortKey, isDescending, isEmptyValue, orderByKeys } from './sort';
+import {
+  comparePropertyValues,
+  compileOrderedAccessor,
+  compileSortKey,
+  isDescending,
+  isEmptyValue,
+  orderByKeys,
+} from './sort';
 
 export const EMPTY_GROUP_LABELS = lookupTable({
   select: 'No Value',
@@ -36,6 +43,18 @@ export const EMPTY_GROUP_LABELS = lookupTable({
 
 function emptyLabel(type: PropertyType): string {
   return EMPTY_GROUP_LABELS[type] ?? 'Empty';
+}
+
+/** Reads a row's value. Tags and people come in one order, so that rows with the same ones are one group. */
+function compileGroupValue(property: SchemaProperty, context?: TimeContext): (row: DatabaseRow) => PropertyValue {
+  const read = compileOrderedAccessor(property);
+  if (property.property_type !== 'multi_select' && property.property_type !== 'people') return read;
+  const placeOf = compileSortKey({ ...property, property_type: 'select' }, context);
+  return (row) => {
+    const value = read(row);
+    if (!Array.isArray(value) || value.length < 2) return value;
+    return [...value].sort((a, b) => comparePropertyValues(placeOf(a), placeOf(b)));
+  };
 }
 
 /** What the values of one group have in common: a text, the wall time of a day, or null for the empty ones. */
@@ -215,7 +234,7 @@ export function groupRows(
     return [
       {
         property,
-        read: compileOrderedAccessor(property),
+        read: compileGroupValue(property, context),
         getRowGroupKey: compileGroupKey(property, context),
         getGroupLabel: compileGroupLabel(property, context),
         getSortKey: compileSortKey(property, context),
