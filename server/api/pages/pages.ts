@@ -224,7 +224,7 @@ export async function createPage(sql: Sql, body: JsonRecord, caller: Caller, now
 }
 
 /** Before its siblings, where it is seen at once, and where it stays. Rows keep the order of their table. */
-async function firstPosition(sql: Sql, type: string, parent: string | null, teamspace: string | null) {
+export async function firstPosition(sql: Sql, type: string, parent: string | null, teamspace: string | null) {
   if (type !== 'page' && type !== 'database') return null;
   const [first] = await sql.query<{ position: number | null }>(
     `select min(coalesce(position, 0)) as position from talvo_mindra.blocks

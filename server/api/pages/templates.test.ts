@@ -30,6 +30,15 @@ it('makes pages from the templates that come with the product', async () => {
   expect(new Set(ids).size).toBe(ids.length);
 });
 
+it('puts a page made from a template before its siblings, like any new page', async () => {
+  const [template] = await listTemplates();
+  for (const parentId of [null, (await send('POST', '/v1/pages', { title: 'Parent' })).id]) {
+    const older = await send('POST', '/v1/pages', { title: 'Older', parentId });
+    const made = await send('POST', `/v1/templates/${template?.id}/instantiate`, { parentId });
+    expect(made.position).toBeLessThan(older.position ?? 0);
+  }
+});
+
 it('turns a page into a template and back, with its newest text and the setup of a database inside', async () => {
   const block = { id: crypto.randomUUID(), type: 'paragraph', children: [{ text: 'old' }] };
   const inner = { id: crypto.randomUUID(), type: 'database', children: [] };

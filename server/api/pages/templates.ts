@@ -14,7 +14,7 @@ import { BLOCK_COLUMNS, PAGE_COLUMNS, toPage } from './blockRecords';
 import { BUILT_IN_TEMPLATES, builtInBlocks } from './builtInTemplates';
 import { toRuns } from './pageChanges';
 import { copiedProperties, copyDatabaseSetup, copyInlineDatabases, readBlocks } from './pageCopies';
-import { findPage } from './pages';
+import { findPage, firstPosition } from './pages';
 
 const IS_TEMPLATE = `properties #>> '{metadata,is_template}' = 'true' and not in_trash and not archived`;
 
@@ -193,15 +193,24 @@ async function createFromTemplate(
 ): Promise<BlockRecord> {
   const isRow = source.type === 'database_row';
   const databaseId = isRow ? (parentId ?? source.databaseId) : null;
+  const parent = databaseId ?? parentId;
+  const [above] = parent
+    ? await sql.query<Pick<BlockRecord, 'teamspace_id'>>('select teamspace_id from talvo_mindra.blocks where id = $1', [
+        parent,
+      ])
+    : [];
+  const teamspace = above?.teamspace_id ?? null;
   const renamed = new Map<string, string>();
   const [page] = await sql.query<BlockRecord>(
-    `insert into talvo_mindra.blocks (type, database_id, parent_id, teamspace_id, properties, content, id)
-     values ($1, $2, $3, (select teamspace_id from talvo_mindra.blocks where id = $3), $4::jsonb, $5, $6)
+    `insert into talvo_mindra.blocks (type, database_id, parent_id, teamspace_id, position, properties, content, id)
+     values ($1, $2, $3, $4, $5, $6::jsonb, $7, $8)
      returning ${PAGE_COLUMNS}`,
     [
       source.type,
       databaseId,
-      databaseId ?? parentId,
+      parent,
+      teamspace,
+      await firstPosition(sql, source.type, parent, teamspace),
       storedJson(databaseId ? await withoutUniqueIds(sql, databaseId, source.properties) : source.properties),
       storedJson(withNewIds(source.blocks, renamed)),
       id ?? crypto.randomUUID(),
