@@ -22,6 +22,8 @@ const AXIS_HEIGHT = 30;
 /** In pixels. On a narrower screen the tracks scroll sideways. */
 const MIN_LANE_WIDTH = 480;
 const TRACK_INSET = 16;
+/** Where the track ends, the last date is written behind it. */
+const DATE_WIDTH = 56;
 const SENSORS = createDragSensors({ distance: 3, from: 'anywhere' });
 
 interface TimelineChartProps {
@@ -51,7 +53,10 @@ export function TimelineChart({ bars, edges, range, settings }: TimelineChartPro
   const minBarWidth = MIN_BAR_WIDTHS[settings.scale];
   const trackLeft = sideWidth + TRACK_INSET;
   // The latest bar may begin where the track ends, so there is room for one behind it.
-  const trackWidth = (laneWidth - 2 * TRACK_INSET) / (1 + minBarWidth / 100);
+  const trackWidth = Math.min(
+    (laneWidth - 2 * TRACK_INSET) / (1 + minBarWidth / 100),
+    laneWidth - TRACK_INSET - DATE_WIDTH,
+  );
   const xOf = (percent: number) => trackLeft + (percent * trackWidth) / 100;
 
   const { focusDay } = settings;
