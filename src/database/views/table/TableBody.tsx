@@ -18,15 +18,14 @@ export const ROW_HEIGHTS = { compact: 30, medium: 36, tall: 56 };
 function useGroups(entries: readonly DisplayedEntry[]) {
   const { views, display, actions } = useDatabaseSession();
   const stored = useStore(views, (state) => currentViewOf(state)?.format?.collapsed_group_keys);
-  const keys = useMemo(() => readCollapsedKeys(stored, entries), [stored, entries]);
+  const keys = useMemo(() => readCollapsedKeys(stored), [stored]);
   const toggle = useCallback(
     (key: string) => {
-      const latest = currentViewOf(views.getState())?.format?.collapsed_group_keys;
-      const before = readCollapsedKeys(latest, display.getState().entries);
+      const before = readCollapsedKeys(currentViewOf(views.getState())?.format?.collapsed_group_keys);
       const next = before.includes(key) ? before.filter((other) => other !== key) : [...before, key];
       void actions.queueViewFormatUpdate({ collapsed_group_keys: next });
     },
-    [views, display, actions],
+    [views, actions],
   );
   const toggleAll = useCallback(
     (isCollapsed: boolean) => {

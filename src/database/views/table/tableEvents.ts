@@ -42,7 +42,7 @@ function leavesField(target: EventTarget, key: string, isUntouched: boolean): bo
 function reachableRowIds({ display, views }: DatabaseSession): readonly string[] {
   const { entries, accessibleIds, paging } = display.getState();
   if (paging.enabled) return accessibleIds;
-  const collapsed = readCollapsedKeys(currentViewOf(views.getState())?.format?.collapsed_group_keys, entries);
+  const collapsed = readCollapsedKeys(currentViewOf(views.getState())?.format?.collapsed_group_keys);
   return withoutCollapsed(entries, collapsed).flatMap((entry) => (entry.kind === 'row' ? [entry.id] : []));
 }
 
