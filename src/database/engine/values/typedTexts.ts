@@ -5,28 +5,32 @@ import type { TextOrigin } from '../../../shared/records';
 import { isUntitledTitle } from '../../../shared/titles';
 import { extractTextFromRichText, toRichText } from './text';
 
-/** Joining longer texts could hold up the server. */
+/** Joining longer texts could hold up the server, and so could joining many at once. */
 const LONGEST_JOINED = 5000;
+const MOST_JOINED_TOGETHER = 10_000;
 
 const isOrigin = (value: unknown): value is TextOrigin =>
   isPlainRecord(value) &&
   Array.isArray(value.sent) &&
   [value.from, ...value.sent].every((text) => typeof text === 'string' && text.length <= LONGEST_JOINED);
 
-function joinText(text: string, { from, sent }: TextOrigin, stored: string): string {
-  const isStored = (one: string) => one.trim() === stored.trim();
-  const isLong = Math.max(text.length, stored.length) > LONGEST_JOINED;
-  if (isLong || isUntitledTitle(stored) || [text, from, ...sent].some(isStored)) return text;
-  return mergePlainText(from, text, stored);
+/** Whether somebody else has changed a text since it was typed over. */
+function hasDiverged(text: string, { from, sent }: TextOrigin, stored: string): boolean {
+  return !isUntitledTitle(stored) && [text, from, ...sent].every((one) => one.trim() !== stored.trim());
 }
 
 /** Values to be stored. Where somebody else has changed a text since it was typed over, the words of both stay. */
 export function joinTypedTexts(values: RowProperties, typedOver: object, stored: RowProperties): RowProperties {
   const joined = { ...values };
+  let room = MOST_JOINED_TOGETHER;
   for (const [id, origin] of Object.entries(typedOver)) {
     if (!isOrigin(origin) || values[id] === undefined) continue;
     const typed = extractTextFromRichText(values[id]);
-    const text = joinText(typed, origin, extractTextFromRichText(stored[id]));
+    const current = extractTextFromRichText(stored[id]);
+    const length = Math.max(typed.length, origin.from.length, current.length);
+    if (length > Math.min(LONGEST_JOINED, room) || !hasDiverged(typed, origin, current)) continue;
+    room -= length;
+    const text = mergePlainText(origin.from, typed, current);
     if (text !== typed) joined[id] = typeof values[id] === 'string' ? text : toRichText(text);
   }
   return joined;
