@@ -114,6 +114,22 @@ describe.skipIf(!TEST_POSTGRES)('two processes on one PostgreSQL', () => {
     }
   });
 
+  test('databases are moved to and fro between pages at both at once, without a refusal', async () => {
+    const pages = await Promise.all(Array.from({ length: 3 }, () => createPage({})));
+    const databases = await Promise.all(
+      Array.from({ length: 3 }, () => createPage({ type: 'database', parent_id: pages[0]?.id })),
+    );
+    for (let round = 0; round < 5; round++) {
+      const moves = databases.flatMap(({ id }) => pages.map((page) => [id, page.id] as const));
+      const replies = await Promise.all(
+        moves.map(([id, parent_id], index) =>
+          (index % 2 ? here : there).api(`/v1/pages/${id}`, { method: 'PUT', body: { parent_id } }),
+        ),
+      );
+      expect(replies.map(({ status }) => status)).toEqual(moves.map(() => 200));
+    }
+  });
+
   test('a token refreshed at both at once has one successor, and a sign-out holds at the other within a second', async () => {
     const post = (address: string, path: string, body?: object) =>
       fetch(`${address}/auth/v1/${path}`, {

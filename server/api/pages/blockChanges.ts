@@ -4,7 +4,7 @@ import { storedJson } from '../../../src/shared/storableJson';
 import { lock, type Sql } from '../../database/database';
 import { createDatabaseCopies } from '../databases/databaseCopies';
 import { ApiFailure } from '../frame';
-import { findSyncedBlocks, isSyncedBlock, spreadSyncedBlocks } from './syncedBlocks';
+import { findSyncedBlocks, spreadSyncedBlocks } from './syncedBlocks';
 
 const blockChanges = z.object({
   upsert: z.array(
@@ -21,10 +21,11 @@ export function readBlockChanges(changes: unknown): BlockChanges {
   return data;
 }
 
-/** A save with synced blocks writes to several pages. Two of those at once would wait for each other's page. */
-export async function lockSyncedBlocks(sql: Sql, userId: string, { upsert }: BlockChanges): Promise<void> {
-  if (upsert.some(isSyncedBlock)) await lock(sql, `synced blocks ${userId}`);
-}
+/**
+ * A save with synced blocks writes to several pages, and so does the move of a database. Two of those at once would wait
+ * for each other's page.
+ */
+export const lockSeveralPages = (sql: Sql, userId: string) => lock(sql, `synced blocks ${userId}`);
 
 /** Rows with a screen of their own: a page's save never overwrites or deletes them. */
 const OWN_SCREEN = `('page', 'database', 'database_row')`;

@@ -16,7 +16,7 @@ import { withFreeUniqueIds } from '../databases/uniqueIds';
 import { type ApiEnv, ApiFailure, readBody } from '../frame';
 import { copyReminders } from '../reminders/copyReminders';
 import { syncDateReminders } from '../reminders/dateReminders';
-import { applyBlockChanges, lockSyncedBlocks, readBlockChanges } from './blockChanges';
+import { applyBlockChanges, lockSeveralPages, readBlockChanges } from './blockChanges';
 import { BLOCK_COLUMNS, PAGE_COLUMNS, toPage } from './blockRecords';
 import { createOnce } from './createOnce';
 import { beginDeletion, deleteBlocks, isLargeDeletion } from './deleteBlocks';
@@ -24,6 +24,7 @@ import { HOME_REFUSAL, rescueHome } from './home';
 import { listPages } from './listPages';
 import { moveSubpages } from './moveSubpages';
 import { applyPageChange, keepOthersWords } from './pageChanges';
+import { isSyncedBlock } from './syncedBlocks';
 
 const CONFLICT = 'block_update_conflict';
 
@@ -246,8 +247,8 @@ export async function updatePage(
   columns = BLOCK_COLUMNS,
 ): Promise<BlockRecord> {
   const blockChanges = patch.block_changes ? readBlockChanges(patch.block_changes) : null;
-  if (blockChanges) await lockSyncedBlocks(sql, caller.userId, blockChanges);
   const { parent } = readPlace(patch);
+  if (parent !== undefined || blockChanges?.upsert.some(isSyncedBlock)) await lockSeveralPages(sql, caller.userId);
   if (parent !== undefined) await lockPagesAround(sql, id, parent);
   const [stored] = await sql.query<BlockRecord>(
     `select ${BLOCK_COLUMNS} from talvo_mindra.blocks where id = $1 for no key update`,
