@@ -107,13 +107,14 @@ test('a sign-in whose sender has left is not checked any more, and keeps nobody 
 
 test('a sign-in does not wait behind the guesses that were sent from its address before', async () => {
   const signIn = (email: string) => post('/auth/v1/token?grant_type=password', { email, password: TEST_PASSWORD });
+  const { email } = await server.signUp('hedy@example.com');
   let answered = 0;
-  const guesses = Array.from({ length: 60 }, (_, index) =>
+  const guesses = Array.from({ length: 30 }, (_, index) =>
     signIn(`stranger${index}@example.com`).then(() => answered++),
   );
   await vi.waitFor(() => expect(answered).toBeGreaterThan(0), 10_000);
-  expect(await signIn('grace@example.com')).toBe(200);
-  expect(answered).toBeLessThan(30);
+  expect(await signIn(email)).toBe(200);
+  expect(answered).toBeLessThan(15);
   await Promise.all(guesses);
 });
 
