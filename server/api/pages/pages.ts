@@ -263,11 +263,13 @@ export async function updatePage(
   }
 
   const type = nonEmptyText(patch.type) ?? stored.type;
+  // A script can store any JSON value there.
+  const before = asRecord(stored.properties);
   const { properties, changedFields } = applyPageChange({
     type,
     // An icon stored in the `icon` column moves into the properties.
-    stored: stored.icon ? { ...stored.properties, icon: stored.icon } : stored.properties,
-    patch: patch.typed_over ? keepOthersWords(stored.properties, patch) : patch,
+    stored: stored.icon ? { ...before, icon: stored.icon } : before,
+    patch: patch.typed_over ? keepOthersWords(before, patch) : patch,
     editor: editorName(caller),
     now,
   });

@@ -69,6 +69,16 @@ test('many new rows are indexed soon, before anybody searches', async () => {
   expect(counts).toEqual([{ pending: 0, rows: 200 }]);
 });
 
+test('pages whose values a script has stored in another form are indexed with the others, and can be saved', async () => {
+  const odd = ['a text', 5, ['one'], { title: { text: [null] } }];
+  const rows = odd.map((properties, index) => ({ id: `odd-${index}`, type: 'page', properties }));
+  expect((await ada.client.from('blocks').insert(rows)).error).toBeNull();
+  await updateSearchIndex(server.context.database, null);
+  for (const { id } of rows)
+    await ada.send('PUT', `/v1/pages/${id}`, { title: 'Lapwing', metadata: { checked: true } });
+  expect((await find('lapwing')).sort()).toEqual(rows.map(({ id }) => id));
+});
+
 test('the one page with the text is found behind hundreds that hold all of its letters', async () => {
   const { id } = await ada.send<{ id: string }>('POST', '/v1/pages', { title: 'abracadabra' });
   const others = Array.from({ length: 400 }, () => ({ type: 'page', properties: { title: 'abrac racadabra' } }));

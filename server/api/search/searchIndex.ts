@@ -91,7 +91,8 @@ async function readSlice(sql: Sql, userId: string | null) {
     ids,
   ]);
   const pages = await sql.query<IndexedPage>(
-    `select id, created_by as owner, updated_at, content, properties - $2::text[] as properties,
+    `select id, created_by as owner, updated_at, content,
+       case jsonb_typeof(properties) when 'object' then properties - $2::text[] end as properties,
        left(coalesce(talvo_mindra.title_text(coalesce(properties -> 'title', properties -> 'Name')), ''), 2000) as title
      from unnest($1::text[]) pending (page_id)
        cross join lateral (select * from talvo_mindra.blocks where id = page_id offset 0) page
