@@ -20,7 +20,8 @@ const MARKS = '\0';
  */
 export const toCharacters = (runs: RichTextSpan[]): string[] =>
   joinLists(
-    runs.map(({ text, ...others }) => {
+    runs.map(({ text: written, ...others }) => {
+      const text = written.replaceAll(MARKS, '');
       const characters = /[<&]/.test(text) ? (text.match(/<\/?\w[^<>]*>|&#?\w+;|./gsu) ?? []) : [...text];
       const marks = JSON.stringify(Object.fromEntries(Object.entries(others).sort()));
       return marks === '{}' ? characters : characters.map((character) => character + MARKS + marks);

@@ -71,6 +71,7 @@ describe('saving a page', () => {
     ['its answer got lost after they were joined', '2027 call', '2027', ['2027 call'], 'monday call', 'monday call'],
     ['somebody else gave it a new name, too', 'Recipes', 'Books', [], 'Films', 'Films Recipes'],
     ['the page got its first name', 'Milk', '', [], 'New Page', 'Milk'],
+    ['it holds a character that is not stored', 'Milk\0 and eggs', 'Milk', [], 'Oat Milk', 'Oat Milk and eggs'],
     ['a text is too long to be joined', 'Milk', 'M', [], 'x'.repeat(5001), 'Milk'],
   ])('keeps the words of both in a short text when %s', async (_when, typed, from, sent, stored, kept) => {
     const page = await create({ title: stored, properties: { description: stored } });
