@@ -3,6 +3,7 @@ import { normalizeBlockType } from '../../../src/shared/blockContent';
 import { codeMarkupToText } from '../../../src/shared/codeText';
 import { getCoverInfo, normalizeHexColor } from '../../../src/shared/coverRules';
 import { asRecord, isPlainRecord, nonEmptyText } from '../../../src/shared/json';
+import { lookupTable } from '../../../src/shared/objects';
 import type { EditorBlock, JsonRecord, PageRecord, RichTextSpan } from '../../../src/shared/records';
 import { runsToText } from '../../../src/shared/textRuns';
 import { extractTitleFromProperty } from '../../../src/shared/titles';
@@ -80,10 +81,10 @@ export function toHead(page: PageRecord, links: Links): PageHead {
 const isSpan = (value: unknown): value is RichTextSpan => isPlainRecord(value) && typeof value.text === 'string';
 const isBlock = (value: unknown): value is EditorBlock => isPlainRecord(value) && typeof value.type === 'string';
 
-const ITEM_MARKERS: Readonly<Record<string, 'bullet' | 'number'>> = {
+const ITEM_MARKERS = lookupTable<string, 'bullet' | 'number'>({
   'bulleted-list': 'bullet',
   'numbered-list': 'number',
-};
+});
 
 /** Stored numbers can be anything, and each level is written out. */
 const MAX_INDENT = 100;
