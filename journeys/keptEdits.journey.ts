@@ -549,7 +549,20 @@ test('something that is first opened without a connection waits for one, and the
   await page.getByRole('button', { name: 'Add icon' }).click();
   await expect(page.getByText('This opens as soon as there is one.')).toBeVisible();
   await expect(page.getByText('first line')).toBeVisible();
+
+  // Only the last thing that was asked for opens, and nothing that was called off.
+  const card = page.getByRole('status').filter({ hasText: 'Loading...' });
+  await page.getByRole('button', { name: 'Quick Task' }).press('Enter');
+  await expect(page.getByRole('button', { name: 'Add icon' })).toHaveAttribute('aria-expanded', 'false');
+  await expect(card).toBeVisible();
+  await page.keyboard.press('Escape');
+  await expect(card).toBeHidden();
+  await page.getByRole('button', { name: 'Transcribe audio' }).click();
+  await expect(card).toBeVisible();
+  await page.getByRole('button', { name: 'Add cover' }).click();
+  await expect(card).toBeVisible();
   await context.setOffline(false);
-  await expect(page.getByRole('dialog')).toBeVisible();
+  await expect(page.getByRole('dialog', { name: 'Add cover' })).toBeVisible();
+  await expect(page.getByRole('dialog')).toHaveCount(1);
   await expect.poll(() => storedLines(person, id)).toBe('first line');
 });

@@ -1,12 +1,35 @@
-import { type ReactNode, Suspense } from 'react';
+import { type ReactNode, Suspense, useEffect, useRef } from 'react';
 import styles from './OverlayPart.module.css';
 import { StatePanel } from './States';
 
+/** Most parts load sooner, and a second click of the same hand must not call them off. */
+const CARD_AFTER_MS = 300;
+
+/** As a popover it closes with Escape, with a press beside it, and when the next one opens: only the last one waits. */
+function WaitingCard({ onCancel }: { onCancel?: () => void }) {
+  const card = useRef<HTMLDivElement>(null);
+  useEffect(() => {
+    const timer = setTimeout(() => card.current?.showPopover?.(), CARD_AFTER_MS);
+    return () => clearTimeout(timer);
+  }, []);
+  return (
+    <div ref={card} popover="auto" onToggle={({ newState }) => newState === 'closed' && onCancel?.()}>
+      <StatePanel state="loading" />
+    </div>
+  );
+}
+
+interface OverlayPartProps {
+  children: ReactNode;
+  /** Closes what a person no longer waits for. Without it, only the card goes. */
+  onCancel?: () => void;
+}
+
 /** Holds a menu or dialog that loads on first use. Where that takes long or fails, a card over the page says so. */
-export function OverlayPart({ children }: { children: ReactNode }) {
+export function OverlayPart({ children, onCancel }: OverlayPartProps) {
   return (
     <span className={styles.part}>
-      <Suspense fallback={<StatePanel state="loading" />}>{children}</Suspense>
+      <Suspense fallback={<WaitingCard onCancel={onCancel} />}>{children}</Suspense>
     </span>
   );
 }

@@ -7,7 +7,7 @@ const Gallery = lazyComponent(async () => ({ default: (await import('./TemplateG
 /** The gallery, open while it is rendered. Its code loads on first use. */
 export function LazyTemplateGallery(props: TemplateGalleryProps) {
   return (
-    <OverlayPart>
+    <OverlayPart onCancel={props.onClose}>
       <Gallery {...props} />
     </OverlayPart>
   );

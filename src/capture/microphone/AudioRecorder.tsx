@@ -21,7 +21,7 @@ export function AudioRecorder({ user }: { user: AuthUser }) {
   useEffect(() => close, []);
   if (!useStore(isOpen)) return null;
   return (
-    <OverlayPart>
+    <OverlayPart onCancel={close}>
       <AudioRecorderDialog userId={user.id} username={user.email} onClose={close} />
     </OverlayPart>
   );

@@ -44,7 +44,7 @@ export function QuickTaskHost({ onRefresh }: { onRefresh: () => void }) {
   // A link that submits by itself waits for the settings, or its task would go to the wrong database.
   if (!opening || (opening.launch.autoPreview && !isLoaded)) return null;
   return (
-    <OverlayPart>
+    <OverlayPart onCancel={() => setOpening(null)}>
       <QuickTaskDialog
         key={opening.key}
         initialText={opening.launch.text}

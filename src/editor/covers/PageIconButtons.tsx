@@ -54,7 +54,7 @@ export function PageIconButtons({ chrome: { icon, isLocked, userId, changeIcon }
         </button>
       )}
       {isPicking && (
-        <OverlayPart>
+        <OverlayPart onCancel={() => setPicking(false)}>
           <IconPicker
             anchor={button}
             userId={userId}

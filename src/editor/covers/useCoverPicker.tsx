@@ -37,7 +37,7 @@ export function useCoverPicker({ page, userId, changeCover }: PageChrome) {
     host?.onCloseCoverOptions();
   };
   const picker = (isOpen || host?.showCoverOptionsForNoCover) && (
-    <OverlayPart>
+    <OverlayPart onCancel={close}>
       <CoverPicker userId={userId} hasCover={hasCover} onChoose={change} onClose={close} />
     </OverlayPart>
   );

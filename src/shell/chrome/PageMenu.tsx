@@ -45,6 +45,10 @@ export function PageMenu({ page }: { page: PageRecord }) {
     setOpened('export');
   };
   const close = () => setOpened(null);
+  const cancel = () => {
+    close();
+    setHasOpened(false);
+  };
   const load = () => void menuItems.load();
   usePreload(PRELOADED);
   return (
@@ -81,7 +85,7 @@ export function PageMenu({ page }: { page: PageRecord }) {
       </DropdownMenu>
       <LazyMovePageDialog pageId={opened === 'move' ? page.id : null} opener="pageMenu" onClose={close} />
       {hasOpened && (
-        <OverlayPart>
+        <OverlayPart onCancel={cancel}>
           <PageExportDialog
             isOpen={opened === 'export'}
             onClose={close}

@@ -21,7 +21,7 @@ export function ImportHost({ children }: { children: ReactNode }) {
     <ImportDialogProvider openImportDialog={openImportDialog} importCompletionVersion={importCompletionVersion}>
       {children}
       {dialog !== 'unused' && (
-        <OverlayPart>
+        <OverlayPart onCancel={() => setDialog('unused')}>
           <ImportDialog
             isOpen={dialog === 'open'}
             onClose={() => setDialog('closed')}

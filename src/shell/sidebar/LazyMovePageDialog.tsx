@@ -8,9 +8,13 @@ const MovePageDialog = lazyComponent(async () => ({ default: (await import('./Mo
 export function LazyMovePageDialog(props: ComponentProps<typeof MovePageDialog>) {
   const [hasOpened, setHasOpened] = useState(false);
   if (props.pageId && !hasOpened) setHasOpened(true);
+  const cancel = () => {
+    props.onClose();
+    setHasOpened(false);
+  };
   return (
     hasOpened && (
-      <OverlayPart>
+      <OverlayPart onCancel={cancel}>
         <MovePageDialog {...props} />
       </OverlayPart>
     )

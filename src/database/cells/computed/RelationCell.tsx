@@ -148,7 +148,7 @@ function LinkedRelationCell({ row, property, label, expectsComputedValues }: Cel
         </button>
       )}
       {isLinking && (
-        <OverlayPart>
+        <OverlayPart onCancel={() => setLinking(false)}>
           <RelationLinkDialog
             rowId={row.id}
             propertyId={propertyId}

@@ -30,7 +30,7 @@ export function DatabaseMenuButton() {
         <Ellipsis size={16} aria-hidden />
       </button>
       {isOpen && (
-        <OverlayPart>
+        <OverlayPart onCancel={actions.closePanels}>
           <DatabaseEllipsisMenu anchor={button} />
         </OverlayPart>
       )}

@@ -7,7 +7,7 @@ const PropertyEditor = lazyComponent(() => import('./PropertyEditor'));
 /** The property dialog, loaded when it is first opened. */
 export function LazyPropertyEditor(props: PropertyEditorProps) {
   return (
-    <OverlayPart>
+    <OverlayPart onCancel={props.onClose}>
       <PropertyEditor {...props} />
     </OverlayPart>
   );
