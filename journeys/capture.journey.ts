@@ -108,6 +108,24 @@ test('a voice recording survives a failed upload and becomes a page with a playe
   expect((await openedPage(page, person)).id).not.toBe(id);
 });
 
+test('a microphone that was asked for long before the connection came back does not start by itself', async ({
+  page,
+  person: _,
+  context,
+}) => {
+  await page.clock.install();
+  await page.reload();
+  await expect(button(page, 'Transcribe audio')).toBeVisible();
+  await context.setOffline(true);
+  await button(page, 'Transcribe audio').click();
+  await expect(page.getByText('This opens as soon as there is one.')).toBeVisible();
+  await page.clock.fastForward(60_000);
+  await context.setOffline(false);
+  await expect(page.getByRole('dialog')).toContainText('Nothing has been recorded yet.');
+  await button(page, 'Try again').click();
+  await expect.poll(() => secondsShown(page)).toBeGreaterThanOrEqual(1);
+});
+
 test('a screen recording with the camera keeps moving without animation frames, and leaves out its pause', async ({
   page,
   person,

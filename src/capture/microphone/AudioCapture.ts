@@ -22,6 +22,7 @@ import {
   stopTracks,
 } from '../recordings/recorderRules';
 import { guardAgainstUnload } from '../recordings/unsavedRecordings';
+import { isStillExpected } from './isStillExpected';
 
 export interface AudioCaptureState {
   status: 'starting' | 'recording' | 'paused' | 'stopped' | 'failedToStart';
@@ -31,6 +32,8 @@ export interface AudioCaptureState {
   transcript: TranscriptText;
   save: RecordingSave | null;
 }
+
+const OPENED_LATE = 'This opened late, because there was no connection. Nothing has been recorded yet.';
 
 function acquireMicrophone(): Promise<MediaStream> {
   if (!navigator.mediaDevices?.getUserMedia) throw new Error('Microphone capture is not available in this browser');
@@ -63,6 +66,11 @@ export class AudioCapture {
     private readonly userId: string,
     private readonly notify: (notice: TextNotice) => void,
   ) {}
+
+  startIfExpected(askedAt: number): void {
+    if (isStillExpected(askedAt)) void this.startAudioRecording();
+    else this.store.setState({ status: 'failedToStart', error: OPENED_LATE });
+  }
 
   startAudioRecording = async (): Promise<void> => {
     this.store.setState({ status: 'starting', error: null });

@@ -10,19 +10,21 @@ const AudioRecorderDialog = lazyComponent(async () => ({
   default: (await loadRecorder(import('./AudioRecorderDialog'))).AudioRecorderDialog,
 }));
 
-const isOpen = createStore(() => false);
+/** When somebody asked for the dialog; null while it is closed. */
+const askedAt = createStore<number | null>(() => null);
 
 /** Opens the recording dialog, which starts to record at once. */
-export const openAudioRecorder = (): void => isOpen.setState(true);
-const close = (): void => isOpen.setState(false);
+export const openAudioRecorder = (): void => askedAt.setState(Date.now());
+const close = (): void => askedAt.setState(null);
 
 /** The microphone recorder of the whole frame, so that a recording does not depend on the button that started it. */
 export function AudioRecorder({ user }: { user: AuthUser }) {
   useEffect(() => close, []);
-  if (!useStore(isOpen)) return null;
+  const openedAt = useStore(askedAt);
+  if (openedAt === null) return null;
   return (
     <OverlayPart onCancel={close}>
-      <AudioRecorderDialog userId={user.id} username={user.email} onClose={close} />
+      <AudioRecorderDialog userId={user.id} username={user.email} askedAt={openedAt} onClose={close} />
     </OverlayPart>
   );
 }

@@ -27,15 +27,17 @@ const TEXTS: Record<AudioCaptureState['status'], { title: string; placeholder: s
 interface AudioRecorderDialogProps {
   userId: string;
   username?: string;
+  askedAt: number;
   onClose: () => void;
 }
 
-/** Records from the moment it is mounted. */
-export function AudioRecorderDialog({ userId, username = 'User', onClose }: AudioRecorderDialogProps) {
+/** Records from the moment it is mounted, unless that comes too late. */
+export function AudioRecorderDialog({ userId, username = 'User', askedAt, onClose }: AudioRecorderDialogProps) {
   const { showNotification } = useNotification();
   const [recording] = useState(() => new AudioCapture(userId, showNotification));
+  const start = useEffectEvent(() => recording.startIfExpected(askedAt));
   useEffect(() => {
-    void recording.startAudioRecording();
+    start();
     return recording.closeAudioRecorder;
   }, [recording]);
   const { status, error, elapsed, transcript, save } = useStore(recording.store);

@@ -10,7 +10,7 @@ function open(initialText?: string): HTMLTextAreaElement {
   render(
     <NotificationProvider>
       <SettingsProvider>
-        <QuickTaskDialog initialText={initialText} onClose={() => {}} onTaskCreated={() => {}} />
+        <QuickTaskDialog askedAt={Date.now()} initialText={initialText} onClose={() => {}} onTaskCreated={() => {}} />
       </SettingsProvider>
     </NotificationProvider>,
   );

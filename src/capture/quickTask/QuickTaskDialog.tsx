@@ -11,6 +11,7 @@ import { Textarea } from '../../kit/Textarea';
 import { getSpeechRecognition } from '../../platform/speech';
 import type { QuickTaskCreation, QuickTaskPreview } from '../../shared/quickTask';
 import capture from '../capture.module.css';
+import { isStillExpected } from '../microphone/isStillExpected';
 import styles from './QuickTaskDialog.module.css';
 import { createQuickTaskForm } from './quickTaskForm';
 import { describeCreation, formatQuickTaskDue, formatQuickTaskRepeat } from './quickTaskTexts';
@@ -25,6 +26,7 @@ const moveCaretToEnd = (field: HTMLTextAreaElement | null) =>
   field?.setSelectionRange(field.value.length, field.value.length);
 
 interface QuickTaskDialogProps {
+  askedAt: number;
   onClose: () => void;
   onTaskCreated: (creation: QuickTaskCreation, isStillOpen: boolean) => void;
   initialText?: string;
@@ -54,7 +56,7 @@ function Preview({ understood: { preview, target_database, targetDatabase } }: {
 
 /** Open while it is mounted. Each opening starts afresh, or with the sentence that was left in the one before. */
 export function QuickTaskDialog(props: QuickTaskDialogProps) {
-  const { onClose, initialText = '', autoStartListening = false, autoPreview = false } = props;
+  const { askedAt, onClose, initialText = '', autoStartListening = false, autoPreview = false } = props;
   const { settings } = useSettings();
   const { showNotification } = useNotification();
   const skipPreview = Boolean(settings.quickTaskSkipPreview);
@@ -63,7 +65,7 @@ export function QuickTaskDialog(props: QuickTaskDialogProps) {
 
   const [form] = useState(() =>
     createQuickTaskForm(
-      { text: initialText, listen: autoStartListening, autoPreview },
+      { text: initialText, listen: autoStartListening && isStillExpected(askedAt), autoPreview },
       {
         settings: () => ({
           skipPreview: Boolean(latest.current.settings.quickTaskSkipPreview),

@@ -19,14 +19,26 @@ const QuickTaskDialog = lazyComponent(async () => ({
   default: (await import('./QuickTaskDialog')).QuickTaskDialog,
 }));
 
+interface Opening {
+  key: number;
+  askedAt: number;
+  launch: Partial<QuickTaskLaunch>;
+}
+
 /** Opens Quick Task on the window event and at its address. */
 export function QuickTaskHost({ onRefresh }: { onRefresh: () => void }) {
-  const [opening, setOpening] = useState<{ key: number; launch: Partial<QuickTaskLaunch> } | null>(null);
+  const [opening, setOpening] = useState<Opening | null>(null);
   const { isLoaded } = useSettings();
   const { pathname, search } = useLocation();
   const navigate = useNavigate();
 
-  useEffect(() => onOpenQuickTask((launch) => setOpening((before) => ({ key: (before?.key ?? 0) + 1, launch }))), []);
+  useEffect(
+    () =>
+      onOpenQuickTask((launch) =>
+        setOpening((before) => ({ key: (before?.key ?? 0) + 1, askedAt: Date.now(), launch })),
+      ),
+    [],
+  );
 
   useEffect(() => {
     if (pathname.replace(/\/$/, '') !== QUICK_TASK_PATH) return;
@@ -47,6 +59,7 @@ export function QuickTaskHost({ onRefresh }: { onRefresh: () => void }) {
     <OverlayPart onCancel={() => setOpening(null)}>
       <QuickTaskDialog
         key={opening.key}
+        askedAt={opening.askedAt}
         initialText={opening.launch.text}
         autoStartListening={opening.launch.listen}
         autoPreview={opening.launch.autoPreview}
