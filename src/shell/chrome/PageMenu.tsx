@@ -38,7 +38,7 @@ export function PageMenu({ page }: { page: PageRecord }) {
   const [opened, setOpened] = useState<'move' | 'versions' | 'export' | null>(null);
   // A dialog stays while it fades out.
   const [hasOpened, setHasOpened] = useState(false);
-  if (opened && !hasOpened) setHasOpened(true);
+  if (opened && opened !== 'move' && !hasOpened) setHasOpened(true);
   const [subpageCount, setSubpageCount] = useState(0);
   const openExport = () => {
     setSubpageCount(collectDescendantIds(pageStore.getState().pages, page.id).size);
