@@ -10,7 +10,15 @@ function WaitingCard({ onCancel }: { onCancel?: () => void }) {
   const card = useRef<HTMLDivElement>(null);
   useEffect(() => {
     const timer = setTimeout(() => card.current?.showPopover?.(), CARD_AFTER_MS);
-    return () => clearTimeout(timer);
+    // The browser closes the card all the same; a dialog below it stays open.
+    const keepEscape = (event: KeyboardEvent) => {
+      if (event.key === 'Escape' && card.current?.checkVisibility?.()) event.stopPropagation();
+    };
+    window.addEventListener('keydown', keepEscape, true);
+    return () => {
+      clearTimeout(timer);
+      window.removeEventListener('keydown', keepEscape, true);
+    };
   }, []);
   return (
     <div ref={card} popover="auto" onToggle={({ newState }) => newState === 'closed' && onCancel?.()}>
