@@ -35,6 +35,7 @@ import {
   saveValuesOfRows,
   sendBeforeClosing,
   type ValueWrite,
+  withUnloadGuard,
 } from './rowWrites';
 
 /** A list of properties, or a record of them by their ids. */
@@ -54,7 +55,7 @@ async function updateDatabaseBlock(
 ): Promise<Pick<BlockRecord, 'id' | 'properties'>> {
   // Of the settings in `metadata`, only some may be given, which needs what is stored.
   if (!properties.metadata) sendBeforeClosing(databaseId, properties, typedOver);
-  const saved = await changeStoredProperties(databaseId, 'database', author, (stored) => {
+  const change = (stored: RowProperties) => {
     const before = asRecord(stored.metadata);
     const changed = { ...asRecord(properties.metadata), ...metadata };
     if (changed.database_access) {
@@ -62,7 +63,8 @@ async function updateDatabaseBlock(
       changed.database_access = normalizeDatabaseAccessConfig({ ...access, ...asRecord(changed.database_access) });
     }
     return { ...stored, ...joinTypedTexts(properties, typedOver, stored), metadata: { ...before, ...changed } };
-  });
+  };
+  const saved = await withUnloadGuard(() => changeStoredProperties(databaseId, 'database', author, change));
   if (!saved) throw new Error('Database block was not updated. Reload and try again.');
   return { id: databaseId, properties: saved.properties };
 }

@@ -99,7 +99,7 @@ export function sendBeforeClosing(id: string, properties: RowProperties, typedOv
 }
 
 /** While something is being saved, the browser asks before it closes the window. */
-function withUnloadGuard<Result>(work: () => Promise<Result>): Promise<Result> {
+export function withUnloadGuard<Result>(work: () => Promise<Result>): Promise<Result> {
   setLeaveGuard(work, true);
   return trackAccountSave(work()).finally(() => setLeaveGuard(work, false));
 }
