@@ -37,7 +37,7 @@ export function PlaceFields({ id: givenId, value, config, onChange, disabled = f
   const coordinate = { type: 'number', step: 'any' };
 
   return (
-    <>
+    <div className={styles.fields}>
       {field('name', `${id}-name`, 'Place name')}
       {field('address', id, 'Address')}
       {hasCoordinates && (
@@ -61,6 +61,6 @@ export function PlaceFields({ id: givenId, value, config, onChange, disabled = f
           </p>
         </>
       )}
-    </>
+    </div>
   );
 }
