@@ -1,4 +1,6 @@
-import type { Page } from '@playwright/test';
+import type { Locator, Page } from '@playwright/test';
+import { getPropertyOptions } from '../src/database/engine/values/values';
+import type { SchemaProperty } from '../src/shared/databaseTypes';
 import type { PageRecord } from '../src/shared/records';
 import { expect, type Person, test } from './fixtures';
 
@@ -93,6 +95,56 @@ test('a row beside its table: every change shows in both, and is stored', async 
   await page.goBack();
   await expect(peek).toBeHidden();
   await expect(line).toContainText('High');
+});
+
+test('options created offline, in a table and on a row page, join those that others have added by then', async ({
+  page,
+  person,
+  context,
+}) => {
+  const { id, rowIds } = await newDatabase(person, ['Order beans', 'Mend the fence']);
+  const tags = { property_id: 'tags', property_name: 'Tags', property_type: 'multi_select', property_config: {} };
+  await person.api('/database-schema/', { database_id: id, ...tags, property_position: 9 });
+  await page.goto(`/files/editor/${id}`);
+  await openRow(page, 'Order beans');
+  const panel = page.getByRole('region', { name: 'Database row properties' });
+  const table = page.getByRole('row', { name: /Mend the fence/ });
+  const create = async (place: Locator, property: string, name: string) => {
+    await place.getByRole('button', { name: new RegExp(`^${property} property`) }).click();
+    await page.getByPlaceholder('Search options...').fill(name);
+    await page.getByRole('button', { name: 'Create option' }).click();
+    await page.getByRole('button', { name: 'Create option' }).click();
+  };
+
+  await context.setOffline(true);
+  await create(table, 'Priority', 'Low');
+  await expect(page.getByText(/your change is saved later/)).toHaveCount(1);
+  await expect(page.getByText('Failed to update property options')).toHaveCount(0);
+  await create(panel, 'Tags', 'Garden');
+  await create(panel, 'Tags', 'Home');
+  const theirs = [
+    { id: 'high', name: 'High', color: 'red' },
+    { id: 'theirs', name: 'Urgent', color: 'pink' },
+  ];
+  const config = { property_config: { options: theirs } };
+  await person.api(`/database-schema/${id}/priority`, config, 'PUT');
+  await person.api(`/database-schema/${id}/tags`, { property_config: { options: [theirs[1]] } }, 'PUT');
+  await context.setOffline(false);
+
+  const optionsOf = async (property: string) => {
+    const { schemas } = await person.api<{ schemas: SchemaProperty[] }>(`/database-schema/${id}`);
+    const stored = schemas.find(({ property_id }) => property_id === property);
+    return stored ? getPropertyOptions(stored) : [];
+  };
+  const namesOf = async (property: string) => (await optionsOf(property)).map(({ name }) => name).sort();
+  await expect.poll(() => namesOf('priority')).toEqual(['High', 'Low', 'Urgent']);
+  await expect.poll(() => namesOf('tags')).toEqual(['Garden', 'Home', 'Urgent']);
+  const stored = async (rowId?: string) => (await person.api<PageRecord>(`/v1/pages/${rowId}`)).properties;
+  const low = (await optionsOf('priority')).find(({ name }) => name === 'Low');
+  await expect.poll(() => stored(rowIds[1])).toMatchObject({ priority: low?.id });
+  await expect.poll(() => stored(rowIds[0])).toMatchObject({ tags: [{ name: 'Garden' }, { name: 'Home' }] });
+  await page.reload();
+  await expect(table).toContainText('Low');
 });
 
 test.describe('on a phone', () => {

@@ -21,6 +21,7 @@ import {
   queryRows,
 } from './databaseRows';
 import {
+  addPropertyOption,
   createDatabaseProperty,
   deleteDatabaseProperty,
   getDatabaseSchema,
@@ -176,6 +177,7 @@ export const DatabaseService = {
   getDatabasePropertiesForRollup,
   createDatabaseProperty,
   updateDatabaseProperty,
+  addPropertyOption,
   deleteDatabaseProperty,
   getAvailableDatabases,
 };

@@ -2,11 +2,15 @@ import { apiRequest } from '../../core/backend/apiRequest';
 import { BackendClient } from '../../core/backend/BackendClient';
 import { onMissedChanges } from '../../core/backend/missedChanges';
 import { createSharedRequest } from '../../core/sharedRequest';
+import { addSelectOption } from '../../database/engine/values/options';
 import { normalizeSchemaProperties, normalizeSchemaProperty } from '../../database/engine/values/schema';
+import type { SelectOption } from '../../shared/databaseTypes';
 import { randomSuffix } from '../../shared/ids';
 import { asRecord, isPlainRecord, nonEmptyText } from '../../shared/json';
 import { logger } from '../../shared/logger';
 import type { BlockRecord, JsonRecord, SchemaProperty } from '../../shared/records';
+import { runSerially } from '../../shared/runSerially';
+import { saveWhenReachable } from '../autosave/reconnect';
 import { legacyColumnsToProperties } from './legacyColumns';
 
 export interface PropertyDraft {
@@ -174,16 +178,38 @@ export async function createDatabaseProperty(databaseId: string, draft: Property
   return { ...toSaved(schema), position: schema?.property_position };
 }
 
-export async function updateDatabaseProperty(
-  databaseId: string,
-  propertyId: string,
-  draft: PropertyDraft,
-): Promise<SavedProperty> {
+async function storeProperty(databaseId: string, propertyId: string, draft: PropertyDraft): Promise<SavedProperty> {
   const path = `${databasePath(databaseId)}/${encodeURIComponent(propertyId)}`;
   return toSaved(
     await changeSchema('updating', databaseId, () =>
       schemaApiRequest(path, { method: 'PUT', body: definition(draft) }),
     ),
+  );
+}
+
+/** Changes of one property go one after the other, or an earlier one could arrive last. */
+const inOrder = <Result>(databaseId: string, propertyId: string, change: () => Promise<Result>) =>
+  runSerially(`property ${databaseId} ${propertyId}`, change);
+
+export const updateDatabaseProperty = (databaseId: string, propertyId: string, draft: PropertyDraft) =>
+  inOrder(databaseId, propertyId, () => storeProperty(databaseId, propertyId, draft));
+
+/**
+ * Adds an option to those that the server has by then, once it can be reached. Nobody is told of the wait: the value
+ * that the option was made for waits too, and says so.
+ */
+export function addPropertyOption(databaseId: string, propertyId: string, option: SelectOption) {
+  const add = async () => {
+    const { schemas: stored } = await schemaApiRequest(databasePath(databaseId));
+    const property = normalizeSchemaProperties(stored).find(({ property_id }) => property_id === propertyId);
+    if (!property) throw new Error('This property does not exist any more.');
+    const { property_name: name, property_type: type, property_config } = property;
+    const config = { ...property_config, options: addSelectOption(property_config.options, option) };
+    return storeProperty(databaseId, propertyId, { name, type, config });
+  };
+  return saveWhenReachable(
+    () => inOrder(databaseId, propertyId, add),
+    () => {},
   );
 }
 

@@ -1,4 +1,5 @@
 import {
+  addPropertyOption,
   createDatabaseProperty,
   deleteDatabaseProperty,
   getDatabaseSchema,
@@ -39,6 +40,7 @@ export const PageService = {
   getDatabaseSchema,
   createDatabaseProperty,
   updateDatabaseProperty,
+  addPropertyOption,
   deleteDatabaseProperty,
 
   appendNativeShareContent,

@@ -8,6 +8,7 @@ import type {
   PropertyValue,
   RowProperties,
   SchemaProperty,
+  SelectOption,
   SortDirection,
   SortEntry,
   ViewFormat,
@@ -74,8 +75,8 @@ export interface PropertyActions {
   retryProperties(): void;
   duplicateProperty(property: SchemaProperty): Promise<void>;
   deleteProperty(property: SchemaProperty): Promise<void>;
-  /** True when the settings are stored. */
-  updatePropertyConfig(propertyId: string, config: JsonRecord): Promise<boolean>;
+  /** True when the settings are stored. An option that they add is stored later if the server is away. */
+  updatePropertyConfig(propertyId: string, config: JsonRecord, added?: SelectOption): Promise<boolean>;
   reorderSchemaProperties(movedId: string, targetId: string): Promise<void>;
   moveProperty(propertyId: string, direction: 'up' | 'down'): Promise<void>;
   /** Adds a new property to the columns of the current view. */

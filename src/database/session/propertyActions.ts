@@ -2,7 +2,7 @@ import { dequal } from 'dequal';
 import type { Notifications } from '../../core/notices/NotificationProvider';
 import type { DatabaseService } from '../../data/databases/DatabaseService';
 import type { DatabaseOperations } from '../../data/databases/databaseOperations';
-import type { PropertyType, SchemaProperty } from '../../shared/databaseTypes';
+import type { PropertyType, SchemaProperty, SelectOption } from '../../shared/databaseTypes';
 import type { JsonRecord } from '../../shared/json';
 import { logger } from '../../shared/logger';
 import { runSerially } from '../../shared/runSerially';
@@ -19,6 +19,7 @@ import {
   toggleVisibleProperty,
 } from '../engine/layouts/visibility';
 import { isSystemProperty } from '../engine/rows/rows';
+import { hasOption } from '../engine/values/options';
 import type { PropertyActions } from './actions';
 import { readColumn, readEachRow } from './cells/readColumn';
 import { restoreReminders } from './restoreReminders';
@@ -55,7 +56,7 @@ interface PropertyActionContext {
   operations: () => DatabaseOperations;
   service: Pick<
     typeof DatabaseService,
-    'deleteDatabaseProperty' | 'updateDatabaseProperty' | 'saveValuesOfRows' | 'queryRows'
+    'deleteDatabaseProperty' | 'updateDatabaseProperty' | 'addPropertyOption' | 'saveValuesOfRows' | 'queryRows'
   >;
   notify: Notifications['showNotification'];
   reloadProperties: SchemaLoader['reloadProperties'];
@@ -122,7 +123,7 @@ export function createPropertyActions(context: PropertyActionContext): PropertyA
   }
 
   /** Shows a changed property at once and stores it. */
-  async function updatePropertyConfig(propertyId: string, config: JsonRecord): Promise<boolean> {
+  async function updatePropertyConfig(propertyId: string, config: JsonRecord, added?: SelectOption): Promise<boolean> {
     const before = schema.getState().byId.get(propertyId);
     if (!before) return false;
     const put = (changed: SchemaProperty) =>
@@ -134,12 +135,12 @@ export function createPropertyActions(context: PropertyActionContext): PropertyA
     const isCurrent = () => schema.getState().byId.get(propertyId) === shown;
     try {
       const saved = await context.saveProperties(() =>
-        runSerially(`property ${databaseId} ${propertyId}`, () =>
-          service.updateDatabaseProperty(databaseId, propertyId, draft),
-        ),
+        added
+          ? service.addPropertyOption(databaseId, propertyId, added)
+          : service.updateDatabaseProperty(databaseId, propertyId, draft),
       );
       if (isCurrent() && !dequal(withDraft(shown, saved), shown)) put(withDraft(shown, saved));
-      return true;
+      return !added || hasOption(saved.config, added);
     } catch (error) {
       logger.error('Failed to update property options:', error);
       if (isCurrent()) put(before);

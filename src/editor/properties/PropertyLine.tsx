@@ -55,10 +55,9 @@ export function PropertyLine({
 
   const comments = cellCommentsOf(row, property, databaseId, commentCount);
 
-  const attempt = async (work: () => Promise<void>, failure: string) => {
+  const attempt = async (work: () => Promise<unknown>, failure: string) => {
     try {
-      await work();
-      return true;
+      return (await work()) !== false;
     } catch (error) {
       showNotification({ message: errorText(error, failure) });
       return false;
@@ -102,8 +101,11 @@ export function PropertyLine({
           isEditing={isEditing}
           databaseId={databaseId}
           schema={() => properties}
-          onPropertyConfigUpdate={(_propertyId, config) =>
-            attempt(() => configureRowProperty(databaseId, property, config), 'Failed to update property options')
+          onPropertyConfigUpdate={(_propertyId, config, added) =>
+            attempt(
+              () => configureRowProperty(databaseId, property, config, added),
+              'Failed to update property options',
+            )
           }
           onEditProperty={onEditProperty}
           isOnRowPage

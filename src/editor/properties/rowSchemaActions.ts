@@ -2,8 +2,9 @@ import { dispatchRowSyncEvent } from '../../data/live/rowSyncEvents';
 import { PageService } from '../../data/pages/PageService';
 import { getDefaultButtonConfig } from '../../database/engine/rows/buttons';
 import { getDefaultUniqueIdConfig } from '../../database/engine/rows/rows';
+import { hasOption } from '../../database/engine/values/options';
 import { getDefaultPlaceConfig } from '../../database/engine/values/values';
-import type { PropertyType, SchemaProperty } from '../../shared/databaseTypes';
+import type { PropertyType, SchemaProperty, SelectOption } from '../../shared/databaseTypes';
 import type { JsonRecord } from '../../shared/records';
 import { loadRowSchema } from './useRowSchema';
 
@@ -57,15 +58,19 @@ export async function renameRowProperty(databaseId: string, property: SchemaProp
   dispatchRowSyncEvent({ type: 'schema-property-renamed', databaseId, propertyId, propertyName: saved.name });
 }
 
+/** False when somebody else has made another option of the added one's name. */
 export async function configureRowProperty(
   databaseId: string,
   property: SchemaProperty,
   config: JsonRecord,
-): Promise<void> {
+  added?: SelectOption,
+): Promise<boolean> {
   const propertyId = property.property_id;
-  const draft = { ...definitionOf(property), config };
-  const saved = await PageService.updateDatabaseProperty(databaseId, propertyId, draft);
+  const saved = added
+    ? await PageService.addPropertyOption(databaseId, propertyId, added)
+    : await PageService.updateDatabaseProperty(databaseId, propertyId, { ...definitionOf(property), config });
   dispatchRowSyncEvent({ type: 'schema-property-updated', databaseId, propertyId, config: saved.config });
+  return !added || hasOption(saved.config, added);
 }
 
 export async function deleteRowProperty(databaseId: string, propertyId: string): Promise<void> {

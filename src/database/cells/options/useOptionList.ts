@@ -23,8 +23,11 @@ export interface OptionHost {
   /** Stores what was chosen: an option or null, for a multi-select the list of options. */
   onUpdate?: (value: PropertyValue) => unknown;
   databaseId?: string | null;
-  /** Stores the property's settings; false when that failed. Without it or a database, options are not managed. */
-  onPropertyConfigUpdate?: ((propertyId: string, config: JsonRecord) => unknown) | null;
+  /**
+   * Stores the property's settings, and names the option that they add; false when that failed. Without it or a
+   * database, options are not managed.
+   */
+  onPropertyConfigUpdate?: ((propertyId: string, config: JsonRecord, added?: SelectOption) => unknown) | null;
 }
 
 /** The options of a property with what a person does to them. A change counts at once; storing it follows. */
@@ -47,14 +50,14 @@ export function useOptionList(host: OptionHost) {
   const canManageOptions = Boolean(databaseId && propertyId && onPropertyConfigUpdate);
 
   /** False when the list could not be stored; the host has told the user. */
-  const saveOptionList = async (changed: readonly SelectOption[]): Promise<boolean> => {
+  const saveOptionList = async (changed: readonly SelectOption[], added?: SelectOption): Promise<boolean> => {
     const options = normalizeSelectOptions(changed);
     latest.current.options = options;
     setHeld((now) => ({ ...now, options }));
     if (!canManageOptions) return true;
     // Send the other settings too: the receiver may replace the whole record.
     const config = { ...(property.property_config ?? property.config), options };
-    return (await onPropertyConfigUpdate?.(propertyId, config)) !== false;
+    return (await onPropertyConfigUpdate?.(propertyId, config, added)) !== false;
   };
 
   const manage = async (failure: string, work: () => Promise<unknown>) => {
@@ -94,7 +97,7 @@ export function useOptionList(host: OptionHost) {
       const extended = canManageOptions ? addSelectOption(options, draft) : options;
       if (extended.length > options.length) {
         void manage('Error updating property configuration', async () => {
-          if (!(await saveOptionList(extended))) keepByName(draft, options);
+          if (!(await saveOptionList(extended, extended.at(-1)))) keepByName(draft, options);
         });
       }
       choose({ ...(findOptionByName(extended, name) ?? draft) });

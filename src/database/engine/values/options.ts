@@ -1,4 +1,4 @@
-import type { PropertyType, SelectOption } from '../../../shared/databaseTypes';
+import type { JsonRecord, PropertyType, SelectOption } from '../../../shared/databaseTypes';
 import { randomSuffix } from '../../../shared/ids';
 import { isRecord } from '../../../shared/objects';
 import { DEFAULT_STATUS_OPTIONS, normalizeOptionName, OPTION_COLOR_NAMES, OPTION_TEXT_COLORS } from './presentation';
@@ -63,6 +63,10 @@ export function findOptionByName<Option>(options: readonly Option[] | null | und
 function nameKey(name: unknown): string {
   return name === null || name === undefined ? '' : normalizeOptionName(String(name));
 }
+
+/** Whether a property's settings list the option itself, and not just another one of its name. */
+export const hasOption = ({ options }: JsonRecord, { id }: SelectOption): boolean =>
+  normalizeSelectOptions(options).some((option) => option.id === id);
 
 const NEW_OPTION_COLORS = OPTION_COLOR_NAMES.filter((color) => color !== 'default');
 

@@ -1,4 +1,4 @@
-import type { DatabaseRow, PropertyValue, SchemaProperty } from '../../../shared/databaseTypes';
+import type { DatabaseRow, PropertyValue, SchemaProperty, SelectOption } from '../../../shared/databaseTypes';
 import type { JsonRecord } from '../../../shared/json';
 
 /** A typed change: what counts is the target's `value`. An input's own event fits. */
@@ -70,8 +70,8 @@ export interface DatabaseTableCellProps {
   databaseId?: string | null;
   /** The properties as they are when it is called: a button sets those of its row. */
   schema?: () => readonly SchemaProperty[];
-  /** Stores a property's settings, such as a new option; true when they are stored. */
-  onPropertyConfigUpdate?: ((propertyId: string, config: JsonRecord) => Promise<boolean>) | null;
+  /** Stores a property's settings, and names the option that they add; true when they are stored. */
+  onPropertyConfigUpdate?: ((propertyId: string, config: JsonRecord, added?: SelectOption) => Promise<boolean>) | null;
   /** Opens a property's settings: a value may need some that are missing. */
   onEditProperty?: (property: SchemaProperty) => void;
   /** Computed values come with the row query, so a cell that lacks its own waits for it before loading. */
