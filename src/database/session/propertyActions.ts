@@ -139,7 +139,12 @@ export function createPropertyActions(context: PropertyActionContext): PropertyA
           ? service.addPropertyOption(databaseId, propertyId, added)
           : service.updateDatabaseProperty(databaseId, propertyId, draft),
       );
-      if (isCurrent() && !dequal(withDraft(shown, saved), shown)) put(withDraft(shown, saved));
+      if (isCurrent()) {
+        if (!dequal(withDraft(shown, saved), shown)) put(withDraft(shown, saved));
+      } else if (added) {
+        // Options that wait for the server arrive in any order, so a later one's answer may have lacked this one.
+        void context.reloadProperties();
+      }
       return !added || hasOption(saved.config, added);
     } catch (error) {
       logger.error('Failed to update property options:', error);

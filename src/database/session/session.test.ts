@@ -60,6 +60,35 @@ it('selects and clears a range of rows, from the row that was toggled last', asy
   expect(toggle(3, true, true)).toEqual([3]);
 });
 
+it('shows all options that were added, in whatever order they are stored, and tells when a name was taken', async () => {
+  const server = new FakeServer([], [property('title', 'title'), property('rank', 'select', 1)]);
+  const { session, actions, stop } = await openDatabase(server);
+  const names = () =>
+    normalizeSelectOptions(session.schema.getState().byId.get('rank')?.property_config.options).map(({ name }) => name);
+  const [low, high, taken] = ['Low', 'High', 'Urgent'].map((name) => ({ id: `option_${name}`, name, color: 'red' }));
+  if (!low || !high || !taken) throw new Error('There are three options.');
+  server.schema = [
+    property('title', 'title'),
+    property('rank', 'select', 1, { options: [{ ...taken, id: 'theirs' }] }),
+  ];
+  server.held = [];
+  const saves = [
+    actions.updatePropertyConfig('rank', { options: [low] }, low),
+    actions.updatePropertyConfig('rank', { options: [low, high] }, high),
+    actions.updatePropertyConfig('rank', { options: [low, high, taken] }, taken),
+  ];
+  await settled();
+  const answers = server.held;
+  server.held = null;
+  for (const answer of answers.toReversed()) {
+    answer();
+    await settled();
+  }
+  expect(await Promise.all(saves)).toEqual([true, true, false]);
+  await vi.waitFor(() => expect(names()).toEqual(['Urgent', 'High', 'Low']));
+  stop();
+});
+
 it('shows the newest name while earlier ones are still being saved and announced, or when it fails the one before', async () => {
   const { server, session, actions, stop } = await openDatabase();
   const name = () => databaseNameOf(session.host.getState());

@@ -5,8 +5,15 @@ import { createDatabaseOperations, type RowContext } from '../../../data/databas
 import type { DatabaseQuery, DatabaseQueryResult, DuplicateRowOptions } from '../../../data/databases/databaseRows';
 import type { PropertyDraft } from '../../../data/databases/databaseSchemas';
 import type { RowPosition } from '../../../data/databases/rowPositions';
-import type { DatabaseRow, PropertyType, RowProperties, SchemaProperty } from '../../../shared/databaseTypes';
+import type {
+  DatabaseRow,
+  PropertyType,
+  RowProperties,
+  SchemaProperty,
+  SelectOption,
+} from '../../../shared/databaseTypes';
 import { filterRows } from '../../engine/query/filter';
+import { addSelectOption } from '../../engine/values/options';
 import { toRichText } from '../../engine/values/text';
 import { createSession } from '../createSession';
 import { databaseServices } from '../services';
@@ -173,6 +180,13 @@ export class FakeServer {
           this.answer(() => ({ id, properties })),
         updateDatabaseProperty: (_id: string, property_id: string, draft: PropertyDraft) =>
           this.answer(() => ({ ...draft, property_id, config: draft.config ?? {} })),
+        addPropertyOption: (_id: string, property_id: string, option: SelectOption) =>
+          this.answer(() => {
+            const stored = this.schema.find((held) => held.property_id === property_id);
+            const config = { options: addSelectOption(stored?.property_config.options, option) };
+            this.schema = this.schema.map((held) => (held === stored ? { ...held, property_config: config } : held));
+            return { property_id, name: property_id, type: stored?.property_type ?? '', config };
+          }),
         updateRowPositions: (positions: readonly RowPosition[]) =>
           this.answer(() => {
             const places = new Map(positions.map(({ id, position }) => [id, position]));
