@@ -402,7 +402,7 @@ test('text is selected over several blocks, cut, pasted as blocks and written ov
   expect(await blocksOf(page)).toEqual(written);
 });
 
-test('Tab moves a list item and leaves the caret in it', async ({ page }) => {
+test('Tab indents a list item, and code while it is written, but leads past code otherwise', async ({ page }) => {
   await writeIntoEmptyPage(page);
   await page.keyboard.type('/ul');
   await page.keyboard.press('Enter');
@@ -410,6 +410,16 @@ test('Tab moves a list item and leaves the caret in it', async ({ page }) => {
   for (const key of ['Home', 'Tab']) await page.keyboard.press(key);
   await page.keyboard.type('first ');
   expect(await blocksOf(page)).toEqual(['bulleted-list: first item']);
+
+  await writeIntoEmptyPage(page);
+  await page.keyboard.type('/code');
+  for (const key of ['Enter', 'a', 'Tab', 'b', 'Escape']) await page.keyboard.press(key);
+  const code = page.getByRole('textbox', { name: 'Code', exact: true });
+  for (let step = 0; step < 4; step += 1) await page.keyboard.press('Tab');
+  await expect(code).toBeFocused();
+  await page.keyboard.press('Tab');
+  await expect(code).not.toBeFocused();
+  await expect(code).toHaveText('a  b');
 });
 
 test('letters typed on a text that only has the focus go into it', async ({ page }) => {

@@ -39,6 +39,8 @@ export function CodeBlock({ data, onChange, isActive, onFocus, readOnly }: Block
   const controller = use(BlockEditingContext);
   const language = data.language || 'javascript';
   const text = codeMarkupToText(readCode(data));
+  /** Tab indents for whoever writes here, and leads on for whoever came by it. */
+  const isWriting = useRef(false);
 
   // The element shows text, never markup; writing it back while someone types would move the caret.
   useLayoutEffect(() => {
@@ -54,17 +56,20 @@ export function CodeBlock({ data, onChange, isActive, onFocus, readOnly }: Block
     const element = field.current;
     const block = element && blockElementOf(element);
     if (!block) return;
+    const writeAt = (offset: number) => {
+      element.focus();
+      placeFieldCaret(element, offset);
+      isWriting.current = true;
+    };
     const applyFocusRequest = (): boolean => {
       const request = controller?.takeFocusRequest(data.id);
       if (!request) return false;
-      element.focus();
-      placeFieldCaret(element, request.start);
+      writeAt(request.start);
       return true;
     };
     const { direction } = takeCaretHint(block);
     if (!applyFocusRequest() && element !== document.activeElement) {
-      element.focus();
-      placeFieldCaret(element, direction === 'up' ? Number.MAX_SAFE_INTEGER : 0);
+      writeAt(direction === 'up' ? Number.MAX_SAFE_INTEGER : 0);
     }
     // Text that came with the request is drawn first.
     return controller?.subscribeFocus(() => queueMicrotask(applyFocusRequest));
@@ -130,8 +135,16 @@ export function CodeBlock({ data, onChange, isActive, onFocus, readOnly }: Block
           spellCheck={false}
           dir="ltr"
           onFocus={onFocus}
+          onBlur={(event) => {
+            // Another window takes the focus for a while only.
+            isWriting.current &&= document.activeElement === event.currentTarget;
+          }}
+          onMouseDown={() => {
+            isWriting.current = true;
+          }}
           onPaste={onPaste}
           onInput={(event) => {
+            isWriting.current = true;
             onChange({ children: [{ text: textToCodeMarkup(event.currentTarget.textContent ?? '') }], language });
             reportCaret(event.currentTarget, true);
           }}
@@ -139,7 +152,8 @@ export function CodeBlock({ data, onChange, isActive, onFocus, readOnly }: Block
             reportCaret(event.currentTarget, false);
             if (handleFieldKey(event)) return;
             if (event.key === 'Backspace' && controller?.merge(data.id, 'backward')) event.preventDefault();
-            if (event.key !== 'Tab' || event.shiftKey || event.ctrlKey || event.metaKey || event.altKey) return;
+            if (event.key !== 'Tab' || !isWriting.current || readOnly) return;
+            if (event.shiftKey || event.ctrlKey || event.metaKey || event.altKey) return;
             event.preventDefault();
             document.execCommand('insertText', false, '  ');
           }}
