@@ -81,12 +81,16 @@ test('writing a page: Enter, marks, "/" and a heading, undone and done again', a
   await page.keyboard.type('bold');
   await page.keyboard.press('Enter');
   await page.keyboard.type('/h2');
-  await expect(page.getByRole('option', { name: 'Heading 2' })).toHaveAttribute('aria-selected', 'true');
+  const heading = page.getByRole('option', { name: 'Heading 2' });
+  await expect(heading).toHaveAttribute('aria-selected', 'true');
+  const text = page.locator('.rich-text-editor');
+  await expect(text).toHaveAttribute('aria-activedescendant', String(await heading.getAttribute('id')));
   await page.keyboard.press('Enter');
   await page.keyboard.type('Title');
   await page.keyboard.press('Enter');
   await page.keyboard.type('/etc/hosts is no command');
   await expect(page.getByText('No commands found')).toBeVisible();
+  await expect(text).not.toHaveAttribute('aria-activedescendant');
   await page.keyboard.press('Enter');
   await expect(page.getByText('No commands found')).toBeHidden();
   await page.keyboard.type('see www.a.example and more');

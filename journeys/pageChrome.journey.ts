@@ -113,7 +113,10 @@ test('a mention shows as a backlink for as long as its text is there', async ({ 
   await page.getByLabel('Page title').press('Enter');
   await expect(page.locator('.rich-text-editor')).toBeFocused();
   await page.keyboard.type('See @Gar');
-  await page.getByRole('option', { name: /Garden/ }).click();
+  const garden = page.getByRole('option', { name: /Garden/ });
+  const chosen = String(await garden.getAttribute('id'));
+  await expect(page.locator('.rich-text-editor')).toHaveAttribute('aria-activedescendant', chosen);
+  await garden.click();
   await expect.poll(() => person.api(`/v1/mentions/page/${id}`)).toHaveLength(1);
   // An address is no mention, and a name that nobody has takes no Enter away.
   for (const line of ['write ana@example.org', 'ask @nobody-of-this-name', 'last']) {

@@ -4,6 +4,7 @@ import { type MentionKind, MentionService, type MentionTarget } from '../data/co
 import { cx, Floating } from '../kit';
 import popupStyles from '../kit/popup.module.css';
 import { StateLine } from '../kit/States';
+import { useChoiceInText } from '../kit/useChoiceInText';
 import { IconOrImage } from './IconOrImage';
 import styles from './MentionPopup.module.css';
 
@@ -64,6 +65,7 @@ export function MentionPopup({ query, position, onSelect, onClose }: MentionPopu
   const [chosen, setChosen] = useState({ result, index: 0 });
   const selected = chosen.result === result ? chosen.index : 0;
   const select = (index: number) => setChosen({ result, index });
+  useChoiceInText(listId, results[selected] && `${listId}-${selected}`);
 
   const choose = (target: MentionTarget) => {
     onSelect(target);
@@ -136,6 +138,7 @@ export function MentionPopup({ query, position, onSelect, onClose }: MentionPopu
         {results.map((target, index) => (
           <button
             key={target.id}
+            id={`${listId}-${index}`}
             type="button"
             ref={index === selected ? scrollIntoList : undefined}
             role="option"

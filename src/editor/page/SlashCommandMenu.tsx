@@ -1,7 +1,8 @@
-import { useEffect, useRef, useState } from 'react';
+import { useEffect, useId, useRef, useState } from 'react';
 import { cx } from '../../kit/cx';
 import { Floating } from '../../kit/Floating';
 import popup from '../../kit/popup.module.css';
+import { useChoiceInText } from '../../kit/useChoiceInText';
 import { CommandIcon } from '../blocks/commandIcons';
 import { filterSlashCommands, type SlashCommandItem } from '../model/slashCommands';
 
@@ -25,6 +26,9 @@ export function SlashCommandMenu({ items, query, findText, onSelect, onClose, re
   // Another query starts at its first match again.
   const shown = `${matches.length}:${query}`;
   const index = highlight.of === shown ? highlight.index : 0;
+  const listId = useId();
+  const rowIdOf = (item: SlashCommandItem) => `${listId}-${item.id}`;
+  useChoiceInText(listId, matches[index] && rowIdOf(matches[index]));
   const menu = useRef<HTMLDivElement>(null);
   const isDone = useRef(false);
 
@@ -78,6 +82,7 @@ export function SlashCommandMenu({ items, query, findText, onSelect, onClose, re
   return (
     <Floating
       ref={menu}
+      id={listId}
       anchor={findText}
       placement={PLACE}
       onOutsidePress={() => !isDone.current && onClose()}
@@ -89,6 +94,7 @@ export function SlashCommandMenu({ items, query, findText, onSelect, onClose, re
       {matches.map((item, at) => (
         <button
           key={item.id}
+          id={rowIdOf(item)}
           type="button"
           role="option"
           tabIndex={-1}
