@@ -83,7 +83,14 @@ test('a table is built in a page, filled, summed up and found again', async ({ p
   await expect(page.getByRole('tab', { name: 'Table' })).toBeVisible();
   await expect(page.getByRole('columnheader').locator('[data-name]')).toHaveText(['Name', 'Status']);
 
-  await addRow(page, 'Seeds');
+  await page.getByRole('button', { name: 'New page', exact: true }).last().click();
+  await page.getByRole('textbox', { name: 'Name' }).fill('Seeds');
+  await page.keyboard.press('Tab');
+  await expect((await cell(page, 'Seeds', 'Status')).getByRole('button').first()).toBeFocused();
+  await page.keyboard.press('Escape');
+  for (let step = 0; step < 2; step += 1) await page.keyboard.press('Tab');
+  await expect(page.getByRole('button', { name: 'New page', exact: true }).last()).toBeFocused();
+  await expect(page.locator('.title-cell-name')).toHaveText(['Seeds']);
   await addProperty(page, 'Number');
   await addProperty(page, 'Select');
   await addRow(page, 'Soil');

@@ -90,6 +90,13 @@ export function moveByKey(event: KeyboardEvent<HTMLElement>, session: DatabaseSe
   }
 
   const { cell, draft } = edit.getState();
+  if (key === 'Escape' && isSameCell(cell, from)) {
+    // From here on Tab moves the focus, and so leads out of the table.
+    event.preventDefault();
+    event.stopPropagation();
+    actions.endEdit(from.rowId, from.propertyId);
+    return;
+  }
   const isArrow = key.startsWith('Arrow') && !shiftKey;
   if (isArrow ? !leavesField(target, key, !isSameCell(draft, from)) : key !== 'Tab') return;
   // A name that is not edited is a button: there the keys move the page, and Tab the focus. From a value at rest the
