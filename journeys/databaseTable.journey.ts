@@ -273,7 +273,11 @@ test('a range of rows is selected with the shift key and moved to the trash', as
   const databaseId = await makeDatabase(person, ['Rent', 'Food', 'Books', 'Trips', 'Gifts']);
   await page.goto(`/files/editor/${databaseId}`);
   await line(page, 'Trips').hover();
-  await page.getByRole('checkbox', { name: 'Select Trips' }).check();
+  await page.getByRole('checkbox', { name: 'Select Trips' }).press('Space');
+  await expect(page.getByRole('status').filter({ hasText: '1 selected' })).toBeAttached();
+  await page.keyboard.press('Escape');
+  await expect(page.getByRole('checkbox', { name: 'Select Trips' })).not.toBeChecked();
+  await page.keyboard.press('Space');
   await page.getByRole('checkbox', { name: 'Select Food' }).click({ modifiers: ['Shift'] });
   await expect(page.getByRole('checkbox', { name: 'Select Books' })).toBeChecked();
   expect(await page.evaluate(() => String(getSelection()))).toBe('');

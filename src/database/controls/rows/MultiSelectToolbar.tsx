@@ -1,8 +1,18 @@
 import { Ellipsis, Trash2 } from 'lucide-react';
 import { useStore } from 'zustand';
-import { cx, Spinner } from '../../../kit';
+import { cx, Spinner, VisuallyHidden } from '../../../kit';
 import { useDatabaseSession } from '../../session/session';
 import styles from './rows.module.css';
+
+/** Always there, as screen readers read out what changes in it, and not what comes with it. */
+export function SelectionStatus() {
+  const count = useStore(useDatabaseSession().selection, (state) => state.selectedIds.size);
+  return (
+    <VisuallyHidden>
+      <span role="status">{count > 0 && `${count} selected`}</span>
+    </VisuallyHidden>
+  );
+}
 
 /** There while rows are selected. */
 export function MultiSelectToolbar() {

@@ -6,7 +6,7 @@ import { LAYOUTS } from '../../views/registry';
 import { useLayoutComponent } from '../../views/useLayoutComponent';
 import { PropertyDeletion } from '../properties/PropertyDeletion';
 import { PropertyDialog } from '../propertyDialog/PropertyDialog';
-import { MultiSelectToolbar } from '../rows/MultiSelectToolbar';
+import { MultiSelectToolbar, SelectionStatus } from '../rows/MultiSelectToolbar';
 import { MultiSelectContextMenu, RowContextMenu } from '../rows/RowMenus';
 import { RowTemplateGallery } from '../rows/RowTemplateGallery';
 import { CellComments } from './CellComments';
@@ -45,6 +45,7 @@ export const DatabaseScreen = memo(function DatabaseScreen() {
       <LoadingRows />
       <MergeProgress />
       <ShownView />
+      <SelectionStatus />
       <MultiSelectToolbar />
       <MultiSelectContextMenu />
       <RowContextMenu />

@@ -79,9 +79,19 @@ export function moveByKey(event: KeyboardEvent<HTMLElement>, session: DatabaseSe
   if (event.defaultPrevented || event.ctrlKey || event.metaKey || event.altKey || event.nativeEvent.isComposing) return;
   // Editors that a cell opens beside the table report their keys here as well.
   if (!(target instanceof Element) || !currentTarget.contains(target)) return;
+  const { actions, edit, selection } = session;
   const from = cellOf(target);
+  const { cell, draft } = edit.getState();
+  const isEdited = from !== null && isSameCell(cell, from);
+  if (key === 'Escape' && (isEdited || selection.getState().selectedIds.size > 0)) {
+    event.preventDefault();
+    event.stopPropagation();
+    // After an edit Tab moves the focus, and so leads out of the table.
+    if (isEdited) actions.endEdit(from.rowId, from.propertyId);
+    else actions.clearSelection();
+    return;
+  }
   if (!from) return;
-  const { actions, edit } = session;
   if (target.matches('td') && (key === 'Enter' || isTypedKey(event))) {
     // A character is written into the field that takes the focus here.
     if (key === 'Enter') event.preventDefault();
@@ -89,19 +99,11 @@ export function moveByKey(event: KeyboardEvent<HTMLElement>, session: DatabaseSe
     return;
   }
 
-  const { cell, draft } = edit.getState();
-  if (key === 'Escape' && isSameCell(cell, from)) {
-    // From here on Tab moves the focus, and so leads out of the table.
-    event.preventDefault();
-    event.stopPropagation();
-    actions.endEdit(from.rowId, from.propertyId);
-    return;
-  }
   const isArrow = key.startsWith('Arrow') && !shiftKey;
   if (isArrow ? !leavesField(target, key, !isSameCell(draft, from)) : key !== 'Tab') return;
   // A name that is not edited is a button: there the keys move the page, and Tab the focus. From a value at rest the
   // arrow keys lead on, and Tab goes through what its cell offers.
-  if (!isSameCell(cell, from) && (!isArrow || target.closest('.notion-db-title-cell'))) return;
+  if (!isEdited && (!isArrow || target.closest('.notion-db-title-cell'))) return;
   const findNext = () => nextCell(reachableRowIds(session), columnIds, from, { key, shiftKey });
   const next = findNext();
   if (next === 'new-row' && key === 'Tab' && isBlankNewRow(session, from.rowId)) {
