@@ -297,6 +297,10 @@ test('views are copied, renamed, ordered and deleted, and lists are edited in pl
   await page.keyboard.press('Enter');
   const tab = page.getByRole('tab', { name: 'Chores view' });
   await expect(tab).toBeFocused();
+  await page.keyboard.press('Home');
+  await expect(page.getByRole('tab', { name: 'Table view' })).toBeFocused();
+  await page.keyboard.press('End');
+  await expect(tab).toBeFocused();
   await tab.dragTo(page.getByRole('tab', { name: 'Table view' }));
   await expect.poll(storedNames).toEqual(['Chores', 'Table']);
 

@@ -40,10 +40,12 @@ function RenameField({ view, onFinishKey }: { view: ViewRecord; onFinishKey: () 
 }
 
 function moveBetweenTabs(event: KeyboardEvent<HTMLElement>): void {
-  if (event.key !== 'ArrowLeft' && event.key !== 'ArrowRight') return;
+  const { key, currentTarget } = event;
+  if (!['ArrowLeft', 'ArrowRight', 'Home', 'End'].includes(key)) return;
   event.preventDefault();
-  const tabs = [...event.currentTarget.querySelectorAll<HTMLElement>('[role="tab"]')];
-  focusNeighbor(tabs, event.key === 'ArrowRight' ? 1 : -1, { wrap: true });
+  const tabs = [...currentTarget.querySelectorAll<HTMLElement>('[role="tab"]')];
+  if (key.startsWith('Arrow')) focusNeighbor(tabs, key === 'ArrowRight' ? 1 : -1, { wrap: true });
+  else tabs.at(key === 'Home' ? 0 : -1)?.focus();
 }
 
 /** The width over which the strip fades out where more tabs are. */
