@@ -27,7 +27,7 @@ test('delete and recover: pages leave the workspace, come back from the trash, o
   await page.getByRole('link', { name: 'Trash' }).click();
   await expect(page.getByText('2 items in trash')).toBeVisible();
   const rowOf = (title: string) => page.getByRole('main').getByRole('listitem').filter({ hasText: title });
-  await rowOf(plans.title).getByRole('button', { name: 'Restore' }).click();
+  await page.getByRole('button', { name: `Restore ${plans.title}` }).click();
   await expect(page.getByText(`"${plans.title}" restored from trash`)).toBeVisible();
   await expect(page.getByRole('link', { name: plans.title }).first()).toBeVisible();
   expect((await stored(plans.id)).in_trash).toBe(false);

@@ -183,6 +183,7 @@ export function TrashPage() {
               variant="outline"
               size="sm"
               title="Restore"
+              aria-label={`Restore ${titleOf(page)}`}
               disabled={running !== null}
               onClick={() => run('restore', [page], false)}
             >
