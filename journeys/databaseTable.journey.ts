@@ -329,6 +329,10 @@ test('rows and columns are dragged, and rows are copied, commented on, searched 
   await line(page, 'Rent').hover();
   await drag(page.getByRole('button', { name: 'Reorder row' }), line(page, 'Books'));
   await expect.poll(storedNames).toEqual(['Food', 'Books', 'Rent']);
+  await page.getByRole('button', { name: 'Reorder row' }).focus();
+  for (const key of ['Space', 'ArrowUp', 'Space']) await page.keyboard.press(key);
+  await expect(page.getByRole('status').filter({ hasText: 'Dropped at the place of Books' })).toBeAttached();
+  await expect.poll(storedNames).toEqual(['Food', 'Rent', 'Books']);
   await drag(header(page, 'Note').getByText('Note'), header(page, 'Amount'));
   await expect(page.locator('th [data-name]')).toHaveText(['Name', 'Note', 'Amount']);
 

@@ -131,6 +131,7 @@ test('cards move between the columns of a board, and come back when that is canc
   await expect(column('Doing')).toContainText('Drop here');
   await page.keyboard.press('Space');
   await expect.poll(() => storedValue('Test', 'status')).toBe('doing');
+  await expect(page.getByRole('status').filter({ hasText: 'Dropped: Doing, position 1' })).toBeAttached();
   await expect(handle('Test')).toBeFocused();
 
   await page.setViewportSize({ width: 900, height: 720 });

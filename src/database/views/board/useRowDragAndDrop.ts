@@ -4,7 +4,7 @@ import { useDatabaseSession } from '../../session/session';
 import { useCanReorderRows } from '../shared/canReorderRows';
 import { type DragAreaProps, useDragStore } from '../shared/DragArea';
 import { createDragSensors } from '../shared/dragSensors';
-import { type BoardTarget, boardMove, boardTargetAfterKey, edgeBeside } from './boardDrop';
+import { type BoardTarget, boardMove, boardTargetAfterKey, edgeBeside, findCard } from './boardDrop';
 import { COLUMN_GAP } from './boardPaging';
 
 const SENSORS = createDragSensors({ distance: 5, from: 'handle' });
@@ -46,8 +46,14 @@ export function useRowDragAndDrop(
       return { columnId, gap: canReorder ? gapAt(body, y) : null };
     },
     targetAfterKey: (rowId, target, step) => boardTargetAfterKey(columns, rowId, target, step, canReorder),
-    describe: ({ columnId, gap }) =>
-      `${columns.find(({ id }) => id === columnId)?.name}${gap === null ? '' : `, position ${gap + 1}`}`,
+    describe({ columnId, gap }, rowId) {
+      const name = columns.find(({ id }) => id === columnId)?.name;
+      if (gap === null) return `${name}`;
+      // The cards below the place that the card leaves move up.
+      const home = findCard(columns, rowId);
+      const isFurtherDown = home?.columnId === columnId && gap > home.index;
+      return `${name}, position ${isFurtherDown ? gap : gap + 1}`;
+    },
     onDrop(rowId, target) {
       const move = boardMove(columns, rowId, target, groupPropertyId);
       if (move) void actions.moveRow(rowId, move);

@@ -29,11 +29,13 @@ interface DragState<Target> {
   /** Where it would land; null where a drop does nothing. */
   target: Target | null;
   isKeyboard: boolean;
+  /** What screen readers say about the last drop. */
+  outcome: string;
 }
 
 export type DragStore<Target> = StoreApi<DragState<Target>>;
 
-const IDLE = { id: null, target: null, isKeyboard: false };
+const IDLE = { id: null, target: null, isKeyboard: false, outcome: '' };
 
 /** The state of a view's drag. Rows are not touched until the drop, so canceling has nothing to undo. */
 export function useDragStore<Target>(): DragStore<Target> {
@@ -50,7 +52,7 @@ export interface DragAreaProps<Target> {
   /** The target after an arrow key; `step` is -1, 0 or 1 on each axis. */
   targetAfterKey?: (id: string, target: Target | null, step: Point) => Target | null;
   /** What screen readers say about a target. */
-  describe: (target: Target) => string;
+  describe: (target: Target, id: string) => string;
   onDrop: (id: string, target: Target) => void;
   /** What follows the pointer. */
   renderPreview?: (id: string) => ReactNode;
@@ -102,13 +104,13 @@ interface FeedbackProps<Target> extends Pick<DragAreaProps<Target>, 'store' | 'd
 
 function DragFeedback<Target>({ store, describe, renderPreview, grip, preview }: FeedbackProps<Target>) {
   const { left, top, width } = grip.current?.box ?? {};
-  const { id, target, isKeyboard } = useStore(store);
-  const hint = id === null ? '' : 'Picked up. Arrow keys choose a place, Space drops, Escape cancels.';
+  const { id, target, isKeyboard, outcome } = useStore(store);
+  const hint = id === null ? outcome : 'Picked up. Arrow keys choose a place, Space drops, Escape cancels.';
   return (
     <>
       <VisuallyHidden>
         <span role="status" aria-live="assertive">
-          {target === null ? hint : describe(target)}
+          {id === null || target === null ? hint : describe(target, id)}
         </span>
       </VisuallyHidden>
       {id !== null &&
@@ -124,7 +126,7 @@ function DragFeedback<Target>({ store, describe, renderPreview, grip, preview }:
 
 /** Lets the elements with `data-drag-id` inside be dragged by mouse, finger or keyboard. */
 export function DragArea<Target>(props: DragAreaProps<Target>) {
-  const { store, sensors, onStart, targetAt, targetAfterKey, onDrop, children } = props;
+  const { store, sensors, onStart, targetAt, targetAfterKey, describe, onDrop, children } = props;
   const area = useRef<HTMLDivElement>(null);
   const pointer = useRef<Point | null>(null);
   const grip = useRef<Grip | null>(null);
@@ -192,9 +194,10 @@ export function DragArea<Target>(props: DragAreaProps<Target>) {
         }
         const { id, target, isKeyboard } = store.getState();
         pointer.current = null;
-        store.setState(IDLE);
         if (id === null) return;
-        if (!canceled && target !== null) onDrop(id, target);
+        const isDropped = !canceled && target !== null;
+        store.setState({ ...IDLE, outcome: isDropped ? `Dropped: ${describe(target, id)}` : 'Left at its own place' });
+        if (isDropped) onDrop(id, target);
         if (isKeyboard) focusHandle(id);
       }}
     >

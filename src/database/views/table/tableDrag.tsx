@@ -108,8 +108,9 @@ export function TableDragArea({ children }: { children: ReactNode }) {
         const { source, target, selector } = current;
         mark(current, null);
         source.classList.remove('dragging');
-        announce('');
-        if (canceled || !target || target === source) return;
+        const isMoved = !canceled && target !== null && target !== source;
+        announce(isMoved ? `Dropped at the place of ${nameOf(target)}` : 'Left at its own place');
+        if (!isMoved) return;
         if (selector === ROWS) void actions.reorderRows(idOf(source), idOf(target));
         else void actions.reorderSchemaProperties(idOf(source), idOf(target));
       }}
