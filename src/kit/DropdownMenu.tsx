@@ -1,11 +1,18 @@
 import { Menu } from '@base-ui/react/menu';
 import { Check, ChevronRight } from 'lucide-react';
-import type { ComponentProps, ReactNode } from 'react';
+import { Children, type ComponentProps, type ReactNode } from 'react';
 import { cx } from './cx';
 import styles from './popup.module.css';
 import { mergeClassName, styled } from './styled';
 
 type Inset = { /** Lines the text up with items that carry a mark. */ inset?: boolean };
+
+/** Typed letters must match the start of an item's text, which would be the space between its icon and its name. */
+const labelOf = (children: ReactNode) =>
+  Children.toArray(children)
+    .filter((child) => typeof child !== 'object')
+    .join('')
+    .trim() || undefined;
 
 export const DropdownMenu = Menu.Root;
 /** A plain button; `render={<Button variant="ghost" />}` gives it the look of another one. */
@@ -53,7 +60,11 @@ export function DropdownMenuSubTrigger({
   ...props
 }: ComponentProps<typeof Menu.SubmenuTrigger> & Inset) {
   return (
-    <Menu.SubmenuTrigger className={mergeClassName(cx(styles.item, inset && styles.inset), className)} {...props}>
+    <Menu.SubmenuTrigger
+      label={labelOf(children)}
+      className={mergeClassName(cx(styles.item, inset && styles.inset), className)}
+      {...props}
+    >
       {children}
       <ChevronRight className={styles.end} aria-hidden />
     </Menu.SubmenuTrigger>
@@ -74,7 +85,7 @@ export interface DropdownMenuItemProps extends ComponentProps<typeof Menu.Item>,
 export function DropdownMenuItem({ inset, icon, destructive, className, children, ...props }: DropdownMenuItemProps) {
   const classes = cx(styles.item, inset && styles.inset, destructive && styles.destructive);
   return (
-    <Menu.Item className={mergeClassName(classes, className)} {...props}>
+    <Menu.Item label={labelOf(children)} className={mergeClassName(classes, className)} {...props}>
       {icon && (
         <span className={styles.icon} aria-hidden>
           {icon}

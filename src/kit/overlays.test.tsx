@@ -40,7 +40,7 @@ function FruitMenu({ onChoose }: { onChoose: (name: string) => void }) {
   const [isOpen, setOpen] = useState(false);
   const item = (name: string) => (
     <DropdownMenuItem key={name} onClick={() => onChoose(name)}>
-      {name}
+      <svg aria-hidden /> {name}
     </DropdownMenuItem>
   );
   return (
@@ -102,6 +102,7 @@ test('a popover can leave the caret in a text', async () => {
 test.each([
   ['{Enter}', 'apple'],
   ['{ArrowDown}|{Enter}', 'pear'],
+  ['p|{Enter}', 'pear'],
   ['{End}|{ArrowRight}|{Enter}', 'currant'],
   ['{Escape}', undefined],
 ])('in a menu inside a popover, %s chooses %s and closes only the menu', async (keys, chosen) => {
