@@ -18,8 +18,10 @@ test('a teamspace takes a page with its subpage, and a long section shows ten pa
   await expect(sidebar.getByRole('link', { name: 'Garden' })).toBeVisible();
 
   await rowsOf('private').hover();
-  await rowsOf('private').getByRole('button', { name: 'Page actions' }).click();
-  await page.getByRole('menuitem', { name: 'Move to...' }).click();
+  await rowsOf('private').getByRole('button', { name: 'Page actions' }).press('Enter');
+  const menu = page.getByRole('menu', { name: 'Page actions' });
+  await expect(menu.getByRole('menuitem', { name: 'Move to...' })).toBeFocused();
+  await page.keyboard.press('Enter');
   const dialog = page.getByRole('dialog', { name: 'Move "Plans" to...' });
   await dialog.getByPlaceholder('Search destinations...').fill('seeds');
   await expect(dialog.getByText('No destinations found.')).toBeVisible();

@@ -1,7 +1,7 @@
 import { Menu } from '@base-ui/react/menu';
-import { type ReactNode, useCallback, useId, useState } from 'react';
+import { type ReactNode, useId, useState } from 'react';
 import { cx } from './cx';
-import { DropdownMenuContent } from './DropdownMenu';
+import { DropdownMenuContent, focusFirstItem } from './DropdownMenu';
 import { containPresses, leavesByTab } from './keys';
 import { Backdrop } from './Popover';
 import type { PlacementOptions } from './placePopover';
@@ -32,13 +32,6 @@ function virtualElement(anchor: Anchor) {
   };
 }
 
-const ENABLED_MENU_ITEMS = '[role^="menuitem"]:not([data-disabled])';
-
-function focusFirstItem(menu: HTMLElement): void {
-  const chosen = menu.querySelector<HTMLElement>('[role="menuitemradio"][aria-checked="true"]');
-  (chosen ?? menu.querySelector<HTMLElement>(ENABLED_MENU_ITEMS))?.focus({ preventScroll: true });
-}
-
 /** A `DropdownMenu` without a button of its own, open for as long as it is rendered. */
 export function AnchoredMenu({
   label,
@@ -53,10 +46,6 @@ export function AnchoredMenu({
 }: AnchoredMenuProps) {
   const triggerId = useId();
   const [focusedBefore] = useState(() => document.activeElement);
-  const onMount = useCallback((menu: HTMLDivElement | null) => {
-    // The items get their place in the menu's order only after this commit.
-    if (menu) queueMicrotask(() => focusFirstItem(menu));
-  }, []);
 
   const returnFocus = () => {
     const target = anchorElement(opener) ?? focusedBefore;
@@ -94,7 +83,7 @@ export function AnchoredMenu({
         <Menu.Trigger id={triggerId} hidden />
         {backdrop && <Backdrop label={backdrop} onClick={onClose} />}
         <DropdownMenuContent
-          ref={onMount}
+          ref={focusFirstItem}
           aria-label={label}
           aria-labelledby={undefined}
           anchor={() => virtualElement(anchor)}

@@ -2,6 +2,7 @@ import { Menu } from '@base-ui/react/menu';
 import { Check, ChevronRight } from 'lucide-react';
 import { Children, type ComponentProps, type ReactNode } from 'react';
 import { cx } from './cx';
+import { focusFirstOf } from './focusHandover';
 import styles from './popup.module.css';
 import { mergeClassName, styled } from './styled';
 
@@ -20,6 +21,19 @@ export const DropdownMenuTrigger = Menu.Trigger;
 export const DropdownMenuSub = Menu.SubmenuRoot;
 export const DropdownMenuRadioGroup = Menu.RadioGroup;
 export const DropdownMenuSeparator = styled(Menu.Separator, styles.separator);
+
+/** The ref of a menu without a trigger of its own, where nothing else puts the focus on an item. */
+export function focusFirstItem(menu: HTMLElement | null): void {
+  if (!menu) return;
+  const find = (selector: string) => menu.querySelectorAll<HTMLElement>(selector);
+  // The items get their place in the menu's order only after this commit.
+  queueMicrotask(() =>
+    focusFirstOf([
+      ...find('[role="menuitemradio"][aria-checked="true"]'),
+      ...find('[role^="menuitem"]:not([data-disabled])'),
+    ]),
+  );
+}
 
 type Place = Pick<
   ComponentProps<typeof Menu.Positioner>,

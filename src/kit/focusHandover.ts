@@ -36,7 +36,7 @@ export function makeFocusable(element: HTMLElement): HTMLElement {
 }
 
 /** Whatever is hidden, disabled or gone refuses the focus. */
-function focusFirstOf(candidates: readonly HTMLElement[]): HTMLElement | undefined {
+export function focusFirstOf(candidates: readonly HTMLElement[]): HTMLElement | undefined {
   return candidates.find((candidate) => {
     candidate.focus({ preventScroll: true });
     return document.activeElement === candidate && !isFocusLost();

@@ -1,6 +1,6 @@
 import { CornerUpRight, Plus, Star, Trash2 } from 'lucide-react';
 import { useRef } from 'react';
-import { DropdownMenu, DropdownMenuContent, DropdownMenuItem } from '../../kit/DropdownMenu';
+import { DropdownMenu, DropdownMenuContent, DropdownMenuItem, focusFirstItem } from '../../kit/DropdownMenu';
 import { handleToggleFavorite, isPageFavorite, mayTrashPage, usePage } from '../pages';
 import styles from './RowMenu.module.css';
 import { addSubPage, openDialog, openRowMenu, sidebarStore, useSidebar } from './sidebarStore';
@@ -16,6 +16,8 @@ export function RowMenu() {
   return (
     <DropdownMenu open={menu !== null} onOpenChange={(open) => !open && openRowMenu(null)}>
       <DropdownMenuContent
+        ref={focusFirstItem}
+        aria-label="Page actions"
         anchor={shown.current?.anchor}
         finalFocus={() => !sidebarStore.getState().dialog && shown.current?.anchor}
       >
