@@ -209,6 +209,13 @@ test('a link makes a task of a sentence, its reminder arrives once, and a remove
   expect(await person.api('/v1/pages?types=database_row')).toHaveLength(1);
   const tasks = page.url();
 
+  await button(page, 'Import files').press('Enter');
+  await page.getByRole('dialog').press('Escape');
+  await expect(button(page, 'Import files')).toBeFocused();
+  await button(page, 'Quick Task').press('Enter');
+  await dialog.press('Escape');
+  await expect(button(page, 'Quick Task')).toBeFocused();
+
   const sentence = page.getByLabel('Task description');
   for (const text of ['Feed the cat', 'Water plants every Monday at 8']) {
     await page.keyboard.press('Escape');

@@ -5,7 +5,7 @@ import { NotificationProvider } from '../../core/notices/NotificationProvider';
 import { SettingsProvider } from '../../core/settings/SettingsProvider';
 import { QuickTaskDialog } from './QuickTaskDialog';
 
-function open(initialText?: string): HTMLTextAreaElement {
+async function open(initialText?: string): Promise<HTMLTextAreaElement> {
   cleanup();
   render(
     <NotificationProvider>
@@ -17,13 +17,13 @@ function open(initialText?: string): HTMLTextAreaElement {
   return screen.getByLabelText('Task description');
 }
 
-it('selects a sentence that was left, and lets one from a link be completed', () => {
+it('selects a sentence that was left, and lets one from a link be completed', async () => {
   const selected = ({ value, selectionStart, selectionEnd }: HTMLTextAreaElement) => [
     value.slice(0, selectionStart),
     value.slice(selectionStart, selectionEnd),
   ];
-  fireEvent.change(open(), { target: { value: 'Feed the cat' } });
-  expect(selected(open())).toEqual(['', 'Feed the cat']);
-  expect(selected(open('Buy milk'))).toEqual(['Buy milk', '']);
+  fireEvent.change(await open(), { target: { value: 'Feed the cat' } });
+  expect(selected(await open())).toEqual(['', 'Feed the cat']);
+  expect(selected(await open('Buy milk'))).toEqual(['Buy milk', '']);
   cleanup();
 });

@@ -18,13 +18,6 @@ import { describeCreation, formatQuickTaskDue, formatQuickTaskRepeat } from './q
 
 const SPEECH_RECOGNITION_AVAILABLE = getSpeechRecognition() !== null;
 
-/** Typing replaces the sentence that an earlier opening left, and any other key keeps it. */
-const selectText = (field: HTMLTextAreaElement | null) => field?.select();
-
-/** A text that a link brought is there to be completed. */
-const moveCaretToEnd = (field: HTMLTextAreaElement | null) =>
-  field?.setSelectionRange(field.value.length, field.value.length);
-
 interface QuickTaskDialogProps {
   askedAt: number;
   onClose: () => void;
@@ -86,6 +79,14 @@ export function QuickTaskDialog(props: QuickTaskDialogProps) {
   const idleLabel = skipPreview || understood?.preview ? 'Create task' : 'Preview task';
   const busyLabel = activity === 'creating' ? 'Creating...' : 'Understanding...';
 
+  const sentence = useRef<HTMLTextAreaElement>(null);
+  const beginWriting = () => {
+    const field = sentence.current;
+    field?.focus();
+    // Typing replaces the sentence that an earlier opening left. One that a link brought is there to be completed.
+    field?.setSelectionRange(initialText === '' ? 0 : field.value.length, field.value.length);
+    return false;
+  };
   const cancel = () => {
     form.discard();
     onClose();
@@ -98,7 +99,7 @@ export function QuickTaskDialog(props: QuickTaskDialogProps) {
 
   return (
     <Dialog open onOpenChange={onClose}>
-      <DialogContent className="quick-task-dialog">
+      <DialogContent className="quick-task-dialog" initialFocus={beginWriting}>
         <DialogHeader>
           <div className={cx('quick-task-dialog__title-row', styles.titleRow)}>
             <img className="quick-task-dialog__logo" src="/talvomindra_tasks_logo.png" alt="" width={24} height={24} />
@@ -117,7 +118,7 @@ export function QuickTaskDialog(props: QuickTaskDialogProps) {
         >
           <div className={cx('quick-task-dialog__input-row', styles.inputRow)}>
             <Textarea
-              ref={initialText === '' ? selectText : moveCaretToEnd}
+              ref={sentence}
               rows={4}
               aria-label="Task description"
               placeholder="Example: Remind me to pick up the kids at Sam's house tomorrow at 4:30"
