@@ -20,7 +20,11 @@ test('a teamspace takes a page with its subpage, and a long section shows ten pa
   await rowsOf('private').hover();
   await rowsOf('private').getByRole('button', { name: 'Page actions' }).press('Enter');
   const menu = page.getByRole('menu', { name: 'Page actions' });
-  await expect(menu.getByRole('menuitem', { name: 'Move to...' })).toBeFocused();
+  const move = menu.getByRole('menuitem', { name: 'Move to...' });
+  await expect(move).toBeFocused();
+  await page.emulateMedia({ forcedColors: 'active' });
+  await expect(move).toHaveCSS('outline-style', 'solid');
+  await page.emulateMedia({ forcedColors: null });
   await page.keyboard.press('Enter');
   const dialog = page.getByRole('dialog', { name: 'Move "Plans" to...' });
   await dialog.getByPlaceholder('Search destinations...').fill('seeds');
