@@ -181,8 +181,11 @@ test.describe('in Tokyo', () => {
     await page.keyboard.type('2026-05-09');
     await page.keyboard.press('Enter');
     await expect(await cell(page, 'Rent', 'Date')).toContainText('May 9, 2026');
+    await page.setViewportSize({ width: 1280, height: 400 });
     await (await cell(page, 'Food', 'Date')).click();
-    await page.getByRole('dialog', { name: 'Date editor' }).getByRole('button', { name: 'Today' }).click();
+    const editor = page.getByRole('dialog', { name: 'Date editor' });
+    await expect(editor.locator('input:focus')).toBeInViewport({ ratio: 1 });
+    await editor.getByRole('button', { name: 'Today' }).click();
     await page.keyboard.press('Enter');
     const today = (await (await cell(page, 'Food', 'Date')).textContent()) ?? '';
     const dateId = (await header(page, 'Date').getAttribute('data-property-id')) ?? '';

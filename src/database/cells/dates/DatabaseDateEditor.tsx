@@ -115,7 +115,7 @@ export function DatabaseDateEditor({
     if (isTouchFirst()) {
       panel.focus({ preventScroll: true });
     } else {
-      field.current?.focus({ preventScroll: true });
+      field.current?.focus();
       field.current?.select();
     }
   };
