@@ -316,6 +316,8 @@ test('rows and columns are dragged, and rows are copied, commented on, searched 
   const names = page.locator('.title-cell-name');
   const storedNames = async () =>
     (await storedRows(person, databaseId)).map(({ properties }) => extractTextFromRichText(properties.title));
+  // No drag starts while the handle of the last one is still gliding back.
+  const hasEnded = () => expect(page.locator('[data-dnd-dragging]')).toHaveCount(0);
   const drag = async (handle: Locator, target: Locator) => {
     await handle.hover();
     await page.mouse.down();
@@ -325,8 +327,7 @@ test('rows and columns are dragged, and rows are copied, commented on, searched 
     await target.hover({ force: true, position: { x: 40, y: 12 } });
     await expect(target).toHaveAttribute('data-drop');
     await page.mouse.up();
-    // No drag starts while the handle of the last one is still gliding back.
-    await expect(page.locator('[data-dnd-dragging]')).toHaveCount(0);
+    await hasEnded();
   };
 
   await line(page, 'Rent').hover();
@@ -335,6 +336,7 @@ test('rows and columns are dragged, and rows are copied, commented on, searched 
   await page.getByRole('button', { name: 'Reorder row' }).focus();
   for (const key of ['Space', 'ArrowUp', 'Space']) await page.keyboard.press(key);
   await expect(page.getByRole('status').filter({ hasText: 'Dropped at the place of Books' })).toBeAttached();
+  await hasEnded();
   await expect.poll(storedNames).toEqual(['Food', 'Rent', 'Books']);
   await drag(header(page, 'Note').getByText('Note'), header(page, 'Amount'));
   await expect(page.locator('th [data-name]')).toHaveText(['Name', 'Note', 'Amount']);
