@@ -2,7 +2,6 @@ import { AutoScroller, Draggable, type Sensors } from '@dnd-kit/dom';
 import { DOMRectangle } from '@dnd-kit/dom/utilities';
 import { DragDropProvider, useInstance } from '@dnd-kit/react';
 import { dequal } from 'dequal';
-import { GripVertical } from 'lucide-react';
 import {
   type ReactNode,
   type RefObject,
@@ -219,7 +218,10 @@ export function DragHandle({ label, className = styles.handle }: { label: string
       aria-label={label}
       onClick={(event) => event.stopPropagation()}
     >
-      <GripVertical size={14} aria-hidden />
+      {/* One path instead of the icon's six circles: a layout shows hundreds of these at once. */}
+      <svg viewBox="0 0 24 24" aria-hidden="true">
+        <path d="M9 5h0m0 7h0m0 7h0M15 5h0m0 7h0m0 7h0" />
+      </svg>
     </button>
   );
 }
