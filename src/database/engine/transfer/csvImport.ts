@@ -141,7 +141,6 @@ function compileFieldReader(
     case 'people':
       return memoizeByText((text) => read(splitNames(text)));
     case 'checkbox':
-    case 'title':
     case 'text':
     case 'rich_text':
       return memoizeByText(read);

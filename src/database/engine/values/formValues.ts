@@ -7,7 +7,7 @@ import type {
   ViewFormat,
 } from '../../../shared/databaseTypes';
 import { isRecord, memoizeByText, ownValue } from '../../../shared/objects';
-import { readInstant, wallDay } from '../dates/calendar';
+import { isBareDay, readInstant, wallDay } from '../dates/calendar';
 import { normalizeDateConfig } from '../dates/dates';
 import { fromDateInputValue, toDateInputValue } from './format';
 import { normalizePlaceValue, parseFormBoolean } from './plainValues';
@@ -100,8 +100,10 @@ function readDateText(text: string, config: unknown, time?: TimeContext): string
   const trimmed = text.trim();
   if (!startsWithCalendarDay(trimmed)) return '';
   if (!INSTANT.test(trimmed)) {
+    const { include_time } = normalizeDateConfig(config);
+    if (!include_time && isBareDay(trimmed)) return trimmed;
     const start = fromDateInputValue(trimmed, config, time);
-    return normalizeDateConfig(config).include_time ? start : toDateInputValue(start, config, time);
+    return include_time ? start : toDateInputValue(start, config, time);
   }
   const instant = readInstant(trimmed, 'UTC');
   return Number.isNaN(instant) ? '' : new Date(instant).toISOString();
