@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import { mkdir, mkdtemp, readdir, rename, rm, utimes, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
-import { join } from 'node:path';
+import { join, resolve } from 'node:path';
 import { afterEach, beforeEach, describe, expect, test } from 'vitest';
 import { schemaSteps } from './schema';
 import type { ServerOptions } from './server';
@@ -86,6 +86,14 @@ describe.skipIf(TEST_POSTGRES)('the data folder of the embedded database', { tim
     await writeFile(join(dataDir, 'server.lock'), JSON.stringify({ pid: 2 ** 22 }));
     await expect(startTestServer({ dataDir })).rejects.toThrow('already runs');
   });
+
+  test.each(['notes.txt', 'notes.txt/data', '/proc/data'])(
+    'no server starts in %s, which is no folder',
+    async (path) => {
+      await writeFile(join(dataDir, 'notes.txt'), '');
+      await expect(startTestServer({ dataDir: resolve(dataDir, path) })).rejects.toThrow('DATA_DIR must be a folder');
+    },
+  );
 
   test('no server starts with an empty or a missing secret', async () => {
     await writeFile(join(dataDir, 'token-secret'), '\n');

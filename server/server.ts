@@ -1,6 +1,7 @@
+import { existsSync } from 'node:fs';
 import { access, constants, mkdir } from 'node:fs/promises';
 import { createServer, type Server } from 'node:http';
-import { join } from 'node:path';
+import { dirname, join } from 'node:path';
 import { getRequestListener } from '@hono/node-server';
 import { createAddresses } from './addresses';
 import { ensurePushKeys } from './api/reminders/pushKeys';
@@ -72,10 +73,21 @@ function listen(server: Server, port: number, host: string): Promise<number> {
   });
 }
 
+/** Also creates those above it. Node's `recursive` option never ends in a folder that takes none, such as `/proc`. */
+async function createFolder(folder: string): Promise<void> {
+  if (existsSync(folder)) return;
+  await createFolder(dirname(folder));
+  await mkdir(folder, { mode: 0o700 }).catch((error) => {
+    // Another process that starts at the same time may have been faster.
+    if (error.code !== 'EEXIST') throw error;
+  });
+}
+
 async function ensureDataFolder(dataDir: string): Promise<void> {
   try {
-    await mkdir(dataDir, { recursive: true, mode: 0o700 });
-    await access(dataDir, constants.W_OK);
+    await createFolder(dataDir);
+    // The dot refuses a file.
+    await access(`${dataDir}/.`, constants.W_OK);
   } catch (cause) {
     throw new Error(`DATA_DIR must be a folder that this user may write to: ${reasonOf(cause)}`, { cause });
   }
