@@ -66,7 +66,7 @@ async function showInWorker(text: string) {
   return showNotification.mock.calls;
 }
 
-it('pushes a reminder when it falls due, with no window open, and drops subscriptions that are dead or inner', async () => {
+it('pushes a reminder when it falls due, with no window open, and drops subscriptions that are dead, inner or unusable', async () => {
   const keysAtStart = await server.context.database.asService((sql) =>
     sql.query('select public_key from talvo_mindra.push_keys'),
   );
@@ -79,6 +79,15 @@ it('pushes a reminder when it falls due, with no window open, and drops subscrip
   for (const [device_id, endpoint] of Object.entries(endpoints)) {
     await anna.send('POST', '/v1/notification-devices', { device_id, push_subscription: { endpoint, keys } });
   }
+  const storeRow = async (device_id: string, push_subscription: object | null) =>
+    (await anna.client.from('notification_devices').insert({ device_id, push_subscription })).status;
+  const unusableKey = 'A'.repeat(keys.p256dh.length);
+  expect([
+    await storeRow('without push', null),
+    await storeRow('empty', {}),
+    await storeRow('without keys', { endpoint: endpoints.alive }),
+    await storeRow('unusable', { endpoint: endpoints.alive, keys: { ...keys, p256dh: unusableKey } }),
+  ]).toEqual([201, 400, 400, 201]);
   const left = { device_id: 'left', push_subscription: { endpoint: `http://127.0.0.1:${port}/left`, keys } };
   for (const device of [left, { device_id: 'left', enabled: false }]) {
     await anna.send('POST', '/v1/notification-devices', device);

@@ -1,4 +1,4 @@
-import { generateRequestDetails, type PushSubscription } from 'web-push';
+import { generateRequestDetails, type PushSubscription, type RequestDetails } from 'web-push';
 import { FIRE_REMINDERS_JOB, fireDueReminders, PUSH_REMINDER_JOB } from '../api/reminders/dueReminders';
 import { ensurePushKeys } from '../api/reminders/pushKeys';
 import type { ServerContext } from '../context';
@@ -32,11 +32,19 @@ export const fireReminders: Job = {
 async function push(context: ServerContext, subscription: PushSubscription, message: string, signal: AbortSignal) {
   const { PUSH_CONTACT, SITE_URL, PUSH_TRUSTED_HOSTS = '' } = context.settings;
   const subject = PUSH_CONTACT || (SITE_URL?.startsWith('https:') ? SITE_URL : 'mailto:push@example.com');
-  const { endpoint, headers, body } = generateRequestDetails(subscription, message, {
-    vapidDetails: { subject, ...(await ensurePushKeys(context)) },
-    TTL: PUSH_LIFETIME_SECONDS,
-    urgency: 'high',
-  });
+  const vapidDetails = { subject, ...(await ensurePushKeys(context)) };
+  let request: RequestDetails;
+  try {
+    request = generateRequestDetails(subscription, message, {
+      vapidDetails,
+      TTL: PUSH_LIFETIME_SECONDS,
+      urgency: 'high',
+    });
+  } catch {
+    // Its address or keys are unusable, and stay so.
+    return false;
+  }
+  const { endpoint, headers, body } = request;
   try {
     const status = await postToPublicUrl(endpoint, {
       headers,
@@ -69,8 +77,8 @@ export const pushReminder: Job = {
       sql.query(
         `update talvo_mindra.notification_devices
          set push_subscription = null, capabilities = capabilities - 'browser_push', channels = channels - 'browser'
-         where id = $1 and push_subscription ->> 'endpoint' = $2`,
-        [deviceId, device.subscription.endpoint],
+         where id = $1 and push_subscription = $2::jsonb`,
+        [deviceId, JSON.stringify(device.subscription)],
       ),
     );
   },

@@ -43,6 +43,7 @@ import searchWithoutShortFiles from './211-search-without-short-files.sql?raw';
 import rowsByName from './220-rows-by-name.sql?raw';
 import permanentHome from './225-permanent-home.sql?raw';
 import searchSoon from './230-search-soon.sql?raw';
+import pushSubscriptions from './240-push-subscriptions.sql?raw';
 
 export interface SchemaStep {
   name: string;
@@ -96,4 +97,5 @@ export const schemaSteps: SchemaStep[] = [
   { name: '220-rows-by-name', sql: rowsByName },
   { name: '225-permanent-home', sql: permanentHome },
   { name: '230-search-soon', sql: searchSoon },
+  { name: '240-push-subscriptions', sql: pushSubscriptions },
 ];
