@@ -103,17 +103,40 @@ describe.skipIf(TEST_POSTGRES)('the data folder of the embedded database', { tim
     );
   });
 
-  test('on a full disk writes are refused and reading goes on; with room again, so does writing', async () => {
+  test('on a full disk writes are refused, reading and deleting go on; with room again, so does writing', async () => {
     let freeBytes = 2 ** 40;
     const ada = await (await restart(undefined, { freeBytes: () => freeBytes })).signUp('ada@example.com');
-    freeBytes = 11 * 2 ** 20;
+    const [one, other, kept] = await Promise.all(
+      ['One', 'Other', 'Kept'].map((title) => ada.send<{ id: string }>('POST', '/v1/pages', { title })),
+    );
+    const rows = () => ada.client.from('blocks');
+    await media(ada).upload(`${ada.id}/photo.png`, 'pixels');
+    freeBytes = 200 * 2 ** 20;
     const refused = await ada.api('/v1/pages', { method: 'POST', body: {} });
     expect([refused.status, (await refused.json()).error]).toEqual([507, expect.stringContaining('disk is full')]);
-    expect((await media(ada).upload(`${ada.id}/photo.png`, 'pixels')).error?.message).toContain('disk is full');
-    expect(await ada.send('GET', '/v1/pages')).toEqual([]);
+    expect((await media(ada).upload(`${ada.id}/other.png`, 'pixels')).error?.message).toContain('disk is full');
+    const trashed = { in_trash: true, updated_at: new Date().toISOString(), last_edited_by: ada.id };
+    expect(
+      (
+        await rows()
+          .update({ ...trashed, content: 'More' })
+          .eq('id', kept?.id)
+      ).status,
+    ).toBe(507);
+
+    await ada.send('DELETE', `/v1/pages/${one?.id}`);
+    await ada.send('DELETE', `/v1/pages/${one?.id}?permanent=true`);
+    await rows().update(trashed).eq('id', other?.id).throwOnError();
+    expect(await ada.send('GET', '/v1/pages')).toMatchObject([{ title: 'Kept' }]);
+    await rows().delete().eq('id', other?.id).throwOnError();
+    expect((await media(ada).remove([`${ada.id}/photo.png`])).data).toHaveLength(1);
+    expect(await readdir(join(dataDir, 'files'))).toEqual([]);
+
+    freeBytes = 11 * 2 ** 20;
     const again = actAt((await restart(undefined, { freeBytes: () => freeBytes })).address, ada);
+    expect((await again.api(`/v1/pages/${kept?.id}`, { method: 'DELETE' })).status).toBe(507);
     freeBytes = 2 ** 40;
     await again.send('POST', '/v1/pages', {});
-    expect(await again.send('GET', '/v1/pages')).toHaveLength(1);
+    expect(await again.send('GET', '/v1/pages')).toHaveLength(2);
   });
 });

@@ -1,7 +1,7 @@
 import { statfsSync } from 'node:fs';
 
 const MEGABYTE = 2 ** 20;
-/** Users' writes are refused first, so that signing in and reading still work. */
+/** Users' writes are refused first, so that signing in, reading and deleting still work. */
 const RESERVES = { user: 256 * MEGABYTE, service: 64 * MEGABYTE };
 
 export interface Disk {

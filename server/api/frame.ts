@@ -52,7 +52,7 @@ export function createFrame(context: ServerContext): Hono<ApiEnv> {
     if (caller.apiKeyId && isClosedToApiKeys(c.req.path)) {
       throw new ApiFailure(403, 'An API key cannot do this. Sign in instead.', 'api_key_not_allowed');
     }
-    c.set('caller', caller);
+    c.set('caller', { ...caller, onlyDeletes: c.req.method === 'DELETE' });
     setBodyLimit(c, USER_LIMIT);
     await next();
   });

@@ -19,6 +19,8 @@ export interface Caller {
   accessToken?: string;
   /** Set when a program asks with one of the user's API keys. */
   apiKeyId?: string;
+  /** Set when the request only deletes. On a nearly full disk that must still work, as it is how people make room. */
+  onlyDeletes?: boolean;
 }
 
 export interface RowChange {

@@ -40,6 +40,7 @@ const REPLAN_AFTER_CHANGES = 1000;
 type Work<T> = (sql: Sql) => Promise<T>;
 type Claims = { sub?: string; [claim: string]: unknown };
 export type Role = 'authenticated' | 'anon' | 'service';
+type RunOptions = TransactionOptions & Pick<Caller, 'onlyDeletes'> & { turnOf?: string };
 
 /** What the embedded and the external database share: transactions over a pool of connections, and their listeners. */
 export abstract class PooledDatabase implements Database {
@@ -68,7 +69,7 @@ export abstract class PooledDatabase implements Database {
   }
 
   /** The statements that open a transaction. */
-  protected abstract begin(role: Role): string[];
+  protected abstract begin(role: Role, onlyDeletes: boolean): string[];
   /** Commits, and passes the transaction's change notices on. */
   protected abstract commit(client: pg.ClientBase): Promise<void>;
   /** Ends the running statement, if this database can do so; others wait for it only where there is one connection. */
@@ -81,7 +82,7 @@ export abstract class PooledDatabase implements Database {
 
   asUser<T>(caller: Caller, work: Work<T>, options?: TransactionOptions): Promise<T> {
     const claims = { sub: caller.userId, email: caller.email, api_key_id: caller.apiKeyId };
-    return this.#run('authenticated', claims, work, options);
+    return this.#run('authenticated', claims, work, { ...options, onlyDeletes: caller.onlyDeletes });
   }
 
   asVisitor<T>(work: Work<T>, options?: TransactionOptions): Promise<T> {
@@ -142,7 +143,7 @@ export abstract class PooledDatabase implements Database {
     role: Role,
     claims: Claims,
     work: Work<T>,
-    { givesWay, isWanted, turnOf = claims.sub }: TransactionOptions & { turnOf?: string } = {},
+    { givesWay, isWanted, turnOf = claims.sub, onlyDeletes = false }: RunOptions = {},
   ): Promise<T> {
     if (this.#closing) throw new DatabaseBusyError('The workspace is shutting down.');
     if (this.#current.getStore()?.isOpen) {
@@ -153,13 +154,13 @@ export abstract class PooledDatabase implements Database {
     const askedAt = Date.now();
     const attempt = async (patienceMs?: number) => {
       if (isWanted?.() === false) throw new DatabaseBusyError('Nobody waits for the answer any more.');
-      return this.#transaction(role, identity, work, askedAt, patienceMs);
+      return this.#transaction(role, identity, work, askedAt, onlyDeletes, patienceMs);
     };
     const transact = givesWay ? () => repeatAfterOthers(attempt) : () => attempt();
     const result = this.#turns.run(transact, turnOf);
     this.#unfinished.add(result);
     const { value, followUps } = await result.finally(() => this.#unfinished.delete(result));
-    for (const followUp of followUps) await followUp((next) => this.#run(role, claims, next));
+    for (const followUp of followUps) await followUp((next) => this.#run(role, claims, next, { onlyDeletes }));
     return value;
   }
 
@@ -179,10 +180,17 @@ export abstract class PooledDatabase implements Database {
     return ['discard plans'];
   }
 
-  async #transaction<T>(role: Role, identity: string[], work: Work<T>, askedAt: number, patienceMs?: number) {
+  async #transaction<T>(
+    role: Role,
+    identity: string[],
+    work: Work<T>,
+    askedAt: number,
+    onlyDeletes: boolean,
+    patienceMs?: number,
+  ) {
     const client = await this.#connect(askedAt);
     const startedAt = performance.now();
-    const opening = () => [...this.begin(role), ...this.#replan(client), ...identity];
+    const opening = () => [...this.begin(role, onlyDeletes), ...this.#replan(client), ...identity];
     const transaction = new Transaction(
       client,
       opening,

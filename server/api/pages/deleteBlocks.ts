@@ -68,7 +68,7 @@ export async function beginDeletion(sql: Sql, caller: Caller, id: string, now: D
 export const finishDeletionJob: Job = {
   name: 'finish-deletion',
   async run({ database }, { payload, signal }) {
-    const caller = { userId: String(payload.userId), email: null };
+    const caller = { userId: String(payload.userId), email: null, onlyDeletes: true };
     // Whoever took the rest out of the trash meanwhile wants to keep it.
     const left = await database.asUser(caller, (sql) =>
       sql.query<{ id: string }>('select id from talvo_mindra.blocks where id = $1 and in_trash', [payload.id]),

@@ -142,7 +142,7 @@ export async function removeObjects(
   bucket: string,
   paths: string[],
 ): Promise<StoredObject[]> {
-  const removed = await context.database.asUser(caller, (sql) =>
+  const removed = await context.database.asUser({ ...caller, onlyDeletes: true }, (sql) =>
     sql.query<StoredObject>(
       'delete from storage.objects where bucket_id = $1 and name = any ($2::text[]) returning *',
       [bucket, paths],

@@ -49,7 +49,7 @@ export function tableRoutes(context: ServerContext, catalog: Catalog): Hono<Env>
     // Signed out, the client sends the public key of the application in place of a token.
     const visitor = !token || token === c.req.header('apikey');
     const caller = visitor ? null : await sessions.callerOf(token);
-    c.set('caller', caller);
+    c.set('caller', caller && { ...caller, onlyDeletes: c.req.method === 'DELETE' });
     if (!visitor && !caller) throw new TableFailure(401, 'PGRST301', 'JWT expired or invalid');
     if (caller) setBodyLimit(c, MAX_BODY_BYTES, MAX_BODY_VALUES);
     const reading = c.req.method === 'GET' || c.req.method === 'HEAD';
@@ -184,6 +184,8 @@ export function tableRoutes(context: ServerContext, catalog: Catalog): Hono<Env>
     if (request.conditions.length === 0) throw new TableFailure(400, '21000', 'UPDATE requires a WHERE clause');
     if (Object.keys(values).length === 0) return returned ? c.json([]) : c.body(null, 204);
     const table = tableOf(c);
+    const caller = c.get('caller');
+    if (caller && movesToTrash(table, values)) c.set('caller', { ...caller, onlyDeletes: true });
     const statement = updateStatement(catalog, table, request, values, returned);
     const check = await checkAhead(c, table, request, (sql) =>
       checkFilter(sql, catalog, table, request, { written: statement.params }),
@@ -225,6 +227,11 @@ export function tableRoutes(context: ServerContext, catalog: Catalog): Hono<Env>
   }
 
   return routes;
+}
+
+/** Whether rows only go to the trash, with the time and the person that the client sends along. */
+function movesToTrash({ name }: Table, { in_trash, updated_at, last_edited_by, ...others }: Record<string, unknown>) {
+  return name === 'blocks' && in_trash === true && Object.keys(others).length === 0;
 }
 
 function recordOf(value: unknown): Record<string, unknown> {
