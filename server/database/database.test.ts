@@ -237,21 +237,31 @@ test('a transaction inside another one fails at once instead of waiting for ever
   await expect(nested).rejects.toThrow('inside');
 });
 
-test.skipIf(TEST_POSTGRES)('maintenance shortens the log and reuses the space of old rows', async () => {
-  await ensureDatabaseFolder(join(folder, 'worn'), await preparedDatabase());
-  const engine = await PGlite.create({ dataDir: join(folder, 'worn') });
-  await engine.exec('create table notes as select n, repeat(md5(n::text), 60) as body from generate_series(1, 5000) n');
-  for (let round = 0; round < 4; round += 1) await engine.exec('update notes set n = n + 1');
-  const size = async () =>
-    (await engine.query<{ size: number }>("select pg_relation_size('notes') as size")).rows[0]?.size;
-  await engine.exec('select pg_stat_force_next_flush()');
-  expect(await runMaintenance(engine)).toBe(true);
-  const before = await size();
-  await engine.exec('update notes set n = n + 1');
-  expect(await size()).toBe(before);
-  expect(await runMaintenance(engine)).toBe(false);
-  await engine.close();
-});
+test.skipIf(TEST_POSTGRES)(
+  'maintenance shortens the log, reuses the space of old rows and gives back that of a long text',
+  async () => {
+    await ensureDatabaseFolder(join(folder, 'worn'), await preparedDatabase());
+    const engine = await PGlite.create({ dataDir: join(folder, 'worn') });
+    await engine.exec(
+      'create table notes as select n, repeat(md5(n::text), 60) as body from generate_series(1, 5000) n',
+    );
+    for (let round = 0; round < 4; round += 1) await engine.exec('update notes set n = n + 1');
+    await engine.exec(`create table books (body text);
+    alter table books alter body set storage external;
+    insert into books select repeat('x', 12000000);
+    delete from books`);
+    const size = async (measure = "pg_relation_size('notes')") =>
+      (await engine.query<{ size: number }>(`select ${measure} as size`)).rows[0]?.size;
+    await engine.exec('select pg_stat_force_next_flush()');
+    expect(await runMaintenance(engine)).toBe(true);
+    expect(await size("pg_table_size('books')")).toBeLessThan(1_000_000);
+    const before = await size();
+    await engine.exec('update notes set n = n + 1');
+    expect(await size()).toBe(before);
+    expect(await runMaintenance(engine)).toBe(false);
+    await engine.close();
+  },
+);
 
 test.skipIf(TEST_POSTGRES)(
   'an engine that had to be stopped opens again in the memory that it had',

@@ -1,6 +1,9 @@
 /** Above this much log, a killed server would take seconds longer to start. */
 const LOG_BYTES = 32 * 2 ** 20;
 
+/** Long texts lie outside their table, in pieces of 2 kB. A few deleted pages can leave 100 MB of them behind. */
+const LONG_TEXT_PIECES = 5000;
+
 /**
  * What a PostgreSQL server does in the background and an embedded one leaves to us: shorten the log, reuse the space
  * of old row versions, and keep the planner's statistics. Says whether the log was shortened.
@@ -13,6 +16,11 @@ export async function runMaintenance(engine: {
      where n_dead_tup > 200 + 0.2 * n_live_tup or n_mod_since_analyze > 200 + 0.2 * n_live_tup`,
   );
   for (const { name } of worn.rows) await engine.query(`vacuum (analyze) ${name}`);
+  const leftovers = await engine.query<{ name: string }>(
+    `select relid::regclass::text as name from pg_stat_all_tables
+     where schemaname = 'pg_toast' and n_dead_tup > ${LONG_TEXT_PIECES} + 0.2 * n_live_tup`,
+  );
+  for (const { name } of leftovers.rows) await engine.query(`vacuum ${name}`);
   const log = await engine.query<{ bytes: number }>(
     'select pg_wal_lsn_diff(pg_current_wal_lsn(), redo_lsn)::float8 as bytes from pg_control_checkpoint()',
   );
