@@ -272,7 +272,13 @@ describe('moving', () => {
 
     const linked = await createInline('Linked');
     const link = { ...line, children: [{ text: 'See', href: `/files/editor/${linked.id}` }] };
-    for (const text of [`{"type":"doc","text":"See ${linked.id}"}`, JSON.stringify([link])]) {
+    // A long text is worked on before the move, in another thread.
+    const long = { ...line, children: [{ text: 'x'.repeat(600_000) }] };
+    for (const text of [
+      `{"type":"doc","text":"See ${linked.id}"}`,
+      JSON.stringify([link]),
+      JSON.stringify([link, long]),
+    ]) {
       await change(page, { content: text });
       await change(linked, { parent_id: target.id });
       expect((await load(page)).content).toBe(text);
@@ -280,6 +286,9 @@ describe('moving', () => {
       const stored = JSON.parse(text);
       const joined = Array.isArray(stored) ? [...stored, { id: linked.id, type: 'database' }] : stored;
       expect(JSON.parse((await load(page)).content ?? '')).toMatchObject(joined);
+      await change(linked, { parent_id: target.id });
+      expect(JSON.parse((await load(page)).content ?? '')).toEqual(stored);
+      await change(linked, { parent_id: page.id });
     }
   });
 

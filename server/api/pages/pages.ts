@@ -1,7 +1,7 @@
 import { Hono } from 'hono';
 import { parseBlockList } from '../../../src/shared/blockContent';
 import { generateUuid } from '../../../src/shared/ids';
-import { asRecord, isPlainRecord, nonEmptyText } from '../../../src/shared/json';
+import { asRecord, nonEmptyText } from '../../../src/shared/json';
 import { mergePageChildrenIntoContent, toListedPage } from '../../../src/shared/pageRecords';
 import type { BlockRecord, JsonRecord } from '../../../src/shared/records';
 import { storableText, storedJson } from '../../../src/shared/storableJson';
@@ -21,10 +21,12 @@ import { BLOCK_COLUMNS, PAGE_COLUMNS, toPage } from './blockRecords';
 import { createOnce } from './createOnce';
 import { beginDeletion, deleteBlocks, isLargeDeletion } from './deleteBlocks';
 import { HOME_REFUSAL, rescueHome } from './home';
+import { type PreparedTexts, prepareTexts, readTextBeside } from './inlineDatabases';
 import { listPages } from './listPages';
 import { moveSubpages } from './moveSubpages';
 import { applyPageChange, keepOthersWords } from './pageChanges';
 import { isSyncedBlock } from './syncedBlocks';
+import { blocksBeside } from './textBeside';
 
 const CONFLICT = 'block_update_conflict';
 
@@ -72,10 +74,13 @@ export function pages(context: ServerContext): Hono<ApiEnv> {
     // An editor that has just sent the text has no use for it in the reply.
     const preferences = (c.req.header('Prefer') ?? '').split(/,\s*/);
     const isMinimal = preferences.includes('return=minimal');
+    const id = c.req.param('id');
+    const { parent } = readPlace(patch);
+    const texts = parent === undefined ? undefined : await prepareTexts(database, caller, id, parent);
     const saved = await database
       .asUser(caller, async (sql) => {
         const columns = isMinimal ? BLOCK_COLUMNS : PAGE_COLUMNS;
-        const page = await updatePage(sql, c.req.param('id'), patch, caller, context.now(), columns);
+        const page = await updatePage(sql, id, patch, caller, context.now(), columns, texts);
         const timezone = nonEmptyText(patch.reminder_timezone);
         // The device that stores a date as its window closes cannot schedule the reminders itself.
         if (timezone && page.type === 'database_row' && page.database_id) {
@@ -245,6 +250,7 @@ export async function updatePage(
   caller: Caller,
   now: Date,
   columns = BLOCK_COLUMNS,
+  texts?: PreparedTexts,
 ): Promise<BlockRecord> {
   const blockChanges = patch.block_changes ? readBlockChanges(patch.block_changes) : null;
   const { parent } = readPlace(patch);
@@ -301,8 +307,9 @@ export async function updatePage(
   if (!page) throw new ApiFailure(404, 'This page does not exist, or you have no access to it.', 'not_found');
   if (teamspaceId !== stored.teamspace_id) await moveSubpages(sql, id);
   if (stored.type === 'database' && parent !== undefined) {
-    if (stored.parent_id && parentId !== stored.parent_id) await takeOutOfText(sql, stored.parent_id, id, caller, now);
-    await addToText(sql, page, caller, now);
+    if (stored.parent_id && parentId !== stored.parent_id)
+      await takeOutOfText(sql, stored.parent_id, id, caller, now, texts);
+    await addToText(sql, page, caller, now, texts);
   }
   return page;
 }
@@ -317,54 +324,44 @@ async function lockPagesAround(sql: Sql, databaseId: string, target: string | nu
   );
 }
 
-function withoutBlock(blocks: unknown[], id: string): unknown[] {
-  return blocks.flatMap((block) => {
-    if (!isPlainRecord(block)) return [block];
-    if (block.id === id) return [];
-    return [Array.isArray(block.children) ? { ...block, children: withoutBlock(block.children, id) } : block];
-  });
-}
-
-/** The other blocks; null when it is none of them, as where a link leads to it. */
-function blocksBeside(content: unknown, id: string): unknown[] | null {
-  const blocks = parseBlockList(content);
-  const others = withoutBlock(blocks, id);
-  return JSON.stringify(others) === JSON.stringify(blocks) ? null : others;
-}
-
 /**
  * An inline database that has moved away must not stay in the old page's text: whoever deletes it there deletes it
  * everywhere. Open windows can show it although the text does not name it, and follow a new revision.
  */
-async function takeOutOfText(sql: Sql, pageId: string, databaseId: string, caller: Caller, now: Date): Promise<void> {
-  const [page] = await sql.query<BlockRecord>(
-    `select ${PAGE_COLUMNS} from talvo_mindra.blocks where id = $1 for no key update`,
-    [pageId],
-  );
-  if (!page || page.type === 'database') return;
-  const text = toPage(page).content;
+async function takeOutOfText(
+  sql: Sql,
+  pageId: string,
+  databaseId: string,
+  caller: Caller,
+  now: Date,
+  texts?: PreparedTexts,
+): Promise<void> {
+  const text = await readTextBeside(sql, pageId, databaseId, texts);
+  if (!text) return;
   // Columns hold their blocks in rows of their own, too.
   const upsert = (await findChildren(sql, pageId)).flatMap(({ id, type, properties }) => {
-    const children = blocksBeside(properties.children, databaseId);
+    const children = blocksBeside(parseBlockList(properties.children), databaseId);
     return children ? [{ id, type, properties: { ...properties, children } }] : [];
   });
-  const others = blocksBeside(text, databaseId);
-  const isBlank = others ? others.length === 0 : /^(\[\])?$/.test(text?.trim() ?? '');
-  const content = isBlank ? [{ id: generateUuid(), type: 'paragraph', children: [{ text: '' }] }] : (others ?? text);
+  const blank = [{ id: generateUuid(), type: 'paragraph', children: [{ text: '' }] }];
+  const content = text.others === '[]' ? blank : text.others;
   await updatePage(sql, pageId, { content, block_changes: { upsert, remove: [] } }, caller, now);
 }
 
 /** Whoever has the new page open sees the database at once, too. */
-async function addToText(sql: Sql, database: BlockRecord, caller: Caller, now: Date): Promise<void> {
-  const [target] = await sql.query<{ content: string | null }>(
-    `select content from talvo_mindra.blocks where id = $1 and type <> 'database'`,
-    [database.parent_id],
-  );
-  if (!target || blocksBeside(target.content, database.id)) return;
-  const text = target.content?.trim() ?? '';
+async function addToText(
+  sql: Sql,
+  database: BlockRecord,
+  caller: Caller,
+  now: Date,
+  texts?: PreparedTexts,
+): Promise<void> {
+  const text = await readTextBeside(sql, database.parent_id, database.id, texts);
   // Text of a form that holds no blocks would be lost.
-  const isOfBlocks = text === '' || text === '[]' || parseBlockList(text).length > 0;
-  if (isOfBlocks) await savePageAround(sql, database, caller, now);
+  if (!database.parent_id || !text?.isBlockList || text.heldDatabase) return;
+  const { content: own } = mergePageChildrenIntoContent(toPage({ ...database, content: '[]' }), [database]);
+  const content = text.others === '[]' ? own : `${text.others.slice(0, -1)},${own?.slice(1)}`;
+  await updatePage(sql, database.parent_id, { content }, caller, now);
 }
 
 /** A new revision of the block's page: its open editors follow, and a save that has not seen the change is refused. */

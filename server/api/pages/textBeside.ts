@@ -1,0 +1,35 @@
+import { parseBlockList } from '../../../src/shared/blockContent';
+import { isPlainRecord } from '../../../src/shared/json';
+
+/** What the text of a page holds beside one inline database. */
+export interface TextBeside {
+  /** The other blocks as JSON, or all of a text that is no list of them. */
+  others: string;
+  isBlockList: boolean;
+  heldDatabase: boolean;
+}
+
+function withoutBlock(blocks: unknown[], id: string): unknown[] {
+  return blocks.flatMap((block) => {
+    if (!isPlainRecord(block)) return [block];
+    if (block.id === id) return [];
+    return [Array.isArray(block.children) ? { ...block, children: withoutBlock(block.children, id) } : block];
+  });
+}
+
+/** The other blocks; null when it is none of them, as where a link leads to it. */
+export function blocksBeside(blocks: unknown[], id: string): unknown[] | null {
+  const others = withoutBlock(blocks, id);
+  return JSON.stringify(others) === JSON.stringify(blocks) ? null : others;
+}
+
+export function textBeside(content: string | null, databaseId: string): TextBeside {
+  const blocks = parseBlockList(content);
+  const isBlockList = blocks.length > 0 || /^\s*(\[\])?\s*$/.test(content ?? '');
+  const others = blocksBeside(blocks, databaseId);
+  return {
+    others: isBlockList ? JSON.stringify(others ?? blocks) : (content ?? ''),
+    isBlockList,
+    heldDatabase: others !== null,
+  };
+}

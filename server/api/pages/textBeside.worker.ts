@@ -1,0 +1,1 @@
+export { textBeside as default } from './textBeside';
