@@ -17,11 +17,15 @@ function withoutBlock(blocks: unknown[], id: string): unknown[] {
   });
 }
 
+const holdsBlock = (blocks: unknown[], id: string): boolean =>
+  blocks.some(
+    (block) =>
+      isPlainRecord(block) && (block.id === id || (Array.isArray(block.children) && holdsBlock(block.children, id))),
+  );
+
 /** The other blocks; null when it is none of them, as where a link leads to it. */
-export function blocksBeside(blocks: unknown[], id: string): unknown[] | null {
-  const others = withoutBlock(blocks, id);
-  return JSON.stringify(others) === JSON.stringify(blocks) ? null : others;
-}
+export const blocksBeside = (blocks: unknown[], id: string): unknown[] | null =>
+  holdsBlock(blocks, id) ? withoutBlock(blocks, id) : null;
 
 export function textBeside(content: string | null, databaseId: string): TextBeside {
   const blocks = parseBlockList(content);
