@@ -14,7 +14,7 @@ export const isUnreachable = (error: unknown): boolean =>
   NETWORK_ERROR.test(errorMessage(error)) || UNAVAILABLE.has(Number(asRecord(error).status));
 
 /** Repeats a save until the server can be reached, unless another account is signed in by then. */
-export async function saveWhenReachable<Result>(save: () => Promise<Result>, onWait: () => void): Promise<Result> {
+export async function saveWhenReachable<Result>(save: () => Promise<Result>, onWait?: () => void): Promise<Result> {
   let hasLeft = false;
   const forget = registerAccountCache(() => {
     hasLeft = true;
@@ -25,7 +25,7 @@ export async function saveWhenReachable<Result>(save: () => Promise<Result>, onW
         return await save();
       } catch (error) {
         if (!isUnreachable(error)) throw error;
-        if (isFirst) onWait();
+        if (isFirst) onWait?.();
         setLeaveGuard(save, true);
         await new Promise((resolve) => setTimeout(resolve, RECONNECT_INTERVAL_MS));
         if (hasLeft) throw error;

@@ -207,10 +207,7 @@ export function addPropertyOption(databaseId: string, propertyId: string, option
     const config = { ...property_config, options: addSelectOption(property_config.options, option) };
     return storeProperty(databaseId, propertyId, { name, type, config });
   };
-  return saveWhenReachable(
-    () => inOrder(databaseId, propertyId, add),
-    () => {},
-  );
+  return saveWhenReachable(() => inOrder(databaseId, propertyId, add));
 }
 
 export async function deleteDatabaseProperty(databaseId: string, propertyId: string): Promise<true> {

@@ -290,23 +290,20 @@ describe('a new row', () => {
     expect(titles(server).at(-1)).toBe('Milk');
   });
 
-  it('stays under the cursor while the server is away, and goes when it is left empty', async () => {
+  it('that was added while the server is away is stored once it is back, also when it was left empty', async () => {
     const { server, session, actions, mark, type } = await openDatabase();
     server.failure = new TypeError('Failed to fetch');
     await actions.addDatabaseRow();
     actions.moveTo(null);
-    await settled();
-    expect(session.rows.getState().order).toHaveLength(6);
-    await vi.waitFor(() => expect(session.rows.getState().order).toHaveLength(5), 5000);
-
     await actions.addDatabaseRow();
     const id = session.edit.getState().cell?.rowId ?? '';
     type(id, 'title', 'Bread');
     actions.moveTo(null);
     await vi.waitFor(() => expect(mark(id, 'title')?.state).toBe('failed'));
+    expect(session.rows.getState().order).toHaveLength(7);
     server.failure = null;
     expect(await actions.retryCell(id, 'title')).toBe(true);
-    expect(titles(server).at(-1)).toBe('Bread');
+    await vi.waitFor(() => expect(titles(server).slice(5).sort()).toEqual(['', 'Bread']), 5000);
   });
 
   it('keeps the name that was typed to open it, also when it could not be stored', async () => {
@@ -318,9 +315,7 @@ describe('a new row', () => {
     if (document.activeElement instanceof HTMLTextAreaElement) document.activeElement.value = 'Bread';
     await vi.waitFor(() => expect(mark(id, 'title')?.state).toBe('failed'));
     expect(extractTextFromRichText(mark(id, 'title')?.value)).toBe('Bread');
-    expect(server.notices).toContain(
-      'Failed to add new row. Keep this window open, and what you enter is saved later.',
-    );
+    expect(server.notices).toContain('Failed to add new row. Keep this window open, and the row is saved later.');
     stop();
   });
 

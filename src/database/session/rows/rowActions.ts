@@ -1,5 +1,5 @@
 import type { Notifications } from '../../../core/notices/NotificationProvider';
-import { isUnreachable } from '../../../data/autosave/reconnect';
+import { isUnreachable, saveWhenReachable } from '../../../data/autosave/reconnect';
 import type { DatabaseOperations } from '../../../data/databases/databaseOperations';
 import type { DuplicateRowOptions } from '../../../data/databases/databaseRows';
 import { copyTextToClipboard } from '../../../platform/clipboard';
@@ -57,8 +57,6 @@ function linkTitle({ properties, title }: DatabaseRow): string {
 /** Stores the row that is already shown under `rowId`; null leaves it to be stored blank. */
 export type RowCreator = (rowId: string, starting: ReturnType<typeof newRowValues>) => Promise<DatabaseRow | null>;
 
-const LONGEST_PRESS_MS = 1000;
-
 /** Shows a new row with the cursor in its name, then stores it. Gives nothing when that fails. */
 export type AddRow = (
   given?: RowProperties,
@@ -110,19 +108,6 @@ export function createRowActions(context: RowActionContext): Actions {
     if (rows.getState().edits.has(rowId) || context.edit.getState().draft?.rowId === rowId) return;
     newRows.discard(rowId);
     removeRows([rowId]);
-  }
-
-  /** Calls back a moment after the cursor has left the row for good. */
-  function afterEditOf(rowId: string, then: () => void): void {
-    const isEdited = () => context.edit.getState().cell?.rowId === rowId;
-    const check = () => {
-      if (isEdited()) return;
-      stop();
-      // The press that ended the edit may go to another cell of the row, or to a button that would move with the rows.
-      setTimeout(() => (isEdited() ? afterEditOf(rowId, then) : then()), LONGEST_PRESS_MS);
-    };
-    const stop = context.edit.subscribe(check);
-    check();
   }
 
   /** Waits for a new row; one that the server cannot get is given up. */
@@ -178,14 +163,12 @@ export function createRowActions(context: RowActionContext): Actions {
       return rows.getRow(id);
     } catch (error) {
       logger.error('Failed to add a row:', error);
-      // Offline the failure comes before the first key, and what is typed can still be sent later.
       const isKept = !isQuiet && isUnreachable(error);
-      const message = isKept
-        ? `${failureMessage}. Keep this window open, and what you enter is saved later.`
-        : failureMessage;
+      const message = isKept ? `${failureMessage}. Keep this window open, and the row is saved later.` : failureMessage;
       notify({ message, type: 'error' });
-      if (isKept) afterEditOf(id, () => discardUnwrittenRow(id));
-      else if (!isQuiet) discardUnwrittenRow(id);
+      const discard = () => discardUnwrittenRow(id);
+      if (isKept) saveWhenReachable(() => newRows.stored(id)).catch(discard);
+      else if (!isQuiet) discard();
       return undefined;
     }
   };
