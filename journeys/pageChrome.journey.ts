@@ -136,8 +136,12 @@ test('a mention shows as a backlink for as long as its text is there', async ({ 
   await page.getByText('See @Garden').click({ position: { x: 3, y: 8 } });
   await expect(page.locator('.rich-text-editor')).toBeFocused();
   for (let key = 0; key < 'See @Gar'.length; key += 1) await page.keyboard.press('Delete');
-  await openGarden();
   await expect.poll(() => person.api(`/v1/mentions/page/${id}`)).toMatchObject([{ mention_type: 'date' }]);
+  await page.getByText(/^due /).click();
+  await page.keyboard.press('Control+a');
+  await page.keyboard.press('Delete');
+  await openGarden();
+  await expect.poll(() => person.api(`/v1/mentions/page/${id}`)).toEqual([]);
 });
 
 test("a comment on a cell is counted and answered on the row's page, until it is resolved", async ({

@@ -23,6 +23,10 @@ function findMentions(pageId: string, { id, children }: EditorBlock): NewMention
   });
 }
 
+/** One text for the pages that these blocks mention, to be compared. */
+export const mentionedPages = (blocks: readonly EditorBlock[]): string =>
+  [...new Set(blocks.flatMap((block) => findMentions('', block)).map(({ target_id }) => target_id))].sort().join();
+
 /** Records the mentions that came into a page with copied text, so that the pages they name show them as backlinks. */
 export async function recordCopiedMentions(
   pageId: string,

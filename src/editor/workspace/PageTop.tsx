@@ -15,10 +15,11 @@ import { PageIconButtons } from '../covers/PageIconButtons';
 import { useCoverPicker } from '../covers/useCoverPicker';
 import { useEditor } from '../page/EditorContext';
 import type { PageChrome } from '../page/notionPageProps';
+import { PageQueueContext } from '../page/useSaveState';
 import { useRowSchema } from '../properties/useRowSchema';
 import { PageTemplates } from '../templates/PageTemplates';
 import { TemplateBar } from '../templates/TemplateBar';
-import { updateMentions } from './mentions';
+import { followMentions } from './mentions';
 import { NotionPageHeader } from './PageHeader';
 import { RoutePageHostContext } from './routePageHost';
 import { SaveStatus } from './SaveStatus';
@@ -44,12 +45,8 @@ export function PageTop({ chrome }: PageTopProps) {
     if (hasPanel) onTogglePropertiesPanel?.(false);
   }, [hasPanel, onTogglePropertiesPanel]);
   const { editor } = useEditor();
-  useEffect(
-    () => () => {
-      if (editor.saving.hasEdits) void updateMentions(page.id, editor.blocks);
-    },
-    [editor, page.id],
-  );
+  const queue = use(PageQueueContext);
+  useEffect(() => followMentions(page.id, editor, queue), [editor, page.id, queue]);
   const onTitleChange: PageChrome['changeTitle'] = (title, origin) => {
     changeTitle(title, origin);
     // Tables that show the row follow its name as it is typed.

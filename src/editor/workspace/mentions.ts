@@ -1,10 +1,15 @@
 import { BacklinkService } from '../../data/comments/BacklinkService';
-import { recordCopiedMentions } from '../../data/comments/copiedMentions';
+import { mentionedPages, recordCopiedMentions } from '../../data/comments/copiedMentions';
 import { type MentionRecord, MentionService, type MentionTarget } from '../../data/comments/MentionService';
-import type { EditorBlock } from '../../shared/records';
+import { runSerially } from '../../shared/runSerially';
 import { getBlockPlainText } from '../model/plainText';
 import type { MentionItem } from '../page/blockOperations';
 import type { EditorContextValue } from '../page/EditorContext';
+import type { PageEditor } from '../page/pageEditor';
+import type { SaveStateSource } from '../page/useSaveState';
+
+/** An update that does not know of a mention that is being recorded would record it again. */
+const inOrder = <Result>(pageId: string, change: () => Promise<Result>) => runSerially(`mentions ${pageId}`, change);
 
 /** A day is written with its date: read later, "Tomorrow" would mean another one. */
 export const writtenMention = ({ type, title, subtitle, ...item }: MentionTarget): MentionItem => ({
@@ -18,13 +23,9 @@ export async function recordMention(blockId: string, item: MentionItem, { page, 
   const pageId = page()?.id;
   if (!pageId) return;
   try {
-    await MentionService.createMention({
-      source_block_id: blockId,
-      source_page_id: pageId,
-      mention_type: item.type,
-      display_text: item.title,
-      ...(item.type === 'date' ? { target_date: item.id } : { target_id: item.id }),
-    });
+    const target = item.type === 'date' ? { target_date: item.id } : { target_id: item.id };
+    const mention = { source_block_id: blockId, source_page_id: pageId, mention_type: item.type, ...target };
+    await inOrder(pageId, () => MentionService.createMention({ ...mention, display_text: item.title }));
     BacklinkService.invalidateCache(item.id);
   } catch {
     editor.notify(
@@ -34,15 +35,14 @@ export async function recordMention(blockId: string, item: MentionItem, { page, 
   }
 }
 
-/**
- * Brings the records of a page's mentions in line with its text. Call it when an edited page closes: until then, undo can
- * bring removed text back. The whole page is searched, because splitting and merging move text between blocks.
- */
-export async function updateMentions(pageId: string, blocks: readonly EditorBlock[]): Promise<void> {
+/** Brings the records of a page's mentions in line with its text, as splitting and merging move text between blocks. */
+async function updateMentions(pageId: string, { blocks }: PageEditor, isClosing: boolean): Promise<void> {
   const mentions = await MentionService.readMentionsOnPage(pageId).catch(() => null);
   if (!mentions) return;
   const text = blocks.map(getBlockPlainText).join('\n');
-  const isGone = ({ display_text }: MentionRecord) => Boolean(display_text) && !text.includes(display_text ?? '');
+  // When undo brings back text, the pages that it names are found again, but no people and days.
+  const isGone = ({ display_text, mention_type }: MentionRecord) =>
+    (isClosing || mention_type === 'page') && Boolean(display_text) && !text.includes(display_text ?? '');
   for (const { id, target_id } of mentions.filter(isGone)) {
     // The service has logged a failure, and the next closing tries again.
     await MentionService.deleteMention(id).catch(() => {});
@@ -50,4 +50,21 @@ export async function updateMentions(pageId: string, blocks: readonly EditorBloc
   }
   const kept = mentions.filter((mention) => !isGone(mention));
   await recordCopiedMentions(pageId, blocks, kept);
+}
+
+/** Updates the records after each save that changed which pages are mentioned, and when an edited page closes. */
+export function followMentions(pageId: string, editor: PageEditor, queue: SaveStateSource | null): () => void {
+  const update = (isClosing: boolean) => void inOrder(pageId, () => updateMentions(pageId, editor, isClosing));
+  let recorded = mentionedPages(editor.blocks);
+  const stop = queue?.subscribe(() => {
+    const { pendingCount, isSaving } = queue.getState();
+    if (pendingCount > 0 || isSaving) return;
+    const mentioned = mentionedPages(editor.blocks);
+    if (mentioned !== recorded) update(false);
+    recorded = mentioned;
+  });
+  return () => {
+    stop?.();
+    if (editor.saving.hasEdits) update(true);
+  };
 }
