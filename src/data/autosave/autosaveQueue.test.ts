@@ -231,10 +231,12 @@ describe('AutosaveQueue', () => {
     void queue.flushQueue();
     await clock.pass(5);
     type('Milk and eggs');
-    queue.sendShortTexts();
+    // The window tells it in several events.
+    for (let event = 0; event < 3; event += 1) queue.sendShortTexts();
     // The first answer is not there yet.
     await clock.pass(10);
     expect(server.page.title).toBe('Milk and eggs');
+    expect(server.log).toEqual(['page', 'page']);
   });
 
   it('writes nothing while the gate is closed', async () => {

@@ -130,6 +130,8 @@ export class AutosaveQueue {
   /** What the running commit has written or is writing; it returns to the queue when the commit fails. */
   #inFlightBlocks = new Map<string, AutosaveEntry>();
   #inFlightPage: PageEntry | null = null;
+  /** What `sendShortTexts` has sent, as a window that closes calls it several times. */
+  #sentPage: PageEntry | null = null;
 
   #lastCommit: Promise<boolean> = Promise.resolve(true);
   #nextCommit: Promise<boolean> | null = null;
@@ -201,11 +203,15 @@ export class AutosaveQueue {
 
   /** The window may be gone before the running save ends. The server can merge short texts that come beside it. */
   sendShortTexts(): void {
-    if (!this.#isSaving || !this.#page) return;
+    if (!this.#isSaving || !this.#page || this.#page === this.#sentPage) return;
     const payloads = [...(this.#inFlightPage?.payloads ?? []), ...this.#page.payloads];
     const { content, ...fields } = resolvePage(payloads, this.pageId);
     // They stay queued, as the window may stay open.
-    if (fields.typed_over) void this.#services.savePage(this.pageId, fields).catch(() => {});
+    if (!fields.typed_over) return;
+    this.#sentPage = this.#page;
+    this.#services.savePage(this.pageId, fields).catch(() => {
+      this.#sentPage = null;
+    });
   }
 
   /** The connection may be back: ends a wait between two attempts, or starts a save when the last one failed. */

@@ -4,7 +4,7 @@ import { BackendClient } from '../../core/backend/BackendClient';
 import { type OpenText, PageText } from '../pages/pageText';
 import { type AutosaveClock, AutosaveQueue, type AutosaveServices, PAGE_GONE } from './autosaveQueue';
 import { type BlockChanges, blockWriter, finishBlockChanges, toPagePatch } from './blockWriter';
-import { setLeaveGuard } from './leaveGuard';
+import { noteClosing, setLeaveGuard } from './leaveGuard';
 import { registerPageSave, removePageSave } from './openSaves';
 import type { UnsavedEdits } from './unsavedEdits';
 
@@ -134,6 +134,8 @@ const flushAll = (): Promise<unknown> =>
   Promise.all([...queues.keys()].flatMap((queue) => (queue.getState().pendingCount > 0 ? [queue.flushQueue()] : [])));
 
 function saveBeforeClosing(): void {
+  // The leave guard may hear of it later.
+  noteClosing();
   for (const queue of queues.keys()) queue.sendShortTexts();
   void flushAll();
 }

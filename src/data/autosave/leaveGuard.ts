@@ -5,12 +5,16 @@ let isClosing = false;
 /** Whether the window may be gone before any answer comes. Then a change must be sent at once, and whole. */
 export const mayBeClosing = () => isClosing;
 
-function saveOpenFields({ type }: Event): void {
-  if (type === 'visibilitychange' && document.visibilityState === 'visible') return;
+export function noteClosing(): void {
   isClosing = true;
   setTimeout(() => {
     isClosing = false;
   });
+}
+
+function saveOpenFields({ type }: Event): void {
+  if (type === 'visibilitychange' && document.visibilityState === 'visible') return;
+  noteClosing();
   for (const save of reasons.values()) save?.();
 }
 
