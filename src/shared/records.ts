@@ -145,3 +145,6 @@ export interface TextOrigin {
   /** What was sent since, and may have arrived with only the answer lost. */
   sent: readonly string[];
 }
+
+/** So many texts are kept in `sent`. */
+export const MOST_SENT = 20;

@@ -4,7 +4,7 @@ import { generateUuid } from '../../shared/ids';
 import { asRecord, isPlainRecord } from '../../shared/json';
 import { logger } from '../../shared/logger';
 import { toListedPage, transformBlockToPage } from '../../shared/pageRecords';
-import type { BlockRecord, JsonRecord, PageRecord, TextOrigin } from '../../shared/records';
+import { type BlockRecord, type JsonRecord, MOST_SENT, type PageRecord, type TextOrigin } from '../../shared/records';
 import { extractTitleFromProperties } from '../../shared/titles';
 import { typedTextOf } from '../autosave/autosaveRules';
 import { mayBeClosing } from '../autosave/leaveGuard';
@@ -61,9 +61,6 @@ export function createPage(fields: JsonRecord = {}): Promise<PageRecord> {
   });
 }
 
-/** Later ones hardly arrive at all. */
-const MOST_SENT = 20;
-
 /** Notes where each text was typed that the server has it now, or may have it. */
 async function noteTypedTexts<Reply>(patch: JsonRecord, save: Promise<Reply>): Promise<Reply> {
   const note = (change: (text: string, origin: JsonRecord) => TextOrigin | Pick<TextOrigin, 'sent'>) => {
@@ -76,6 +73,7 @@ async function noteTypedTexts<Reply>(patch: JsonRecord, save: Promise<Reply>): P
     note((from) => ({ from, sent: [] }));
     return reply;
   } catch (error) {
+    // Later ones hardly arrive at all.
     note((text, { sent }) => ({ sent: [...(Array.isArray(sent) ? sent : []), text].slice(0, MOST_SENT) }));
     throw error;
   }

@@ -5,7 +5,7 @@ import { failureMessage } from '../../../data/databases/networkFailure';
 import type { DatabaseRow, PropertyValue } from '../../../shared/databaseTypes';
 import { asRecord } from '../../../shared/json';
 import { logger } from '../../../shared/logger';
-import type { TextOrigin } from '../../../shared/records';
+import { MOST_SENT, type TextOrigin } from '../../../shared/records';
 import { extractTextFromRichText } from '../../engine/values/text';
 import { getRawPropertyValue, propertyStub } from '../../engine/values/values';
 import type { NewRows } from '../rows/newRows';
@@ -25,7 +25,6 @@ export interface CellSaves {
 
 /** Half of one address or number and half of another make no third one. */
 const TEXTS = new Set(['title', 'text', 'rich_text']);
-const MOST_SENT = 20;
 
 /** What the server has where a text was typed, and what it may have got of earlier edits of the cell. */
 function originOf({ properties }: DatabaseRow, stored: unknown, unsaved: CellEdit | undefined): TextOrigin | undefined {
