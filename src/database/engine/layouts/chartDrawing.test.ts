@@ -1,5 +1,6 @@
 import { expect, it } from 'vitest';
 import { drawChart } from './chartDrawing';
+import { readChartSettings } from './charts';
 
 const theme = { text: '', muted: 'label', grid: '', surface: '', emptyPie: '', line: '' };
 
@@ -12,7 +13,20 @@ it.each([
   ],
 ])('writes labels %s', (_name, labels, shown) => {
   const series = labels.map((label) => ({ id: label, label, value: 1, percentage: 100, rowIds: [] }));
-  const { marks } = drawChart('bar', series, { width: labels.length * 60, height: 300, theme });
+  const { marks } = drawChart('bar', series, { width: labels.length * 60, height: 300, theme, formatValue: String });
   const written = marks.flatMap(({ shapes }) => shapes.filter(({ attributes }) => attributes.fill === 'label'));
   expect(written.map(({ text }) => text)).toEqual(shown);
+});
+
+it.each([
+  ['the property writes them', { format: 'dollar', precision: 2 }, ['$0.00', '$0.50', '$1.00', '$1.50', '$1.50']],
+  ['a column writes its sum', {}, ['0', '0.5', '1', '1.5', '1.5']],
+  ['whole numbers, each once', { format: 'number' }, ['0', '1', '2']],
+])('writes values and the axis as %s', (_name, property_config, written) => {
+  const amount = { property_id: 'n', property_name: 'Amount', property_type: 'number' as const, property_config };
+  const { formatValue } = readChartSettings({ y_axis_property: 'n' }, [{ ...amount, property_position: 0 }]);
+  const series = [{ id: 'a', label: 'A', value: 1.5, percentage: 100, rowIds: [] }];
+  const { backdrop, marks } = drawChart('line', series, { width: 400, height: 300, theme, formatValue });
+  const texts = [...backdrop, ...marks.flatMap(({ shapes }) => shapes)].flatMap(({ text }) => text ?? []);
+  expect(texts.filter((text) => text !== 'A')).toEqual(written);
 });

@@ -30,6 +30,7 @@ interface Canvas {
   width: number;
   height: number;
   theme: ChartTheme;
+  formatValue: (value: number) => string;
 }
 
 /** More groups than this cannot be told apart; a chart shows the largest. */
@@ -48,9 +49,6 @@ const LINE_RANGE = [0.92, 0.14];
 /** The first color is the product's ink, which a dark theme turns light. */
 export const chartColor = (index: number, { text }: Pick<ChartTheme, 'text'>): string =>
   index % CHART_COLORS.length === 0 ? text : (CHART_COLORS[index % CHART_COLORS.length] ?? text);
-
-const NUMBERS = new Intl.NumberFormat('en-US', { maximumFractionDigits: 2 });
-export const formatChartValue = (value: number): string => NUMBERS.format(value);
 
 export function textShape(text: string, x: number, y: number, fill: string, others: Shape['attributes'] = {}): Shape {
   return { tag: 'text', text, attributes: { x, y, fill, fontSize: FONT_SIZE, textAnchor: 'middle', ...others } };
@@ -91,8 +89,7 @@ function layOutSlots(series: readonly ChartSeriesEntry[], left: number, { width,
 }
 
 /** A mark's value, where there is room for it. */
-function valueText(value: number, x: number, y: number, room: number, fill: string): Shape[] {
-  const text = formatChartValue(value);
+function valueText(text: string, x: number, y: number, room: number, fill: string): Shape[] {
   return text.length * CHARACTER_WIDTH + 4 <= room ? [textShape(text, x, y, fill, { fontWeight: 600 })] : [];
 }
 
@@ -117,23 +114,26 @@ function drawBars(series: readonly ChartSeriesEntry[], canvas: Canvas): ChartDra
       const fill = chartColor(index, canvas.theme);
       const bar = { x: xOf(index) - width / 2, y: top, width, height, rx: Math.min(3, width / 4), fill };
       const ink = fill === canvas.theme.text ? canvas.theme.surface : INK_ON_COLOR;
-      const inside = valueText(entry.value, xOf(index), top + 16, width, ink);
-      const value = inside.length > 0 ? inside : valueText(entry.value, xOf(index), top - 8, slot, canvas.theme.text);
+      const text = canvas.formatValue(entry.value);
+      const inside = valueText(text, xOf(index), top + 16, width, ink);
+      const value = inside.length > 0 ? inside : valueText(text, xOf(index), top - 8, slot, canvas.theme.text);
       return { entry, shapes: [...frameOf(entry, index), { tag: 'rect', attributes: bar }, ...value] };
     }),
   };
 }
 
 function drawLine(series: readonly ChartSeriesEntry[], canvas: Canvas): ChartDrawing {
-  const { theme } = canvas;
+  const { theme, formatValue } = canvas;
   const values = series.map(({ value }) => value);
   const y = scaleLinear(
     [Math.min(0, ...values), Math.max(1, ...values)],
     LINE_RANGE.map((share) => share * canvas.height),
   );
   const isWhole = series.every(({ value }) => Number.isInteger(value));
-  const ticks = y.ticks(4).filter((tick) => !isWhole || Number.isInteger(tick));
-  const left = Math.max(...ticks.map((tick) => formatChartValue(tick).length)) * CHARACTER_WIDTH + 12;
+  // A property without decimals would write several ticks as the same number.
+  const isWritten = (tick: number) => !isWhole && formatValue(tick) !== formatValue(Math.round(tick));
+  const ticks = y.ticks(4).filter((tick) => Number.isInteger(tick) || isWritten(tick));
+  const left = Math.max(...ticks.map((tick) => formatValue(tick).length)) * CHARACTER_WIDTH + 12;
   const { slot, xOf, frameOf } = layOutSlots(series, left, canvas);
   const d = series.map(({ value }, index) => `${index === 0 ? 'M' : 'L'}${xOf(index)},${y(value)}`).join('');
   const isDense = slot < 12;
@@ -141,7 +141,7 @@ function drawLine(series: readonly ChartSeriesEntry[], canvas: Canvas): ChartDra
     backdrop: [
       ...ticks.flatMap((tick) => [
         rule(left, canvas.width, y(tick), theme.grid),
-        textShape(formatChartValue(tick), left - 8, y(tick) + 4, theme.muted, { textAnchor: 'end' }),
+        textShape(formatValue(tick), left - 8, y(tick) + 4, theme.muted, { textAnchor: 'end' }),
       ]),
       {
         tag: 'path',
@@ -151,7 +151,8 @@ function drawLine(series: readonly ChartSeriesEntry[], canvas: Canvas): ChartDra
     marks: series.map((entry, index) => {
       const fill = chartColor(index, theme);
       const point = { cx: xOf(index), cy: y(entry.value), r: 6, fill, stroke: theme.surface, strokeWidth: 2 };
-      const frame = [...frameOf(entry, index), ...valueText(entry.value, point.cx, point.cy - 12, slot, theme.text)];
+      const value = valueText(formatValue(entry.value), point.cx, point.cy - 12, slot, theme.text);
+      const frame = [...frameOf(entry, index), ...value];
       return { entry, shapes: isDense ? frame : [...frame, { tag: 'circle', attributes: point }] };
     }),
   };

@@ -1,5 +1,5 @@
 import { truncatePreviewText } from './cards';
-import { type ChartTheme, chartColor, drawChart, formatChartValue, type Shape, textShape } from './chartDrawing';
+import { type ChartTheme, chartColor, drawChart, type Shape, textShape } from './chartDrawing';
 import type { ChartSeriesEntry, ChartSettings } from './charts';
 
 const THEME: ChartTheme = {
@@ -32,11 +32,15 @@ function toMarkup({ tag, attributes, text = '' }: Shape): string {
   return `<${tag} ${pairs.join(' ')}>${escapeXml(text)}</${tag}>`;
 }
 
-function legendShapes(series: readonly ChartSeriesEntry[], top: number): Shape[] {
+function legendShapes(
+  series: readonly ChartSeriesEntry[],
+  top: number,
+  formatValue: ChartSettings['formatValue'],
+): Shape[] {
   return series.flatMap(({ label, value }, index): Shape[] => {
     const x = MARGIN + (index % LEGEND_COLUMNS) * ((WIDTH - 2 * MARGIN) / LEGEND_COLUMNS);
     const y = top + Math.floor(index / LEGEND_COLUMNS) * LEGEND_LINE_HEIGHT;
-    const text = `${truncatePreviewText(label, 28)}: ${formatChartValue(value)}`;
+    const text = `${truncatePreviewText(label, 28)}: ${formatValue(value)}`;
     return [
       { tag: 'rect', attributes: { x, y, width: 10, height: 10, rx: 3, fill: chartColor(index, THEME) } },
       textShape(text, x + 16, y + 9, THEME.text, LEFT_ALIGNED),
@@ -48,9 +52,9 @@ function legendShapes(series: readonly ChartSeriesEntry[], top: number): Shape[]
 export function renderChartSvg(
   name: string,
   series: readonly ChartSeriesEntry[],
-  { type, caption, showLegend }: Pick<ChartSettings, 'type' | 'caption' | 'showLegend'>,
+  { type, caption, showLegend, formatValue }: Pick<ChartSettings, 'type' | 'caption' | 'showLegend' | 'formatValue'>,
 ): string {
-  const canvas = { width: WIDTH - 2 * MARGIN, height: CHART_HEIGHT, theme: THEME };
+  const canvas = { width: WIDTH - 2 * MARGIN, height: CHART_HEIGHT, theme: THEME, formatValue };
   const drawing = series.length > 0 ? drawChart(type, series, canvas) : null;
   const chart = drawing
     ? [...drawing.backdrop, ...drawing.marks.flatMap(({ shapes }) => shapes)]
@@ -66,7 +70,7 @@ export function renderChartSvg(
       fontWeight: 600,
     }),
     textShape(truncatePreviewText(caption, 120), MARGIN, 66, THEME.muted, { ...LEFT_ALIGNED, fontSize: 13 }),
-    ...legendShapes(legend, legendTop),
+    ...legendShapes(legend, legendTop, formatValue),
   ];
   return [
     `<svg xmlns="http://www.w3.org/2000/svg" width="${WIDTH}" height="${height}" viewBox="0 0 ${WIDTH} ${height}"`,

@@ -6,6 +6,7 @@ import type {
   ViewFormat,
 } from '../../../shared/databaseTypes';
 import { isRecord } from '../../../shared/objects';
+import { formatResult } from '../query/calculations';
 import { comparePropertyValues, compileOrderedAccessor, compileSortKey, type SortKey } from '../query/sort';
 import { compileDateFormat } from '../values/format';
 import { CHART_GROUP_TYPES, firstOfTypes, getChartGroupProperties, getNumberProperties } from '../values/propertyLists';
@@ -49,6 +50,9 @@ export const CHART_TYPES = ['bar', 'line', 'pie'] as const;
 export type ChartType = (typeof CHART_TYPES)[number];
 export type ChartAggregation = keyof typeof CHART_AGGREGATION_LABELS;
 
+const COUNTS = new Intl.NumberFormat('en-US');
+export const formatCount = (count: number): string => COUNTS.format(count);
+
 /** What a chart view or a dashboard's chart widget shows. */
 export function readChartSettings(format: ViewFormat, schema: readonly SchemaProperty[]) {
   const groupId = format.x_axis_property || format.group_by_property;
@@ -66,6 +70,8 @@ export function readChartSettings(format: ViewFormat, schema: readonly SchemaPro
     groupProperty,
     measureProperty,
     aggregation,
+    formatValue: (value: number): string =>
+      measureProperty && aggregation !== 'count' ? formatResult(value, measureProperty) : formatCount(value),
     hiddenGroups: storedIds(format.hidden_chart_groups),
     omitZeroValues: format.omit_zero_values === true,
     showLegend: format.show_chart_legend !== false,

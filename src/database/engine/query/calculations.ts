@@ -157,7 +157,8 @@ function totals(rows: readonly DatabaseRow[], read: Accessor, toNumber: (value: 
   return { count, sum, min, max };
 }
 
-function formatResult(result: number, { property_config: config }: SchemaProperty): string {
+/** A number that was computed from a property's values, as that property writes numbers. */
+export function formatResult(result: number, { property_config: config }: SchemaProperty): string {
   const hasFormat = Boolean(config.format) || isFilled(config.precision) || isFilled(config.decimals);
   return hasFormat ? formatNumberValue(result, config) : String(Number(result.toFixed(2)));
 }

@@ -1,6 +1,6 @@
 import { createElement, memo } from 'react';
-import { type ChartTheme, drawChart, formatChartValue, type Shape } from '../../engine/layouts/chartDrawing';
-import type { ChartSeriesEntry, ChartType } from '../../engine/layouts/charts';
+import { type ChartTheme, drawChart, type Shape } from '../../engine/layouts/chartDrawing';
+import type { ChartSeriesEntry, ChartSettings, ChartType } from '../../engine/layouts/charts';
 import { useElementWidth } from '../shared/useElementSize';
 import styles from './chart.module.css';
 
@@ -23,14 +23,21 @@ interface ChartPictureProps {
   type: ChartType;
   series: readonly ChartSeriesEntry[];
   label: string;
+  formatValue: ChartSettings['formatValue'];
   onOpen: (entryId: string) => void;
 }
 
 /** The chart at the width that it is given; each bar, point or slice opens its rows. */
-export const ChartPicture = memo(function ChartPicture({ type, series, label, onOpen }: ChartPictureProps) {
+export const ChartPicture = memo(function ChartPicture({
+  type,
+  series,
+  label,
+  formatValue,
+  onOpen,
+}: ChartPictureProps) {
   const [frame, width] = useElementWidth();
   const height = width < 480 ? 280 : 360;
-  const drawing = width > 0 ? drawChart(type, series, { width, height, theme: SCREEN_THEME }) : null;
+  const drawing = width > 0 ? drawChart(type, series, { width, height, theme: SCREEN_THEME, formatValue }) : null;
   return (
     <div ref={frame} className={styles.picture} style={{ height }}>
       {drawing && (
@@ -52,7 +59,7 @@ export const ChartPicture = memo(function ChartPicture({ type, series, label, on
                 onOpen(entry.id);
               }}
             >
-              <title>{`${entry.label}: ${formatChartValue(entry.value)}`}</title>
+              <title>{`${entry.label}: ${formatValue(entry.value)}`}</title>
               {toElements(shapes.filter((shape) => !isText(shape)))}
             </g>
           ))}

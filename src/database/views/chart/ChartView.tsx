@@ -1,8 +1,13 @@
 import { Download } from 'lucide-react';
 import { useMemo, useState } from 'react';
 import { cx } from '../../../kit';
-import { chartColor, formatChartValue, MAX_CHART_GROUPS } from '../../engine/layouts/chartDrawing';
-import { buildChartSeries, type ChartSeriesEntry, readChartSettings } from '../../engine/layouts/charts';
+import { chartColor, MAX_CHART_GROUPS } from '../../engine/layouts/chartDrawing';
+import {
+  buildChartSeries,
+  type ChartSeriesEntry,
+  type ChartSettings,
+  readChartSettings,
+} from '../../engine/layouts/charts';
 import { toggleItem } from '../../engine/layouts/viewFormats';
 import type { DatabaseViewProps } from '../registry';
 import cards from '../shared/cards.module.css';
@@ -18,12 +23,13 @@ import { useChartExport } from './useChartExport';
 interface LegendProps {
   series: readonly ChartSeriesEntry[];
   hidden: readonly string[];
+  formatValue: ChartSettings['formatValue'];
   onToggle: (label: string) => void;
 }
 
-function Legend({ series, hidden, onToggle }: LegendProps) {
+function Legend({ series, hidden, formatValue, onToggle }: LegendProps) {
   const entries = [
-    ...series.map(({ label, value }, index) => ({ label, text: formatChartValue(value), index })),
+    ...series.map(({ label, value }, index) => ({ label, text: formatValue(value), index })),
     ...hidden.map((label) => ({ label, text: 'Hidden', index: null })),
   ];
   return (
@@ -49,7 +55,7 @@ function Legend({ series, hidden, onToggle }: LegendProps) {
 export function ChartView({ view, properties }: DatabaseViewProps) {
   const rows = useDisplayedRows();
   const settings = useMemo(() => readChartSettings(view.format, properties), [view.format, properties]);
-  const { type, groupProperty, hiddenGroups, caption } = settings;
+  const { type, groupProperty, hiddenGroups, caption, formatValue } = settings;
   const series = useMemo(
     () => buildChartSeries(rows, settings.groupProperty, { ...settings, limit: MAX_CHART_GROUPS }),
     [rows, settings],
@@ -91,6 +97,7 @@ export function ChartView({ view, properties }: DatabaseViewProps) {
             type={type}
             series={series}
             label={type === 'pie' ? `Pie chart grouped by ${groupProperty?.property_name}` : caption}
+            formatValue={formatValue}
             onOpen={setOpenLabel}
           />
         )}
@@ -98,6 +105,7 @@ export function ChartView({ view, properties }: DatabaseViewProps) {
           <Legend
             series={series}
             hidden={hiddenGroups}
+            formatValue={formatValue}
             onToggle={(label) => changeSettings({ hidden_chart_groups: toggleItem(hiddenGroups, label) })}
           />
         )}

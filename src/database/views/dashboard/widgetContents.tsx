@@ -4,8 +4,7 @@ import { nonEmptyText } from '../../../shared/json';
 import { OptionPill } from '../../cells/options/OptionPill';
 import { useUserNames } from '../../cells/values/UserDisplay';
 import { buildBoardColumns } from '../../engine/layouts/board';
-import { formatChartValue } from '../../engine/layouts/chartDrawing';
-import { buildChartSeries, readChartSettings } from '../../engine/layouts/charts';
+import { buildChartSeries, formatCount, readChartSettings } from '../../engine/layouts/charts';
 import { compileDayReader, compileDayTimeReader, type Day, formatDay } from '../../engine/layouts/days';
 import { type DashboardWidget, getPreviewProperties } from '../../engine/layouts/viewFormats';
 import { computeColumnCalculation } from '../../engine/query/calculations';
@@ -56,7 +55,7 @@ function Metric({ widget, rows, properties }: WidgetProps) {
   const property = byId(properties, widget.property_id);
   const result = property
     ? computeColumnCalculation(rows, property, nonEmptyText(widget.metric) ?? 'sum')
-    : { value: formatChartValue(rows.length), label: '' };
+    : { value: formatCount(rows.length), label: '' };
   return (
     <p className={styles.metric}>
       <strong>{result?.value || '0'}</strong>
@@ -88,7 +87,7 @@ function Board({ widget, rows, properties }: WidgetProps) {
         <div key={column.id} className={styles.column}>
           <h5>
             <OptionPill name={column.name} color={column.color} />
-            {formatChartValue(column.rows.length)}
+            {formatCount(column.rows.length)}
           </h5>
           <Lines
             lines={column.rows.slice(0, limitOf(widget, 4)).map((row) => ({ row }))}
@@ -118,7 +117,7 @@ function Timeline({ widget, rows, properties }: WidgetProps) {
 }
 
 function Chart({ widget, rows, properties }: WidgetProps) {
-  const { groupProperty, measureProperty, aggregation } = readChartSettings(widget, properties);
+  const { groupProperty, measureProperty, aggregation, formatValue } = readChartSettings(widget, properties);
   const series = buildChartSeries(rows, groupProperty, { measureProperty, aggregation, limit: limitOf(widget, 6) });
   if (series.length === 0) return <p className={cards.empty}>No chart data</p>;
   return (
@@ -129,7 +128,7 @@ function Chart({ widget, rows, properties }: WidgetProps) {
           <span className={styles.track}>
             <span style={{ width: `${Math.max(8, percentage)}%` }} />
           </span>
-          <span>{formatChartValue(value)}</span>
+          <span>{formatValue(value)}</span>
         </li>
       ))}
     </ul>
