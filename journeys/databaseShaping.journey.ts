@@ -88,7 +88,12 @@ test('rows are related, rolled up and calculated with, and looking at them write
   const { id, rowIds } = await createTable(person, 'Orders', 2);
   const [order] = rowIds;
   await page.goto(`/files/editor/${id}`);
-  const parts = await addInDialog(page, 'relation', 'Parts', () => choose(page, 'Related Database', 'Parts'));
+  await page.route('**/rest/v1/live_pages*', (route) => route.fulfill({ status: 500 }));
+  const parts = await addInDialog(page, 'relation', 'Parts', async () => {
+    await expect(button(page, 'Try again')).toBeVisible();
+    await page.unroute('**/rest/v1/live_pages*');
+    await choose(page, 'Related Database', 'Parts');
+  });
   const count = await addInDialog(page, 'rollup', 'Count', async () => {
     await choose(page, 'Relation Property', 'Parts');
     await choose(page, 'Property to Rollup', 'Amount (number)');

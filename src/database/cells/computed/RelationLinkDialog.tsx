@@ -2,7 +2,17 @@ import { keepPreviousData, useInfiniteQuery, useMutation } from '@tanstack/react
 import { FileText } from 'lucide-react';
 import { type KeyboardEvent, type ReactNode, useEffect, useRef, useState } from 'react';
 import { RelationEngine, type RelationListOptions } from '../../../data/computed/RelationEngine';
-import { Button, Dialog, DialogContent, DialogTitle, focusNeighbor, Input, NativeSelect, Spinner } from '../../../kit';
+import {
+  Button,
+  Dialog,
+  DialogContent,
+  DialogTitle,
+  focusNeighbor,
+  Input,
+  NativeSelect,
+  Spinner,
+  StateLine,
+} from '../../../kit';
 import { handOverFocus } from '../../../kit/focusHandover';
 import { errorText } from '../../../shared/errorText';
 import { formatDateForDisplay } from '../../engine/values/format';
@@ -126,21 +136,20 @@ export default function RelationLinkDialog({
               ))}
             {list.hasNextPage && !list.isFetching && !list.error && <EndOfList onReach={list.fetchNextPage} />}
             <li>
-              <div className={styles.status} role={list.error ? 'alert' : 'status'}>
-                {list.error ? (
-                  <>
-                    {errorText(list.error, 'Unable to load related pages. Please retry.')}
-                    <Button variant="outline" size="sm" onClick={() => void list.refetch()}>
-                      Retry search
-                    </Button>
-                  </>
-                ) : pages.length === 0 ? (
-                  (isSearching && 'Searching...') || (search ? 'No pages found' : 'No available pages')
-                ) : (
-                  (list.isFetchingNextPage && 'Loading more...') ||
-                  (!list.hasNextPage && pages.length > PAGE_SIZE && 'End of results')
-                )}
-              </div>
+              <StateLine
+                state={list.error ? 'failed' : 'empty'}
+                className={styles.status}
+                retryText="Retry search"
+                isRetrying={list.isFetching}
+                onRetry={list.error ? list.refetch : undefined}
+              >
+                {list.error
+                  ? errorText(list.error, 'Unable to load related pages. Please retry.')
+                  : pages.length === 0
+                    ? (isSearching && 'Searching...') || (search ? 'No pages found' : 'No available pages')
+                    : (list.isFetchingNextPage && 'Loading more...') ||
+                      (!list.hasNextPage && pages.length > PAGE_SIZE && 'End of results')}
+              </StateLine>
             </li>
           </ul>
         </search>

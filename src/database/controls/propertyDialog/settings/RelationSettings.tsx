@@ -2,7 +2,9 @@ import { useQuery } from '@tanstack/react-query';
 import { useState } from 'react';
 import { DatabaseService } from '../../../../data/databases/DatabaseService';
 import { logged } from '../../../../data/logged';
+import { StateLine } from '../../../../kit';
 import type { JsonRecord } from '../../../../shared/databaseTypes';
+import { errorText } from '../../../../shared/errorText';
 import {
   buildDependencyRelationConfigs,
   buildSubItemRelationConfigs,
@@ -38,11 +40,19 @@ export function RelationSettings({ databaseId, config: stored, onChange }: Secti
   const change = (patch: JsonRecord) => onChange(mergeRelationConfig(stored, patch));
   const [search, setSearch] = useState('');
   const relatedProperties = useRelatedProperties(config.database_id, 'Error loading relation display properties:');
-  const { data: available = [] } = useQuery({
+  const {
+    data: available = [],
+    error,
+    isPending,
+    isFetching,
+    refetch,
+  } = useQuery({
     queryKey: ['available-databases'],
     queryFn: () => logged('Error loading available databases:', () => DatabaseService.getAvailableDatabases()),
     staleTime: 0,
     gcTime: 0,
+    retry: false,
+    networkMode: 'always',
   });
 
   const all = available.map(({ id, title }) => ({ value: id, label: title }));
@@ -73,11 +83,16 @@ export function RelationSettings({ databaseId, config: stored, onChange }: Secti
         />
         <SelectField
           label="Related Database"
-          options={[{ value: '', label: 'Select a database...' }, ...databases]}
+          options={[{ value: '', label: isPending ? 'Loading databases...' : 'Select a database...' }, ...databases]}
           value={config.database_id ?? ''}
           onValueChange={(database_id) => change({ database_id })}
         />
       </FieldRow>
+      {error && (
+        <StateLine state="failed" isRetrying={isFetching} onRetry={refetch}>
+          {errorText(error, 'Could not load databases.')}
+        </StateLine>
+      )}
       {config.database_id && (
         <>
           <CheckField
