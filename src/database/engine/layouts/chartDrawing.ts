@@ -80,7 +80,7 @@ function layOutSlots(series: readonly ChartSeriesEntry[], left: number, { width,
       const room = every * slot;
       if (index % every === Math.floor(every / 2) && x + room / 2 <= width + 1) {
         shapes.push(
-          textShape(truncatePreviewText(label, Math.floor(room / CHARACTER_WIDTH)), x, height - 10, theme.muted),
+          textShape(truncatePreviewText(label, Math.floor(room / CHARACTER_WIDTH)), x, height - 6, theme.muted),
         );
       }
       return shapes;
@@ -89,8 +89,10 @@ function layOutSlots(series: readonly ChartSeriesEntry[], left: number, { width,
 }
 
 /** A mark's value, where there is room for it. */
-function valueText(text: string, x: number, y: number, room: number, fill: string): Shape[] {
-  return text.length * CHARACTER_WIDTH + 4 <= room ? [textShape(text, x, y, fill, { fontWeight: 600 })] : [];
+function valueText(text: string, x: number, y: number, room: number, fill: string, outline = {}): Shape[] {
+  return text.length * CHARACTER_WIDTH + 4 <= room
+    ? [textShape(text, x, y, fill, { fontWeight: 600, ...outline })]
+    : [];
 }
 
 function valueScale(series: readonly ChartSeriesEntry[], height: number) {
@@ -137,6 +139,8 @@ function drawLine(series: readonly ChartSeriesEntry[], canvas: Canvas): ChartDra
   const { slot, xOf, frameOf } = layOutSlots(series, left, canvas);
   const d = series.map(({ value }, index) => `${index === 0 ? 'M' : 'L'}${xOf(index)},${y(value)}`).join('');
   const isDense = slot < 12;
+  // A steep line runs through the value of its point.
+  const outline = { stroke: theme.surface, strokeWidth: 5, strokeLinejoin: 'round', paintOrder: 'stroke' };
   return {
     backdrop: [
       ...ticks.flatMap((tick) => [
@@ -151,7 +155,7 @@ function drawLine(series: readonly ChartSeriesEntry[], canvas: Canvas): ChartDra
     marks: series.map((entry, index) => {
       const fill = chartColor(index, theme);
       const point = { cx: xOf(index), cy: y(entry.value), r: 6, fill, stroke: theme.surface, strokeWidth: 2 };
-      const value = valueText(formatValue(entry.value), point.cx, point.cy - 12, slot, theme.text);
+      const value = valueText(formatValue(entry.value), point.cx, point.cy - 12, slot, theme.text, outline);
       const frame = [...frameOf(entry, index), ...value];
       return { entry, shapes: isDense ? frame : [...frame, { tag: 'circle', attributes: point }] };
     }),
