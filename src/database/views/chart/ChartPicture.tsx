@@ -42,7 +42,7 @@ export const ChartPicture = memo(function ChartPicture({
     <div ref={frame} className={styles.picture} style={{ height }}>
       {drawing && (
         // biome-ignore lint/a11y/useSemanticElements: SVG has no such element
-        <svg width={width} height={height} role="group" aria-label={label}>
+        <svg width={width} height={height} viewBox={`0 0 ${width} ${height}`} role="group" aria-label={label}>
           {toElements(drawing.backdrop)}
           {drawing.marks.map(({ entry, shapes }) => (
             // biome-ignore lint/a11y/useSemanticElements: SVG has no buttons
