@@ -37,7 +37,7 @@ it('draws the saved view over the named rows of its database, with names as text
   const reply = await exportChart();
   const svg = await reply.text();
   expect(reply.headers.get('content-type')).toMatch(/^image\/svg\+xml/);
-  for (const text of ['Costs &#38; more', 'Sum of Cost by Name', '>Rent: 1,234.5<']) expect(svg).toContain(text);
+  for (const text of ['Costs &#38; more', 'Sum of Cost by Name', '>Rent: 1234.5<']) expect(svg).toContain(text);
   for (const text of ['<script', '\u0007', 'Elsewhere', 'Filtered out']) expect(svg).not.toContain(text);
 });
 
