@@ -89,6 +89,26 @@ it('adds a row past the last one, but none while the key is held', async () => {
   stop();
 });
 
+it('adds a row with Tab past the last one, but leaves the table past a row that is still empty', async () => {
+  const { session, stop } = await showTable(new FakeServer(makeRows(3), SCHEMA));
+  const tabFromLastCell = async () => {
+    const rowId = session.rows.getState().order.at(-1) ?? '';
+    act(() => session.actions.moveTo({ rowId, propertyId: 'note' }));
+    await userEvent.keyboard('{Tab}');
+    await act(() => session.actions.refreshLoadedRows());
+    return session.rows.getState().order.length;
+  };
+  expect(await tabFromLastCell()).toBe(4);
+  expect(await tabFromLastCell()).toBe(4);
+  expect(document.activeElement?.closest('tfoot')).toBeTruthy();
+
+  const added = session.rows.getState().order.at(-1) ?? '';
+  await act(() => session.actions.saveCell(added, 'amount', 5));
+  await act(() => session.actions.refreshLoadedRows());
+  expect(await tabFromLastCell()).toBe(5);
+  stop();
+});
+
 it('takes no typing and moves no column on a locked page', async () => {
   const server = new FakeServer(makeRows(3), SCHEMA);
   const { session, stop } = await showTable(server);

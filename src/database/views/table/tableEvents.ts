@@ -1,6 +1,5 @@
 import type { KeyboardEvent, SyntheticEvent } from 'react';
 import { isTypedKey } from '../../../kit';
-import { asRecord } from '../../../shared/json';
 import { extractTextFromRichText } from '../../engine/values/text';
 import type { DatabaseSession } from '../../session/session';
 import { type CellId, isSameCell } from '../../session/stores/editStore';
@@ -46,11 +45,13 @@ function reachableRowIds({ display, views }: DatabaseSession): readonly string[]
   return withoutCollapsed(entries, collapsed).flatMap((entry) => (entry.kind === 'row' ? [entry.id] : []));
 }
 
-/** Whether a row was just added and has no name yet. */
-function isBlankNewRow({ rows, schema, edit }: DatabaseSession, rowId: string): boolean {
-  const { _uiState, ...values } = rows.getRow(rowId)?.properties ?? {};
-  const title = values[titlePropertyOf(schema.getState().properties)?.property_id ?? 'title'];
-  return asRecord(_uiState).isNew === true && !edit.getState().draft && extractTextFromRichText(title) === '';
+/** Whether a row has no name, and nobody has written in it since it was added. */
+function isUntouchedRow({ rows, schema, edit }: DatabaseSession, rowId: string): boolean {
+  const row = rows.getRow(rowId);
+  const title = row?.properties[titlePropertyOf(schema.getState().properties)?.property_id ?? 'title'];
+  // A row that is still on its way to the server has neither time.
+  const isAsAdded = row?.created_at === row?.updated_at;
+  return isAsAdded && !edit.getState().draft && extractTextFromRichText(title) === '';
 }
 
 /** Past the last loaded row come the rows that are still on the server; only after the very last one a new row. */
@@ -106,7 +107,7 @@ export function moveByKey(event: KeyboardEvent<HTMLElement>, session: DatabaseSe
   if (!isEdited && (!isArrow || target.closest('.notion-db-title-cell'))) return;
   const findNext = () => nextCell(reachableRowIds(session), columnIds, from, { key, shiftKey });
   const next = findNext();
-  if (next === 'new-row' && key === 'Tab' && isBlankNewRow(session, from.rowId)) {
+  if (next === 'new-row' && key === 'Tab' && isUntouchedRow(session, from.rowId)) {
     // Tab leaves the table here, instead of adding one empty row after another.
     actions.endEdit(from.rowId, from.propertyId);
     currentTarget.querySelector<HTMLElement>('tfoot button')?.focus();
