@@ -61,6 +61,7 @@ test('arrange pages: into another one, between two others, by hand and by keys',
   await expect(page.getByText('Above Recipes')).toBeAttached();
   await page.keyboard.press('Space');
   await expect.poll(titles).toEqual(['Plans', 'Notes', 'Travel', 'Recipes']);
+  await expect(page.getByText('Dropped: Above Recipes')).toBeAttached();
   await expect(rowOf(page, 'Travel').getByRole('button', { name: 'Move Travel' })).toBeFocused();
 
   await expect.poll(async () => (await stored(travel)).position).toBe(1500);

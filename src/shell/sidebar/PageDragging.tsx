@@ -5,7 +5,7 @@ import { VisuallyHidden } from '../../kit/VisuallyHidden';
 import { usePage } from '../pages';
 import styles from './PageDragArea.module.css';
 import { PageSymbol } from './PageSymbol';
-import { endPageDrag, followScroll, movePageDrag, startPageDrag } from './pageDrag';
+import { describePlace, endPageDrag, followScroll, movePageDrag, startPageDrag } from './pageDrag';
 import { useSidebar } from './sidebarStore';
 
 /** How far the pointer must move before a press on a grip becomes a drag. */
@@ -33,23 +33,17 @@ function DraggedPage() {
   );
 }
 
-const PLACES = { above: 'Above', nest: 'Inside', below: 'Below' };
-
-/** Announces the drop target to screen readers. */
+/** Announces the drop target, and then the drop, to screen readers. */
 function DragAnnouncement() {
   const dragged = useSidebar((state) => state.dragged);
   const place = useSidebar((state) => state.dropPlace);
-  const page = usePage(dragged?.pageId);
-  const over = usePage(place?.pageId);
-  const title = page?.title || 'Untitled';
-  let news = '';
-  if (dragged) news = `Moving ${title}. Arrow keys choose a place, Space drops, Escape cancels.`;
-  if (place)
-    news = place.position ? `${PLACES[place.position]} ${over?.title || 'Untitled'}` : 'At the end of the section';
+  const outcome = useSidebar((state) => state.dropOutcome);
+  const title = usePage(dragged?.pageId)?.title || 'Untitled';
+  const hint = dragged ? `Moving ${title}. Arrow keys choose a place, Space drops, Escape cancels.` : outcome;
   return (
     <VisuallyHidden>
       <span role="status" aria-live="assertive">
-        {news}
+        {place ? describePlace(place) : hint}
       </span>
     </VisuallyHidden>
   );

@@ -1,5 +1,5 @@
 import type { DragDropManager, DragEndEvent, DragMoveEvent, DragStartEvent } from '@dnd-kit/dom';
-import { handleMovePage, pageStore, type SectionId } from '../pages';
+import { findPage, handleMovePage, pageStore, type SectionId } from '../pages';
 import { type DropPlace, dropPositionAt, listKeyboardStops, resolveDrop } from './dropPlaces';
 import { expandRow, sidebarStore } from './sidebarStore';
 
@@ -99,11 +99,19 @@ function focusGrip({ sectionId }: DropPlace, pageId: string): void {
   });
 }
 
+const PLACES = { above: 'Above', nest: 'Inside', below: 'Below' };
+
+/** What screen readers say about a drop target. */
+export function describePlace({ pageId, position }: DropPlace): string {
+  return position ? `${PLACES[position]} ${findPage(pageId)?.title || 'Untitled'}` : 'At the end of the section';
+}
+
 export function endPageDrag({ canceled, nativeEvent }: DragEndEvent): void {
   const { dragged, dropPlace } = sidebarStore.getState();
   pointer = null;
-  sidebarStore.setState({ dragged: null, dropPlace: null });
   const move = !canceled && dragged && resolveDrop(dragged, dropPlace, pageStore.getState().byId);
+  const dropOutcome = move && dropPlace ? `Dropped: ${describePlace(dropPlace)}` : 'Left at its own place';
+  sidebarStore.setState({ dragged: null, dropPlace: null, dropOutcome });
   if (!move) return;
   if (move.action === 'nest' && dropPlace?.pageId) expandRow(dropPlace.sectionId, dropPlace.pageId);
   void handleMovePage(move);

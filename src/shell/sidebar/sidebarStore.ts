@@ -30,6 +30,8 @@ interface SidebarState {
   /** `grip`: the point of the row where the drag began. */
   dragged: (RowPlace & { grip: { x: number; y: number } }) | null;
   dropPlace: DropPlace | null;
+  /** What screen readers say about the last drop. */
+  dropOutcome: string;
   menu: RowMenuState | null;
   dialog: SidebarDialog | null;
 }
@@ -44,6 +46,7 @@ const EMPTY: SidebarState = {
   focused: null,
   dragged: null,
   dropPlace: null,
+  dropOutcome: '',
   menu: null,
   dialog: null,
 };
