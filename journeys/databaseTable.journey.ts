@@ -285,8 +285,9 @@ test('a range of rows is selected with the shift key and moved to the trash', as
   await expect(page.getByRole('checkbox', { name: 'Select Books' })).toBeChecked();
   expect(await page.evaluate(() => String(getSelection()))).toBe('');
 
-  await page.getByRole('button', { name: 'Delete 3 selected pages' }).click();
+  await page.getByRole('button', { name: 'Delete 3 selected pages' }).press('Enter');
   await expect(page.locator('.title-cell-name')).toHaveText(['Rent', 'Gifts']);
+  await expect(line(page, 'Gifts').getByRole('button', { name: 'Gifts', exact: true })).toBeFocused();
   await expect.poll(async () => (await storedRows(person, databaseId)).length).toBe(2);
 });
 

@@ -108,21 +108,23 @@ test('by keyboard, one press leads past the sidebar', async ({ page, person }) =
 });
 
 test('delete and recover from the sidebar', async ({ page, person }) => {
-  const [plans] = await createPages(person, ['Spring plans', 1000]);
+  const [plans] = await createPages(person, ['Spring plans', 1000], ['Notes', 2000]);
   await person.api('/v1/talvodocs/home/ensure', { migrate: true });
   await expect(rowOf(page, 'TalvoDocs')).toBeVisible();
 
   const chooseDelete = async (title: string) => {
     await rowOf(page, title).hover();
-    await rowOf(page, title).getByRole('button', { name: 'Page actions' }).click();
-    await page.getByRole('menuitem', { name: 'Delete' }).click();
+    await rowOf(page, title).getByRole('button', { name: 'Page actions' }).press('Enter');
+    await page.getByRole('menuitem', { name: 'Delete' }).press('Enter');
   };
   await chooseDelete('TalvoDocs');
   await expect(page.getByText('The permanent TalvoDocs home database cannot be deleted.')).toBeVisible();
 
   await chooseDelete('Spring plans');
-  await page.getByRole('alertdialog').getByRole('button', { name: 'Move to Trash' }).click();
+  await page.getByRole('alertdialog').getByRole('button', { name: 'Move to Trash' }).press('Enter');
+  await expect(page.getByText('Moved "Spring plans" to trash.')).toBeVisible();
   await expect(rowOf(page, 'Spring plans')).toHaveCount(0);
+  await expect(rowOf(page, 'Notes').getByRole('link')).toBeFocused();
   expect((await person.api<PageRecord>(`/v1/pages/${plans?.id}`)).in_trash).toBe(true);
 
   await page.getByRole('link', { name: 'Trash' }).click();

@@ -75,8 +75,11 @@ export function handOverFocus(region: HTMLElement | null, only = '*'): (() => vo
     changes.disconnect();
   };
   const restore = () => {
-    if (!place || !(isFocusLost() || document.activeElement === standIn)) return;
+    if (!place) return;
     const { control } = place;
+    // Only a control that is still there can take the focus back.
+    const isStoodInFor = document.activeElement === standIn && control.isConnected;
+    if (!isFocusLost() && !isStoodInFor) return;
     const isWaiting = control.isConnected && control.matches(':disabled');
     const candidates = isWaiting ? place.ancestors.slice(0, 1).map(makeFocusable) : [control, ...neighborsOf(place)];
     const taker = focusFirstOf(candidates);

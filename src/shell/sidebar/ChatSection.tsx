@@ -107,7 +107,11 @@ function Chats({ go }: { go: (path: string) => void }) {
             >
               {title || 'Untitled Chat'}
             </button>
-            <SectionAction label="Delete chat" onClick={() => setChatToDelete({ id, title: title || 'Untitled Chat' })}>
+            <SectionAction
+              label="Delete chat"
+              data-hands-over-focus
+              onClick={() => setChatToDelete({ id, title: title || 'Untitled Chat' })}
+            >
               <Trash2 aria-hidden />
             </SectionAction>
           </li>

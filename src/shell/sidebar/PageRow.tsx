@@ -114,6 +114,7 @@ export const PageRow = memo(function PageRow(row: PageRowProps) {
           className={cx(styles.button, styles.pointerOnly, isFavorite && styles.favorite)}
           aria-label={favoriteLabel}
           title={favoriteLabel}
+          data-hands-over-focus
           tabIndex={tabIndex}
           onClick={() => handleToggleFavorite(pageId)}
         >
@@ -124,6 +125,7 @@ export const PageRow = memo(function PageRow(row: PageRowProps) {
           className={cx(styles.button, styles.menu)}
           aria-label="Page actions"
           title="Page actions"
+          data-hands-over-focus
           aria-haspopup="menu"
           aria-expanded={hasMenu}
           tabIndex={tabIndex}

@@ -1,6 +1,7 @@
 import { PanelLeftClose, Plus } from 'lucide-react';
 import { type FocusEvent, useEffect, useRef } from 'react';
 import { cx } from '../../kit/cx';
+import { handOverFocus } from '../../kit/focusHandover';
 import { useIsPhone } from '../../kit/viewport';
 import { setSidebarOpen, useFrame } from '../frame/frameStore';
 import { createPageAt, usePageTree } from '../pages';
@@ -52,6 +53,9 @@ function followFocus({ target }: FocusEvent<HTMLElement>): void {
   if (focused ? !isSameRow(before, focused.pageId, focused.sectionId) : before) sidebarStore.setState({ focused });
 }
 
+/** A page that is deleted from its row leaves the focus to its neighbor. */
+const handOverRowFocus = (sidebar: HTMLElement | null) => handOverFocus(sidebar, '[data-hands-over-focus]');
+
 /** The workspace's pages beside the content; on a phone, over it. */
 export function Sidebar() {
   const isOpen = useFrame((state) => state.isSidebarOpen);
@@ -76,6 +80,7 @@ export function Sidebar() {
   return (
     <>
       <aside
+        ref={handOverRowFocus}
         className={cx('sidebar', styles.sidebar, isOpen && 'open')}
         aria-label="Sidebar"
         hidden={!isOpen}

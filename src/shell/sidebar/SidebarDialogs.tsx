@@ -1,6 +1,6 @@
 import { useState } from 'react';
 import { ConfirmTrashDialog } from '../../kit/ConfirmTrashDialog';
-import { movePageToTrash, usePage } from '../pages';
+import { movePageToTrash, notify, usePage } from '../pages';
 import { LazyMovePageDialog } from './LazyMovePageDialog';
 import { openDialog, useSidebar } from './sidebarStore';
 import { NewTeamspaceDialog } from './Teamspaces';
@@ -12,12 +12,12 @@ function MoveDialog() {
 
 function TrashDialog() {
   const pageId = useSidebar(({ dialog }) => (dialog?.kind === 'trash' ? dialog.pageId : null));
-  const page = usePage(pageId);
+  const title = usePage(pageId)?.title || 'Untitled';
   const [isLoading, setLoading] = useState(false);
   const confirm = async () => {
     if (!pageId) return;
     setLoading(true);
-    await movePageToTrash(pageId);
+    if (await movePageToTrash(pageId)) notify(`Moved "${title}" to trash.`, 'success');
     setLoading(false);
     openDialog(null);
   };
@@ -26,7 +26,7 @@ function TrashDialog() {
       isOpen={pageId !== null}
       onClose={() => openDialog(null)}
       onConfirm={confirm}
-      itemName={page?.title || 'Untitled'}
+      itemName={title}
       itemType="page"
       isLoading={isLoading}
     />

@@ -2,6 +2,7 @@ import { Ellipsis, Trash2 } from 'lucide-react';
 import { useStore } from 'zustand';
 import { cx, Spinner, VisuallyHidden } from '../../../kit';
 import { useDatabaseSession } from '../../session/session';
+import { deleteByPress } from './deleteByPress';
 import styles from './rows.module.css';
 
 /** Always there, as screen readers read out what changes in it, and not what comes with it. */
@@ -36,7 +37,7 @@ export function MultiSelectToolbar() {
         aria-disabled={isBusy}
         title={`Delete ${count} selected ${noun}`}
         aria-label={`Delete ${count} selected ${noun}`}
-        onClick={() => void actions.deleteSelectedRows()}
+        onClick={(event) => void deleteByPress(event, [...selectedIds], actions.deleteSelectedRows)}
       >
         <Trash2 size={16} aria-hidden />
       </button>

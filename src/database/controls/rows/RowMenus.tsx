@@ -1,8 +1,9 @@
 import { Copy, LayoutTemplate, Link, Maximize2, Trash2 } from 'lucide-react';
-import { useRef } from 'react';
+import { type MouseEvent, useRef } from 'react';
 import { useStore } from 'zustand';
 import { AnchoredMenu, DropdownMenuItem, DropdownMenuLabel, DropdownMenuSeparator, pointAnchor } from '../../../kit';
 import { useDatabaseSession } from '../../session/session';
+import { deleteByPress } from './deleteByPress';
 import { getRowTitle } from './rowTitle';
 
 /** The menu of one row, where it was asked for. */
@@ -13,12 +14,12 @@ export function RowContextMenu() {
   if (!menu) return null;
   const title = getRowTitle(menu.row);
   /** For an action that closes the menu itself once it has worked, so that it can be tried again after a failure. */
-  const untilDone = (action: () => Promise<unknown>) => ({
+  const untilDone = (action: (event: MouseEvent) => Promise<unknown>) => ({
     closeOnClick: false,
-    onClick() {
+    onClick(event: MouseEvent) {
       if (isBusy.current) return;
       isBusy.current = true;
-      void action().finally(() => {
+      void action(event).finally(() => {
         isBusy.current = false;
       });
     },
@@ -47,7 +48,7 @@ export function RowContextMenu() {
       <DropdownMenuItem
         destructive
         aria-label={`Delete ${title} page`}
-        {...untilDone(() => actions.deleteRow(menu.row.id))}
+        {...untilDone((event) => deleteByPress(event, [menu.row.id], () => actions.deleteRow(menu.row.id)))}
       >
         <Trash2 aria-hidden /> Delete
       </DropdownMenuItem>

@@ -1,0 +1,21 @@
+import type { MouseEvent } from 'react';
+import { getRowSelector } from '../../engine/layouts/selection';
+
+/** Deletes rows. After a key press, the focus goes on to the row behind them, or else to the one before. */
+export async function deleteByPress(
+  { detail }: MouseEvent,
+  rowIds: readonly string[],
+  remove: () => Promise<void>,
+): Promise<void> {
+  const database = document.querySelector(getRowSelector(rowIds[0] ?? ''))?.closest('section');
+  const shown = [...(database?.querySelectorAll<HTMLElement>('[data-row-id]') ?? [])];
+  const isDeleted = (row: HTMLElement) => rowIds.includes(row.dataset.rowId ?? '');
+  const neighbor = shown[shown.findLastIndex(isDeleted) + 1] ?? shown.findLast((row) => !isDeleted(row));
+  await remove();
+  if (detail > 0) return;
+  requestAnimationFrame(() => {
+    // The pressed button is gone with the rows; whoever has moved on since keeps the focus.
+    if (document.activeElement !== document.body) return;
+    (neighbor?.querySelector<HTMLElement>('.title-cell-name') ?? neighbor)?.focus();
+  });
+}
