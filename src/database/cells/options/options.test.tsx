@@ -122,6 +122,9 @@ describe('choosing', () => {
     await choose('Later');
     expect(onUpdate).toHaveBeenLastCalledWith([DONE, LATER]);
     await open();
+    await create('later');
+    expect(screen.getByRole('button', { name: 'Stage property: Done, Later' })).toBeTruthy();
+    await open();
     await choose('Done');
     expect(onUpdate).toHaveBeenLastCalledWith([LATER]);
     await open();

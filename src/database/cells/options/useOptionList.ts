@@ -100,7 +100,9 @@ export function useOptionList(host: OptionHost) {
           if (!(await saveOptionList(extended, extended.at(-1)))) keepByName(draft, options);
         });
       }
-      choose({ ...(findOptionByName(extended, name) ?? draft) });
+      const option = { ...(findOptionByName(extended, name) ?? draft) };
+      const chosen = isMultiple ? resolveSelectOptions(latest.current.host.value, extended) : [];
+      if (!chosen.some((entry) => entry.name === option.name)) choose(option);
     },
 
     move: (optionId: string, step: 1 | -1) =>
