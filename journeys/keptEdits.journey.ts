@@ -127,6 +127,47 @@ test('short texts that were typed offline get the words that another window has 
   await expect(cellOf(page, rowId, 'note')).toHaveText('Oat Milk and you and you');
 });
 
+test('what two windows choose or upload in one cell stays, also when one was offline', async ({
+  page,
+  person,
+  context,
+}) => {
+  const { id, rowIds } = await createTable(person, 'Tasks', 1);
+  const options = ['Base', 'One', 'Two'].map((name) => ({ id: `option_${name.toLowerCase()}`, name, color: 'gray' }));
+  for (const [property_id, property_type, property_config] of [
+    ['tags', 'multi_select', { options }],
+    ['photos', 'files', {}],
+  ]) {
+    const property = { property_id, property_name: property_id, property_type, property_config, property_position: 9 };
+    await person.api('/database-schema/', { database_id: id, ...property });
+  }
+  await person.api('/v1/database-rows', { changes: { [rowIds[0] ?? '']: { tags: [options[0]] } } }, 'PATCH');
+  const windows = [page, await context.newPage()];
+  for (const window of windows) await open(window, id);
+  const tags = (window: Page) => cellOf(window, rowIds[0], 'tags').getByRole('button', { name: /^tags property/ });
+  for (const window of windows) await expect(tags(window)).toHaveAccessibleName('tags property: Base');
+  const choose = async (window: Page, name: string) => {
+    await tags(window).click();
+    await window.getByRole('option', { name }).click();
+  };
+
+  await page.route(/\/(api|rest)\/v1\//, (route) => route.abort());
+  for (const [index, window] of windows.entries()) await choose(window, ['One', 'Two'][index] ?? '');
+  await waitUntilSaved(windows[1] ?? page);
+  await page.unrouteAll({ behavior: 'wait' });
+  for (const window of windows) await expect(tags(window)).toHaveAccessibleName('tags property: Base, One, Two');
+
+  const upload = (window: Page, index: number) => {
+    const file = { name: `${index}.txt`, mimeType: 'text/plain', buffer: Buffer.from('Seat 12') };
+    return cellOf(window, rowIds[0], 'photos').locator('input[type=file]').setInputFiles(file);
+  };
+  await Promise.all(windows.map(upload));
+  for (const window of windows)
+    await expect(cellOf(window, rowIds[0], 'photos').getByRole('button', { name: /^Open .* full screen/ })).toHaveCount(
+      2,
+    );
+});
+
 test('a caret that is moving stays where it is put while another window writes in its line', async ({
   page,
   person,

@@ -139,10 +139,16 @@ export const RESERVED_ROW_KEYS: ReadonlySet<string> = new Set([
   '_uiState',
 ]);
 
-/** What the server had where a short text was typed. Whoever saves that text keeps this up to date. */
-export interface TextOrigin {
-  from: string;
+/** What the server had where a text, or a list of options, people or files, was changed. */
+export interface EditOrigin {
+  from: unknown;
   /** What was sent since, and may have arrived with only the answer lost. */
+  sent: readonly unknown[];
+}
+
+/** That of a short text. Whoever saves the text keeps this up to date. */
+export interface TextOrigin extends EditOrigin {
+  from: string;
   sent: readonly string[];
 }
 

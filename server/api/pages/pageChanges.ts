@@ -1,4 +1,5 @@
 import { isDeepStrictEqual } from 'node:util';
+import { joinChosenEntries } from '../../../src/database/engine/values/chosenEntries';
 import { joinTypedTexts } from '../../../src/database/engine/values/typedTexts';
 import { generateUuid } from '../../../src/shared/ids';
 import { asRecord, isPlainRecord } from '../../../src/shared/json';
@@ -68,12 +69,13 @@ export function applyPageChange({ type, stored, patch, editor, now }: PageChange
 }
 
 /**
- * `typed_over` tells of short texts in the request, by their property, what the server had where they were typed. Where
- * somebody else has changed such a text since, the words of both stay.
+ * `typed_over` tells of short texts and lists in the request, by their property, what the server had where they were
+ * changed. Where somebody else has changed one since, the words or entries of both stay.
  */
 export function keepOthersWords(stored: JsonRecord, patch: JsonRecord): JsonRecord {
   const typedOver = asRecord(patch.typed_over);
-  const properties = joinTypedTexts(asRecord(patch.properties), typedOver, stored);
+  const texts = joinTypedTexts(asRecord(patch.properties), typedOver, stored);
+  const properties = joinChosenEntries(texts, typedOver, stored);
   if (typeof patch.title !== 'string') return { ...patch, properties };
   const { title } = joinTypedTexts({ title: patch.title }, typedOver, stored);
   const metadata = asRecord(patch.metadata);

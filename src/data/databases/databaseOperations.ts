@@ -18,7 +18,7 @@ import type {
 import { errorText } from '../../shared/errorText';
 import { generateUuid } from '../../shared/ids';
 import { logger } from '../../shared/logger';
-import type { JsonRecord, TextOrigin } from '../../shared/records';
+import type { EditOrigin, JsonRecord } from '../../shared/records';
 import { isUnreachable } from '../autosave/reconnect';
 import { DatabaseService, type SchemaInput } from './DatabaseService';
 import { loadProperties, storeProperties } from './databaseProperties';
@@ -50,9 +50,9 @@ export interface DatabaseOperations {
     schema?: SchemaInput,
     /**
      * `isQuiet` is for a caller that reports the failure itself, or an automatic retry, whose failure the user knows
-     * already; `origin` for a typed text.
+     * already; `origin` for a typed text or a list.
      */
-    options?: { isQuiet?: boolean; origin?: TextOrigin },
+    options?: { isQuiet?: boolean; origin?: EditOrigin },
   ): Promise<RowProperties | undefined>;
   /** Returns the new property, or the one that is there already when a database can have only one of its type. */
   addProperty(

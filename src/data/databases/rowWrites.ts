@@ -1,10 +1,11 @@
 import { trackAccountSave } from '../../core/accountSaves';
 import { ApiError, apiRequest } from '../../core/backend/apiRequest';
 import { BackendClient } from '../../core/backend/BackendClient';
+import { joinChosenEntries } from '../../database/engine/values/chosenEntries';
 import { joinTypedTexts } from '../../database/engine/values/typedTexts';
 import type { RowProperties } from '../../shared/databaseTypes';
 import { asRecord } from '../../shared/json';
-import type { BlockRecord, TextOrigin } from '../../shared/records';
+import type { BlockRecord, EditOrigin } from '../../shared/records';
 import { runSerially } from '../../shared/runSerially';
 import { storableJson } from '../../shared/storableJson';
 import { mayBeClosing, setLeaveGuard } from '../autosave/leaveGuard';
@@ -17,8 +18,8 @@ export interface RowAuthor {
 }
 
 export interface ValueWrite extends RowAuthor {
-  /** Of the typed texts among the values, by their property. */
-  typedOver?: Readonly<Record<string, TextOrigin>>;
+  /** Of the typed texts and the lists among the values, by their property. */
+  typedOver?: Readonly<Record<string, EditOrigin>>;
 }
 
 export interface SavedRow {
@@ -107,7 +108,7 @@ export function withUnloadGuard<Result>(work: () => Promise<Result>): Promise<Re
 async function write(rowId: string, { values, typedOver = {}, ...author }: QueuedWrite): Promise<SavedRow> {
   let written = values;
   const saved = await changeStoredProperties(rowId, 'database_row', author, (stored) => {
-    written = joinTypedTexts(values, typedOver, stored);
+    written = joinChosenEntries(joinTypedTexts(values, typedOver, stored), typedOver, stored);
     return { ...stored, ...written };
   });
   if (!saved) throw new Error('This row was not found. Reload and try again.');

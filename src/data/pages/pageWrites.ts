@@ -65,7 +65,8 @@ export function createPage(fields: JsonRecord = {}): Promise<PageRecord> {
 async function noteTypedTexts<Reply>(patch: JsonRecord, save: Promise<Reply>): Promise<Reply> {
   const note = (change: (text: string, origin: JsonRecord) => TextOrigin | Pick<TextOrigin, 'sent'>) => {
     for (const [key, origin] of Object.entries(asRecord(patch.typed_over))) {
-      if (isPlainRecord(origin)) Object.assign(origin, change(typedTextOf(patch, key), origin));
+      if (isPlainRecord(origin) && typeof origin.from === 'string')
+        Object.assign(origin, change(typedTextOf(patch, key), origin));
     }
   };
   try {

@@ -2,10 +2,11 @@ import { dequal } from 'dequal';
 import { isUnreachable } from '../../../data/autosave/reconnect';
 import type { DatabaseOperations } from '../../../data/databases/databaseOperations';
 import { failureMessage } from '../../../data/databases/networkFailure';
-import type { DatabaseRow, PropertyValue } from '../../../shared/databaseTypes';
+import type { DatabaseRow, PropertyValue, SchemaProperty } from '../../../shared/databaseTypes';
 import { asRecord } from '../../../shared/json';
 import { logger } from '../../../shared/logger';
-import { MOST_SENT, type TextOrigin } from '../../../shared/records';
+import { type EditOrigin, MOST_SENT } from '../../../shared/records';
+import { entriesOf } from '../../engine/values/chosenEntries';
 import { extractTextFromRichText } from '../../engine/values/text';
 import { getRawPropertyValue, propertyStub } from '../../engine/values/values';
 import type { NewRows } from '../rows/newRows';
@@ -25,14 +26,23 @@ export interface CellSaves {
 
 /** Half of one address or number and half of another make no third one. */
 const TEXTS = new Set(['title', 'text', 'rich_text']);
+const LISTS = new Set(['multi_select', 'people', 'files']);
 
-/** What the server has where a text was typed, and what it may have got of earlier edits of the cell. */
-function originOf({ properties }: DatabaseRow, stored: unknown, unsaved: CellEdit | undefined): TextOrigin | undefined {
-  const from = extractTextFromRichText(stored);
+/** What the server has where a text or a list is changed, and what it may have got of earlier edits of the cell. */
+function originOf(
+  { property_id, property_type }: SchemaProperty,
+  { properties }: DatabaseRow,
+  stored: unknown,
+  unsaved: CellEdit | undefined,
+): EditOrigin | undefined {
+  const isList = LISTS.has(property_type);
+  if (!isList && !TEXTS.has(property_type)) return undefined;
+  const read = isList ? entriesOf : extractTextFromRichText;
+  const from = read(isList ? properties[property_id] : stored);
   // The texts of a template may still arrive, and are replaced by what is typed.
   if (from === '' && asRecord(properties._uiState).isNew === true) return undefined;
   if (!unsaved?.origin) return { from, sent: [] };
-  const sent = [...unsaved.origin.sent, extractTextFromRichText(unsaved.value)];
+  const sent = [...unsaved.origin.sent, read(unsaved.value)];
   return { from: unsaved.origin.from, sent: sent.slice(-MOST_SENT) };
 }
 
@@ -92,7 +102,7 @@ export function createCellSaves({
       if (running) return running;
       // After a failed save nobody knows what the server holds, so even the old value is sent.
       if (!unsaved && !newRows.isWaiting(rowId) && isSameCellValue(stored, given)) return Promise.resolve(true);
-      const origin = TEXTS.has(property.property_type) ? originOf(row, stored, unsaved) : undefined;
+      const origin = originOf(property, row, stored, unsaved);
       return send({ rowId, propertyId }, row, { state: 'pending', value, origin }, isQuiet);
     },
 

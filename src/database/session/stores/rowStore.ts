@@ -1,12 +1,12 @@
 import { dequal } from 'dequal';
 import { createStore, type StoreApi } from 'zustand/vanilla';
 import type { DatabaseRow, PropertyValue, RowProperties } from '../../../shared/databaseTypes';
-import type { TextOrigin } from '../../../shared/records';
+import type { EditOrigin } from '../../../shared/records';
 import { markCellUpdateFailed, markCellUpdatePending } from '../../engine/rows/cellState';
 import type { RowPositionUpdate } from '../rows/rowOrder';
 
-/** A cell whose newest value the server does not have. `origin` belongs to a typed text. */
-export type CellEdit = { value: PropertyValue; origin?: TextOrigin } & (
+/** A cell whose newest value the server does not have. `origin` belongs to a typed text or a list. */
+export type CellEdit = { value: PropertyValue; origin?: EditOrigin } & (
   | { state: 'pending' }
   /** The value that could not be saved is kept, so that it can be sent again. */
   | { state: 'failed'; message: string }
