@@ -131,6 +131,7 @@ test('a choice that was not saved is offered again, and one that could not be sa
 }) => {
   page.on('dialog', (question) => question.accept());
   await page.goto('/settings?tab=quick-task');
+  await expect(page).toHaveTitle('Settings | TalvoMindra');
   const skipsPreview = page.getByRole('switch', { name: 'Create Quick Tasks immediately without preview' });
   await skipsPreview.click();
   await openTab(page, 'Editor Layout');

@@ -1,5 +1,6 @@
 import { Suspense, useState } from 'react';
 import { useSearchParams } from 'react-router';
+import { usePageMetadata } from '../core/app/pageMetadata';
 import { useSettings } from '../core/settings/SettingsProvider';
 import { useBeforeUnloadGuard } from '../data/autosave/useAutosaveQueue';
 import { cx } from '../kit/cx';
@@ -32,6 +33,7 @@ export function SettingsPage() {
   const [active, choose] = useActiveTab();
   const { wasRead, unsaved } = useSettings();
   useBeforeUnloadGuard(unsaved !== null);
+  usePageMetadata({ title: 'Settings' });
   const panel = <active.Panel />;
   return (
     <div className={styles.page}>

@@ -137,7 +137,8 @@ function RoutePage({
   useTypingAhead(isUnnamed, !page && state === 'loading');
 
   const title = extractTitle(listedPage) || knownTitle;
-  usePageMetadata({ title: page || title ? extractTitle(page) || title || 'TalvoDocs' : undefined });
+  const isUnknownYet = state === 'loading' && !page && !title;
+  usePageMetadata({ title: isUnknownYet ? undefined : extractTitle(page) || title || 'TalvoDocs' });
 
   if (page && state !== 'refused') {
     return (

@@ -1,6 +1,7 @@
 import { useQuery } from '@tanstack/react-query';
 import { type FormEvent, useEffect, useId, useRef, useState } from 'react';
 import { flushSync } from 'react-dom';
+import { usePageMetadata } from '../../core/app/pageMetadata';
 import { useAuth } from '../../core/auth/useAuth';
 import { READ_ONCE } from '../../core/backend/queryOptions';
 import type { AuthUser } from '../../core/backend/types';
@@ -216,6 +217,7 @@ function ProfileDetails({ user, profile, onCancel, isReloaded }: ProfileDetailsP
 }
 
 export function ProfilePage() {
+  usePageMetadata({ title: 'Profile Settings' });
   const { user } = useAuth();
   const profile = useQuery({
     queryKey: ['profile', user?.id],

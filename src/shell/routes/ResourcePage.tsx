@@ -50,7 +50,7 @@ export function ResourcePage() {
     queryKey: ['resource', id],
     queryFn: () => fetchResourceRecord(id),
   });
-  usePageMetadata({ title: resource?.name });
+  usePageMetadata({ title: resource?.name || 'Resource' });
 
   useEffect(() => {
     if (error) logger.error('Error loading resource:', error);

@@ -1,5 +1,6 @@
 import { Suspense } from 'react';
 import { useParams, useSearchParams } from 'react-router';
+import { usePageMetadata } from '../../core/app/pageMetadata';
 import { getAccountId } from '../../core/auth/accountLabels';
 import { useAuth } from '../../core/auth/useAuth';
 import { NotionWorkspace } from '../../editor';
@@ -38,6 +39,7 @@ function OpenPage({ pageId }: { pageId: string }) {
 function Teamspace({ teamspaceId }: { teamspaceId: string }) {
   const teamspace = useTeamspaces().find(({ id }) => id === teamspaceId);
   const { isLoading } = usePagesStatus();
+  usePageMetadata({ title: teamspace || isLoading ? undefined : 'TalvoDocs' });
   if (teamspace) {
     return (
       <Suspense fallback={<LoadingSpinner />}>
