@@ -312,6 +312,24 @@ it('shows a button on a card by its label, not as a text that presses it', () =>
   expect(screen.queryByText('Clicked')).toBeNull();
 });
 
+it('gives values on a card that nobody can edit no editor, and a computed one the focus on its tools', async () => {
+  const made = propertyOf('Made', 'created_time');
+  const total = propertyOf('Total', 'formula', { expression: '1 + 2' });
+  const row = { id: 'row', properties: {} };
+  const renderCell = () => <DatabaseTableCell row={row} property={total} schema={() => [total]} />;
+  render(
+    <>
+      <InlineValue row={row} property={made} text="May 1, 2026" renderCell={renderCell} />
+      <InlineValue row={row} property={total} text="3" renderCell={renderCell} />
+    </>,
+  );
+  expect(screen.getByText('May 1, 2026')).toBeTruthy();
+  await userEvent.tab();
+  expect(document.activeElement).toBe(screen.getByRole('button', { name: 'Open Total: 3' }));
+  await userEvent.keyboard('{Enter}');
+  expect(document.activeElement).toBe(screen.getByRole('button', { name: 'Refresh formula' }));
+});
+
 it('names the fault of a formula as a retry does', () => {
   const property = propertyOf('Total', 'formula', { expression: 'Price *' });
   render(<DatabaseTableCell row={{ id: 'row', properties: {} }} property={property} schema={() => [property]} />);

@@ -3,7 +3,9 @@ import { cx } from '../../../kit';
 import { Pressable } from '../../../kit/Pressable';
 import type { DatabaseRow, PropertyType, SchemaProperty } from '../../../shared/databaseTypes';
 import { normalizePropertyType } from '../../engine/values/propertyTypes';
+import { isComputedProperty } from '../../engine/values/values';
 import { isInDatePopover } from '../dates';
+import { isReadOnlyKind } from '../ReadOnlyCells';
 import styles from './values.module.css';
 import { propertyNameOf } from './valueTexts';
 
@@ -28,6 +30,9 @@ const ALWAYS_LIVE = new Set<PropertyType>([
   'last_edited_by',
 ]);
 
+/** Types whose cells have tools, such as one that computes the value again, but no editor. */
+const COMPUTED = new Set<PropertyType>(['formula', 'rollup']);
+
 /** A value on a card or in a line: text until it is pressed, then its cell, until the focus leaves that. */
 export function InlineValue({ row, property, text, placeholder = '', renderCell }: InlineValueProps) {
   const [isOpen, setOpen] = useState(false);
@@ -38,13 +43,25 @@ export function InlineValue({ row, property, text, placeholder = '', renderCell 
     if (wasOpen.current && document.activeElement === document.body) resting.current?.focus({ preventScroll: true });
     wasOpen.current = isOpen;
   }, [isOpen]);
-  if (ALWAYS_LIVE.has(normalizePropertyType(property.property_type))) return renderCell(row, property);
-  if (isOpen) return <OpenValue onLeave={() => setOpen(false)}>{renderCell(row, property)}</OpenValue>;
+  const type = normalizePropertyType(property.property_type);
+  if (ALWAYS_LIVE.has(type)) return renderCell(row, property);
+  const className = cx(styles.text, !text && styles.placeholder);
+  if (isReadOnlyKind(type) || (type === 'formula' && !isComputedProperty(property))) {
+    return <span className={cx(className, styles.fixed)}>{text || placeholder}</span>;
+  }
+  const isComputed = COMPUTED.has(type);
+  if (isOpen) {
+    return (
+      <OpenValue isComputed={isComputed} onLeave={() => setOpen(false)}>
+        {renderCell(row, property)}
+      </OpenValue>
+    );
+  }
   return (
     <Pressable
       ref={resting}
-      label={`Edit ${propertyNameOf(property, 'value')}: ${text || placeholder || 'empty'}`}
-      className={cx(styles.text, !text && styles.placeholder)}
+      label={`${isComputed ? 'Open' : 'Edit'} ${propertyNameOf(property, 'value')}: ${text || placeholder || 'empty'}`}
+      className={className}
       onPress={() => setOpen(true)}
     >
       {text || placeholder}
@@ -52,15 +69,21 @@ export function InlineValue({ row, property, text, placeholder = '', renderCell 
   );
 }
 
-function OpenValue({ onLeave, children }: { onLeave: () => void; children: ReactNode }) {
+interface OpenValueProps {
+  isComputed: boolean;
+  onLeave: () => void;
+  children: ReactNode;
+}
+
+function OpenValue({ isComputed, onLeave, children }: OpenValueProps) {
   const box = useRef<HTMLDivElement>(null);
   const frame = useRef(0);
   // The press that opened the cell also starts its edit.
   useLayoutEffect(() => {
     const control = box.current?.querySelector<HTMLElement>('textarea, input, [role="button"], button');
-    if (control instanceof HTMLTextAreaElement) control.focus();
+    if (isComputed || control instanceof HTMLTextAreaElement) control?.focus();
     else control?.click();
-  }, []);
+  }, [isComputed]);
   useEffect(() => () => cancelAnimationFrame(frame.current), []);
 
   const isInside = (element: Element | null) =>
