@@ -74,6 +74,14 @@ test('on a phone: from the dashboard through the sidebar to the trash and out', 
     await expect(sidebar).toBeHidden();
   };
 
+  await page.getByRole('button', { name: 'Open sidebar' }).press('Enter');
+  await sidebar.getByRole('button', { name: 'Go to AI Chat' }).press('Tab');
+  await expect(page.getByRole('button', { name: 'Close navigation menu' })).toBeFocused();
+  await page.keyboard.press('Tab');
+  await expect(page.locator('.app-main :focus')).toHaveCount(0);
+  await page.keyboard.press('Escape');
+  await expect(page.getByRole('button', { name: 'Open sidebar' })).toBeFocused();
+
   await main.getByRole('button', { name: 'Create a page' }).click();
   await expect(page.getByLabel('Page title')).toBeVisible();
   await goTo('Dashboard');

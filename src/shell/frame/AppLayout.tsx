@@ -27,6 +27,7 @@ export function AppLayout({ openPageId, children }: { openPageId: string | null;
   const { pathname } = useLocation();
   const isPhone = useIsPhone();
   const isSidebarOpen = useFrame((state) => state.isSidebarOpen);
+  const isCovered = isPhone && isSidebarOpen;
   const [hasSignOutFailed, setSignOutFailed] = useState(false);
 
   const seenWidth = useRef(isPhone);
@@ -64,13 +65,14 @@ export function AppLayout({ openPageId, children }: { openPageId: string | null;
       <Button
         variant="outline"
         className={styles.skip}
+        inert={isCovered}
         onClick={() => main.current && makeFocusable(main.current).focus()}
       >
         Skip to content
       </Button>
       <Sidebar />
       <WorkspaceTemplates />
-      {isPhone && isSidebarOpen && (
+      {isCovered && (
         <button
           type="button"
           className={cx('sidebar-backdrop', styles.backdrop)}
@@ -78,7 +80,7 @@ export function AppLayout({ openPageId, children }: { openPageId: string | null;
           onClick={() => setSidebarOpen(false)}
         />
       )}
-      <div className={cx('app-main', styles.column)}>
+      <div className={cx('app-main', styles.column)} inert={isCovered}>
         <PageContextProvider>
           <div className={styles.top}>
             {!isPhone && !isSidebarOpen && (

@@ -67,7 +67,15 @@ export function Sidebar() {
     if (!isPhone || !isOpen) return;
     const opener = document.activeElement;
     close.current?.focus({ preventScroll: true });
+    // Menus and dialogs, which lie above the sidebar, keep their Escape.
+    const closeByKey = ({ key, target }: KeyboardEvent) => {
+      if (key === 'Escape' && target instanceof Element && target.matches('body, .sidebar-backdrop')) {
+        setSidebarOpen(false);
+      }
+    };
+    document.addEventListener('keydown', closeByKey);
     return () => {
+      document.removeEventListener('keydown', closeByKey);
       // Right after the sidebar was hidden, its button still counts as the active one.
       const { activeElement } = document;
       const isFocusLost = activeElement === document.body || activeElement?.closest('[hidden]');
