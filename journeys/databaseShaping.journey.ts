@@ -92,7 +92,11 @@ test('rows are related, rolled up and calculated with, and looking at them write
   const parts = await addInDialog(page, 'relation', 'Parts', async () => {
     await expect(button(page, 'Try again')).toBeVisible();
     await page.unroute('**/rest/v1/live_pages*');
+    await button(page, 'Create').click();
+    const problem = page.getByText('Select a related database before saving this relation.');
+    await expect(problem).toBeVisible();
     await choose(page, 'Related Database', 'Parts');
+    await expect(problem).toHaveCount(0);
   });
   const count = await addInDialog(page, 'rollup', 'Count', async () => {
     await choose(page, 'Relation Property', 'Parts');

@@ -128,7 +128,10 @@ export default function PropertyEditor({
             autoComplete="off"
             aria-invalid={Boolean(errors.name)}
             value={draft.name}
-            onChange={(name) => setDraft({ ...draft, name })}
+            onChange={(name) => {
+              setDraft({ ...draft, name });
+              setErrors({ ...errors, name: undefined });
+            }}
           />
           {errors.name && <Alert>{errors.name}</Alert>}
           <div className={styles.described}>
@@ -151,7 +154,10 @@ export default function PropertyEditor({
               type={draft.type}
               config={draft.config}
               others={others}
-              onChange={(config) => setDraft({ ...draft, config: { ...config } })}
+              onChange={(config) => {
+                setDraft({ ...draft, config: { ...config } });
+                setErrors({ ...errors, config: undefined });
+              }}
             />
           )}
           {errors.config && <Alert>{errors.config}</Alert>}
