@@ -13,9 +13,9 @@ export function cellValueOf(row: DatabaseRow, property: SchemaProperty): Propert
 }
 
 /** What a row is called in the names of its cells. */
-function rowNameOf({ id, title, properties }: DatabaseRow): string {
+function rowNameOf({ title, properties }: DatabaseRow): string {
   const name = properties.title ?? properties.Name ?? properties.name;
-  return toIdentifierText(name) || toIdentifierText(title) || id || 'Untitled';
+  return toIdentifierText(name) || toIdentifierText(title) || 'Untitled';
 }
 
 export function cellLabelOf(row: DatabaseRow, property: SchemaProperty): string {

@@ -312,6 +312,12 @@ it('shows a button on a card by its label, not as a text that presses it', () =>
   expect(screen.queryByText('Clicked')).toBeNull();
 });
 
+it('calls a row without a title "Untitled" in the names of its cells, not by its id', () => {
+  const people = propertyOf('Guests', 'people');
+  render(<DatabaseTableCell row={{ id: '9a3c267f', properties: { title: [] } }} property={people} />);
+  expect(screen.getByRole('button', { name: 'Edit Guests on Untitled: Empty' })).toBeTruthy();
+});
+
 it('gives values on a card that nobody can edit no editor, and a computed one the focus on its tools', async () => {
   const made = propertyOf('Made', 'created_time');
   const total = propertyOf('Total', 'formula', { expression: '1 + 2' });
