@@ -1,7 +1,7 @@
 import { dequal } from 'dequal';
 import type { RowProperties } from '../../../shared/databaseTypes';
 import { isPlainRecord } from '../../../shared/json';
-import type { EditOrigin } from '../../../shared/records';
+import { type EditOrigin, MOST_SENT } from '../../../shared/records';
 
 /** Older rows keep their options one level deeper. */
 const listIn = (value: unknown): unknown => (isPlainRecord(value) ? value.multi_select : value);
@@ -13,7 +13,7 @@ export function entriesOf(value: unknown): unknown[] {
 }
 
 const isOrigin = (value: unknown): value is EditOrigin =>
-  isPlainRecord(value) && [value.from, value.sent].every(Array.isArray);
+  isPlainRecord(value) && Array.isArray(value.from) && Array.isArray(value.sent) && value.sent.length <= MOST_SENT;
 
 function partsOf(entry: unknown): [id: unknown, name: unknown] {
   const { id, user_id, url, name } = isPlainRecord(entry) ? entry : { name: entry };
