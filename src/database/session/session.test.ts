@@ -290,6 +290,23 @@ describe('a new row', () => {
     expect(titles(server).at(-1)).toBe('Milk');
   });
 
+  it('gets its name sent behind it when the window closes while the server still stores it', async () => {
+    const { server, session, actions, type } = await openDatabase();
+    server.held = [];
+    void actions.addDatabaseRow();
+    const [create] = server.held;
+    server.held = null;
+    const id = session.edit.getState().cell?.rowId ?? '';
+    type(id, 'title', 'Milk');
+    actions.moveTo(null);
+    await settled();
+    expect(server.saves).toEqual([]);
+    window.dispatchEvent(new Event('pagehide'));
+    expect(server.saves.map(({ value }) => extractTextFromRichText(value))).toEqual(['Milk']);
+    create?.();
+    await vi.waitFor(() => expect(titles(server).at(-1)).toBe('Milk'));
+  });
+
   it('that was added while the server is away is stored once it is back, also when it was left empty', async () => {
     const { server, session, actions, mark, type } = await openDatabase();
     server.failure = new TypeError('Failed to fetch');

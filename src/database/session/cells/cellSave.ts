@@ -1,4 +1,5 @@
 import { dequal } from 'dequal';
+import { mayBeClosing, setLeaveGuard } from '../../../data/autosave/leaveGuard';
 import { isUnreachable } from '../../../data/autosave/reconnect';
 import type { DatabaseOperations } from '../../../data/databases/databaseOperations';
 import { failureMessage } from '../../../data/databases/networkFailure';
@@ -66,10 +67,20 @@ export function createCellSaves({
     const { value, origin } = edit;
     /** After a later change of the cell, that change decides what the cell shows. */
     const isSuperseded = () => findUnsavedCell(cell) !== edit;
+    const store = (options: SaveOptions) =>
+      operations().updateCell(rowId, propertyId, value, [row], schema.getState().properties, { ...options, origin });
+    // A closing window cannot wait for the answers on which the usual way of saving depends.
+    const sendAtOnce = () => {
+      setLeaveGuard(edit, true);
+      if (!isSuperseded()) store({ isQuiet: true }).catch(() => {});
+    };
+    setLeaveGuard(edit, true, sendAtOnce);
     try {
-      if (newRows.isWaiting(rowId)) await newRows.stored(rowId);
-      const { properties } = schema.getState();
-      const stored = await operations().updateCell(rowId, propertyId, value, [row], properties, { isQuiet, origin });
+      if (newRows.isWaiting(rowId)) {
+        if (mayBeClosing()) sendAtOnce();
+        await newRows.stored(rowId);
+      }
+      const stored = await store({ isQuiet });
       if (!stored) throw new Error('Unable to save change');
       rows.confirmCellUpdate(rowId, isSuperseded() ? [] : [propertyId], stored);
       if (!isSuperseded()) setUnsavedCell(rows, cell, null);
@@ -80,6 +91,8 @@ export function createCellSaves({
       const failed: CellEdit = { state: 'failed', value, origin, message: failureMessage(error) };
       setUnsavedCell(rows, cell, failed, isUnreachable(error) ? () => void send(cell, row, failed, true) : undefined);
       return false;
+    } finally {
+      setLeaveGuard(edit, false);
     }
   }
 
