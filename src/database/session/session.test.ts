@@ -333,6 +333,7 @@ describe('a new row', () => {
     await vi.waitFor(() => expect(mark(id, 'title')?.state).toBe('failed'));
     expect(extractTextFromRichText(mark(id, 'title')?.value)).toBe('Bread');
     expect(server.notices).toContain('Failed to add new row. Keep this window open, and the row is saved later.');
+    expect(server.notices.at(-1)).toMatch(/^Could not open this row/);
     stop();
   });
 

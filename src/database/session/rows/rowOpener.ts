@@ -1,6 +1,8 @@
 import { navigateInApp } from '../../../core/links/openLink';
+import type { Notifications } from '../../../core/notices/NotificationProvider';
 import { catchTyping } from '../../../core/typedAhead';
 import { isMobileViewport } from '../../../kit/viewport';
+import { errorText } from '../../../shared/errorText';
 import { extractTitle, isUntitledTitle } from '../../../shared/titles';
 import { buildPagePath } from '../../engine/layouts/links';
 import { getRowOpenMode } from '../../engine/layouts/viewFormats';
@@ -18,11 +20,13 @@ export function createRowOpener({
   views,
   newRows,
   saveName,
+  notify,
 }: {
   host: HostStore;
   views: ViewStore;
   newRows: NewRows;
   saveName: (rowId: string, name: string) => void;
+  notify: Notifications['showNotification'];
 }): OpenRow {
   return (event, row) => {
     const target = event && 'target' in event ? event.target : null;
@@ -40,10 +44,11 @@ export function createRowOpener({
     }
     // A new row has no page until it is stored, and people name it at once. On a phone they tap a field first.
     const release = !isMobileViewport() && isUntitledTitle(extractTitle(row)) ? catchTyping() : () => '';
-    newRows.stored(row.id).then(open, () => {
+    newRows.stored(row.id).then(open, (error: unknown) => {
       // The row shows that it is not stored, and keeps the name until it can be.
       const name = release().trim();
       if (name !== '') saveName(row.id, name);
+      notify({ message: `Could not open this row. ${errorText(error, 'It is not saved yet.')}`, type: 'error' });
     });
   };
 }
