@@ -5,6 +5,7 @@ import { watchScreen } from '../../core/app/historyNavigation';
 import { navigateInApp } from '../../core/links/openLink';
 import { TemplateService } from '../../data/templates/TemplateService';
 import { buildPagePath } from '../../database/engine/layouts/links';
+import { errorText } from '../../shared/errorText';
 import { logger } from '../../shared/logger';
 import { isUntitledTitle } from '../../shared/titles';
 import { TemplateGallery } from '../../templates';
@@ -44,6 +45,7 @@ export function PageTemplates({ chrome: { page, title, flushQueue } }: { chrome:
       }
     } catch (error) {
       logger.error('Failed to apply template:', error);
+      editor.notify('error', errorText(error, 'Failed to apply template'));
     }
   }
 

@@ -1,8 +1,10 @@
 import { watchScreen } from '../../core/app/historyNavigation';
 import { TemplateService } from '../../data/templates/TemplateService';
+import { errorText } from '../../shared/errorText';
 import { logger } from '../../shared/logger';
 import { TemplateGallery } from '../../templates';
 import { handleNewPage, openPage } from '../pages/pageActions';
+import { notify } from '../pages/workspaceNotices';
 import { frameStore, useFrame } from './frameStore';
 
 const close = () => frameStore.setState({ isTemplateGalleryOpen: false });
@@ -16,6 +18,7 @@ async function applyTemplateAndOpen(templateId: string): Promise<void> {
     if (!hasLeft()) openPage(page.id);
   } catch (error) {
     logger.error('Error applying template:', error);
+    notify(errorText(error, 'Failed to apply template'));
   }
 }
 
