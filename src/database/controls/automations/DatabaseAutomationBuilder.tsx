@@ -2,6 +2,7 @@ import { useRef } from 'react';
 import { Button, type NativeOption, StateLine } from '../../../kit';
 import type { DatabaseAutomation } from '../../../shared/automationRecords';
 import type { SchemaProperty } from '../../../shared/databaseTypes';
+import { errorText } from '../../../shared/errorText';
 import type { ViewRecord } from '../../session/stores/viewStore';
 import { FieldRow, Hint, SelectField, TextField } from '../forms/fields';
 import { withStoredChoice } from '../forms/valueChoices';
@@ -116,7 +117,7 @@ export function DatabaseAutomationBuilder({ databaseId, properties, views }: Bui
       <section className={styles.builder} aria-label="Database automation builder">
         {loadError ? (
           <StateLine state="failed" retryText="Retry loading automations" onRetry={actions.reload}>
-            Could not load automations: {loadError.message}
+            Could not load automations: {errorText(loadError, 'Unknown error')}
           </StateLine>
         ) : (
           <StateLine state="loading">Loading automations...</StateLine>

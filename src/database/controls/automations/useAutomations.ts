@@ -4,6 +4,7 @@ import { useNotification } from '../../../core/notices/NotificationProvider';
 import { DatabaseAutomationService as service } from '../../../data/databases/DatabaseAutomationService';
 import type { DatabaseAutomation } from '../../../shared/automationRecords';
 import type { SchemaProperty } from '../../../shared/databaseTypes';
+import { errorText } from '../../../shared/errorText';
 import { createDefaultAutomation, prepareAutomationDraft } from './automationDrafts';
 import { runHistoryKey } from './RunHistory';
 
@@ -12,13 +13,20 @@ export function useAutomations(databaseId: string, properties: readonly SchemaPr
   const { showNotification } = useNotification();
   const client = useQueryClient();
   const queryKey = ['automations', databaseId];
-  const list = useQuery({ queryKey, queryFn: () => service.listAutomations(databaseId), retry: false, gcTime: 0 });
+  const list = useQuery({
+    queryKey,
+    queryFn: () => service.listAutomations(databaseId),
+    retry: false,
+    gcTime: 0,
+    networkMode: 'always',
+    refetchOnReconnect: true,
+  });
   const saved = list.data ?? [];
   const [edited, setDraft] = useState<DatabaseAutomation | null>(null);
   const draft = prepareAutomationDraft(edited ?? saved[0], databaseId, properties);
   const startNew = () => setDraft(createDefaultAutomation(databaseId));
   const onFailure = (verb: string) => (error: Error) =>
-    showNotification({ message: `Could not ${verb} automation: ${error.message}`, type: 'error' });
+    showNotification({ message: `Could not ${verb} automation: ${errorText(error, 'Unknown error')}`, type: 'error' });
 
   const save = useMutation({
     mutationFn: () =>
