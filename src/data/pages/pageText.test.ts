@@ -2,7 +2,7 @@ import { afterEach, expect, test, vi } from 'vitest';
 import { noteTouchedPage, PageText } from './pageText';
 
 const { getPageViaApi, maybeSingle, subscribeToTable, updatePage } = vi.hoisted(() => ({
-  maybeSingle: vi.fn(),
+  maybeSingle: vi.fn(async (): Promise<unknown> => ({ data: null })),
   getPageViaApi: vi.fn(),
   updatePage: vi.fn(),
   subscribeToTable: vi.fn((_wanted: unknown, _onChange: unknown, _onJoin: () => void) => () => {}),
@@ -91,4 +91,22 @@ test('a window that somebody returns to asks for text that it has not heard of',
   expect([await requests(loaded), await requests(newer), await requests(newer)]).toEqual([0, 1, 1]);
   close();
   expect(await requests('2026-01-03T10:00:00Z')).toBe(1);
+});
+
+test('text that was written between the reading of a page and the joining of its channel is asked for', async () => {
+  vi.useFakeTimers();
+  const [loaded, newer] = ['2026-01-01T10:00:00Z', '2026-01-02T10:00:00Z'];
+  const editor = { blocks: () => [], loadedRevision: () => loaded, toContent: () => '', mergeRemote: () => [] };
+  getPageViaApi.mockReset().mockResolvedValue({ updated_at: newer });
+  for (const [updated_at, requests] of [
+    [loaded, 0],
+    [newer, 1],
+  ] as const) {
+    const close = new PageText('page').open(editor, false);
+    maybeSingle.mockResolvedValue({ data: { updated_at } });
+    subscribeToTable.mock.lastCall?.[2]();
+    await vi.advanceTimersByTimeAsync(1000);
+    expect(getPageViaApi).toHaveBeenCalledTimes(requests);
+    close();
+  }
 });

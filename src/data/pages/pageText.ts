@@ -73,17 +73,18 @@ export class PageText {
       { channel: `page-text:${this.pageId}`, table: 'blocks', event: 'UPDATE', filter: `id=eq.${this.pageId}` },
       this.#hear,
       () => {
-        // Nothing was told while the connection was lost.
+        // Nothing was told while the connection was lost, nor between the reading of the text and the first joining.
         if (hasJoined) this.#followSoon();
+        else void this.#checkRevision();
         hasJoined = true;
       },
     );
-    globalThis.document?.addEventListener('visibilitychange', this.#checkOnReturn);
-    globalThis.window?.addEventListener('focus', this.#checkOnReturn);
+    globalThis.document?.addEventListener('visibilitychange', this.#checkRevision);
+    globalThis.window?.addEventListener('focus', this.#checkRevision);
     return () => {
       leave();
-      globalThis.document?.removeEventListener('visibilitychange', this.#checkOnReturn);
-      globalThis.window?.removeEventListener('focus', this.#checkOnReturn);
+      globalThis.document?.removeEventListener('visibilitychange', this.#checkRevision);
+      globalThis.window?.removeEventListener('focus', this.#checkRevision);
       this.#isOpen = false;
       clearTimeout(this.#timer);
     };
@@ -156,9 +157,9 @@ export class PageText {
     if (!this.#isSaving && !(this.#revision && !isLater(revision, this.#revision))) this.#followSoon();
   };
 
-  /** A sleeping device loses its connection, which can take minutes to notice. */
-  #checkOnReturn = async (): Promise<void> => {
-    if (document.visibilityState === 'hidden' || this.#isSaving) return;
+  /** Also done on return to the window: a sleeping device loses its connection, which can take minutes to notice. */
+  #checkRevision = async (): Promise<void> => {
+    if (globalThis.document?.visibilityState === 'hidden' || this.#isSaving) return;
     const { data } = await BackendClient.from<PageRecord>('blocks')
       .select('updated_at')
       .eq('id', this.pageId)
