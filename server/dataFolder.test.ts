@@ -3,6 +3,7 @@ import { mkdir, mkdtemp, readdir, rename, rm, utimes, writeFile } from 'node:fs/
 import { tmpdir } from 'node:os';
 import { join, resolve } from 'node:path';
 import { afterEach, beforeEach, describe, expect, test } from 'vitest';
+import { updateSearchIndex } from './api/search/searchIndex';
 import { schemaSteps } from './schema';
 import type { ServerOptions } from './server';
 import { actAt, startTestServer, TEST_POSTGRES, type TestServer, type TestUser } from './testing';
@@ -105,7 +106,8 @@ describe.skipIf(TEST_POSTGRES)('the data folder of the embedded database', { tim
 
   test('on a full disk writes are refused, reading and deleting go on; with room again, so does writing', async () => {
     let freeBytes = 2 ** 40;
-    const ada = await (await restart(undefined, { freeBytes: () => freeBytes })).signUp('ada@example.com');
+    const server = await restart(undefined, { freeBytes: () => freeBytes });
+    const ada = await server.signUp('ada@example.com');
     const [one, other, kept] = await Promise.all(
       ['One', 'Other', 'Kept'].map((title) => ada.send<{ id: string }>('POST', '/v1/pages', { title })),
     );
@@ -124,6 +126,10 @@ describe.skipIf(TEST_POSTGRES)('the data folder of the embedded database', { tim
       ).status,
     ).toBe(507);
 
+    // The room that is left belongs to deletions.
+    const { database } = server.context;
+    await updateSearchIndex(database, null);
+    expect(await database.asService((sql) => sql.query('select from search.pending'))).not.toEqual([]);
     await ada.send('DELETE', `/v1/pages/${one?.id}`);
     await ada.send('DELETE', `/v1/pages/${one?.id}?permanent=true`);
     await rows().update(trashed).eq('id', other?.id).throwOnError();

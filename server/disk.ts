@@ -1,12 +1,16 @@
 import { statfsSync } from 'node:fs';
 
 const MEGABYTE = 2 ** 20;
-/** Users' writes are refused first, so that signing in, reading and deleting still work. */
-const RESERVES = { user: 256 * MEGABYTE, service: 64 * MEGABYTE };
+/**
+ * Users' writes are refused first, so that signing in, reading and deleting still work. Deletions come next: the log of
+ * one can take as much room as the texts that it deletes.
+ */
+const RESERVES = { user: 256 * MEGABYTE, deletion: 128 * MEGABYTE, service: 64 * MEGABYTE };
+export type Writer = keyof typeof RESERVES;
 
 export interface Disk {
   /** Whether more than the reserve is free, also after writing `bytes`. */
-  hasRoom(writer: keyof typeof RESERVES, bytes?: number): boolean;
+  hasRoom(writer: Writer, bytes?: number): boolean;
 }
 
 export function freeBytesAt(folder: string): number {

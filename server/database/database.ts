@@ -1,3 +1,5 @@
+import type { Writer } from '../disk';
+
 export interface QueryOptions {
   /** Keeps the statement parsed and planned. For the few fixed texts that run with every save and find their row by its key. */
   prepared?: boolean;
@@ -55,9 +57,10 @@ export interface Database {
   asVisitor<T>(work: (sql: Sql) => Promise<T>, options?: TransactionOptions): Promise<T>;
   /**
    * One transaction with full rights: sign-in, set-up, background work only. Anybody on the network can cause thousands,
-   * so they wait for each other. What a save depends on names a queue of its own in `turnOf`.
+   * so they wait for each other. What a save depends on names a queue of its own in `turnOf`. `writer` is what the room on
+   * the disk is asked for.
    */
-  asService<T>(work: (sql: Sql) => Promise<T>, turnOf?: string): Promise<T>;
+  asService<T>(work: (sql: Sql) => Promise<T>, turnOf?: string, writer?: Writer): Promise<T>;
   /** Every committed change of the followed tables, once, in order. */
   onChange(listener: (change: RowChange) => void): () => void;
   /** The same, with all changes of one transaction at once. */

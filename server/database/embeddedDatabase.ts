@@ -1,5 +1,5 @@
 import type pg from 'pg';
-import type { Disk } from '../disk';
+import type { Disk, Writer } from '../disk';
 import { createPool } from './connectionPool';
 import type { Database } from './database';
 import { restoreEmptyFolders } from './databaseFolder';
@@ -79,11 +79,11 @@ class EmbeddedDatabase extends PooledDatabase {
 
   async catchUp(): Promise<void> {}
 
-  protected begin(role: Role, onlyDeletes: boolean): string[] {
+  protected begin(role: Role, writer: Writer): string[] {
     // The driver counts less than the engine sends, and has to see for itself that a reply is too large.
     Atomics.store(this.shared.maxReplyBytes, 0, role === 'service' ? UNLIMITED : 1.25 * MAX_REPLY_BYTES);
     // The engine does not survive a full disk, so it must never get there.
-    const hasRoom = this.#disk?.hasRoom(role === 'service' || onlyDeletes ? 'service' : 'user') ?? true;
+    const hasRoom = this.#disk?.hasRoom(writer) ?? true;
     return [hasRoom ? 'begin' : 'begin read only'];
   }
 

@@ -2,6 +2,7 @@ import { AsyncLocalStorage } from 'node:async_hooks';
 import { setTimeout as sleep } from 'node:timers/promises';
 import pg from 'pg';
 import { ConcurrencyLimit } from '../concurrencyLimit';
+import type { Writer } from '../disk';
 import {
   type Caller,
   type Database,
@@ -40,7 +41,7 @@ const REPLAN_AFTER_CHANGES = 1000;
 type Work<T> = (sql: Sql) => Promise<T>;
 type Claims = { sub?: string; [claim: string]: unknown };
 export type Role = 'authenticated' | 'anon' | 'service';
-type RunOptions = TransactionOptions & Pick<Caller, 'onlyDeletes'> & { turnOf?: string };
+type RunOptions = TransactionOptions & { turnOf?: string; writer?: Writer };
 
 /** What the embedded and the external database share: transactions over a pool of connections, and their listeners. */
 export abstract class PooledDatabase implements Database {
@@ -69,7 +70,7 @@ export abstract class PooledDatabase implements Database {
   }
 
   /** The statements that open a transaction. */
-  protected abstract begin(role: Role, onlyDeletes: boolean): string[];
+  protected abstract begin(role: Role, writer: Writer): string[];
   /** Commits, and passes the transaction's change notices on. */
   protected abstract commit(client: pg.ClientBase): Promise<void>;
   /** Ends the running statement, if this database can do so; others wait for it only where there is one connection. */
@@ -82,15 +83,15 @@ export abstract class PooledDatabase implements Database {
 
   asUser<T>(caller: Caller, work: Work<T>, options?: TransactionOptions): Promise<T> {
     const claims = { sub: caller.userId, email: caller.email, api_key_id: caller.apiKeyId };
-    return this.#run('authenticated', claims, work, { ...options, onlyDeletes: caller.onlyDeletes });
+    return this.#run('authenticated', claims, work, { ...options, writer: caller.onlyDeletes ? 'deletion' : 'user' });
   }
 
   asVisitor<T>(work: Work<T>, options?: TransactionOptions): Promise<T> {
     return this.#run('anon', {}, work, options);
   }
 
-  asService<T>(work: Work<T>, turnOf = 'service'): Promise<T> {
-    return this.#run('service', {}, work, { turnOf });
+  asService<T>(work: Work<T>, turnOf = 'service', writer: Writer = 'service'): Promise<T> {
+    return this.#run('service', {}, work, { turnOf, writer });
   }
 
   onCommit(listener: (changes: RowChange[]) => void): () => void {
@@ -143,7 +144,7 @@ export abstract class PooledDatabase implements Database {
     role: Role,
     claims: Claims,
     work: Work<T>,
-    { givesWay, isWanted, turnOf = claims.sub, onlyDeletes = false }: RunOptions = {},
+    { givesWay, isWanted, turnOf = claims.sub, writer = 'user' }: RunOptions = {},
   ): Promise<T> {
     if (this.#closing) throw new DatabaseBusyError('The workspace is shutting down.');
     if (this.#current.getStore()?.isOpen) {
@@ -154,13 +155,13 @@ export abstract class PooledDatabase implements Database {
     const askedAt = Date.now();
     const attempt = async (patienceMs?: number) => {
       if (isWanted?.() === false) throw new DatabaseBusyError('Nobody waits for the answer any more.');
-      return this.#transaction(role, identity, work, askedAt, onlyDeletes, patienceMs);
+      return this.#transaction(role, identity, work, askedAt, writer, patienceMs);
     };
     const transact = givesWay ? () => repeatAfterOthers(attempt) : () => attempt();
     const result = this.#turns.run(transact, turnOf);
     this.#unfinished.add(result);
     const { value, followUps } = await result.finally(() => this.#unfinished.delete(result));
-    for (const followUp of followUps) await followUp((next) => this.#run(role, claims, next, { onlyDeletes }));
+    for (const followUp of followUps) await followUp((next) => this.#run(role, claims, next, { writer }));
     return value;
   }
 
@@ -185,12 +186,12 @@ export abstract class PooledDatabase implements Database {
     identity: string[],
     work: Work<T>,
     askedAt: number,
-    onlyDeletes: boolean,
+    writer: Writer,
     patienceMs?: number,
   ) {
     const client = await this.#connect(askedAt);
     const startedAt = performance.now();
-    const opening = () => [...this.begin(role, onlyDeletes), ...this.#replan(client), ...identity];
+    const opening = () => [...this.begin(role, writer), ...this.#replan(client), ...identity];
     const transaction = new Transaction(
       client,
       opening,

@@ -1,6 +1,6 @@
 import { chunksOf } from '../../../src/shared/chunks';
 import { runSerially } from '../../../src/shared/runSerially';
-import { type Database, lock, preferIndexScans, type Sql } from '../../database/database';
+import { type Database, DiskFullError, lock, preferIndexScans, type Sql } from '../../database/database';
 import { parseInSlices, piecesOf } from '../../http/largeBody';
 import type { Job } from '../../jobs/job';
 import { takeTurn } from '../../workers/timeSlices';
@@ -125,7 +125,8 @@ async function indexSlice(database: Database, userId: string | null): Promise<bo
   if (markers.length === 0) return false;
   const entries: Entry[] = [];
   for (const page of pages) entries.push(await toEntry(page));
-  await database.asService((sql) => storeEntries(sql, markers, entries), turnOf);
+  // An entry can be as long as its page. On a nearly full disk that would take the room that deletions need.
+  await database.asService((sql) => storeEntries(sql, markers, entries), turnOf, 'user');
   return true;
 }
 
@@ -133,7 +134,12 @@ async function indexSlice(database: Database, userId: string | null): Promise<bo
 export function updateSearchIndex(database: Database, userId: string | null, signal?: AbortSignal): Promise<void> {
   // Each key press can begin a search. The later ones find the work done, instead of doing it at the same time.
   return runSerially(`search index of ${userId}`, async () => {
-    while (await indexSlice(database, userId)) signal?.throwIfAborted();
+    try {
+      while (await indexSlice(database, userId)) signal?.throwIfAborted();
+    } catch (error) {
+      // What was indexed before can still be found.
+      if (!(error instanceof DiskFullError)) throw error;
+    }
   });
 }
 

@@ -1,6 +1,6 @@
 import { toListedPage } from '../../../src/shared/pageRecords';
 import type { BlockRecord, PageRecord } from '../../../src/shared/records';
-import { type Caller, type Database, DiskFullError, preferIndexScans, type Sql } from '../../database/database';
+import { type Caller, type Database, preferIndexScans, type Sql } from '../../database/database';
 import { quicklySearched, toRegularExpression } from '../../database/longTexts';
 import { slicesOf } from '../../database/slicesOf';
 import { MEGABYTE } from '../../http/body';
@@ -71,10 +71,7 @@ async function readMatches(sql: Sql, ids: string[], text: string, limit: number,
 
 /** Pages, databases and rows that contain the text: in their title first, then in a value, then in their body. */
 export async function searchWorkspace(database: Database, caller: Caller, search: string, limit: number) {
-  await updateSearchIndex(database, caller.userId).catch((error) => {
-    // What was indexed before can still be found.
-    if (!(error instanceof DiskFullError)) throw error;
-  });
+  await updateSearchIndex(database, caller.userId);
   const text = normalizeSearchText(search).slice(0, LONGEST_SEARCH);
   const found: PageRecord[] = [];
   let room = MAX_BODY_BYTES;
