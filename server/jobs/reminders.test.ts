@@ -88,6 +88,8 @@ it('pushes a reminder when it falls due, with no window open, and drops subscrip
     await storeRow('without keys', { endpoint: endpoints.alive }),
     await storeRow('unusable', { endpoint: endpoints.alive, keys: { ...keys, p256dh: unusableKey } }),
   ]).toEqual([201, 400, 400, 201]);
+  const broken = { device_id: 'broken', push_subscription: { endpoint: endpoints.alive } };
+  expect((await anna.api('/v1/notification-devices', { method: 'POST', body: broken })).status).toBe(400);
   const left = { device_id: 'left', push_subscription: { endpoint: `http://127.0.0.1:${port}/left`, keys } };
   for (const device of [left, { device_id: 'left', enabled: false }]) {
     await anna.send('POST', '/v1/notification-devices', device);

@@ -6,10 +6,9 @@ import type { ServerContext } from '../../context';
 import { type ApiEnv, ApiFailure, readBody } from '../frame';
 import { ensurePushKeys } from './pushKeys';
 
-const subscriptionSchema = z.looseObject({
-  endpoint: z.url({ protocol: /^https?$/ }),
-  keys: z.object({ p256dh: z.string(), auth: z.string() }),
-});
+const subscriptionSchema = z
+  .looseObject({ endpoint: z.url({ protocol: /^https?$/ }), keys: z.object({ p256dh: z.string(), auth: z.string() }) })
+  .nullish();
 
 /** The devices on which a user is reminded. */
 export function notificationDevices(context: ServerContext): Hono<ApiEnv> {
@@ -23,6 +22,9 @@ export function notificationDevices(context: ServerContext): Hono<ApiEnv> {
     const body = await readBody(c);
     const deviceId = nonEmptyText(body.device_id);
     if (!deviceId) throw new ApiFailure(400, 'The device has no id.', 'no_device_id');
+    const subscription = subscriptionSchema.safeParse(body.push_subscription);
+    if (!subscription.success)
+      throw new ApiFailure(400, 'This push subscription cannot be used.', 'invalid_subscription');
     const list = (value: unknown) => storedJson(Array.isArray(value) ? value : []);
     const [device] = await context.database.asUser(c.get('caller'), (sql) =>
       sql.query(
@@ -46,7 +48,7 @@ export function notificationDevices(context: ServerContext): Hono<ApiEnv> {
           list(body.channels),
           nonEmptyText(body.notification_permission) ?? 'default',
           storedJson(asRecord(body.metadata)),
-          storedJson(subscriptionSchema.safeParse(body.push_subscription).data ?? null),
+          storedJson(subscription.data ?? null),
           nonEmptyText(body.push_token),
         ],
       ),
