@@ -69,16 +69,16 @@ export function createCellSaves({
     const isSuperseded = () => findUnsavedCell(cell) !== edit;
     const store = (options: SaveOptions) =>
       operations().updateCell(rowId, propertyId, value, [row], schema.getState().properties, { ...options, origin });
-    // A closing window cannot wait for the answers on which the usual way of saving depends.
-    const sendAtOnce = () => {
-      setLeaveGuard(edit, true);
-      if (!isSuperseded()) store({ isQuiet: true }).catch(() => {});
-    };
-    setLeaveGuard(edit, true, sendAtOnce);
     try {
       if (newRows.isWaiting(rowId)) {
+        // A closing window cannot wait until the row is stored. The server gets the row first, and then its values.
+        const sendAtOnce = () => {
+          setLeaveGuard(edit, true);
+          if (!isSuperseded()) store({ isQuiet: true }).catch(() => {});
+        };
+        setLeaveGuard(edit, true, sendAtOnce);
         if (mayBeClosing()) sendAtOnce();
-        await newRows.stored(rowId);
+        await newRows.stored(rowId).finally(() => setLeaveGuard(edit, false));
       }
       const stored = await store({ isQuiet });
       if (!stored) throw new Error('Unable to save change');
@@ -91,8 +91,6 @@ export function createCellSaves({
       const failed: CellEdit = { state: 'failed', value, origin, message: failureMessage(error) };
       setUnsavedCell(rows, cell, failed, isUnreachable(error) ? () => void send(cell, row, failed, true) : undefined);
       return false;
-    } finally {
-      setLeaveGuard(edit, false);
     }
   }
 
