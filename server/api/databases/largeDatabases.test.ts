@@ -110,6 +110,25 @@ test.each<[string, (id: string) => PromiseLike<unknown>]>([
   },
 );
 
+test('pages of many megabytes are deleted in several transactions, as the log of each takes room on the disk', async () => {
+  const id = await createDatabase(3);
+  await server.context.database.asService((sql) =>
+    sql.query(
+      `update talvo_mindra.blocks set content = (select string_agg(md5(n::text), '') from generate_series(1, 500000) n)
+       where database_id = $1`,
+      [id],
+    ),
+  );
+  const sizes: number[] = [];
+  const stop = server.context.database.onCommit((changes) =>
+    sizes.push(changes.filter(({ type, table }) => type === 'DELETE' && table === 'blocks').length),
+  );
+  await ada.send('DELETE', `/v1/pages/${id}?permanent=true`);
+  stop();
+  expect(sizes.filter(Boolean)).toEqual([2, 1, 1]);
+  expect(await countRows(id)).toBe(0);
+}, 60_000);
+
 test('a deletion that was cut off is finished later, unless the page was restored', async () => {
   const [gone, restored] = [await createDatabase(3), await createDatabase(3)];
   for (const id of [gone, restored]) {

@@ -1,10 +1,13 @@
 import { chunksOf } from '../../../src/shared/chunks';
 import { type Caller, type Database, preferIndexScans, type Sql } from '../../database/database';
+import { MEGABYTE } from '../../http/body';
 import { enqueueJob, type Job } from '../../jobs/job';
 import { IS_HOME } from './home';
 
 /** How many blocks one transaction deletes; each takes its links, comments and caches along. */
 export const DELETE_SLICE = 100;
+/** How much text it deletes. The log of a deletion can take as much room on the disk, which must not run full. */
+const DELETED_BYTES = 24 * MEGABYTE;
 /** When a deletion that its request did not finish is taken up again. */
 const RESUME_MS = 5 * 60_000;
 
@@ -22,6 +25,19 @@ async function findChildren(sql: Sql, parents: string[], except: string[]): Prom
   return rows.map(({ id }) => id);
 }
 
+const TEXT_BYTES = '(coalesce(pg_column_size(content), 0) + pg_column_size(properties))';
+
+/** Deletes the first of these blocks. Says whether others are left. */
+async function deleteSome(sql: Sql, ids: string[]): Promise<boolean> {
+  const deleted = await sql.query(
+    `delete from talvo_mindra.blocks where id in (
+       select id from (select id, sum(${TEXT_BYTES}) over (order by id) - ${TEXT_BYTES} as bytes_before
+         from talvo_mindra.blocks where id = any($1::text[])) sized where bytes_before < $2) returning id`,
+    [ids, DELETED_BYTES],
+  );
+  return deleted.length > 0 && deleted.length < ids.length;
+}
+
 /**
  * Deletes blocks with everything below them, the lowest first and a slice at a time: in one statement, the rows of a large
  * database would hold up everybody's saves for many seconds.
@@ -37,13 +53,12 @@ export async function deleteBlocks(
     const path = [...above, ...slice];
     for (;;) {
       signal?.throwIfAborted();
-      const children = await database.asUser(caller, async (sql) => {
+      const { children, isDone } = await database.asUser(caller, async (sql) => {
         const found = await findChildren(sql, slice, path);
-        if (found.length === 0) await sql.query('delete from talvo_mindra.blocks where id = any($1::text[])', [slice]);
-        return found;
+        return { children: found, isDone: found.length === 0 && !(await deleteSome(sql, slice)) };
       });
-      if (children.length === 0) return;
-      await deleteSlice(children, path);
+      if (isDone) return;
+      if (children.length > 0) await deleteSlice(children, path);
     }
   }
   for (const slice of chunksOf(ids, DELETE_SLICE)) await deleteSlice(slice, []);
@@ -55,7 +70,12 @@ export async function isLargeDeletion(sql: Sql, ids: string[]): Promise<boolean>
   for (let level = ids; level.length > 0 && all.length < DELETE_SLICE; all.push(...level)) {
     level = await findChildren(sql, level, all);
   }
-  return all.length >= DELETE_SLICE;
+  if (all.length >= DELETE_SLICE) return true;
+  const [text] = await sql.query<{ is_long: boolean }>(
+    `select sum(${TEXT_BYTES}) > $2 as is_long from talvo_mindra.blocks where id = any($1::text[])`,
+    [all, DELETED_BYTES],
+  );
+  return text?.is_long === true;
 }
 
 /** Hides a large page in the trash while it is deleted, and queues a job that finishes the deletion after a restart. */
