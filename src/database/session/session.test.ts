@@ -307,7 +307,7 @@ describe('a new row', () => {
     await vi.waitFor(() => expect(titles(server).at(-1)).toBe('Milk'));
   });
 
-  it('that was added while the server is away is stored once it is back, also when it was left empty', async () => {
+  it('that was added while the server is away is stored in its turn once it is back, also when it was left empty', async () => {
     const { server, session, actions, mark, type } = await openDatabase();
     server.failure = new TypeError('Failed to fetch');
     await actions.addDatabaseRow();
@@ -317,10 +317,16 @@ describe('a new row', () => {
     type(id, 'title', 'Bread');
     actions.moveTo(null);
     await vi.waitFor(() => expect(mark(id, 'title')?.state).toBe('failed'));
+    // Neither can be moved to the trash yet, and both are kept.
+    await actions.deleteRow(id);
+    expect(server.notices.at(-1)).toBe('Failed to move row to trash');
+    for (const rowId of session.rows.getState().order.slice(5)) actions.toggleRow(rowId, true);
+    await actions.deleteSelectedRows();
+    expect(server.notices.at(-1)).toBe('Failed to move rows to trash');
     expect(session.rows.getState().order).toHaveLength(7);
     server.failure = null;
     expect(await actions.retryCell(id, 'title')).toBe(true);
-    await vi.waitFor(() => expect(titles(server).slice(5).sort()).toEqual(['', 'Bread']), 5000);
+    expect(titles(server).slice(5)).toEqual(['', 'Bread']);
   });
 
   it('keeps the name that was typed to open it, also when it could not be stored', async () => {

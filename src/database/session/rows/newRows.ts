@@ -1,3 +1,4 @@
+import { isUnreachable } from '../../../data/autosave/reconnect';
 import type { DatabaseRow } from '../../../shared/databaseTypes';
 import type { RowStore } from '../stores/rowStore';
 
@@ -15,6 +16,8 @@ export interface NewRows {
 interface WaitingRow {
   store: () => Promise<DatabaseRow>;
   running: Promise<void> | null;
+  /** Whether it could not be sent, for want of a connection. */
+  isDelayed: boolean;
   release: () => void;
 }
 
@@ -28,29 +31,39 @@ export function createNewRows(rows: RowStore): NewRows {
 
   async function send(rowId: string, row: WaitingRow): Promise<void> {
     try {
-      const stored = await row.store();
+      // Rows are listed and numbered in the order in which they are stored, so delayed ones that were added before go first.
+      for (const [earlierId, { isDelayed }] of waiting) {
+        if (earlierId === rowId) break;
+        if (isDelayed) await stored(earlierId).catch(() => {});
+      }
+      const answer = await row.store();
       // `_uiState` exists only on the client, so the response lacks it.
       rows.change([rowId], ({ properties: { _uiState } }) => ({
-        ...stored,
-        properties: { ...stored.properties, _uiState },
+        ...answer,
+        properties: { ...answer.properties, _uiState },
       }));
       discard(rowId);
+    } catch (error) {
+      row.isDelayed = isUnreachable(error);
+      throw error;
     } finally {
       row.running = null;
     }
   }
 
+  function stored(rowId: string): Promise<void> {
+    const row = waiting.get(rowId);
+    if (!row) return Promise.resolve();
+    row.running ??= send(rowId, row);
+    return row.running;
+  }
+
   return {
     add(row, store, afterId) {
-      waiting.set(row.id, { store, running: null, release: rows.hold(row.id) });
+      waiting.set(row.id, { store, running: null, isDelayed: false, release: rows.hold(row.id) });
       rows.add([row], afterId);
     },
-    stored(rowId) {
-      const row = waiting.get(rowId);
-      if (!row) return Promise.resolve();
-      row.running ??= send(rowId, row);
-      return row.running;
-    },
+    stored,
     isWaiting: (rowId) => waiting.has(rowId),
     discard,
   };

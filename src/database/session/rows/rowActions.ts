@@ -110,11 +110,12 @@ export function createRowActions(context: RowActionContext): Actions {
     removeRows([rowId]);
   }
 
-  /** Waits for a new row; one that the server cannot get is given up. */
+  /** Waits for a new row; one that the server refuses is given up. Fails while the server is away: the row is sent later. */
   const isStored = (rowId: string): Promise<boolean> =>
     newRows.stored(rowId).then(
       () => true,
-      () => {
+      (error: unknown) => {
+        if (isUnreachable(error)) throw error;
         newRows.discard(rowId);
         return false;
       },
@@ -191,11 +192,15 @@ export function createRowActions(context: RowActionContext): Actions {
 
     async deleteRow(rowId) {
       try {
-        if (await isStored(rowId)) await operations().deleteRow(rowId);
+        const isKnown = await isStored(rowId).catch((error: unknown) => {
+          notify({ message: 'Failed to move row to trash', type: 'error' });
+          throw error;
+        });
+        if (isKnown) await operations().deleteRow(rowId);
         removeRows([rowId]);
         panels.setState({ rowMenu: null });
       } catch {
-        // The operation has shown the error.
+        // The error has been shown.
       }
     },
 
