@@ -30,3 +30,14 @@ it.each([
   const texts = [...backdrop, ...marks.flatMap(({ shapes }) => shapes)].flatMap(({ text }) => text ?? []);
   expect(texts.filter((text) => text !== 'A')).toEqual(written);
 });
+
+it('leaves room for long numbers', () => {
+  const series = [{ id: 'a', label: 'A', value: 3702000000000, percentage: 100, rowIds: [] }];
+  const canvas = { width: 400, height: 300, theme, formatValue: String };
+  const tick = drawChart('line', series, canvas).backdrop.find(({ text }) => text === '3000000000000');
+  expect(tick?.attributes.x).toBeGreaterThan(13 * 7.8);
+  // Wider than the bar, the value stands above it.
+  const [mark] = drawChart('bar', series, canvas).marks;
+  const [bar, value] = mark?.shapes.slice(-2) ?? [];
+  expect(value?.attributes.y).toBeLessThan(Number(bar?.attributes.y));
+});

@@ -88,11 +88,12 @@ function layOutSlots(series: readonly ChartSeriesEntry[], left: number, { width,
   };
 }
 
+/** Digits are wider than an average character, and the signs between them narrower. */
+const numberWidth = (text: string): number => 8 * text.length - 4 * (text.match(/[.,]/g)?.length ?? 0);
+
 /** A mark's value, where there is room for it. */
 function valueText(text: string, x: number, y: number, room: number, fill: string, outline = {}): Shape[] {
-  return text.length * CHARACTER_WIDTH + 4 <= room
-    ? [textShape(text, x, y, fill, { fontWeight: 600, ...outline })]
-    : [];
+  return numberWidth(text) + 4 <= room ? [textShape(text, x, y, fill, { fontWeight: 600, ...outline })] : [];
 }
 
 function valueScale(series: readonly ChartSeriesEntry[], height: number) {
@@ -135,7 +136,7 @@ function drawLine(series: readonly ChartSeriesEntry[], canvas: Canvas): ChartDra
   // A property without decimals would write several ticks as the same number.
   const isWritten = (tick: number) => !isWhole && formatValue(tick) !== formatValue(Math.round(tick));
   const ticks = y.ticks(4).filter((tick) => Number.isInteger(tick) || isWritten(tick));
-  const left = Math.max(...ticks.map((tick) => formatValue(tick).length)) * CHARACTER_WIDTH + 12;
+  const left = Math.max(...ticks.map((tick) => numberWidth(formatValue(tick)))) + 12;
   const { slot, xOf, frameOf } = layOutSlots(series, left, canvas);
   const d = series.map(({ value }, index) => `${index === 0 ? 'M' : 'L'}${xOf(index)},${y(value)}`).join('');
   const isDense = slot < 12;
