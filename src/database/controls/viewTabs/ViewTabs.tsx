@@ -159,7 +159,7 @@ export function ViewTabs() {
       {(isDropdown || listed.length > 0) && (
         <button
           type="button"
-          className={cx(styles.tab, isDropdown && styles.dropdown, isCurrentListed && styles.holdsCurrent)}
+          className={cx(styles.tab, isDropdown ? styles.dropdown : styles.more, isCurrentListed && styles.holdsCurrent)}
           title={isCurrentListed ? current.name : undefined}
           aria-description={isDropdown ? 'Select database view' : undefined}
           {...list.trigger}
