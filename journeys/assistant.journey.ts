@@ -96,6 +96,7 @@ test('a chat streams, is named and saved, and stays whole beside another that is
   await expect(composer(page)).toHaveValue('When to visit Rome?');
   await listed.getByRole('button', { name: 'Delete chat' }).last().click();
   await page.getByRole('alertdialog').getByRole('button', { name: 'Delete' }).click();
+  await expect(page.getByText(/^Deleted ".+"\.$/)).toBeVisible();
   await expect(answers(page)).toHaveCount(0);
   await expect(page).toHaveURL(/\/ai-chat$/);
   expect(await storedChats(chatter)).toMatchObject([{ title: 'Slow Story' }]);

@@ -51,10 +51,13 @@ function Chats({ go }: { go: (path: string) => void }) {
     if (error) logger.error('Error fetching chat sessions:', error);
   }, [error]);
 
-  const remove = (id: string) => {
+  const remove = ({ id, title }: { id: string; title: string }) => {
     setChatToDelete(null);
     deleteChatSession(id).then(
-      () => queries.setQueryData<typeof data>(queryKey, (chats) => chats?.filter((chat) => chat.session_id !== id)),
+      () => {
+        queries.setQueryData<typeof data>(queryKey, (chats) => chats?.filter((chat) => chat.session_id !== id));
+        showNotification({ message: `Deleted "${title}".`, type: 'success' });
+      },
       (error: unknown) => showNotification({ message: errorText(error, 'Could not delete the chat.') }),
     );
   };
@@ -120,7 +123,7 @@ function Chats({ go }: { go: (path: string) => void }) {
       <ConfirmTrashDialog
         isOpen={chatToDelete !== null}
         onClose={() => setChatToDelete(null)}
-        onConfirm={() => chatToDelete && remove(chatToDelete.id)}
+        onConfirm={() => chatToDelete && remove(chatToDelete)}
         variant="delete"
         title="Delete chat"
         itemName={chatToDelete?.title}
