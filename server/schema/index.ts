@@ -44,6 +44,7 @@ import rowsByName from './220-rows-by-name.sql?raw';
 import permanentHome from './225-permanent-home.sql?raw';
 import searchSoon from './230-search-soon.sql?raw';
 import pushSubscriptions from './240-push-subscriptions.sql?raw';
+import currentBacklinks from './241-current-backlinks.sql?raw';
 
 export interface SchemaStep {
   name: string;
@@ -98,4 +99,5 @@ export const schemaSteps: SchemaStep[] = [
   { name: '225-permanent-home', sql: permanentHome },
   { name: '230-search-soon', sql: searchSoon },
   { name: '240-push-subscriptions', sql: pushSubscriptions },
+  { name: '241-current-backlinks', sql: currentBacklinks },
 ];

@@ -94,6 +94,28 @@ it('names the pages that mention a page or link to it, to those who may read the
   expect(await rows(ben.client.rpc('get_backlinks', { target_page_id: 'target' }))).toEqual([]);
 });
 
+it('counts a mention as a backlink only while the text of its page holds it, and at once when it is new', async () => {
+  const content = (text: object) => JSON.stringify([{ id: 'line', type: 'paragraph', children: [text] }]);
+  await addBlocks([
+    { id: 'garden', type: 'page' },
+    { id: 'linked', type: 'page', content: content({ text: '@Old name', page_id: 'garden' }) },
+    { id: 'named', type: 'page', content: content({ text: 'See @Garden' }) },
+    { id: 'emptied', type: 'page', content: content({ text: '' }) },
+    { id: 'unsaved', type: 'page', content: content({ text: '' }) },
+  ]);
+  const mention = { source_block_id: 'line', mention_type: 'page', target_id: 'garden', display_text: 'Garden' };
+  const earlier = new Date(Date.now() - 60_000).toISOString();
+  const mentions = ['linked', 'named', 'emptied', 'unsaved'].map((source_page_id) => ({
+    ...mention,
+    source_page_id,
+    created_at: source_page_id === 'unsaved' ? new Date().toISOString() : earlier,
+  }));
+  await rows(anna.client.from('mentions').insert(mentions).select('id'));
+  const found = await rows(anna.client.rpc('get_backlinks', { target_page_id: 'garden' }));
+  const pages = found.map(({ source_page_id }: { source_page_id: string }) => source_page_id);
+  expect(pages.sort()).toEqual(['linked', 'named', 'unsaved']);
+});
+
 it('offers nothing below a page in the trash as a backlink or as a database to relate to', async () => {
   await addBlocks([
     { id: 'kept', type: 'page' },
