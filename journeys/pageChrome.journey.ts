@@ -138,10 +138,17 @@ test('a mention shows as a backlink for as long as its text is there', async ({ 
   for (let key = 0; key < 'See @Gar'.length; key += 1) await page.keyboard.press('Delete');
   await expect.poll(() => person.api(`/v1/mentions/page/${id}`)).toMatchObject([{ mention_type: 'date' }]);
   await page.getByText(/^due /).click();
+  await page.keyboard.press('End');
+  await page.keyboard.type('in @Gar');
+  await garden.click();
+  await expect.poll(() => person.api(`/v1/mentions/page/${id}`)).toHaveLength(2);
   await page.keyboard.press('Control+a');
   await page.keyboard.press('Delete');
+  // The page that opens can count its backlinks before the one that closes has removed its mentions.
   await openGarden();
   await expect.poll(() => person.api(`/v1/mentions/page/${id}`)).toEqual([]);
+  await expect(page.getByLabel('Page title')).toHaveValue('Garden');
+  await expect(button(page, '1 backlink')).toBeHidden();
 });
 
 test("a comment on a cell is counted and answered on the row's page, until it is resolved", async ({

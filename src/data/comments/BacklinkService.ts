@@ -42,19 +42,31 @@ async function getBacklinks(pageId: string, { skipCache = false }: { skipCache?:
   }
 }
 
+const invalidationListeners = new Set<(pageId: string) => void>();
+
 function invalidateCache(pageId: string): void {
   backlinks.forget(pageId);
   logger.debug('[BacklinkService] Cache invalidated for:', pageId);
+  for (const listener of invalidationListeners) listener(pageId);
+}
+
+/** Gives the new list when this window has recorded or removed a mention of the page, as after leaving another page. */
+function followOwnMentions(pageId: string, onChange: (backlinks: Backlink[]) => void): () => void {
+  const listener = (changedId: string) => {
+    if (changedId === pageId) getBacklinks(pageId).then(onChange, () => {});
+  };
+  invalidationListeners.add(listener);
+  return () => invalidationListeners.delete(listener);
 }
 
 /** Gives the new list whenever a mention of the page comes or goes; a list that cannot be loaded is not given. */
 function subscribeToBacklinks(pageId: string, onChange: (backlinks: Backlink[]) => void): () => void {
   const wanted = { channel: `backlinks-mentions-${pageId}`, table: 'mentions', filter: `target_id=eq.${pageId}` };
   return subscribeToTable(wanted, () => {
-    invalidateCache(pageId);
+    backlinks.forget(pageId);
     getBacklinks(pageId, { skipCache: true }).then(onChange, () => {});
   });
 }
 
 /** Which pages point at a page. */
-export const BacklinkService = { getBacklinks, invalidateCache, subscribeToBacklinks };
+export const BacklinkService = { getBacklinks, invalidateCache, followOwnMentions, subscribeToBacklinks };
