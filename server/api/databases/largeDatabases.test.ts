@@ -124,8 +124,8 @@ test('pages of many megabytes are deleted in several transactions, as the log of
     sizes.push(changes.filter(({ type, table }) => type === 'DELETE' && table === 'blocks').length),
   );
   await ada.send('DELETE', `/v1/pages/${id}?permanent=true`);
+  await vi.waitFor(() => expect(sizes.filter(Boolean)).toEqual([2, 1, 1]), 10_000);
   stop();
-  expect(sizes.filter(Boolean)).toEqual([2, 1, 1]);
   expect(await countRows(id)).toBe(0);
 }, 60_000);
 
