@@ -132,7 +132,8 @@ describe.skipIf(TEST_POSTGRES)('the data folder of the embedded database', { tim
     expect(await database.asService((sql) => sql.query('select from search.pending'))).not.toEqual([]);
     await ada.send('DELETE', `/v1/pages/${one?.id}`);
     await ada.send('DELETE', `/v1/pages/${one?.id}?permanent=true`);
-    await rows().update(trashed).eq('id', other?.id).throwOnError();
+    const moveToTrash = () => rows().update(trashed).eq('id', other?.id).select('id').throwOnError();
+    expect([(await moveToTrash()).data, (await moveToTrash()).data]).toEqual([[{ id: other?.id }], []]);
     expect(await ada.send('GET', '/v1/pages')).toMatchObject([{ title: 'Kept' }]);
     await rows().delete().eq('id', other?.id).throwOnError();
     expect((await media(ada).remove([`${ada.id}/photo.png`])).data).toHaveLength(1);

@@ -49,10 +49,11 @@ export async function openEmbeddedDatabase(folder: string, options: EmbeddedOpti
     await pool.query(WARM_UP);
   } catch (error) {
     await database.close();
-    throw new Error(
-      `The database in ${folder} cannot be opened: ${reasonOf(error)}\nIf it is damaged or was copied in part, keep it aside and restore a backup of the data folder.`,
-      { cause: error },
-    );
+    const advice =
+      options.disk?.hasRoom('service') === false
+        ? 'The disk is full. Make room, and start the server again.'
+        : 'If it is damaged or was copied in part, keep it aside and restore a backup of the data folder.';
+    throw new Error(`The database in ${folder} cannot be opened: ${reasonOf(error)}\n${advice}`, { cause: error });
   }
   return database;
 }

@@ -185,7 +185,13 @@ export function tableRoutes(context: ServerContext, catalog: Catalog): Hono<Env>
     if (Object.keys(values).length === 0) return returned ? c.json([]) : c.body(null, 204);
     const table = tableOf(c);
     const caller = c.get('caller');
-    if (caller && movesToTrash(table, values)) c.set('caller', { ...caller, onlyDeletes: true });
+    if (caller && movesToTrash(table, values)) {
+      c.set('caller', { ...caller, onlyDeletes: true });
+      // Rows that are in the trash would be written again, and use up the last room for nothing.
+      if (!context.disk.hasRoom('user')) {
+        request.conditions.push(...readRequest(new URLSearchParams('in_trash=is.false')).conditions);
+      }
+    }
     const statement = updateStatement(catalog, table, request, values, returned);
     const check = await checkAhead(c, table, request, (sql) =>
       checkFilter(sql, catalog, table, request, { written: statement.params }),
