@@ -7,12 +7,13 @@ export async function deleteByPress(
   rowIds: readonly string[],
   remove: () => Promise<void>,
 ): Promise<void> {
+  if (detail > 0) return remove();
+  const deleted = new Set<string | undefined>(rowIds);
   const database = document.querySelector(getRowSelector(rowIds[0] ?? ''))?.closest('section');
   const shown = [...(database?.querySelectorAll<HTMLElement>('[data-row-id]') ?? [])];
-  const isDeleted = (row: HTMLElement) => rowIds.includes(row.dataset.rowId ?? '');
+  const isDeleted = (row: HTMLElement) => deleted.has(row.dataset.rowId);
   const neighbor = shown[shown.findLastIndex(isDeleted) + 1] ?? shown.findLast((row) => !isDeleted(row));
   await remove();
-  if (detail > 0) return;
   requestAnimationFrame(() => {
     // The pressed button is gone with the rows; whoever has moved on since keeps the focus.
     if (document.activeElement !== document.body) return;
