@@ -45,13 +45,11 @@ function emptyLabel(type: PropertyType): string {
   return EMPTY_GROUP_LABELS[type] ?? 'Empty';
 }
 
-/** Reads a row's value. Tags and people come in one order, so that rows with the same ones are one group. */
-function compileGroupValue(property: SchemaProperty, context?: TimeContext): (row: DatabaseRow) => PropertyValue {
-  const read = compileOrderedAccessor(property);
-  if (property.property_type !== 'multi_select' && property.property_type !== 'people') return read;
+/** Puts tags and people into one order, so that rows with the same ones are one group. */
+function compileValueOrder(property: SchemaProperty, context?: TimeContext): (value: PropertyValue) => PropertyValue {
+  if (property.property_type !== 'multi_select' && property.property_type !== 'people') return (value) => value;
   const placeOf = compileSortKey({ ...property, property_type: 'select' }, context);
-  return (row) => {
-    const value = read(row);
+  return (value) => {
     if (!Array.isArray(value) || value.length < 2) return value;
     return [...value].sort((a, b) => comparePropertyValues(placeOf(a), placeOf(b)));
   };
@@ -61,11 +59,26 @@ function compileGroupValue(property: SchemaProperty, context?: TimeContext): (ro
 type GroupKey = string | number | null;
 type KeyReader = (value: PropertyValue) => GroupKey;
 
-function compileGroupKey(property: SchemaProperty, context?: TimeContext): KeyReader {
-  const read = keyReader(property, context);
-  return (value) => {
-    const key = isEmptyValue(value) ? null : read(value);
+function compileGroupKey(
+  property: SchemaProperty,
+  putInOrder: (value: PropertyValue) => PropertyValue,
+  context?: TimeContext,
+): KeyReader {
+  const readKey = keyReader(property, context);
+  const read = (value: PropertyValue): GroupKey => {
+    const key = isEmptyValue(value) ? null : readKey(value);
     return key === '' ? null : key;
+  };
+  // Few lists differ, and ordering the one of each row would take most of the time.
+  const orderedKeys = new Map<GroupKey, GroupKey>();
+  return (value) => {
+    const key = read(value);
+    if (!Array.isArray(value) || value.length < 2) return key;
+    const known = orderedKeys.get(key);
+    if (known !== undefined) return known;
+    const ordered = read(putInOrder(value));
+    orderedKeys.set(key, ordered);
+    return ordered;
   };
 }
 
@@ -215,6 +228,7 @@ type GroupMap = Map<GroupKey, RowGroup>;
 interface GroupLevel {
   property: SchemaProperty;
   read: (row: DatabaseRow) => PropertyValue;
+  putInOrder: (value: PropertyValue) => PropertyValue;
   getRowGroupKey: KeyReader;
   getGroupLabel: (value: PropertyValue) => string;
   getSortKey: ReturnType<typeof compileSortKey>;
@@ -231,11 +245,13 @@ export function groupRows(
   const levels = (groups ?? []).flatMap((entry): GroupLevel[] => {
     const property = schema.find((one) => one.property_id === entry.property_id);
     if (!property) return [];
+    const putInOrder = compileValueOrder(property, context);
     return [
       {
         property,
-        read: compileGroupValue(property, context),
-        getRowGroupKey: compileGroupKey(property, context),
+        read: compileOrderedAccessor(property),
+        putInOrder,
+        getRowGroupKey: compileGroupKey(property, putInOrder, context),
         getGroupLabel: compileGroupLabel(property, context),
         getSortKey: compileSortKey(property, context),
         descending: isDescending(entry.direction),
@@ -247,7 +263,7 @@ export function groupRows(
   const top: GroupMap = new Map();
   for (const row of rows) {
     let group: RowGroup | undefined;
-    for (const { property, read, getRowGroupKey, getGroupLabel } of levels) {
+    for (const { property, read, putInOrder, getRowGroupKey, getGroupLabel } of levels) {
       const parent: RowGroup | undefined = group;
       if (parent) parent.groups ??= new Map();
       const siblings: GroupMap = parent?.groups ?? top;
@@ -255,7 +271,8 @@ export function groupRows(
       const key = getRowGroupKey(value);
       group = siblings.get(key);
       if (!group) {
-        group = { info: openGroup(property, key, value, getGroupLabel(value), parent?.info), rows: [] };
+        const first = putInOrder(value);
+        group = { info: openGroup(property, key, first, getGroupLabel(first), parent?.info), rows: [] };
         siblings.set(key, group);
       }
     }

@@ -284,14 +284,16 @@ function optionListReader(property: SchemaProperty): (value: unknown) => JsonRec
   const resolve = compileOptionResolver(property);
   return (stored) => {
     const value = unwrap(stored, 'multi_select');
-    if (!Array.isArray(value)) return [];
-    return value
-      .filter((element) => element !== null && element !== undefined)
-      .map((element) => {
-        const option = resolve(element);
-        if (option !== undefined) return option;
-        return isRecord(element) ? element : { name: String(element), value: String(element) };
-      })
-      .filter((option) => option !== null);
+    const options: JsonRecord[] = [];
+    if (!Array.isArray(value)) return options;
+    for (const element of value) {
+      if (element === null || element === undefined) continue;
+      const option = resolve(element);
+      if (option) options.push(option);
+      else if (option === undefined) {
+        options.push(isRecord(element) ? element : { name: String(element), value: String(element) });
+      }
+    }
+    return options;
   };
 }
