@@ -47,12 +47,13 @@ function Columns({ ids, widths }: { ids: readonly string[]; widths: readonly num
   );
 }
 
-/** How many columns begin within the window. */
+/** How many columns begin within the window, beside the sidebar. */
 function countInSight(widths: readonly number[]): number {
+  const place = document.querySelector('main')?.clientWidth || window.innerWidth;
   let left = 0;
   return widths.filter((width) => {
     left += width;
-    return left - width < window.innerWidth;
+    return left - width < place;
   }).length;
 }
 
