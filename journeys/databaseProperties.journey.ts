@@ -139,6 +139,15 @@ test('every kind of value is filled in and still there after a reload', async ({
   expect((await download).suggestedFilename()).toBe('ticket.txt');
   await page.keyboard.press('Escape');
 
+  // Some browsers take any words for the name of a host.
+  const address = await cell(page, 'URL');
+  await address.click({ position: { x: 4, y: 4 } });
+  await page.keyboard.press('ControlOrMeta+a');
+  await page.keyboard.type('ask Anna');
+  await page.keyboard.press('Enter');
+  await expect(address).toContainText('ask Anna');
+  await expect(address.getByRole('link')).toHaveCount(0);
+
   // The names of several files do not fit into a cell together.
   await page.getByRole('button', { name: 'Show more files of Files & media' }).click();
   await expect(page.getByTitle('old town.txt', { exact: true })).toBeInViewport({ ratio: 1 });

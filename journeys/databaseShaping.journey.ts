@@ -196,6 +196,20 @@ test('a row becomes the default template, and a color rule marks its copies', as
   await expect(page.locator('tr.notion-db-color-rule-row-blue')).toHaveText([/Row 2/, /Rent/]);
 });
 
+test('rows that the access hid come back when it is relaxed, also in another window', async ({ page, person }) => {
+  const { id } = await createTable(person, 'Plans', 2);
+  const metadata = { database_access: { access_level: 'restricted' } };
+  await person.api(`/v1/pages/${id}`, { properties: { metadata } }, 'PUT');
+  const other = await page.context().newPage();
+  for (const view of [page, other]) {
+    await view.goto(`/files/editor/${id}`);
+    await expect(view.getByText('No accessible pages')).toBeVisible();
+  }
+  await openMenu(page);
+  await choose(page, 'Database access', 'Workspace');
+  for (const view of [page, other]) await expect(shownRows(view)).toHaveCount(2);
+});
+
 test('a CSV file is merged with fresh unique ids and exported whole; a broken one names its line', async ({
   page,
   person,

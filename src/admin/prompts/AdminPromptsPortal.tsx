@@ -39,6 +39,8 @@ function PromptsEditor({ loaded }: { loaded: StoredPrompts }) {
   const store = async () => {
     const saved = await AdminPromptsApi.upsertOverrides(overrides);
     setStored(saved);
+    // An earlier draft holds the whole set: restored now, it would take back what has just been saved.
+    unsaved.discard();
     // What was typed while the save was under way stays.
     setOverrides((now) => (now === overrides ? saved.overrides : now));
   };

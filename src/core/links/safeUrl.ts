@@ -4,7 +4,9 @@ const hasScheme = /^[a-z][a-z0-9+.-]*:/i;
 
 function parseUrl(text: string): URL | null {
   try {
-    return new URL(text);
+    const url = new URL(text);
+    // Some browsers take "https://two words" for the address of a host named "two%20words".
+    return url.hostname.includes('%') ? null : url;
   } catch {
     return null;
   }

@@ -29,12 +29,14 @@ export function createDatabaseActions({
   schema,
   userId,
   updateDatabaseBlock,
+  refreshRows,
   notify,
 }: {
   host: HostStore;
   schema: SchemaStore;
   userId: () => string | null;
   updateDatabaseBlock: (id: string, changes: DatabaseBlockUpdate) => Promise<Pick<BlockRecord, 'properties'>>;
+  refreshRows: () => Promise<void>;
   notify: Notifications['showNotification'];
 }): DatabaseInfoActions {
   /** Shows the changed keys at once and merges them, or only what is `sent`, into the stored block. */
@@ -103,8 +105,11 @@ export function createDatabaseActions({
         blockId: databaseIdOf(host.getState().data),
         sent: { metadata: { database_access: Object.fromEntries(changed) } },
       });
-      if (isSaved) notify({ message: 'Database access updated', type: 'success' });
-      return isSaved;
+      if (!isSaved) return false;
+      notify({ message: 'Database access updated', type: 'success' });
+      // The server sends only the rows that the access allows, so those that it hid are not here yet.
+      void refreshRows().catch((error: unknown) => logger.error('Error refreshing database rows:', error));
+      return true;
     },
   };
 }

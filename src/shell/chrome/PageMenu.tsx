@@ -41,7 +41,9 @@ export function PageMenu({ page }: { page: PageRecord }) {
   if (opened && opened !== 'move' && !hasOpened) setHasOpened(true);
   const [subpageCount, setSubpageCount] = useState(0);
   const openExport = () => {
-    setSubpageCount(collectDescendantIds(pageStore.getState().pages, page.id).size);
+    // Of a database's rows the page list holds only those that were opened.
+    const isCounted = page.type !== 'database';
+    setSubpageCount(isCounted ? collectDescendantIds(pageStore.getState().pages, page.id).size : 0);
     setOpened('export');
   };
   const close = () => setOpened(null);

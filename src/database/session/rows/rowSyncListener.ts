@@ -1,10 +1,13 @@
+import { dequal } from 'dequal';
 import type { Notifications } from '../../../core/notices/NotificationProvider';
 import { DATABASE_ROW_SYNC_EVENT } from '../../../data/live/rowSyncEvents';
 import type { RowSyncEvent } from '../../../shared/databaseTypes';
 import { asRecord } from '../../../shared/json';
 import { logger } from '../../../shared/logger';
 import { getRowSelector } from '../../engine/layouts/selection';
+import { normalizeDatabaseAccessConfig } from '../../engine/rows/access';
 import { applyRowSyncEvent, applySchemaSyncEvent } from '../../engine/rows/rowSync';
+import { databaseAccessOf } from '../databaseBlock';
 import { receiveDatabaseSettings } from '../databaseSetup';
 import type { EditStore } from '../stores/editStore';
 import type { HostStore } from '../stores/hostStore';
@@ -124,6 +127,8 @@ export function listenToRowSync({
     else applyToRows(detail);
     if (detail.type === 'database-updated') {
       const { title, description, metadata } = detail.properties;
+      const access = normalizeDatabaseAccessConfig(asRecord(metadata).database_access, properties);
+      if (metadata !== undefined && !dequal(access, databaseAccessOf(host.getState(), properties))) void refresh();
       host.setState(({ saved }) => ({ saved: { ...saved, title, description } }));
       receiveDatabaseSettings(databaseId, metadata);
     }
