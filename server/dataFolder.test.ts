@@ -113,7 +113,11 @@ describe.skipIf(TEST_POSTGRES)('the data folder of the embedded database', { tim
     );
     const rows = () => ada.client.from('blocks');
     await media(ada).upload(`${ada.id}/photo.png`, 'pixels');
+    const { key } = await ada.send<{ key: string }>('POST', '/v1/api-keys', { name: 'Script' });
+    const openHome = () => ada.send('POST', '/v1/talvodocs/home/ensure', { migrate: true });
+    await openHome();
     freeBytes = 200 * 2 ** 20;
+    await openHome();
     const refused = await ada.api('/v1/pages', { method: 'POST', body: {} });
     expect([refused.status, (await refused.json()).error]).toEqual([507, expect.stringContaining('disk is full')]);
     expect((await media(ada).upload(`${ada.id}/other.png`, 'pixels')).error?.message).toContain('disk is full');
@@ -134,16 +138,18 @@ describe.skipIf(TEST_POSTGRES)('the data folder of the embedded database', { tim
     await ada.send('DELETE', `/v1/pages/${one?.id}?permanent=true`);
     const moveToTrash = () => rows().update(trashed).eq('id', other?.id).select('id').throwOnError();
     expect([(await moveToTrash()).data, (await moveToTrash()).data]).toEqual([[{ id: other?.id }], []]);
-    expect(await ada.send('GET', '/v1/pages')).toMatchObject([{ title: 'Kept' }]);
+    expect(await ada.send('GET', '/v1/pages')).toContainEqual(expect.objectContaining({ title: 'Kept' }));
     await rows().delete().eq('id', other?.id).throwOnError();
     expect((await media(ada).remove([`${ada.id}/photo.png`])).data).toHaveLength(1);
     expect(await readdir(join(dataDir, 'files'))).toEqual([]);
 
     freeBytes = 11 * 2 ** 20;
-    const again = actAt((await restart(undefined, { freeBytes: () => freeBytes })).address, ada);
+    const { address } = await restart(undefined, { freeBytes: () => freeBytes });
+    const again = actAt(address, ada);
     expect((await again.api(`/v1/pages/${kept?.id}`, { method: 'DELETE' })).status).toBe(507);
+    expect((await actAt(address, { ...ada, accessToken: key }).api('/v1/pages')).status).toBe(200);
     freeBytes = 2 ** 40;
     await again.send('POST', '/v1/pages', {});
-    expect(await again.send('GET', '/v1/pages')).toHaveLength(2);
+    expect(await again.send('GET', '/v1/pages')).toHaveLength(3);
   });
 });

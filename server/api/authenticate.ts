@@ -1,6 +1,6 @@
 import { createHash, randomBytes } from 'node:crypto';
 import type { ServerContext } from '../context';
-import type { Caller } from '../database/database';
+import { type Caller, DiskFullError } from '../database/database';
 
 const KEY_PREFIX = 'tmk_';
 
@@ -16,20 +16,28 @@ export const generateApiKey = () => KEY_PREFIX + randomBytes(32).toString('base6
 export const hashApiKey = (key: string) => createHash('sha256').update(key).digest('hex');
 
 async function callerOfApiKey({ database, now }: ServerContext, key: string): Promise<Caller | null> {
-  // The last use is noted by the minute, so that a busy script does not write with every request.
+  const hash = hashApiKey(key);
   const [found] = await database.asService((sql) =>
-    sql.query<{ id: string; user_id: string; email: string }>(
-      `with found as (
-         select k.id, k.user_id, u.email from talvo_mindra.api_keys k join auth.users u on u.id = k.user_id
-         where k.key_hash = $1 and k.revoked_at is null
-       ), noted as (
-         update talvo_mindra.api_keys set last_used_at = $2::timestamptz
-         where id in (select id from found) and (last_used_at is null or last_used_at < $2::timestamptz - interval '1 minute')
-       )
-       select * from found`,
-      [hashApiKey(key), now().toISOString()],
+    sql.query<{ id: string; user_id: string; email: string; is_noted: boolean }>(
+      `select k.id, k.user_id, u.email, coalesce(k.last_used_at >= $2::timestamptz - interval '1 minute', false) as is_noted
+       from talvo_mindra.api_keys k join auth.users u on u.id = k.user_id
+       where k.key_hash = $1 and k.revoked_at is null`,
+      [hash, now().toISOString()],
     ),
   );
+  // The last use is noted by the minute, so that a busy script does not write with every request.
+  if (found && !found.is_noted) {
+    const note = database.asService((sql) =>
+      sql.query('update talvo_mindra.api_keys set last_used_at = $2::timestamptz where key_hash = $1', [
+        hash,
+        now().toISOString(),
+      ]),
+    );
+    await note.catch((error: unknown) => {
+      // Reading goes on while the disk is full.
+      if (!(error instanceof DiskFullError)) throw error;
+    });
+  }
   return found ? { userId: found.user_id, email: found.email, accessToken: key, apiKeyId: found.id } : null;
 }
 

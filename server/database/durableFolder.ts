@@ -10,6 +10,9 @@ export const durableStart = [
   // A commit that begins the log's next 16 MB would first fill them with zeros, and everybody waits for it.
   '-c',
   'wal_init_zero=off',
+  // What the log took up once it keeps for later. By default that is up to 1 GB, which a nearly full disk needs back.
+  '-c',
+  'max_wal_size=96MB',
   // The system caches the files anyway, and filling a larger buffer with fresh memory costs more than reading them.
   '-c',
   'shared_buffers=16MB',

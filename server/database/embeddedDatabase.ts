@@ -1,3 +1,6 @@
+import { constants } from 'node:fs';
+import { access } from 'node:fs/promises';
+import { join } from 'node:path';
 import type pg from 'pg';
 import type { Disk, Writer } from '../disk';
 import { createPool } from './connectionPool';
@@ -27,6 +30,12 @@ interface Engine {
   ended: Promise<void>;
 }
 
+const isForbidden = (path: string): Promise<boolean> =>
+  access(path, constants.R_OK | constants.W_OK).then(
+    () => false,
+    (error: unknown) => error instanceof Error && 'code' in error && error.code === 'EACCES',
+  );
+
 /** The database in a folder, run by this process alone. */
 export async function openEmbeddedDatabase(folder: string, options: EmbeddedOptions = {}): Promise<Database> {
   await restoreEmptyFolders(folder);
@@ -52,7 +61,9 @@ export async function openEmbeddedDatabase(folder: string, options: EmbeddedOpti
     const advice =
       options.disk?.hasRoom('service') === false
         ? 'The disk is full. Make room, and start the server again.'
-        : 'If it is damaged or was copied in part, keep it aside and restore a backup of the data folder.';
+        : (await isForbidden(join(folder, 'global', 'pg_control')))
+          ? 'Its files belong to another user of this machine. Give them to the one that runs the server.'
+          : 'If it is damaged or was copied in part, keep it aside and restore a backup of the data folder.';
     throw new Error(`The database in ${folder} cannot be opened: ${reasonOf(error)}\n${advice}`, { cause: error });
   }
   return database;

@@ -29,6 +29,12 @@ export function home(context: ServerContext): Hono<ApiEnv> {
 }
 
 export async function ensureHome(sql: Sql, userId: string): Promise<{ database: BlockRecord; created: boolean }> {
+  // It is nearly always in its place, and opens like that also on a full disk, where nothing can be written.
+  const [settled] = await sql.query<BlockRecord>(
+    `select ${PAGE_COLUMNS} from talvo_mindra.blocks
+     where ${IS_HOME} and parent_id is null and not in_trash and not archived order by created_at limit 1`,
+  );
+  if (settled) return { database: settled, created: false };
   await lock(sql, `home:${userId}`);
   await rescueHome(sql);
   const found = await findHome(sql);
@@ -82,6 +88,10 @@ async function createHome(sql: Sql): Promise<BlockRecord> {
 
 /** Recordings and shares that were saved as loose pages while there was no home. Pages that people placed stay put. */
 async function collectCaptures(sql: Sql, homeId: string): Promise<number> {
+  const [disk] = await sql.query<{ is_full: boolean }>(
+    `select current_setting('transaction_read_only')::bool as is_full`,
+  );
+  if (disk?.is_full) return 0;
   const moved = await sql.query(
     `update talvo_mindra.blocks set type = 'database_row', database_id = $1, parent_id = $1
      where type = 'page' and parent_id is null and teamspace_id is null and created_by = auth.uid()
