@@ -99,11 +99,22 @@ const signedAddresses = createSharedRequest({
   load: (location: StoredMediaLocation) => signStoredMedia(location),
 });
 
+/** Other sites may run the same storage: what they publish opens as it is, unless its file has moved to this server. */
+export const isPublicElsewhere = (address: string | undefined): boolean =>
+  URL.canParse(address ?? '') &&
+  new URL(address ?? '').origin !== window.location.origin &&
+  /^https:.*\/storage\/v1\/object\/public\//.test(address ?? '');
+
 /** An address that opens without signing in, for a day; addresses elsewhere stay as they are. */
 export async function getSignedMediaUrl(address: string, { fresh = false } = {}): Promise<string> {
   const location = resolveStoredMediaLocation(address);
   if (!location) return address;
-  return fresh ? signedAddresses.refresh(location) : signedAddresses.get(location);
+  try {
+    return await (fresh ? signedAddresses.refresh(location) : signedAddresses.get(location));
+  } catch (error) {
+    if (isPublicElsewhere(address)) return address;
+    throw error;
+  }
 }
 
 /** How long an opened page has for what is in sight. */

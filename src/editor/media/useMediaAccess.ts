@@ -1,5 +1,10 @@
 import { useCallback, useEffect, useRef, useState } from 'react';
-import { resolveStoredMediaLocation, type StoredMediaLocation, signStoredMedia } from '../../data/blocks/mediaStorage';
+import {
+  isPublicElsewhere,
+  resolveStoredMediaLocation,
+  type StoredMediaLocation,
+  signStoredMedia,
+} from '../../data/blocks/mediaStorage';
 import { asRecord } from '../../shared/json';
 import { logger } from '../../shared/logger';
 import type { EditorBlock } from '../../shared/records';
@@ -44,10 +49,15 @@ export function useMediaAccess(block: EditorBlock): MediaAccess {
       signedAt.current = Date.now();
       setState('ready');
     } catch (error) {
+      if (isPublicElsewhere(block.url)) {
+        setSigned(block.url ?? '');
+        setState('ready');
+        return;
+      }
       logger.error(`Error refreshing ${block.type} access`, error instanceof Error && error.name);
       setState('failed');
     }
-  }, [location, block.type]);
+  }, [location, block.type, block.url]);
 
   useEffect(() => {
     void renew();
