@@ -197,6 +197,14 @@ test('a stopped answer keeps what arrived, and the provider is told', async ({ p
   await expect.poll(async () => (await storedChats(chatter))[0]?.messages[1]?.text).toMatch(/^Once\./);
 });
 
+test('the chat stays in its place while the models are loaded again', async ({ page, chatter: _ }) => {
+  const field = await composer(page).elementHandle();
+  const reply = page.waitForResponse('**/v1/ai/models/openai?*');
+  await page.evaluate(() => window.dispatchEvent(new Event('talvomindra:provider-credentials-changed')));
+  await reply;
+  expect(await field?.evaluate(({ isConnected }) => isConnected)).toBe(true);
+});
+
 test('a large photo is made small, sent and kept', async ({ page, chatter, providers }) => {
   providers.mock.onMessage('in this image', { content: 'Noise.' });
   const photo = await page.evaluate(() => {

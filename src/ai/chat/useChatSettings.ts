@@ -68,7 +68,8 @@ export function useChatSettings() {
   }, [stored, mayReplaceMain, mainSessionId, savedMainId, updateSettings]);
 
   return {
-    isReady: isReady && isLoaded,
+    // Not while lists are loaded again: the chat would be gone for that time, and with it the place where the user writes.
+    isReady,
     modelOptions: offer.models,
     mainSessionId: stored === 'loading' ? null : mainSessionId,
   };
