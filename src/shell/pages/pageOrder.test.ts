@@ -95,6 +95,14 @@ describe('the tree of a section', () => {
     expect(buildPageTree(pages, 'private').roots[0]).toBe('first');
   });
 
+  it('counts no page that none of its rows leads to', () => {
+    const many = Array.from({ length: 10 }, (_, index) => samplePage(`p${index}`));
+    const inRow = [samplePage('in-row', { parent_id: 'row' }), samplePage('below', { parent_id: 'in-row' })];
+    const inEachOther = [samplePage('x', { parent_id: 'y' }), samplePage('y', { parent_id: 'x' })];
+    const tree = buildPageTree([...inRow, ...inEachOther, ...many], 'private');
+    expect([tree.roots.length, tree.total]).toEqual([10, 10]);
+  });
+
   it('is not left without a row when its first ten pages are all sub-pages', () => {
     const below = Array.from({ length: 12 }, (_, index) => samplePage(`sub${index}`, { parent_id: 'top' }));
     const tree = buildPageTree([...below, samplePage('top')], 'private');

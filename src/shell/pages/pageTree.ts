@@ -27,6 +27,19 @@ export function listSectionPages(pages: readonly PageRecord[], sectionId: Sectio
   return pages.filter((page) => isListed(page) && page.teamspace_id && `ts-${page.teamspace_id}` === sectionId);
 }
 
+/** The pages of a section that have a row in its tree, or get one when the rows above them are opened. */
+export function listTreePages(pages: readonly PageRecord[], sectionId: SectionId): PageRecord[] {
+  const all = listSectionPages(pages, sectionId);
+  if (sectionId === 'recent' || sectionId === 'favorites') return all;
+  const parentOf = new Map(all.map(({ id, parent_id }) => [id, normalizeParentId(parent_id)]));
+  return all.filter(({ id }) => {
+    let above = parentOf.get(id);
+    // Pages may contain each other.
+    for (let level = 0; above && level < all.length; level += 1) above = parentOf.get(above);
+    return above === null;
+  });
+}
+
 const idsInOrder = (pages: PageRecord[]) => pages.sort(compareSiblingOrder).map(({ id }) => id);
 
 const isTopLevel = (page: PageRecord) => !normalizeParentId(page.parent_id);
@@ -39,7 +52,7 @@ function listFirstPages(all: readonly PageRecord[], sectionId: SectionId): PageR
 }
 
 export function buildPageTree(pages: readonly PageRecord[], sectionId: SectionId, showsAll = false): PageTree {
-  const all = listSectionPages(pages, sectionId);
+  const all = listTreePages(pages, sectionId);
   const shown = showsAll ? all : listFirstPages(all, sectionId);
   if (sectionId === 'recent') return { total: all.length, roots: shown.map(({ id }) => id), childrenOf: new Map() };
 
