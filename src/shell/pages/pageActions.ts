@@ -9,6 +9,7 @@ import { TalvoDocsHomeService } from '../../data/pages/TalvoDocsHomeService';
 import { buildPagePath } from '../../database/engine/layouts/links';
 import { mergePageCover, withoutFlatCover } from '../../shared/coverRules';
 import { errorText } from '../../shared/errorText';
+import { generateUuid } from '../../shared/ids';
 import { logger } from '../../shared/logger';
 import type { JsonRecord, PageRecord } from '../../shared/records';
 import { singleFlight } from '../../shared/singleFlight';
@@ -20,6 +21,7 @@ import { getLastOpenedAt, isPageFavorite, markPageOpenedLocally, withFavorite } 
 import { isPageInside, type PageMove, type PagePlace, resolvePageMove, withPlace } from './pageOrder';
 import { collectDescendantIds, parsePageContent, pickNewerPageVersion } from './pageRules';
 import { findPage, pageStore, setPages, setSelectedPage, upsertPageInList } from './pageStore';
+import { listTreePages } from './pageTree';
 import { normalizePage, receivePages } from './receivedPages';
 import { notify, notifyWhileSlow } from './workspaceNotices';
 import { postponeRefreshes, refreshWorkspace } from './workspaceSync';
@@ -114,6 +116,24 @@ export function handleNewPage(page: PageRecord | null | undefined): void {
   upsertPageInList(normalizePage(held ? { ...held, ...page } : page), { add: true });
 }
 
+/** What lies in a row of a database or in a favorite has no place in the sidebar's tree. */
+function isInPageTree({ id, teamspace_id }: PageRecord): boolean {
+  const section = teamspace_id ? `ts-${teamspace_id}` : 'private';
+  return listTreePages(pageStore.getState().pages, section).some((page) => page.id === id);
+}
+
+/** Puts a link at the end of the text of the page that a new one was made in. */
+async function linkFromParent(parent: PageRecord, { id, title }: PageRecord): Promise<void> {
+  const properties = { page_id: id, title, display_variant: 'simple' };
+  const link = { id: generateUuid(), type: 'page_link', children: [], properties };
+  try {
+    await PageService.appendNativeShareContent(parent.id, [link]);
+  } catch (error) {
+    logger.error('Error linking a new page from its parent:', error);
+    notify(`The link to the new page could not be added to "${titleOf(parent)}".`);
+  }
+}
+
 /** Creates a page and adds it to the list. Tells the user when it cannot be created, and returns null. */
 async function createPage(fields: JsonRecord): Promise<PageRecord | null> {
   try {
@@ -171,10 +191,13 @@ interface NewPagePlace {
  * Asking again for the same place while it is being created makes no second one.
  */
 export const createPageAt = singleFlight(
-  ({ parentId = null, teamspaceId }: NewPagePlace): Promise<PageRecord | null> => {
-    const team = teamspaceId === undefined ? (findPage(parentId)?.teamspace_id ?? null) : teamspaceId;
+  async ({ parentId = null, teamspaceId }: NewPagePlace): Promise<PageRecord | null> => {
+    const parent = findPage(parentId);
+    const team = teamspaceId === undefined ? (parent?.teamspace_id ?? null) : teamspaceId;
     const fields: JsonRecord = { title: 'New Page', type: 'page', parentId, teamspaceId: team };
-    return createAndOpenPage(parentId || team ? fields : inHomeDatabase(fields));
+    const page = await createAndOpenPage(parentId || team ? fields : inHomeDatabase(fields));
+    if (page && parent && parent.type !== 'database' && !isInPageTree(page)) void linkFromParent(parent, page);
+    return page;
   },
   ({ parentId, teamspaceId }) => parentId ?? teamspaceId ?? null,
 );

@@ -293,6 +293,26 @@ describe('what is done here', () => {
     expect(create).toHaveBeenCalledTimes(3);
   });
 
+  it('is linked from its parent where the sidebar cannot show it', async () => {
+    const favorite = { properties: { is_favorite: true } };
+    await load([
+      samplePage('a'),
+      samplePage('b', favorite),
+      samplePage('row', { type: 'database_row', parent_id: 'db' }),
+    ]);
+    vi.spyOn(PageService, 'createPage').mockImplementation(async (fields) =>
+      samplePage(`in-${fields?.parentId}`, { parent_id: String(fields?.parentId) }),
+    );
+    const append = vi.spyOn(PageService, 'appendNativeShareContent').mockResolvedValue(samplePage('row'));
+    for (const parentId of ['a', 'b', 'row', 'in-row']) await createPageAt({ parentId });
+    const links = append.mock.calls.map(([id, [link]]) => [id, link?.properties?.page_id]);
+    expect(links).toEqual([
+      ['b', 'in-b'],
+      ['row', 'in-row'],
+      ['in-row', 'in-in-row'],
+    ]);
+  });
+
   it('never deletes the home database', async () => {
     await load([samplePage('home', { properties: { metadata: { is_talvodocs_home: true } } })]);
     const remove = vi.spyOn(PageService, 'moveToTrash');
