@@ -43,9 +43,10 @@ function SignOutItem({ isPhone, onFailure }: { isPhone: boolean; onFailure?: () 
   const { signOut } = useAuth();
   const { showNotification } = useNotification();
   const leave = async () => {
-    if (isPhone) showNotification({ type: 'info', message: 'Signing out...', duration: 3000 });
+    const leaving = signOut();
+    if (isPhone) showNotification({ type: 'info', message: 'Signing out...', until: leaving });
     try {
-      await signOut();
+      await leaving;
     } catch (error) {
       logger.error('Error signing out:', error);
       if (onFailure) onFailure();
