@@ -1,5 +1,6 @@
 import { ArrowDown, ArrowUp, Plus, X } from 'lucide-react';
-import type { ReactNode } from 'react';
+import type { MouseEvent, ReactNode } from 'react';
+import { flushSync } from 'react-dom';
 import { Popover } from '../../../kit';
 import { ToolButton } from '../../cells/ToolButton';
 import type { useOrderedList } from '../../cells/useOrderedList';
@@ -38,6 +39,11 @@ export function QueryPanel({
     onClose();
     anchor()?.focus({ preventScroll: true });
   };
+  const addEntry = ({ currentTarget }: MouseEvent) => {
+    const foot = currentTarget.parentElement;
+    flushSync(add.run);
+    foot?.previousElementSibling?.querySelector<HTMLElement>('select, button')?.focus();
+  };
   return (
     <Popover
       label={title}
@@ -67,7 +73,7 @@ export function QueryPanel({
         </p>
       )}
       <div className={styles.foot}>
-        <button type="button" data-choice className={styles.quiet} disabled={!add.isPossible} onClick={add.run}>
+        <button type="button" data-choice className={styles.quiet} disabled={!add.isPossible} onClick={addEntry}>
           <Plus aria-hidden />
           {add.text}
         </button>

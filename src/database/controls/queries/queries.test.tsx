@@ -45,6 +45,7 @@ it('shows the sorts of a view, and changes, orders and removes them', async () =
   expect(screen.getByTitle('1 sort applied').textContent).toBe('Sort1');
   await press(/^Sort/);
   await press('Add sort');
+  expect(document.activeElement?.getAttribute('aria-label')).toBe('Sort property for Name');
   await press('Add sort');
   expect(screen.getByRole('button', { name: 'Add sort' })).toHaveProperty('disabled', true);
   await press('Move sort for Price up');
@@ -67,6 +68,7 @@ it('groups by each property once, and not by what is computed', async () => {
   const stored = await open({}, [property('Name', 'title'), property('Sum', 'formula'), property('All', 'rollup')]);
   await press('Group');
   await press('Add a group');
+  expect(document.activeElement?.getAttribute('aria-label')).toBe('Change group property for Name');
   expect(screen.getByRole('button', { name: 'Add a group' })).toHaveProperty('disabled', true);
   expect(screen.getByText('All groupable properties are already used.')).toBeTruthy();
   const isForName = (_: string, button: Element) =>
