@@ -1,4 +1,4 @@
-import { type CSSProperties, useEffect, useMemo, useRef } from 'react';
+import { type CSSProperties, useEffect, useMemo, useRef, useState } from 'react';
 import { useStore } from 'zustand';
 import { cx } from '../../../kit';
 import { getColumnWidth, getTableRowHeight, getTableWrapCells } from '../../engine/layouts/viewFormats';
@@ -80,21 +80,29 @@ export function DatabaseTable() {
   const table = useRef<HTMLTableElement>(null);
   const columnIds = useColumnIds();
   const widths = useColumnWidths(columnIds);
-  // The cells that are out of sight follow in a second render.
-  const isFirstPaint = useIsFirstPaint();
+  const isWrapped = useStore(views, (state) => getTableWrapCells(currentViewOf(state)?.format));
+  const [isScrolled, setScrolled] = useState(false);
+  // The cells that are out of sight follow in a second render, unless the rows' height depends on them or they are
+  // scrolled to.
+  const isFirstPaint = useIsFirstPaint() && !isScrolled && !isWrapped;
   const paintedIds = isFirstPaint ? columnIds.slice(0, countInSight(widths)) : columnIds;
   const frameStyle: CSSProperties & Record<`--${string}`, string> = {
     '--columns-width': `${widths.reduce((sum, width) => sum + width, ADD_WIDTH)}px`,
   };
   const height = useStore(views, (state) => getTableRowHeight(currentViewOf(state)?.format));
-  const isWrapped = useStore(views, (state) => getTableWrapCells(currentViewOf(state)?.format));
   const frame = useFrameHeight();
   const drawnColumns = useDrawnColumns(frame, columnIds, widths, isWrapped);
   const rowCount = useStore(display, (state) => state.entries.length);
 
   return (
     <TableDragArea>
-      <div ref={frame} className={styles.frame} style={frameStyle} data-table-frame>
+      <div
+        ref={frame}
+        className={styles.frame}
+        style={frameStyle}
+        data-table-frame
+        onScroll={isFirstPaint ? () => setScrolled(true) : undefined}
+      >
         <table
           ref={table}
           className={cx(
