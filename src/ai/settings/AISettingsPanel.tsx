@@ -105,7 +105,8 @@ function DefaultsForm({ diagnostics }: { diagnostics: ReactNode }) {
           models={offer.models}
           selectedModel={defaultModel}
           selectedProvider={selectedLLM}
-          disabled={offer.loading}
+          // A list that failed is loaded again and again, which must not close the open picker.
+          disabled={offer.loading && offer.models.length === 0}
           onSelectModel={(option) => edit(choiceOf(option))}
         />
       </SettingsSection>

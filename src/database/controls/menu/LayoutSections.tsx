@@ -31,7 +31,7 @@ export function LayoutSections({ view }: { view: ViewRecord }) {
         </MenuSection>
       )}
       {hasLayoutSettings(layout) && layout !== 'form' && <ColorRules view={view} />}
-      <Expander icon={<LayoutTemplate />} isExpanded={showsGrid} onToggle={() => setShowsGrid(!showsGrid)}>
+      <Expander icon={<LayoutTemplate />} opensAbove isExpanded={showsGrid} onToggle={() => setShowsGrid(!showsGrid)}>
         Layout
       </Expander>
     </>

@@ -17,16 +17,18 @@ interface ExpanderProps {
   icon: ReactNode;
   isExpanded: boolean;
   onToggle: () => void;
+  /** The section stands above its entry, and shows itself. */
+  opensAbove?: boolean;
   children: ReactNode;
 }
 
 /** An entry that shows or hides a section. */
-export function Expander({ icon, isExpanded, onToggle, children }: ExpanderProps) {
+export function Expander({ icon, isExpanded, onToggle, opensAbove = false, children }: ExpanderProps) {
   const entry = useRef<HTMLButtonElement>(null);
   // The section would otherwise open below the menu's edge.
   useEffect(() => {
-    if (isExpanded) entry.current?.scrollIntoView?.({ block: 'start' });
-  }, [isExpanded]);
+    if (isExpanded && !opensAbove) entry.current?.scrollIntoView?.({ block: 'start' });
+  }, [isExpanded, opensAbove]);
   return (
     <PopoverItem ref={entry} icon={icon} aria-expanded={isExpanded} onClick={onToggle}>
       {children}
