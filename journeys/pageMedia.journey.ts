@@ -64,7 +64,16 @@ test('a pasted image, an attached file and an image dropped on a callout are the
   await expect(page.getByText('Could not upload this file.')).toBeVisible();
   await page.getByLabel('Choose a file to attach').setInputFiles(ticket);
   await expect(page.getByText('PDF · 15 bytes')).toBeVisible();
-  await expect(page.getByLabel('Description for Ticket (1).pdf')).toBeFocused();
+  const description = page.getByLabel('Description for Ticket (1).pdf');
+  await expect(description).toBeFocused();
+  await page.keyboard.type('Draft');
+  await page.keyboard.press('Control+z');
+  await expect(description).toHaveValue('');
+  await description.fill('x'.repeat(500));
+  await expect(page.getByText('A description holds 500 characters.')).toBeVisible();
+  await description.fill('Both ways');
+  await page.keyboard.press('Enter');
+  await page.keyboard.type('Packed.');
 
   const address = (bucket: string) =>
     expect.stringContaining(`/api/platform/storage/${bucket}/view?path=${person.id}%2F`);
@@ -74,7 +83,8 @@ test('a pasted image, an attached file and an image dropped on a callout are the
       { type: 'paragraph' },
       { type: 'image', url: address('dorudu-reder-images'), width: 600, properties: { aspectRatio: 4 } },
       { type: 'callout', properties: { media: [{ url: address('dorudu-reder-images') }] } },
-      { type: 'file', url: address('media'), name: 'Ticket (1).pdf' },
+      { type: 'file', url: address('media'), name: 'Ticket (1).pdf', description: 'Both ways' },
+      { type: 'paragraph', children: [{ text: 'Packed.' }] },
     ]);
 
   // Above the blocks too: the browser would otherwise leave the page to show the file.

@@ -1,30 +1,60 @@
+import { findBlock } from '../model/blockTree';
 import { type BlockSlotProps, useEditor } from '../page/EditorContext';
+import { blockElementOf } from '../text/caretHints';
+import { useFieldKeys } from '../text/useFieldKeys';
 import styles from './media.module.css';
 
-type CaptionProps = Pick<BlockSlotProps, 'data' | 'onChange' | 'onFocus' | 'readOnly'> & { text: string };
+interface CaptionFieldProps extends Pick<BlockSlotProps, 'data' | 'onFocus' | 'readOnly'> {
+  text: string;
+  label: string;
+  placeholder: string;
+  maxLength?: number;
+  onWrite: (text: string) => void;
+}
 
-/** The line under an image or a player. Enter goes on writing below the block. */
-export function Caption({ data, text, onChange, onFocus, readOnly }: CaptionProps) {
+/** The words under an image, a player or a file. Enter goes on writing below the block. */
+export function CaptionField({ data, onFocus, text, label, onWrite, ...field }: CaptionFieldProps) {
   const { editor, operations } = useEditor();
-  if (readOnly && !text) return null;
-  // An image in a callout is no block of the page; activating the callout would take the caret away.
-  const isPageBlock = () => editor.store.hasBlock(data.id);
+  const handleFieldKey = useFieldKeys();
+  const goOnBelow = (element: HTMLElement) => {
+    const { blockId } = blockElementOf(element)?.dataset ?? {};
+    if (blockId) operations.addBlock('paragraph', findBlock(editor.blocks, blockId));
+  };
   return (
     <textarea
+      {...field}
       className={styles.caption}
       rows={1}
       dir="auto"
-      aria-label="Caption"
-      placeholder="Add a caption..."
-      readOnly={readOnly}
+      aria-label={label}
       value={text}
-      onFocus={() => (isPageBlock() ? onFocus() : editor.store.setActive(null))}
-      onChange={(event) => onChange({ children: [{ text: event.target.value }] })}
-      onKeyDown={(event) => {
-        if (event.key !== 'Enter' || event.nativeEvent.isComposing) return;
-        event.preventDefault();
-        if (isPageBlock()) operations.addBlock('paragraph', data);
+      onFocus={() => {
+        editor.breakHistoryGroup();
+        editor.selectionChanged(null, false);
+        // An image in a callout is no block of the page; activating the callout would take the caret away.
+        if (editor.store.hasBlock(data.id)) onFocus();
+        else editor.store.setActive(null);
       }}
+      onChange={(event) => onWrite(event.target.value)}
+      onKeyDown={(event) => {
+        if (handleFieldKey(event) || event.key !== 'Enter' || event.shiftKey || event.nativeEvent.isComposing) return;
+        event.preventDefault();
+        goOnBelow(event.currentTarget);
+      }}
+    />
+  );
+}
+
+type CaptionProps = Pick<BlockSlotProps, 'data' | 'onChange' | 'onFocus' | 'readOnly'> & { text: string };
+
+export function Caption({ data, text, onChange, onFocus, readOnly }: CaptionProps) {
+  if (readOnly && !text) return null;
+  return (
+    <CaptionField
+      {...{ data, text, onFocus, readOnly }}
+      label="Caption"
+      placeholder="Add a caption..."
+      onWrite={(written) => onChange({ children: [{ text: written }] })}
     />
   );
 }

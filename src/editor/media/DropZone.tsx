@@ -1,4 +1,5 @@
 import { type ReactNode, useState } from 'react';
+import { useLeavingKeys } from '../text/useFieldKeys';
 import styles from './media.module.css';
 
 interface DropZoneProps {
@@ -10,11 +11,13 @@ interface DropZoneProps {
 /** The empty state of a media block. It takes the first file dropped on it, and keeps the drop from the page. */
 export function DropZone({ onFile, error, children }: DropZoneProps) {
   const [isOver, setOver] = useState(false);
+  const leave = useLeavingKeys();
   return (
     // biome-ignore lint/a11y/noStaticElementInteractions: the button inside does the same by keyboard
     <div
       className={styles.empty}
       data-drop-zone={isOver ? 'over' : ''}
+      onKeyDown={leave}
       onDragOver={(event) => {
         event.preventDefault();
         setOver(true);

@@ -3,6 +3,7 @@ import { useState } from 'react';
 import { embedFrame } from '../../core/links/embedFrame';
 import { Button, Input } from '../../kit';
 import { type BlockSlotProps, useEditor } from '../page/EditorContext';
+import { useLeavingKeys } from '../text/useFieldKeys';
 import { embedPlayerOf } from './embeds';
 import styles from './media.module.css';
 
@@ -17,6 +18,7 @@ export function EmbedBlock({ data, onChange, readOnly }: BlockSlotProps) {
   const { editor, operations } = useEditor();
   const url = data.url ?? '';
   const [draft, setDraft] = useState<string | null>(null);
+  const leave = useLeavingKeys();
 
   if (!readOnly && (draft !== null || url === '')) {
     const text = draft ?? '';
@@ -33,7 +35,7 @@ export function EmbedBlock({ data, onChange, readOnly }: BlockSlotProps) {
           onChange={(event) => setDraft(event.target.value)}
           onKeyDown={(event) => {
             if (event.key === 'Escape' && url) setDraft(null);
-            if (event.key !== 'Enter' || event.nativeEvent.isComposing) return;
+            if (leave(event) || event.key !== 'Enter' || event.nativeEvent.isComposing) return;
             event.preventDefault();
             if (!text.trim()) return;
             commit();

@@ -1,7 +1,7 @@
 import { Download, FileIcon } from 'lucide-react';
 import { downloadAttachment } from '../../data/blocks/downloadAttachment';
 import { getFileErrorMessage, uploadEditorFile } from '../../data/blocks/mediaStorage';
-import { Button, FileButton, Spinner } from '../../kit';
+import { Button, cx, FileButton, Spinner } from '../../kit';
 import { errorText } from '../../shared/errorText';
 import { formatFileSize } from '../../shared/fileSize';
 import type { BlockSlotProps } from '../page/EditorContext';
@@ -12,6 +12,7 @@ import {
   getFileTypeLabel,
   MAX_FILE_DESCRIPTION_LENGTH,
 } from './attachments';
+import { CaptionField } from './Caption';
 import { DropZone } from './DropZone';
 import styles from './media.module.css';
 import { useBlockUpload } from './useBlockUpload';
@@ -58,16 +59,21 @@ function FileCard({ data, onChange, onFocus, readOnly }: BlockSlotProps) {
       {readOnly ? (
         description.trim() && <p className={styles.caption}>{description}</p>
       ) : (
-        <textarea
-          className={styles.caption}
-          rows={1}
-          aria-label={`Description for ${name}`}
-          placeholder="Add a description…"
-          maxLength={MAX_FILE_DESCRIPTION_LENGTH}
-          value={description}
-          onFocus={onFocus}
-          onChange={(event) => onChange({ description: event.target.value.slice(0, MAX_FILE_DESCRIPTION_LENGTH) })}
-        />
+        <>
+          <CaptionField
+            {...{ data, onFocus, readOnly }}
+            text={description}
+            label={`Description for ${name}`}
+            placeholder="Add a description…"
+            maxLength={MAX_FILE_DESCRIPTION_LENGTH}
+            onWrite={(text) => onChange({ description: text.slice(0, MAX_FILE_DESCRIPTION_LENGTH) })}
+          />
+          {description.length >= MAX_FILE_DESCRIPTION_LENGTH && (
+            <p role="alert" className={cx(styles.error, styles.limit)}>
+              A description holds {MAX_FILE_DESCRIPTION_LENGTH} characters. Press Enter to write on below the file.
+            </p>
+          )}
+        </>
       )}
       <p role="status" className={styles.note}>
         {OUTCOMES[state.status]}

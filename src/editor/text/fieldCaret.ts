@@ -1,4 +1,4 @@
-/* The caret of a field that is not the rich-text editor: code, and the body of a toggle. */
+/* The caret of a field that is not the rich-text editor: code, the body of a toggle, a caption. */
 
 import { shiftOffset } from '../../shared/mergeText';
 
@@ -43,8 +43,31 @@ export function rewriteField(field: HTMLElement, write: () => void, isOwnStep = 
   if (caret) placeFieldCaret(field, shiftOffset(caret.start, before, field.textContent ?? '', isOwnStep));
 }
 
+/** A textarea does not tell where its lines wrap: a copy of it is as high as the text that is put into it. */
+function isOnEdgeLineOfTextarea(field: HTMLTextAreaElement, edge: 'first' | 'last'): boolean {
+  const { value, selectionStart: caret, selectionEnd } = field;
+  if (caret !== selectionEnd) return false;
+  const copy = document.createElement('textarea');
+  copy.className = field.className;
+  copy.rows = 1;
+  copy.style.cssText = `position: absolute; visibility: hidden; height: 0; width: ${field.offsetWidth}px`;
+  field.after(copy);
+  const heightOf = (text: string) => {
+    copy.value = text;
+    return copy.scrollHeight;
+  };
+  // A word is not parted by the end of a line.
+  const upToCaret = value.slice(0, caret) + (/^\S+/.exec(value.slice(caret))?.[0] ?? '');
+  const isOnEdge = heightOf(upToCaret) === heightOf(edge === 'first' ? '' : value);
+  copy.remove();
+  return isOnEdge;
+}
+
 /** Whether no other line of the field's text stands above (or below) the caret. */
 export function isOnEdgeLine(field: HTMLElement, edge: 'first' | 'last'): boolean {
+  if (field instanceof HTMLTextAreaElement) return isOnEdgeLineOfTextarea(field, edge);
+  // An address field and a button have one line.
+  if (!field.isContentEditable) return true;
   const selection = document.getSelection();
   const at = fieldSelection(field);
   if (!selection?.isCollapsed || !at) return false;

@@ -3,21 +3,20 @@ import { blockElementOf } from './caretHints';
 import { BlockEditingContext, CaretNavigationContext, endsHistoryGroup, historyKey } from './editing';
 import { isOnEdgeLine } from './fieldCaret';
 
-/** Undo, leaving by the arrow keys and Escape, for a field that is not the rich-text editor. True when taken. */
-export function useFieldKeys(): (event: KeyboardEvent<HTMLElement>) => boolean {
-  const controller = use(BlockEditingContext);
+type FieldKeyHandler = (event: KeyboardEvent<HTMLElement>) => boolean;
+
+function caretLeft(field: HTMLElement): number {
+  const caret = field.isContentEditable ? document.getSelection()?.getRangeAt(0) : null;
+  return (caret ?? field).getBoundingClientRect().left;
+}
+
+/** The arrow keys and Escape lead out of any field of a block. True when the key was taken. */
+export function useLeavingKeys(): FieldKeyHandler {
   const navigate = use(CaretNavigationContext);
   return (event) => {
     const { key, currentTarget: field } = event;
-    if (event.nativeEvent.isComposing) return false;
-    if (endsHistoryGroup(event)) controller?.breakHistoryGroup();
+    if (event.nativeEvent.isComposing || event.metaKey || event.ctrlKey || event.altKey || event.shiftKey) return false;
     const isTaken = () => {
-      const direction = historyKey(event);
-      if (direction) {
-        controller?.history(direction);
-        return controller !== null;
-      }
-      if (event.metaKey || event.ctrlKey || event.altKey || event.shiftKey) return false;
       if (key === 'Escape') {
         const block = blockElementOf(field);
         if (block) block.tabIndex = -1;
@@ -26,10 +25,24 @@ export function useFieldKeys(): (event: KeyboardEvent<HTMLElement>) => boolean {
       }
       if (key !== 'ArrowUp' && key !== 'ArrowDown') return false;
       if (!isOnEdgeLine(field, key === 'ArrowUp' ? 'first' : 'last')) return false;
-      const x = document.getSelection()?.getRangeAt(0).getBoundingClientRect().left ?? 0;
-      return Boolean(navigate?.({ element: field, direction: key === 'ArrowUp' ? 'up' : 'down', x }));
+      return Boolean(navigate?.({ element: field, direction: key === 'ArrowUp' ? 'up' : 'down', x: caretLeft(field) }));
     };
     if (!isTaken()) return false;
+    event.preventDefault();
+    return true;
+  };
+}
+
+/** Undo, and the keys that lead out, for a field that is not the rich-text editor. True when the key was taken. */
+export function useFieldKeys(): FieldKeyHandler {
+  const controller = use(BlockEditingContext);
+  const leave = useLeavingKeys();
+  return (event) => {
+    if (event.nativeEvent.isComposing) return false;
+    if (endsHistoryGroup(event)) controller?.breakHistoryGroup();
+    const direction = historyKey(event);
+    if (!direction || !controller) return leave(event);
+    controller.history(direction);
     event.preventDefault();
     return true;
   };
