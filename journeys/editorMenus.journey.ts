@@ -119,6 +119,14 @@ test('the bar of selected blocks follows the page, and only a click on free room
   for (const key of ['Control+z', 'Control+z']) await page.keyboard.press(key);
   await expect(blocks).toHaveText(['one', 'two', 'three words here']);
 
+  await selectTwo();
+  await textAt(page, 1).hover();
+  const grip = await button(page, 'Open block actions').boundingBox();
+  await drag(page, [(grip?.x ?? 0) + 8, (grip?.y ?? 0) + 8], [last.x + 60, last.y + 28]);
+  await expect(blocks).toHaveText(['three words here', 'one', 'two']);
+  await page.keyboard.press('Control+z');
+  await expect(blocks).toHaveText(['one', 'two', 'three words here']);
+
   await blocks.nth(1).click();
   for (const key of ['Escape', 'Control+a', 'Delete']) await page.keyboard.press(key);
   await expect(blocks).toHaveCount(1);

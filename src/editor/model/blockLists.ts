@@ -49,19 +49,19 @@ export function moveBlockByOne(blocks: EditorBlock[], blockId: string, direction
   return moveBlockSelection(blocks, [blockId], direction);
 }
 
-export function moveBlockBeside(
+/** The moved blocks stand together afterwards, in the order of the list. */
+export function moveBlocksBeside(
   blocks: EditorBlock[],
-  blockId: string,
+  movedIds: readonly string[],
   besideId: string,
   placement: Placement,
 ): EditorBlock[] {
-  const from = blocks.findIndex((block) => block.id === blockId);
-  const beside = blocks.findIndex((block) => block.id === besideId);
-  const moved = blocks[from];
-  if (!moved || beside === -1) return blocks;
-  // Counted in the list without the moved block.
-  const to = (placement === 'above' ? beside : beside + 1) - (from < beside ? 1 : 0);
-  return to === from || blockId === besideId ? blocks : blocks.toSpliced(from, 1).toSpliced(to, 0, moved);
+  const moved = pickBlocksById(blocks, movedIds);
+  const isMoved = new Set(moved);
+  const others = blocks.filter((block) => !isMoved.has(block));
+  if (moved.length === 0 || !others.some((block) => block.id === besideId)) return blocks;
+  const next = insertBlocks(others, moved, besideId, placement);
+  return next.every((block, index) => block === blocks[index]) ? blocks : next;
 }
 
 export function getBlockIdRange(

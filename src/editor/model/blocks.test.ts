@@ -1,6 +1,6 @@
 import { describe, expect, it } from 'vitest';
 import type { EditorBlock } from '../../shared/records';
-import { moveBlockBeside, moveBlockSelection, numberListItems } from './blockLists';
+import { moveBlockSelection, moveBlocksBeside, numberListItems } from './blockLists';
 import { cloneBlockWithFreshIds, createBlockOfType, toPersistedBlockProperties } from './blocks';
 import { editSiblings, findBlockPlace, replaceBlock } from './blockTree';
 import { blocksOfPage, prepareBlocks } from './pageBlocks';
@@ -90,8 +90,11 @@ describe('lists of blocks', () => {
     ['B', 'A', 'below', 'ABCD'],
     ['B', 'B', 'above', 'ABCD'],
     ['B', 'X', 'above', 'ABCD'],
+    ['BC', 'D', 'below', 'ADBC'],
+    ['CA', 'D', 'above', 'BACD'],
+    ['BC', 'C', 'below', 'ABCD'],
   ] as const)('drops %s beside %s (%s)', (moved, beside, placement, expected) => {
-    const next = moveBlockBeside(list, moved, beside, placement);
+    const next = moveBlocksBeside(list, [...moved], beside, placement);
     expect(ids(next)).toBe(expected);
     expect(next === list).toBe(expected === 'ABCD');
   });

@@ -1,11 +1,11 @@
 import { type DropPlace, dropPlaceAt, scrollParentOf, topBlockAtHeight } from './blockGeometry';
 import type { EditorContextValue } from './EditorContext';
+import { scrollAtEdges } from './edgeScroll';
 
 /** Pointer travel from which on a press on the handle is a drag and no click. */
 const BLOCK_HANDLE_DRAG_THRESHOLD = 10;
-/** Within this distance of the window's edge the page scrolls, faster the nearer. */
-const SCROLL_EDGE = 80;
-const FASTEST_SCROLL = 18;
+/** The picture of a drag shows no more of several blocks. */
+const MOST_SHOWN = 10;
 
 interface BlockDragOptions {
   /** Null for a block that cannot be moved: the press only opens the menu. */
@@ -30,10 +30,15 @@ export function createDropLine(list: HTMLElement): { show(top: number): void; re
 }
 
 /**
- * A layer over the window with a picture of the block that follows the pointer. It also gives the pointer its shape:
+ * A layer over the window with a picture of the blocks that follows the pointer. It also gives the pointer its shape:
  * a class on the page would make the browser look at every block again.
  */
-function createDragLayer(block: HTMLElement, scroller: HTMLElement, { clientX, clientY }: PointerEvent) {
+function createDragLayer(
+  block: HTMLElement,
+  moved: readonly HTMLElement[],
+  scroller: HTMLElement,
+  { clientX, clientY }: PointerEvent,
+) {
   const rect = block.getBoundingClientRect();
   const layer = document.createElement('div');
   layer.className = 'block-drag-layer';
@@ -42,8 +47,10 @@ function createDragLayer(block: HTMLElement, scroller: HTMLElement, { clientX, c
   ghost.className = 'block-drag-ghost';
   ghost.style.width = `${rect.width}px`;
   ghost.inert = true;
-  const content = block.querySelector('[data-block-content]')?.cloneNode(true);
-  if (content) ghost.append(content);
+  for (const element of moved.slice(0, MOST_SHOWN)) {
+    const content = element.querySelector('[data-block-content]')?.cloneNode(true);
+    if (content) ghost.append(content);
+  }
   layer.append(ghost);
   document.body.append(layer);
   const offset = { x: rect.left - clientX, y: Math.max(rect.top - clientY, -40) };
@@ -75,30 +82,22 @@ export function startBlockDrag(
     const { editor, operations } = context;
     onDragStart();
     editor.store.pinControls(id);
-    block.classList.add('block-container-dragging');
+    const moved = operations
+      .draggedIds(id)
+      .map((movedId) => document.getElementById(`block-${movedId}`))
+      .filter((element) => element !== null);
+    for (const element of moved) element.classList.add('block-container-dragging');
     const line = createDropLine(list);
     const scroller = scrollParentOf(list);
-    const layer = createDragLayer(block, scroller, start);
+    const layer = createDragLayer(block, moved, scroller, start);
     let place: DropPlace | null = null;
     let last = event;
-    let frame = 0;
 
     const find = () => {
       place = dropPlaceAt(list, last.clientY);
       if (place) line.show(place.lineTop);
     };
-    const scroll = () => {
-      const fromTop = last.clientY;
-      const fromBottom = window.innerHeight - last.clientY;
-      const depth = SCROLL_EDGE - Math.min(fromTop, fromBottom);
-      if (depth > 0) {
-        const speed = Math.ceil((Math.min(depth, SCROLL_EDGE) / SCROLL_EDGE) * FASTEST_SCROLL);
-        scroller.scrollBy(0, fromTop < fromBottom ? -speed : speed);
-        find();
-      }
-      frame = requestAnimationFrame(scroll);
-    };
-    frame = requestAnimationFrame(scroll);
+    const endScroll = scrollAtEdges(scroller, start.clientY, () => last.clientY, find);
 
     /** An image held over the middle of a callout goes into it. */
     const calloutUnderPointer = () => {
@@ -118,13 +117,13 @@ export function startBlockDrag(
         find();
       },
       end: (drop) => {
-        cancelAnimationFrame(frame);
+        endScroll();
         line.remove();
         layer.remove();
-        block.classList.remove('block-container-dragging');
+        for (const element of moved) element.classList.remove('block-container-dragging');
         editor.store.pinControls(null);
         if (!drop) return;
-        const callout = calloutUnderPointer();
+        const callout = moved.length === 1 && calloutUnderPointer();
         if (callout && operations.moveImageIntoCallout(id, callout)) return;
         if (place) operations.dropBlock(id, place.besideId, place.placement);
       },

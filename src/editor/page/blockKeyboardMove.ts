@@ -34,12 +34,13 @@ export function moveBlockByKeyboard(blockId: string, handle: HTMLElement, contex
     listening.abort();
     line.remove();
     editor.store.pinControls(null);
-    if (!drop || to === from) {
+    const { besideId, placement } = place();
+    if (!drop || !operations.dropBlock(blockId, besideId, placement)) {
       announce('The block stays where it was');
       return;
     }
-    const { besideId, placement } = place();
-    operations.dropBlock(blockId, besideId, placement);
+    // The caret goes back into the text, where a key must not act on all that moved.
+    operations.clearSelection();
     announce(`Moved to position ${to + 1} of ${ids.length}`);
     editor.returnToBlock(blockId);
   };

@@ -7,9 +7,9 @@ import {
   type Direction,
   insertBlock,
   insertBlocks,
-  moveBlockBeside,
   moveBlockByOne,
   moveBlockSelection,
+  moveBlocksBeside,
   type Placement,
   pickBlocksById,
 } from '../model/blockLists';
@@ -116,10 +116,16 @@ export function createBlockOperations(editor: PageEditor) {
       if (moved) editor.returnToBlock(blockId);
     },
 
-    /** The end of a drag: the block now stands directly above or below another one. */
-    dropBlock(blockId: string, besideId: string, placement: Placement): void {
-      if (!editor.mayEdit()) return;
-      editor.change(moveBlockBeside(editor.blocks, blockId, besideId, placement));
+    /** What a drag of this block moves: with a selected one, all that are selected. */
+    draggedIds(blockId: string): readonly string[] {
+      const { selectedIds } = editor.store.get().selection;
+      return selectedIds.includes(blockId) ? selectedIds : [blockId];
+    },
+
+    /** The end of a drag: the block now stands directly above or below another one. False when it did not move. */
+    dropBlock(blockId: string, besideId: string, placement: Placement): boolean {
+      if (!editor.mayEdit()) return false;
+      return editor.change(moveBlocksBeside(editor.blocks, operations.draggedIds(blockId), besideId, placement));
     },
 
     moveImageIntoCallout(imageId: string, calloutId: string): boolean {
