@@ -51,6 +51,17 @@ test('a new line at the lower edge of the window is in sight at once', async ({ 
   await expect(page.locator('[contenteditable]:focus')).toBeInViewport({ ratio: 1 });
 });
 
+test('a selection of blocks goes on below the window, which scrolls along', async ({ page }) => {
+  await open(page, 'blocks=60');
+  const first = await page.locator('.block-container').first().boundingBox();
+  if (!first) throw new Error('The first line has no box.');
+  await page.mouse.move(first.x + 4, first.y + 10);
+  await page.mouse.down();
+  await page.mouse.move(first.x + 4, (page.viewportSize()?.height ?? 0) - 5, { steps: 4 });
+  await expect(page.locator('[aria-selected="true"]')).toHaveCount(60);
+  await page.mouse.up();
+});
+
 test('a click between two lines or just before one writes in the nearest one', async ({ page }) => {
   await writeIntoEmptyPage(page);
   await page.keyboard.type('first line');

@@ -4,8 +4,9 @@ import { getNestedBlocks, getTextRuns, isSplittableTextBlock } from '../model/bl
 import { findBlock } from '../model/blockTree';
 import { blockElementOf } from '../text/caretHints';
 import { getCaretOffsetFromPoint } from '../text/displayText';
-import { topBlockAtHeight, topBlockElement } from './blockGeometry';
+import { scrollParentOf, topBlockAtHeight, topBlockElement } from './blockGeometry';
 import { useEditor } from './EditorContext';
+import { scrollAtEdges } from './edgeScroll';
 import type { PopupPosition } from './editorStore';
 
 /** Pointer travel from which on a press on the margin selects blocks. */
@@ -36,6 +37,9 @@ interface Gesture {
   startX: number;
   startY: number;
   isActive: boolean;
+  /** The pointer's height now: the page scrolls on under one that is held at the window's edge. */
+  y: number;
+  endScroll?: () => void;
 }
 
 /** Selecting whole blocks by a drag over the page's margin, and writing on below the last block. */
@@ -74,6 +78,7 @@ export function useBlockSelection(list: RefObject<HTMLElement | null>) {
     return () => {
       document.removeEventListener('keydown', onKeyDown, true);
       document.removeEventListener('selectstart', onSelectStart);
+      gesture.current?.endScroll?.();
     };
   }, [editor, operations]);
 
@@ -91,6 +96,27 @@ export function useBlockSelection(list: RefObject<HTMLElement | null>) {
       const target = event.target instanceof Element ? event.target : null;
       const block = topBlockElement(target, list.current) ?? topBlockAtHeight(list.current, event.clientY);
       return block?.dataset.blockId ?? null;
+    };
+
+    const selectUpToPointer = () => {
+      const [current, blocks] = [gesture.current, list.current];
+      const focusId = current && blocks && topBlockAtHeight(blocks, current.y)?.dataset.blockId;
+      if (!focusId) return;
+      current.isActive = true;
+      current.endScroll ??= scrollAtEdges(scrollParentOf(blocks), current.startY, () => current.y, selectUpToPointer);
+      editor.store.setActive(null);
+      window.getSelection()?.removeAllRanges();
+      const { selection } = editor.store.get();
+      if (selection.focusId === focusId && selection.isDragging) return;
+      const selectedIds = getBlockIdRange(editor.blocks, current.anchorId, focusId);
+      if (selectedIds.length === 0) return;
+      const { anchorId } = current;
+      editor.store.setSelection({ anchorId, focusId, selectedIds, isDragging: true, isSelecting: true });
+    };
+
+    const endGesture = () => {
+      gesture.current?.endScroll?.();
+      gesture.current = null;
     };
 
     const clearOnRelease = (event: PointerEvent) => {
@@ -185,6 +211,7 @@ export function useBlockSelection(list: RefObject<HTMLElement | null>) {
           startX: event.clientX,
           startY: event.clientY,
           isActive: false,
+          y: event.clientY,
         };
         event.currentTarget.setPointerCapture(event.pointerId);
         const { selection } = editor.store.get();
@@ -196,23 +223,9 @@ export function useBlockSelection(list: RefObject<HTMLElement | null>) {
         if (!current || current.pointerId !== event.pointerId || !list.current) return;
         const travel = Math.hypot(event.clientX - current.startX, event.clientY - current.startY);
         if (!current.isActive && travel < SELECTION_THRESHOLD) return;
-        const focusId = topBlockAtHeight(list.current, event.clientY)?.dataset.blockId;
-        if (!focusId) return;
-        current.isActive = true;
-        editor.store.setActive(null);
         event.preventDefault();
-        window.getSelection()?.removeAllRanges();
-        const { selection } = editor.store.get();
-        if (selection.focusId === focusId && selection.isDragging) return;
-        const selectedIds = getBlockIdRange(editor.blocks, current.anchorId, focusId);
-        if (selectedIds.length === 0) return;
-        editor.store.setSelection({
-          anchorId: current.anchorId,
-          focusId,
-          selectedIds,
-          isDragging: true,
-          isSelecting: true,
-        });
+        current.y = event.clientY;
+        selectUpToPointer();
       },
 
       onPointerUp: (event: PointerEvent<HTMLElement>) => {
@@ -224,7 +237,7 @@ export function useBlockSelection(list: RefObject<HTMLElement | null>) {
         }
         const current = gesture.current;
         if (current?.pointerId === event.pointerId) {
-          gesture.current = null;
+          endGesture();
           event.currentTarget.releasePointerCapture(event.pointerId);
           if (current.isActive) {
             event.preventDefault();
@@ -258,7 +271,7 @@ export function useBlockSelection(list: RefObject<HTMLElement | null>) {
         isPressOnPage.current = false;
         if (clearingPointer.current === event.pointerId) clearingPointer.current = null;
         if (gesture.current?.pointerId !== event.pointerId) return;
-        gesture.current = null;
+        endGesture();
         const { selection } = editor.store.get();
         editor.store.setSelection({ ...selection, isDragging: false, isSelecting: false });
       },
