@@ -1,8 +1,10 @@
 import type { ReactNode } from 'react';
 import type { EditorBlock } from '../../shared/records';
 import { getNestedBlocks } from '../model/blocks';
+import { useEditor } from '../page/EditorContext';
 import { TextSurface } from '../text/TextSurface';
 import { type BlockComponentProps, indentStyle, textPropsOf } from './blockProps';
+import { pasteIntoBlock } from './pasteIntoBlock';
 
 interface ListItemBlockProps extends BlockComponentProps {
   listType: 'bulleted-list' | 'numbered-list';
@@ -12,6 +14,7 @@ interface ListItemBlockProps extends BlockComponentProps {
 
 export function ListItemBlock({ listType, listIndex, renderNestedBlocks, ...props }: ListItemBlockProps) {
   const { data, onChange, onAddBlock, onDeleteBlock } = props;
+  const { operations } = useEditor();
   const nested = getNestedBlocks(data);
   const onEnter = (text: string) => {
     onAddBlock(text === '' ? 'paragraph' : listType, data);
@@ -28,6 +31,7 @@ export function ListItemBlock({ listType, listIndex, renderNestedBlocks, ...prop
           ariaLabel="List item"
           placeholder="List item..."
           onChange={(children) => onChange({ children })}
+          onPaste={(event, target) => pasteIntoBlock(event, target, data, operations)}
           onEnter={onEnter}
           onBackspaceEmpty={() => onDeleteBlock(data.id, { mergeWithPrevious: true })}
         />

@@ -1,14 +1,12 @@
-import type { ClipboardEvent, KeyboardEvent } from 'react';
-import { readBlockClipboard } from '../model/clipboard';
-import { getPastedPlainText, splitPastedTextIntoBlocks } from '../model/pastedText';
+import type { KeyboardEvent } from 'react';
 import { detectSlashCommandTrigger } from '../model/slashCommands';
 import { placeBelowText } from '../page/blockGeometry';
 import { useEditor, useRowView } from '../page/EditorContext';
 import type { PopupPosition } from '../page/editorStore';
-import type { PasteTarget, TextChange } from '../text/RichTextEditor';
-import { copiedSpans } from '../text/richTextValue';
+import type { TextChange } from '../text/RichTextEditor';
 import { TextSurface } from '../text/TextSurface';
 import { type BlockComponentProps, textPropsOf } from './blockProps';
+import { pasteIntoBlock } from './pasteIntoBlock';
 
 /** A paragraph: the block from which all others are made, by "/" and by pasting. */
 export function TextBlock(props: BlockComponentProps) {
@@ -65,25 +63,6 @@ export function TextBlock(props: BlockComponentProps) {
     return slash && ['ArrowUp', 'ArrowDown', 'Escape'].includes(key);
   };
 
-  const onPaste = (event: ClipboardEvent, { text, selectionStart, selectionEnd }: PasteTarget) => {
-    const blocks = readBlockClipboard(event.clipboardData);
-    if (blocks.length > 0) {
-      operations.pasteBlocks(data.id, blocks, { start: selectionStart, end: selectionEnd });
-      return true;
-    }
-    if (copiedSpans(event.clipboardData)) return false;
-    const lines = splitPastedTextIntoBlocks({
-      pastedText: getPastedPlainText(event.clipboardData),
-      currentBlock: data,
-      currentText: text,
-      selectionStart,
-      selectionEnd,
-    });
-    if (lines.length < 2) return false;
-    operations.replaceByPasted(data.id, lines, text.length - selectionEnd);
-    return true;
-  };
-
   return (
     <div className="text-block" dir="auto">
       <TextSurface
@@ -95,7 +74,7 @@ export function TextBlock(props: BlockComponentProps) {
         onTextChange={onTextChange}
         onKeyDown={onKeyDown}
         onBreak={() => isSlashMenuOpen && store.chooseInMenu()}
-        onPaste={onPaste}
+        onPaste={(event, target) => pasteIntoBlock(event, target, data, operations)}
         onEnter={() => onAddBlock('paragraph', data)}
         onBackspaceEmpty={() => onDeleteBlock(data.id, { mergeWithPrevious: true })}
       />

@@ -3,11 +3,14 @@ import { cx } from '../../kit/cx';
 import { asRecord } from '../../shared/json';
 import type { EditorBlock } from '../../shared/records';
 import { getRichTextPlainText } from '../model/plainText';
+import { useEditor } from '../page/EditorContext';
 import { TextSurface } from '../text/TextSurface';
 import { type BlockComponentProps, indentStyle, textPropsOf } from './blockProps';
+import { pasteIntoBlock } from './pasteIntoBlock';
 
 export function TodoBlock(props: BlockComponentProps) {
   const { data, onChange, onAddBlock, onDeleteBlock, readOnly } = props;
+  const { operations } = useEditor();
   const properties = asRecord(data.properties);
   const isChecked = properties.checked === true;
   const write = (children: EditorBlock['children'], checked: boolean) =>
@@ -32,6 +35,7 @@ export function TodoBlock(props: BlockComponentProps) {
         className={cx(isChecked && 'todo-content-checked')}
         displayClassName={cx('todo-content', isChecked && 'todo-content-checked')}
         onChange={(children) => write(children, isChecked)}
+        onPaste={(event, target) => pasteIntoBlock(event, target, data, operations)}
         onEnter={() => onAddBlock('paragraph', data)}
         onBackspaceEmpty={() => onDeleteBlock(data.id, { mergeWithPrevious: true })}
       />

@@ -10,7 +10,7 @@ import {
 } from './clipboard';
 import { richTextToDisplayHtml } from './displayMarkup';
 import { filterBodyMarkup, filterCodeMarkup } from './markupFilter';
-import { pasteBlocksIntoText, sanitizePastedBlock } from './pasteBlocks';
+import { continueList, pasteBlocksIntoText, sanitizePastedBlock } from './pasteBlocks';
 import { getPastedPlainText, splitPastedTextIntoBlocks } from './pastedText';
 import { getBlockPlainText } from './plainText';
 import { contentBeside } from './turnInto';
@@ -81,6 +81,17 @@ describe('pasted text becomes blocks', () => {
     });
     expect(blocks.map((block) => block.children)).toEqual([[{ text: 'abcone' }], [{ text: 'twof' }]]);
     expect(blocks[0]).toEqual({ id: 'here', type: 'paragraph', children: [{ text: 'abcone' }] });
+  });
+
+  it.each([
+    ['to_do', undefined, ['to_do', 'to_do+1', 'numbered-list', 'divider']],
+    ['numbered-list', 2, ['numbered-list+2', 'numbered-list+3', 'numbered-list+2', 'divider']],
+  ])('goes on in the list that it is pasted into: %s', (type, indent, expected) => {
+    const item: EditorBlock = { ...paragraph('here', ''), type, properties: { indent } };
+    const bullet: EditorBlock = { ...paragraph('b', ''), type: 'bulleted-list', properties: { indent: 1 } };
+    const others = ['numbered-list', 'divider'].map((other) => ({ id: other, type: other }));
+    const items = continueList(item, [paragraph('a', ''), bullet, ...others]);
+    expect(items.map((block) => [block.type, block.properties?.indent].filter(Boolean).join('+'))).toEqual(expected);
   });
 });
 

@@ -5,6 +5,7 @@ import {
   type BlockChild,
   cloneBlockWithFreshIds,
   createBlockOfType,
+  getIndent,
   getNestedBlocks,
   getTextRuns,
   isBlockLike,
@@ -97,4 +98,20 @@ export function pasteBlocksIntoText(
     else result.push({ ...createBlockOfType('paragraph'), children: after });
   }
   return result;
+}
+
+const ITEM_TYPES = new Set(['paragraph', 'bulleted-list', 'numbered-list', 'to_do']);
+const PLAIN_TYPES = new Set(['paragraph', 'bulleted-list']);
+
+/** What is pasted into a list goes on in it: paragraphs and bullets become items like the one that they are pasted into. */
+export function continueList(item: EditorBlock, pasted: readonly EditorBlock[]): EditorBlock[] {
+  return pasted.map((block) => {
+    if (!ITEM_TYPES.has(block.type)) return block;
+    const indent = getIndent(item) + getIndent(block);
+    return {
+      ...block,
+      type: PLAIN_TYPES.has(block.type) ? item.type : block.type,
+      ...((indent > 0 || block.properties) && { properties: { ...asRecord(block.properties), indent } }),
+    };
+  });
 }

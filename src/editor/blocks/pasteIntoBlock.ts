@@ -1,0 +1,35 @@
+import type { ClipboardEvent } from 'react';
+import type { EditorBlock } from '../../shared/records';
+import { readBlockClipboard } from '../model/clipboard';
+import { continueList } from '../model/pasteBlocks';
+import { getPastedPlainText, splitPastedTextIntoBlocks } from '../model/pastedText';
+import type { BlockOperations } from '../page/blockOperations';
+import type { PasteTarget } from '../text/RichTextEditor';
+import { copiedSpans } from '../text/richTextValue';
+
+/** Copied blocks and several lines become blocks of their own. False for what goes into the text. */
+export function pasteIntoBlock(
+  { clipboardData }: ClipboardEvent,
+  { text, selectionStart, selectionEnd }: PasteTarget,
+  block: EditorBlock,
+  operations: BlockOperations,
+): boolean {
+  const isItem = block.type !== 'paragraph';
+  const blocks = readBlockClipboard(clipboardData);
+  if (blocks.length > (isItem ? 1 : 0)) {
+    const pasted = isItem ? continueList(block, blocks) : blocks;
+    operations.pasteBlocks(block.id, pasted, { start: selectionStart, end: selectionEnd });
+    return true;
+  }
+  if (blocks.length > 0 || copiedSpans(clipboardData)) return false;
+  const lines = splitPastedTextIntoBlocks({
+    pastedText: getPastedPlainText(clipboardData),
+    currentBlock: block,
+    currentText: text,
+    selectionStart,
+    selectionEnd,
+  });
+  if (lines.length < 2) return false;
+  operations.replaceByPasted(block.id, isItem ? continueList(block, lines) : lines, text.length - selectionEnd);
+  return true;
+}
