@@ -66,7 +66,9 @@ export function withRichTextPlugin<Base extends Editor>(editor: Base, borders: R
   editor.insertData = (data) => {
     const blocks = readBlockClipboard(data);
     const written = blocks.filter(({ type }) => type !== 'divider');
-    const text = blocks.length > 0 ? blocksToLines(written) : data.getData('text/plain');
+    const copied = blocks.length > 0 ? blocksToLines(written) : data.getData('text/plain');
+    // Many programs copy a line with the break behind it.
+    const text = copied.replace(/(?<=[^\r\n])[\r\n]+$/, '');
     const { selection } = editor;
     if (blocks.length > 0 && text === '') return;
     if (text === '' || !selection) {
