@@ -62,6 +62,8 @@ test('a pasted image, an attached file and an image dropped on a callout are the
   await page.route('**/storage/v1/object/**', (route) => route.abort(), { times: 1 });
   await page.getByLabel('Choose a file to attach').setInputFiles(ticket);
   await expect(page.getByText('Could not upload this file.')).toBeVisible();
+  // Not on the button, which was disabled meanwhile: what is typed during an upload begins a new line.
+  await expect(page.locator('[data-block-type="file"]')).toBeFocused();
   await page.getByLabel('Choose a file to attach').setInputFiles(ticket);
   await expect(page.getByText('PDF · 15 bytes')).toBeVisible();
   const description = page.getByLabel('Description for Ticket (1).pdf');

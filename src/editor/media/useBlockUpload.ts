@@ -5,10 +5,16 @@ import { type UploadFailure, useUpload } from './useUpload';
 export function useBlockUpload(blockId: string, send: (file: File) => Promise<void>, failure: UploadFailure) {
   const { editor } = useEditor();
   return useUpload(async (file) => {
-    await send(file);
-    const focused = document.activeElement;
-    if (focused === document.body || document.getElementById(`block-${blockId}`)?.contains(focused)) {
-      editor.focusBlock(blockId);
+    const block = document.getElementById(`block-${blockId}`);
+    const isElsewhere = () => document.activeElement !== document.body && !block?.contains(document.activeElement);
+    if (block && !isElsewhere()) {
+      // The pressed button is disabled now, and what is typed on would go nowhere. On the block it begins a new line.
+      block.tabIndex = -1;
+      block.focus({ preventScroll: true });
     }
+    await send(file);
+    if (isElsewhere()) return;
+    block?.blur();
+    editor.focusBlock(blockId);
   }, failure);
 }
