@@ -1,3 +1,5 @@
+import { useLayoutEffect, useRef } from 'react';
+import { shiftOffset } from '../../shared/mergeText';
 import { findBlock } from '../model/blockTree';
 import { type BlockSlotProps, useEditor } from '../page/EditorContext';
 import { blockElementOf } from '../text/caretHints';
@@ -16,6 +18,14 @@ interface CaptionFieldProps extends Pick<BlockSlotProps, 'data' | 'onFocus' | 'r
 export function CaptionField({ data, onFocus, text, label, onWrite, ...field }: CaptionFieldProps) {
   const { editor, operations } = useEditor();
   const handleFieldKey = useFieldKeys();
+  const area = useRef<HTMLTextAreaElement>(null);
+  // After an undo or another window's edit, the browser would put the caret at the end.
+  const { value: shown = text, selectionStart: caret = 0 } = area.current ?? {};
+  useLayoutEffect(() => {
+    if (shown === text || document.activeElement !== area.current) return;
+    const kept = shiftOffset(caret, shown, text, true);
+    area.current?.setSelectionRange(kept, kept);
+  });
   const goOnBelow = (element: HTMLElement) => {
     const { blockId } = blockElementOf(element)?.dataset ?? {};
     if (blockId) operations.addBlock('paragraph', findBlock(editor.blocks, blockId));
@@ -23,6 +33,7 @@ export function CaptionField({ data, onFocus, text, label, onWrite, ...field }: 
   return (
     <textarea
       {...field}
+      ref={area}
       className={styles.caption}
       rows={1}
       dir="auto"
