@@ -1,4 +1,5 @@
 import { zoneNamed } from '../../../src/database/engine/dates/calendar';
+import { normalizeDaysOfWeek } from '../../../src/database/engine/dates/dates';
 import { formatDateForConfig } from '../../../src/database/engine/values/format';
 import type { SchemaProperty } from '../../../src/shared/databaseTypes';
 import type { JsonRecord } from '../../../src/shared/json';
@@ -8,7 +9,7 @@ import { extractTitle } from '../../../src/shared/titles';
 import { databaseFault, isUnstorable, type Sql } from '../../database/database';
 import { enqueueJob } from '../../jobs/job';
 import type { Log } from '../../log';
-import { nextOccurrence } from './recurrence';
+import { isOnWeekdays, nextOccurrence } from './recurrence';
 
 /** What decides when a reminder fires and what it says. */
 export interface ReminderTimes {
@@ -71,6 +72,9 @@ function messageOfOccurrence(reminder: ReminderTimes, due: Date, property: DateP
   return `${name}: ${date}`;
 }
 
+/** A reminder may be limited to some of the days on which its date falls. */
+const weekdaysOf = ({ metadata }: ReminderTimes) => normalizeDaysOfWeek(metadata.reminder_days_of_week);
+
 /** Moves a series to its first occurrence whose event lies after `after`; null when there is none. */
 export async function repeatAfter(
   sql: Sql,
@@ -79,7 +83,7 @@ export async function repeatAfter(
   property?: DateProperty,
 ): Promise<ReminderTimes | null> {
   const due = new Date(reminder.due_at);
-  const next = nextOccurrence(reminder.recurrence_rule, due, reminder.timezone, after);
+  const next = nextOccurrence(reminder.recurrence_rule, due, reminder.timezone, after, weekdaysOf(reminder));
   if (!next) return null;
   return {
     ...reminder,
@@ -155,6 +159,10 @@ async function refreshTitle(sql: Sql, reminder: StoredReminder): Promise<StoredR
 }
 
 async function fireReminder(sql: Sql, stored: StoredReminder, now: Date): Promise<void> {
+  if (!isOnWeekdays(weekdaysOf(stored), new Date(stored.due_at), stored.timezone)) {
+    // The occurrence after this one may be due as well by now.
+    return advanceReminder(sql, stored, 'sent', new Date(stored.remind_at));
+  }
   const reminder = await refreshTitle(sql, stored);
   // Saving a date again can bring back an occurrence that has fired already.
   const [isNew] = await sql.query(

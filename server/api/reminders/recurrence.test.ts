@@ -2,12 +2,12 @@ import { expect, it } from 'vitest';
 import { nextOccurrence } from './recurrence';
 
 /** The next occurrences of a series, written as the clocks of its zone show them. */
-function follow(rule: object, first: string, zone: string, count = 3): string[] {
+function follow(rule: object, first: string, zone: string, weekdays?: number[]): string[] {
   const shown: string[] = [];
   let due = new Date(first);
   let text: string | null = JSON.stringify({ anchor_at: first, ...rule });
-  while (shown.length < count) {
-    const next = nextOccurrence(text, due, zone, due);
+  while (shown.length < 3) {
+    const next = nextOccurrence(text, due, zone, due, weekdays);
     if (!next) break;
     ({ due, rule: text } = next);
     shown.push(due.toLocaleString('sv-SE', { timeZone: zone, dateStyle: 'short', timeStyle: 'short' }));
@@ -73,6 +73,20 @@ it.each([
   ['does not repeat without a rule', {}, '2026-03-02T08:00:00Z', []],
 ])('%s', (_name, rule, first, expected) => {
   expect(follow(rule, first, 'Europe/Berlin')).toEqual(expected.map((time) => `2026-${time}`));
+});
+
+it.each([
+  // All of these begin on a Monday, and the clocks of Berlin show half past midnight.
+  ['counts the days that it passes over', { preset: 'daily', end_count: 10 }, ['03-04 00:30', '03-11 00:30']],
+  [
+    'counts no day that is none of its own',
+    { preset: 'weekly_on_days', days_of_week: [3], end_count: 1 },
+    ['03-04 00:30'],
+  ],
+  ['ends when no day is left', { preset: 'weekends', end_count: 1 }, []],
+])('with reminders on Wednesdays only, %s', (_name, rule, expected) => {
+  const shown = follow({ ...rule, end_type: 'after_count' }, '2026-03-01T23:30:00Z', 'Europe/Berlin', [3]);
+  expect(shown).toEqual(expected.map((time) => `2026-${time}`));
 });
 
 it('skips what was missed and counts it', () => {

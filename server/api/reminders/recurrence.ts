@@ -88,6 +88,14 @@ function lastDayOf(rule: Record<string, unknown>, zone: Zone): number {
   return Math.floor((namesDay ? end : toWallTime(end, zone)) / MS_PER_DAY);
 }
 
+/** No weekdays stand for all of them. */
+const isOneOf = (weekdays: readonly number[], { weekday }: Day) => weekdays.length === 0 || weekdays.includes(weekday);
+
+/** Whether an event falls on one of these weekdays, on the clocks of its zone. */
+export function isOnWeekdays(weekdays: readonly number[], due: Date, zoneName: string): boolean {
+  return isOneOf(weekdays, dayOf(toWallTime(due.getTime(), zoneNamed(zoneName))));
+}
+
 export interface Occurrence {
   due: Date;
   /** The rule with its updated count of past occurrences. */
@@ -96,9 +104,15 @@ export interface Occurrence {
 
 /**
  * The first occurrence of a repeating event after `due` that is still to come, on the clocks of the event's zone.
- * null when the series has ended or the rule is invalid.
+ * null when the series has ended or the rule is invalid. Those on other days than `weekdays` are passed over.
  */
-export function nextOccurrence(ruleText: string | null, due: Date, zoneName: string, now: Date): Occurrence | null {
+export function nextOccurrence(
+  ruleText: string | null,
+  due: Date,
+  zoneName: string,
+  now: Date,
+  weekdays: readonly number[] = [],
+): Occurrence | null {
   let rule: Record<string, unknown>;
   try {
     rule = asRecord(JSON.parse(ruleText ?? 'null'));
@@ -114,19 +128,24 @@ export function nextOccurrence(ruleText: string | null, due: Date, zoneName: str
   const timeOfDay = anchorWall - Math.floor(anchorWall / MS_PER_DAY) * MS_PER_DAY;
   const lastDay = Math.min(lastDayOf(rule, zone), LAST_DAY);
   const most = rule.end_type === 'after_count' ? Math.max(1, Number(rule.end_count) || 1) : Number.POSITIVE_INFINITY;
-  const dueDay = Math.floor(toWallTime(due.getTime(), zone) / MS_PER_DAY);
-  let count = (Number(rule.occurrence_count) || 0) + 1;
-  for (let day = dueDay + 1; day <= Math.min(lastDay, dueDay + LONGEST_SEARCH_DAYS) && count < most; day++) {
-    const gap = gapAt(dayOf(day * MS_PER_DAY));
+  const dueDay = dayOf(toWallTime(due.getTime(), zone));
+  // A date that begins on a day which its series leaves out has not repeated yet.
+  const isCounted = isOneOf(weekdays, dueDay) || gapAt(dueDay) === 0;
+  let count = (Number(rule.occurrence_count) || 0) + (isCounted ? 1 : 0);
+  const lastSearched = Math.min(lastDay, dueDay.number + LONGEST_SEARCH_DAYS);
+  for (let number = dueDay.number + 1; number <= lastSearched && count < most; number++) {
+    const day = dayOf(number * MS_PER_DAY);
+    const gap = gapAt(day);
     if (gap !== 0) {
-      day += gap - 1;
+      number += gap - 1;
       continue;
     }
-    const wall = day * MS_PER_DAY + timeOfDay;
+    const wall = number * MS_PER_DAY + timeOfDay;
     // Looking up a zone's offset is slow, and no offset brings an occurrence of days ago into the future.
-    const instant = wall + MS_PER_DAY < now.getTime() ? wall : fromWallTime(wall, zone);
-    if (instant > now.getTime())
-      return { due: new Date(instant), rule: JSON.stringify({ ...rule, occurrence_count: count }) };
+    if (isOneOf(weekdays, day) && wall + MS_PER_DAY >= now.getTime()) {
+      const due = new Date(fromWallTime(wall, zone));
+      if (due > now) return { due, rule: JSON.stringify({ ...rule, occurrence_count: count }) };
+    }
     count += 1;
   }
   return null;

@@ -93,6 +93,27 @@ it('moves a repeating reminder on, at the same time of its own day', async () =>
   expect(await listDue()).toEqual([]);
 });
 
+it('reminds only on the weekdays that were chosen, also when the date begins on another one', async () => {
+  now = new Date('2026-03-30T07:00:00Z');
+  const { reminder } = await send('POST', '', {
+    ...payload,
+    due_at: '2026-03-30T22:30:00.000Z',
+    remind_at: '2026-03-30T22:00:00.000Z',
+    recurrence_rule: JSON.stringify({ preset: 'daily' }),
+    // Wednesday begins in Berlin while it is still Tuesday in UTC.
+    metadata: { reminder_days_of_week: [3] },
+  });
+  const shown = [];
+  for (const time of ['30T22:05', '31T21:55', '31T22:05']) {
+    now = new Date(`2026-03-${time}:00Z`);
+    shown.push(await listDue());
+  }
+  now = new Date('2026-04-07T21:55:00Z');
+  shown.push(await listDue());
+  expect(shown).toEqual([[], [], [[reminder.id, '2026-03-31T22:00:00.000Z']], []]);
+  await send('POST', `/${reminder.id}/cancel`);
+});
+
 it('reminds of nothing that lies in the trash, and nobody of the tasks of others', async () => {
   now = new Date('2026-03-27T07:30:00Z');
   const page = await (await anna.api('/v1/pages', { method: 'POST', body: { title: 'Task' } })).json();
