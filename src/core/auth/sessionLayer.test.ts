@@ -236,6 +236,7 @@ describe('remembered accounts', () => {
     const [ada, bob] = [await signIn(auth), await signIn(auth)];
     const events: string[] = [];
     auth.onAuthStateChange((event) => events.push(event));
+    await auth.addAccount();
 
     const [one, other] = await Promise.all([auth.signOut(), auth.signOut()]);
     expect(one).toBe(other);
@@ -244,6 +245,9 @@ describe('remembered accounts', () => {
     expect((await auth.getSession()).data.session).toBeNull();
     expect((await auth.getRememberedAccounts()).data.accounts.map(({ user }) => user.email)).toEqual([ada.email]);
     expect(events.at(-1)).toBe('SIGNED_OUT');
+    // Adding an account is over as well, or the next person would be asked for "another" one.
+    expect((await auth.getPendingAddAccount()).data.pending).toBeNull();
+    expect((await auth.getLastAccountAuthAttempt()).data.attempt).toBeNull();
 
     await auth.signInWithPassword({ email: bob.email, password: TEST_PASSWORD });
     expect(events.at(-1)).toBe('SIGNED_IN');

@@ -210,6 +210,8 @@ export function createSignIn({ client, passingClient, sessions, accounts, store,
       isOut = true;
       sessions.setActive(null);
       clearRecoverySession();
+      store.clearPendingAccountAuth();
+      store.clearLastAccountAuthAttempt();
       await mirror.finishNativeSignOutStorage(remaining);
       unfinishedAccountId = null;
       return { data: { session: null, user: null }, error: null };
