@@ -2,6 +2,7 @@
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
 import { FakeDesktopShell } from '../../../platform/fakes/desktop';
 import { BackendClient } from '../../backend/BackendClient';
+import { readStoredPostAuthRedirect, storePostAuthRedirect } from '../../signIn/postAuthRedirect';
 import { consumeLastAuthBridgeError } from './bridgeError';
 import { isConsumedAuthCallbackRoute } from './consumedCallbacks';
 import { registerNativeDeepLinkRouter, routeNativeUrl, waitForNativeAuthCallback } from './deepLinkRouter';
@@ -59,6 +60,17 @@ describe('a sign-in that comes back to the desktop shell', () => {
     expect(path()).toBe('/files');
     await routeNativeUrl('talvomindra://login?code=abc&state=s1');
     expect(exchange).toHaveBeenCalledTimes(1);
+  });
+
+  it('opens the page that was asked for, and forgets it for the next person', async () => {
+    vi.spyOn(BackendClient.auth, 'exchangeCodeForSession').mockResolvedValue({
+      data: { session, user: session.user },
+      error: null,
+    });
+    storePostAuthRedirect('/files/editor/plan');
+    window.history.replaceState(null, '', '/login');
+    await routeNativeUrl('talvomindra://login?code=new&state=s3');
+    expect([path(), readStoredPostAuthRedirect()]).toEqual(['/files/editor/plan', null]);
   });
 
   it('may be tried again after it failed, and the sign-in screen hears why', async () => {

@@ -9,6 +9,7 @@ import { hasSessionTokens } from '../../auth/sessionRules';
 import { asBackendError } from '../../auth/sessions';
 import { BackendClient } from '../../backend/BackendClient';
 import type { AuthSession, BackendError } from '../../backend/types';
+import { DEFAULT_DESTINATION, takeStoredPostAuthRedirect } from '../../signIn/postAuthRedirect';
 import { SECURE_SIGN_IN_FAILED_MESSAGE } from '../../signIn/signInMessages';
 import { storeAuthBridgeError } from './bridgeError';
 import { consumeAuthCallbackRoute, isConsumedAuthCallbackRoute } from './consumedCallbacks';
@@ -59,7 +60,7 @@ function routeAfterNativeAuthCallback({ redeemed, session, error }: RedeemResult
   if (redeemed) {
     clearLogoutInProgress();
     announce(session);
-    const target = path.startsWith('/login') ? '/dashboard' : path;
+    const target = path.startsWith('/login') ? (takeStoredPostAuthRedirect() ?? DEFAULT_DESTINATION) : path;
     if (path !== target || window.location.search) navigateHistory(target, { replace: true });
     // Screens that were still loading hear of it as well.
     setTimeout(() => announce(session, { isReplay: true }), ANNOUNCE_AGAIN_MS);
