@@ -30,7 +30,7 @@ export function runLoginCallbackFlow(flow: SignInFlow): Promise<void> {
     flow.show({ accounts: [] });
     if (query.addsAccount) return flow.settle({ addsAccount: true, phase: 'form' });
 
-    if (query.refusal !== null && !query.isRecovery && (await offerPasswordAfterRefusal(flow, step, query.refusal)))
+    if (query.refusal !== null && !query.isRecovery && (await offerPasswordAfterFailure(flow, step, query.refusal)))
       return;
 
     // A reset link opened right after signing out must work, whatever flags the sign-out left.
@@ -79,10 +79,10 @@ async function continueReauthentication(flow: SignInFlow, step: Step) {
 }
 
 /**
- * The provider refused an account that was being added or signed in again; tells whether that is so. The earlier
- * account's session comes back by itself, and opening its workspace would hide the refusal.
+ * An account that was being added or signed in again was refused by the provider, or its code could not be exchanged;
+ * tells whether that is so. The earlier account's session comes back by itself, and opening its workspace would hide it.
  */
-async function offerPasswordAfterRefusal(flow: SignInFlow, step: Step, refusal: string): Promise<boolean> {
+async function offerPasswordAfterFailure(flow: SignInFlow, step: Step, refusal = ''): Promise<boolean> {
   const { attempt } = (await step(flow.services.auth.getLastAccountAuthAttempt())).data;
   if (!attempt) return false;
   const expired = 'accountId' in attempt ? attempt : null;
@@ -159,6 +159,7 @@ async function finishSignIn(flow: SignInFlow, step: Step, query: SignInQuery) {
   };
 
   if (exchange.error) {
+    if (!query.isRecovery && (await offerPasswordAfterFailure(flow, step))) return;
     // The same code may have been exchanged by another screen of this app a moment ago.
     const { session } = (await step(services.auth.getSession())).data;
     if (session && services.hasSessionTokens(session)) {

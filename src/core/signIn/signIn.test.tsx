@@ -211,6 +211,14 @@ describe('returning from a provider', () => {
     expect(heading()).toBe('Opening your workspace');
   });
 
+  it('tells that an account could not be added, and does not open the earlier one', async () => {
+    const getSession = async () => ({ data: { session: ada }, error: null });
+    const attempt = { addAccount: true, createdAt: 1 } as const;
+    const getLastAccountAuthAttempt = async () => ({ data: { attempt }, error: null });
+    await openLogin('?code=abc&state=s', {}, { getSession, getLastAccountAuthAttempt });
+    expect([heading(), alert()]).toEqual(['Sign-In Needs Attention', SECURE_SIGN_IN_FAILED_MESSAGE]);
+  });
+
   it.each([
     ['access_denied', SECURE_SIGN_IN_FAILED_MESSAGE],
     ['provider_disabled', "Google sign-in isn't set up on this server."],

@@ -1,6 +1,8 @@
 // @vitest-environment happy-dom
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
 import { FakeDesktopShell } from '../../../platform/fakes/desktop';
+import { AUTH_TOKEN_KEY } from '../../auth/keys';
+import { loadStoredSession } from '../../auth/sessionLayer';
 import { BackendClient } from '../../backend/BackendClient';
 import { readStoredPostAuthRedirect, storePostAuthRedirect } from '../../signIn/postAuthRedirect';
 import { consumeLastAuthBridgeError } from './bridgeError';
@@ -82,6 +84,12 @@ describe('a sign-in that comes back to the desktop shell', () => {
     expect(path()).toBe('/login');
     expect([consumeLastAuthBridgeError(), consumeLastAuthBridgeError()]).toEqual(['The code has expired.', null]);
     expect(isConsumedAuthCallbackRoute('/login?code=old&state=s2')).toBe(false);
+
+    // Whoever is still signed in would be led on to the workspace from the plain address.
+    localStorage.setItem(AUTH_TOKEN_KEY, JSON.stringify(session));
+    loadStoredSession();
+    await routeNativeUrl('talvomindra://login?code=old&state=s2');
+    expect(path()).toBe('/login?error=server_error');
   });
 
   it.each([

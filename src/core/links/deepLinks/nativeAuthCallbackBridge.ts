@@ -66,7 +66,9 @@ function routeAfterNativeAuthCallback({ redeemed, session, error }: RedeemResult
     setTimeout(() => announce(session, { isReplay: true }), ANNOUNCE_AGAIN_MS);
   } else {
     storeAuthBridgeError(errorText(error, SECURE_SIGN_IN_FAILED_MESSAGE));
-    if (currentPath() !== '/login') navigateHistory('/login', { replace: true });
+    // The plain address leads whoever is signed in to the workspace, which would hide the failure.
+    const target = getActiveSession() ? '/login?error=server_error' : '/login';
+    if (currentPath() !== target) navigateHistory(target, { replace: true });
   }
 }
 
