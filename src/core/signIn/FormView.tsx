@@ -10,7 +10,7 @@ import { returnToSavedAccounts } from './savedAccounts';
 import { retrySignIn, startOAuthSignIn } from './secureSignIn';
 import type { SignInFlow } from './signInFlow';
 import { SIGN_UP_CLOSED_MESSAGE } from './signInMessages';
-import { alertOf, introOf, isBusy, type SignInState } from './signInState';
+import { alertOf, EMPTY_FIELDS, introOf, isBusy, type SignInState } from './signInState';
 
 export interface ViewProps {
   flow: SignInFlow;
@@ -19,7 +19,7 @@ export interface ViewProps {
 
 /** Everything a person can fill in, with the other ways to go on. */
 export function FormView({ flow, state }: ViewProps) {
-  const { mode, fields, submitting, addsAccount, success } = state;
+  const { mode, fields, submitting, addsAccount, success, recoveryEmail } = state;
   const alert = alertOf(state);
   const busy = isBusy(state);
   const form = {
@@ -29,6 +29,9 @@ export function FormView({ flow, state }: ViewProps) {
     onFieldChange: (change: Partial<typeof fields>) =>
       flow.show({ fields: { ...flow.store.getState().fields, ...change } }),
     onSubmit: () => submitEmailAuth(flow),
+    onForgotPassword: () => {
+      flow.show({ mode: 'forgot', error: null, success: null, fields: { ...EMPTY_FIELDS, email: fields.email } });
+    },
   };
 
   if (mode === 'signUp' && state.isSignUpClosed) {
@@ -57,17 +60,11 @@ export function FormView({ flow, state }: ViewProps) {
         </p>
       )}
       {mode === 'recovery' ? (
-        <NewPasswordForm {...form} accountEmail={state.recoveryEmail} />
+        <NewPasswordForm {...form} accountEmail={recoveryEmail} />
       ) : (
-        <EmailForm
-          {...form}
-          mode={mode}
-          onForgotPassword={() =>
-            flow.show({ mode: 'forgot', error: null, success: null, fields: { ...fields, password: '' } })
-          }
-        />
+        <EmailForm {...form} mode={mode} />
       )}
-      {mode === 'forgot' && (
+      {mode === 'forgot' && recoveryEmail === null && (
         <div className={styles.switch}>
           <Button
             variant="link"
@@ -78,7 +75,7 @@ export function FormView({ flow, state }: ViewProps) {
           </Button>
         </div>
       )}
-      {mode === 'recovery' && (
+      {(mode === 'recovery' || recoveryEmail !== null) && (
         <div className={styles.switch}>
           <Button
             variant="link"

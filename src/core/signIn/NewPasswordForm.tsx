@@ -13,10 +13,11 @@ interface NewPasswordFormProps {
   isBusy: boolean;
   onFieldChange: (change: Partial<Fields>) => void;
   onSubmit: () => void;
+  onForgotPassword: () => void;
 }
 
 export function NewPasswordForm(props: NewPasswordFormProps) {
-  const { fields, accountEmail, isSubmitting, isBusy, onFieldChange, onSubmit } = props;
+  const { fields, accountEmail, isSubmitting, isBusy, onFieldChange, onSubmit, onForgotPassword } = props;
   const newPassword = {
     type: 'password',
     autoComplete: 'new-password',
@@ -60,6 +61,11 @@ export function NewPasswordForm(props: NewPasswordFormProps) {
       <Button type="submit" disabled={isBusy}>
         {isSubmitting ? 'Updating password...' : 'Update password'}
       </Button>
+      {accountEmail && (
+        <Button variant="link" className={styles.quiet} onClick={onForgotPassword}>
+          Forgot password?
+        </Button>
+      )}
     </Form>
   );
 }

@@ -10,7 +10,7 @@ export async function submitEmailAuth(flow: SignInFlow): Promise<void> {
   const form = { forgot: requestPasswordReset, recovery: submitNewPassword, signUp, signIn }[mode];
   const mistake = validateForm(mode, fields, recoveryEmail !== null);
   flow.stop();
-  flow.formSent = true;
+  flow.isAboutForm = true;
   flow.show({ phase: 'form', error: mistake, success: null });
   if (mistake) return;
   flow.show({ submitting: true });

@@ -15,7 +15,7 @@ import { EMPTY_FIELDS } from './signInState';
 export function runLoginCallbackFlow(flow: SignInFlow): Promise<void> {
   return flow.run(async (step) => {
     const { services } = flow;
-    flow.formSent = false;
+    flow.isAboutForm = false;
     services.stashPendingAndroidShare();
     void services.isSignUpClosed().then((isSignUpClosed) => flow.show({ isSignUpClosed }));
     const bridgeError = services.consumeLastAuthBridgeError();
@@ -149,11 +149,16 @@ async function finishSignIn(flow: SignInFlow, step: Step, query: SignInQuery) {
   const enter = ({ user }: AuthSession) => {
     if (!query.isRecovery) return flow.completeSignIn();
     const recoveryEmail = services.isRecoverySession(user.id) ? null : (user.email ?? 'this account');
-    flow.settle({ mode: 'recovery', phase: 'form', error: null, success: null, recoveryEmail });
+    const isDeadLink = recoveryEmail !== null && (exchange.error !== null || now.refusal !== null);
+    flow.isAboutForm = isDeadLink;
+    const error = isDeadLink ? resetLinkMessage(exchange.error) : null;
+    const fields = { ...EMPTY_FIELDS, email: user.email ?? '' };
+    flow.settle({ mode: 'recovery', phase: 'form', error, success: null, recoveryEmail, fields });
   };
 
   const askForNewLink = () => {
     services.rewriteAddress('/login');
+    flow.isAboutForm = true;
     const fields = { ...flow.store.getState().fields, password: '', confirmation: '' };
     flow.settle({ mode: 'forgot', phase: 'form', error: resetLinkMessage(exchange.error), fields });
   };

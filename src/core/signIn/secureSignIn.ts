@@ -8,7 +8,7 @@ export async function startOAuthSignIn(flow: SignInFlow): Promise<void> {
   flow.stop();
   services.clearLogoutInProgress();
   flow.oauthStarted = true;
-  flow.formSent = false;
+  flow.isAboutForm = false;
   flow.awaitRedirect({ error: null });
   await pauseBeforeOAuth();
   try {
@@ -21,11 +21,11 @@ export async function startOAuthSignIn(flow: SignInFlow): Promise<void> {
 }
 
 /**
- * "Try again": after a refused form, it can be filled in again. Otherwise goes on with the account that was being signed
+ * "Try again": after a refused form or a dead reset link, the form can be filled in. Otherwise goes on with the account that was being signed
  * in, else starts over with the provider.
  */
 export async function retrySignIn(flow: SignInFlow): Promise<void> {
-  if (flow.formSent) return flow.settle({ phase: 'form', error: null });
+  if (flow.isAboutForm) return flow.settle({ phase: 'form', error: null });
   const { auth, accounts, clearLogoutInProgress, fetchLaunchUrlOnce } = flow.services;
   flow.stop();
   clearLogoutInProgress();

@@ -172,12 +172,16 @@ describe('a password-reset link', () => {
       expect(alert()).toBe(RESET_LINK_INVALID_MESSAGE);
       expect(services.rewriteAddress).toHaveBeenCalledWith('/login');
       expect(screen.getByRole('button', { name: 'Send reset link' })).toBeTruthy();
+      await press('Try again');
+      expect([heading(), alert()]).toEqual(['Reset Password', undefined]);
+      expect(services.auth.signInWithOAuth).not.toHaveBeenCalled();
     },
   );
 
   it('that gave no session cannot change the password of whoever is signed in here', async () => {
     const { services } = await openLogin(search, {}, { getSession });
     expect(screen.getByText('ada@example.com')).toBeTruthy();
+    expect(alert()).toBe(RESET_LINK_INVALID_MESSAGE);
     await fill('New password', 'correct horse');
     await fill('Confirm new password', 'correct horse');
     await press('Update password');
@@ -195,6 +199,16 @@ describe('a password-reset link', () => {
       password: 'correct horse',
       currentPassword: 'old secret',
     });
+  });
+
+  it('that is dead leads to a new one also while an account is signed in', async () => {
+    const { services } = await openLogin('?recovery=1&error=access_denied', {}, { getSession });
+    expect(alert()).toBe(RESET_LINK_INVALID_MESSAGE);
+    await press('Forgot password?');
+    await press('Send reset link');
+    expect(services.auth.resetPasswordForEmail).toHaveBeenCalledWith('ada@example.com');
+    await press('Back to your workspace');
+    expect(services.navigate).toHaveBeenCalledWith('/dashboard');
   });
 
   it('that was opened by mistake leads back to the workspace', async () => {

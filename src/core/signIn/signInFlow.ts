@@ -93,8 +93,8 @@ export function createSignInFlow(services: SignInServices) {
     fail,
     /** Set while this screen waits for a provider that it sent the person to. */
     oauthStarted: false,
-    /** Set while what the screen says is the answer to its own form, not to a provider. */
-    formSent: false,
+    /** Set while what the screen says is about its own form, not about a provider. */
+    isAboutForm: false,
     /** A code is good for one exchange. */
     lastExchangedCode: null as string | null,
 
