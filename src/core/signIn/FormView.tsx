@@ -17,6 +17,12 @@ export interface ViewProps {
   state: SignInState;
 }
 
+/** For a button that goes away when it is pressed: the address is what the next form needs first. */
+function focusEmptyEmail() {
+  const email = document.getElementById('login-email');
+  if (email instanceof HTMLInputElement && !email.value) email.focus();
+}
+
 /** Everything a person can fill in, with the other ways to go on. */
 export function FormView({ flow, state }: ViewProps) {
   const { mode, fields, submitting, addsAccount, success, recoveryEmail } = state;
@@ -30,6 +36,7 @@ export function FormView({ flow, state }: ViewProps) {
       flow.show({ fields: { ...flow.store.getState().fields, ...change } }),
     onSubmit: () => submitEmailAuth(flow),
     onForgotPassword: () => {
+      focusEmptyEmail();
       flow.show({ mode: 'forgot', error: null, success: null, fields: { ...EMPTY_FIELDS, email: fields.email } });
     },
   };
@@ -69,7 +76,10 @@ export function FormView({ flow, state }: ViewProps) {
           <Button
             variant="link"
             className={styles.quiet}
-            onClick={() => flow.show({ mode: 'signIn', error: null, success: null })}
+            onClick={() => {
+              focusEmptyEmail();
+              flow.show({ mode: 'signIn', error: null, success: null });
+            }}
           >
             Back to sign in
           </Button>

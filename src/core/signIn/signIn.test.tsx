@@ -117,6 +117,14 @@ describe('signing in with email', () => {
   });
 });
 
+it('puts the cursor into the empty email field when the form changes', async () => {
+  await openLogin();
+  for (const name of ['Forgot password?', 'Back to sign in']) {
+    await press(name);
+    expect(document.activeElement).toBe(screen.getByLabelText('Email'));
+  }
+});
+
 describe('creating an account', () => {
   const answers: [string, { session: AuthSession | null; user: AuthUser | null }, string, RegExp][] = [
     ['a session', { session: ada, user: ada.user }, 'Opening your workspace', /Opening your workspace/],
