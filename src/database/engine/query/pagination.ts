@@ -1,4 +1,5 @@
 import type { RowPaginationState } from '../../../shared/databaseTypes';
+import { asRecord } from '../../../shared/json';
 
 export const DEFAULT_ROW_PAGE_SIZE = 100;
 /** The most rows that the Android app shows at a time. */
@@ -11,12 +12,23 @@ export const MAX_AUTO_LOADED_ROWS = 20_000;
 
 const COUNTING_LAYOUTS = ['board', 'calendar', 'timeline', 'chart', 'dashboard', 'map'];
 
-/** Whether a view counts or places its rows, and so would be wrong with only one page of them. */
-export function needsAllRows(
-  view: { view_type: string; query?: { groups?: readonly unknown[] } } | undefined,
-): boolean {
+interface RowView {
+  view_type: string;
+  query?: { groups?: readonly unknown[] };
+  format?: { table_calculations?: unknown };
+}
+
+/** Whether a view counts or places its rows, and so would be wrong if it showed only one page of them. */
+export function showsAllRows(view: RowView | undefined): boolean {
   if (!view || view.view_type === 'form') return false;
   return COUNTING_LAYOUTS.includes(view.view_type) || (view.query?.groups?.length ?? 0) > 0;
+}
+
+/** Whether a view must know all of its rows: it shows them, or sums them up below its columns. */
+export function needsAllRows(view: RowView | undefined): boolean {
+  if (showsAllRows(view)) return true;
+  const calculations = view?.view_type === 'table' ? Object.values(asRecord(view.format?.table_calculations)) : [];
+  return calculations.some((id) => id && id !== 'none');
 }
 
 export function getRowPageSize({

@@ -2,7 +2,7 @@ import { dequal } from 'dequal';
 import { createStore } from 'zustand/vanilla';
 import type { DatabaseRow, GroupEntry } from '../../../shared/databaseTypes';
 import { applyGrouping } from '../../engine/query/group';
-import { getRowPageSize, getRowPaginationState, needsAllRows, paginateRows } from '../../engine/query/pagination';
+import { getRowPageSize, getRowPaginationState, paginateRows, showsAllRows } from '../../engine/query/pagination';
 import { isRowVisibleToUser, normalizeDatabaseAccessConfig } from '../../engine/rows/access';
 import { SYSTEM_PROPERTY_TYPES } from '../../engine/rows/rows';
 import { databaseAccessOf } from '../databaseBlock';
@@ -67,7 +67,7 @@ export function createDisplay({
       const property = byId.get(property_id);
       return property && SYSTEM_PROPERTY_TYPES.has(property.property_type);
     });
-    const isPaged = groups.length === 0 && (isNativeAndroid || !needsAllRows(view));
+    const isPaged = groups.length === 0 && (isNativeAndroid || !showsAllRows(view));
     const inputs = [
       isPaged,
       order,

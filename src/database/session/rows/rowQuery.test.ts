@@ -27,6 +27,7 @@ const GROUPED = { filter: [], sorts: [], groups: [{ property_id: 'missing' }] };
 
 it.each<[string, number, Partial<ViewRecord>, number, number[], boolean]>([
   ['a table', 300, {}, 100, [100], true],
+  ['a table with a sum', 300, { format: { table_calculations: { amount: 'sum' } } }, 100, [100, 5000], false],
   ['a chart', 5200, { view_type: 'chart' }, 5200, [100, 5000, 5000], false],
   ['a grouped table', 300, { query: GROUPED }, 300, [100, 5000], false],
   ['a board beyond the limit', 20_050, { view_type: 'board' }, 20_000, [100, 5000, 5000, 5000, 4900], true],

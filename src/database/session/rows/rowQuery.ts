@@ -5,7 +5,7 @@ import type { DatabaseRow, DatabaseSnapshot, FilterTree } from '../../../shared/
 import { errorText } from '../../../shared/errorText';
 import { logger } from '../../../shared/logger';
 import { mergeViewFilters, normalizeFilterTree } from '../../engine/query/filter';
-import { MAX_AUTO_LOADED_ROWS, MAX_ROWS_PER_REQUEST, needsAllRows } from '../../engine/query/pagination';
+import { MAX_AUTO_LOADED_ROWS, MAX_ROWS_PER_REQUEST, needsAllRows, showsAllRows } from '../../engine/query/pagination';
 import { databaseSnapshotCache } from '../../engine/rows/rowSync';
 import { databaseSetting, isHomeDatabase } from '../databaseBlock';
 import type { DisplayStore } from '../stores/displayStore';
@@ -184,7 +184,8 @@ export function createRowQueries({
   async function queryNow(): Promise<void> {
     try {
       // A chart that is already complete must not fall back to its first page in between.
-      if (await runRowQuery({ count: wantsAllRows() ? reloadCount() : limit })) loadRest();
+      const isComplete = wantsAllRows() && showsAllRows(currentViewOf(views.getState()));
+      if (await runRowQuery({ count: isComplete ? reloadCount() : limit })) loadRest();
     } catch (error) {
       logger.error('Error querying database rows:', error);
       notify({ message: errorText(error, 'Failed to query database rows.'), type: 'error' });

@@ -9,21 +9,24 @@ import { CalculationCell } from '../columnMenus/CalculationCell';
 
 /** The result for a column over all loaded rows, computed after the edit has painted. */
 function useSummary(property: SchemaProperty | undefined, calculationId: string): ColumnCalculationResult | null {
-  const { rows, display } = useDatabaseSession();
+  const { rows, display, paging } = useDatabaseSession();
   const [summary, setSummary] = useState<ColumnCalculationResult | null>(null);
   const isOn = property !== undefined && calculationId !== 'none';
   const revision = useStore(rows, (state) => (isOn ? state.columns[property.property_id] : 0));
   const ids = useStore(display, (state) => (isOn ? state.accessibleIds : null));
+  const isLoadingRest = useStore(paging, (state) => isOn && state.isLoadingRest);
   // biome-ignore lint/correctness/useExhaustiveDependencies: a changed value in the column changes the result
   useEffect(() => {
     if (!ids || !property) return;
     const timer = setTimeout(() => {
+      // The last result stays until the rest of the rows is there, instead of counting up.
+      if (paging.getState().isLoadingRest) return;
       const accessible = ids.flatMap((id) => rows.getRow(id) ?? []);
       const next = computeColumnCalculation(accessible, property, calculationId);
       setSummary((before) => (before?.value === next?.value && before?.label === next?.label ? before : next));
     });
     return () => clearTimeout(timer);
-  }, [revision, ids, property, calculationId, rows]);
+  }, [revision, ids, isLoadingRest, property, calculationId, rows, paging]);
   return isOn ? summary : null;
 }
 
