@@ -1,5 +1,7 @@
+import { useLayoutEffect } from 'react';
 import { useStore } from 'zustand';
 import { Button, Spinner } from '../../../kit';
+import { useIsPrinting } from '../../../kit/useIsPrinting';
 import { useDatabaseSession } from '../../session/session';
 import styles from './screen.module.css';
 
@@ -50,7 +52,9 @@ export function LoadingRows() {
 
 /** What is loaded and what is shown of a long database; each bar is there only when it is needed. */
 export function PagingBars() {
-  const { display, paging, actions } = useDatabaseSession();
+  const { display, views, paging, actions } = useDatabaseSession();
+  const isPrinting = useIsPrinting();
+  useLayoutEffect(() => views.setState({ isPrinting }), [views, isPrinting]);
   const storedRows = useStore(paging, ({ hasMore, totalCount }) => (hasMore && totalCount) || 0);
   const { enabled, start, end, totalRows, pageIndex, canPrevious, canNext } = useStore(
     display,

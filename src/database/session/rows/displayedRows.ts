@@ -67,7 +67,7 @@ export function createDisplay({
       const property = byId.get(property_id);
       return property && SYSTEM_PROPERTY_TYPES.has(property.property_type);
     });
-    const isPaged = groups.length === 0 && (isNativeAndroid || !showsAllRows(view));
+    const isPaged = groups.length === 0 && !views.getState().isPrinting && (isNativeAndroid || !showsAllRows(view));
     const inputs = [
       isPaged,
       order,

@@ -15,6 +15,8 @@ export interface ViewState {
   pageIndex: number;
   /** The new rows that this page shows beyond its size. */
   addedIds: readonly string[];
+  /** Paper has no pages to turn: all loaded rows are shown. */
+  isPrinting: boolean;
   /** The day that calendars show, counted from 1970; null for today. It outlasts a switch to another view. */
   calendarDay: number | null;
 }
@@ -31,6 +33,7 @@ export const createViewStore = (state: Partial<ViewState> = {}): ViewStore =>
     search: '',
     pageIndex: 0,
     addedIds: [],
+    isPrinting: false,
     calendarDay: null,
     ...state,
   }));

@@ -88,6 +88,7 @@ export function DatabaseTable() {
   const paintedIds = isFirstPaint ? columnIds.slice(0, countInSight(widths)) : columnIds;
   const frameStyle: CSSProperties & Record<`--${string}`, string> = {
     '--columns-width': `${widths.reduce((sum, width) => sum + width, ADD_WIDTH)}px`,
+    '--column-count': `${columnIds.length}`,
   };
   const height = useStore(views, (state) => getTableRowHeight(currentViewOf(state)?.format));
   const frame = useFrameHeight();

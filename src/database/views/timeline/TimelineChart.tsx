@@ -2,6 +2,7 @@ import { defaultRangeExtractor, useVirtualizer } from '@tanstack/react-virtual';
 import { ChevronDown, ChevronRight } from 'lucide-react';
 import { type CSSProperties, useCallback, useEffect, useMemo, useRef } from 'react';
 import { useStore } from 'zustand';
+import { useIsPrinting } from '../../../kit/useIsPrinting';
 import { MS_PER_DAY, toWallTime } from '../../engine/dates/calendar';
 import { dateOfDay } from '../../engine/layouts/days';
 import { computeCriticalPath, type DependencyEdge } from '../../engine/layouts/timeline';
@@ -82,7 +83,9 @@ export function TimelineChart({ bars, edges, range, settings }: TimelineChartPro
     rangeExtractor: (visible) =>
       [...new Set([...defaultRangeExtractor(visible), ...kept])].filter((index) => index >= 0).sort((a, b) => a - b),
   });
-  const items = virtualizer.getVirtualItems();
+  const isPrinting = useIsPrinting();
+  // The measurements hold all lines, also those out of sight.
+  const items = isPrinting ? virtualizer.measurementsCache : virtualizer.getVirtualItems();
 
   const store = (change: BarDrag) => {
     const updates = planBarDrop(change, bars, edges, settings);
@@ -117,6 +120,7 @@ export function TimelineChart({ bars, edges, range, settings }: TimelineChartPro
 
   const ticks = buildTicks(range, settings.scale);
   const sizes: CSSProperties & Record<`--${string}`, string> = {
+    '--canvas-width': `${sideWidth + laneWidth}px`,
     '--side-width': `${sideWidth}px`,
     '--track-left': `${trackLeft}px`,
     '--track-width': `${trackWidth}px`,
@@ -135,7 +139,7 @@ export function TimelineChart({ bars, edges, range, settings }: TimelineChartPro
     >
       <div ref={scroller} className={styles.scroller} style={sizes}>
         <div ref={gauge} />
-        <div className={styles.canvas} style={{ width: sideWidth + laneWidth }}>
+        <div className={styles.canvas}>
           <div className={styles.axis} style={{ height: AXIS_HEIGHT }}>
             <div className={styles.corner}>{settings.title.property_name}</div>
             {ticks.map(({ left, label }) => (
@@ -144,7 +148,7 @@ export function TimelineChart({ bars, edges, range, settings }: TimelineChartPro
               </span>
             ))}
           </div>
-          <div className={styles.body} style={{ height: virtualizer.getTotalSize() }}>
+          <div className={styles.body} style={{ minHeight: virtualizer.getTotalSize() }}>
             {ticks.map(({ left }) => (
               <span key={left} className={styles.gridLine} style={{ left: xOf(left) }} />
             ))}
