@@ -37,7 +37,8 @@ export function ChartControls({ settings, properties, onChange }: ChartControlsP
         options={propertyOptions(getChartGroupProperties(properties))}
         value={groupProperty?.property_id ?? ''}
         disabled={!groupProperty}
-        onValueChange={(id) => onChange({ group_by_property: id, x_axis_property: id })}
+        // Hidden groups are stored by their labels, and "Empty" is a group of every property.
+        onValueChange={(id) => onChange({ group_by_property: id, x_axis_property: id, hidden_chart_groups: [] })}
       />
       <BarSelect
         aria-label="Y-axis property"
