@@ -60,6 +60,10 @@ export function ChartView({ view, properties }: DatabaseViewProps) {
     () => buildChartSeries(rows, settings.groupProperty, { ...settings, limit: MAX_CHART_GROUPS }),
     [rows, settings],
   );
+  const note =
+    type === 'pie' && series.some(({ value }) => value < 0)
+      ? 'Groups below zero have no slice.'
+      : series.length === MAX_CHART_GROUPS && `Showing the ${MAX_CHART_GROUPS} largest groups.`;
   const { status, canExport, isExporting, changeSettings, exportChart } = useChartExport(view, rows);
   const [openLabel, setOpenLabel] = useState<string | null>(null);
   const openRows = useMemo(() => {
@@ -87,7 +91,7 @@ export function ChartView({ view, properties }: DatabaseViewProps) {
       </ViewBar>
       <ChartControls settings={settings} properties={properties} onChange={changeSettings} />
       <p className={cx(styles.status, status?.isError && styles.error)} role={status?.isError ? 'alert' : 'status'}>
-        {status?.text ?? (series.length === MAX_CHART_GROUPS && `Showing the ${MAX_CHART_GROUPS} largest groups.`)}
+        {status?.text ?? note}
       </p>
       <div className={cx(styles.area, type === 'pie' && styles.pie)}>
         {series.length === 0 ? (

@@ -12,7 +12,7 @@ import { getBoardGroupProperties, getDateProperties } from '../../engine/values/
 import { toPositiveInteger } from '../../engine/values/values';
 import cards from '../shared/cards.module.css';
 import { RowButton } from '../shared/RowList';
-import { previewTextOf, viewTitleProperty } from '../shared/rowText';
+import { countText, previewTextOf, viewTitleProperty } from '../shared/rowText';
 import styles from './dashboard.module.css';
 import type { WidgetType } from './widgets';
 
@@ -79,24 +79,33 @@ function Table({ widget, rows, properties }: WidgetProps) {
 
 function Board({ widget, rows, properties }: WidgetProps) {
   const group = byId(properties, widget.group_by_property) ?? getBoardGroupProperties(properties)[0];
-  const columns = buildBoardColumns(rows, group, { show_empty_groups: false }).slice(0, BOARD_COLUMN_COUNT);
+  const all = buildBoardColumns(rows, group, { show_empty_groups: false });
+  const columns = all.slice(0, BOARD_COLUMN_COUNT);
+  const otherNames = all.slice(BOARD_COLUMN_COUNT).map(({ name }) => name);
   if (columns.length === 0) return <p className={cards.empty}>No groups</p>;
   return (
-    <div className={styles.columns}>
-      {columns.map((column) => (
-        <div key={column.id} className={styles.column}>
-          <h5>
-            <OptionPill name={column.name} color={column.color} />
-            {formatCount(column.rows.length)}
-          </h5>
-          <Lines
-            lines={column.rows.slice(0, limitOf(widget, 4)).map((row) => ({ row }))}
-            properties={properties}
-            emptyText="No rows"
-          />
-        </div>
-      ))}
-    </div>
+    <>
+      <div className={styles.columns}>
+        {columns.map((column) => (
+          <div key={column.id} className={styles.column}>
+            <h5>
+              <OptionPill name={column.name} color={column.color} />
+              {formatCount(column.rows.length)}
+            </h5>
+            <Lines
+              lines={column.rows.slice(0, limitOf(widget, 4)).map((row) => ({ row }))}
+              properties={properties}
+              emptyText="No rows"
+            />
+          </div>
+        ))}
+      </div>
+      {otherNames.length > 0 && (
+        <p className={styles.more} title={otherNames.join(', ')}>
+          {countText(otherNames.length, 'more group')}
+        </p>
+      )}
+    </>
   );
 }
 
