@@ -1,7 +1,7 @@
 import type { DatabaseRow, PropertyValue, SchemaProperty, Zone } from '../../../shared/databaseTypes';
 import { isRecord } from '../../../shared/objects';
 import { formatComputedValue } from '../computed/display';
-import { compileDateFormat } from '../values/format';
+import { compileDateFormat, formatNumberValue, normalizeNumberConfig } from '../values/format';
 import { extractTextFromRichText } from '../values/text';
 import {
   type Accessor,
@@ -66,7 +66,12 @@ export function buildExportTable(rows: readonly DatabaseRow[], properties: reado
 const DATE_TYPES: ReadonlySet<string> = new Set(['date', 'created_time', 'last_edited_time']);
 const COMPUTED_TYPES: ReadonlySet<string> = new Set(['formula', 'rollup']);
 
-/** The table of a document for people: as in a CSV file, but with dates and computed values as the app shows them. */
+/** A plain number keeps all of its decimals: the app may show fewer. */
+function hasNumberFormat({ property_type, property_config }: SchemaProperty): boolean {
+  return property_type === 'number' && normalizeNumberConfig(property_config).format !== 'number';
+}
+
+/** The table of a document for people: as in a CSV file, but with dates, sums of money and the like as the app shows them. */
 export function buildPrintedTable(
   rows: readonly DatabaseRow[],
   properties: readonly SchemaProperty[],
@@ -75,18 +80,20 @@ export function buildPrintedTable(
   const table = buildExportTable(rows, properties);
   for (const [column, property] of properties.entries()) {
     const isComputed = COMPUTED_TYPES.has(property.property_type);
-    if (!isComputed && !DATE_TYPES.has(property.property_type)) continue;
+    const isNumber = hasNumberFormat(property);
+    if (!isComputed && !isNumber && !DATE_TYPES.has(property.property_type)) continue;
     const read = compileAccessor(property);
     const format = compileDateFormat(property.property_config, { zone });
-    const formatRange = (value: PropertyValue) => {
+    const formatOther = (value: PropertyValue) => {
+      if (isNumber) return formatNumberValue(value, property.property_config);
       const end = isRecord(value) && value.end;
       return [format(value), end && format(end)].filter(Boolean).join(RANGE_ARROW);
     };
     for (const [index, row] of rows.entries()) {
       const value = read(row);
-      const text = isComputed ? formatComputedValue(value, property, { zone }) : formatRange(value);
+      const text = isComputed ? formatComputedValue(value, property, { zone }) : formatOther(value);
       const cells = table[index + 1];
-      // What is no date stays as it is written.
+      // What is no date or number stays as it is written.
       if (cells && text) cells[column] = text;
     }
   }
@@ -108,7 +115,9 @@ export function buildCsvExport(rows: readonly DatabaseRow[], properties: readonl
 
 export function buildMarkdownExport(rows: readonly DatabaseRow[], properties: readonly SchemaProperty[]): string {
   const toLine = (cells: readonly string[]) => `| ${cells.join(' | ')} |`;
-  const escapeCell = (text: string) => text.replaceAll('|', '\\|').replace(/\r?\n/g, '<br>');
+  const escapeCell = (text: string) =>
+    // An escaped underscore would end the link that an address becomes.
+    text.replace(/^https?:\/\/\S+$/.test(text) ? /\|/g : /[\\`*_[\]<>~|]/g, '\\$&').replace(/\r?\n/g, '<br>');
   const [header = [], ...lines] = buildPrintedTable(rows, properties).map((cells) => cells.map(escapeCell));
   return [header, header.map(() => '---'), ...lines].map(toLine).join('\n');
 }

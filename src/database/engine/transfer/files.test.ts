@@ -173,7 +173,7 @@ describe('exports', () => {
   const rows = [row('1', { 'Na|me': 'a|b\nc <i>&"', id: { type: 'unique_id', prefix: 'T-', number: 1 } })];
 
   it('escape what the format gives a meaning', () => {
-    expect(buildMarkdownExport(rows, schema)).toBe('| Na\\|me | id |\n| --- | --- |\n| a\\|b<br>c <i>&" | T-1 |');
+    expect(buildMarkdownExport(rows, schema)).toBe('| Na\\|me | id |\n| --- | --- |\n| a\\|b<br>c \\<i\\>&" | T-1 |');
     const html = buildHtmlExport(rows, schema, "<b>'x'</b>");
     expect(html).toContain('<h1>&lt;b&gt;&#039;x&#039;&lt;/b&gt;</h1>');
     expect(html).toContain('&lt;i&gt;&amp;&quot;</td>');
@@ -185,6 +185,16 @@ describe('exports', () => {
     const shown = 'December 25, 2026 2:30:00 PM → December 26, 2026 9:00:00 AM';
     expect(buildMarkdownExport(trips, [trip])).toContain(`| ${shown} |`);
     expect(buildHtmlExport(trips, [trip])).toContain(`<td>${shown}</td>`);
+  });
+
+  it('show money and shares as their cells do, and all decimals of plain numbers', () => {
+    const columns = [
+      property('Price', 'number', { format: 'dollar', precision: 2 }),
+      property('Share', 'number', { format: 'percent', precision: 1 }),
+      property('Size', 'number'),
+    ];
+    const file = buildMarkdownExport([row('1', { Price: 2976.1, Share: 21.6, Size: 12.5 }), row('2')], columns);
+    expect(file).toContain('| $2,976.10 | 21.6% | 12.5 |\n|  |  |  |');
   });
 
   it('show computed values as their cells do', () => {
