@@ -1,6 +1,7 @@
 import { ArrowRight, ChevronRight, FileText, Link2 } from 'lucide-react';
 import { useEffect, useId, useState } from 'react';
 import { type Backlink, BacklinkService } from '../data/comments/BacklinkService';
+import { subscribeToTable } from '../data/live/tableChanges';
 import { cx, StateLine } from '../kit';
 import styles from './BacklinksPanel.module.css';
 import { IconOrImage } from './IconOrImage';
@@ -20,6 +21,13 @@ interface Loaded {
 
 const LINK_KINDS: Readonly<Record<string, string>> = { mention: 'Mentioned in', relation: 'Related from' };
 
+/** Calls back whenever a page goes to the trash: its mentions stay recorded, for when it is restored. */
+const followTrash = (pageId: string, onTrash: (trashedId: unknown) => void) =>
+  subscribeToTable(
+    { channel: `backlinks-trash-${pageId}`, table: 'blocks', event: 'UPDATE', filter: 'in_trash=eq.true' },
+    ({ new: page }) => onTrash(page.id),
+  );
+
 /** The links to a page, read again each time the panel is opened, and followed while it is. */
 function useBacklinks(pageId: string, isExpanded: boolean, isWanted: boolean, attempt: number): Loaded | null {
   const [loaded, setLoaded] = useState<Loaded | null>(null);
@@ -27,7 +35,9 @@ function useBacklinks(pageId: string, isExpanded: boolean, isWanted: boolean, at
   useEffect(() => {
     if (!isWanted) return;
     let isCurrent = true;
+    let sources = new Set<unknown>();
     const show = (backlinks: Backlink[], hasFailed = false) => {
+      sources = new Set(backlinks.map((link) => link.source_page_id));
       if (isCurrent) setLoaded({ pageId, backlinks, hasFailed });
     };
     BacklinkService.getBacklinks(pageId).then(show, (error: unknown) => {
@@ -35,11 +45,15 @@ function useBacklinks(pageId: string, isExpanded: boolean, isWanted: boolean, at
       show([], true);
     });
     const stopFollowing = BacklinkService.followOwnMentions(pageId, show);
-    const unsubscribe = isExpanded ? BacklinkService.subscribeToBacklinks(pageId, show) : undefined;
+    const showLatest = (trashedId: unknown) => {
+      if (sources.has(trashedId)) BacklinkService.getBacklinks(pageId, { skipCache: true }).then(show, () => {});
+    };
+    const stops = isExpanded
+      ? [BacklinkService.subscribeToBacklinks(pageId, show), followTrash(pageId, showLatest)]
+      : [];
     return () => {
       isCurrent = false;
-      stopFollowing();
-      unsubscribe?.();
+      for (const stop of [stopFollowing, ...stops]) stop();
     };
   }, [pageId, isExpanded, isWanted, attempt]);
   return loaded?.pageId === pageId ? loaded : null;

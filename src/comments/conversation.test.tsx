@@ -6,12 +6,14 @@ import { AuthContext, type AuthValue, useAuth } from '../core/auth/useAuth';
 import { BacklinkService } from '../data/comments/BacklinkService';
 import { type CommentNode, CommentService } from '../data/comments/CommentService';
 import { MentionService, type MentionTarget } from '../data/comments/MentionService';
+import { subscribeToTable } from '../data/live/tableChanges';
 import { BacklinksPanel } from './BacklinksPanel';
 import { CommentThread } from './CommentThread';
 import { formatCommentTime } from './commentTime';
 import { MentionPopup } from './MentionPopup';
 
 vi.mock('../core/backend/BackendClient', () => ({ BackendClient: {} }));
+vi.mock('../data/live/tableChanges', () => ({ subscribeToTable: vi.fn(() => () => {}) }));
 afterEach(cleanup);
 
 const comment = (id: string, fields: Partial<CommentNode> = {}): CommentNode => ({
@@ -230,4 +232,9 @@ it('shows the pages that point here, in the page header only when there are some
   await userEvent.click(await screen.findByRole('button', { name: '1 backlink', expanded: false }));
   await userEvent.click(screen.getByRole('button', { name: /Untitled.*Mentioned in/ }));
   expect(onNavigate).toHaveBeenCalledWith('p');
+
+  get.mockResolvedValue([]);
+  const reportTrashed = vi.mocked(subscribeToTable).mock.calls[0]?.[1];
+  await act(async () => reportTrashed?.({ eventType: 'UPDATE', new: { id: 'p' }, old: {} }));
+  expect(container.textContent).toBe('');
 });
