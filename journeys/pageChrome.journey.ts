@@ -131,9 +131,11 @@ test('a mention shows as a backlink for as long as its text is there', async ({ 
 
   await page.getByRole('link', { name: '@Garden' }).click();
   await expect(page.getByLabel('Page title')).toHaveValue('Garden');
+  await page.getByLabel('Page title').fill('Gardens');
+  await expect(page.locator('.page-menu-bar').getByText('Saved')).toBeVisible();
   await button(page, '1 backlink').click();
   await page.getByRole('button', { name: /Diary.*Mentioned in/ }).click();
-  await page.getByText('See @Garden').click({ position: { x: 3, y: 8 } });
+  await page.getByText('See @Gardens').click({ position: { x: 3, y: 8 } });
   await expect(page.locator('.rich-text-editor')).toBeFocused();
   for (let key = 0; key < 'See @Gar'.length; key += 1) await page.keyboard.press('Delete');
   await expect.poll(() => person.api(`/v1/mentions/page/${id}`)).toMatchObject([{ mention_type: 'date' }]);
@@ -147,7 +149,7 @@ test('a mention shows as a backlink for as long as its text is there', async ({ 
   // The page that opens can count its backlinks before the one that closes has removed its mentions.
   await openGarden();
   await expect.poll(() => person.api(`/v1/mentions/page/${id}`)).toEqual([]);
-  await expect(page.getByLabel('Page title')).toHaveValue('Garden');
+  await expect(page.getByLabel('Page title')).toHaveValue('Gardens');
   await expect(button(page, '1 backlink')).toBeHidden();
 });
 
