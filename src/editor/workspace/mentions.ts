@@ -1,10 +1,7 @@
-import { BlockService } from '../../data/blocks/BlockService';
 import { BacklinkService } from '../../data/comments/BacklinkService';
 import { mentionedPages, recordCopiedMentions } from '../../data/comments/copiedMentions';
 import { type MentionRecord, MentionService, type MentionTarget } from '../../data/comments/MentionService';
-import type { EditorBlock, RichTextSpan } from '../../shared/records';
 import { runSerially } from '../../shared/runSerially';
-import { extractTitleFromProperties } from '../../shared/titles';
 import { getBlockPlainText } from '../model/plainText';
 import type { MentionItem } from '../page/blockOperations';
 import type { EditorContextValue } from '../page/EditorContext';
@@ -55,51 +52,22 @@ async function updateMentions(pageId: string, { blocks }: PageEditor, isClosing:
   await recordCopiedMentions(pageId, blocks, kept);
 }
 
-const isSpan = (child: RichTextSpan | EditorBlock): child is RichTextSpan => typeof child.text === 'string';
-
-/** Replaces the texts of links to pages, by the page's id and the old text. */
-function renameLinks(block: EditorBlock, texts: ReadonlyMap<string, string>): EditorBlock {
-  if (!Array.isArray(block.children)) return block;
-  const children = block.children.map((child) => {
-    if (!isSpan(child)) return renameLinks(child, texts);
-    const text = texts.get(`${child.page_id} ${child.text}`);
-    return text ? { ...child, text } : child;
-  });
-  return children.some((child, index) => child !== block.children?.[index]) ? { ...block, children } : block;
-}
-
-/**
- * Shows mentioned pages by the names that they have by now, unless somebody has rewritten the mention. The names are
- * stored with the next edit: opening a page must not count as one. True when there are new ones.
- */
-async function showCurrentNames(pageId: string, editor: PageEditor): Promise<boolean> {
-  const mentions = (await MentionService.readMentionsOnPage(pageId)).filter(
-    ({ mention_type }) => mention_type === 'page',
-  );
-  const pages = await BlockService.findBlocks([...new Set(mentions.flatMap(({ target_id }) => target_id ?? []))]);
-  const names = new Map(pages.map(({ id, properties }) => [id, extractTitleFromProperties(properties)]));
-  const texts = new Map(
-    mentions.flatMap(({ target_id, display_text }) => {
-      const name = names.get(target_id ?? '');
-      return name && name !== display_text ? [[`${target_id} @${display_text}`, `@${name}`]] : [];
-    }),
-  );
-  const renamed = editor.blocks.map((block) => renameLinks(block, texts));
-  if (renamed.every((block, index) => block === editor.blocks[index])) return false;
-  editor.mergeRemote(renamed);
-  return true;
-}
-
 /** Updates the records after each save that changed which pages are mentioned, and when an edited page closes. */
 export function followMentions(pageId: string, editor: PageEditor, queue: SaveStateSource | null): () => void {
   const update = (isClosing: boolean) => void inOrder(pageId, () => updateMentions(pageId, editor, isClosing));
   let recorded: string | null = mentionedPages(editor.blocks);
-  // Without the names, the mentions read as they were written.
-  const showing = recorded ? showCurrentNames(pageId, editor).catch(() => false) : null;
-  // The next save brings the new names into the records.
-  void showing?.then((hasNewNames) => {
-    if (hasNewNames) recorded = null;
-  });
+  if (recorded) {
+    import('./mentionNames')
+      .then(({ showCurrentNames }) => showCurrentNames(pageId, editor))
+      .then(
+        (hasNewNames) => {
+          // The next save brings them into the records.
+          if (hasNewNames) recorded = null;
+        },
+        // Without the current names, the mentions read as they were written.
+        () => {},
+      );
+  }
   const stop = queue?.subscribe(() => {
     const { pendingCount, isSaving } = queue.getState();
     if (pendingCount > 0 || isSaving) return;
