@@ -50,7 +50,12 @@ it('loads more rows, and turns the pages of those that are loaded', async () => 
   expect(screen.queryByText(/More rows are available/)).toBeNull();
   await userEvent.click(screen.getByRole('button', { name: 'Next' }));
   expect(screen.getByRole('navigation').textContent).toContain('Showing 101-120 of 120');
-  expect(session.display.getState().entries[0]?.id).toBe('row-100');
+  const { display } = session;
+  expect(display.getState().entries[0]?.id).toBe('row-100');
+  window.dispatchEvent(new Event('beforeprint'));
+  expect(display.getState().entries).toHaveLength(120);
+  act(() => void window.dispatchEvent(new Event('afterprint')));
+  expect(display.getState().entries[0]?.id).toBe('row-100');
   stop();
 });
 

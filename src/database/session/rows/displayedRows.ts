@@ -13,6 +13,8 @@ import type { SchemaStore } from '../stores/schemaStore';
 import { currentViewOf, type ViewStore } from '../stores/viewStore';
 
 const NO_GROUPS: readonly GroupEntry[] = [];
+/** Paper has no pages to turn, but the browser stands still while it draws the rows. */
+const PRINTED_ROW_COUNT = 1000;
 
 function toEntries(rows: DatabaseRow[], groups: readonly GroupEntry[], schema: Parameters<typeof applyGrouping>[1]) {
   return applyGrouping(rows, schema, groups).map((entry): DisplayedEntry => {
@@ -67,7 +69,8 @@ export function createDisplay({
       const property = byId.get(property_id);
       return property && SYSTEM_PROPERTY_TYPES.has(property.property_type);
     });
-    const isPaged = groups.length === 0 && !views.getState().isPrinting && (isNativeAndroid || !showsAllRows(view));
+    const isPaged = groups.length === 0 && (isNativeAndroid || !showsAllRows(view));
+    const { isPrinting } = views.getState();
     const inputs = [
       isPaged,
       order,
@@ -75,6 +78,7 @@ export function createDisplay({
       hasSystemGroup ? held : null,
       groups,
       view?.format?.page_size,
+      isPrinting,
       views.getState().pageIndex,
       views.getState().addedIds,
       hostState.userId,
@@ -87,9 +91,11 @@ export function createDisplay({
 
     const userId = hostState.userId;
     const accessible = rows.getRows().filter((row) => isRowVisibleToUser({ row, userId, config: access }));
-    const pageSize = getRowPageSize({ isNativeAndroid, configuredPageSize: view?.format?.page_size });
+    const shownSize = getRowPageSize({ isNativeAndroid, configuredPageSize: view?.format?.page_size });
     const totalRows = isPaged ? accessible.length : 0;
-    const { pageIndex, addedIds } = views.getState();
+    const { pageIndex: shownIndex, addedIds } = views.getState();
+    const pageSize = isPrinting ? Math.max(shownSize, PRINTED_ROW_COUNT) : shownSize;
+    const pageIndex = Math.floor((shownIndex * shownSize) / pageSize);
     const page = getRowPaginationState({ totalRows, pageIndex, pageSize });
     let { end } = page;
     while (end < totalRows && addedIds.includes(accessible[end]?.id ?? '')) end += 1;

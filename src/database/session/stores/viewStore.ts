@@ -15,7 +15,7 @@ export interface ViewState {
   pageIndex: number;
   /** The new rows that this page shows beyond its size. */
   addedIds: readonly string[];
-  /** Paper has no pages to turn: all loaded rows are shown. */
+  /** Paper gets longer pages of rows. */
   isPrinting: boolean;
   /** The day that calendars show, counted from 1970; null for today. It outlasts a switch to another view. */
   calendarDay: number | null;
