@@ -21,13 +21,6 @@ interface Loaded {
 
 const LINK_KINDS: Readonly<Record<string, string>> = { mention: 'Mentioned in', relation: 'Related from' };
 
-/** Calls back whenever a page goes to the trash: its mentions stay recorded, for when it is restored. */
-const followTrash = (pageId: string, onTrash: (trashedId: unknown) => void) =>
-  subscribeToTable(
-    { channel: `backlinks-trash-${pageId}`, table: 'blocks', event: 'UPDATE', filter: 'in_trash=eq.true' },
-    ({ new: page }) => onTrash(page.id),
-  );
-
 /** The links to a page, read again each time the panel is opened, and followed while it is. */
 function useBacklinks(pageId: string, isExpanded: boolean, isWanted: boolean, attempt: number): Loaded | null {
   const [loaded, setLoaded] = useState<Loaded | null>(null);
@@ -35,9 +28,7 @@ function useBacklinks(pageId: string, isExpanded: boolean, isWanted: boolean, at
   useEffect(() => {
     if (!isWanted) return;
     let isCurrent = true;
-    let sources = new Set<unknown>();
     const show = (backlinks: Backlink[], hasFailed = false) => {
-      sources = new Set(backlinks.map((link) => link.source_page_id));
       if (isCurrent) setLoaded({ pageId, backlinks, hasFailed });
     };
     BacklinkService.getBacklinks(pageId).then(show, (error: unknown) => {
@@ -45,18 +36,29 @@ function useBacklinks(pageId: string, isExpanded: boolean, isWanted: boolean, at
       show([], true);
     });
     const stopFollowing = BacklinkService.followOwnMentions(pageId, show);
-    const showLatest = (trashedId: unknown) => {
-      if (sources.has(trashedId)) BacklinkService.getBacklinks(pageId, { skipCache: true }).then(show, () => {});
-    };
-    const stops = isExpanded
-      ? [BacklinkService.subscribeToBacklinks(pageId, show), followTrash(pageId, showLatest)]
-      : [];
+    const unsubscribe = isExpanded ? BacklinkService.subscribeToBacklinks(pageId, show) : undefined;
     return () => {
       isCurrent = false;
-      for (const stop of [stopFollowing, ...stops]) stop();
+      stopFollowing();
+      unsubscribe?.();
     };
   }, [pageId, isExpanded, isWanted, attempt]);
   return loaded?.pageId === pageId ? loaded : null;
+}
+
+/** Reads the links again when a page that they come from goes to the trash: its mentions stay, for when it returns. */
+function useTrashedSources(loaded: Loaded | null): void {
+  useEffect(() => {
+    if (!loaded?.backlinks.length) return;
+    const { pageId, backlinks } = loaded;
+    const channel = `backlinks-trash-${pageId}`;
+    return subscribeToTable(
+      { channel, table: 'blocks', event: 'UPDATE', filter: 'in_trash=eq.true' },
+      ({ new: { id } }) => {
+        if (backlinks.some((link) => link.source_page_id === id)) BacklinkService.invalidateCache(pageId);
+      },
+    );
+  }, [loaded]);
 }
 
 /** Which pages point at this one. */
@@ -66,6 +68,7 @@ export function BacklinksPanel({ pageId, onNavigate, variant = 'section' }: Back
   const [isExpanded, setIsExpanded] = useState(false);
   const [attempt, setAttempt] = useState(0);
   const loaded = useBacklinks(pageId, isExpanded, isHeader || isExpanded, attempt);
+  useTrashedSources(loaded);
   const backlinks = loaded?.backlinks ?? [];
   const count = backlinks.length;
   if (isHeader && count === 0) return null;

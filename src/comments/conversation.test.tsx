@@ -233,8 +233,9 @@ it('shows the pages that point here, in the page header only when there are some
   await userEvent.click(screen.getByRole('button', { name: /Untitled.*Mentioned in/ }));
   expect(onNavigate).toHaveBeenCalledWith('p');
 
-  get.mockResolvedValue([]);
-  const reportTrashed = vi.mocked(subscribeToTable).mock.calls[0]?.[1];
-  await act(async () => reportTrashed?.({ eventType: 'UPDATE', new: { id: 'p' }, old: {} }));
-  expect(container.textContent).toBe('');
+  // A page in the trash points nowhere.
+  const readAgain = vi.spyOn(BacklinkService, 'invalidateCache').mockReturnValue();
+  const reportTrashed = vi.mocked(subscribeToTable).mock.lastCall?.[1];
+  for (const id of ['other', 'p']) reportTrashed?.({ eventType: 'UPDATE', new: { id }, old: {} });
+  expect(readAgain.mock.calls).toEqual([['one']]);
 });
