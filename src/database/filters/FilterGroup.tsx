@@ -28,6 +28,12 @@ function FilterRuleRow({ node: rule, properties, rows, onChange, tools }: NodePr
     const next = { ...rule, ...patch };
     onChange(normalizeFilterRule(next, find(next.property), rows));
   };
+  const changeProperty = (id: string) => {
+    const next = find(id);
+    // Any name may be that of a person whom nobody can look up any more, also that of a tag.
+    const isForPeople = next?.property_type === 'people' && property?.property_type !== 'people';
+    change({ property: id, ...(isForPeople && { value: defaultFilterValue(next, rule.condition) }) });
+  };
   return (
     <div className={styles.rule}>
       <NativeSelect
@@ -35,7 +41,7 @@ function FilterRuleRow({ node: rule, properties, rows, onChange, tools }: NodePr
         aria-label="Filter property"
         options={propertyOptions(properties)}
         value={rule.property}
-        onValueChange={(id) => change({ property: id })}
+        onValueChange={changeProperty}
       />
       <NativeSelect
         aria-label="Filter condition"

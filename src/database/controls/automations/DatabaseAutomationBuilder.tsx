@@ -114,9 +114,9 @@ export function DatabaseAutomationBuilder({ databaseId, properties, views }: Bui
   };
   if (loadError || isLoading) {
     return (
-      <section className={styles.builder} aria-label="Database automation builder">
+      <section ref={frame} tabIndex={-1} className={styles.builder} aria-label="Database automation builder">
         {loadError ? (
-          <StateLine state="failed" retryText="Retry loading automations" onRetry={actions.reload}>
+          <StateLine state="failed" retryText="Retry loading automations" onRetry={keepingFocus(actions.reload)}>
             Could not load automations: {errorText(loadError, 'Unknown error')}
           </StateLine>
         ) : (

@@ -6,6 +6,7 @@ import type {
   SortDirection,
   SortEntry,
 } from '../../../shared/databaseTypes';
+import { PROPERTY_TYPE_CONFIGS } from '../values/propertyTypes';
 
 type Schema = readonly SchemaProperty[];
 type ViewColumns = { visible_properties?: unknown } | null | undefined;
@@ -42,9 +43,11 @@ export function setAllPropertiesVisibility(schema: Schema, mode: 'show_all' | 'h
 
 export function filterPropertiesByQuery(schema: Schema, query: string): SchemaProperty[] {
   const wanted = query.trim().toLowerCase();
-  return schema.filter(({ property_name, name, property_type, type }) =>
-    `${property_name || name || ''} ${property_type || type || ''}`.toLowerCase().includes(wanted),
-  );
+  return schema.filter(({ property_name, name, property_type, type }) => {
+    const key = property_type || type || '';
+    const texts = [property_name || name, key, PROPERTY_TYPE_CONFIGS[key]?.name];
+    return texts.join(' ').toLowerCase().includes(wanted);
+  });
 }
 
 /** The schema with one property at the place of another. */
