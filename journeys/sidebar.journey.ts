@@ -18,9 +18,15 @@ test('a teamspace takes a page with its subpage, and a long section shows ten pa
   await expect(sidebar.getByRole('link', { name: 'Garden' })).toBeVisible();
 
   await rowsOf('private').hover();
-  await rowsOf('private').getByRole('button', { name: 'Page actions' }).press('Enter');
+  const actions = rowsOf('private').getByRole('button', { name: 'Page actions' });
   const menu = page.getByRole('menu', { name: 'Page actions' });
   const move = menu.getByRole('menuitem', { name: 'Move to...' });
+  await actions.press('Enter');
+  await expect(move).toBeFocused();
+  await page.keyboard.press('Tab');
+  await expect(menu).toBeHidden();
+  await expect(actions).toBeFocused();
+  await page.keyboard.press('Enter');
   await expect(move).toBeFocused();
   await page.emulateMedia({ forcedColors: 'active' });
   await expect(move).toHaveCSS('outline-style', 'solid');

@@ -1,9 +1,16 @@
 import { CornerUpRight, Plus, Star, Trash2 } from 'lucide-react';
-import { useRef } from 'react';
+import { type KeyboardEvent, useRef } from 'react';
 import { DropdownMenu, DropdownMenuContent, DropdownMenuItem, focusFirstItem } from '../../kit/DropdownMenu';
 import { handleToggleFavorite, isPageFavorite, mayTrashPage, usePage } from '../pages';
 import styles from './RowMenu.module.css';
 import { addSubPage, openDialog, openRowMenu, sidebarStore, useSidebar } from './sidebarStore';
+
+/** Tab goes on from a menu's trigger. This menu has none, so it goes back to the row's button. */
+function closeByTab(event: KeyboardEvent): void {
+  if (event.key !== 'Tab') return;
+  event.preventDefault();
+  openRowMenu(null);
+}
 
 /** One shared menu, anchored to the row whose button was pressed. */
 export function RowMenu() {
@@ -20,6 +27,7 @@ export function RowMenu() {
         aria-label="Page actions"
         anchor={shown.current?.anchor}
         finalFocus={() => !sidebarStore.getState().dialog && shown.current?.anchor}
+        onKeyDown={closeByTab}
       >
         <DropdownMenuItem className={styles.touchOnly} onClick={() => menu && addSubPage(menu.sectionId, menu.pageId)}>
           <Plus aria-hidden /> Add sub-page
