@@ -37,6 +37,32 @@ it('hands the focus to the next control, then to the one before, then out of the
   }
 });
 
+function Trash() {
+  const [names, setNames] = useState(['A', 'B', 'C']);
+  return (
+    <ul ref={handOverFocus}>
+      {names.map((name) => (
+        <li key={name}>
+          <input type="checkbox" aria-label={name} />
+          <button type="button" onClick={() => setNames(names.filter((other) => other !== name))}>
+            Restore {name}
+          </button>
+          <button type="button">Delete {name}</button>
+        </li>
+      ))}
+    </ul>
+  );
+}
+
+it('hands the focus to the same control of a neighboring item when the whole item goes', async () => {
+  render(<Trash />);
+  screen.getByText('Restore B').focus();
+  for (const next of ['Restore C', 'Restore A']) {
+    await userEvent.keyboard('{Enter}');
+    await expectFocusOn(next);
+  }
+});
+
 it('gives the focus back to a control that was disabled for a while', async () => {
   const { rerender } = render(<Screen />);
   screen.getByText('Refresh').focus();

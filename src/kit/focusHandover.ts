@@ -6,24 +6,46 @@ interface Place {
   /** Innermost first. */
   ancestors: HTMLElement[];
   earlierStops: Set<HTMLElement>;
+  item: HTMLElement | null;
+  /** The same control in the list's next item and in the one before. */
+  counterparts: HTMLElement[];
+}
+
+function counterpartsOf(control: HTMLElement, item: HTMLElement): HTMLElement[] {
+  const own = tabStopsOf(item);
+  return [item.nextElementSibling, item.previousElementSibling].flatMap((other) => {
+    const stops = other ? tabStopsOf(other) : [];
+    return stops.length === own.length ? stops.filter((_, index) => own[index] === control) : [];
+  });
 }
 
 function placeOf(control: HTMLElement, region: HTMLElement): Place {
   const ancestors: HTMLElement[] = [];
   for (let at = control.parentElement; at && region.contains(at); at = at.parentElement) ancestors.push(at);
   const stops = tabStopsOf(region);
-  return { control, ancestors, earlierStops: new Set(stops.slice(0, Math.max(0, stops.indexOf(control)))) };
+  const item = control.closest('li');
+  return {
+    control,
+    ancestors,
+    earlierStops: new Set(stops.slice(0, Math.max(0, stops.indexOf(control)))),
+    item,
+    counterparts: item ? counterpartsOf(control, item) : [],
+  };
 }
 
-/** The controls nearest to a place, best first: those that follow it, then those before it. */
-function neighborsOf({ ancestors, earlierStops }: Place): HTMLElement[] {
-  return ancestors
+/**
+ * The controls nearest to a place, best first: those that follow it, then those before it. Where its whole item has left a
+ * list, the same control of a neighboring item comes first.
+ */
+function neighborsOf({ ancestors, earlierStops, item, counterparts }: Place): HTMLElement[] {
+  const nearest = ancestors
     .filter((ancestor) => ancestor.isConnected)
     .flatMap((ancestor) => {
       const stops = tabStopsOf(ancestor);
       const earlier = stops.filter((stop) => earlierStops.has(stop));
       return [...stops.filter((stop) => !earlierStops.has(stop)), ...earlier.reverse()];
     });
+  return item?.isConnected ? nearest : [...counterparts, ...nearest];
 }
 
 /** Lets an element that is no control hold the focus until it is left. It does nothing when Enter is pressed. */
