@@ -93,7 +93,7 @@ function searchPages(query: string, userId: string, limit: number): Promise<Ment
   return orNone(logged('searching pages', search));
 }
 
-function searchPeople(query: string, limit: number): Promise<MentionTarget[]> {
+function readPeople(query: string, limit: number): Promise<MentionTarget[]> {
   const wanted = query.trim();
   const profiles = () => BackendClient.from<CommentAuthor>('profiles').select('id,full_name,email,avatar_url');
   const search = async () => {
@@ -121,8 +121,10 @@ function searchPeople(query: string, limit: number): Promise<MentionTarget[]> {
         }),
       );
   };
-  return orNone(logged('searching people', search));
+  return logged('searching people', search);
 }
+
+const searchPeople = (query: string, limit: number) => orNone(readPeople(query, limit));
 
 const DAYS = [
   ['Today', 0],
@@ -196,6 +198,8 @@ function deleteMention(id: string): Promise<true> {
 export const MentionService = {
   searchTargets,
   searchPeople,
+  /** Fails when they cannot be read, instead of giving none. */
+  readPeople,
   getMentionsOnPage,
   /** Fails when they cannot be read, instead of giving none. */
   readMentionsOnPage,

@@ -373,7 +373,7 @@ describe('values that are no text', () => {
 
   it('chooses people from the workspace', async () => {
     const ben = { id: 'ben', type: 'person' as const, title: 'Ben', icon: null, subtitle: 'ben@x.example' };
-    vi.spyOn(MentionService, 'searchPeople').mockResolvedValue([ben]);
+    vi.spyOn(MentionService, 'readPeople').mockResolvedValue([ben]);
     show('people', [{ id: 'ann', name: 'Ann' }]);
     await userEvent.click(screen.getByRole('button', { name: /Edit Price on Trip/ }));
     await userEvent.click(await screen.findByRole('option', { name: /Ben/ }));
@@ -384,7 +384,7 @@ describe('values that are no text', () => {
   });
 
   it('takes away one of several people who are not in the workspace', async () => {
-    vi.spyOn(MentionService, 'searchPeople').mockResolvedValue([]);
+    vi.spyOn(MentionService, 'readPeople').mockResolvedValue([]);
     show('people', ['Ann', { name: 'Bob' }]);
     await userEvent.click(screen.getByRole('button', { name: /Edit Price on Trip/ }));
     await userEvent.click(await screen.findByRole('option', { name: 'Ann' }));

@@ -3,6 +3,7 @@ import { type RefObject, useEffect, useState } from 'react';
 import { MentionService, type MentionTarget } from '../../../data/comments/MentionService';
 import { cx } from '../../../kit';
 import popup from '../../../kit/popup.module.css';
+import { StateLine } from '../../../kit/States';
 import type { PropertyValue } from '../../../shared/databaseTypes';
 import { isRecord } from '../../../shared/objects';
 import { ChoiceDropdown, ClearChoice } from '../options/ChoiceDropdown';
@@ -23,14 +24,19 @@ const SHOWN_PEOPLE = 20;
 const TYPING_PAUSE_MS = 150;
 
 /** The people found for a text; the last answer stays until the next one is there. */
-function usePeople(query: string): { people: readonly MentionTarget[]; isLoading: boolean } {
-  const [found, setFound] = useState<{ query: string; people: readonly MentionTarget[] } | null>(null);
+function usePeople(query: string) {
+  const [found, setFound] = useState<{ query: string; people: readonly MentionTarget[]; hasFailed?: boolean }>();
+  const isLoading = found?.query !== query;
   useEffect(() => {
+    if (!isLoading) return;
     let isCurrent = true;
     const timer = setTimeout(
       async () => {
-        const people = await MentionService.searchPeople(query, SHOWN_PEOPLE);
-        if (isCurrent) setFound({ query, people });
+        const answer = await MentionService.readPeople(query, SHOWN_PEOPLE).then(
+          (people) => ({ query, people }),
+          () => ({ query, people: [], hasFailed: true }),
+        );
+        if (isCurrent) setFound(answer);
       },
       query ? TYPING_PAUSE_MS : 0,
     );
@@ -38,8 +44,13 @@ function usePeople(query: string): { people: readonly MentionTarget[]; isLoading
       isCurrent = false;
       clearTimeout(timer);
     };
-  }, [query]);
-  return { people: found?.people ?? [], isLoading: found?.query !== query };
+  }, [query, isLoading]);
+  return {
+    people: found?.people ?? [],
+    isLoading,
+    hasFailed: !isLoading && found?.hasFailed === true,
+    retry: () => setFound(undefined),
+  };
 }
 
 const isPerson = (entry: unknown, id: string) =>
@@ -90,7 +101,7 @@ interface PeopleDropdownProps {
 /** Stays open while several people are chosen. */
 function PeopleDropdown({ anchor, label, chosen, onUpdate, focusSearch, onClose }: PeopleDropdownProps) {
   const [query, setQuery] = useState('');
-  const { people, isLoading } = usePeople(query.trim());
+  const { people, isLoading, hasFailed, retry } = usePeople(query.trim());
   const toggle = ({ id, title, subtitle }: MentionTarget) => {
     const others = chosen.filter((entry) => !isPerson(entry, id));
     const isAdded = others.length === chosen.length;
@@ -164,7 +175,12 @@ function PeopleDropdown({ anchor, label, chosen, onUpdate, focusSearch, onClose 
           );
         })}
       </div>
-      {people.length + strangers.length === 0 && (
+      {hasFailed && (
+        <StateLine state="failed" className={optionStyles.nothing} onRetry={retry}>
+          People could not be loaded.
+        </StateLine>
+      )}
+      {people.length + strangers.length === 0 && !hasFailed && (
         <p className={optionStyles.nothing}>{isLoading ? 'Looking for people...' : 'Nobody found'}</p>
       )}
     </ChoiceDropdown>
