@@ -1,11 +1,13 @@
 import { AppPart } from '../../core/app/AppPart';
+import { watchScreen } from '../../core/app/historyNavigation';
 import { navigateInApp } from '../../core/links/openLink';
-import { catchTyping, takeTypedAhead } from '../../core/typedAhead';
+import { catchTyping, isCatchingTyping } from '../../core/typedAhead';
 import { buildPagePath } from '../../database/engine/layouts/links';
 import { OverlayPart } from '../../kit/OverlayPart';
 import { AI_COMMANDS } from '../ai/aiReview';
 import { MEDIA_BLOCKS } from '../media/mediaBlocks';
 import { mentionPopup } from '../menus/menuParts';
+import { insertBlock } from '../model/blockLists';
 import { createBlockOfType, getNestedBlocks } from '../model/blocks';
 import { editSiblings } from '../model/blockTree';
 import type { EditorContextValue } from '../page/EditorContext';
@@ -19,7 +21,10 @@ import { PageDatabase } from './PageDatabase';
 import { PageSyncedBlock } from './PageSyncedBlock';
 import { PageTop } from './PageTop';
 
-/** Puts a new database in a block's place and opens it once it is stored. */
+/** Nobody waits longer for a new database than this with nothing to write in. */
+const PATIENCE_MS = 8000;
+
+/** Puts a new database in a block's place and opens it once it is stored, unless the person has gone on writing. */
 async function createDatabasePage(blockId: string | null, { editor }: EditorContextValue): Promise<void> {
   if (!blockId || !editor.mayEdit()) return;
   const database = createBlockOfType('database');
@@ -29,10 +34,23 @@ async function createDatabasePage(blockId: string | null, { editor }: EditorCont
       siblings.flatMap((block) => (block.id === blockId ? [database, ...getNestedBlocks(block)] : block)),
     ),
   );
-  catchTyping();
+  const hasLeft = watchScreen();
+  const release = catchTyping();
+  const isWaiting = () => isCatchingTyping() && !hasLeft();
+  /** What was typed for the database stands below it. */
+  const goOn = () => {
+    const wasWaiting = isWaiting();
+    const text = release();
+    if (!wasWaiting && text === '') return;
+    const paragraph = { ...createBlockOfType('paragraph'), children: [{ text }] };
+    editor.change(insertBlock(editor.blocks, paragraph, database.id));
+    if (wasWaiting) editor.focusBlock(paragraph.id, 'end');
+  };
+  const patience = setTimeout(goOn, navigator.onLine ? PATIENCE_MS : 0);
   await isStored;
-  if (editor.store.hasBlock(database.id)) navigateInApp(buildPagePath(database.id));
-  else takeTypedAhead();
+  clearTimeout(patience);
+  if (isWaiting() && editor.store.hasBlock(database.id)) navigateInApp(buildPagePath(database.id));
+  else goOn();
 }
 
 /** Everything that other areas draw and do inside a page. */
