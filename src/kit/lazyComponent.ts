@@ -46,6 +46,10 @@ export function onLoadDelayed(listener: () => void): () => void {
   return () => delayListeners.delete(listener);
 }
 
+export function reportLoadDelay(): void {
+  for (const listener of delayListeners) listener();
+}
+
 /** Loads a component. In place of one that only a reload can bring, it offers that: an error would replace the window. */
 export async function loadComponent<Props>(
   load: () => Promise<ComponentType<Props>>,
@@ -62,10 +66,5 @@ export async function loadComponent<Props>(
 /** Like React's `lazy`, which would take the whole window down when it is first used without a connection. */
 export const lazyComponent = <Props>(load: () => Promise<{ default: ComponentType<Props> }>) =>
   lazy(async () => ({
-    default: await loadComponent(
-      async () => (await load()).default,
-      () => {
-        for (const listener of delayListeners) listener();
-      },
-    ),
+    default: await loadComponent(async () => (await load()).default, reportLoadDelay),
   }));

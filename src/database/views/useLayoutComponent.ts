@@ -1,28 +1,43 @@
 import { type ComponentType, useEffect, useReducer } from 'react';
-import { loadWhenOnline } from '../../kit/lazyComponent';
+import { loadWhenOnline, reportLoadDelay } from '../../kit/lazyComponent';
 import { ReloadOffer } from '../../kit/ReloadOffer';
 import { logger } from '../../shared/logger';
+import { useDatabaseSession } from '../session/session';
+import type { EditStore } from '../session/stores/editStore';
 import type { DatabaseViewProps, Layout } from './registry';
 
 const loaded = new Map<Layout, ComponentType<DatabaseViewProps>>();
+
+/** The field in which a new row is named meanwhile must not go away under the keys. */
+const untilTyped = (edit: EditStore) =>
+  new Promise<void>((resolve) => {
+    if (!edit.getState().draft) return resolve();
+    const stop = edit.subscribe(({ draft }) => {
+      if (draft) return;
+      stop();
+      resolve();
+    });
+  });
 
 /**
  * A layout's component, once its code has loaded. Suspense is not used: React keeps a fallback on screen for 300 ms,
  * however fast the code arrives.
  */
 export function useLayoutComponent(layout: Layout | undefined): ComponentType<DatabaseViewProps> | undefined {
+  const { edit } = useDatabaseSession();
   const [, rerender] = useReducer((count: number) => count + 1, 0);
   useEffect(() => {
     if (!layout || loaded.has(layout)) return;
-    loadWhenOnline(layout.load)
+    loadWhenOnline(layout.load, reportLoadDelay)
       .catch((error: unknown) => {
         logger.error('Error loading a database layout:', error);
         return ReloadOffer;
       })
-      .then((View) => {
+      .then(async (View) => {
+        await untilTyped(edit);
         loaded.set(layout, View);
         rerender();
       });
-  }, [layout]);
+  }, [layout, edit]);
   return layout && loaded.get(layout);
 }

@@ -4,8 +4,18 @@ import { StatePanel } from '../../../kit';
 import { useDatabaseSession } from '../../session/session';
 import { currentViewOf } from '../../session/stores/viewStore';
 import { type DatabaseViewProps, LAYOUTS } from '../../views/registry';
+import { RowTitle } from '../../views/shared/RowTitle';
 import { LoadingDatabase } from './LoadingDatabase';
 import { useSignedPictures } from './useSignedPictures';
+
+/** Who adds a row types its name at once, also while the layout that will show it is still on its way. */
+function EarlyName() {
+  const { edit, rows, schema } = useDatabaseSession();
+  const cell = useStore(edit, (state) => state.cell);
+  const row = cell && rows.getRow(cell.rowId);
+  const property = cell && schema.getState().byId.get(cell.propertyId);
+  return row && property?.property_type === 'title' && <RowTitle key={row.id} row={row} property={property} />;
+}
 
 /** The rows in the layout of the current view, which `View` shows once its code has loaded. */
 export function DatabaseBody({ View }: { View: ComponentType<DatabaseViewProps> | undefined }) {
@@ -29,7 +39,14 @@ export function DatabaseBody({ View }: { View: ComponentType<DatabaseViewProps> 
       onRetry={() => void actions.retryRows()}
     />
   );
-  if (!View || (isWaiting && !layout.opensEarly)) return rowsFailure || <LoadingDatabase />;
+  if (!View || (isWaiting && !layout.opensEarly)) {
+    return (
+      <>
+        <EarlyName />
+        {rowsFailure || <LoadingDatabase />}
+      </>
+    );
+  }
   return (
     <>
       {rowsFailure}

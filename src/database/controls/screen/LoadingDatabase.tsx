@@ -1,10 +1,10 @@
-import { cx, StatePanel } from '../../../kit';
+import { cx, LoadingSpinner } from '../../../kit';
 import styles from './LoadingDatabase.module.css';
 
 /** Paper does not wait for a database, so it says what is missing there. */
 export const LoadingDatabase = () => (
   <div className={cx('database-loading', styles.place)}>
-    <StatePanel state="loading" />
+    <LoadingSpinner />
     <p>This database was not loaded yet. Print again to include it.</p>
   </div>
 );
