@@ -1,4 +1,5 @@
 import type { Locator, Page, Route } from '@playwright/test';
+import { extractTextFromRichText } from '../src/database/engine/values/text';
 import { asRecord } from '../src/shared/json';
 import { mergePageChildrenIntoContent } from '../src/shared/pageRecords';
 import type { EditorBlock, PageRecord } from '../src/shared/records';
@@ -575,6 +576,59 @@ test('the last edited time of a row follows an edit at once', async ({ page, per
   await page.keyboard.type('9');
   await page.getByLabel('Page title').click();
   await expect(cellOf(page, rowId, 'edited')).not.toContainText('2020', { timeout: 5000 });
+});
+
+test('who makes a database without a connection goes on writing, and stays there when it is created', async ({
+  page,
+  person,
+  context,
+}) => {
+  const id = await createPage(person, 'Letter', ['first', 'last']);
+  await open(page, id);
+  await typeAfter(page, 'first', '\n');
+  await waitUntilSaved(page);
+  await context.setOffline(true);
+  await page.keyboard.type('/full');
+  await page.getByRole('option', { name: 'Database - Full Page' }).click();
+  await expect(page.getByText('Creating the database...')).toBeVisible();
+  await page.keyboard.type('Below it. ');
+  await typeAfter(page, 'last', ' words');
+  await context.setOffline(false);
+  await expect(page.getByRole('tab', { name: 'Table view' })).toBeVisible({ timeout: 15_000 });
+  await page.keyboard.type(' of mine');
+  await expect.poll(() => storedLines(person, id)).toBe('first /  / Below it.  / last words of mine');
+  await expect(page).toHaveURL(new RegExp(`${id}$`));
+});
+
+test('a name typed before its view has loaded is kept, as is a card that was added without a connection', async ({
+  page,
+  person,
+  context,
+}) => {
+  const { id } = await createTable(person, 'Tasks', 1);
+  for (const [name, view_type] of [
+    ['Table', 'table'],
+    ['Board', 'board'],
+    ['List', 'list'],
+  ]) {
+    const view = { database_id: id, name, view_type, config: {}, is_default: name === 'Table' };
+    await person.api(`/database-views/${id}`, view);
+  }
+  await open(page, id);
+  await page.getByRole('tab', { name: 'Board' }).click();
+  await expect(page.getByRole('article', { name: 'Row 1' })).toBeVisible();
+  await context.setOffline(true);
+  await page.locator('[data-quick-add]').first().click();
+  await page.keyboard.type('Milk\n');
+  await page.getByRole('tab', { name: 'List' }).click();
+  await expect(page.getByText('Waiting for a connection to the server...')).toBeVisible();
+  await page.getByRole('button', { name: 'New page', exact: true }).click();
+  await page.keyboard.type('Bread\n');
+  await context.setOffline(false);
+  await expect(page.getByRole('article', { name: 'Bread' })).toBeVisible({ timeout: 15_000 });
+  await waitUntilSaved(page);
+  const titles = (await storedRows(person, id)).map(({ properties }) => extractTextFromRichText(properties.title));
+  expect(titles).toEqual(['Row 1', 'Milk', 'Bread']);
 });
 
 test('something that is first opened without a connection waits for one, and the page stays', async ({

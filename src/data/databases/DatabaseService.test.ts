@@ -1,4 +1,5 @@
 import { afterAll, beforeAll, beforeEach, describe, expect, it, vi } from 'vitest';
+import { extractTextFromRichText, toRichText } from '../../database/engine/values/text';
 import type { DatabaseRow, RowProperties, SchemaProperty } from '../../shared/databaseTypes';
 import { type SignedIn, signInToTestServer } from '../testing/signedIn';
 import type { DatabaseOperations } from './databaseOperations';
@@ -34,6 +35,8 @@ beforeEach(async () => {
 
 const addRow = (properties = {}, schema: SchemaProperty[] = [], rows: DatabaseRow[] = []) =>
   operations.addNewRow(databaseId, 'title', properties, { schema, rows });
+const copyRow = (sourceRow: DatabaseRow, schema: SchemaProperty[] = []) =>
+  services.DatabaseService.duplicateRow({ sourceRow, databaseId, rowId: crypto.randomUUID(), schema });
 const storedRow = async (id: string) => (await services.PageService.getPageViaApi(id)).properties;
 
 describe('saving a cell', () => {
@@ -107,12 +110,24 @@ describe('rows', () => {
       config: { prefix: 'T-' },
     });
     const first = await Promise.all([addRow({}, schema), addRow({}, schema), addRow({}, schema)]);
-    await operations.deleteRow(first[2]?.id ?? '');
+    await services.DatabaseService.trashRows(first[2]?.id ?? '');
     const [source] = first;
     if (!source) throw new Error('No row');
-    const copy = await operations.duplicateRow(source, databaseId, { schema, rows: [] });
+    const copy = await copyRow(source, schema);
     const numbers = [...first, copy].map((row) => row.properties.number);
     expect(numbers).toMatchObject([{ display: 'T-1' }, { display: 'T-2' }, { display: 'T-3' }, { display: 'T-4' }]);
+  });
+
+  it('are listed as they were added, though a later one was stored first', async () => {
+    const [now, title] = [Date.now(), (name: string) => ({ title: toRichText(name) })];
+    for (const [name, age] of [['second', 1000] as const, ['first', 2000] as const]) {
+      const createdAt = new Date(now - age).toISOString();
+      await operations.addNewRow(databaseId, 'title', title(name), { createdAt });
+    }
+    expect((await readRows()).map(({ properties }) => extractTextFromRichText(properties.title))).toEqual([
+      'first',
+      'second',
+    ]);
   });
 
   it('are copied with their page, whose blocks get ids of their own', async () => {
@@ -120,7 +135,7 @@ describe('rows', () => {
     const id = crypto.randomUUID();
     const content = JSON.stringify([{ id, type: 'paragraph', children: [{ text: 'Notes' }] }]);
     await services.PageService.updatePage(row.id, { content });
-    const copy = await operations.duplicateRow(row, databaseId);
+    const copy = await copyRow(row);
     const page = await services.PageService.getPageViaApi(copy.id);
     expect(page.content).toContain('Notes');
     expect(page.content).not.toContain(id);

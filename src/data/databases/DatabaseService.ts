@@ -36,6 +36,7 @@ import {
   saveValuesOfRows,
   sendBeforeClosing,
   type ValueWrite,
+  withStatus,
   withUnloadGuard,
 } from './rowWrites';
 
@@ -146,11 +147,11 @@ async function trashRows(
 ): Promise<void> {
   const ids = typeof rowIds === 'string' ? [rowIds] : rowIds;
   for (const chunk of chunksOf(ids, IDS_PER_REQUEST)) {
-    const { error } = await BackendClient.from('blocks')
+    const { error, status } = await BackendClient.from('blocks')
       .update({ in_trash: true, updated_at: now, last_edited_by: userId })
       .in('id', chunk)
       .eq('type', 'database_row');
-    if (error) throw error;
+    if (error) throw withStatus(error, status);
   }
 }
 

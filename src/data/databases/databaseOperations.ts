@@ -30,6 +30,7 @@ export interface RowContext {
   rows?: readonly DatabaseRow[];
   /** The id of a new row that the screen shows already. */
   rowId?: string;
+  createdAt?: string;
 }
 
 export interface DatabaseOperations {
@@ -63,8 +64,6 @@ export interface DatabaseOperations {
     config?: JsonRecord | null,
   ): Promise<SchemaProperty>;
   updatePropertyPositions(properties: readonly SchemaProperty[]): Promise<void>;
-  deleteRow(rowId: string): Promise<void>;
-  duplicateRow(row: DatabaseRow, databaseId: string, context?: RowContext): Promise<DatabaseRow>;
 }
 
 const DEFAULT_CONFIGS = new Map<PropertyType, () => object>([
@@ -146,7 +145,7 @@ export function createDatabaseOperations(
     loadProperties: (databaseId) => loadProperties(databaseId, author),
 
     async addNewRow(databaseId, titlePropertyId = 'title', initialProps = {}, context = {}) {
-      const { schema = [], rows = [], rowId = generateUuid() } = context;
+      const { schema = [], rows = [], rowId = generateUuid(), createdAt } = context;
       try {
         const row = await DatabaseService.createRow(databaseId, {
           rowId,
@@ -155,6 +154,7 @@ export function createDatabaseOperations(
           initialProps,
           schema,
           rows,
+          createdAt,
         });
         logger.debug('Successfully created new row:', row.id);
         return { ...row, properties: { ...row.properties, _uiState: { isNew: true } } };
@@ -218,31 +218,6 @@ export function createDatabaseOperations(
           success: 'Column order updated successfully',
           failure: () => 'Failed to update column order',
           log: 'Error updating column order:',
-        },
-      ),
-
-    deleteRow: (rowId) =>
-      withNotifications(() => DatabaseService.trashRows([rowId], { userId: author }), {
-        success: 'Row moved to trash successfully',
-        failure: () => 'Failed to move row to trash',
-        log: 'Error moving row to trash:',
-      }),
-
-    duplicateRow: (row, databaseId, { schema = [], rows = [] } = {}) =>
-      withNotifications(
-        () =>
-          DatabaseService.duplicateRow({
-            sourceRow: row,
-            databaseId,
-            rowId: generateUuid(),
-            userId: author,
-            schema,
-            rows,
-          }),
-        {
-          success: 'Row duplicated successfully',
-          failure: () => 'Failed to duplicate row',
-          log: 'Error duplicating row:',
         },
       ),
   };

@@ -49,6 +49,8 @@ export interface NewRowOptions {
   /** Rows whose unique ids are taken. */
   rows?: readonly DatabaseRow[];
   now?: string;
+  /** When it was added, for a row that is sent later: rows without a position are listed by this. */
+  createdAt?: string;
 }
 
 export interface DuplicateRowOptions {
@@ -58,6 +60,8 @@ export interface DuplicateRowOptions {
   userId?: string | null;
   schema?: readonly SchemaProperty[];
   rows?: readonly DatabaseRow[];
+  /** As for a new row. */
+  createdAt?: string;
 }
 
 async function post<Reply>(
@@ -93,11 +97,13 @@ export function buildNewRowData(
     schema = [],
     rows = [],
     now = new Date().toISOString(),
+    createdAt = now,
   }: NewRowOptions,
 ) {
   const properties = assignUniqueIds(stripUiState(initialProps), schema, rows);
   return {
     ...newRowRecord({ databaseId, rowId, userId, now }),
+    created_at: createdAt,
     properties: { ...properties, [titlePropertyId]: properties[titlePropertyId] || toRichText('') },
   };
 }
@@ -173,10 +179,12 @@ export async function duplicateRow({
   sourceRow,
   schema = [],
   rows = [],
+  createdAt,
   ...copy
 }: DuplicateRowOptions): Promise<BlockRecord> {
   const source = { ...sourceRow, content: await copyContent(sourceRow) };
-  return createNumbered(copy.databaseId, schema, rows, (taken) =>
-    buildDuplicateRow({ ...copy, sourceRow: source, schema, rows: taken }),
-  );
+  return createNumbered(copy.databaseId, schema, rows, (taken) => ({
+    ...buildDuplicateRow({ ...copy, sourceRow: source, schema, rows: taken }),
+    ...(createdAt && { created_at: createdAt }),
+  }));
 }

@@ -1,7 +1,7 @@
 import { BackendClient } from '../../core/backend/BackendClient';
 import { chunksOf, IDS_PER_REQUEST } from '../../shared/chunks';
 import type { BlockRecord } from '../../shared/records';
-import type { RowAuthor } from './rowWrites';
+import { type RowAuthor, withStatus } from './rowWrites';
 
 export interface RowPosition {
   id?: string | null;
@@ -13,11 +13,11 @@ const ROWS_PER_REQUEST = 200;
 type PlacedRow = Pick<BlockRecord, 'id' | 'database_id' | 'position'>;
 
 async function readPositions(ids: readonly string[]): Promise<PlacedRow[]> {
-  const { data, error } = await BackendClient.from<PlacedRow>('blocks')
+  const { data, error, status } = await BackendClient.from<PlacedRow>('blocks')
     .select('id,database_id,position')
     .in('id', ids)
     .eq('type', 'database_row');
-  if (error) throw error;
+  if (error) throw withStatus(error, status);
   return data ?? [];
 }
 
@@ -34,7 +34,7 @@ export async function storeRowPositions(
   const moved = stored.flat().filter((row) => row.position !== wanted.get(row.id));
   await Promise.all(
     chunksOf(moved, ROWS_PER_REQUEST).map(async (rows) => {
-      const { error } = await BackendClient.from('blocks')
+      const { error, status } = await BackendClient.from('blocks')
         .upsert(
           rows.map(({ id, database_id }) => ({
             id,
@@ -46,7 +46,7 @@ export async function storeRowPositions(
           })),
         )
         .select('id');
-      if (error) throw error;
+      if (error) throw withStatus(error, status);
     }),
   );
 }

@@ -45,7 +45,7 @@ const REQUEST = { rows: 100, characters: 2_000_000 };
 const waiting = new Map<string, QueuedWrite>();
 
 /** The status tells a server that is away from one that refuses. */
-const withStatus = ({ message, code }: { message: string; code?: string }, status = 0) =>
+export const withStatus = ({ message, code }: { message: string; code?: string }, status = 0) =>
   new ApiError(message, status, code);
 
 /**

@@ -27,10 +27,17 @@ export interface RowMove {
   between?: { afterId: string | null; beforeId: string | null };
 }
 
+export interface NewRowOptions {
+  /** Shown only once it is stored, and given up when that fails. */
+  isQuiet?: boolean;
+  /** The cursor stays where it is, instead of going into the row's name. */
+  keepsCursor?: boolean;
+}
+
 /** Everything about rows: each shows its result at once, saves it, and puts it back with a notice when that fails. */
 export interface RowActions {
-  /** Gives the created row, or nothing after telling the user why not. A quiet one leaves the cursor where it is. */
-  addDatabaseRow(values?: RowProperties, options?: { isQuiet?: boolean }): Promise<DatabaseRow | undefined>;
+  /** Gives the created row, or nothing after telling the user why not. */
+  addDatabaseRow(values?: RowProperties, options?: NewRowOptions): Promise<DatabaseRow | undefined>;
   duplicateRow(row: DatabaseRow): Promise<void>;
   deleteRow(rowId: string): Promise<void>;
   /** True when the value is stored. A value equal to the stored one is not sent. */

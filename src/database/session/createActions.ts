@@ -49,7 +49,7 @@ export function createActions(parts: ActionParts): DatabaseActions {
   const cellSaves = createCellSaves(context);
   const editActions = createEditActions({ ...context, ...cellSaves });
   const focusRow = (rowId: string) => editActions.moveTo(getNewRowFocus(rowId, context.schema.getState().properties));
-  const { addRow, ...rowActions } = createRowActions({ ...context, focusRow });
+  const { addRow, ...rowActions } = createRowActions({ ...context, ...cellSaves, focusRow });
   const propertyActions = createPropertyActions(context);
   return {
     ...cellSaves,

@@ -311,22 +311,55 @@ describe('a new row', () => {
     const { server, session, actions, mark, type } = await openDatabase();
     server.failure = new TypeError('Failed to fetch');
     await actions.addDatabaseRow();
+    const emptyId = session.edit.getState().cell?.rowId ?? '';
     actions.moveTo(null);
     await actions.addDatabaseRow();
     const id = session.edit.getState().cell?.rowId ?? '';
     type(id, 'title', 'Bread');
     actions.moveTo(null);
-    await vi.waitFor(() => expect(mark(id, 'title')?.state).toBe('failed'));
-    // Neither can be moved to the trash yet, and both are kept.
-    await actions.deleteRow(id);
-    expect(server.notices.at(-1)).toBe('Failed to move row to trash');
-    for (const rowId of session.rows.getState().order.slice(5)) actions.toggleRow(rowId, true);
-    await actions.deleteSelectedRows();
-    expect(server.notices.at(-1)).toBe('Failed to move rows to trash');
-    expect(session.rows.getState().order).toHaveLength(7);
+    for (const rowId of [emptyId, id]) await vi.waitFor(() => expect(mark(rowId, 'title')?.state).toBe('failed'));
     server.failure = null;
     expect(await actions.retryCell(id, 'title')).toBe(true);
     expect(titles(server).slice(5)).toEqual(['', 'Bread']);
+  });
+
+  it('that is deleted before it could be sent just goes, and is never stored', async () => {
+    const { server, session, actions } = await openDatabase();
+    server.failure = new TypeError('Failed to fetch');
+    await actions.addDatabaseRow({ title: 'One' });
+    await actions.addDatabaseRow({ title: 'Two' }, { keepsCursor: true });
+    const [one = '', two = ''] = session.rows.getState().order.slice(5);
+    const { length } = server.notices;
+    await actions.deleteRow(one);
+    actions.toggleRow(two, true);
+    await actions.deleteSelectedRows();
+    expect(session.rows.getState().order).toHaveLength(5);
+    expect(server.notices.slice(length)).toEqual(['1 rows moved to trash successfully']);
+    server.failure = null;
+    window.dispatchEvent(new Event('online'));
+    await settled();
+    expect(server.rows).toHaveLength(5);
+  });
+
+  it('is copied once, and the trashed one stays away, though the first answer of each got lost', async () => {
+    vi.useFakeTimers({ shouldAdvanceTime: true });
+    const { server, session, actions } = await openDatabase();
+    const [source] = session.rows.getRows();
+    if (!source) throw new Error('There are rows.');
+    server.losesAnswers = true;
+    await actions.duplicateRow(source);
+    await actions.deleteRow('row-1');
+    expect(server.notices.map((notice) => notice.split('.')[0])).toEqual([
+      'Failed to duplicate row',
+      'Failed to move row to trash',
+    ]);
+    server.losesAnswers = false;
+    await actions.refreshLoadedRows();
+    expect(session.rows.getState().order).not.toContain('row-1');
+    await vi.advanceTimersByTimeAsync(10_000);
+    vi.useRealTimers();
+    expect(titles(server).filter((title) => title === 'Task 0')).toHaveLength(2);
+    expect(session.rows.getState().edits.size).toBe(0);
   });
 
   it('keeps the name that was typed to open it, also when it could not be stored', async () => {

@@ -34,6 +34,9 @@ function resendAll(): void {
 
 export const findUnsavedCell = (cell: CellId): CellEdit | undefined => unsaved.get(keyOf(cell))?.edit;
 
+/** Whether a value that could not be saved is sent again by itself. */
+export const isSentLater = (cell: CellId): boolean => unsaved.get(keyOf(cell))?.resend !== undefined;
+
 /** Records a pending or failed value, or with null that the cell is saved. `origin` may belong to a closed screen. */
 export function setUnsavedCell(origin: RowStore, cell: CellId, edit: CellEdit | null, resend?: () => void): void {
   if (edit) unsaved.set(keyOf(cell), { ...cell, edit, resend });

@@ -9,8 +9,8 @@ export interface NewRows {
   /** Resolves once the row is stored (at once for a row that is not new); retries an insert that failed. */
   stored(rowId: string): Promise<void>;
   isWaiting(rowId: string): boolean;
-  /** Gives up a row that could not be stored. */
-  discard(rowId: string): void;
+  /** Gives up a row that is not stored. Resolves when none of its requests is on its way any more. */
+  discard(rowId: string): Promise<void>;
 }
 
 interface WaitingRow {
@@ -24,9 +24,11 @@ interface WaitingRow {
 export function createNewRows(rows: RowStore): NewRows {
   const waiting = new Map<string, WaitingRow>();
 
-  const discard = (rowId: string) => {
-    waiting.get(rowId)?.release();
+  const discard = async (rowId: string) => {
+    const row = waiting.get(rowId);
+    row?.release();
     waiting.delete(rowId);
+    await row?.running?.catch(() => {});
   };
 
   async function send(rowId: string, row: WaitingRow): Promise<void> {
@@ -36,13 +38,14 @@ export function createNewRows(rows: RowStore): NewRows {
         if (earlierId === rowId) break;
         if (isDelayed) await stored(earlierId).catch(() => {});
       }
+      if (!waiting.has(rowId)) throw new Error('This row was deleted.');
       const answer = await row.store();
       // `_uiState` exists only on the client, so the response lacks it.
       rows.change([rowId], ({ properties: { _uiState } }) => ({
         ...answer,
         properties: { ...answer.properties, _uiState },
       }));
-      discard(rowId);
+      void discard(rowId);
     } catch (error) {
       row.isDelayed = isUnreachable(error);
       throw error;

@@ -1,5 +1,6 @@
 import type { Notifications } from '../../../core/notices/NotificationProvider';
 import { isUnreachable, saveWhenReachable } from '../../../data/autosave/reconnect';
+import { createWithId } from '../../../data/createWithId';
 import type { DatabaseOperations } from '../../../data/databases/databaseOperations';
 import type { DuplicateRowOptions } from '../../../data/databases/databaseRows';
 import { copyTextToClipboard } from '../../../platform/clipboard';
@@ -8,8 +9,10 @@ import { generateUuid } from '../../../shared/ids';
 import { logger } from '../../../shared/logger';
 import { buildAbsolutePageUrl } from '../../engine/layouts/links';
 import { getRowRangeIds, getRowSelectionState } from '../../engine/layouts/selection';
+import { buildDuplicateRow } from '../../engine/rows/rows';
 import { extractTextFromRichText } from '../../engine/values/text';
-import type { RowActions, SelectionActions } from '../actions';
+import type { NewRowOptions, RowActions, SelectionActions } from '../actions';
+import type { CellSaves } from '../cells/cellSave';
 import { discardUnsavedCells } from '../cells/unsavedCells';
 import type { DisplayStore } from '../stores/displayStore';
 import type { EditStore } from '../stores/editStore';
@@ -27,7 +30,7 @@ interface RowService {
   trashRows(rowIds: readonly string[], author: { userId?: string | null }): Promise<void>;
 }
 
-interface RowActionContext {
+interface RowActionContext extends Pick<CellSaves, 'saveCell'> {
   databaseId: string;
   rows: RowStore;
   newRows: NewRows;
@@ -43,9 +46,10 @@ interface RowActionContext {
   operations: () => DatabaseOperations;
   service: RowService;
   notify: Notifications['showNotification'];
-  /** Shows a new row and puts the cursor into its name. */
+  /** Puts the cursor into the name of a row. */
   focusRow: (rowId: string) => void;
   keepNewRow: (rowId: string) => void;
+  refreshRows: () => Promise<void>;
 }
 
 /** The title as links to a row name it. */
@@ -60,8 +64,11 @@ export type RowCreator = (rowId: string, starting: ReturnType<typeof newRowValue
 /** Shows a new row with the cursor in its name, then stores it. Gives nothing when that fails. */
 export type AddRow = (
   given?: RowProperties,
-  options?: { isQuiet?: boolean; create?: RowCreator; failureMessage?: string },
+  options?: NewRowOptions & { create?: RowCreator; failureMessage?: string },
 ) => Promise<DatabaseRow | undefined>;
+
+/** "kept" until the server can be reached. */
+type Outcome = 'stored' | 'kept' | 'refused';
 
 type Actions = Pick<RowActions, 'duplicateRow' | 'deleteRow'> & SelectionActions & { addRow: AddRow };
 
@@ -78,11 +85,6 @@ export function createRowActions(context: RowActionContext): Actions {
     if (paging.end - paging.start < paging.pageSize) return undefined;
     views.setState(({ addedIds }) => ({ addedIds: [...addedIds, rowId] }));
     return entries.at(-1)?.id;
-  }
-
-  function showNewRow(row: DatabaseRow): void {
-    rows.add([row], makeRoomOnPage(row.id));
-    context.focusRow(row.id);
   }
 
   const linkCopy = (source: DatabaseRow, copy: DatabaseRow): Promise<void> =>
@@ -110,16 +112,90 @@ export function createRowActions(context: RowActionContext): Actions {
     removeRows([rowId]);
   }
 
-  /** Waits for a new row; one that the server refuses is given up. Fails while the server is away: the row is sent later. */
-  const isStored = (rowId: string): Promise<boolean> =>
-    newRows.stored(rowId).then(
-      () => true,
-      (error: unknown) => {
-        if (isUnreachable(error)) throw error;
-        newRows.discard(rowId);
-        return false;
-      },
-    );
+  /** The mark on its name tells that a row is not stored, and sends it again when it is pressed. */
+  function markUnsaved(rowId: string): void {
+    const { rows: held, edits } = rows.getState();
+    const propertyId = titleId();
+    if (edits.get(rowId)?.[propertyId]) return;
+    void context.saveCell(rowId, propertyId, held.get(rowId)?.properties[propertyId] ?? '', { isQuiet: true });
+  }
+
+  /** Shows a new row and stores it: later when the server is away. A refused one goes again, unless it `isWritten`. */
+  async function storeNewRow(
+    row: DatabaseRow,
+    store: () => Promise<DatabaseRow>,
+    { afterId, isWritten, isFromTemplate }: { afterId?: string; isWritten?: boolean; isFromTemplate?: boolean } = {},
+  ): Promise<Outcome> {
+    newRows.add(row, store, afterId);
+    try {
+      await newRows.stored(row.id);
+      return 'stored';
+    } catch (error) {
+      if (!newRows.isWaiting(row.id)) return 'stored';
+      logger.error('Failed to add a row:', error);
+      const isKept = isUnreachable(error);
+      // A template may still give the row its name, which an empty one must not replace.
+      if (isWritten || (isKept && !isFromTemplate)) markUnsaved(row.id);
+      const discard = () => discardUnwrittenRow(row.id);
+      if (isKept) saveWhenReachable(() => newRows.stored(row.id)).catch(discard);
+      else discard();
+      return isKept ? 'kept' : 'refused';
+    }
+  }
+
+  function reportUnstored(outcome: Outcome, message: string, what = 'the row is saved'): void {
+    if (outcome === 'stored') return;
+    const hint = outcome === 'kept' ? `. Keep this window open, and ${what} later.` : '';
+    notify({ message: `${message}${hint}`, type: 'error' });
+  }
+
+  /** The copy has its id from the start, so that it is stored once, however often it is sent. */
+  async function storeCopy(sourceRow: DatabaseRow, rowId: string, afterId?: string): Promise<Outcome> {
+    const options = { sourceRow, databaseId, rowId, userId: context.userId(), createdAt: new Date().toISOString() };
+    const facts = known();
+    const { content: _content, ...copy } = buildDuplicateRow({ ...options, ...facts });
+    const store = async () => {
+      await newRows.stored(sourceRow.id);
+      const stored = await service.duplicateRow({ ...options, ...facts });
+      await linkCopy(sourceRow, stored);
+      return stored;
+    };
+    return storeNewRow(copy, store, { afterId });
+  }
+
+  /** Takes rows away at once, and moves them to the trash when the server can be reached. */
+  async function trashLater(rowIds: readonly string[], isReady?: Promise<unknown>): Promise<void> {
+    const release = rows.hide(rowIds);
+    removeRows(rowIds);
+    try {
+      await isReady;
+      await saveWhenReachable(() => service.trashRows(rowIds, { userId: context.userId() }));
+      release();
+    } catch (error) {
+      release();
+      logger.error('Error moving rows to trash:', error);
+      notify({ message: 'Failed to move rows to trash', type: 'error' });
+      await context.refreshRows().catch(() => {});
+    }
+  }
+
+  async function trashRows(rowIds: readonly string[]): Promise<Outcome> {
+    // A new row just goes. The server is told as well, as it may have the row although its answer got lost.
+    const unsaved = rowIds.filter(newRows.isWaiting);
+    if (unsaved.length > 0) void trashLater(unsaved, Promise.all(unsaved.map(newRows.discard)));
+    const stored = rowIds.filter((id) => !unsaved.includes(id));
+    if (stored.length === 0) return 'stored';
+    try {
+      await service.trashRows(stored, { userId: context.userId() });
+      removeRows(stored);
+      return 'stored';
+    } catch (error) {
+      logger.error('Error moving rows to trash:', error);
+      if (!isUnreachable(error)) return 'refused';
+      void trashLater(stored);
+      return 'kept';
+    }
+  }
 
   const selectedRows = (): DatabaseRow[] =>
     [...selection.getState().selectedIds].flatMap((id) => rows.getRow(id) ?? []);
@@ -138,70 +214,68 @@ export function createRowActions(context: RowActionContext): Actions {
     await work().finally(() => selection.setState({ isBusy: false }));
   };
 
-  const addRow: AddRow = async (given, { isQuiet = false, create, failureMessage = 'Failed to add new row' } = {}) => {
+  const addRow: AddRow = async (given, options = {}) => {
+    const { isQuiet = false, keepsCursor = false, create, failureMessage = 'Failed to add new row' } = options;
     // A database that was just opened may not know yet which values a new row starts with.
     if (properties().length === 0) await context.loadedSchema();
-    const id = generateUuid();
     const [view, day] = [currentViewOf(views.getState()), newRowDay(views.getState())];
     const starting = newRowValues(properties(), view, given, day, rows.getRows());
     const values = { ...starting.defaults, ...starting.values };
-    const facts = { ...known(), rowId: id };
-    const storeBlank = () => operations().addNewRow(databaseId, titleId(), values, facts);
-    const store = create ? async () => (await create(id, starting)) ?? storeBlank() : storeBlank;
-    try {
-      if (isQuiet) {
-        const row = await store();
+    const facts = { ...known(), createdAt: new Date().toISOString() };
+    const storeBlank = (rowId: string) => operations().addNewRow(databaseId, titleId(), values, { ...facts, rowId });
+    const store = create ? async (rowId: string) => (await create(rowId, starting)) ?? storeBlank(rowId) : storeBlank;
+
+    if (isQuiet) {
+      try {
+        const row = await createWithId('row', { databaseId, given }, store);
         rows.add([row]);
-        context.keepNewRow(id);
+        context.keepNewRow(row.id);
         // The change feed may have added the row already, as it was before its values were written.
-        if (create) rows.change([id], (held) => ({ ...held, properties: row.properties }));
+        if (create) rows.change([row.id], (held) => ({ ...held, properties: row.properties }));
         return row;
+      } catch (error) {
+        logger.error('Failed to add a row:', error);
+        notify({ message: failureMessage, type: 'error' });
+        return undefined;
       }
-      const row = { id, type: 'database_row', database_id: databaseId };
-      newRows.add({ ...row, properties: { ...values, _uiState: { isNew: true } } }, store, makeRoomOnPage(id));
-      context.focusRow(id);
-      await newRows.stored(id);
-      return rows.getRow(id);
-    } catch (error) {
-      logger.error('Failed to add a row:', error);
-      const isKept = !isQuiet && isUnreachable(error);
-      const message = isKept ? `${failureMessage}. Keep this window open, and the row is saved later.` : failureMessage;
-      notify({ message, type: 'error' });
-      const discard = () => discardUnwrittenRow(id);
-      if (isKept) saveWhenReachable(() => newRows.stored(id)).catch(discard);
-      else if (!isQuiet) discard();
-      return undefined;
     }
+
+    const id = generateUuid();
+    const uiState = keepsCursor ? null : { _uiState: { isNew: true } };
+    const row = { id, type: 'database_row', database_id: databaseId, properties: { ...values, ...uiState } };
+    const isWritten = extractTextFromRichText(given?.[titleId()]) !== '';
+    const storing = storeNewRow(row, () => store(id), {
+      afterId: makeRoomOnPage(id),
+      isWritten,
+      isFromTemplate: create !== undefined,
+    });
+    if (keepsCursor) context.keepNewRow(id);
+    else context.focusRow(id);
+    const outcome = await storing;
+    reportUnstored(outcome, failureMessage);
+    return outcome === 'stored' ? rows.getRow(id) : undefined;
   };
 
   return {
     addRow,
 
     async duplicateRow(row) {
-      try {
-        await newRows.stored(row.id);
-        const copy = await operations().duplicateRow(row, databaseId, known());
-        showNewRow(copy);
-        panels.setState({ rowMenu: null });
-        await linkCopy(row, copy);
-      } catch (error) {
-        // The operation, or the row that could not be stored, has shown the error.
-        logger.warn('[NotionDatabase] No row was duplicated:', error);
-      }
+      const id = generateUuid();
+      const outcome = await storeCopy(row, id, makeRoomOnPage(id));
+      reportUnstored(outcome, 'Failed to duplicate row', 'the copy is saved');
+      if (outcome === 'refused') return;
+      if (outcome === 'stored') notify({ message: 'Row duplicated successfully', type: 'success' });
+      context.focusRow(id);
+      panels.setState({ rowMenu: null });
     },
 
     async deleteRow(rowId) {
-      try {
-        const isKnown = await isStored(rowId).catch((error: unknown) => {
-          notify({ message: 'Failed to move row to trash', type: 'error' });
-          throw error;
-        });
-        if (isKnown) await operations().deleteRow(rowId);
-        removeRows([rowId]);
-        panels.setState({ rowMenu: null });
-      } catch {
-        // The error has been shown.
-      }
+      const isNew = newRows.isWaiting(rowId);
+      const outcome = await trashRows([rowId]);
+      reportUnstored(outcome, 'Failed to move row to trash', 'it is moved');
+      if (outcome === 'refused') return;
+      if (outcome === 'stored' && !isNew) notify({ message: 'Row moved to trash successfully', type: 'success' });
+      panels.setState({ rowMenu: null });
     },
 
     toggleRow(rowId, isSelected, { isRange = false } = {}) {
@@ -226,37 +300,27 @@ export function createRowActions(context: RowActionContext): Actions {
     clearSelection,
 
     duplicateSelectedRows: onceAtATime(async () => {
-      try {
-        const copies: DatabaseRow[] = [];
-        for (const sourceRow of selectedRows()) {
-          await newRows.stored(sourceRow.id);
-          const options = { sourceRow, databaseId, rowId: generateUuid(), userId: context.userId() };
-          const facts = { ...known(), rows: [...rows.getRows(), ...copies] };
-          const copy = await service.duplicateRow({ ...options, ...facts });
-          copies.push(copy);
-          await linkCopy(sourceRow, copy);
-        }
-        rows.add(copies);
-        clearSelection();
-        notify({ message: `${copies.length} rows duplicated successfully`, type: 'success' });
-      } catch (error) {
-        logger.error('Error duplicating rows:', error);
-        notify({ message: 'Failed to duplicate rows', type: 'error' });
+      const copies: Promise<Outcome>[] = [];
+      let last: Outcome = 'stored';
+      for (const row of selectedRows()) {
+        if (last === 'refused') break;
+        const copy = storeCopy(row, generateUuid());
+        copies.push(copy);
+        // While the server is away, waiting for each would take long.
+        if (last === 'stored') last = await copy;
       }
+      if (last === 'stored') notify({ message: `${copies.length} rows duplicated successfully`, type: 'success' });
+      else reportUnstored(last, 'Failed to duplicate rows', 'the copies are saved');
+      if (last !== 'refused') clearSelection();
     }),
 
     deleteSelectedRows: onceAtATime(async () => {
       const ids = [...selection.getState().selectedIds];
-      try {
-        await Promise.all(ids.map(isStored));
-        await service.trashRows(ids, { userId: context.userId() });
-        removeRows(ids);
-        clearSelection();
-        notify({ message: `${ids.length} rows moved to trash successfully`, type: 'success' });
-      } catch (error) {
-        logger.error('Error moving rows to trash:', error);
-        notify({ message: 'Failed to move rows to trash', type: 'error' });
-      }
+      const outcome = await trashRows(ids);
+      reportUnstored(outcome, 'Failed to move rows to trash', 'they are moved');
+      if (outcome === 'refused') return;
+      clearSelection();
+      if (outcome === 'stored') notify({ message: `${ids.length} rows moved to trash successfully`, type: 'success' });
     }),
 
     async copyLinksToAll() {

@@ -1,9 +1,10 @@
 import type { Notifications } from '../../../core/notices/NotificationProvider';
+import { saveWhenReachable } from '../../../data/autosave/reconnect';
 import type { RowPosition } from '../../../data/databases/rowPositions';
 import { logger } from '../../../shared/logger';
 import { runSerially } from '../../../shared/runSerially';
 import type { RowActions } from '../actions';
-import { findUnsavedCell, setUnsavedCell } from '../cells/unsavedCells';
+import { findUnsavedCell, isSentLater, setUnsavedCell } from '../cells/unsavedCells';
 import type { SessionStores } from '../session';
 import type { PlacedRows } from '../stores/rowStore';
 import { computeRowReorder, planRowMove, type RowPositionUpdate } from './rowOrder';
@@ -30,6 +31,9 @@ export function createRowMoves({
 
   let waiting: { positions: Map<string, number>; result: Promise<void> } | null = null;
 
+  const reportDelay = (message = 'Failed to reorder rows') =>
+    notify({ message: `${message}. Keep this window open, and your change is saved later.`, type: 'error' });
+
   /** One save after the other, or an earlier one could arrive last. Moves made during one go out together. */
   function storePositions(updates: readonly RowPositionUpdate[]): Promise<void> {
     const positions = waiting?.positions ?? new Map<string, number>();
@@ -39,7 +43,10 @@ export function createRowMoves({
       result: runSerially(`row positions ${databaseId}`, () => {
         waiting = null;
         const wanted = [...positions].map(([id, position]) => ({ id, position }));
-        return service.updateRowPositions(wanted, { userId: userId() });
+        return saveWhenReachable(
+          () => service.updateRowPositions(wanted, { userId: userId() }),
+          () => reportDelay(),
+        );
       }),
     };
     return waiting.result;
@@ -66,10 +73,13 @@ export function createRowMoves({
     async moveRow(rowId, { cell, between }) {
       const updates = between ? planRowMove(storedRows(rows.getState().order), rowId, between) : [];
       const placed = rows.place(updates);
+      const cellId = { rowId, propertyId: cell?.propertyId ?? '' };
       // The value goes first: when it is refused, nothing has been stored.
-      if (cell && !(await saveCell(rowId, cell.propertyId, cell.value, { isQuiet: true }))) {
+      const isSaved = !cell || (await saveCell(rowId, cell.propertyId, cell.value, { isQuiet: true }));
+      if (!isSaved && isSentLater(cellId)) {
+        if (updates.length === 0) reportDelay(between ? undefined : 'Failed to move the page');
+      } else if (!isSaved) {
         // A failed cell would keep its value and be sent again; a refused drop must leave no trace.
-        const cellId = { rowId, propertyId: cell.propertyId };
         if (findUnsavedCell(cellId)?.state === 'failed') setUnsavedCell(rows, cellId, null);
         placed.undo();
         if (between) logger.error('Failed to move row between columns:', rowId);

@@ -64,6 +64,8 @@ export interface RowStore extends StoreApi<RowState> {
   /** Keeps a row that the server does not have yet, whatever it answers, until the returned function is called. */
   hold(rowId: string): () => void;
   remove(rowIds: Iterable<string>): void;
+  /** Removes rows that the server still has, whatever it answers, until the returned function is called. */
+  hide(rowIds: readonly string[]): () => void;
   /** Shows rows at new positions, where they stay, whatever the server answers, until these are saved. */
   place(positions: readonly RowPositionUpdate[]): PlacedRows;
   /** Marks a cell, or takes its mark away. */
@@ -128,6 +130,7 @@ export function createRowStore(rows: readonly DatabaseRow[] = []): RowStore {
   const touchedAt = new Map<string, number>();
   let reorderedAt = 0;
   const heldIds = new Set<string>();
+  const hiddenIds = new Set<string>();
   /** The rows whose newest position is not stored yet: the stored one, and the move that placed the row last. */
   const unsavedPlaces = new Map<string, { stored: DatabaseRow['position']; move: object }>();
   let isInOwnOrder = true;
@@ -181,9 +184,24 @@ export function createRowStore(rows: readonly DatabaseRow[] = []): RowStore {
     return result;
   }
 
+  function remove(rowIds: Iterable<string>): void {
+    const removed = new Set(rowIds);
+    const { rows: held, order, edits } = getState();
+    touch(removed);
+    for (const id of removed) shown.delete(id);
+    if ([...removed].some((id) => edits.has(id))) {
+      setState({ edits: new Map([...edits].filter(([id]) => !removed.has(id))) });
+    }
+    replace(
+      new Map([...held].filter(([id]) => !removed.has(id))),
+      order.filter((id) => !removed.has(id)),
+    );
+  }
+
   return {
     ...store,
     getRow,
+    remove,
 
     getRows() {
       const state = getState();
@@ -206,7 +224,7 @@ export function createRowStore(rows: readonly DatabaseRow[] = []): RowStore {
       const nextOrder = append ? [...order] : [];
       for (const row of answer) {
         const before = held.get(row.id);
-        if (!row.id || next.has(row.id) || (isNewer(row.id) && !before)) continue;
+        if (!row.id || next.has(row.id) || hiddenIds.has(row.id) || (isNewer(row.id) && !before)) continue;
         const placed = before && unsavedPlaces.has(row.id) ? { ...row, position: before.position } : row;
         next.set(row.id, before && isNewer(row.id) ? before : keepValues(before, placed));
         if (!pinned.has(row.id)) nextOrder.push(row.id);
@@ -251,18 +269,13 @@ export function createRowStore(rows: readonly DatabaseRow[] = []): RowStore {
       return () => heldIds.delete(rowId);
     },
 
-    remove(rowIds) {
-      const removed = new Set(rowIds);
-      const { rows: held, order, edits } = getState();
-      touch(removed);
-      for (const id of removed) shown.delete(id);
-      if ([...removed].some((id) => edits.has(id))) {
-        setState({ edits: new Map([...edits].filter(([id]) => !removed.has(id))) });
-      }
-      replace(
-        new Map([...held].filter(([id]) => !removed.has(id))),
-        order.filter((id) => !removed.has(id)),
-      );
+    hide(rowIds) {
+      remove(rowIds);
+      for (const id of rowIds) hiddenIds.add(id);
+      return () => {
+        for (const id of rowIds) hiddenIds.delete(id);
+        touch(rowIds);
+      };
     },
 
     place(updates) {

@@ -70,6 +70,8 @@ export class FakeServer {
   /** Set to hold answers back; call what it holds to let them through. */
   held: Array<() => void> | null = null;
   failure: Error | null = null;
+  /** Does what it is asked, but no answer arrives. */
+  losesAnswers = false;
   /** A row that cannot be written. */
   lockedRowId: string | null = null;
   trashedIds: string[] = [];
@@ -91,7 +93,9 @@ export class FakeServer {
   private async answer<Result>(make: () => Result): Promise<Result> {
     if (this.held) await new Promise<void>((resolve) => this.held?.push(resolve));
     if (this.failure) throw this.failure;
-    return structuredClone(make());
+    const answer = structuredClone(make());
+    if (this.losesAnswers) throw new TypeError('Failed to fetch');
+    return answer;
   }
 
   private write(rowId: string, values: RowProperties): RowProperties {
@@ -169,7 +173,7 @@ export class FakeServer {
         duplicateRow: ({ sourceRow, rowId = '' }: DuplicateRowOptions) =>
           this.answer(() => {
             const copy = { ...BLANK_ROW, id: rowId, properties: sourceRow.properties };
-            this.rows = [...this.rows, copy];
+            this.rows = [...this.rows.filter(({ id }) => id !== rowId), copy];
             return copy;
           }),
         trashRows: (rowIds: string | readonly string[]) =>

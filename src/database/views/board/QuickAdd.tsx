@@ -19,7 +19,6 @@ interface QuickAddProps {
 export function QuickAdd({ column, settings: { group, title }, drafts, onClose }: QuickAddProps) {
   const { actions } = useDatabaseSession();
   const [text, setText] = useState(drafts.get(column.id) ?? '');
-  const [isSaving, setSaving] = useState(false);
 
   const close = (form: Element | null) => {
     const body = form?.closest('[data-column-id]');
@@ -29,21 +28,17 @@ export function QuickAdd({ column, settings: { group, title }, drafts, onClose }
     if (hadFocus) requestAnimationFrame(() => body?.querySelector<HTMLElement>('[data-quick-add]')?.focus());
   };
 
-  const submit = async (event: FormEvent<HTMLFormElement>) => {
+  const submit = (event: FormEvent<HTMLFormElement>) => {
     event.preventDefault();
-    if (isSaving) return;
     const form = event.currentTarget;
     const list = form.parentElement?.previousElementSibling;
     const name = text.trim();
-    setSaving(true);
     const values = {
       ...(group && { [group.property_id]: boardColumnIdToValue(column.id) }),
       ...(name && { [title.property_id]: toRichText(name) }),
     };
-    const row = await actions.addDatabaseRow(values, { isQuiet: true });
-    setSaving(false);
-    // After a failure the typed title stays, to be sent again.
-    if (!row) return;
+    // The card shows at once, and keeps its name also when it cannot be stored.
+    void actions.addDatabaseRow(values, { keepsCursor: true });
     close(form);
     requestAnimationFrame(() => list?.scrollTo({ top: list.scrollHeight }));
   };
@@ -52,7 +47,7 @@ export function QuickAdd({ column, settings: { group, title }, drafts, onClose }
   return (
     <form
       className={cx(cards.card, styles.quickAdd)}
-      onSubmit={(event) => void submit(event)}
+      onSubmit={submit}
       onKeyDown={(event) => {
         if (event.key !== 'Escape' || event.nativeEvent.isComposing) return;
         event.stopPropagation();
@@ -64,14 +59,13 @@ export function QuickAdd({ column, settings: { group, title }, drafts, onClose }
         autoFocus
         aria-label={`Title of the new page in ${column.name}`}
         placeholder={placeholder}
-        readOnly={isSaving}
         value={text}
         onChange={(event) => {
           setText(event.target.value);
           drafts.set(column.id, event.target.value);
         }}
       />
-      <Button type="submit" size="sm" aria-disabled={isSaving}>
+      <Button type="submit" size="sm">
         Add
       </Button>
       <Button variant="ghost" size="sm" onClick={(event) => close(event.currentTarget.form)}>
