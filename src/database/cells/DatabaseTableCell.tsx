@@ -2,7 +2,7 @@ import { dequal } from 'dequal';
 import { memo, useMemo } from 'react';
 import { PageService } from '../../data/pages/PageService';
 import type { PropertyType } from '../../shared/databaseTypes';
-import { isRecord } from '../../shared/objects';
+import { asRecord } from '../../shared/json';
 import { SYSTEM_PROPERTY_TYPES } from '../engine/rows/rows';
 import { extractTextFromRichText } from '../engine/values/text';
 import { getRawPropertyValue } from '../engine/values/values';
@@ -107,16 +107,19 @@ function DatabaseTableCellView(props: DatabaseTableCellProps) {
   const propertyId = property.property_id;
 
   if (property.property_type === 'title') {
-    const { _uiState: uiState } = row.properties;
+    const { isNew, pendingCellUpdates, failedCellUpdates } = asRecord(row.properties._uiState);
+    const name = extractTextFromRichText(value);
+    // An empty name that waits to be sent must not take the focus in each view that is opened meanwhile.
+    const isLeftEmpty = !name && [pendingCellUpdates, failedCellUpdates].some((cells) => propertyId in asRecord(cells));
     return (
       <TitleCell
         row={row}
-        value={extractTextFromRichText(value)}
-        isNew={isRecord(uiState) && uiState.isNew === true}
+        value={name}
+        isNew={isNew === true && !isLeftEmpty}
         isEditing={isEditing}
         editInputRef={isEditing ? props.editInputRef : undefined}
-        onUpdateName={(name) => void props.onUpdateCell?.(row.id, propertyId, name)}
-        onTypeName={(name) => props.onCellChange?.({ target: { value: name } })}
+        onUpdateName={(next) => void props.onUpdateCell?.(row.id, propertyId, next)}
+        onTypeName={(typed) => props.onCellChange?.({ target: { value: typed } })}
         onCancel={(event) => props.onCellKeyDown?.(event, row.id, propertyId)}
         onStartEdit={() => props.onCellClick?.(row.id, propertyId)}
         onFinishEdit={() => props.onCellEditComplete?.(row.id, propertyId)}
