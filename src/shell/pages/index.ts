@@ -17,7 +17,7 @@ export {
 } from './pageOrder';
 export { collectDescendantIds } from './pageRules';
 export { findPage, pageStore } from './pageStore';
-export { type PageTree, SECTION_LIMIT, type SectionId } from './pageTree';
+export type { PageTree, SectionId } from './pageTree';
 export {
   useBreadcrumbs,
   usePage,

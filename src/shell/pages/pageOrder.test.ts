@@ -103,9 +103,15 @@ describe('the tree of a section', () => {
     expect([tree.roots.length, tree.total]).toEqual([10, 10]);
   });
 
-  it('is not left without a row when its first ten pages are all sub-pages', () => {
-    const below = Array.from({ length: 12 }, (_, index) => samplePage(`sub${index}`, { parent_id: 'top' }));
-    const tree = buildPageTree([...below, samplePage('top')], 'private');
-    expect([tree.roots, tree.childrenOf.get('top')?.length, tree.total]).toEqual([['top'], 9, 13]);
+  it('shows sub-pages with their parents, however many pages there are', () => {
+    const many = Array.from({ length: 12 }, (_, index) => samplePage(`p${index}`, { position: index }));
+    const below = Array.from({ length: 12 }, (_, index) => samplePage(`sub${index}`, { parent_id: 'p3' }));
+    for (const pages of [
+      [...below, ...many],
+      [...many, ...below],
+    ]) {
+      const tree = buildPageTree(pages, 'private');
+      expect([tree.roots.length, tree.childrenOf.get('p3')?.length, tree.more]).toEqual([10, 12, 2]);
+    }
   });
 });

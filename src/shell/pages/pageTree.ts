@@ -9,12 +9,14 @@ export type SectionId = string;
 export interface PageTree {
   /** How many pages the section has, shown or not. */
   total: number;
+  /** How many of them wait until the user asks for all. */
+  more: number;
   roots: readonly string[];
   childrenOf: ReadonlyMap<string, readonly string[]>;
 }
 
 /** How many pages a section shows until the user asks for all. */
-export const SECTION_LIMIT = 10;
+const SECTION_LIMIT = 10;
 
 export function listSectionPages(pages: readonly PageRecord[], sectionId: SectionId): PageRecord[] {
   if (sectionId === 'recent') return getRecentPages(pages);
@@ -45,16 +47,28 @@ const idsInOrder = (pages: PageRecord[]) => pages.sort(compareSiblingOrder).map(
 const isTopLevel = (page: PageRecord) => !normalizeParentId(page.parent_id);
 
 function listFirstPages(all: readonly PageRecord[], sectionId: SectionId): PageRecord[] {
-  const first = all.slice(0, SECTION_LIMIT);
-  if (sectionId === 'recent' || sectionId === 'favorites' || first.some(isTopLevel)) return first;
-  // Sub-pages show only below their parents: by themselves they would leave the section without a row.
-  return [...all.filter(isTopLevel), ...all.filter((page) => !isTopLevel(page))].slice(0, SECTION_LIMIT);
+  if (sectionId === 'recent' || sectionId === 'favorites') return all.slice(0, SECTION_LIMIT);
+  const parentOf = new Map(all.map(({ id, parent_id }) => [id, normalizeParentId(parent_id)]));
+  const roots = new Set(
+    all
+      .filter(isTopLevel)
+      .slice(0, SECTION_LIMIT)
+      .map(({ id }) => id),
+  );
+  // Sub-pages come with their parents. Counted with the others, they would vanish as soon as there are ten newer pages.
+  return all.filter(({ id }) => {
+    let above = id;
+    for (let parent = parentOf.get(above); parent; parent = parentOf.get(above)) above = parent;
+    return roots.has(above);
+  });
 }
 
 export function buildPageTree(pages: readonly PageRecord[], sectionId: SectionId, showsAll = false): PageTree {
   const all = listTreePages(pages, sectionId);
-  const shown = showsAll ? all : listFirstPages(all, sectionId);
-  if (sectionId === 'recent') return { total: all.length, roots: shown.map(({ id }) => id), childrenOf: new Map() };
+  const first = listFirstPages(all, sectionId);
+  const counts = { total: all.length, more: all.length - first.length };
+  const shown = showsAll ? all : first;
+  if (sectionId === 'recent') return { ...counts, roots: shown.map(({ id }) => id), childrenOf: new Map() };
 
   const ids = new Set(shown.map(({ id }) => id));
   const roots: PageRecord[] = [];
@@ -69,7 +83,7 @@ export function buildPageTree(pages: readonly PageRecord[], sectionId: SectionId
     else below.set(parentId, [page]);
   }
   return {
-    total: all.length,
+    ...counts,
     roots: idsInOrder(roots),
     childrenOf: new Map([...below].map(([id, children]) => [id, idsInOrder(children)])),
   };
@@ -81,7 +95,7 @@ const sameIds = (a: readonly string[] | undefined, b: readonly string[]) =>
 /** Reuses the previous lists where nothing moved, and the previous tree when nothing moved at all. */
 export function keepUnchangedTree(before: PageTree, after: PageTree): PageTree {
   const roots = sameIds(before.roots, after.roots) ? before.roots : after.roots;
-  let isSame = roots === before.roots && before.total === after.total;
+  let isSame = roots === before.roots && before.total === after.total && before.more === after.more;
   isSame &&= before.childrenOf.size === after.childrenOf.size;
   const childrenOf = new Map<string, readonly string[]>();
   for (const [id, children] of after.childrenOf) {
@@ -90,5 +104,5 @@ export function keepUnchangedTree(before: PageTree, after: PageTree): PageTree {
     if (kept !== earlier) isSame = false;
     childrenOf.set(id, kept);
   }
-  return isSame ? before : { total: after.total, roots, childrenOf };
+  return isSame ? before : { ...after, roots, childrenOf };
 }

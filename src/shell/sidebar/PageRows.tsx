@@ -2,7 +2,7 @@ import { useCallback, useMemo } from 'react';
 import { Button } from '../../kit/Button';
 import { makesOne } from '../../kit/keys';
 import { StateLine } from '../../kit/States';
-import { createPageAt, refreshWorkspace, SECTION_LIMIT, type SectionId, usePagesStatus, usePageTree } from '../pages';
+import { createPageAt, refreshWorkspace, type SectionId, usePagesStatus, usePageTree } from '../pages';
 import { LazyRows } from './LazyRows';
 import { PageRow } from './PageRow';
 import styles from './PageRows.module.css';
@@ -66,9 +66,9 @@ export function PageRows({ sectionId, teamspaceId = null }: PageRowsProps) {
       <LazyRows rows={rows} needed={(row) => row.pageId === neededPage}>
         {(row) => <PageRow key={row.pageId} {...row} sectionId={sectionId} onToggle={toggle} />}
       </LazyRows>
-      {tree.total > SECTION_LIMIT && (
+      {tree.more > 0 && (
         <button type="button" className={styles.more} onClick={() => toggleFullSection(sectionId)}>
-          {showsAll ? 'Show less' : `Show ${tree.total - SECTION_LIMIT} more...`}
+          {showsAll ? 'Show less' : `Show ${tree.more} more...`}
         </button>
       )}
     </>
