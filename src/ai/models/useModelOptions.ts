@@ -16,9 +16,9 @@ export function useModelOptions(providers: readonly string[]): ModelOptionsState
   const latestLoad = useRef(0);
 
   const load = useCallback(
-    async (force: boolean) => {
+    async (force: boolean, isQuiet = false) => {
       const thisLoad = ++latestLoad.current;
-      setState((previous) => ({ ...previous, loading: true }));
+      if (!isQuiet) setState((previous) => ({ ...previous, loading: true }));
       const offer = await fetchAllModels(providers, { force });
       if (thisLoad === latestLoad.current) setState({ ...offer, loading: false });
     },
@@ -32,8 +32,11 @@ export function useModelOptions(providers: readonly string[]): ModelOptionsState
     return () => window.removeEventListener(CREDENTIALS_CHANGED_EVENT, reload);
   }, [load, reload]);
 
-  const hasFailed = state.failures.length > 0 && !state.loading;
-  useEffect(() => (hasFailed ? holdFailedLoad(reload) : undefined), [hasFailed, reload]);
+  const { failures, loading } = state;
+  useEffect(() => {
+    // What is on the screen stays meanwhile, with the field in which somebody may be typing.
+    if (failures.length > 0 && !loading) return holdFailedLoad(() => load(true, true));
+  }, [failures, loading, load]);
 
   return { ...state, reload };
 }

@@ -35,7 +35,10 @@ function Placeholder({ options }: { options: WorkingOptions }) {
 /** The preview, or what stands in its place. */
 export function RecorderView({ state, onChange }: RecorderViewProps) {
   const { streams, recordingOptions: options } = state;
-  if (!state.isPreviewActive) return state.error || state.save ? null : <Placeholder options={options} />;
+  if (!state.isPreviewActive) {
+    const isReady = !state.error && !state.save && state.recordingStatus !== 'stopping';
+    return isReady && <Placeholder options={options} />;
+  }
   const dot = <span className={capture.dot} data-live={state.recordingStatus === 'recording'} />;
   const recordingLabel = isRecording(state) && `REC ${formatRecordingTime(state.recordingTime)}`;
   if (usesNativeScreenRecorder()) {

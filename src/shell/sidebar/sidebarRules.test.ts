@@ -60,6 +60,7 @@ describe('a drop', () => {
 it('shows what is expanded, and forgets what is hidden', () => {
   const tree = {
     total: 4,
+    more: 0,
     roots: ['a', 'd'],
     childrenOf: new Map([
       ['a', ['b']],
