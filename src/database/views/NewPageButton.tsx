@@ -13,6 +13,7 @@ import { asRecord, nonEmptyText } from '../../shared/json';
 import { extractTextFromRichText } from '../engine/values/text';
 import { defaultTemplateIdOf } from '../session/databaseBlock';
 import { useDatabaseSession } from '../session/session';
+import { currentViewOf } from '../session/stores/viewStore';
 import styles from './NewPageButton.module.css';
 
 /** A menu may hold nothing but entries, so its notes are disabled ones. */
@@ -73,13 +74,21 @@ interface NewPageButtonProps {
 
 /** Adds a row and puts the cursor into its name; its menu offers the database's templates. */
 export function NewPageButton({ buttonText = 'New', variant = 'toolbar' }: NewPageButtonProps) {
-  const { actions, edit } = useDatabaseSession();
+  const { actions, edit, views } = useDatabaseSession();
+  // The name of a row that is added before there is a view would have no place to be typed in.
+  const isWaiting = useStore(views, (state) => state.isLoading && !currentViewOf(state));
   const isInToolbar = variant === 'toolbar';
   return (
     <div
       className={cx('notion-db-toolbar-new-control', `is-${variant}`, isInToolbar ? styles.inToolbar : styles.inTable)}
     >
-      <button type="button" className={styles.main} aria-label="New page" onClick={() => void actions.addDatabaseRow()}>
+      <button
+        type="button"
+        className={styles.main}
+        aria-label="New page"
+        disabled={isWaiting}
+        onClick={() => void actions.addDatabaseRow()}
+      >
         <Plus size={isInToolbar ? 14 : 16} aria-hidden />
         {buttonText}
       </button>
