@@ -1,4 +1,5 @@
 import { Hono } from 'hono';
+import type { ViewType } from '../../../src/shared/databaseTypes';
 import { asRecord, nonEmptyText } from '../../../src/shared/json';
 import type { JsonRecord } from '../../../src/shared/records';
 import { storedJson } from '../../../src/shared/storableJson';
@@ -60,6 +61,28 @@ export function databaseViews(context: ServerContext): Hono<ApiEnv> {
   return api;
 }
 
+const VIEW_TYPES: Record<ViewType, true> = {
+  table: true,
+  board: true,
+  gallery: true,
+  list: true,
+  feed: true,
+  calendar: true,
+  timeline: true,
+  chart: true,
+  dashboard: true,
+  map: true,
+  form: true,
+};
+
+/** A view of an unknown type would show no rows. */
+function readViewType({ view_type }: JsonRecord): string | null {
+  const type = nonEmptyText(view_type);
+  if (type === null || Object.hasOwn(VIEW_TYPES, type)) return type;
+  const known = Object.keys(VIEW_TYPES).join(', ');
+  throw new ApiFailure(400, `"${type}" is not a known view type. Use one of: ${known}.`, 'unknown_view_type');
+}
+
 /** Clients may send the visible properties beside the settings that hold them. */
 function readConfig({ config, visible_properties }: JsonRecord): JsonRecord {
   return { ...asRecord(config), ...(visible_properties === undefined ? {} : { visible_properties }) };
@@ -76,6 +99,7 @@ async function findRepeatedView(sql: Sql, databaseId: string, id: unknown): Prom
 }
 
 export async function createView(sql: Sql, databaseId: string, body: JsonRecord): Promise<StoredView> {
+  const viewType = readViewType(body) ?? 'table';
   await requireDatabase(sql, databaseId);
   if (body.if_none === true) {
     await lock(sql, `first view ${databaseId}`);
@@ -94,7 +118,7 @@ export async function createView(sql: Sql, databaseId: string, body: JsonRecord)
       nonEmptyText(body.id),
       databaseId,
       nonEmptyText(body.name) ?? 'Table',
-      nonEmptyText(body.view_type) ?? 'table',
+      viewType,
       storedJson(readConfig(body)),
       storedJson(asRecord(body.format)),
       storedJson({ filter: [], sorts: [], groups: [], ...asRecord(body.query) }),
@@ -128,7 +152,7 @@ async function updateView(sql: Sql, viewId: string, patch: JsonRecord): Promise<
     [
       viewId,
       nonEmptyText(patch.name),
-      nonEmptyText(patch.view_type),
+      readViewType(patch),
       storedJson(readConfig(patch)),
       readSettings(patch.format, patch.changed_keys),
       readSettings(patch.query, patch.changed_keys),

@@ -326,6 +326,12 @@ it('keeps the views of a database: merged settings, one default, in their order'
     { id: second.id, is_default: true },
     { id: first.id, is_default: false },
   ]);
+  const unknown = { name: 'Cards', view_type: 'kanban' };
+  for (const [method, path] of [
+    ['POST', tasks],
+    ['PUT', `view/${second.id}`],
+  ])
+    expect((await anna.api(`/database-views/${path}`, { method, body: unknown })).status).toBe(400);
   await send('DELETE', `/database-views/view/${second.id}`);
   expect((await send('GET', `/database-views/${tasks}`)).views).toHaveLength(1);
 });
