@@ -10,6 +10,8 @@ const CLOSED_TO_KEYS =
 
 export const isClosedToApiKeys = (path: string) => CLOSED_TO_KEYS.test(path);
 
+export const isApiKey = (token: string) => token.startsWith(KEY_PREFIX);
+
 export const generateApiKey = () => KEY_PREFIX + randomBytes(32).toString('base64url');
 
 /** A key is 256 random bits, so a fast hash is enough to make the stored form useless. */
@@ -43,5 +45,5 @@ async function callerOfApiKey({ database, now }: ServerContext, key: string): Pr
 
 /** The caller behind a bearer token of the REST API: a session's access token, or an API key. */
 export function authenticate(context: ServerContext, token: string): Promise<Caller | null> {
-  return token.startsWith(KEY_PREFIX) ? callerOfApiKey(context, token) : context.sessions.callerOf(token);
+  return isApiKey(token) ? callerOfApiKey(context, token) : context.sessions.callerOf(token);
 }

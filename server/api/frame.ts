@@ -5,7 +5,7 @@ import type { ServerContext } from '../context';
 import { type Caller, databaseFault } from '../database/database';
 import { bearerToken, setBodyLimit, USER_LIMIT } from '../http/body';
 import { refusalFor } from '../http/refusal';
-import { authenticate, isClosedToApiKeys } from './authenticate';
+import { authenticate, isApiKey, isClosedToApiKeys } from './authenticate';
 
 /** An error whose message is safe to show to the user. */
 export class ApiFailure extends Error {
@@ -48,7 +48,10 @@ export function createFrame(context: ServerContext): Hono<ApiEnv> {
   api.use(async (c, next) => {
     const token = bearerToken(c);
     const caller = token ? await authenticate(context, token) : null;
-    if (!caller) throw new ApiFailure(401, 'Please sign in again.', 'unauthorized');
+    if (!caller) {
+      const refusal = token && isApiKey(token) ? 'This API key is unknown or was revoked.' : 'Please sign in again.';
+      throw new ApiFailure(401, refusal, 'unauthorized');
+    }
     if (caller.apiKeyId && isClosedToApiKeys(c.req.path)) {
       throw new ApiFailure(403, 'An API key cannot do this. Sign in instead.', 'api_key_not_allowed');
     }

@@ -52,7 +52,8 @@ test('an API key acts as its owner, without the rights of an operator, until it 
 
   const stream = await owner.api(`/platform/realtime?channel=workspace:${owner.id}`, { headers });
   expect((await owner.send<Keys>('DELETE', path)).apiKeys).toMatchObject([{ status: 'revoked' }]);
-  expect((await owner.api('/v1/pages', { headers })).status).toBe(401);
+  const refused = await owner.api('/v1/pages', { headers });
+  expect([refused.status, (await refused.json()).error]).toEqual([401, 'This API key is unknown or was revoked.']);
   await owner.send('POST', '/v1/pages', { title: 'Written afterwards' });
   expect(await stream.text()).not.toContain('Written afterwards');
 });
