@@ -104,8 +104,10 @@ test('the bar of selected blocks follows the page, and only a click on free room
   await color.click();
   await page.getByRole('button', { name: 'Teal text color' }).first().click();
   await expect(color).toHaveText('Color');
-  await page.keyboard.press('Escape');
+  for (const key of ['Escape', 'Escape']) await page.keyboard.press(key);
+  await expect(color).toBeHidden();
 
+  await selectTwo();
   await page.mouse.click(second.x + 200, second.y + 10, { button: 'right' });
   await chooseInMenu(page, 'Duplicate selected blocks');
   await expect(blocks).toHaveText(['one', 'two', 'one', 'two', 'three words here']);

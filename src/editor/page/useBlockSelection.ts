@@ -60,7 +60,10 @@ export function useBlockSelection(list: RefObject<HTMLElement | null>) {
       if (selectedIds.length === 0 || event.defaultPrevented) return;
       const { target } = event;
       const block = target instanceof Element ? target.closest<HTMLElement>('[data-block-id]') : null;
-      const isOwn = block?.dataset.blockId !== undefined && selectedIds.includes(block.dataset.blockId);
+      const isOwn =
+        (block?.dataset.blockId !== undefined && selectedIds.includes(block.dataset.blockId)) ||
+        // The button that opened the colors gets the focus back from them.
+        isInside(target, '.block-selection-toolbar');
       if ((isInside(target, EDITABLE) || isInside(target, INTERACTIVE)) && !isOwn) return;
       const command = event.ctrlKey || event.metaKey ? event.key.toLowerCase() : null;
       if (event.key === 'Escape') operations.clearSelection();
