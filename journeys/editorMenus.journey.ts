@@ -89,6 +89,13 @@ test('the bar of selected blocks follows the page, and only a click on free room
   const selectTwo = () => drag(page, [first.x + 4, first.y + 10], [second.x + 8, second.y + 10]);
 
   await textAt(page, 0).hover();
+  await button(page, 'Open block actions').click();
+  await page.getByRole('menu').waitFor();
+  await page.mouse.click(last.x + 300, last.y + 80);
+  await expect(page.getByRole('menu')).toBeHidden();
+  await expect(blocks).toHaveCount(3);
+
+  await textAt(page, 0).hover();
   await button(page, 'Open block actions').press('Enter');
   await page.getByRole('menuitem', { name: 'Copy link to block' }).press('Enter');
   await expect(button(page, 'Open block actions')).toBeFocused();
