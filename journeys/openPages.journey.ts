@@ -81,6 +81,7 @@ test('a page that is left while it cannot be saved keeps its text until it can',
   await page.keyboard.press('Enter');
   await page.keyboard.type('Yours,');
   await expect(page.getByText('Error saving')).toBeVisible({ timeout: 30_000 });
+  await expect(page.getByText(/cannot be reached/)).toBeVisible();
   await page.getByRole('link', { name: 'Trash' }).click();
   const notice = page.getByText('Your last changes to "Letters" are not saved yet.');
   await expect(notice).toBeVisible({ timeout: 30_000 });

@@ -69,7 +69,7 @@ export const PAGE_GONE = 'This page no longer exists on the server.';
 
 /** Without further edits a failed save is tried again after such waits. */
 const FIRST_REPEAT_MS = 10_000;
-const LONGEST_REPEAT_MS = 60_000;
+const LONGEST_REPEAT_MS = 15_000;
 
 const systemClock: AutosaveClock = {
   now: () => Date.now(),

@@ -32,6 +32,7 @@ export function SaveStatus({ queue }: { queue?: SaveStateSource }) {
           <button type="button" onMouseDown={(event) => event.preventDefault()} onClick={retryUnsavedPages}>
             Retry
           </button>
+          <span className={styles.reason}>{lastError}</span>
         </div>
       </div>
     );
