@@ -90,7 +90,8 @@ async function performRollupComputation(
     limit: maxRelatedPages,
     includeCount: true,
   });
-  const totalRelatedPages = related.totalCount || related.results.length;
+  // The count includes links to rows in the trash, so it is only for what was not read.
+  const totalRelatedPages = (related.hasMore && related.totalCount) || related.results.length;
   const relation = await RelationEngine.getRelationByProperty(rowId, relationId);
   const schema = relation ? await relatedRowSource.schemaOf(relation.to_database_id) : [];
   const read = await compileRollupInput(related.results, propertyId, schema, { source: relatedRowSource });

@@ -140,6 +140,8 @@ describe('rollups', () => {
       value: 100,
       rawValues: [{ id: third, value: 100 }, { value: '4.5' }, { value: 3 }],
     });
+    await services.DatabaseService.trashRows(third);
+    expect(await roll('count_all', { useCache: false })).toMatchObject({ value: 2, totalRelatedPages: 2 });
   });
 
   it('end with a message when they cannot be computed', async () => {
