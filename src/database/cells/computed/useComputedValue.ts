@@ -1,4 +1,4 @@
-import { useEffect, useEffectEvent, useRef, useState } from 'react';
+import { useEffect, useEffectEvent, useMemo, useRef, useState } from 'react';
 import { onLinksChanged } from '../../../data/computed/RelationEngine';
 import type { ComputedValue, DatabaseRow } from '../../../shared/databaseTypes';
 import { errorText } from '../../../shared/errorText';
@@ -27,7 +27,8 @@ export function useComputedValue({ rowId, known, inputs, isExpected, load, refre
   const basis = JSON.stringify([rowId, known, inputs]);
   const [loaded, setLoaded] = useState<{ basis: string; result: ComputedValue; at: Date; tookMs: number } | null>(null);
   const [isLoading, setLoading] = useState(false);
-  const [mountedAt] = useState(() => new Date());
+  // biome-ignore lint/correctness/useExhaustiveDependencies: the known value is as old as what it was computed from
+  const knownAt = useMemo(() => new Date(), [basis]);
   const requests = useRef(0);
   const current = loaded?.basis === basis ? loaded : null;
   const result = current?.result ?? known;
@@ -56,7 +57,7 @@ export function useComputedValue({ rowId, known, inputs, isExpected, load, refre
   return {
     result,
     isLoading,
-    computedAt: current?.at ?? mountedAt,
+    computedAt: current?.at ?? knownAt,
     tookMs: current?.tookMs ?? 0,
     refresh: () => void compute(),
   };
