@@ -1,6 +1,7 @@
 import { useEffect, useState } from 'react';
 import { embedFrame } from '../../../core/links/embedFrame';
 import { useMediaAddress } from '../../../data/blocks/useMediaAddress';
+import { cx } from '../../../kit';
 import type { MediaItem } from '../../../shared/databaseTypes';
 import styles from './media.module.css';
 
@@ -10,15 +11,17 @@ interface MediaPreviewProps {
   isFull?: boolean;
 }
 
-const Box = ({ children }: { children: string }) => <span className={styles.box} data-mark={children} />;
+const Box = ({ children, isState }: { children: string; isState?: boolean }) => (
+  <span className={cx(styles.box, isState && styles.state)} data-mark={children} />
+);
 
 /** What a media item looks like. */
 export function MediaPreview({ item, isFull = false }: MediaPreviewProps) {
   const { media_type: type, name } = item;
   const needsAddress = type === 'image' || type === 'video' || (isFull && (type === 'audio' || type === 'pdf'));
   const found = useMediaAddress(needsAddress ? (item.preview_url ?? item.url) : null);
-  if (found?.state === 'waiting') return <Box>Loading...</Box>;
-  if (found?.state === 'failed') return <Box>Not available</Box>;
+  if (found?.state === 'waiting') return <Box isState>Loading...</Box>;
+  if (found?.state === 'failed') return <Box isState>Not available</Box>;
 
   const address = found?.address;
   if (type === 'image' && address) return <img src={address} alt={`${name} preview`} loading="lazy" />;
