@@ -371,7 +371,7 @@ describe('values that are no text', () => {
     expect(save).not.toHaveBeenCalled();
   });
 
-  it('chooses people from the workspace', async () => {
+  it('chooses people from the workspace, also when the list cannot be loaded again', async () => {
     const ben = { id: 'ben', type: 'person' as const, title: 'Ben', icon: null, subtitle: 'ben@x.example' };
     vi.spyOn(MentionService, 'readPeople').mockResolvedValue([ben]);
     show('people', [{ id: 'ann', name: 'Ann' }]);
@@ -381,6 +381,12 @@ describe('values that are no text', () => {
       { id: 'ann', name: 'Ann' },
       { id: 'ben', name: 'Ben', email: 'ben@x.example' },
     ]);
+    cleanup();
+    vi.spyOn(MentionService, 'readPeople').mockRejectedValue(new Error('Offline'));
+    show('people', []);
+    await userEvent.click(screen.getByRole('button', { name: /Edit Price on Trip/ }));
+    await userEvent.type(screen.getByRole('textbox'), 'BEN@');
+    expect(await screen.findByRole('option', { name: /Ben/ })).toBeTruthy();
   });
 
   it('takes away one of several people who are not in the workspace', async () => {

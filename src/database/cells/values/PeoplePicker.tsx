@@ -1,6 +1,8 @@
 import { Check } from 'lucide-react';
 import { type RefObject, useEffect, useState } from 'react';
+import { registerAccountCache } from '../../../core/accountCaches';
 import { MentionService, type MentionTarget } from '../../../data/comments/MentionService';
+import { containsText } from '../../../data/textSearch';
 import { cx } from '../../../kit';
 import popup from '../../../kit/popup.module.css';
 import { StateLine } from '../../../kit/States';
@@ -23,19 +25,35 @@ interface PeoplePickerProps {
 const SHOWN_PEOPLE = 20;
 const TYPING_PAUSE_MS = 150;
 
+/** The list as it was last read without a search. It stands in when people cannot be loaded. */
+let lastPeople: readonly MentionTarget[] = [];
+registerAccountCache(() => {
+  lastPeople = [];
+});
+
+async function findPeople(query: string) {
+  try {
+    const people = await MentionService.readPeople(query, SHOWN_PEOPLE);
+    if (!query) lastPeople = people;
+    return { query, people };
+  } catch {
+    const people = lastPeople.filter(
+      ({ title, subtitle }) => containsText(title, query) || containsText(subtitle, query),
+    );
+    return { query, people, hasFailed: true };
+  }
+}
+
 /** The people found for a text; the last answer stays until the next one is there. */
 function usePeople(query: string) {
-  const [found, setFound] = useState<{ query: string; people: readonly MentionTarget[]; hasFailed?: boolean }>();
+  const [found, setFound] = useState<{ query?: string; people: readonly MentionTarget[]; hasFailed?: boolean }>();
   const isLoading = found?.query !== query;
   useEffect(() => {
     if (!isLoading) return;
     let isCurrent = true;
     const timer = setTimeout(
       async () => {
-        const answer = await MentionService.readPeople(query, SHOWN_PEOPLE).then(
-          (people) => ({ query, people }),
-          () => ({ query, people: [], hasFailed: true }),
-        );
+        const answer = await findPeople(query);
         if (isCurrent) setFound(answer);
       },
       query ? TYPING_PAUSE_MS : 0,
@@ -49,7 +67,7 @@ function usePeople(query: string) {
     people: found?.people ?? [],
     isLoading,
     hasFailed: !isLoading && found?.hasFailed === true,
-    retry: () => setFound(undefined),
+    retry: () => setFound({ people: found?.people ?? [] }),
   };
 }
 
