@@ -199,6 +199,15 @@ for (const [timezoneId, month, monthName] of [
       const dates = (start: number, end: number) => `${Number(month)}/${start}/2026 - ${Number(month)}/${end}/2026`;
       await expect(line).toContainText(dates(10, 10));
       const bar = page.getByRole('article', { name: 'Open timeline bar for Launch' });
+      // The plan is a day long, and scrolls on while its end is pulled out.
+      await carry(page, bar.locator('[data-drag-id^="resize-end"]'), async () => {
+        const { x } = await pointOn(page.getByRole('button', { name: 'New timeline page' }), 0.9);
+        return { x, y: (await pointOn(bar)).y };
+      });
+      await expect(line).toContainText(dates(10, 12));
+      await page.keyboard.press('Escape');
+      await page.mouse.up();
+      await expect(line).toContainText(dates(10, 10));
       // The window is now 56 days wide, and the shortest bar takes a tenth of it.
       await page.getByRole('button', { name: 'Today', exact: true }).click();
       await expect.poll(() => bar.evaluate(({ style }) => style.left)).not.toBe('0%');

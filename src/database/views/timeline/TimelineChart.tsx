@@ -120,7 +120,8 @@ export function TimelineChart({ bars, edges, range, settings }: TimelineChartPro
 
   const ticks = buildTicks(range, settings.scale);
   const sizes: CSSProperties & Record<`--${string}`, string> = {
-    '--canvas-width': `${sideWidth + laneWidth}px`,
+    // While a bar is dragged there is room behind the track, into which the chart scrolls.
+    '--canvas-width': `${sideWidth + laneWidth * (draggedId === null ? 1 : 2)}px`,
     '--side-width': `${sideWidth}px`,
     '--track-left': `${trackLeft}px`,
     '--track-width': `${trackWidth}px`,
