@@ -25,6 +25,7 @@ it.each([
   [undefined, 1, false, '1 result'],
   [undefined, 100, true, '100+ results'],
   [250, 100, true, '250 results'],
+  [6, 4, false, '4 results'],
 ])('sums up %s matches, %i loaded, more on the server: %s', (totalCount, loaded, hasMore, text) => {
   expect(searchSummary({ totalCount, loaded, hasMore })).toBe(text);
 });

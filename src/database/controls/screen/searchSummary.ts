@@ -9,7 +9,8 @@ export function searchSummary({
   loaded: number;
   hasMore: boolean;
 }): string {
-  const isCounted = typeof totalCount === 'number' && Number.isFinite(totalCount);
+  // Once all rows are loaded, they count: some may have been deleted or added since the server's answer.
+  const isCounted = hasMore && typeof totalCount === 'number' && Number.isFinite(totalCount);
   const count = isCounted ? totalCount : loaded;
   if (count === 0 && hasMore) return 'More results may be available';
   return `${count}${hasMore && !isCounted ? '+' : ''} ${count === 1 && !hasMore ? 'result' : 'results'}`;
