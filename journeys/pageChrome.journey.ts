@@ -48,7 +48,7 @@ test('a page gets a cover, an icon and a star, and keeps them', async ({ page, p
   if (!box) throw new Error('The cover is not shown.');
   await page.mouse.move(box.x + 100, box.y + 60);
   await page.mouse.down();
-  await page.mouse.move(box.x + 100, box.y + 60 + box.height / 2 + 2);
+  await page.mouse.move(box.x + 100, box.y + 60 + box.width / 2);
   await page.mouse.up();
   await page.getByRole('slider', { name: 'Cover zoom' }).press('End');
   await button(page, 'Save').click();

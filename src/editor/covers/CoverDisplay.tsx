@@ -72,11 +72,12 @@ export function CoverDisplay({ cover, isLocked, onChangeCover, onReposition, onR
   );
 }
 
+/** How far the arrow keys move the image, in parts of the band. */
 const KEY_MOVES: Readonly<Record<string, [right: number, down: number]>> = {
-  ArrowLeft: [-5, 0],
-  ArrowRight: [5, 0],
-  ArrowUp: [0, -5],
-  ArrowDown: [0, 5],
+  ArrowLeft: [-0.05, 0],
+  ArrowRight: [0.05, 0],
+  ArrowUp: [0, -0.05],
+  ArrowDown: [0, 0.05],
 };
 
 const focusOnMount = (element: HTMLElement | null) => element?.focus({ preventScroll: true });
@@ -92,17 +93,21 @@ interface RepositionedCoverProps {
 function RepositionedCover({ cover: { position_x, position_y, zoom }, address, onFinish }: RepositionedCoverProps) {
   const [draft, setDraft] = useState<CoverPlacement>({ position_x, position_y, zoom });
   const drag = useRef<{ x: number; y: number; start: CoverPlacement } | null>(null);
+  const image = useRef<HTMLImageElement>(null);
 
   const beginCoverDrag = (event: PointerEvent) => {
     event.currentTarget.setPointerCapture(event.pointerId);
     drag.current = { x: event.clientX, y: event.clientY, start: draft };
   };
-  const follow = ({ clientX, clientY, currentTarget: { clientWidth, clientHeight } }: PointerEvent) => {
+  const moveImage = (start: CoverPlacement, right: number, down: number, band: Element) => {
+    const { naturalWidth: width = 0, naturalHeight: height = 0 } = image.current ?? {};
+    const size = { width: band.clientWidth, height: band.clientHeight };
+    setDraft(computeCoverDragPosition(start, { right, down }, size, { width, height }));
+  };
+  const follow = ({ clientX, clientY, currentTarget }: PointerEvent) => {
     if (!drag.current) return;
     const { x, y, start } = drag.current;
-    setDraft(
-      computeCoverDragPosition(start, ((clientX - x) / clientWidth) * 100, ((clientY - y) / clientHeight) * 100),
-    );
+    moveImage(start, clientX - x, clientY - y, currentTarget);
   };
   const endCoverDrag = () => {
     drag.current = null;
@@ -111,7 +116,8 @@ function RepositionedCover({ cover: { position_x, position_y, zoom }, address, o
     const move = KEY_MOVES[event.key];
     if (!move) return;
     event.preventDefault();
-    setDraft(computeCoverDragPosition(draft, ...move));
+    const { currentTarget: band } = event;
+    moveImage(draft, move[0] * band.clientWidth, move[1] * band.clientHeight, band);
   };
   const cancelOnEscape = (event: KeyboardEvent) => {
     if (event.key !== 'Escape') return;
@@ -122,6 +128,7 @@ function RepositionedCover({ cover: { position_x, position_y, zoom }, address, o
   return (
     // biome-ignore lint/a11y/noStaticElementInteractions: only hears Escape on the controls inside
     <div className={cx('page-cover', styles.cover)} style={getCoverStyle(address, draft)} onKeyDown={cancelOnEscape}>
+      {address && <img ref={image} className={styles.probe} src={address} alt="" />}
       <button
         ref={focusOnMount}
         type="button"
