@@ -107,7 +107,7 @@ test('a template fills a blank page, and becomes a page of its own from the top 
 });
 
 test('a mention shows as a backlink for as long as its text is there', async ({ page, person }) => {
-  await person.api('/v1/pages', { title: 'Garden' });
+  const { id: gardenId } = await person.api<PageRecord>('/v1/pages', { title: 'Gardening' });
   const { id } = await openPage(page, person, 'Diary');
   const openGarden = () => page.getByRole('complementary').getByText('Garden').first().click();
   await page.getByLabel('Page title').press('Enter');
@@ -118,6 +118,8 @@ test('a mention shows as a backlink for as long as its text is there', async ({ 
   await expect(page.locator('.rich-text-editor')).toHaveAttribute('aria-activedescendant', chosen);
   await garden.click();
   await expect.poll(() => person.api(`/v1/mentions/page/${id}`)).toHaveLength(1);
+  await person.api(`/v1/pages/${gardenId}`, { title: 'Garden' }, 'PUT');
+  await expect(page.locator('.rich-text-editor')).toHaveText('See @Garden');
   // An address is no mention, and a name that nobody has takes no Enter away.
   for (const line of ['write ana@example.org', 'ask @nobody-of-this-name', 'last']) {
     await page.keyboard.type(line);

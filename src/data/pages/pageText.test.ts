@@ -110,3 +110,21 @@ test('text that was written between the reading of a page and the joining of its
     close();
   }
 });
+
+test('a name that every window shows by itself is no edit of any of them', async () => {
+  vi.useFakeTimers();
+  const [loaded, newer] = ['2026-01-01T10:00:00Z', '2026-01-02T10:00:00Z'];
+  const line = (words: string) => ({ id: 'a', type: 'paragraph', children: [{ text: words }] });
+  const mergeRemote = vi.fn(() => []);
+  const text = new PageText('page');
+  const editor = { blocks: () => [line('Old')], loadedRevision: () => loaded, toContent: () => '', mergeRemote };
+  const close = text.open(editor, false);
+  text.showAdapted((block) => (JSON.stringify(block).includes('Old') ? line('New') : block));
+  getPageViaApi.mockReset().mockResolvedValue({ updated_at: newer, content: JSON.stringify([line('Old')]) });
+  maybeSingle.mockResolvedValue({ data: { updated_at: newer } });
+  subscribeToTable.mock.lastCall?.[2]();
+  await vi.advanceTimersByTimeAsync(1000);
+  const stored = { updated_at: newer, content: JSON.stringify([line('New')]) };
+  expect(mergeRemote).toHaveBeenCalledWith(stored, [line('New')], []);
+  close();
+});

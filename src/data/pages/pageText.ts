@@ -1,5 +1,6 @@
 import { BackendClient } from '../../core/backend/BackendClient';
-import { asRecord } from '../../shared/json';
+import { parseBlockList } from '../../shared/blockContent';
+import { asRecord, isPlainRecord } from '../../shared/json';
 import { logger } from '../../shared/logger';
 import type { EditorBlock, JsonRecord, PageRecord } from '../../shared/records';
 import { subscribeToTable, type TableChange } from '../live/tableChanges';
@@ -34,6 +35,15 @@ function latestTextEdit(row: JsonRecord): unknown {
   return Array.isArray(fields) && fields.includes('content') ? edited_at : null;
 }
 
+type Adapt = (block: EditorBlock) => EditorBlock;
+
+/** The stored page with its text changed block by block. */
+function adaptContent(page: PageRecord, adapt: Adapt): PageRecord {
+  const blocks = parseBlockList(page.content);
+  const adapted = blocks.map((block) => (isPlainRecord(block) ? adapt(block as EditorBlock) : block));
+  return adapted.some((block, index) => block !== blocks[index]) ? { ...page, content: JSON.stringify(adapted) } : page;
+}
+
 const isLater = (one: string | null, other: string | null) => Date.parse(one ?? '') > Date.parse(other ?? '');
 
 let lastTouch: { pageId: string; revision: string } | null = null;
@@ -57,6 +67,7 @@ export class PageText {
   #announced: string | null = null;
   /** Texts whose save failed, but may have been stored with only the answer lost. */
   #unanswered: Blocks[] = [];
+  #adapt: Adapt | null = null;
   #isSaving = false;
   #isOpen = false;
   #timer: ReturnType<typeof setTimeout> | undefined;
@@ -95,6 +106,15 @@ export class PageText {
     this.#unanswered = [];
     this.#common = this.#editor?.blocks() ?? [];
     this.#revision = this.#editor?.loadedRevision() ?? null;
+  }
+
+  /**
+   * Every window shows some texts in another form than the stored one, such as the current names of mentioned pages. That
+   * is no edit: two windows that both do it must not get it twice.
+   */
+  showAdapted(adapt: Adapt): void {
+    this.#adapt = adapt;
+    this.#common = this.#common.map(adapt);
   }
 
   /** `blockChanges` gives further fields of each request, at the moment when the text is read. */
@@ -140,7 +160,8 @@ export class PageText {
     }
     // It was read before the last save of this window.
     if (isLater(this.#revision, stored.updated_at)) return;
-    this.#common = editor.mergeRemote(stored, this.#common, this.#unanswered);
+    const shown = this.#adapt ? adaptContent(stored, this.#adapt) : stored;
+    this.#common = editor.mergeRemote(shown, this.#common, this.#unanswered);
     this.#revision = stored.updated_at;
   }
 

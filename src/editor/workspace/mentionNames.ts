@@ -1,39 +1,59 @@
 import { BlockService } from '../../data/blocks/BlockService';
+import { mentionedPages } from '../../data/comments/copiedMentions';
 import { MentionService } from '../../data/comments/MentionService';
+import type { PageText } from '../../data/pages/pageText';
 import type { EditorBlock, RichTextSpan } from '../../shared/records';
 import { extractTitleFromProperties } from '../../shared/titles';
 import type { PageEditor } from '../page/pageEditor';
 
 const isSpan = (child: RichTextSpan | EditorBlock): child is RichTextSpan => typeof child.text === 'string';
 
-/** Replaces the texts of links to pages, by the page's id and the old text. */
-function renameLinks(block: EditorBlock, texts: ReadonlyMap<string, string>): EditorBlock {
+/** A space ends a link, but what was typed at the end of a mention without one, such as a comma, is part of it. */
+const TYPED_AFTER = /^(?:[^\p{L}\p{N}\s].*|\s*)$/su;
+const PUNCTUATION = /[\s.,;:!?]*$/;
+
+/** A mention under the page's current name. `known` are names that it may have been written with. */
+export function renameMention(text: string, name: string, known: readonly string[]): string {
+  const written = text.slice(1);
+  const used = [name, ...known]
+    .filter((known) => written.startsWith(known) && TYPED_AFTER.test(written.slice(known.length)))
+    .reduce((longest, known) => (known.length > longest.length ? known : longest), '');
+  const rest = used ? written.slice(used.length) : PUNCTUATION.exec(written)?.[0];
+  return `@${name}${rest}`;
+}
+
+type Rename = (pageId: string, text: string) => string;
+
+function renameLinks(block: EditorBlock, rename: Rename): EditorBlock {
   if (!Array.isArray(block.children)) return block;
-  const children = block.children.map((child) => {
-    if (!isSpan(child)) return renameLinks(child, texts);
-    const text = texts.get(`${child.page_id} ${child.text}`);
-    return text ? { ...child, text } : child;
+  const children = block.children.map((child, index, all) => {
+    if (!isSpan(child)) return renameLinks(child, rename);
+    const next = all[index + 1];
+    // Half of the name is bold.
+    const isPart = next && isSpan(next) && next.page_id === child.page_id && next.href !== undefined;
+    if (!child.page_id || !child.text.startsWith('@') || isPart) return child;
+    const text = rename(child.page_id, child.text);
+    return text === child.text ? child : { ...child, text };
   });
   return children.some((child, index) => child !== block.children?.[index]) ? { ...block, children } : block;
 }
 
 /**
- * Shows mentioned pages by the names that they have by now, unless somebody has rewritten the mention. The names are
- * stored with the next edit: opening a page must not count as one. True when there are new ones.
+ * Shows mentioned pages by the names that they have by now. The names are stored with the next edit: neither opening a
+ * page nor the renaming of another one must count as one. True when there are new ones.
  */
-export async function showCurrentNames(pageId: string, editor: PageEditor): Promise<boolean> {
-  const mentions = (await MentionService.readMentionsOnPage(pageId)).filter(
-    ({ mention_type }) => mention_type === 'page',
-  );
-  const pages = await BlockService.findBlocks([...new Set(mentions.flatMap(({ target_id }) => target_id ?? []))]);
+export async function showCurrentNames(pageId: string, editor: PageEditor, text?: PageText): Promise<boolean> {
+  const mentions = await MentionService.readMentionsOnPage(pageId);
+  const pages = await BlockService.findBlocks(mentionedPages(editor.blocks).split(','));
   const names = new Map(pages.map(({ id, properties }) => [id, extractTitleFromProperties(properties)]));
-  const texts = new Map(
-    mentions.flatMap(({ target_id, display_text }) => {
-      const name = names.get(target_id ?? '');
-      return name && name !== display_text ? [[`${target_id} @${display_text}`, `@${name}`]] : [];
-    }),
-  );
-  const renamed = editor.blocks.map((block) => renameLinks(block, texts));
+  const rename: Rename = (target, text) => {
+    const name = names.get(target);
+    const known = mentions.flatMap(({ target_id, display_text }) => (target_id === target && display_text) || []);
+    return name ? renameMention(text, name, known) : text;
+  };
+  const adapt = (block: EditorBlock) => renameLinks(block, rename);
+  text?.showAdapted(adapt);
+  const renamed = editor.blocks.map(adapt);
   if (renamed.every((block, index) => block === editor.blocks[index])) return false;
   editor.mergeRemote(renamed);
   return true;

@@ -1,12 +1,15 @@
+import { onMissedChanges } from '../../core/backend/missedChanges';
+import type { AutosaveQueue } from '../../data/autosave/autosaveQueue';
+import { pageTextOf } from '../../data/autosave/autosaveQueues';
 import { BacklinkService } from '../../data/comments/BacklinkService';
 import { mentionedPages, recordCopiedMentions } from '../../data/comments/copiedMentions';
 import { type MentionRecord, MentionService, type MentionTarget } from '../../data/comments/MentionService';
+import { onPageSaved } from '../../data/live/pageNames';
 import { runSerially } from '../../shared/runSerially';
 import { getBlockPlainText } from '../model/plainText';
 import type { MentionItem } from '../page/blockOperations';
 import type { EditorContextValue } from '../page/EditorContext';
 import type { PageEditor } from '../page/pageEditor';
-import type { SaveStateSource } from '../page/useSaveState';
 
 /** An update that does not know of a mention that is being recorded would record it again. */
 const inOrder = <Result>(pageId: string, change: () => Promise<Result>) => runSerially(`mentions ${pageId}`, change);
@@ -52,31 +55,43 @@ async function updateMentions(pageId: string, { blocks }: PageEditor, isClosing:
   await recordCopiedMentions(pageId, blocks, kept);
 }
 
-/** Updates the records after each save that changed which pages are mentioned, and when an edited page closes. */
-export function followMentions(pageId: string, editor: PageEditor, queue: SaveStateSource | null): () => void {
+/**
+ * Updates the records after each save that changed which pages are mentioned, and when an edited page closes. Mentions
+ * follow the names of their pages.
+ */
+export function followMentions(pageId: string, editor: PageEditor, queue: AutosaveQueue | null): () => void {
   const update = (isClosing: boolean) => void inOrder(pageId, () => updateMentions(pageId, editor, isClosing));
   let recorded: string | null = mentionedPages(editor.blocks);
-  if (recorded) {
-    import('./mentionNames')
-      .then(({ showCurrentNames }) => showCurrentNames(pageId, editor))
-      .then(
-        (hasNewNames) => {
-          // The next save brings them into the records.
-          if (hasNewNames) recorded = null;
-        },
-        // Without the current names, the mentions read as they were written.
-        () => {},
-      );
-  }
-  const stop = queue?.subscribe(() => {
-    const { pendingCount, isSaving } = queue.getState();
-    if (pendingCount > 0 || isSaving) return;
-    const mentioned = mentionedPages(editor.blocks);
-    if (mentioned !== recorded) update(false);
-    recorded = mentioned;
-  });
+  const text = queue ? pageTextOf(queue) : undefined;
+  const showNames = async () => {
+    if (!mentionedPages(editor.blocks)) return;
+    try {
+      const { showCurrentNames } = await import('./mentionNames');
+      // The next save brings new names into the records.
+      if (await inOrder(pageId, () => showCurrentNames(pageId, editor, text))) recorded = null;
+    } catch {
+      // Without the current names, the mentions read as they were written.
+    }
+  };
+  void showNames();
+  const titles = new Map<string, string>();
+  const stops = [
+    onPageSaved((id, title) => {
+      if (titles.get(id) === title) return;
+      titles.set(id, title);
+      if (mentionedPages(editor.blocks).includes(id)) void showNames();
+    }),
+    onMissedChanges(showNames),
+    queue?.subscribe(() => {
+      const { pendingCount, isSaving } = queue.getState();
+      if (pendingCount > 0 || isSaving) return;
+      const mentioned = mentionedPages(editor.blocks);
+      if (mentioned !== recorded) update(false);
+      recorded = mentioned;
+    }),
+  ];
   return () => {
-    stop?.();
+    for (const stop of stops) stop?.();
     if (editor.saving.hasEdits) update(true);
   };
 }

@@ -3,6 +3,7 @@ import { BackendClient } from '../../core/backend/BackendClient';
 import { reportMissedChanges } from '../../core/backend/missedChanges';
 import { resolveApiBaseUrl } from '../../core/config';
 import { invalidateSchemaCaches } from '../../data/databases/databaseSchemas';
+import { reportSavedPage } from '../../data/live/pageNames';
 import { dispatchRowInserted, dispatchRowPropertiesUpdated, dispatchRowSyncEvent } from '../../data/live/rowSyncEvents';
 import { fetchWorkspaceData } from '../../data/live/workspaceDataService';
 import {
@@ -183,6 +184,7 @@ const isListed = (page: PageRecord) =>
  */
 function applyPageChange({ eventType }: WorkspaceChangeEvent, row: JsonRecord): boolean {
   const page = toPage(row);
+  if (eventType === 'UPDATE') reportSavedPage(page.id, page.title);
   const held = findPage(page.id);
   const mayChangeTrash = eventType === 'DELETE' || isPageGone(page) || isAnyOpenPageTrashed();
   if (mayChangeTrash) refreshTrashStateSoon();

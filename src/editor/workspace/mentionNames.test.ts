@@ -1,0 +1,15 @@
+import { expect, test } from 'vitest';
+import { renameMention } from './mentionNames';
+
+test.each([
+  ['@Plans', 'Garden', ['Plans'], '@Garden'],
+  ['@Plans, and so on', 'Garden', ['Plans'], '@Garden, and so on'],
+  ["@Plans's", 'Garden', ['Plans'], "@Garden's"],
+  ['@Plans (old)', 'Plans', ['Plans (old)'], '@Plans'],
+  ['@Plans for May', 'Plans for May', ['Plans'], '@Plans for May'],
+  // The record kept an earlier name, because the later one begins with it.
+  ['@Plans for May,', 'Garden', ['Plans'], '@Garden,'],
+  ['@Plans', 'Garden', [], '@Garden'],
+])('"%s" of a page named "%s" now', (text, name, known, renamed) => {
+  expect(renameMention(text, name, known)).toBe(renamed);
+});
