@@ -283,8 +283,14 @@ export async function handleMovePage(move: PageMove): Promise<void> {
   if (move.action === 'section' && move.sectionId === 'favorites') return handleToggleFavorite(page.id);
   const place = resolvePageMove(pages, byId, move);
   if (!place) return;
+  const shifts = place.shifted.map(({ id, position }) => {
+    const sibling = byId.get(id);
+    if (!sibling) return null;
+    const { parent_id: parentId, teamspace_id: teamspaceId } = sibling;
+    return savePlace(sibling, { parentId, teamspaceId, position }, position);
+  });
   try {
-    await savePlace(page, place, place.position);
+    await Promise.all([savePlace(page, place, place.position), ...shifts]);
   } catch (error) {
     logger.error('Error during moving page:', error);
     notify('Move failed. Reverting...');

@@ -1,22 +1,42 @@
 import { describe, expect, it } from 'vitest';
 import { samplePage } from '../../data/testing/samplePage';
 import type { PageRecord } from '../../shared/records';
-import { computeReorderPosition, insertByPosition, type PageMove, type PagePlace, resolvePageMove } from './pageOrder';
+import {
+  compareSiblingOrder,
+  computeReorderPosition,
+  insertByPosition,
+  type PageMove,
+  type PagePlace,
+  resolvePageMove,
+} from './pageOrder';
 import { buildPageTree, keepUnchangedTree } from './pageTree';
 
 describe('the position after a drop', () => {
   const siblings = [0, 1000, 2000].map((position) => samplePage(`at${position}`, { position }));
-  const equal = ['a', 'b', 'c'].map((id) => samplePage(id, { position: 5 }));
 
   it.each([
     ['above a page between two others', siblings, 'at1000', 'above', 500],
     ['below the last one', siblings, 'at2000', 'below', 3000],
     ['above the first one', siblings, 'at0', 'above', -1000],
     ['without a measured place, which counts as below', siblings, 'at0', null, 500],
-    ['below the first of equal positions', equal, 'a', 'below', 1000],
     ['on a page that is no sibling', siblings, 'elsewhere', 'below', 0],
   ] as const)('%s', (_name, pages, over, dropPosition, position) => {
-    expect(computeReorderPosition(pages, 'dragged', over, dropPosition ?? undefined)).toBe(position);
+    const place = computeReorderPosition(pages, 'dragged', over, dropPosition ?? undefined);
+    expect(place).toEqual({ position, shifted: [] });
+  });
+
+  const at = (id: string, position: number) => samplePage(id, { position });
+  const equal = ['a', 'b', 'c'].map((id) => at(id, 5));
+  it.each([
+    ['equal positions', equal, 'a', 'a dragged b c'],
+    ['equal positions before another one', [...equal, at('d', 6)], 'b', 'a b dragged c d'],
+    ['neighbors that are too close', [at('a', 1), at('b', 1.0000001), at('c', 9)], 'a', 'a dragged b c'],
+  ])('makes room between %s', (_name, pages, over, order) => {
+    const { position, shifted } = computeReorderPosition(pages, 'dragged', over);
+    const positions = new Map(shifted.map((page) => [page.id, page.position]));
+    const moved = pages.map((page) => at(page.id, positions.get(page.id) ?? page.position ?? 0));
+    const sorted = [...moved, at('dragged', position)].sort(compareSiblingOrder);
+    expect(sorted.map(({ id }) => id).join(' ')).toBe(order);
   });
 });
 
@@ -26,11 +46,17 @@ describe('the place after a drop', () => {
     samplePage('child', { parent_id: 'dragged' }),
     samplePage('team', { teamspace_id: 't1', position: 7 }),
     samplePage('other', { position: 4 }),
+    samplePage('nested', { parent_id: 'other', position: -1 }),
   ];
   const byId = new Map(pages.map((page) => [page.id, page]));
 
   it.each<[string, Partial<PageMove>, PagePlace | null]>([
     ['in another page', { action: 'nest', overPageId: 'team' }, { parentId: 'team', teamspaceId: 't1', position: -1 }],
+    [
+      'before the pages in another one',
+      { action: 'nest', overPageId: 'other' },
+      { parentId: 'other', teamspaceId: null, position: -1001 },
+    ],
     ['in itself', { action: 'nest', overPageId: 'dragged' }, null],
     ['in its own child', { action: 'nest', overPageId: 'child' }, null],
     ['beside its own child', { action: 'reorder', overPageId: 'child' }, null],
@@ -45,7 +71,7 @@ describe('the place after a drop', () => {
     ['between the teamspaces', { action: 'section', sectionId: 'teamspaces' }, null],
   ])('%s', (_name, move, place) => {
     const full: PageMove = { pageId: 'dragged', overPageId: null, action: 'nest', sectionId: null, ...move };
-    expect(resolvePageMove(pages, byId, full)).toEqual(place);
+    expect(resolvePageMove(pages, byId, full)).toEqual(place && { ...place, shifted: [] });
   });
 });
 

@@ -3,6 +3,8 @@ import { isPageFavorite } from './pageMarks';
 
 /** The gap in position before the first and after the last sibling. */
 const REORDER_POSITION_STEP = 1000;
+/** Closer neighbors have no room for a page between them. */
+const SMALLEST_GAP = 0.001;
 
 export type DropPosition = 'above' | 'below' | 'nest';
 type DropAction = 'reorder' | 'nest' | 'section';
@@ -21,6 +23,16 @@ export interface PageMove {
 export interface PagePlace {
   parentId: string | null;
   teamspaceId: string | null;
+  position: number;
+}
+
+/** Where a page goes, and the siblings after it that have to make room. */
+export interface SortedPlace extends PagePlace {
+  shifted: readonly ShiftedPage[];
+}
+
+interface ShiftedPage {
+  id: string;
   position: number;
 }
 
@@ -71,24 +83,37 @@ function getMoveSiblings(
   );
 }
 
-/** The position next to a sibling: midway to the one beyond it, so that no other page has to move. */
+/** The position before all of the siblings, which are in order. */
+const firstPosition = ([first]: readonly Sibling[]) => (first ? positionOf(first) - REORDER_POSITION_STEP : 0);
+
+/**
+ * The position next to a sibling: midway to the one beyond it, so that no other page has to move. Where pages share one
+ * position or lie too close, as many of the following ones as needed are spread up to the next gap.
+ */
 export function computeReorderPosition(
   siblings: readonly Sibling[],
   pageId: string,
   overPageId: string,
   dropPosition: DropPosition | null = 'below',
-): number {
+): Pick<SortedPlace, 'position' | 'shifted'> {
   const ordered = siblings.filter(({ id }) => id !== pageId).sort(compareSiblingOrder);
   const target = ordered.findIndex(({ id }) => id === overPageId);
-  if (target < 0) return 0;
+  if (target < 0) return { position: 0, shifted: [] };
   const index = dropPosition === 'above' ? target : target + 1;
   const before = ordered[index - 1];
-  const after = ordered[index];
-  if (!before) return after ? positionOf(after) - REORDER_POSITION_STEP : 0;
-  if (!after) return positionOf(before) + REORDER_POSITION_STEP;
-  return positionOf(before) === positionOf(after)
-    ? index * REORDER_POSITION_STEP
-    : (positionOf(before) + positionOf(after)) / 2;
+  if (!before) return { position: firstPosition(ordered), shifted: [] };
+
+  const start = positionOf(before);
+  const following = ordered.slice(index);
+  const gapAt = (sibling: Sibling, count: number) => (positionOf(sibling) - start) / (count + 2);
+  const end = following.findIndex((sibling, count) => gapAt(sibling, count) >= SMALLEST_GAP);
+  const next = following[end];
+  const gap = next ? gapAt(next, end) : REORDER_POSITION_STEP;
+  const shifted = next ? following.slice(0, end) : following;
+  return {
+    position: start + gap,
+    shifted: shifted.map(({ id }, count) => ({ id, position: start + gap * (count + 2) })),
+  };
 }
 
 /** Whether a page is the other one or lies somewhere below it. */
@@ -110,7 +135,7 @@ export function resolvePageMove(
   pages: readonly PageRecord[],
   byId: ReadonlyMap<string, PageRecord>,
   move: PageMove,
-): PagePlace | null {
+): SortedPlace | null {
   const { pageId, overPageId, action, sectionId, dropPosition } = move;
   if (!byId.has(pageId)) return null;
 
@@ -121,7 +146,7 @@ export function resolvePageMove(
       .filter((page) => page.parent_id === null && page.teamspace_id === teamspaceId)
       .map(positionOf);
     const highest = positions.reduce((most, position) => Math.max(most, position), Number.NEGATIVE_INFINITY);
-    return { parentId: null, teamspaceId, position: positions.length > 0 ? highest + 1 : 0 };
+    return { parentId: null, teamspaceId, position: positions.length > 0 ? highest + 1 : 0, shifted: [] };
   }
 
   const over = overPageId ? byId.get(overPageId) : undefined;
@@ -129,9 +154,13 @@ export function resolvePageMove(
   const parentId = action === 'nest' ? over.id : normalizeParentId(over.parent_id);
   if (isPageInside(byId, parentId, pageId)) return null;
   const place = { parentId, teamspaceId: normalizeParentId(over.teamspace_id) };
-  if (action === 'nest') return { ...place, position: -1 };
+  if (action === 'nest') {
+    // Before the pages that are there already, like a new one.
+    const inside = getMoveSiblings(pages, { sectionId: null, pageId }, place).sort(compareSiblingOrder);
+    return { ...place, position: Math.min(-1, firstPosition(inside)), shifted: [] };
+  }
   const siblings = getMoveSiblings(pages, { sectionId, pageId }, place);
-  return { ...place, position: computeReorderPosition(siblings, pageId, over.id, dropPosition ?? 'below') };
+  return { ...place, ...computeReorderPosition(siblings, pageId, over.id, dropPosition ?? 'below') };
 }
 
 /** The page at another place. */
