@@ -122,15 +122,17 @@ function isInPageTree({ id, teamspace_id }: PageRecord): boolean {
   return listTreePages(pageStore.getState().pages, section).some((page) => page.id === id);
 }
 
-/** Puts a link at the end of the text of the page that a new one was made in. */
-async function linkFromParent(parent: PageRecord, { id, title }: PageRecord): Promise<void> {
+/** Puts a link at the end of the text of the page that another one came into, if the sidebar has no place for that. */
+async function linkFromParent(parent: PageRecord | null, page: PageRecord): Promise<void> {
+  if (!parent || parent.type === 'database' || isPageFavorite(page) || isInPageTree(page)) return;
+  const { id, title } = page;
   const properties = { page_id: id, title, display_variant: 'simple' };
   const link = { id: generateUuid(), type: 'page_link', children: [], properties };
   try {
     await PageService.appendNativeShareContent(parent.id, [link]);
   } catch (error) {
-    logger.error('Error linking a new page from its parent:', error);
-    notify(`The link to the new page could not be added to "${titleOf(parent)}".`);
+    logger.error('Error linking a page from its parent:', error);
+    notify(`The link to "${titleOf(page)}" could not be added to "${titleOf(parent)}".`);
   }
 }
 
@@ -196,7 +198,7 @@ export const createPageAt = singleFlight(
     const team = teamspaceId === undefined ? (parent?.teamspace_id ?? null) : teamspaceId;
     const fields: JsonRecord = { title: 'New Page', type: 'page', parentId, teamspaceId: team };
     const page = await createAndOpenPage(parentId || team ? fields : inHomeDatabase(fields));
-    if (page && parent && parent.type !== 'database' && !isInPageTree(page)) void linkFromParent(parent, page);
+    if (page) void linkFromParent(parent, page);
     return page;
   },
   ({ parentId, teamspaceId }) => parentId ?? teamspaceId ?? null,
@@ -264,6 +266,7 @@ async function savePlace(page: PageRecord, place: PagePlace, position?: number):
     // Lists requested before the move are stale for this page.
     const [moved] = saved?.id === page.id && byId.has(page.id) ? receivePages([], byId, [saved]) : [];
     if (moved) upsertPageInList(moved);
+    if (moved && place.parentId !== page.parent_id) void linkFromParent(findPage(place.parentId), moved);
   } catch (error) {
     release();
     // Without a connection the reload fails as well.
