@@ -31,6 +31,7 @@ describe('a drop', () => {
     ['beside a page', over('notes', 'above'), { action: 'reorder', overPageId: 'notes', sectionId: 'private' }],
     ['in a page', over('notes', 'nest'), { action: 'nest', overPageId: 'notes' }],
     ['beside a page of another section', over('notes', 'above', 'ts-1'), { action: 'reorder', sectionId: 'private' }],
+    ['beside a favorite', over('notes', 'above', 'favorites'), { action: 'section', sectionId: 'favorites' }],
     ['on a section', over(null, null, 'favorites'), { action: 'section', overPageId: null, sectionId: 'favorites' }],
   ])('%s moves the page', (_name, place, move) => {
     expect(resolveDrop(plan, place, byId)).toMatchObject({ pageId: 'plan', ...move });
@@ -49,9 +50,11 @@ describe('a drop', () => {
     ['beside a page', over('notes', 'above', 'favorites'), false],
     ['on another section', over(null, null), false],
     ['on the favorites', over(null, null, 'favorites'), true],
-    ['beside another row of its database', over('oak', 'above', 'favorites'), true],
-  ])('%s never takes a row out of its database', (_name, place, isMove) => {
-    const rows = ['elm', 'oak'].map((id) => samplePage(id, { type: 'database_row', parent_id: 'trees' }));
+    ['beside another row, whose table has an order of its own,', over('oak', 'above', 'favorites'), false],
+  ])('%s never takes a row out of its place in the database', (_name, place, isMove) => {
+    const rows = ['elm', 'oak'].map((id) =>
+      samplePage(id, { type: 'database_row', parent_id: 'trees', properties: { is_favorite: true } }),
+    );
     const listed = new Map([...pages, ...rows].map((page) => [page.id, page]));
     expect(resolveDrop({ pageId: 'elm', sectionId: 'favorites' }, place, listed) !== null).toBe(isMove);
   });
