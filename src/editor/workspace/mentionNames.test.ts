@@ -4,6 +4,7 @@ import { renameMention } from './mentionNames';
 test.each([
   ['@Plans', 'Garden', ['Plans'], '@Garden'],
   ['@Plans, and so on', 'Garden', ['Plans'], '@Garden, and so on'],
+  ['@Plants', 'Tree', ['Plant'], '@Trees'],
   ["@Plans's", 'Garden', ['Plans'], "@Garden's"],
   ['@Plans (old)', 'Plans', ['Plans (old)'], '@Plans'],
   ['@Plans for May', 'Plans for May', ['Plans'], '@Plans for May'],

@@ -9,7 +9,7 @@ import type { PageEditor } from '../page/pageEditor';
 const isSpan = (child: RichTextSpan | EditorBlock): child is RichTextSpan => typeof child.text === 'string';
 
 /** A space ends a link, but what was typed at the end of a mention without one, such as a comma, is part of it. */
-const TYPED_AFTER = /^(?:[^\p{L}\p{N}\s].*|\s*)$/su;
+const TYPED_AFTER = /^(?:\S.*|\s*)$/s;
 const PUNCTUATION = /[\s.,;:!?]*$/;
 
 /** A mention under the page's current name. `known` are names that it may have been written with. */
