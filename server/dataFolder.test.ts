@@ -108,9 +108,11 @@ describe.skipIf(TEST_POSTGRES)('the data folder of the embedded database', { tim
     let freeBytes = 2 ** 40;
     const server = await restart(undefined, { freeBytes: () => freeBytes });
     const ada = await server.signUp('ada@example.com');
-    const [one, other, kept] = await Promise.all(
-      ['One', 'Other', 'Kept'].map((title) => ada.send<{ id: string }>('POST', '/v1/pages', { title })),
-    );
+    const { database } = server.context;
+    const create = (title: string) => ada.send<{ id: string }>('POST', '/v1/pages', { title });
+    const [one, other] = await Promise.all(['One', 'Other'].map(create));
+    await updateSearchIndex(database, null);
+    const kept = await create('Kept');
     const rows = () => ada.client.from('blocks');
     await media(ada).upload(`${ada.id}/photo.png`, 'pixels');
     const { key } = await ada.send<{ key: string }>('POST', '/v1/api-keys', { name: 'Script' });
@@ -126,16 +128,20 @@ describe.skipIf(TEST_POSTGRES)('the data folder of the embedded database', { tim
       (
         await rows()
           .update({ ...trashed, content: 'More' })
-          .eq('id', kept?.id)
+          .eq('id', kept.id)
       ).status,
     ).toBe(507);
 
     // The room that is left belongs to deletions.
-    const { database } = server.context;
-    await updateSearchIndex(database, null);
-    expect(await database.asService((sql) => sql.query('select from search.pending'))).not.toEqual([]);
+    const indexed = async () => {
+      await updateSearchIndex(database, null);
+      return database.asService((sql) => sql.query<{ id: string }>('select id from search.pages'));
+    };
+    expect(await indexed()).not.toContainEqual({ id: kept.id });
+    expect(await indexed()).toContainEqual({ id: one?.id });
     await ada.send('DELETE', `/v1/pages/${one?.id}`);
     await ada.send('DELETE', `/v1/pages/${one?.id}?permanent=true`);
+    expect(await indexed()).not.toContainEqual({ id: one?.id });
     const moveToTrash = () => rows().update(trashed).eq('id', other?.id).select('id').throwOnError();
     expect([(await moveToTrash()).data, (await moveToTrash()).data]).toEqual([[{ id: other?.id }], []]);
     expect(await ada.send('GET', '/v1/pages')).toContainEqual(expect.objectContaining({ title: 'Kept' }));
@@ -146,7 +152,7 @@ describe.skipIf(TEST_POSTGRES)('the data folder of the embedded database', { tim
     freeBytes = 11 * 2 ** 20;
     const { address } = await restart(undefined, { freeBytes: () => freeBytes });
     const again = actAt(address, ada);
-    expect((await again.api(`/v1/pages/${kept?.id}`, { method: 'DELETE' })).status).toBe(507);
+    expect((await again.api(`/v1/pages/${kept.id}`, { method: 'DELETE' })).status).toBe(507);
     expect((await actAt(address, { ...ada, accessToken: key }).api('/v1/pages')).status).toBe(200);
     freeBytes = 2 ** 40;
     await again.send('POST', '/v1/pages', {});

@@ -150,7 +150,11 @@ async function open(options: ServerOptions, opened: (close: () => unknown) => vo
   } else {
     const folder = join(dataDir, 'database');
     await ensureDatabaseFolder(folder, options.preparedDatabase);
-    database = await openEmbeddedDatabase(folder, { onBackgroundError, disk });
+    const onRefusal = (isRefused: boolean) =>
+      isRefused
+        ? log.warn(`The disk of ${dataDir} is full: saving is refused until there is room. Deleting still works.`)
+        : log.info('There is room on the disk again, and saving works.');
+    database = await openEmbeddedDatabase(folder, { onBackgroundError, disk, onRefusal });
   }
 
   const tokens = createTokens(secret, now);

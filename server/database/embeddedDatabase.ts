@@ -8,7 +8,7 @@ import type { Database } from './database';
 import { restoreEmptyFolders } from './databaseFolder';
 import { createSharedEngine, type SharedEngine, UNLIMITED } from './engineInterrupt';
 import { EngineSocket } from './engineSocket';
-import { runMaintenance } from './maintenance';
+import { findReusableBytes, runMaintenance } from './maintenance';
 import { migrate } from './migrations';
 import { type DatabaseOptions, PooledDatabase, type Role } from './pooledDatabase';
 import { reasonOf } from './problemLog';
@@ -16,10 +16,18 @@ import { MAX_REPLY_BYTES } from './transaction';
 
 export interface EmbeddedOptions extends DatabaseOptions {
   disk?: Disk;
+  /** Called when saving is refused for want of room, and when it works again. */
+  onRefusal?: (isRefused: boolean) => void;
 }
 
-/** Maintenance holds the one connection, so it waits for a pause in the writing, but not forever. */
-const MAINTENANCE = { checkMs: 5000, everyMs: 60_000, pauseMs: 3000, latestMs: 10 * 60_000 };
+/**
+ * Maintenance holds the one connection, so it waits for a pause in the writing, but not forever. Where room is short,
+ * somebody waits for that of deleted texts.
+ */
+const MAINTENANCE = { checkMs: 5000, everyMs: 60_000, everyMsWhenFull: 10_000, pauseMs: 3000, latestMs: 10 * 60_000 };
+
+/** So much of the reserve may be replaced by gaps inside the database's files. The log of a save needs the rest. */
+const MOST_REUSED_BYTES = 96 * 2 ** 20;
 
 /** Memory is slow the first time that it is used. The start takes that time, instead of somebody's first large query. */
 const WARM_UP = `select count(type) from (select type from talvo_mindra.blocks order by id limit 3000) some_blocks;
@@ -76,6 +84,9 @@ class EmbeddedDatabase extends PooledDatabase {
   #maintenance = Promise.resolve();
   #maintainedAt = Date.now();
   #changedAt = 0;
+  #reusableBytes = 0;
+  #isRefusing = false;
+  readonly #onRefusal: EmbeddedOptions['onRefusal'];
 
   constructor(
     pool: pg.Pool,
@@ -85,6 +96,7 @@ class EmbeddedDatabase extends PooledDatabase {
   ) {
     super(pool, options);
     this.#disk = options.disk;
+    this.#onRefusal = options.onRefusal;
     // A commit that was cut off may have been stored without its notice.
     pool.on('release', (isBroken) => isBroken && this.notifyGap());
   }
@@ -95,8 +107,18 @@ class EmbeddedDatabase extends PooledDatabase {
     // The driver counts less than the engine sends, and has to see for itself that a reply is too large.
     Atomics.store(this.shared.maxReplyBytes, 0, role === 'service' ? UNLIMITED : 1.25 * MAX_REPLY_BYTES);
     // The engine does not survive a full disk, so it must never get there.
-    const hasRoom = this.#disk?.hasRoom(writer) ?? true;
-    return [hasRoom ? 'begin' : 'begin read only'];
+    return [this.#hasRoom(writer) ? 'begin' : 'begin read only'];
+  }
+
+  #hasRoom(writer: Writer): boolean {
+    if (!this.#disk) return true;
+    if (writer !== 'user') return this.#disk.hasRoom(writer);
+    const hasRoom = this.#disk.hasRoom('user', -Math.min(this.#reusableBytes, MOST_REUSED_BYTES));
+    if (hasRoom === this.#isRefusing) {
+      this.#isRefusing = !hasRoom;
+      this.#onRefusal?.(!hasRoom);
+    }
+    return hasRoom;
   }
 
   protected async commit(client: pg.ClientBase): Promise<void> {
@@ -122,9 +144,14 @@ class EmbeddedDatabase extends PooledDatabase {
   #maintainWhenDue(): void {
     const age = Date.now() - this.#maintainedAt;
     const isQuiet = Date.now() - this.#changedAt > MAINTENANCE.pauseMs && this.pool.idleCount > 0;
-    if (age < (isQuiet ? MAINTENANCE.everyMs : MAINTENANCE.latestMs) || this.#disk?.hasRoom('service') === false)
-      return;
+    const pause = this.#hasRoom('user') ? MAINTENANCE.everyMs : MAINTENANCE.everyMsWhenFull;
+    if (age < (isQuiet ? pause : MAINTENANCE.latestMs) || this.#disk?.hasRoom('service') === false) return;
     this.#maintainedAt = Date.now();
-    this.#maintenance = this.#maintenance.then(() => runMaintenance(this.pool)).then(() => {}, this.onBackgroundError);
+    this.#maintenance = this.#maintenance.then(() => this.#maintain()).catch(this.onBackgroundError);
+  }
+
+  async #maintain(): Promise<void> {
+    await runMaintenance(this.pool);
+    if (this.#disk?.hasRoom('user') === false) this.#reusableBytes = await findReusableBytes(this.pool);
   }
 }

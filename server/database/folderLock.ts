@@ -2,13 +2,24 @@ import { closeSync, openSync } from 'node:fs';
 import { join } from 'node:path';
 import { tryLock } from 'fs-native-extensions';
 
+function openLock(folder: string): number {
+  try {
+    return openSync(join(folder, 'server.lock'), 'a', 0o600);
+  } catch (cause) {
+    throw new Error(
+      `The files in DATA_DIR must belong to the user that runs the server: ${cause instanceof Error ? cause.message : cause}`,
+      { cause },
+    );
+  }
+}
+
 /**
  * Keeps a second server away from a data folder: two on one embedded database would destroy it. The operating system
  * holds the lock, so it works between containers and ends with the process, however that ends.
  */
 export function lockFolder(folder: string): () => void {
   // The file is never removed: a server that had just opened it would lock a file that nobody else sees.
-  const file = openSync(join(folder, 'server.lock'), 'a', 0o600);
+  const file = openLock(folder);
   if (tryLock(file)) return () => closeSync(file);
   closeSync(file);
   throw new Error(

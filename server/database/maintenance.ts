@@ -4,13 +4,15 @@ const LOG_BYTES = 32 * 2 ** 20;
 /** Long texts lie outside their table, in pieces of 2 kB. A few deleted pages can leave 100 MB of them behind. */
 const LONG_TEXT_PIECES = 5000;
 
+interface Engine {
+  query<Row extends object>(text: string): Promise<{ rows: Row[] }>;
+}
+
 /**
  * What a PostgreSQL server does in the background and an embedded one leaves to us: shorten the log, reuse the space
  * of old row versions, and keep the planner's statistics. Says whether the log was shortened.
  */
-export async function runMaintenance(engine: {
-  query<Row extends object>(text: string): Promise<{ rows: Row[] }>;
-}): Promise<boolean> {
+export async function runMaintenance(engine: Engine): Promise<boolean> {
   const worn = await engine.query<{ name: string }>(
     `select relid::regclass::text as name from pg_stat_user_tables
      where n_dead_tup > 200 + 0.2 * n_live_tup or n_mod_since_analyze > 200 + 0.2 * n_live_tup`,
@@ -27,4 +29,16 @@ export async function runMaintenance(engine: {
   if ((log.rows[0]?.bytes ?? 0) < LOG_BYTES) return false;
   await engine.query('checkpoint');
   return true;
+}
+
+/**
+ * The room inside the files of long texts that deleted ones have left. Files become shorter only where their end is
+ * free, but new texts go into the gaps.
+ */
+export async function findReusableBytes(engine: Engine): Promise<number> {
+  const room = await engine.query<{ bytes: number | null }>(
+    `select sum(greatest(0, relpages * 8192.0 - greatest(0, reltuples) * 2048))::float8 as bytes
+     from pg_class where relkind = 't'`,
+  );
+  return room.rows[0]?.bytes ?? 0;
 }

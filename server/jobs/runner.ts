@@ -1,7 +1,7 @@
 import { generateUuid } from '../../src/shared/ids';
 import type { JsonRecord } from '../../src/shared/records';
 import type { ServerContext } from '../context';
-import { DatabaseBusyError, lock, type Sql } from '../database/database';
+import { DatabaseBusyError, DiskFullError, lock, type Sql } from '../database/database';
 import { type Job, TurnOver, wakeJob } from './job';
 
 /** A claim that is not renewed for this long belongs to a process that has died. */
@@ -130,8 +130,9 @@ export async function startJobs(context: ServerContext, jobs: readonly Job[]): P
       clearTimeout(timer);
       // A turn of its own: claims that are renewed late, behind many sign-ins, would end while their runs go on.
       const due = await database.asService(claimDueRuns, 'jobs').catch((error) => {
-        // The database has logged its outage itself.
-        if (!(error instanceof DatabaseBusyError)) log.error('Background jobs could not be read', error);
+        // The database has logged its outage or the full disk itself.
+        if (!(error instanceof DatabaseBusyError || error instanceof DiskFullError))
+          log.error('Background jobs could not be read', error);
         return null;
       });
       if (due) isPrepared = true;

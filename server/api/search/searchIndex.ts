@@ -130,6 +130,31 @@ async function indexSlice(database: Database, userId: string | null): Promise<bo
   return true;
 }
 
+function ignoreFullDisk(error: unknown): void {
+  if (!(error instanceof DiskFullError)) throw error;
+}
+
+/** What one transaction removes: its log can take as much room as the texts. */
+const REMOVED_BYTES = 2_000_000;
+
+/** On a full disk, the texts of deleted pages must not wait in the index until there is room. */
+async function removeDeleted(database: Database): Promise<void> {
+  const removeSome = (sql: Sql) =>
+    sql.query(
+      `delete from search.pages where id = any(array(
+         select id from (
+           select id, sum(size) over (order by id) - size as bytes_before from (
+             select id, pg_column_size(body) as size from search.pages
+             where id in (select page_id from search.pending)
+               and not exists (select from talvo_mindra.blocks page where page.id = pages.id and not page.in_trash)
+           ) deleted
+         ) listed where bytes_before < $1
+       )) returning id`,
+      [REMOVED_BYTES],
+    );
+  while ((await database.asService(removeSome, TURNS, 'deletion')).length > 0);
+}
+
 /** Brings the search index up to date, for one user's pages or for all. */
 export function updateSearchIndex(database: Database, userId: string | null, signal?: AbortSignal): Promise<void> {
   // Each key press can begin a search. The later ones find the work done, instead of doing it at the same time.
@@ -138,7 +163,8 @@ export function updateSearchIndex(database: Database, userId: string | null, sig
       while (await indexSlice(database, userId)) signal?.throwIfAborted();
     } catch (error) {
       // What was indexed before can still be found.
-      if (!(error instanceof DiskFullError)) throw error;
+      ignoreFullDisk(error);
+      if (!userId) await removeDeleted(database).catch(ignoreFullDisk);
     }
   });
 }

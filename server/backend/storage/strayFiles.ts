@@ -37,7 +37,7 @@ export async function sortStrayFiles({ dataDir, database, log }: ServerContext):
     await move(name, files, strays);
     moved += 1;
   }
-  if (moved > 0) log.warn(`${moved} uploaded files are unknown to the database and were moved to ${strays}.`);
+  if (moved > 0) log.warn(`Uploaded files that are unknown to the database were moved to ${strays}: ${moved}.`);
 
   // Leftovers of interrupted uploads, which were never confirmed as stored.
   for (const name of await namesIn(uploads)) {
