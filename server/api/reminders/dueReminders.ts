@@ -1,14 +1,17 @@
 import { zoneNamed } from '../../../src/database/engine/dates/calendar';
 import { normalizeDaysOfWeek } from '../../../src/database/engine/dates/dates';
 import { formatDateForConfig } from '../../../src/database/engine/values/format';
-import type { SchemaProperty } from '../../../src/shared/databaseTypes';
-import type { JsonRecord } from '../../../src/shared/json';
+import { normalizeOptionName } from '../../../src/database/engine/values/presentation';
+import { getPropertyValue } from '../../../src/database/engine/values/values';
+import type { DatabaseRow, SchemaProperty } from '../../../src/shared/databaseTypes';
+import { asRecord, type JsonRecord } from '../../../src/shared/json';
 import { toReminderNotice } from '../../../src/shared/reminderNotice';
 import { storableText } from '../../../src/shared/storableJson';
 import { extractTitle } from '../../../src/shared/titles';
 import { databaseFault, isUnstorable, type Sql } from '../../database/database';
 import { enqueueJob } from '../../jobs/job';
 import type { Log } from '../../log';
+import { readSchema } from '../databases/computedRows';
 import { isOnWeekdays, nextOccurrence } from './recurrence';
 
 /** What decides when a reminder fires and what it says. */
@@ -140,14 +143,36 @@ export async function fireDueReminders(sql: Sql, until: Date, now: Date, log: Lo
   return { hasMore: due.length === FIRED_AT_ONCE };
 }
 
-/** Clients store a task's title when its date is set. The task may have been named or renamed since. */
-async function refreshTitle(sql: Sql, reminder: StoredReminder): Promise<StoredReminder> {
-  if (reminder.metadata.source !== 'database_date_property') return reminder;
-  const [row] = await sql.query<{ properties: JsonRecord }>(
-    'select properties from talvo_mindra.blocks where id = $1 and created_by = $2',
-    [reminder.target_block_id, reminder.user_id],
+type Task = Pick<DatabaseRow, 'id' | 'database_id' | 'properties'>;
+
+/** The user's own row whose date made the reminder; none for the reminders of automations. */
+async function findTask(sql: Sql, { id, metadata }: StoredReminder): Promise<Task | undefined> {
+  if (metadata.source !== 'database_date_property') return undefined;
+  const [task] = await sql.query<Task>(
+    `select task.id, task.database_id, task.properties from talvo_mindra.reminders reminder
+     join talvo_mindra.blocks task on task.id = target_block_id and task.created_by = user_id where reminder.id = $1`,
+    [id],
   );
-  const title = storableText(extractTitle(row).slice(0, LONGEST_TITLE));
+  return task;
+}
+
+/** Exact names: "Not done" and "Almost complete" are still to do. */
+const FINISHED = new Set(['done', 'complete', 'completed', 'closed', 'resolved']);
+
+/** Whether every status of a reminder's task says that it is finished. */
+async function isFinished(sql: Sql, task: Task | undefined, { recurrence_rule }: StoredReminder): Promise<boolean> {
+  // A series goes on: nothing reopens its task for the next time.
+  if (!task?.database_id || recurrence_rule) return false;
+  const schema = await readSchema(sql, task.database_id);
+  const statuses = schema.filter(({ property_type }) => property_type === 'status');
+  const isDone = (status: SchemaProperty) =>
+    FINISHED.has(normalizeOptionName(String(asRecord(getPropertyValue(task, status)).name)));
+  return statuses.length > 0 && statuses.every(isDone);
+}
+
+/** Clients store a task's title when its date is set. The task may have been named or renamed since. */
+async function refreshTitle(sql: Sql, reminder: StoredReminder, task: Task): Promise<StoredReminder> {
+  const title = storableText(extractTitle(task).slice(0, LONGEST_TITLE));
   if (!title || title === reminder.title) return reminder;
   const metadata = { ...reminder.metadata, task_title: title };
   await sql.query('update talvo_mindra.reminders set title = $2, metadata = $3::jsonb where id = $1', [
@@ -163,7 +188,9 @@ async function fireReminder(sql: Sql, stored: StoredReminder, now: Date): Promis
     // The occurrence after this one may be due as well by now.
     return advanceReminder(sql, stored, 'sent', new Date(stored.remind_at));
   }
-  const reminder = await refreshTitle(sql, stored);
+  const task = await findTask(sql, stored);
+  if (await isFinished(sql, task, stored)) return advanceReminder(sql, stored, 'sent', now);
+  const reminder = task ? await refreshTitle(sql, stored, task) : stored;
   // Saving a date again can bring back an occurrence that has fired already.
   const [isNew] = await sql.query(
     `insert into talvo_mindra.reminder_occurrences as fired (reminder_id, user_id, due_at, remind_at, message)
@@ -198,12 +225,12 @@ interface DueListing {
 }
 
 /** The caller's fired occurrences that this device has not been given yet. */
-export function takeDueReminders(
+export async function takeDueReminders(
   sql: Sql,
   { deviceId, includeRecentlySent, now }: DueListing,
 ): Promise<StoredReminder[]> {
   const ago = (milliseconds: number) => new Date(now.getTime() - milliseconds).toISOString();
-  return sql.query<StoredReminder>(
+  const taken = await sql.query<StoredReminder>(
     `with taken as (
        update talvo_mindra.reminder_occurrences fired
        set fetched_at = coalesce(fetched_at, $2::timestamptz),
@@ -216,4 +243,10 @@ export function takeDueReminders(
      ) select * from taken order by remind_at`,
     [deviceId, now.toISOString(), ago(OTHER_DEVICES_MS), ago(REPEAT_MS), includeRecentlySent],
   );
+  const open: StoredReminder[] = [];
+  for (const reminder of taken) {
+    // The task may have been finished on the device that reminded first.
+    if (!(await isFinished(sql, await findTask(sql, reminder), reminder))) open.push(reminder);
+  }
+  return open;
 }

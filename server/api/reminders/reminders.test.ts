@@ -160,6 +160,28 @@ it('announces a task under its present name, and ends its series on the day that
   await anna.send('DELETE', `/v1/pages/${task.id}`);
 });
 
+it('does not remind of a task that is done by then, on any device, but goes on with a series', async () => {
+  const tasks = ['Pay rent', 'Buy milk', 'Call Bo', 'Stretch every day'].map((name) => `${name} at 8:30am`);
+  now = new Date('2026-03-27T07:00:00Z');
+  const ids: string[] = [];
+  for (const text of tasks) {
+    const body = { text, timezone: 'Europe/Berlin' };
+    ids.push((await anna.send<{ task: { id: string } }>('POST', '/v1/tasks/from-natural-language', body)).task.id);
+  }
+  const [rent, milk, , stretch] = ids;
+  const finish = (id = '') => anna.send('PUT', `/v1/pages/${id}`, { properties: { status: 'status_done' } });
+  const dueOn = async (device: string) =>
+    (await send('GET', `/due?device_id=${device}`)).reminders.map(({ title }) => title).sort();
+  await finish(rent);
+  await finish(stretch);
+  now = new Date('2026-03-27T07:30:00Z');
+  expect(await dueOn('laptop')).toEqual(['Buy milk', 'Call Bo', 'Stretch']);
+  await finish(milk);
+  expect(await dueOn('phone')).toEqual(['Call Bo', 'Stretch']);
+  now = new Date('2026-03-27T07:00:00Z');
+  for (const id of ids) await anna.send('DELETE', `/v1/pages/${id}`);
+});
+
 it("names each repeat's own date, and is silent once its database is in the trash or its column is deleted", async () => {
   now = new Date('2026-03-27T07:00:00Z');
   const ask = async (method: string, path: string, body?: object) =>
