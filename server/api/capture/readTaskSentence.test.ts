@@ -68,9 +68,17 @@ describe.each(['America/Los_Angeles', 'Europe/Berlin', 'Pacific/Auckland'])('in 
     ['Gym every Monday and Thursday at 7pm', 'Gym', '03-12T19:00', 0, { repeat: { days_of_week: [1, 4] } }],
     ['Take vitamins every morning', 'Take vitamins', '03-12T09:00', 2, { repeat: { preset: 'daily' } }],
     ['Standup every weekday at 9:15am', 'Standup', '03-12T09:15', 0, { repeat: { preset: 'weekdays' } }],
+    ['Standup weekdays 9:15', 'Standup', '03-12T09:15', 1, { repeat: { preset: 'weekdays' } }],
     ['Pay rent on the 1st of every month', 'Pay rent', '04-01T09:00', 1, { repeat: { preset: 'monthly' } }],
     ['Water plants every 3 days at 6pm', 'Water plants', '03-11T18:00', 0, { repeat: { interval: 3, unit: 'day' } }],
     ['Stretch every day until April 1 at 6pm', 'Stretch', '03-11T18:00', 0, { repeat: { until: '2026-04-01' } }],
+    [
+      'Stretch every day until Friday the 20th at 6pm',
+      'Stretch',
+      '03-11T18:00',
+      0,
+      { repeat: { until: '2026-03-20' } },
+    ],
     ['Take pills every day at 8pm until the 20th', 'Take pills', '03-11T20:00', 0, { repeat: { until: '2026-03-20' } }],
     ['Bins out every first Monday of the month at 7pm', 'Bins out', '04-06T19:00', 1, { repeat: null }],
     ['Payroll on the last Friday of every month', 'Payroll', '03-27T09:00', 2, { repeat: null }],
@@ -102,6 +110,8 @@ describe.each(['America/Los_Angeles', 'Europe/Berlin', 'Pacific/Auckland'])('in 
     ['Call Bo at 10 tomorrow', 'Call Bo', '03-12T10:00', 1],
     ['Check in tomorrow', 'Check in', '03-12T09:00', 1],
     ['Sign the contract Tuesday the 24th', 'Sign the contract', '03-24T09:00', 1],
+    ['Prepare Friday the 13th party', 'Prepare party', '03-13T09:00', 1],
+    ['Attend Friday the 2nd round', 'Attend the 2nd round', '03-13T09:00', 1],
     ['Send the report on the 31st of next month', 'Send the report', '04-30T09:00', 1],
     ['Submit the form by midnight tonight', 'Submit the form', '03-11T23:59', 1],
     ['Call Dr. Sun at 4 p.m. tomorrow', 'Call Dr. Sun', '03-12T16:00', 0],
@@ -258,6 +268,8 @@ it.each([
   ['Call Ana in April 2028 by the 3rd', '2028-04-03T09:00'],
   ['Call Ana in December on the 30th', '2026-12-30T09:00'],
   ['Call Ana on the 3rd', '2027-01-03T09:00'],
+  ['Call Ana Friday the 13th', '2027-08-13T09:00'],
+  ['Call Ana Monday the 13th of September', '2027-09-13T09:00'],
 ])('at the end of a year: %s', (text, due) => {
   expect(read(text, '2026-12-28T10:30', 'Europe/Berlin')).toMatchObject({ title: 'Call Ana', due });
 });

@@ -44,7 +44,14 @@ const PART_BEFORE_DAY = new RegExp(
   'i',
 );
 
-const WEEKDAY_BEFORE_DATE = new RegExp(`\\b(?:on )?${DAY},? (?=the \\d\\d?(?:st|nd|rd|th)(?:$|[,.]| at ))`, 'i');
+/** Before other words, two digits are needed: "Friday the 13th party" has a date, "Friday the 2nd round" has none. */
+const WEEKDAY_AND_DATE = new RegExp(
+  [
+    `(?<!["“]|\\b(?:every|each) )\\b(until |till |to )?(?:(?:on|the|this|next) )?((${DAY}),? (?:the )?([1-9]|[12]\\d|3[01])(?:st|nd|rd|th))`,
+    '(?=$|[,.]| at | in the | \\d|(?<= the \\d\\d\\w\\w) (?!(?:of|in|(?:and|or) \\d+|floor|today|tonight|tomorrow)\\b))',
+  ].join(''),
+  'i',
+);
 
 const HOLIDAYS = new Map([
   ["new year's eve", 'December 31'],
@@ -106,6 +113,8 @@ const WEEKDAY_OF_ONE_MONTH = new RegExp(
 
 const MONTH = `(?:${MONTHS.map((name) => `${name.slice(0, 3)}(?:${name.slice(3)})?`).join('|')})`;
 const DATE = '(?:the )?([1-9]|[12]\\d|3[01])(?:st|nd|rd|th)';
+/** The parser would read two dates in "Friday the 13th of August". */
+const WEEKDAY_BEFORE_DATE = new RegExp(`\\b(?:on )?${DAY},? (?=${DATE} (?:of|in) ${MONTH}\\b)`, 'i');
 /** The parser knows "on the 3rd of April", but not "in April". */
 const DATE_IN_MONTH = new RegExp(`(?<=\\b(?:on|by|due|before|until|till) )${DATE} in (${MONTH})\\b`, 'i');
 /** "In April on the 3rd", but not "in April on the 3rd floor". */
@@ -135,6 +144,13 @@ function nextWeekdayOfMonth(ordinal: string, weekday: string, today: number): nu
     const fits = ordinal === 'last' ? isLast : ORDINALS[Math.floor((date.getUTCDate() - 1) / 7)] === ordinal;
     if (fits && WEEKDAYS[date.getUTCDay()] === weekday) return day;
   }
+}
+
+/** The next 13th that is a Friday, today included. */
+function nextWeekdayWithDate(weekday: string, date: number, today: number): number {
+  let day = nextDayNamed(weekday, today - MS_PER_DAY);
+  while (new Date(day).getUTCDate() !== date) day += 7 * MS_PER_DAY;
+  return day;
 }
 
 /** The next day that is named in "the 1st and 15th", today included. */
@@ -186,6 +202,12 @@ export function spellOutDates(text: string, today: number, guesses: string[]): s
     })
     .replace(DOTTED_DAY, (_, day: string, month: string) => `${MONTHS[Number(month) - 1]} ${Number(day)} `)
     .replace(WEEKDAY_BEFORE_DATE, 'on ')
+    .replace(WEEKDAY_AND_DATE, (_, lead = 'on ', words: string, weekday: string, date: string) => {
+      const day = new Date(nextWeekdayWithDate(weekday, Number(date), today));
+      const spelled = `${lead}${dayKeyOf(day.getTime())}`;
+      if (day.getTime() < today + 31 * MS_PER_DAY) return spelled;
+      return guess(spelled, `The next "${words}" is in ${MONTHS[day.getUTCMonth()]} ${day.getUTCFullYear()}.`);
+    })
     .replace(DATE_IN_MONTH, '$2 $1')
     .replace(MONTH_BEFORE_DATE, '$3 $1 $4$2')
     .replace(TWELVE_TONIGHT, (_, before = '', after = before) =>

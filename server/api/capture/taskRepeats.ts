@@ -29,8 +29,8 @@ const adverb = (words: string) =>
   new RegExp(`(?<!\\b(?:twice|times) )\\b(?:${words})(?=\\s*$|\\s*[,.]|\\s+(?:at|on|from|starting)\\b)`, 'i');
 
 const PRESETS: ReadonlyArray<[RegExp, TaskRepeat['preset']]> = [
-  [/\b(?:(?:every|each) (?:week|work) ?day|on weekdays)\b/i, 'weekdays'],
-  [/\b(?:(?:every|each) weekend|on weekends)\b/i, 'weekends'],
+  [/\b(?:(?:every|each) (?:week|work) ?day|on weekdays|(?<!\bthe )weekdays(?= (?:at )?\d))\b/i, 'weekdays'],
+  [/\b(?:(?:every|each) weekend|on weekends|(?<!\bthe )weekends(?= (?:at )?\d))\b/i, 'weekends'],
   [/\b(?:every|each) quarter\b/i, 'quarterly'],
   // The part of the day stays in the sentence, where it gives the time.
   [/\b(?:every|each)(?= (?:morning|afternoon|evening|night)\b)/i, 'daily'],
