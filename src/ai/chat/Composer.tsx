@@ -7,7 +7,7 @@ import type { ChatAttachment } from './attachments';
 import styles from './Composer.module.css';
 import { sendChatMessage } from './chatActions';
 import { resolveChatModel } from './chatRequests';
-import { chatStore, selectCurrent, useChat } from './chatStore';
+import { chatStore, isDraftEmpty, selectCurrent, useChat } from './chatStore';
 import { IconButton } from './IconButton';
 import { browsePrompts, type HistoryPosition, previousPrompts } from './promptHistory';
 import { useAttachImages } from './useAttachImages';
@@ -104,7 +104,7 @@ function MessageField({ field, placeholder, onSend }: MessageFieldProps) {
 export function Composer() {
   const environment = useChatEnvironment();
   const activity = useChat((state) => state.activity);
-  const isEmpty = useChat(({ input, attachments }) => !input.trim() && attachments.length === 0);
+  const isEmpty = useChat(isDraftEmpty);
   const picker = useRef<HTMLInputElement>(null);
   const attach = useAttachImages();
   const field = useRef<HTMLTextAreaElement>(null);

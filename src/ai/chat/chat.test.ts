@@ -8,7 +8,14 @@ import { logger } from '../../shared/logger';
 import { type ChatEnvironment, rateAnswer, regenerateAnswer, sendChatMessage } from './chatActions';
 import { followDeletion } from './chatSaving';
 import * as service from './chatSessionService';
-import { addConversation, chatStore, findConversation, loadConversations, openConversation } from './chatStore';
+import {
+  addConversation,
+  chatStore,
+  findConversation,
+  loadConversations,
+  openConversation,
+  startNewChat,
+} from './chatStore';
 import { streamAiResponse } from './streamAiResponse';
 
 vi.mock('../../core/backend/apiRequest');
@@ -304,6 +311,30 @@ describe('a conversation', () => {
   ])('keeps the text and says why it was not sent to %s', async (_name, settings) => {
     await send('keep me', settings);
     expect([chatStore.getState().input, notify.mock.calls.length]).toEqual(['keep me', 1]);
+  });
+
+  it('keeps a begun message in its chat, also over a change of the account', async () => {
+    vi.mocked(service.listChatSessions).mockResolvedValue([]);
+    const input = () => chatStore.getState().input;
+    const openOld = () => {
+      addConversation('old', 'Old', [], '2025-01-01');
+      openConversation('old');
+    };
+    await loadConversations('ann');
+    startNewChat();
+    chatStore.setState({ input: 'for a new chat' });
+    openOld();
+    expect(input()).toBe('');
+    chatStore.setState({ input: 'for the old one' });
+    resetAccountCaches();
+    await loadConversations('ann');
+    expect(input()).toBe('for a new chat');
+    openOld();
+    expect(input()).toBe('for the old one');
+    startNewChat();
+    await send('sent');
+    startNewChat();
+    expect(input()).toBe('');
   });
 
   it('saves nothing for the next account when the account changes during an answer', async () => {

@@ -30,6 +30,9 @@ export interface PendingAnswer {
 
 export type Activity = { kind: 'sending' | 'regenerating'; stop: () => void } | { kind: 'rating' };
 
+/** A message that is being written. */
+type Draft = Pick<ChatState, 'input' | 'attachments'>;
+
 interface ChatState {
   conversations: readonly Conversation[];
   list: 'loading' | 'failed' | 'partial' | 'complete';
@@ -40,6 +43,8 @@ interface ChatState {
   /** While the microphone is on: the words that are being recognized. */
   heard: string | null;
   attachments: readonly ChatAttachment[];
+  /** What was begun in chats that are not shown, by their ids. */
+  drafts: Record<string, Draft>;
   selectedMindraIds: string[];
   /** Sending, regenerating and rating exclude each other. */
   activity: Activity | null;
@@ -56,6 +61,7 @@ const EMPTY: ChatState = {
   input: '',
   heard: null,
   attachments: [],
+  drafts: {},
   selectedMindraIds: [],
   activity: null,
   pendingAnswer: null,
@@ -66,10 +72,25 @@ const EMPTY: ChatState = {
 export const chatStore = createStore<ChatState>(() => EMPTY);
 
 // An answer is stored when it is complete: until then only this window has it.
-chatStore.subscribe(({ conversations, pendingAnswer }) => {
+chatStore.subscribe(({ conversations, pendingAnswer, drafts }) => {
   const hasUnsaved = conversations.some(({ hasUnsavedMessages }) => hasUnsavedMessages);
-  setLeaveGuard(chatStore, hasUnsaved || pendingAnswer !== null);
+  setLeaveGuard(chatStore, hasUnsaved || pendingAnswer !== null || Object.keys(drafts).length > 0);
 });
+
+export const isDraftEmpty = ({ input, attachments }: Draft): boolean => !input.trim() && attachments.length === 0;
+
+const NEW_CHAT = 'new';
+
+/** Shows another chat, or a new one. What was being written stays with its chat. */
+function showChat(id: string | null, change: Partial<ChatState>): void {
+  chatStore.setState((state) => {
+    const { currentId, input, attachments } = state;
+    if (id === currentId) return change;
+    const { [id ?? NEW_CHAT]: draft, ...drafts } = state.drafts;
+    if (!isDraftEmpty(state)) drafts[currentId ?? NEW_CHAT] = { input, attachments };
+    return { ...change, currentId: id, drafts, input: '', attachments: [], ...draft };
+  });
+}
 
 export const useChat = <Value>(select: (state: ChatState) => Value): Value => useStore(chatStore, select);
 
@@ -117,12 +138,12 @@ function keepUnsentWork(): void {
       hasUnsavedMessages: true,
     }));
   }
-  const { input, attachments, selectedMindraIds, currentId, ...state } = chatStore.getState();
+  const state = chatStore.getState();
   const conversations = state.conversations.filter(({ hasUnsavedMessages }) => hasUnsavedMessages);
-  if (ownerId && (input.trim() || attachments.length > 0 || conversations.length > 0)) {
-    const openId = conversations.some(({ session_id }) => session_id === currentId) ? currentId : null;
-    unsentWork.set(ownerId, { input, attachments, selectedMindraIds, conversations, currentId: openId });
-  }
+  if (!conversations.some(({ session_id }) => session_id === state.currentId)) showChat(null, {});
+  const { input, attachments, drafts, selectedMindraIds, currentId } = chatStore.getState();
+  if (ownerId && (!isDraftEmpty({ input, attachments }) || Object.keys(drafts).length > 0 || conversations.length > 0))
+    unsentWork.set(ownerId, { input, attachments, drafts, selectedMindraIds, conversations, currentId });
   ownerId = null;
 }
 
@@ -131,7 +152,9 @@ function restoreUnsentWork(userId: string): void {
   ownerId = userId;
   const unsent = unsentWork.get(userId);
   unsentWork.delete(userId);
-  if (unsent) chatStore.setState(({ isNewChat }) => ({ ...unsent, ...(isNewChat && { currentId: null }) }));
+  if (!unsent) return;
+  chatStore.setState(unsent);
+  if (chatStore.getState().isNewChat) showChat(null, {});
 }
 
 let latestLoad = 0;
@@ -167,7 +190,7 @@ export function openConversation(id: string): void {
   const conversation = findConversation(id);
   if (!conversation) return;
   const selectedMindraIds = conversation.messages.findLast(({ sender }) => sender === 'user')?.selectedMindraIds ?? [];
-  chatStore.setState({ currentId: id, isNewChat: false, selectedMindraIds });
+  showChat(id, { isNewChat: false, selectedMindraIds });
 }
 
 /** Other windows may go on talking, but the question that is being answered stays above its answer. */
@@ -231,7 +254,7 @@ export const followOtherWindows = (userId: string, onDeleted: (id: string) => vo
     () => void loadConversations(userId),
   );
 
-export const startNewChat = (): void => chatStore.setState({ currentId: null, isNewChat: true, selectedMindraIds: [] });
+export const startNewChat = (): void => showChat(null, { isNewChat: true, selectedMindraIds: [] });
 
 /** The next visit waits for fresh copies. A chat stays on screen that has no row yet, or that is being answered. */
 export function leaveChatPage(): void {
@@ -239,7 +262,7 @@ export function leaveChatPage(): void {
   const state = chatStore.getState();
   const isAnswered = state.pendingAnswer?.sessionId === state.currentId;
   const currentId = isAnswered || !selectCurrent(state)?.isStored ? state.currentId : null;
-  chatStore.setState({ list: 'loading', isNewChat: false, currentId });
+  showChat(currentId, { list: 'loading', isNewChat: false });
 }
 
 function stopAnswer(): void {
@@ -250,7 +273,11 @@ function stopAnswer(): void {
 onChatSessionDeleted((id) => {
   const { conversations, currentId, pendingAnswer } = chatStore.getState();
   chatStore.setState({ conversations: conversations.filter(({ session_id }) => session_id !== id) });
-  if (currentId === id) startNewChat();
+  if (currentId === id) {
+    // What is being written to it can go on in the new chat.
+    chatStore.setState({ currentId: null });
+    startNewChat();
+  }
   if (pendingAnswer?.sessionId === id) stopAnswer();
 });
 

@@ -2,7 +2,15 @@ import { useEffect } from 'react';
 import { useLocation, useNavigate, useSearchParams } from 'react-router';
 import { chatPathFrom } from './chatPaths';
 import { onChatSessionDeleted } from './chatSessionService';
-import { chatStore, findConversation, openConversation, selectCurrent, startNewChat, useChat } from './chatStore';
+import {
+  chatStore,
+  findConversation,
+  isDraftEmpty,
+  openConversation,
+  selectCurrent,
+  startNewChat,
+  useChat,
+} from './chatStore';
 
 /** No address names a chat that is not saved, so its history entry remembers it: its id, or null while it is empty. */
 const chatOfEntry = new Map<string, string | null>();
@@ -58,7 +66,8 @@ export function useChatAddress(mainSessionId: string | null): void {
     if (wantsNewChat || (askedId && (isAskedKnown || !storedId))) return;
     // Back has just opened another chat, and the next render knows it.
     if (storedId && storedId !== chatStore.getState().currentId) return;
-    const mayOpenMain = isListed && !isNewChat && !chatStore.getState().currentId;
+    // A new chat in which something was begun stays open.
+    const mayOpenMain = isListed && !isNewChat && !chatStore.getState().currentId && isDraftEmpty(chatStore.getState());
     const shownId = storedId ?? (mayOpenMain ? mainSessionId : null);
     if (shownId) void navigate(chatPathFrom(window.location.search, shownId), { replace: true });
   }, [askedId, wantsNewChat, isAskedKnown, storedId, isListed, isNewChat, mainSessionId, navigate]);
