@@ -119,6 +119,13 @@ test('signing out leaves the other account in the list', async ({ page, person }
   await expect(page.getByText(other)).toBeHidden();
   await page.reload();
   await expect(page.getByText(person.email)).toBeVisible();
+  await page.goto('/');
+  await expect(page.getByRole('heading', { name: 'Signed Out' })).toBeVisible();
+  await page.getByRole('button', { name: 'Continue to Sign In' }).click();
+  await page.getByRole('button', { name: person.email }).click();
+  await expect(page).toHaveURL(/\/dashboard$/);
+  await page.reload();
+  await expect(page.getByRole('button', { name: 'User menu' })).toBeVisible();
 });
 
 test('a theme follows the account to another browser', async ({ page, person, browser, baseURL }) => {

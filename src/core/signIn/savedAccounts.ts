@@ -55,7 +55,8 @@ export function returnToSavedAccounts(flow: SignInFlow): void {
 export async function continueToSignIn(flow: SignInFlow): Promise<void> {
   const { accounts, clearLogoutInProgress, navigate } = flow.services;
   const others = await accounts.getRememberedAccounts().catch(() => []);
+  // While somebody chooses, the sign-out stays in force: otherwise the next page would open as one of the others.
+  if (others.length > 0) return navigate('/login?choose_account=1');
   clearLogoutInProgress();
-  if (others.length > 0) navigate('/login?choose_account=1');
-  else flow.show({ phase: 'form' });
+  flow.show({ phase: 'form' });
 }
