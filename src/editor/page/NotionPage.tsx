@@ -210,6 +210,7 @@ function OpenNotionPage(props: OpenNotionPageProps) {
     return registerEditorCommands?.({
       undo: step('undo'),
       redo: step('redo'),
+      hasStep: (direction) => editor.hasStep(direction) || document.queryCommandEnabled(direction),
       insertTableOfContents: operations.insertTableOfContents,
       setPageBackground,
       saveQueue: queue,

@@ -11,6 +11,8 @@ import type { SaveStateSource } from './useSaveState';
 export interface EditorCommands {
   undo: () => boolean;
   redo: () => boolean;
+  /** Whether these would change anything. What is done in a database has no steps. */
+  hasStep: (direction: 'undo' | 'redo') => boolean;
   insertTableOfContents: () => boolean;
   setPageBackground: (color: ColorToken | null) => boolean;
   /** For the bar above the page, which says how the saving stands. */

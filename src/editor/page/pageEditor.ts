@@ -222,6 +222,8 @@ export class PageEditor implements BlockEditingController {
     return this.applyStructural(blockId, () => ({ blocks: next, selection }));
   };
 
+  hasStep = (direction: HistoryDirection): boolean => !this.isLocked && this.editHistory[direction].length > 0;
+
   history = (direction: HistoryDirection): boolean => {
     if (this.isLocked) return false;
     const before = this.blocks;

@@ -41,17 +41,17 @@ const PageBackground = lazyComponent(() => import('./PageBackground'));
 const SHORTCUTS = isMac() ? { undo: '⌘Z', redo: '⇧⌘Z' } : { undo: 'Ctrl+Z', redo: 'Ctrl+Shift+Z' };
 
 function EditingItems({ page }: { page: PageRecord }) {
-  const { undo, redo, insertTableOfContents } = useEditorCommands();
+  const { undo, redo, hasStep, insertTableOfContents } = useEditorCommands();
   const isLocked = isPageLocked(page);
   const isSmall = isSmallTextPage(page);
   const isFull = getPageWidthMode(page, use(SettingsContext)?.settings.editorPageWidth) === 'full';
   return (
     <>
       <DropdownMenuLabel className={styles.label}>Text & Editing</DropdownMenuLabel>
-      <DropdownMenuItem disabled={!undo} onClick={undo}>
+      <DropdownMenuItem disabled={!hasStep?.('undo')} onClick={undo}>
         <Undo2 aria-hidden /> Undo <DropdownMenuShortcut>{SHORTCUTS.undo}</DropdownMenuShortcut>
       </DropdownMenuItem>
-      <DropdownMenuItem disabled={!redo} onClick={redo}>
+      <DropdownMenuItem disabled={!hasStep?.('redo')} onClick={redo}>
         <Redo2 aria-hidden /> Redo <DropdownMenuShortcut>{SHORTCUTS.redo}</DropdownMenuShortcut>
       </DropdownMenuItem>
       <DropdownMenuCheckboxItem

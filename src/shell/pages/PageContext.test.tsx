@@ -11,6 +11,7 @@ it("keeps an editor's commands when the editor before it unmounts late", () => {
     const commands = {
       undo: vi.fn(),
       redo: vi.fn(),
+      hasStep: vi.fn(),
       insertTableOfContents: vi.fn(),
       setPageBackground: vi.fn(),
       saveQueue: { subscribe: vi.fn(), getState: vi.fn() },
