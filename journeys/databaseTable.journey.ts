@@ -400,6 +400,10 @@ test('two windows on one database follow each other', async ({ page, person, con
   await addRow(other, 'Travel');
   await expect(line(page, 'Travel')).toBeVisible({ timeout: 5000 });
   await write(page, 'Rent', 'Note', 'paid');
+  // The browser would undo in the field that was just left.
+  await page.keyboard.press('Control+z');
+  await write(page, 'Food', 'Note', 'open');
+  await expect(await cell(other, 'Food', 'Note')).toContainText('open', { timeout: 5000 });
   await expect(await cell(other, 'Rent', 'Note')).toContainText('paid', { timeout: 5000 });
 });
 

@@ -9,6 +9,13 @@ interface TextDraftOptions {
   isReplacing?: boolean;
 }
 
+/** The browser also undoes in a field that was left, when the one with the focus has nothing to undo. It would be saved. */
+function keepLeftFields(event: InputEvent): void {
+  const isOpen = event.target instanceof Node && event.target.contains(document.activeElement);
+  if (event.inputType.startsWith('history') && !isOpen) event.preventDefault();
+}
+if (typeof document !== 'undefined') document.addEventListener('beforeinput', keepLeftFields, true);
+
 /**
  * The text of an open field, null while it is closed. A change from elsewhere comes into the field: one that nobody typed
  * in follows it, and the words of both sides stay in one that was typed in. The caret keeps its place.

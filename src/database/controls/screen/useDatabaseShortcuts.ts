@@ -17,15 +17,6 @@ function ownsShortcuts(screen: HTMLElement): boolean {
 const TEXT_INPUTS = 'input, textarea, select, [contenteditable]:not([contenteditable="false"])';
 const OVERLAYS = '[role="dialog"], [role="menu"], [role="listbox"]';
 
-const WRITTEN_FIELDS = 'input:not([type="checkbox"]), textarea, [contenteditable]:not([contenteditable="false"])';
-
-/** With the focus in no field, the browser would undo what was last typed in one, such as the name of the database. */
-function keepWrittenTexts(event: KeyboardEvent): void {
-  const isHistoryKey = (event.ctrlKey || event.metaKey) && ['z', 'y'].includes(event.key.toLowerCase());
-  if (isHistoryKey && !(event.target instanceof Element && event.target.closest(WRITTEN_FIELDS)))
-    event.preventDefault();
-}
-
 /** Database-wide shortcuts. With several databases on a page, the one used last handles them, else the first. */
 export function useDatabaseShortcuts(screen: RefObject<HTMLElement | null>): void {
   const { panels, actions } = useDatabaseSession();
@@ -61,8 +52,6 @@ export function useDatabaseShortcuts(screen: RefObject<HTMLElement | null>): voi
     document.addEventListener('pointerdown', markUsed, { signal, capture: true });
     document.addEventListener('focusin', markUsed, { signal });
     document.addEventListener('keydown', onKey, { signal });
-    // Last of all: a page around the database may have something to undo.
-    window.addEventListener('keydown', keepWrittenTexts, { signal });
     return () => {
       listening.abort();
       shown.delete(element);
