@@ -248,7 +248,10 @@ test('rows are added one after the other by keys alone, without waiting for the 
     await page.keyboard.type(name);
     await page.keyboard.press('Enter');
   }
-  const names = ['Rent', 'Food', 'Books', 'Trips'];
+  // The first letter alone begins a row as well; with Shift, this one is a shortcut elsewhere.
+  await page.keyboard.type('Fuel');
+  await page.keyboard.press('Enter');
+  const names = ['Rent', 'Food', 'Books', 'Trips', 'Fuel'];
   await expect(page.locator('.title-cell-name')).toHaveText(names);
   const stored = async () =>
     (await storedRows(person, databaseId)).map(({ properties }) => extractTextFromRichText(properties.title));

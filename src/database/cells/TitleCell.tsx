@@ -5,7 +5,7 @@ import { useTextDraft } from '../../data/autosave/useTextDraft';
 import { cx } from '../../kit';
 import type { DatabaseRow } from '../../shared/databaseTypes';
 import type { CellInputRef, OpenRow } from '../session/cells/cellProps';
-import { restAfterKey } from './restingFocus';
+import { restAfterKey, restAfterNewRow } from './restingFocus';
 import styles from './TitleCell.module.css';
 
 interface TitleCellProps {
@@ -57,6 +57,7 @@ function TitleCellView({
   const [isActive, setIsActive] = useState(false);
   const startedFor = useRef<string | null>(null);
   const isCanceled = useRef(false);
+  const isFirstEdit = useRef(isNew);
   const isOpen = isEditing ?? isEditingHere;
 
   const start = () => {
@@ -64,6 +65,7 @@ function TitleCellView({
     else onStartEdit?.();
   };
   const finish = () => {
+    isFirstEdit.current = false;
     if (isEditing === undefined) setIsEditingHere(false);
     else onFinishEdit?.();
   };
@@ -120,7 +122,8 @@ function TitleCellView({
           if (!NAVIGATION_KEYS.has(event.key)) event.stopPropagation();
           if (event.nativeEvent.isComposing || (event.key !== 'Enter' && event.key !== 'Escape')) return;
           event.preventDefault();
-          const rest = restAfterKey(event.target, event.key);
+          const isAdding = event.key === 'Enter' && isFirstEdit.current;
+          const rest = isAdding ? restAfterNewRow(event.target) : restAfterKey(event.target, event.key);
           if (event.key === 'Enter') {
             event.currentTarget.blur();
           } else {

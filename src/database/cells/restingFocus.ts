@@ -16,6 +16,27 @@ const newRowBelow = (cell: HTMLElement): HTMLElement | null | undefined =>
   cell.matches('.notion-db-title-cell') ? cell.closest('table')?.querySelector('.notion-db-new-row') : null;
 
 /**
+ * Where the next row is added beside the one of a cell: the header of its group, else the "New page" row. A long list may
+ * have the header out of the document.
+ */
+function newRowPlace(cell: HTMLElement): HTMLElement | null | undefined {
+  let row = cell.closest('tr')?.previousElementSibling;
+  while (row instanceof HTMLElement && row.dataset.rowId) row = row.previousElementSibling;
+  return row instanceof HTMLElement && row.matches('.notion-db-group-header') ? row : newRowBelow(cell);
+}
+
+/** Puts the focus on what adds the next row, so that names can be typed one after the other. */
+export function restAfterNewRow(target: EventTarget): () => void {
+  const cell = target instanceof Element ? target.closest<HTMLElement>(CELL) : null;
+  return () => {
+    const button = cell && newRowPlace(cell)?.querySelector<HTMLElement>('[data-adds-row]');
+    button?.focus({ preventScroll: true });
+    // The header of a long group stays where it is, or the table would jump with each name.
+    if (button?.closest('tfoot')) button.scrollIntoView?.({ block: 'nearest', inline: 'nearest' });
+  };
+}
+
+/**
  * Where the focus goes after a key ended an edit: on the next row after Enter, as in a spreadsheet, and on the same
  * cell after Escape; a text is always ready to type into, so one that was not changed is left for the cell around it.
  * Gives what to call once the cell is drawn without its editor.

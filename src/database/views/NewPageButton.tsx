@@ -86,6 +86,7 @@ export function NewPageButton({ buttonText = 'New', variant = 'toolbar' }: NewPa
         type="button"
         className={styles.main}
         aria-label="New page"
+        data-adds-row
         disabled={isWaiting}
         onClick={() => void actions.addDatabaseRow()}
       >

@@ -81,6 +81,7 @@ export const GroupRow = memo(function GroupRow({
             className={styles.quiet}
             title="Add a page to this group"
             aria-label={`New page in ${label}`}
+            data-adds-row
             onClick={addRow}
           >
             <Plus size={14} aria-hidden /> New

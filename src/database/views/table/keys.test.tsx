@@ -4,6 +4,7 @@ import userEvent from '@testing-library/user-event';
 import { afterEach, expect, it, vi } from 'vitest';
 import { resetAccountCaches } from '../../../core/accountCaches';
 import { property } from '../../engine/testing';
+import { extractTextFromRichText } from '../../engine/values/text';
 import { DatabaseSessionContext } from '../../session/session';
 import { FakeServer, makeRows } from '../../session/testing/fakeDatabase';
 import { DatabaseTable } from './DatabaseTable';
@@ -130,5 +131,20 @@ it('leads past a collapsed group', async () => {
   act(() => session.actions.moveTo({ rowId: 'row-0', propertyId: 'amount' }));
   await userEvent.keyboard('{ArrowDown}');
   expect(place()).toBe('row-2 amount "2"');
+  stop();
+});
+
+it('takes the names of new rows one after the other, in the group in which the first was added', async () => {
+  const groups = [{ id: 'g', property_id: 'note', property_type: 'text', direction: 'asc' }] as const;
+  const view = { query: { filter: [], sorts: [], groups: [...groups] } };
+  const { session, stop } = await showTable(new FakeServer(makeRows(3), SCHEMA, view));
+  await userEvent.click(screen.getByRole('button', { name: 'New page in note: Note 1' }));
+  await userEvent.keyboard('One{Enter}Two{Enter}{Enter}Three{Enter}');
+  const added = session.rows.getRows().slice(3);
+  expect(added.map(({ properties }) => [extractTextFromRichText(properties.title), properties.note])).toEqual([
+    ['One', 'Note 1'],
+    ['Two', 'Note 1'],
+    ['Three', 'Note 1'],
+  ]);
   stop();
 });
