@@ -385,8 +385,8 @@ describe('values that are no text', () => {
     vi.spyOn(MentionService, 'readPeople').mockRejectedValue(new Error('Offline'));
     show('people', []);
     await userEvent.click(screen.getByRole('button', { name: /Edit Price on Trip/ }));
-    await userEvent.type(screen.getByRole('textbox'), 'BEN@');
-    expect(await screen.findByRole('option', { name: /Ben/ })).toBeTruthy();
+    await userEvent.type(screen.getByRole('textbox'), 'BEN@{Enter}');
+    await vi.waitFor(() => expect(save).toHaveBeenLastCalledWith([{ id: 'ben', name: 'Ben', email: 'ben@x.example' }]));
   });
 
   it('takes away one of several people who are not in the workspace', async () => {

@@ -22,6 +22,8 @@ interface ChoiceDropdownProps {
   onQueryChange: (query: string) => void;
   /** Opened by a key: what is typed next is searched for. */
   focusSearch: boolean;
+  /** Enter was pressed in the search field. */
+  onEnter?: () => void;
   /** After a press elsewhere the focus stays there. */
   onClose: (returnFocus?: boolean) => void;
   /** Elements with `data-choice` are reached with the arrow keys. */
@@ -46,6 +48,7 @@ export function ChoiceDropdown({
   query,
   onQueryChange,
   focusSearch,
+  onEnter,
   onClose,
   children,
 }: ChoiceDropdownProps) {
@@ -95,6 +98,7 @@ export function ChoiceDropdown({
           aria-label={searchLabel}
           value={query}
           onChange={(event) => onQueryChange(event.target.value)}
+          onKeyDown={({ key, nativeEvent }) => key === 'Enter' && !nativeEvent.isComposing && onEnter?.()}
         />
       </label>
       {children}

@@ -1,5 +1,5 @@
 import { Check } from 'lucide-react';
-import { type RefObject, useEffect, useState } from 'react';
+import { type RefObject, useEffect, useEffectEvent, useState } from 'react';
 import { registerAccountCache } from '../../../core/accountCaches';
 import { MentionService, type MentionTarget } from '../../../data/comments/MentionService';
 import { containsText } from '../../../data/textSearch';
@@ -125,6 +125,18 @@ function PeopleDropdown({ anchor, label, chosen, onUpdate, focusSearch, onClose 
     const isAdded = others.length === chosen.length;
     onUpdate(isAdded ? [...chosen, { id, name: title, ...(subtitle && { email: subtitle }) }] : others);
   };
+  // Enter takes the first one found, also when it is pressed before the answer is there.
+  const [isEnterPressed, setEnterPressed] = useState(false);
+  const takeFirst = useEffectEvent(() => {
+    setEnterPressed(false);
+    const [first] = people;
+    if (!first || !query.trim()) return;
+    if (!chosen.some((entry) => isPerson(entry, first.id))) toggle(first);
+    setQuery('');
+  });
+  useEffect(() => {
+    if (isEnterPressed && !isLoading) takeFirst();
+  }, [isEnterPressed, isLoading]);
   // Names from an import or a form belong to nobody who could be found, and are taken away one by one all the same.
   const wanted = query.trim().toLowerCase();
   const strangers = isLoading
@@ -137,8 +149,12 @@ function PeopleDropdown({ anchor, label, chosen, onUpdate, focusSearch, onClose 
       anchor={anchor}
       searchLabel="Search people..."
       query={query}
-      onQueryChange={setQuery}
+      onQueryChange={(typed) => {
+        setEnterPressed(false);
+        setQuery(typed);
+      }}
       focusSearch={focusSearch}
+      onEnter={() => setEnterPressed(true)}
       onClose={onClose}
     >
       {chosen.length > 0 && (
