@@ -749,6 +749,26 @@ describe('work on many rows', () => {
     stop();
   });
 
+  it('keeps the dates of bars that were moved without a connection, and stores the last ones', async () => {
+    vi.useFakeTimers({ shouldAdvanceTime: true });
+    const { server, actions, shown, stop } = await openDatabase();
+    server.failure = new TypeError('Failed to fetch');
+    const notice = 'Keep this window open, and your change is saved later.';
+    const shifts = ['row-1', 'row-2'].map((rowId) => ({ rowId, propertyUpdates: { amount: 50 } }));
+    const moves = [actions.shiftDependentRows(shifts)];
+    await vi.waitFor(() => expect(server.notices).toEqual([`Failed to shift dependent tasks. ${notice}`]));
+    moves.push(actions.updateScheduledRowDates('row-1', { amount: 60 }));
+    await vi.waitFor(() => expect(server.notices.at(-1)).toBe(`Failed to update scheduled dates. ${notice}`));
+    expect([shown('row-1'), shown('row-2')]).toEqual([60, 50]);
+    server.failure = null;
+    await vi.advanceTimersByTimeAsync(10_000);
+    vi.useRealTimers();
+    await Promise.all(moves);
+    expect(server.rows.slice(1, 3).map(({ properties }) => properties.amount)).toEqual([60, 50]);
+    expect([shown('row-1'), shown('row-2')]).toEqual([60, 50]);
+    stop();
+  });
+
   it('undoes dates that were half stored, on the screen and on the server', async () => {
     const { server, session, actions } = await openDatabase();
     server.lockedRowId = 'row-2';

@@ -1,15 +1,21 @@
 import type { Notifications } from '../../../core/notices/NotificationProvider';
+import { saveWhenReachable } from '../../../data/autosave/reconnect';
 import type { RowUpdate } from '../../../data/databases/DatabaseService';
 import type { RowProperties } from '../../../shared/databaseTypes';
 import { logger } from '../../../shared/logger';
 import type { ScheduleActions } from '../actions';
+import type { NewRows } from '../rows/newRows';
 import type { CellEdit, RowStore } from '../stores/rowStore';
 import type { SchemaStore } from '../stores/schemaStore';
 import { findUnsavedCell, setUnsavedCell } from './unsavedCells';
 
+const pick = (values: RowProperties, ids: readonly string[]): RowProperties =>
+  Object.fromEntries(ids.map((id) => [id, values[id]]));
+
 /** Changes of several dates at once, as dragging a bar makes them. */
 export function createScheduleActions({
   rows,
+  newRows,
   schema,
   userId,
   updateRowProperties,
@@ -17,21 +23,18 @@ export function createScheduleActions({
   notify,
 }: {
   rows: RowStore;
+  newRows: NewRows;
   schema: SchemaStore;
   userId: () => string | null;
   updateRowProperties: (rowId: string, update: RowUpdate) => Promise<RowProperties>;
   refreshRows: () => Promise<void>;
   notify: Notifications['showNotification'];
 }): ScheduleActions {
-  const store = (rowId: string, values: RowProperties) =>
-    updateRowProperties(rowId, {
-      properties: values,
-      userId: userId(),
-      schema: schema.getState().properties,
-      updatedPropertyIds: Object.keys(values),
-    });
-  /** Shows the values at once, over whatever the server answers meanwhile. When they cannot be stored, they go again. */
-  async function save(rowId: string, values: RowProperties): Promise<void> {
+  /**
+   * Shows the values at once, over whatever the server answers meanwhile, and stores them when it can be reached. When it
+   * refuses them, they go again. Returns the properties that were stored: not those that were changed again meanwhile.
+   */
+  async function save(rowId: string, values: RowProperties, onWait?: () => void): Promise<string[]> {
     const edits = Object.entries(values).map(([propertyId, value]) => {
       const edit: CellEdit = { state: 'pending', value };
       setUnsavedCell(rows, { rowId, propertyId }, edit);
@@ -39,26 +42,38 @@ export function createScheduleActions({
     });
     const ownIds = () =>
       edits.flatMap(({ propertyId, edit }) => (findUnsavedCell({ rowId, propertyId }) === edit ? propertyId : []));
-    try {
-      const stored = await store(rowId, values);
+    const store = async () => {
+      await newRows.stored(rowId);
+      const updatedPropertyIds = ownIds();
+      if (updatedPropertyIds.length === 0) return [];
+      const stored = await updateRowProperties(rowId, {
+        properties: pick(values, updatedPropertyIds),
+        userId: userId(),
+        schema: schema.getState().properties,
+        updatedPropertyIds,
+      });
       rows.confirmCellUpdate(rowId, ownIds(), stored);
+      return updatedPropertyIds;
+    };
+    try {
+      return await saveWhenReachable(store, onWait);
     } finally {
       for (const propertyId of ownIds()) setUnsavedCell(rows, { rowId, propertyId }, null);
     }
   }
+  const reportDelay = (message: string) =>
+    notify({ message: `${message}. Keep this window open, and your change is saved later.`, type: 'error' });
   const withoutEmptyKey = ({ '': _nothing, ...values }: RowProperties) => values;
   /** What a row holds now where it is about to change. */
-  const heldValues = (rowId: string, values: RowProperties): RowProperties => {
-    const held = rows.getState().rows.get(rowId)?.properties ?? {};
-    return Object.fromEntries(Object.keys(values).map((id) => [id, held[id]]));
-  };
+  const heldValues = (rowId: string, values: RowProperties): RowProperties =>
+    pick(rows.getState().rows.get(rowId)?.properties ?? {}, Object.keys(values));
 
   return {
     async updateScheduledRowDates(rowId, updates) {
       const values = withoutEmptyKey(updates);
       if (Object.keys(values).length === 0 || !rows.getRow(rowId)) return;
       try {
-        await save(rowId, values);
+        await save(rowId, values, () => reportDelay('Failed to update scheduled dates'));
       } catch (error) {
         logger.error('Failed to update scheduled row dates:', error);
         notify({ message: 'Failed to update scheduled dates', type: 'error' });
@@ -72,14 +87,22 @@ export function createScheduleActions({
         .filter(({ rowId, values }) => rowId && Object.keys(values).length > 0)
         .map((shift) => ({ ...shift, before: heldValues(shift.rowId, shift.values) }));
       if (wanted.length === 0) return;
-      const results = await Promise.allSettled(wanted.map(({ rowId, values }) => save(rowId, values)));
+      let isReported = false;
+      const onWait = () => {
+        if (!isReported) reportDelay('Failed to shift dependent tasks');
+        isReported = true;
+      };
+      const results = await Promise.allSettled(wanted.map(({ rowId, values }) => save(rowId, values, onWait)));
       const failed = results.find((result) => result.status === 'rejected');
       if (!failed) return;
 
       logger.error('Failed to update dependent scheduled rows:', failed.reason);
       // Roll back the rows that were stored too, so that the schedule stays consistent.
-      const stored = wanted.filter((_, index) => results[index]?.status === 'fulfilled');
-      await Promise.allSettled(stored.map(({ rowId, before }) => save(rowId, before)));
+      const undone = wanted.map(({ rowId, before }, index) => {
+        const result = results[index];
+        return result?.status === 'fulfilled' && save(rowId, pick(before, result.value));
+      });
+      await Promise.allSettled(undone);
       notify({ message: 'Failed to shift dependent tasks', type: 'error' });
       await refreshRows().catch(() => {});
       throw failed.reason;
