@@ -86,6 +86,7 @@ export function ViewTabs() {
   const tabs = all.filter((view, index) => view.id === renamingViewId || (!isDropdown && index < VIEW_TAB_LIMIT));
   const listed = isDropdown ? all : all.slice(VIEW_TAB_LIMIT);
   const isCurrentListed = current !== undefined && listed.includes(current);
+  const listLabel = isCurrentListed ? `More: ${current.name}` : 'More';
   const menuView = all.find(({ id }) => id === menu?.viewId);
 
   // Renaming, adding and deleting a view all take the focused element away.
@@ -166,7 +167,7 @@ export function ViewTabs() {
           onContextMenu={(event) => isCurrentListed && openMenu(event, current.id, event.currentTarget)}
         >
           {isDropdown && <ViewIcon view={current} />}
-          <span className={styles.name}>{isDropdown ? (current?.name ?? 'Views') : 'More'}</span>
+          <span className={styles.name}>{isDropdown ? (current?.name ?? 'Views') : listLabel}</span>
           <ChevronDown size={14} aria-hidden />
         </button>
       )}
