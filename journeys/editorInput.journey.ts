@@ -409,12 +409,17 @@ test('text is selected over several blocks, cut, pasted as blocks and written ov
     await page.keyboard.press('Control+v');
     await expect.poll(() => blocksOf(page)).toEqual(written);
   }
-  await selectText(0, 1);
-  await page.keyboard.type('-');
-  expect(await blocksOf(page)).toEqual(['paragraph: f-econd', 'paragraph: third']);
-  await page.keyboard.press('Control+z');
-  await page.keyboard.press('Control+z');
-  expect(await blocksOf(page)).toEqual(written);
+  // What replaces it is one step with its removal.
+  for (const [write, text] of [
+    [() => page.keyboard.type('and s'), 'fand second'],
+    [() => page.keyboard.press('Control+v'), 'first'],
+  ] as const) {
+    await selectText(0, 1);
+    await write();
+    await expect.poll(async () => (await blocksOf(page))[0]).toBe(`paragraph: ${text}`);
+    await page.keyboard.press('Control+z');
+    expect(await blocksOf(page)).toEqual(written);
+  }
 });
 
 test('Tab indents a list item, and code while it is written, but leads past code otherwise', async ({ page }) => {

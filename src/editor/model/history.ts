@@ -17,6 +17,7 @@ export interface EditorUndoEntry {
   selectionBefore: BlockTextSelection | null;
   selectionAfter: BlockTextSelection | null;
   mergeKey: string | null;
+  takesNext?: boolean;
   timestamp: number;
 }
 
@@ -34,6 +35,8 @@ export interface UndoStepOptions {
   mergeKey?: string | null;
   /** Becomes part of the last step, whatever and however old that is. */
   joinsLast?: boolean;
+  /** The next change within a second is part of this step, as what is written over a selection. */
+  takesNext?: boolean;
   selectionBefore?: BlockTextSelection | null;
   selectionAfter?: BlockTextSelection | null;
   timestamp?: number;
@@ -84,6 +87,7 @@ export function pushUndoEntry(
   {
     mergeKey = null,
     joinsLast = false,
+    takesNext = false,
     selectionBefore = null,
     selectionAfter = null,
     timestamp = Date.now(),
@@ -95,15 +99,17 @@ export function pushUndoEntry(
   const last = history.undo.at(-1);
   const continuesLast =
     last !== undefined &&
-    (joinsLast || (mergeKey !== null && last.mergeKey === mergeKey && timestamp - last.timestamp < MERGE_WINDOW_MS));
+    (joinsLast ||
+      ((last.takesNext || (mergeKey !== null && last.mergeKey === mergeKey)) &&
+        timestamp - last.timestamp < MERGE_WINDOW_MS));
 
   if (continuesLast) {
     rebase(last, before);
     last.after = after;
-    if (!joinsLast) last.selectionAfter = selectionAfter;
+    if (!joinsLast) Object.assign(last, { selectionAfter, mergeKey, takesNext });
     last.timestamp = timestamp;
   } else {
-    pushLimited(history.undo, { before, after, selectionBefore, selectionAfter, mergeKey, timestamp });
+    pushLimited(history.undo, { before, after, selectionBefore, selectionAfter, mergeKey, takesNext, timestamp });
   }
   history.redo.length = 0;
 }

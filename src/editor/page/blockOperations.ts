@@ -269,11 +269,11 @@ export function createBlockOperations(editor: PageEditor) {
       return true;
     },
 
-    /** Takes out text that was selected over several blocks. */
-    removeText(range: TextRange): boolean {
+    /** Takes out text that was selected over several blocks; what is written in its place belongs to the same step. */
+    removeText(range: TextRange, takesNext = false): boolean {
       if (!editor.mayEdit()) return false;
       const removed = removeTextRange(editor.blocks, range);
-      if (!removed || !editor.change(removed.blocks, { selectionAfter: removed.selection })) return false;
+      if (!removed || !editor.change(removed.blocks, { takesNext, selectionAfter: removed.selection })) return false;
       editor.requestFocus(removed.selection);
       return true;
     },

@@ -40,6 +40,8 @@ export interface PageEditorHost {
 export interface ChangeOptions {
   /** Steps with the same key within a second become one. */
   mergeKey?: string;
+  /** The next change within a second is part of the same step. */
+  takesNext?: boolean;
   selectionAfter?: BlockTextSelection;
   /** New blocks that live in the content alone. */
   contentOnly?: ReadonlySet<string>;
@@ -92,13 +94,14 @@ export class PageEditor implements BlockEditingController {
   }
 
   /** The one way a block list changes. False when it is the very same list. */
-  change(next: EditorBlock[], { mergeKey, selectionAfter, contentOnly }: ChangeOptions = {}): boolean {
+  change(next: EditorBlock[], { mergeKey, takesNext, selectionAfter, contentOnly }: ChangeOptions = {}): boolean {
     const before = this.blocks;
     if (next === before) return false;
     if (mergeKey === undefined) this.breakHistoryGroup();
     pushUndoEntry(this.editHistory, before, next, {
       mergeKey: mergeKey === undefined ? null : `${mergeKey}:${this.historyGroup}`,
       joinsLast: this.isAmending,
+      takesNext,
       selectionBefore: this.selectionToRestore(),
       selectionAfter,
     });

@@ -139,7 +139,7 @@ function editSelectedText(
     event.stopPropagation();
     if (command === 'x') document.execCommand('copy');
     // The browser writes or pastes where the focus is after this.
-    const isRemoved = flushSync(() => operations.removeText(range));
+    const isRemoved = flushSync(() => operations.removeText(range, isWriting));
     if (isDeletion || !isRemoved) event.preventDefault();
   };
 
