@@ -420,6 +420,16 @@ test('text is selected over several blocks, cut, pasted as blocks and written ov
     await page.keyboard.press('Control+z');
     expect(await blocksOf(page)).toEqual(written);
   }
+
+  await selectText(0, 2);
+  const bold = page.locator('.block-container strong');
+  await page.keyboard.press('Control+b');
+  await expect(bold).toHaveText(['irst', 'second', 't']);
+  await page.keyboard.press('Control+b');
+  await expect(bold).toHaveCount(0);
+  await page.keyboard.press('Control+z');
+  await expect(bold).toHaveCount(3);
+  expect(await blocksOf(page)).toEqual(written);
 });
 
 test('Tab indents a list item, and code while it is written, but leads past code otherwise', async ({ page }) => {

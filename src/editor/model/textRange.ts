@@ -13,7 +13,7 @@ export interface TextRange {
 }
 
 /** What a closed toggle hides was not selected. */
-const isClosed = (block: EditorBlock) => block.type === 'toggle' && !isToggleOpen(block);
+export const isClosed = (block: EditorBlock) => block.type === 'toggle' && !isToggleOpen(block);
 
 /** A toggle with its heading only. */
 function withoutBody({ content: _content, ...toggle }: EditorBlock): EditorBlock {
@@ -22,7 +22,7 @@ function withoutBody({ content: _content, ...toggle }: EditorBlock): EditorBlock
 }
 
 /** Text can be taken out between these two ends; code, for one, joins no other text. */
-function hasTextAtEnds(blocks: EditorBlock[], { first, last }: TextRange): boolean {
+export function hasTextAtEnds(blocks: EditorBlock[], { first, last }: TextRange): boolean {
   return [first, last].every(({ blockId }) => {
     const block = findBlock(blocks, blockId);
     return block !== null && joinsText(block);

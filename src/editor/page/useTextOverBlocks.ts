@@ -3,6 +3,7 @@ import { flushSync } from 'react-dom';
 import { copyTextRange, type TextRange } from '../model/textRange';
 import { caretPlaceAt } from '../text/caretGeometry';
 import { blockElementOf } from '../text/caretHints';
+import { markKey } from '../text/editing';
 import { placeAtOffset } from '../text/fieldCaret';
 import type { BlockOperations } from './blockOperations';
 import { writeBlocks } from './clipboardAccess';
@@ -126,7 +127,8 @@ function editSelectedText(
     const command = ctrlKey || metaKey ? key.toLowerCase() : null;
     const isDeletion = key === 'Backspace' || key === 'Delete' || command === 'x';
     const isWriting = command ? command === 'v' : key.length === 1 || key === 'Enter';
-    if (event.defaultPrevented || altKey || !(isDeletion || isWriting)) return;
+    const mark = markKey(event);
+    if (event.defaultPrevented || altKey || !(isDeletion || isWriting || mark)) return;
     // The letter must not land elsewhere in the selection.
     const isInText = event.target instanceof HTMLElement && event.target.isContentEditable;
     if (isInText && beginsOrEndsInField() && reachesOverBlocks(list)) {
@@ -137,6 +139,11 @@ function editSelectedText(
     const range = rangeFor(event);
     if (!range) return;
     event.stopPropagation();
+    if (mark) {
+      event.preventDefault();
+      void import('./formatText').then(({ formatText }) => formatText(editor, range, mark));
+      return;
+    }
     if (command === 'x') document.execCommand('copy');
     // The browser writes or pastes where the focus is after this.
     const isRemoved = flushSync(() => operations.removeText(range, isWriting));

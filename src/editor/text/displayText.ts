@@ -5,6 +5,7 @@ import { buildPagePath } from '../../database/engine/layouts/links';
 import { findHeadingAnchorElement, pageAround } from '../model/headingAnchors';
 import { caretPlaceAt } from './caretGeometry';
 import { blockElementOf, leaveCaretHint } from './caretHints';
+import { markKey } from './editing';
 import { fieldSelection } from './fieldCaret';
 
 /** From this much travel between press and release on, a click was a text selection. */
@@ -49,17 +50,15 @@ function handleRichTextDisplayClick(event: SyntheticEvent<HTMLElement>, onActiva
   onActivate();
 }
 
-const MARK_KEYS = new Set(['b', 'i', 'u']);
-
 /**
  * Displayed text is no editor, whether it has the focus or was selected by dragging over it. The first key that would
  * change it makes one, with the same selection or the caret at the end, and works there.
  */
 function editByKey(event: KeyboardEvent<HTMLElement>, onActivate: () => void): void {
-  const { key, ctrlKey, metaKey, altKey, currentTarget } = event;
+  const { key, ctrlKey, metaKey, altKey, shiftKey, currentTarget } = event;
   const isCommand = ctrlKey || metaKey;
   const letter = key.toLowerCase();
-  const isMark = isCommand && MARK_KEYS.has(letter);
+  const isMark = markKey(event) !== undefined;
   const isInsertion = isCommand ? letter === 'v' : key.length === 1;
   const isRemoval = isCommand ? letter === 'x' : key === 'Backspace' || key === 'Delete';
   const selected = fieldSelection(currentTarget);
@@ -71,7 +70,7 @@ function editByKey(event: KeyboardEvent<HTMLElement>, onActivate: () => void): v
   // The browser carries out any other key where the focus is now.
   if (!isMark) return;
   event.preventDefault();
-  const again = { key, ctrlKey, metaKey, bubbles: true, cancelable: true };
+  const again = { key, ctrlKey, metaKey, shiftKey, bubbles: true, cancelable: true };
   document.activeElement?.dispatchEvent(new globalThis.KeyboardEvent('keydown', again));
 }
 

@@ -2,6 +2,7 @@ import { createContext, type KeyboardEvent } from 'react';
 import type { HistoryDirection } from '../model/history';
 import type { MergeDirection } from '../model/splitMerge';
 import type { BlockTextSelection } from '../model/textSelection';
+import type { RichTextMark } from './richTextMarks';
 
 /**
  * What a text editor asks of the page around it. Every operation says whether it took the key; if not, the editor
@@ -24,13 +25,28 @@ export interface BlockEditingController {
   subscribeFocus(listener: () => void): () => void;
 }
 
+type PressedKeys = Pick<KeyboardEvent, 'key' | 'metaKey' | 'ctrlKey' | 'altKey' | 'shiftKey'>;
+
 /** The way that a key leads through the page's history. */
-export function historyKey(
-  event: Pick<KeyboardEvent, 'key' | 'metaKey' | 'ctrlKey' | 'altKey' | 'shiftKey'>,
-): HistoryDirection | null {
+export function historyKey(event: PressedKeys): HistoryDirection | null {
   const letter = event.key.toLowerCase();
   if (!(event.metaKey || event.ctrlKey) || event.altKey || (letter !== 'z' && letter !== 'y')) return null;
   return letter === 'y' || event.shiftKey ? 'redo' : 'undo';
+}
+
+/** Pressed together with Control or Command. */
+const MARK_KEYS = new Map<string, RichTextMark>([
+  ['b', 'bold'],
+  ['i', 'italic'],
+  ['u', 'underline'],
+  ['e', 'code'],
+  ['shift+s', 'strikethrough'],
+]);
+
+/** The mark that a key gives to the selected text, or takes from it. */
+export function markKey({ key, metaKey, ctrlKey, altKey, shiftKey }: PressedKeys): RichTextMark | undefined {
+  const isCommand = (metaKey || ctrlKey) && !altKey;
+  return isCommand ? MARK_KEYS.get(`${shiftKey ? 'shift+' : ''}${key.toLowerCase()}`) : undefined;
 }
 
 /** After these keys, what is typed next is undone by itself. */

@@ -3,17 +3,8 @@ import { Editor, Range, Transforms } from 'slate';
 import { isMac } from '../../kit/keys';
 import { caretOnEdgeLine } from './caretGeometry';
 import { blockElementOf } from './caretHints';
-import { type BlockEditingController, type CaretNavigator, endsHistoryGroup, historyKey } from './editing';
-import { type RichTextMark, toggleRichTextMark } from './richTextMarks';
-
-/** Pressed together with Control or Command. */
-const MARK_KEYS = new Map<string, RichTextMark>([
-  ['b', 'bold'],
-  ['i', 'italic'],
-  ['u', 'underline'],
-  ['e', 'code'],
-  ['shift+s', 'strikethrough'],
-]);
+import { type BlockEditingController, type CaretNavigator, endsHistoryGroup, historyKey, markKey } from './editing';
+import { toggleRichTextMark } from './richTextMarks';
 
 export interface RichTextKeyContext {
   editor: Editor;
@@ -77,7 +68,7 @@ export function handleRichTextKeyDown(event: KeyboardEvent, context: RichTextKey
     controller.history(direction);
     return true;
   }
-  const mark = isCommand ? MARK_KEYS.get(`${event.shiftKey ? 'shift+' : ''}${key.toLowerCase()}`) : undefined;
+  const mark = markKey(event);
   if (mark) {
     toggleRichTextMark(editor, mark);
     return true;

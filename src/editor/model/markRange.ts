@@ -1,0 +1,44 @@
+import type { EditorBlock, RichTextSpan } from '../../shared/records';
+import type { RichTextMark } from '../text/richTextMarks';
+import { getNestedBlocks, getTextRuns } from './blocks';
+import { withNestedBlocks } from './blockTree';
+import { joinsText } from './pasteBlocks';
+import { runsLength, sliceTextRuns } from './splitMerge';
+import { hasTextAtEnds, isClosed, type TextRange } from './textRange';
+
+/** The blocks with each selected stretch of text changed. Code and captions stay as they are. */
+function changeRuns(
+  blocks: EditorBlock[],
+  { first, last }: TextRange,
+  change: (run: RichTextSpan) => RichTextSpan,
+): EditorBlock[] {
+  let isInside = false;
+  const visit = (block: EditorBlock): EditorBlock => {
+    const isFirst = block.id === first.blockId;
+    const isLast = block.id === last.blockId;
+    const isSelected = isInside || isFirst;
+    isInside = isSelected && !isLast;
+
+    const nested = isClosed(block) ? [] : getNestedBlocks(block);
+    const visited = nested.length > 0 ? withNestedBlocks(block, nested.map(visit)) : block;
+    const runs = getTextRuns(block);
+    const length = runsLength(runs);
+    if (!isSelected || !joinsText(block) || length === 0) return visited;
+    const [from, to] = [isFirst ? first.offset : 0, isLast ? last.offset : length];
+    const selected = sliceTextRuns(runs, from, to).map((run) => (run.text === '' ? run : change(run)));
+    const parts = [...sliceTextRuns(runs, 0, from), ...selected, ...sliceTextRuns(runs, to, length)];
+    return { ...visited, children: [...parts.filter((run) => run.text !== ''), ...getNestedBlocks(visited)] };
+  };
+  return blocks.map(visit);
+}
+
+/** Takes the mark from the text when all of it has it; otherwise gives it to all. */
+export function toggleMarkInRange(blocks: EditorBlock[], range: TextRange, mark: RichTextMark): EditorBlock[] {
+  if (!hasTextAtEnds(blocks, range)) return blocks;
+  let hasAll = true;
+  changeRuns(blocks, range, (run) => {
+    hasAll &&= run[mark] === true;
+    return run;
+  });
+  return changeRuns(blocks, range, ({ [mark]: _old, ...run }) => (hasAll ? run : { ...run, [mark]: true }));
+}
