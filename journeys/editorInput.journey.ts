@@ -429,6 +429,10 @@ test('text is selected over several blocks, cut, pasted as blocks and written ov
   await expect(bold).toHaveCount(0);
   await page.keyboard.press('Control+z');
   await expect(bold).toHaveCount(3);
+  // Keys that go to a button elsewhere change no text, even if some is selected.
+  await selectText(0, 2);
+  await page.evaluate(() => document.body.appendChild(document.createElement('button')).focus());
+  await page.keyboard.press('Enter');
   expect(await blocksOf(page)).toEqual(written);
 });
 

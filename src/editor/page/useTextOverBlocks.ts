@@ -136,7 +136,9 @@ function editSelectedText(
       event.stopPropagation();
       return;
     }
-    const range = rangeFor(event);
+    // A menu or dialog over the page has keys of its own.
+    const isOnPage = event.target instanceof Node && (event.target.contains(list) || list.contains(event.target));
+    const range = isOnPage && rangeFor(event);
     if (!range) return;
     event.stopPropagation();
     if (mark) {
