@@ -434,6 +434,24 @@ test('text is selected over several blocks, cut, pasted as blocks and written ov
   await page.evaluate(() => document.body.appendChild(document.createElement('button')).focus());
   await page.keyboard.press('Enter');
   expect(await blocksOf(page)).toEqual(written);
+
+  // Shift leads from line to line too, with the arrows and with a click.
+  const selected = () => page.evaluate(() => String(document.getSelection()).split(/\n+/));
+  await page.mouse.click(...(await placeIn(0)));
+  for (let press = 0; press < 3; press++) await page.keyboard.press('Shift+ArrowDown');
+  expect(await selected()).toEqual(['irst', 'second', 'third']);
+  await page.keyboard.press('ArrowLeft');
+  await page.keyboard.type('-');
+  expect((await blocksOf(page))[0]).toBe('paragraph: f-irst');
+  await page.keyboard.down('Shift');
+  await page.mouse.click(...(await placeIn(2)));
+  await page.keyboard.up('Shift');
+  expect(await selected()).toEqual(['irst', 'second', 't']);
+  await page.keyboard.press('Delete');
+  expect(await blocksOf(page)).toEqual(['paragraph: f-hird']);
+  // From an empty line, whose editor shows a hint.
+  for (const key of ['End', 'Enter', 'Shift+ArrowUp', 'Delete']) await page.keyboard.press(key);
+  expect(await blocksOf(page)).toEqual(['paragraph: ']);
 });
 
 test('Tab indents a list item, and code while it is written, but leads past code otherwise', async ({ page }) => {

@@ -1,6 +1,7 @@
 import { type RefObject, useEffect } from 'react';
 import { flushSync } from 'react-dom';
 import { copyTextRange, type TextRange } from '../model/textRange';
+import { caretAt } from '../model/textSelection';
 import { caretPlaceAt } from '../text/caretGeometry';
 import { blockElementOf } from '../text/caretHints';
 import { markKey } from '../text/editing';
@@ -11,6 +12,7 @@ import { useEditor } from './EditorContext';
 import type { PageEditor } from './pageEditor';
 
 const DISPLAYED_TEXT = '[data-rich-text-display]';
+const TEXT = `.rich-text-editor, ${DISPLAYED_TEXT}`;
 /** Some browsers keep the selection of the page while a field is typed in. */
 const FIELD = 'input, textarea, select, [contenteditable="true"]';
 
@@ -59,16 +61,32 @@ function beginsOrEndsInField(): boolean {
   return [anchorNode, focusNode].some((node) => (node instanceof Element ? node : node?.parentElement)?.closest(FIELD));
 }
 
-/** The browser lets no selection into an editor or out of it: one that is dragged across goes on without the editor. */
+/** Where one end of the selection lies in a text of the page. */
+function placeInText(node: Node | null | undefined, offset = 0) {
+  const text = (node instanceof Element ? node : node?.parentElement)?.closest<HTMLElement>(TEXT);
+  const blockId = text && blockElementOf(text)?.dataset.blockId;
+  if (!node || !blockId) return null;
+  const isEmpty = text.querySelector('.rich-text-placeholder') !== null;
+  const length = isEmpty ? 0 : lengthUpTo(text, text, text.childNodes.length);
+  return { text, blockId, offset: Math.min(lengthUpTo(text, node, offset), length), length };
+}
+
+/** The browser lets no selection into an editor or out of it: one that leads across goes on without the editor. */
 function selectAcrossEditor(list: HTMLElement, { store }: PageEditor, signal: AbortSignal): void {
   let press: { blockId: string; offset: number; isFollowed: boolean } | null = null;
 
   const textAt = ({ clientX, clientY }: PointerEvent) => {
     const place = caretPlaceAt(clientX, clientY);
     const element = place?.node instanceof Element ? place.node : place?.node.parentElement;
-    const text = element?.closest<HTMLElement>(`.rich-text-editor, ${DISPLAYED_TEXT}`);
+    const text = element?.closest<HTMLElement>(TEXT);
     const blockId = text && blockElementOf(text)?.dataset.blockId;
     return place && blockId && list.contains(text) ? { text, place, blockId } : null;
+  };
+
+  const selectFrom = (from: { blockId: string; offset: number }, node: Node, offset: number) => {
+    const text = document.getElementById(`block-${from.blockId}`)?.querySelector<HTMLElement>(DISPLAYED_TEXT);
+    const start = text && placeAtOffset(text, from.offset);
+    if (start) document.getSelection()?.setBaseAndExtent(start.node, start.offset, node, offset);
   };
 
   const onPointerDown = (event: PointerEvent) => {
@@ -77,6 +95,11 @@ function selectAcrossEditor(list: HTMLElement, { store }: PageEditor, signal: Ab
     press = isInText
       ? { blockId: at.blockId, offset: lengthUpTo(at.text, at.place.node, at.place.offset), isFollowed: false }
       : null;
+    const { anchorNode, anchorOffset } = document.getSelection() ?? {};
+    const written = press && event.shiftKey && placeInText(anchorNode, anchorOffset);
+    if (!written) return;
+    press = { ...written, isFollowed: false };
+    onPointerMove(event);
   };
 
   const onPointerMove = (event: PointerEvent) => {
@@ -89,10 +112,27 @@ function selectAcrossEditor(list: HTMLElement, { store }: PageEditor, signal: Ab
       flushSync(() => store.setActive(null));
     }
     const place = textAt(event)?.place;
-    const text = document.getElementById(`block-${press.blockId}`)?.querySelector<HTMLElement>(DISPLAYED_TEXT);
-    if (!text || !place) return;
-    const from = placeAtOffset(text, press.offset);
-    document.getSelection()?.setBaseAndExtent(from.node, from.offset, place.node, place.offset);
+    if (place) selectFrom(press, place.node, place.offset);
+  };
+
+  /** From the end of a text, Shift and an arrow select the next one too. */
+  const onKeyDown = (event: KeyboardEvent) => {
+    const { key, shiftKey, ctrlKey, metaKey, altKey, isComposing } = event;
+    const isDown = key === 'ArrowDown';
+    if (!shiftKey || ctrlKey || metaKey || altKey || isComposing || !(isDown || key === 'ArrowUp')) return;
+    const selection = document.getSelection();
+    const from = placeInText(selection?.anchorNode, selection?.anchorOffset);
+    const reached = placeInText(selection?.focusNode, selection?.focusOffset);
+    if (!from || !reached || !list.contains(reached.text)) return;
+    if (reached.offset !== (isDown ? reached.length : 0)) return;
+    event.preventDefault();
+    event.stopPropagation();
+    const texts = Array.from(list.querySelectorAll<HTMLElement>(TEXT));
+    const next = texts[texts.indexOf(reached.text) + (isDown ? 1 : -1)];
+    if (!next) return;
+    flushSync(() => store.setActive(null));
+    const place = placeAtOffset(next, isDown ? Number.MAX_SAFE_INTEGER : 0);
+    selectFrom(from, place.node, place.offset);
   };
 
   // The press lies within the text that it selects, and the browser would begin to drag that away.
@@ -101,6 +141,7 @@ function selectAcrossEditor(list: HTMLElement, { store }: PageEditor, signal: Ab
   list.addEventListener('pointerdown', onPointerDown, { signal });
   list.addEventListener('dragstart', onDragStart, { signal });
   document.addEventListener('pointermove', onPointerMove, { signal });
+  document.addEventListener('keydown', onKeyDown, { signal, capture: true });
 }
 
 /** Copies the selected text as blocks, and lets the next key change it. */
@@ -128,10 +169,11 @@ function editSelectedText(
     const isDeletion = key === 'Backspace' || key === 'Delete' || command === 'x';
     const isWriting = command ? command === 'v' : key.length === 1 || key === 'Enter';
     const mark = markKey(event);
-    if (event.defaultPrevented || altKey || !(isDeletion || isWriting || mark)) return;
+    const isMove = key.startsWith('Arrow') && !command && !event.shiftKey && !editor.isLocked;
+    if (event.defaultPrevented || altKey || !(isDeletion || isWriting || mark || isMove)) return;
     // The letter must not land elsewhere in the selection.
     const isInText = event.target instanceof HTMLElement && event.target.isContentEditable;
-    if (isInText && beginsOrEndsInField() && reachesOverBlocks(list)) {
+    if (isInText && !isMove && beginsOrEndsInField() && reachesOverBlocks(list)) {
       event.preventDefault();
       event.stopPropagation();
       return;
@@ -141,6 +183,12 @@ function editSelectedText(
     const range = isOnPage && rangeFor(event);
     if (!range) return;
     event.stopPropagation();
+    if (isMove) {
+      event.preventDefault();
+      const { blockId, offset } = key === 'ArrowLeft' || key === 'ArrowUp' ? range.first : range.last;
+      editor.requestFocus(caretAt(blockId, offset));
+      return;
+    }
     if (mark) {
       event.preventDefault();
       void import('./formatText').then(({ formatText }) => formatText(editor, range, mark));

@@ -99,7 +99,9 @@ export function getRichTextDisplayProps(onActivate: () => void, { label, hasLink
       const press = presses.get(event.currentTarget);
       presses.delete(event.currentTarget);
       const travel = press ? Math.hypot(event.clientX - press.x, event.clientY - press.y) : 0;
-      if (travel < DISPLAY_CLICK_DRAG_THRESHOLD) handleRichTextDisplayClick(event, onActivate);
+      // With Shift, a click selects up to there.
+      const isSelecting = event.shiftKey && document.getSelection()?.isCollapsed === false;
+      if (travel < DISPLAY_CLICK_DRAG_THRESHOLD && !isSelecting) handleRichTextDisplayClick(event, onActivate);
     },
     onKeyDown: (event: KeyboardEvent<HTMLElement>) => {
       if (event.key !== 'Enter' && event.key !== ' ') {
