@@ -49,7 +49,7 @@ test('columns are written in and kept, and a link leads to its page under its pr
 
   await person.api(`/v1/pages/${target.id}`, undefined, 'DELETE');
   await page.goto(`/files/editor/${id}`);
-  await expect(page.getByText('Page may have been deleted or moved')).toBeVisible();
+  await expect(card).toContainText('Summer plansPage · In the trash');
 });
 
 test('a page that was made in the sidebar can be linked', async ({ page, person }) => {

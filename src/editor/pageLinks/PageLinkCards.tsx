@@ -91,7 +91,7 @@ export function LinkedPage({ pageId, saved, chosen, isActive, onNavigate }: Link
       <button
         type="button"
         className={cx('link-preview-simple-link', isActive && 'active', styles.simple)}
-        title={error ? GONE : undefined}
+        title={error || preview?.isInTrash ? GONE : undefined}
         onClick={open}
       >
         <IconOrImage icon={characterIcon(icon)} fallback={<Link />} />
@@ -117,16 +117,17 @@ interface PagePreviewProps {
 }
 
 function PagePreview({ preview, isActive, onOpen }: PagePreviewProps) {
-  const { icon, title, type, updatedAt, contentPreview = '' } = preview;
+  const { icon, title, type, updatedAt, isInTrash, contentPreview = '' } = preview;
   const { name, Icon } = TYPES[type] ?? PAGE;
   const character = characterIcon(icon);
+  const state = isInTrash ? 'In the trash' : updatedAt && `Updated ${formatDateForDisplay(updatedAt)}`;
   const picture = useSignedUrl(character === null && icon ? icon : '');
   return (
     <LinkCard
       isActive={isActive}
       icon={<IconOrImage icon={character ?? picture} fallback={<Icon />} />}
       title={title}
-      details={updatedAt ? `${name} · Updated ${formatDateForDisplay(updatedAt)}` : name}
+      details={state ? `${name} · ${state}` : name}
       snippet={contentPreview.length === PREVIEW_LENGTH ? `${contentPreview}...` : contentPreview}
       hasArrow
       onClick={onOpen}

@@ -21,10 +21,7 @@ export function usePageLinkPreview(pageId: string, known: PageLinkPreview | null
       stopHolding();
       PageService.getPage(pageId).then(
         (page) => {
-          if (!isCurrent) return;
-          // A page in the trash is gone for whoever follows a link.
-          if (page.in_trash) fail();
-          else setLoaded({ preview: previewOfPage(page), error: null });
+          if (isCurrent) setLoaded({ preview: previewOfPage(page), error: null });
         },
         (error: unknown) => {
           logger.error('Error loading page preview:', error);
