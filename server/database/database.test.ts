@@ -217,7 +217,9 @@ test.skipIf(TEST_POSTGRES)(
   async () => {
     const onGap = vi.fn();
     const stopListening = database.onGap(onGap);
-    const rows = `select text || strpos(text || n, 'b' || repeat('a', 30))
+    // Slow enough to reach the deadline before the limit of a reply, also on a fast machine.
+    const rows = `select text || strpos(text || n, 'b' || repeat('a', 30)) || strpos(text || -n, 'b' || repeat('a', 30))
+      || strpos(text || n || n, 'b' || repeat('a', 30)) || strpos(text || n || -n, 'b' || repeat('a', 30))
     from generate_series(1, 1000) n, (select repeat('a', 2200000) as text) texts`;
     await expect(database.asUser(ada, (sql) => sql.query(rows))).rejects.toThrow('took too long');
     expect(onGap).not.toHaveBeenCalled();
