@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { computeCoverDragPosition } from './coverPlacement';
+import { computeCoverDragPosition } from './coverMoves';
 
 const BAND = { width: 1000, height: 300 };
 
