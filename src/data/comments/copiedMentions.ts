@@ -23,6 +23,22 @@ function findMentions(pageId: string, { id, children }: EditorBlock): NewMention
   });
 }
 
+/** A space ends a link, but what was typed at the end of a mention without one, such as a comma, is part of it. */
+const TYPED_AFTER = /^(?:\S.*|\s*)$/s;
+
+/** Whether a mention was written with this name of its page. */
+export const isWrittenWith = (mention: string, name: string): boolean =>
+  name !== '' && mention.startsWith(name) && TYPED_AFTER.test(mention.slice(name.length));
+
+/** The names that each mentioned page is written with. */
+export function writtenNames(blocks: readonly EditorBlock[]): Map<string, string[]> {
+  const names = new Map<string, string[]>();
+  for (const { target_id, display_text } of blocks.flatMap((block) => findMentions('', block))) {
+    if (target_id) names.set(target_id, [...(names.get(target_id) ?? []), display_text ?? '']);
+  }
+  return names;
+}
+
 /** One text for the pages that these blocks mention, to be compared. */
 export const mentionedPages = (blocks: readonly EditorBlock[]): string =>
   [...new Set(blocks.flatMap((block) => findMentions('', block)).map(({ target_id }) => target_id))].sort().join();

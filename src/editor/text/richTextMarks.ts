@@ -52,6 +52,28 @@ export function setSelectionTextColor(editor: Editor, color: ColorToken | null):
   else Editor.removeMark(editor, 'textColor');
 }
 
+/** What is typed next is no part of the link at the caret. */
+function typeOutsideLink(editor: Editor): void {
+  Editor.removeMark(editor, 'href');
+  Editor.removeMark(editor, 'page_id');
+}
+
+/**
+ * A mention bears the name of its page, which changes with it. So what is typed beside one is no part of it, and one
+ * whose text is about to change becomes plain text.
+ */
+export function endMentions(editor: Editor, range: Range): void {
+  const isMention = (node: Node) => Node.isText(node) && Boolean(node.page_id) && node.text.startsWith('@');
+  const [start, end] = Range.edges(range);
+  for (const [leaf, path] of Array.from(Editor.nodes<Text>(editor, { at: range, match: isMention }))) {
+    const from = path.join() === start.path.join() ? start.offset : 0;
+    const to = path.join() === end.path.join() ? end.offset : leaf.text.length;
+    const isWhole = from === 0 && to === leaf.text.length;
+    if (to > 0 && from < leaf.text.length && !isWhole) Transforms.unsetNodes(editor, ['href', 'page_id'], { at: path });
+    else if (Range.isCollapsed(range)) typeOutsideLink(editor);
+  }
+}
+
 const ADDRESS_BEFORE_CARET = /(?:https?:\/\/|www\.)[^\s<>"'`]+$/i;
 
 /** Ends the link before the caret, also that of a web address typed just now. What is typed next is not part of it. */
@@ -65,7 +87,7 @@ export function endLinkBeforeCaret(editor: Editor): boolean {
     // A word of a link may be bold, and begins a leaf of its own.
     const next = Editor.next<Text>(editor, { at: path })?.[0];
     if (offset < leaf.text.length || next?.href === leaf.href) return false;
-    Editor.removeMark(editor, 'href');
+    typeOutsideLink(editor);
     return true;
   }
   const match = ADDRESS_BEFORE_CARET.exec(leaf.text.slice(0, offset));

@@ -1,8 +1,8 @@
-import { Editor, Range, Transforms } from 'slate';
+import { Editor, type Point, Range, Transforms } from 'slate';
 import { toSafeHttpUrl } from '../../core/links/safeUrl';
 import { splitTextIntoLinkSegments, textHasLink } from '../../core/links/textLinks';
 import { blocksToLines, readBlockClipboard } from '../model/clipboard';
-import { endLinkBeforeCaret } from './richTextMarks';
+import { endLinkBeforeCaret, endMentions } from './richTextMarks';
 import { copiedSpans, selectedTextOffsets } from './richTextValue';
 
 /** Where the text ends and the page begins. True means that the page took the key. */
@@ -26,7 +26,7 @@ function insertLinkedText(editor: Editor, text: string): void {
  * handlers, because a phone's keyboard sends operations without naming keys.
  */
 export function withRichTextPlugin<Base extends Editor>(editor: Base, borders: RichTextBorders): Base {
-  const { deleteBackward, deleteForward, insertData, insertText } = editor;
+  const { deleteBackward, deleteForward, deleteFragment, insertData, insertText } = editor;
 
   editor.insertSoftBreak = () => Editor.insertText(editor, '\n');
 
@@ -43,17 +43,29 @@ export function withRichTextPlugin<Base extends Editor>(editor: Base, borders: R
     return edge === 'start' ? Editor.isStart(editor, selection.anchor, []) : Editor.isEnd(editor, selection.anchor, []);
   };
 
+  const endMentionsUpTo = (point?: Point) => {
+    if (editor.selection && point) endMentions(editor, { anchor: editor.selection.anchor, focus: point });
+  };
+
   editor.deleteBackward = (unit) => {
     if (unit === 'character' && isCaretAt('start') && borders.mergeBackward()) return;
+    if (editor.selection) endMentionsUpTo(Editor.before(editor, editor.selection, { unit }));
     deleteBackward(unit);
   };
 
   editor.deleteForward = (unit) => {
     if (unit === 'character' && isCaretAt('end') && borders.mergeForward()) return;
+    if (editor.selection) endMentionsUpTo(Editor.after(editor, editor.selection, { unit }));
     deleteForward(unit);
   };
 
+  editor.deleteFragment = (direction) => {
+    endMentionsUpTo(editor.selection?.focus);
+    deleteFragment(direction);
+  };
+
   editor.insertText = (text, options) => {
+    endMentionsUpTo(editor.selection?.focus);
     // The space that follows a link is never part of it.
     if (text === ' ' && endLinkBeforeCaret(editor)) {
       insertText(text, options);

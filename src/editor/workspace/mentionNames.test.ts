@@ -8,9 +8,8 @@ test.each([
   ["@Plans's", 'Garden', ['Plans'], "@Garden's"],
   ['@Plans (old)', 'Plans', ['Plans (old)'], '@Plans'],
   ['@Plans for May', 'Plans for May', ['Plans'], '@Plans for May'],
-  // The record kept an earlier name, because the later one begins with it.
-  ['@Plans for May,', 'Garden', ['Plans'], '@Garden,'],
-  ['@Plans', 'Garden', [], '@Garden'],
+  ['@Plans for May', 'Garden', ['Plans'], '@Plans for May'],
+  ['@Pl by phone: 0612345', 'Plans', ['Plans'], '@Pl by phone: 0612345'],
 ])('"%s" of a page named "%s" now', (text, name, known, renamed) => {
   expect(renameMention(text, name, known)).toBe(renamed);
 });

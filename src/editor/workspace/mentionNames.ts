@@ -1,5 +1,5 @@
 import { BlockService } from '../../data/blocks/BlockService';
-import { mentionedPages } from '../../data/comments/copiedMentions';
+import { isWrittenWith, mentionedPages } from '../../data/comments/copiedMentions';
 import { MentionService } from '../../data/comments/MentionService';
 import type { PageText } from '../../data/pages/pageText';
 import type { EditorBlock, RichTextSpan } from '../../shared/records';
@@ -8,18 +8,13 @@ import type { PageEditor } from '../page/pageEditor';
 
 const isSpan = (child: RichTextSpan | EditorBlock): child is RichTextSpan => typeof child.text === 'string';
 
-/** A space ends a link, but what was typed at the end of a mention without one, such as a comma, is part of it. */
-const TYPED_AFTER = /^(?:\S.*|\s*)$/s;
-const PUNCTUATION = /[\s.,;:!?]*$/;
-
-/** A mention under the page's current name. `known` are names that it may have been written with. */
+/** A mention under the page's current name. `known` are names that it may have been written with; others were typed. */
 export function renameMention(text: string, name: string, known: readonly string[]): string {
   const written = text.slice(1);
   const used = [name, ...known]
-    .filter((known) => written.startsWith(known) && TYPED_AFTER.test(written.slice(known.length)))
+    .filter((known) => isWrittenWith(written, known))
     .reduce((longest, known) => (known.length > longest.length ? known : longest), '');
-  const rest = used ? written.slice(used.length) : PUNCTUATION.exec(written)?.[0];
-  return `@${name}${rest}`;
+  return used ? `@${name}${written.slice(used.length)}` : text;
 }
 
 type Rename = (pageId: string, text: string) => string;

@@ -2,7 +2,7 @@ import { onMissedChanges } from '../../core/backend/missedChanges';
 import type { AutosaveQueue } from '../../data/autosave/autosaveQueue';
 import { pageTextOf } from '../../data/autosave/autosaveQueues';
 import { BacklinkService } from '../../data/comments/BacklinkService';
-import { mentionedPages, recordCopiedMentions } from '../../data/comments/copiedMentions';
+import { isWrittenWith, mentionedPages, recordCopiedMentions, writtenNames } from '../../data/comments/copiedMentions';
 import { type MentionRecord, MentionService, type MentionTarget } from '../../data/comments/MentionService';
 import { onPageSaved } from '../../data/live/pageNames';
 import { runSerially } from '../../shared/runSerially';
@@ -44,8 +44,13 @@ async function updateMentions(pageId: string, { blocks }: PageEditor, isClosing:
   if (!mentions) return;
   const text = blocks.map(getBlockPlainText).join('\n');
   // When undo brings back text, the pages that it names are found again, but no people and days.
-  const isGone = ({ display_text, mention_type }: MentionRecord) =>
-    (isClosing || mention_type === 'page') && Boolean(display_text) && !text.includes(display_text ?? '');
+  const names = writtenNames(blocks);
+  const isGone = ({ display_text, mention_type, target_id }: MentionRecord) => {
+    if (!display_text || !(isClosing || mention_type === 'page')) return false;
+    const written = names.get(target_id ?? '');
+    // A later name can begin with the recorded one.
+    return written ? !written.some((name) => isWrittenWith(name, display_text)) : !text.includes(display_text);
+  };
   for (const { id, target_id } of mentions.filter(isGone)) {
     // The service has logged a failure, and the next closing tries again.
     await MentionService.deleteMention(id).catch(() => {});
