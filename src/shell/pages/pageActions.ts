@@ -18,7 +18,7 @@ import { holdChange, holdEdits, releaseChange, withHeldChanges } from './heldCha
 import { HOME_DATABASE_REFUSAL, isHomeDatabase } from './homeDatabase';
 import { buildPageCopy } from './pageCopy';
 import { getLastOpenedAt, isPageFavorite, markPageOpenedLocally, withFavorite } from './pageMarks';
-import { isPageInside, type PageMove, type PagePlace, resolvePageMove, withPlace } from './pageOrder';
+import { isAmongFavorites, isPageInside, type PageMove, type PagePlace, resolvePageMove, withPlace } from './pageOrder';
 import { collectDescendantIds, parsePageContent, pickNewerPageVersion } from './pageRules';
 import { findPage, pageStore, setPages, setSelectedPage, upsertPageInList } from './pageStore';
 import { listTreePages } from './pageTree';
@@ -116,15 +116,16 @@ export function handleNewPage(page: PageRecord | null | undefined): void {
   upsertPageInList(normalizePage(held ? { ...held, ...page } : page), { add: true });
 }
 
-/** What lies in a row of a database or in a favorite has no place in the sidebar's tree. */
+/** What lies in a row of a database has no place in the sidebar's trees. */
 function isInPageTree({ id, teamspace_id }: PageRecord): boolean {
-  const section = teamspace_id ? `ts-${teamspace_id}` : 'private';
-  return listTreePages(pageStore.getState().pages, section).some((page) => page.id === id);
+  const { pages } = pageStore.getState();
+  const isListed = (section: string) => listTreePages(pages, section).some((page) => page.id === id);
+  return isListed(teamspace_id ? `ts-${teamspace_id}` : 'private') || isListed('favorites');
 }
 
 /** Puts a link at the end of the text of the page that another one came into, if the sidebar has no place for that. */
 async function linkFromParent(parent: PageRecord | null, page: PageRecord): Promise<void> {
-  if (!parent || parent.type === 'database' || isPageFavorite(page) || isInPageTree(page)) return;
+  if (!parent || parent.type === 'database' || isInPageTree(page)) return;
   const { id, title } = page;
   const properties = { page_id: id, title, display_variant: 'simple' };
   const link = { id: generateUuid(), type: 'page_link', children: [], properties };
@@ -280,10 +281,14 @@ async function savePlace(page: PageRecord, place: PagePlace, position?: number):
 
 /** A page was dropped somewhere in the sidebar. */
 export async function handleMovePage(move: PageMove): Promise<void> {
-  const { pages, byId } = pageStore.getState();
-  const page = byId.get(move.pageId);
+  const page = findPage(move.pageId);
   if (!page) return;
-  if (move.action === 'section' && move.sectionId === 'favorites') return handleToggleFavorite(page.id);
+  if (move.sectionId === 'favorites') {
+    if (move.action === 'section') return handleToggleFavorite(page.id);
+    // Between the favorites, a page becomes one of them.
+    if (isAmongFavorites(findPage(move.overPageId), move) && !isPageFavorite(page)) void handleToggleFavorite(page.id);
+  }
+  const { pages, byId } = pageStore.getState();
   const place = resolvePageMove(pages, byId, move);
   if (!place) return;
   const shifts = place.shifted.map(({ id, position }) => {

@@ -75,6 +75,18 @@ describe('the place after a drop', () => {
   });
 });
 
+it('orders favorites where they are, whatever they lie in', () => {
+  const favorite = { properties: { is_favorite: true } };
+  const pages = [
+    samplePage('private', { position: 3, ...favorite }),
+    samplePage('team', { teamspace_id: 't1', position: 5, ...favorite }),
+    samplePage('below', { parent_id: 'p', position: 9, ...favorite }),
+  ];
+  const byId = new Map(pages.map((page) => [page.id, page]));
+  const move: PageMove = { pageId: 'private', overPageId: 'team', action: 'reorder', sectionId: 'favorites' };
+  expect(resolvePageMove(pages, byId, move)).toEqual({ parentId: null, teamspaceId: null, position: 7, shifted: [] });
+});
+
 describe('the tree of a section', () => {
   const favorite = { properties: { is_favorite: true } };
   const pages: PageRecord[] = [
@@ -83,12 +95,13 @@ describe('the tree of a section', () => {
     samplePage('a1', { parent_id: 'a' }),
     samplePage('row', { type: 'database_row', ...favorite }),
     samplePage('below-b', { parent_id: 'b', ...favorite }),
+    samplePage('deep', { parent_id: 'below-b' }),
     samplePage('team', { teamspace_id: 't1' }),
   ];
 
   it.each([
     ['private', ['a', 'b'], { a: ['a1'] }],
-    ['favorites', ['below-b', 'row'], { b: ['below-b'] }],
+    ['favorites', ['below-b', 'row'], { b: ['below-b'], 'below-b': ['deep'] }],
     ['ts-t1', ['team'], {}],
   ])('%s', (sectionId, roots, childrenOf) => {
     const tree = buildPageTree(pages, sectionId);

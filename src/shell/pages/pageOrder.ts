@@ -71,17 +71,20 @@ export function insertByPosition(pages: readonly PageRecord[], added: readonly P
 
 function getMoveSiblings(
   pages: readonly PageRecord[],
-  { sectionId, pageId }: Pick<PageMove, 'sectionId' | 'pageId'>,
+  pageId: string,
   { parentId, teamspaceId }: Omit<PagePlace, 'position'>,
 ): PageRecord[] {
   return pages.filter(
     (page) =>
       page.id !== pageId &&
       normalizeParentId(page.parent_id) === parentId &&
-      normalizeParentId(page.teamspace_id) === teamspaceId &&
-      (sectionId !== 'favorites' || (isPageFavorite(page) && page.type !== 'database_row')),
+      normalizeParentId(page.teamspace_id) === teamspaceId,
   );
 }
+
+/** Whether a page is dropped beside a favorite in their list. Other pages stand there only below one. */
+export const isAmongFavorites = (over: PageRecord | null | undefined, { action, sectionId }: PageMove): boolean =>
+  action === 'reorder' && sectionId === 'favorites' && isPageFavorite(over);
 
 /** The position before all of the siblings, which are in order. */
 const firstPosition = ([first]: readonly Sibling[]) => (first ? positionOf(first) - REORDER_POSITION_STEP : 0);
@@ -137,7 +140,8 @@ export function resolvePageMove(
   move: PageMove,
 ): SortedPlace | null {
   const { pageId, overPageId, action, sectionId, dropPosition } = move;
-  if (!byId.has(pageId)) return null;
+  const page = byId.get(pageId);
+  if (!page) return null;
 
   if (action === 'section') {
     const teamspaceId = sectionId?.startsWith('ts-') ? sectionId.slice('ts-'.length) : null;
@@ -151,15 +155,24 @@ export function resolvePageMove(
 
   const over = overPageId ? byId.get(overPageId) : undefined;
   if (!over) return null;
+  if (isAmongFavorites(over, move)) {
+    // They come from everywhere, and stay there.
+    const favorites = pages.filter((other) => isPageFavorite(other) && other.type !== 'database_row');
+    return {
+      parentId: normalizeParentId(page.parent_id),
+      teamspaceId: normalizeParentId(page.teamspace_id),
+      ...computeReorderPosition(favorites, pageId, over.id, dropPosition ?? 'below'),
+    };
+  }
   const parentId = action === 'nest' ? over.id : normalizeParentId(over.parent_id);
   if (isPageInside(byId, parentId, pageId)) return null;
   const place = { parentId, teamspaceId: normalizeParentId(over.teamspace_id) };
   if (action === 'nest') {
     // Before the pages that are there already, like a new one.
-    const inside = getMoveSiblings(pages, { sectionId: null, pageId }, place).sort(compareSiblingOrder);
+    const inside = getMoveSiblings(pages, pageId, place).sort(compareSiblingOrder);
     return { ...place, position: Math.min(-1, firstPosition(inside)), shifted: [] };
   }
-  const siblings = getMoveSiblings(pages, { sectionId, pageId }, place);
+  const siblings = getMoveSiblings(pages, pageId, place);
   return { ...place, ...computeReorderPosition(siblings, pageId, over.id, dropPosition ?? 'below') };
 }
 

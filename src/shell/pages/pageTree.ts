@@ -29,10 +29,22 @@ export function listSectionPages(pages: readonly PageRecord[], sectionId: Sectio
   return pages.filter((page) => isListed(page) && page.teamspace_id && `ts-${page.teamspace_id}` === sectionId);
 }
 
+/** The favorites, with the pages below them: those of a private one are listed nowhere else. */
+function listFavoriteTree(pages: readonly PageRecord[]): PageRecord[] {
+  const shown = new Set(pages.filter(isPageFavorite).map(({ id }) => id));
+  const isBelowShown = ({ id, parent_id, type }: PageRecord) =>
+    type !== 'database_row' && !shown.has(id) && shown.has(normalizeParentId(parent_id) ?? '');
+  for (let added = pages.filter(isBelowShown); added.length > 0; added = pages.filter(isBelowShown)) {
+    for (const { id } of added) shown.add(id);
+  }
+  return pages.filter(({ id }) => shown.has(id));
+}
+
 /** The pages of a section that have a row in its tree, or get one when the rows above them are opened. */
 export function listTreePages(pages: readonly PageRecord[], sectionId: SectionId): PageRecord[] {
+  if (sectionId === 'favorites') return listFavoriteTree(pages);
   const all = listSectionPages(pages, sectionId);
-  if (sectionId === 'recent' || sectionId === 'favorites') return all;
+  if (sectionId === 'recent') return all;
   const parentOf = new Map(all.map(({ id, parent_id }) => [id, normalizeParentId(parent_id)]));
   return all.filter(({ id }) => {
     let above = parentOf.get(id);
@@ -47,19 +59,20 @@ const idsInOrder = (pages: PageRecord[]) => pages.sort(compareSiblingOrder).map(
 const isTopLevel = (page: PageRecord) => !normalizeParentId(page.parent_id);
 
 function listFirstPages(all: readonly PageRecord[], sectionId: SectionId): PageRecord[] {
-  if (sectionId === 'recent' || sectionId === 'favorites') return all.slice(0, SECTION_LIMIT);
+  if (sectionId === 'recent') return all.slice(0, SECTION_LIMIT);
   const parentOf = new Map(all.map(({ id, parent_id }) => [id, normalizeParentId(parent_id)]));
-  const roots = new Set(
+  const first = new Set(
     all
-      .filter(isTopLevel)
+      .filter(sectionId === 'favorites' ? isPageFavorite : isTopLevel)
       .slice(0, SECTION_LIMIT)
       .map(({ id }) => id),
   );
   // Sub-pages come with their parents. Counted with the others, they would vanish as soon as there are ten newer pages.
   return all.filter(({ id }) => {
-    let above = id;
-    for (let parent = parentOf.get(above); parent; parent = parentOf.get(above)) above = parent;
-    return roots.has(above);
+    let above: string | null | undefined = id;
+    // Pages may contain each other.
+    for (let level = 0; above && !first.has(above) && level < all.length; level += 1) above = parentOf.get(above);
+    return above && first.has(above);
   });
 }
 
@@ -76,7 +89,7 @@ export function buildPageTree(pages: readonly PageRecord[], sectionId: SectionId
   for (const page of shown) {
     const parentId = normalizeParentId(page.parent_id);
     const isRow = page.type === 'database_row';
-    if (sectionId === 'favorites' ? !parentId || !ids.has(parentId) : !parentId && !isRow) roots.push(page);
+    if (sectionId === 'favorites' ? isRow || !parentId || !ids.has(parentId) : !parentId && !isRow) roots.push(page);
     if (!parentId || isRow) continue;
     const siblings = below.get(parentId);
     if (siblings) siblings.push(page);

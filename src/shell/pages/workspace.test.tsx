@@ -307,7 +307,6 @@ describe('what is done here', () => {
     for (const parentId of ['a', 'b', 'row', 'in-row']) await createPageAt({ parentId });
     const links = append.mock.calls.map(([id, [link]]) => [id, link?.properties?.page_id]);
     expect(links).toEqual([
-      ['b', 'in-b'],
       ['row', 'in-row'],
       ['in-row', 'in-in-row'],
     ]);

@@ -1,5 +1,5 @@
 import type { PageRecord } from '../../shared/records';
-import { type DropPosition, isPageFavorite, isPageInside, type PageMove, type SectionId } from '../pages';
+import { type DropPosition, isPageInside, type PageMove, type SectionId } from '../pages';
 
 /** Where a dragged page would land: beside or in a page of a section, or in the section itself. */
 export interface DropPlace {
@@ -37,15 +37,12 @@ export function resolveDrop(
   const move = { pageId: dragged.pageId, overPageId: pageId, dropPosition: position };
   if (!pageId) return { ...move, action: 'section', sectionId: place.sectionId };
   if (isPageInside(byId, pageId, dragged.pageId)) return null;
-  if (position !== 'nest') {
-    // Between the favorites, a page becomes one of them.
-    if (place.sectionId === 'favorites' && !isPageFavorite(byId.get(dragged.pageId))) {
-      return { ...move, overPageId: null, action: 'section', sectionId: 'favorites' };
-    }
-    // Rows keep the order of their table, which a drop beside one would change.
-    if (byId.get(pageId)?.type === 'database_row') return null;
-  }
-  return { ...move, action: position === 'nest' ? 'nest' : 'reorder', sectionId: dragged.sectionId };
+  // Rows keep the order of their table, which a drop beside one would change.
+  if (position !== 'nest' && byId.get(pageId)?.type === 'database_row') return null;
+  // The favorites have an order of their own.
+  const isAboutFavorites = place.sectionId === 'favorites' || dragged.sectionId === 'favorites';
+  const sectionId = isAboutFavorites ? place.sectionId : dragged.sectionId;
+  return { ...move, action: position === 'nest' ? 'nest' : 'reorder', sectionId };
 }
 
 /** A row for keyboard dragging. A row without a page is an empty section. */

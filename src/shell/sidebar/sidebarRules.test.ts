@@ -31,7 +31,7 @@ describe('a drop', () => {
     ['beside a page', over('notes', 'above'), { action: 'reorder', overPageId: 'notes', sectionId: 'private' }],
     ['in a page', over('notes', 'nest'), { action: 'nest', overPageId: 'notes' }],
     ['beside a page of another section', over('notes', 'above', 'ts-1'), { action: 'reorder', sectionId: 'private' }],
-    ['beside a favorite', over('notes', 'above', 'favorites'), { action: 'section', sectionId: 'favorites' }],
+    ['beside a favorite', over('notes', 'above', 'favorites'), { action: 'reorder', sectionId: 'favorites' }],
     ['on a section', over(null, null, 'favorites'), { action: 'section', overPageId: null, sectionId: 'favorites' }],
   ])('%s moves the page', (_name, place, move) => {
     expect(resolveDrop(plan, place, byId)).toMatchObject({ pageId: 'plan', ...move });
