@@ -51,8 +51,8 @@ const isNamePart = (text: string, after: string) =>
 const AFTER = /\b(?:(?:right|just|shortly|soon|any ?time|some ?time) )?after $/i;
 
 /**
- * Whether a find tells one thing from others, as in "the 3pm meeting", or follows a first "after", as in "after 5pm call
- * Bo" or "after 3pm class call Bo". The title makes no sense without it.
+ * Whether a find tells one thing from others, as in "the 3pm meeting" or "notes for Monday lunch", or follows a first
+ * "after", as in "after 5pm call Bo" or "after 3pm class call Bo". The title makes no sense without it.
  */
 function isDescription({ text, index }: ParsedResult, sentence: string): boolean {
   const after = sentence.slice(index + text.length);
@@ -60,7 +60,7 @@ function isDescription({ text, index }: ParsedResult, sentence: string): boolean
   if (AFTER.exec(sentence.slice(0, index))?.index === 0) return WORD_AFTER_DATE.test(after);
   return (
     /^(?:\d|(?:mon|tues|wednes|thurs|fri|satur|sun)day\b)/i.test(text) &&
-    /\b(?:the|my|our|your|his|her|their) $/i.test(sentence.slice(0, index)) &&
+    /\b(?:the|my|our|your|his|her|their|for) $/i.test(sentence.slice(0, index)) &&
     WORD_AFTER_DATE.test(after)
   );
 }
@@ -268,6 +268,7 @@ export function takeDue(
   }
   const chosen = dated ?? timed;
   if (chosen && namesSeveral) guesses.push(`Several dates were named; "${chosen.text}" is used.`);
+  if (timed?.end?.isCertain('hour')) guesses.push('Only the start time is set, and the end is left out.');
 
   if (timed?.tags().has('result/relativeDateAndTime')) {
     // "In two hours" counts real hours, also across a clock change.
