@@ -7,20 +7,23 @@ import { browsePrompts, type HistoryPosition } from './promptHistory';
 
 const IMAGE = '![a](data:image/png;base64,AAAA)';
 
-it('sends the last 20 messages as history, in any stored form, without images or strangers', () => {
+it('sends the last 20 messages as history, in any stored form, without images, strangers or failures', () => {
   const { messages } = readChatSession({
     messages: [
       ...Array.from({ length: 22 }, () => ({ sender: 'user', text: 'filler' })),
       { sender: 'user', text: `Look ${IMAGE}` },
       { role: 'system', content: 'Other' },
       { role: ' Assistant', content: 'x'.repeat(5000) },
+      { sender: 'ai', text: 'Error: No key' },
+      { sender: 'ai', text: 'Half\n\nError: No connection' },
     ],
   });
   const history = buildChatHistory(messages);
-  expect(history).toHaveLength(19);
-  expect(history.slice(-2)).toEqual([
+  expect(history).toHaveLength(18);
+  expect(history.slice(-3)).toEqual([
     { role: 'user', content: 'Look [image attachment]' },
     { role: 'assistant', content: 'x'.repeat(4000) },
+    { role: 'assistant', content: 'Half' },
   ]);
 });
 
