@@ -7,7 +7,7 @@ import type { ChatAttachment } from './attachments';
 import styles from './Composer.module.css';
 import { sendChatMessage } from './chatActions';
 import { resolveChatModel } from './chatRequests';
-import { chatStore, isDraftEmpty, selectCurrent, useChat } from './chatStore';
+import { chatStore, isDraftEmpty, isOtherChatAnswered, selectCurrent, useChat } from './chatStore';
 import { IconButton } from './IconButton';
 import { browsePrompts, type HistoryPosition, previousPrompts } from './promptHistory';
 import { useAttachImages } from './useAttachImages';
@@ -104,6 +104,8 @@ function MessageField({ field, placeholder, onSend }: MessageFieldProps) {
 export function Composer() {
   const environment = useChatEnvironment();
   const activity = useChat((state) => state.activity);
+  // Sending then says why it must wait, and the answer is stopped in its own chat.
+  const isOtherAnswered = useChat(isOtherChatAnswered);
   const isEmpty = useChat(isDraftEmpty);
   const picker = useRef<HTMLInputElement>(null);
   const attach = useAttachImages();
@@ -155,7 +157,7 @@ export function Composer() {
           onClick={() => picker.current?.click()}
         />
         <VoiceButtons />
-        {activity && 'stop' in activity ? (
+        {activity && 'stop' in activity && !isOtherAnswered ? (
           // Its own key, so that a second press on "Send message" finds no focused button to stop the answer with.
           <Button
             key="stop"
@@ -174,7 +176,7 @@ export function Composer() {
             className={styles.send}
             aria-label="Send message"
             title="Send message"
-            disabled={isEmpty || activity !== null}
+            disabled={isEmpty || (activity !== null && !isOtherAnswered)}
             onClick={thenFocusField(handleSendMessage)}
           >
             <ArrowUp aria-hidden />

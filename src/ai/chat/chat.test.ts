@@ -313,6 +313,17 @@ describe('a conversation', () => {
     expect([chatStore.getState().input, notify.mock.calls.length]).toEqual(['keep me', 1]);
   });
 
+  it('keeps the text and says why it waits while another chat is answered', async () => {
+    const answer = gate();
+    answerTo = () => answer.opened.then(() => ({ text: 'yes' }));
+    const sending = send('one');
+    openConversation('old');
+    await send('keep me');
+    expect([chatStore.getState().input, notify.mock.calls.length]).toEqual(['keep me', 1]);
+    answer.open();
+    await sending;
+  });
+
   it('keeps a begun message in its chat, also over a change of the account', async () => {
     vi.mocked(service.listChatSessions).mockResolvedValue([]);
     const input = () => chatStore.getState().input;

@@ -27,6 +27,8 @@ import {
   type Conversation,
   chatStore,
   findConversation,
+  isDraftEmpty,
+  isOtherChatAnswered,
   loadMessages,
   selectCurrent,
   updateConversation,
@@ -163,8 +165,11 @@ export async function sendChatMessage(environment: ChatEnvironment): Promise<Cha
     if (!isLoaded) notify({ message: NOT_SENT });
     if (!isLoaded || chatStore.getState().currentId !== shown.session_id) return null;
   }
-  const { input, attachments, activity } = chatStore.getState();
-  if (activity || (!input.trim() && attachments.length === 0)) return null;
+  const state = chatStore.getState();
+  const { attachments, activity } = state;
+  if (isDraftEmpty(state)) return null;
+  if (isOtherChatAnswered(state)) notify({ type: 'info', message: 'Another chat is still being answered.' });
+  if (activity) return null;
   const target = resolveChatModel(settings);
   if (!target) {
     logger.error(`[AIChat] No provider found for model: ${settings.defaultModel}`);

@@ -97,6 +97,10 @@ export const useChat = <Value>(select: (state: ChatState) => Value): Value => us
 export const selectCurrent = ({ conversations, currentId }: ChatState): Conversation | undefined =>
   conversations.find(({ session_id }) => session_id === currentId);
 
+/** Whether the answer that is arriving belongs to a chat that is not shown. */
+export const isOtherChatAnswered = ({ pendingAnswer, currentId }: ChatState): boolean =>
+  pendingAnswer !== null && pendingAnswer.sessionId !== currentId;
+
 export const findConversation = (id: string | null): Conversation | undefined =>
   chatStore.getState().conversations.find(({ session_id }) => session_id === id);
 
