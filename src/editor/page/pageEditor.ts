@@ -236,6 +236,8 @@ export class PageEditor implements BlockEditingController {
     const { activeId: writtenIn } = this.store.get();
     this.breakHistoryGroup();
     this.historyRevision += 1;
+    // The keys go to what was restored, no longer to the selected blocks.
+    this.store.clearSelection();
     this.show(restored);
     this.saving.queueBlockChanges(before, restored);
     const { activeId } = this.store.get();
