@@ -407,6 +407,7 @@ test('text is selected over several blocks, cut, pasted as blocks and written ov
     await selectText(from, to);
     await page.keyboard.press('Control+x');
     expect(await blocksOf(page)).toEqual(['paragraph: fhird']);
+    expect(await page.evaluate(() => navigator.clipboard.readText())).toBe('irst\nsecond\nt');
     await page.keyboard.press('Control+v');
     await expect.poll(() => blocksOf(page)).toEqual(written);
   }

@@ -1,5 +1,6 @@
 import { type RefObject, useEffect } from 'react';
 import { flushSync } from 'react-dom';
+import { blocksToLines } from '../model/clipboard';
 import { copyTextRange, type TextRange } from '../model/textRange';
 import { caretAt } from '../model/textSelection';
 import { caretPlaceAt } from '../text/caretGeometry';
@@ -159,7 +160,8 @@ function editSelectedText(
     const range = event.defaultPrevented ? null : rangeFor(event);
     const blocks = range ? copyTextRange(editor.blocks, range) : [];
     if (!event.clipboardData || blocks.length === 0) return;
-    writeBlocks(event.clipboardData, blocks, String(document.getSelection()));
+    // The browser's own text has empty lines wherever the page leaves room.
+    writeBlocks(event.clipboardData, blocks, blocks.map((block) => blocksToLines([block])).join('\n'));
     event.preventDefault();
   };
 
