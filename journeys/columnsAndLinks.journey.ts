@@ -39,7 +39,6 @@ test('columns are written in and kept, and a link leads to its page under its pr
   await expect.poll(stored).toContain('Below');
 
   await person.api(`/v1/pages/${target.id}`, { title: 'Summer plans' }, 'PUT');
-  await page.reload();
   await expect(card).toContainText('Summer plans');
   const [left, right] = [await page.getByText('Left').boundingBox(), await page.getByText('Right').boundingBox()];
   expect(right?.y).toBe(left?.y);

@@ -1,4 +1,7 @@
-type Listener = (pageId: string, title: string) => void;
+import type { PageRecord } from '../../shared/records';
+
+/** Gets the page without its text. */
+type Listener = (page: PageRecord) => void;
 
 const listeners = new Set<Listener>();
 
@@ -8,6 +11,6 @@ export function onPageSaved(listener: Listener): () => void {
   return () => listeners.delete(listener);
 }
 
-export function reportSavedPage(pageId: string, title: string): void {
-  for (const listener of listeners) listener(pageId, title);
+export function reportSavedPage(page: PageRecord): void {
+  for (const listener of listeners) listener(page);
 }

@@ -1,5 +1,6 @@
 import { useEffect, useState } from 'react';
 import { isUnreachable } from '../../data/autosave/reconnect';
+import { onPageSaved } from '../../data/live/pageNames';
 import { PageService } from '../../data/pages/PageService';
 import { holdFailedLoad } from '../../kit/failedLoads';
 import { logger } from '../../shared/logger';
@@ -32,8 +33,16 @@ export function usePageLinkPreview(pageId: string, known: PageLinkPreview | null
       );
     };
     load();
+    const stopFollowing = onPageSaved((page) => {
+      if (page.id !== pageId) return;
+      setLoaded(({ preview }) => ({
+        preview: { ...previewOfPage(page), contentPreview: preview?.contentPreview },
+        error: null,
+      }));
+    });
     return () => {
       isCurrent = false;
+      stopFollowing();
       stopHolding();
     };
   }, [pageId]);

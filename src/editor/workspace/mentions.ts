@@ -81,7 +81,7 @@ export function followMentions(pageId: string, editor: PageEditor, queue: Autosa
   void showNames();
   const titles = new Map<string, string>();
   const stops = [
-    onPageSaved((id, title) => {
+    onPageSaved(({ id, title }) => {
       if (titles.get(id) === title) return;
       titles.set(id, title);
       if (mentionedPages(editor.blocks).includes(id)) void showNames();

@@ -184,7 +184,7 @@ const isListed = (page: PageRecord) =>
  */
 function applyPageChange({ eventType }: WorkspaceChangeEvent, row: JsonRecord): boolean {
   const page = toPage(row);
-  if (eventType === 'UPDATE') reportSavedPage(page.id, page.title);
+  if (eventType === 'UPDATE') reportSavedPage(page);
   const held = findPage(page.id);
   const mayChangeTrash = eventType === 'DELETE' || isPageGone(page) || isAnyOpenPageTrashed();
   if (mayChangeTrash) refreshTrashStateSoon();
