@@ -84,9 +84,9 @@ test('rows are related, rolled up and calculated with, and looking at them write
   page,
   person,
 }) => {
-  await createTable(person, 'Parts', 3);
+  const { rowIds: partIds } = await createTable(person, 'Parts', 4);
   const { id, rowIds } = await createTable(person, 'Orders', 2);
-  const [order] = rowIds;
+  const [order, emptied] = rowIds;
   await page.goto(`/files/editor/${id}`);
   await page.route('**/rest/v1/live_pages*', (route) => route.fulfill({ status: 500 }));
   const parts = await addInDialog(page, 'relation', 'Parts', async () => {
@@ -107,14 +107,22 @@ test('rows are related, rolled up and calculated with, and looking at them write
   );
   const before = await storedRows(person, id);
 
-  for (const name of ['Row 1', 'Row 3']) {
-    await cellOf(page, order, parts).hover();
-    await cellOf(page, order, parts).getByTitle('Add relation').click();
+  for (const [row, name] of [
+    [emptied, 'Row 4'],
+    [order, 'Row 1'],
+    [order, 'Row 3'],
+  ] as const) {
+    await cellOf(page, row, parts).hover();
+    await cellOf(page, row, parts).getByTitle('Add relation').click();
     await page.getByLabel('Search pages').fill(name);
     await expect(page.getByRole('dialog').getByRole('button', { name: /^Row/ })).toHaveCount(1);
     await page.getByRole('dialog').getByRole('button', { name: /^Row/ }).click();
     await expect(page.getByRole('dialog')).toHaveCount(0);
   }
+  await expect(cellOf(page, emptied, count)).toHaveText('1');
+  await person.api(`/v1/pages/${partIds[3]}`, undefined, 'DELETE');
+  await expect(cellOf(page, emptied, parts)).toContainText('No relations');
+  await expect(cellOf(page, emptied, count)).toHaveText('0');
   await expect(cellOf(page, order, parts)).toHaveText(/^Row 3Row 1(\+1 more)?$/);
   await cellOf(page, order, parts).hover();
   await cellOf(page, order, parts).getByTitle('Add relation').click();

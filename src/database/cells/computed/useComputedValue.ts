@@ -25,12 +25,13 @@ interface ComputedCellOptions {
 /** The value of a computed cell: the known one, else a loaded one. It follows the row's links and can be refreshed. */
 export function useComputedValue({ rowId, known, inputs, isExpected, load, refreshMs }: ComputedCellOptions) {
   const basis = JSON.stringify([rowId, known, inputs]);
-  const [loaded, setLoaded] = useState<{ basis: string; result: ComputedValue; at: Date; tookMs: number } | null>(null);
+  const [loaded, setLoaded] = useState<{ knownAt: Date; result: ComputedValue; at: Date; tookMs: number } | null>(null);
   const [isLoading, setLoading] = useState(false);
   // biome-ignore lint/correctness/useExhaustiveDependencies: the known value is as old as what it was computed from
   const knownAt = useMemo(() => new Date(), [basis]);
   const requests = useRef(0);
-  const current = loaded?.basis === basis ? loaded : null;
+  // Compared by time, as the same basis comes back when a link that was added is gone again.
+  const current = loaded?.knownAt === knownAt ? loaded : null;
   const result = current?.result ?? known;
 
   async function compute({ isQuiet = false } = {}): Promise<void> {
@@ -40,7 +41,7 @@ export function useComputedValue({ rowId, known, inputs, isExpected, load, refre
     const startedAt = Date.now();
     const next = await load().catch((error: unknown) => ({ error: errorText(error, 'Unknown error') }));
     if (request !== requests.current) return;
-    setLoaded({ basis, result: next, at: new Date(), tookMs: Date.now() - startedAt });
+    setLoaded({ knownAt, result: next, at: new Date(), tookMs: Date.now() - startedAt });
     setLoading(false);
   }
   const computeQuietly = useEffectEvent(() => void compute({ isQuiet: true }));
