@@ -1,3 +1,5 @@
+import { AutoScroller } from '@dnd-kit/dom';
+import { useDragDropManager } from '@dnd-kit/react';
 import { defaultRangeExtractor, useVirtualizer } from '@tanstack/react-virtual';
 import { ChevronDown, ChevronRight } from 'lucide-react';
 import { type CSSProperties, useCallback, useEffect, useMemo, useRef } from 'react';
@@ -26,6 +28,24 @@ const TRACK_INSET = 16;
 /** Where the track ends, the last date is written behind it. */
 const DATE_WIDTH = 56;
 const SENSORS = createDragSensors({ distance: 3, from: 'anywhere' });
+
+/** In pixels: how near the edge the pointer has to be for the chart to scroll on. */
+const SCROLL_ZONE = 24;
+const FRAMES_PER_SECOND = 60;
+/** In pixels a frame; the browser rounds slower steps down to none. */
+const MIN_SCROLL_STEP = 1.5;
+
+/** Lets the chart scroll by about a day a second while a bar is held at its edge, so that one can stop at any day. */
+function ScrollPace({ width, dayWidth }: { width: number; dayWidth: number }) {
+  const manager = useDragDropManager();
+  useEffect(() => {
+    manager?.registry.plugins.get(AutoScroller)?.configure({
+      acceleration: Math.max(MIN_SCROLL_STEP, dayWidth / FRAMES_PER_SECOND),
+      threshold: { x: SCROLL_ZONE / Math.max(width, 1), y: 0 },
+    });
+  }, [manager, width, dayWidth]);
+  return null;
+}
 
 interface TimelineChartProps {
   bars: readonly Bar[];
@@ -138,6 +158,7 @@ export function TimelineChart({ bars, edges, range, settings }: TimelineChartPro
       describe={({ days }) => `${Math.abs(days)} days ${days < 0 ? 'earlier' : 'later'}`}
       onDrop={(_id, change) => store(change)}
     >
+      <ScrollPace width={width} dayWidth={trackWidth / range.days} />
       <div ref={scroller} className={styles.scroller} style={sizes}>
         <div ref={gauge} />
         <div className={styles.canvas}>
