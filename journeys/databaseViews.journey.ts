@@ -32,7 +32,7 @@ async function openDatabase(page: Page, person: Person, rows: Record<string, Jso
   await expect(page.getByRole('tab', { name: 'Table view' })).toBeVisible();
 
   const storedRows = async () => {
-    const answer = await person.api<{ rows: DatabaseRow[] }>('/v1/database-query', { databaseId: id });
+    const answer = await person.api<{ rows: DatabaseRow[] }>('/v1/database-query', { databaseId: id, limit: 500 });
     return new Map(answer.rows.map((row) => [extractTextFromRichText(row.properties.title), row]));
   };
   return {
@@ -243,6 +243,42 @@ for (const [timezoneId, month, monthName] of [
     });
   });
 }
+
+test('the names of new pages are typed one after the other, each beside the first one', async ({ page, person }) => {
+  // So many that the header of their group scrolls out of the document.
+  const old = Array.from({ length: 160 }, (_, index) => [`Old ${index}`, { note: 'Home', status: 'open' }]);
+  const { storedValue } = await openDatabase(page, person, Object.fromEntries(old));
+  const typeNames = async (names: readonly string[]) => {
+    for (const name of names) {
+      await page.keyboard.type(name);
+      await page.keyboard.press('Enter');
+    }
+  };
+  const valuesOf = (names: readonly string[], propertyId: string) => () =>
+    Promise.all(names.map((name) => storedValue(name, propertyId)));
+
+  await page.getByTitle('Add group').click();
+  await page.getByRole('button', { name: 'Add a group' }).click();
+  await page.getByRole('button', { name: 'Change group property for Name' }).click();
+  await page.getByRole('menuitemradio', { name: 'Group by Note' }).click();
+  await page.keyboard.press('Escape');
+  await page.getByRole('button', { name: 'New page in Note: Home' }).click();
+  const rows = ['Lamp', 'Desk oak', 'Chair'];
+  await typeNames(rows);
+  await expect.poll(valuesOf(rows, 'note')).toEqual(['Home', 'Home', 'Home']);
+
+  await addView(page, 'Board');
+  await page.getByRole('region', { name: 'Doing column' }).getByRole('button', { name: 'New' }).click();
+  const cards = ['Buy milk', 'Call Anna today', 'Rent'];
+  await typeNames(cards);
+  await expect.poll(valuesOf(cards, 'status')).toEqual(['doing', 'doing', 'doing']);
+
+  await addView(page, 'List');
+  await page.getByRole('region', { name: 'Database' }).getByRole('button', { name: 'Add a page' }).click();
+  const lines = ['Tea', 'Green soap', 'Salt'];
+  await typeNames(lines);
+  await expect.poll(valuesOf(lines, 'status')).toEqual(['open', 'open', 'open']);
+});
 
 test('a view that is opened by its link shows its tab', async ({ page, person }) => {
   const { id } = await createTable(person, 'Plants', 1);

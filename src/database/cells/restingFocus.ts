@@ -1,3 +1,6 @@
+import type { KeyboardEvent } from 'react';
+import { isTypedKey } from '../../kit';
+
 const CELL = '.notion-db-cell';
 
 /** The element that has the focus in a cell that is not being edited. */
@@ -15,24 +18,35 @@ function cellBelow(cell: HTMLElement): HTMLElement | null {
 const newRowBelow = (cell: HTMLElement): HTMLElement | null | undefined =>
   cell.matches('.notion-db-title-cell') ? cell.closest('table')?.querySelector('.notion-db-new-row') : null;
 
-/**
- * Where the next row is added beside the one of a cell: the header of its group, else the "New page" row. A long list may
- * have the header out of the document.
- */
-function newRowPlace(cell: HTMLElement): HTMLElement | null | undefined {
-  let row = cell.closest('tr')?.previousElementSibling;
-  while (row instanceof HTMLElement && row.dataset.rowId) row = row.previousElementSibling;
-  return row instanceof HTMLElement && row.matches('.notion-db-group-header') ? row : newRowBelow(cell);
+/** For each button that adds a row: a typed character presses it as well, and is written into the new row's name. */
+export const addsRow = {
+  'data-adds-row': true,
+  onKeyDown: (event: KeyboardEvent<HTMLElement>) => {
+    if (!isTypedKey(event) || event.nativeEvent.isComposing) return;
+    // With Shift, some are shortcuts elsewhere.
+    event.stopPropagation();
+    event.currentTarget.click();
+  },
+};
+
+/** The button that adds a row beside that of an element: in a table the one of its group, else the nearest. */
+function findAddsRow(element: Element): HTMLElement | null {
+  let header = element.closest('tr')?.previousElementSibling;
+  while (header && !header.matches('.notion-db-group-header')) header = header.previousElementSibling;
+  for (let place: Element | null = header ?? element; place; place = place.parentElement) {
+    const button = place.querySelector<HTMLElement>('[data-adds-row]');
+    if (button) return button;
+  }
+  return null;
 }
 
 /** Puts the focus on what adds the next row, so that names can be typed one after the other. */
 export function restAfterNewRow(target: EventTarget): () => void {
-  const cell = target instanceof Element ? target.closest<HTMLElement>(CELL) : null;
+  const button = target instanceof Element ? findAddsRow(target) : null;
   return () => {
-    const button = cell && newRowPlace(cell)?.querySelector<HTMLElement>('[data-adds-row]');
     button?.focus({ preventScroll: true });
     // The header of a long group stays where it is, or the table would jump with each name.
-    if (button?.closest('tfoot')) button.scrollIntoView?.({ block: 'nearest', inline: 'nearest' });
+    if (!button?.closest('tbody')) button?.scrollIntoView?.({ block: 'nearest', inline: 'nearest' });
   };
 }
 

@@ -10,6 +10,7 @@ import {
   DropdownMenuTrigger,
 } from '../../kit';
 import { asRecord, nonEmptyText } from '../../shared/json';
+import { addsRow } from '../cells/restingFocus';
 import { extractTextFromRichText } from '../engine/values/text';
 import { defaultTemplateIdOf } from '../session/databaseBlock';
 import { useDatabaseSession } from '../session/session';
@@ -86,7 +87,7 @@ export function NewPageButton({ buttonText = 'New', variant = 'toolbar' }: NewPa
         type="button"
         className={styles.main}
         aria-label="New page"
-        data-adds-row
+        {...addsRow}
         disabled={isWaiting}
         onClick={() => void actions.addDatabaseRow()}
       >

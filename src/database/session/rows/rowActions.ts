@@ -249,6 +249,7 @@ export function createRowActions(context: RowActionContext): Actions {
       isWritten,
       isFromTemplate: create !== undefined,
     });
+    context.edit.setState({ addedId: id });
     if (keepsCursor) context.keepNewRow(id);
     else context.focusRow(id);
     const outcome = await storing;

@@ -11,6 +11,8 @@ interface EditState {
   cell: CellId | null;
   /** The cell was reached by keyboard navigation, so popup editors stay closed until asked for. */
   isPassing: boolean;
+  /** The row that was added last. */
+  addedId: string | null;
   /** What was typed into a cell and is not saved yet; it never enters the rows. */
   draft: (CellId & { value: PropertyValue }) | null;
 }
@@ -18,7 +20,7 @@ interface EditState {
 export type EditStore = StoreApi<EditState>;
 
 export const createEditStore = (): EditStore =>
-  createStore<EditState>(() => ({ cell: null, isPassing: false, draft: null }));
+  createStore<EditState>(() => ({ cell: null, isPassing: false, addedId: null, draft: null }));
 
 export const isSameCell = (one: CellId | null, other: CellId | null): boolean =>
   one === other || (one?.rowId === other?.rowId && one?.propertyId === other?.propertyId);

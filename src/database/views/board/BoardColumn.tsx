@@ -2,6 +2,7 @@ import { Plus } from 'lucide-react';
 import type { ReactNode } from 'react';
 import { useStore } from 'zustand';
 import { cx } from '../../../kit';
+import { addsRow } from '../../cells/restingFocus';
 import type { BoardColumnInfo } from '../../engine/layouts/board';
 import { useDatabaseSession } from '../../session/session';
 import cards from '../shared/cards.module.css';
@@ -79,7 +80,7 @@ export function BoardColumn({ column, settings, drag, isDeferred, quickAdd, onOp
       </div>
       <div className={styles.footer}>
         {quickAdd || (
-          <button type="button" className={cards.add} data-quick-add onClick={onOpenQuickAdd}>
+          <button type="button" className={cards.add} data-quick-add {...addsRow} onClick={onOpenQuickAdd}>
             <Plus size={16} aria-hidden />
             {column.isNoValueColumn ? 'New ungrouped' : 'New'}
           </button>

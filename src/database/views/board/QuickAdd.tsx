@@ -25,7 +25,8 @@ export function QuickAdd({ column, settings: { group, title }, drafts, onClose }
     const hadFocus = form?.contains(document.activeElement);
     drafts.delete(column.id);
     onClose();
-    if (hadFocus) requestAnimationFrame(() => body?.querySelector<HTMLElement>('[data-quick-add]')?.focus());
+    // Before the next key, which may begin another card.
+    if (hadFocus) queueMicrotask(() => body?.querySelector<HTMLElement>('[data-quick-add]')?.focus());
   };
 
   const submit = (event: FormEvent<HTMLFormElement>) => {

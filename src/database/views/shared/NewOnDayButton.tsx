@@ -1,5 +1,6 @@
 import { Plus } from 'lucide-react';
 import type { SchemaProperty } from '../../../shared/databaseTypes';
+import { addsRow } from '../../cells/restingFocus';
 import { type Day, dayKey } from '../../engine/layouts/days';
 import { useDatabaseSession } from '../../session/session';
 import { BarButton } from './ViewBar';
@@ -19,7 +20,7 @@ export function NewOnDayButton({ day, dateProperty, label, className }: NewOnDay
     void actions.addDatabaseRow(isDate ? { [dateProperty.property_id]: { start: dayKey(day) } } : {});
   };
   return (
-    <BarButton className={className} aria-label={label} onClick={add}>
+    <BarButton className={className} aria-label={label} {...addsRow} onClick={add}>
       <Plus aria-hidden />
       <span>New</span>
     </BarButton>

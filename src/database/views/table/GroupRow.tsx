@@ -10,6 +10,7 @@ import {
 } from '../../../kit';
 import type { GroupHeaderEntry, PropertyType } from '../../../shared/databaseTypes';
 import { PropertyTypeIcon } from '../../cells/PropertyTypeIcon';
+import { addsRow } from '../../cells/restingFocus';
 import { useUserNames } from '../../cells/values/UserDisplay';
 import { holdsUserIds, userNamesOf } from '../../cells/values/valueTexts';
 import { formatFormulaValue } from '../../engine/computed/display';
@@ -81,7 +82,7 @@ export const GroupRow = memo(function GroupRow({
             className={styles.quiet}
             title="Add a page to this group"
             aria-label={`New page in ${label}`}
-            data-adds-row
+            {...addsRow}
             onClick={addRow}
           >
             <Plus size={14} aria-hidden /> New

@@ -53,11 +53,15 @@ export function TableBody({ columns, columnCount }: { columns: readonly DrawnCol
   // A row being edited or dragged stays mounted when it scrolls out of view.
   const editedId = useStore(edit, ({ cell, draft }) => (draft ?? cell)?.rowId);
   const draggedId = useStore(selection, (state) => state.draggedRowId);
-  const kept = useMemo(
-    () => [editedId, draggedId].flatMap((id) => (id ? [shown.findIndex((entry) => entry.id === id)] : [])),
-    [shown, editedId, draggedId],
-  );
-  const isFirstPaint = useIsFirstPaint() && kept.length === 0;
+  // So does the header of the group in which a row was added: the next one is added from there.
+  const addedId = useStore(edit, (state) => state.addedId);
+  const kept = useMemo(() => {
+    const indexes = [editedId, draggedId].flatMap((id) => (id ? [shown.findIndex((entry) => entry.id === id)] : []));
+    let header = addedId ? shown.findIndex((entry) => entry.id === addedId) : -1;
+    while (header >= 0 && shown[header]?.kind !== 'group') header--;
+    return header < 0 ? indexes : [...indexes, header];
+  }, [shown, editedId, draggedId, addedId]);
+  const isFirstPaint = useIsFirstPaint() && !editedId && !draggedId;
   const virtual = useVirtualRows({
     body,
     count: isFirstPaint ? 0 : shown.length,

@@ -81,12 +81,6 @@ export function moveByKey(event: KeyboardEvent<HTMLElement>, session: DatabaseSe
   // Editors that a cell opens beside the table report their keys here as well.
   if (!(target instanceof Element) || !currentTarget.contains(target)) return;
   const { actions, edit, selection } = session;
-  if (target instanceof HTMLElement && target.matches('[data-adds-row]') && isTypedKey(event)) {
-    // The character is written into the name of the new row, which takes the focus here.
-    event.stopPropagation();
-    target.click();
-    return;
-  }
   const from = cellOf(target);
   const { cell, draft } = edit.getState();
   const isEdited = from !== null && isSameCell(cell, from);
