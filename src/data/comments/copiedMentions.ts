@@ -24,7 +24,7 @@ function findMentions(pageId: string, { id, children }: EditorBlock): NewMention
 }
 
 /** A space ends a link, but what was typed at the end of a mention without one, such as a comma, is part of it. */
-const TYPED_AFTER = /^(?:\S.*|\s*)$/s;
+const TYPED_AFTER = /^(?:[^\p{L}\p{N}\s].*|\s*)$/su;
 
 /** Whether a mention was written with this name of its page. */
 export const isWrittenWith = (mention: string, name: string): boolean =>

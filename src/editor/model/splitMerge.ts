@@ -14,13 +14,19 @@ export function runsLength(runs: readonly RichTextSpan[]): number {
   return runs.reduce((length, run) => length + run.text.length, 0);
 }
 
+/** A mention bears the whole name of its page: a part of one is plain text. */
+function cutRun(run: RichTextSpan, text: string): RichTextSpan {
+  const { href, page_id, ...plain } = run;
+  return { ...(page_id && run.text.startsWith('@') ? plain : run), text };
+}
+
 /** The characters from one offset up to another, each with its marks; never an empty list. */
 export function sliceTextRuns(runs: readonly RichTextSpan[], from: number, to: number): RichTextSpan[] {
   const sliced: RichTextSpan[] = [];
   let offset = 0;
   for (const run of runs) {
     const text = run.text.slice(Math.max(0, from - offset), Math.max(0, to - offset));
-    if (text !== '') sliced.push(text === run.text ? run : { ...run, text });
+    if (text !== '') sliced.push(text === run.text ? run : cutRun(run, text));
     offset += run.text.length;
   }
   return sliced.length > 0 ? sliced : [{ text: '' }];

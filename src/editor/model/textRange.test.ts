@@ -71,3 +71,15 @@ it.each([
   expect(outline(copyTextRange(blocks, range))).toBe(copied);
   expect(outline(removeTextRange(blocks, range)?.blocks ?? [])).toBe(left);
 });
+
+it('leaves no mention of a page that has only a part of its name', () => {
+  const mention = { text: '@Plans', href: '/files/editor/p', page_id: 'p' };
+  const blocks: EditorBlock[] = [
+    { id: 'a', type: 'paragraph', children: [mention, { text: ' ' }] },
+    line('b', 'Below'),
+  ];
+  const cut = (offset: number) =>
+    removeTextRange(blocks, { first: { blockId: 'a', offset }, last: { blockId: 'b', offset: 5 } })?.blocks[0]
+      ?.children;
+  expect([cut(6), cut(3)]).toEqual([[mention], [{ text: '@Pl' }]]);
+});

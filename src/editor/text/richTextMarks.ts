@@ -68,8 +68,7 @@ export function endMentions(editor: Editor, range: Range): void {
   for (const [leaf, path] of Array.from(Editor.nodes<Text>(editor, { at: range, match: isMention }))) {
     const from = path.join() === start.path.join() ? start.offset : 0;
     const to = path.join() === end.path.join() ? end.offset : leaf.text.length;
-    const isWhole = from === 0 && to === leaf.text.length;
-    if (to > 0 && from < leaf.text.length && !isWhole) Transforms.unsetNodes(editor, ['href', 'page_id'], { at: path });
+    if (to > 0 && from < leaf.text.length) Transforms.unsetNodes(editor, ['href', 'page_id'], { at: path });
     else if (Range.isCollapsed(range)) typeOutsideLink(editor);
   }
 }

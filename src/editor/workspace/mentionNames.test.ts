@@ -4,7 +4,8 @@ import { renameMention } from './mentionNames';
 test.each([
   ['@Plans', 'Garden', ['Plans'], '@Garden'],
   ['@Plans, and so on', 'Garden', ['Plans'], '@Garden, and so on'],
-  ['@Plants', 'Tree', ['Plant'], '@Trees'],
+  ['@Planning', 'Garden', ['Plan'], '@Planning'],
+  ['@Plans for May', 'Garden', ['Plans '], '@Plans for May'],
   ["@Plans's", 'Garden', ['Plans'], "@Garden's"],
   ['@Plans (old)', 'Plans', ['Plans (old)'], '@Plans'],
   ['@Plans for May', 'Plans for May', ['Plans'], '@Plans for May'],
