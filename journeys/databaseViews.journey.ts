@@ -259,6 +259,17 @@ test('the names of new pages are typed one after the other, each beside the firs
 
   await page.getByTitle('Add group').click();
   await page.getByRole('button', { name: 'Add a group' }).click();
+  // Each name takes its row into a group of its own.
+  await page.keyboard.press('Escape');
+  await page.getByRole('button', { name: 'New page', exact: true }).last().click();
+  const groups = ['Oak', 'Birch wood', 'Elm', 'Fir'];
+  for (const name of groups) {
+    await typeNames([name]);
+    await page.waitForTimeout(name === 'Birch wood' ? 150 : 40);
+  }
+  await expect.poll(valuesOf(groups, 'status')).toEqual(['open', 'open', 'open', 'open']);
+
+  await page.getByTitle(/group/i).first().click();
   await page.getByRole('button', { name: 'Change group property for Name' }).click();
   await page.getByRole('menuitemradio', { name: 'Group by Note' }).click();
   await page.keyboard.press('Escape');
