@@ -261,6 +261,14 @@ test.skipIf(TEST_POSTGRES)(
     await engine.exec('update notes set n = n + 1');
     expect(await size()).toBe(before);
     expect(await runMaintenance(engine)).toBe(false);
+
+    // A restart forgets how much was deleted.
+    await engine.exec("insert into books select repeat('y', 12000000)");
+    await engine.exec('delete from books');
+    await engine.exec('select pg_stat_force_next_flush()');
+    await engine.exec('select pg_stat_reset()');
+    await runMaintenance(engine, true);
+    expect(await size("pg_table_size('books')")).toBeLessThan(1_000_000);
     await engine.close();
   },
 );

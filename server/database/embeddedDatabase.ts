@@ -151,7 +151,8 @@ class EmbeddedDatabase extends PooledDatabase {
   }
 
   async #maintain(): Promise<void> {
-    await runMaintenance(this.pool);
-    if (this.#disk?.hasRoom('user') === false) this.#reusableBytes = await findReusableBytes(this.pool);
+    const isDiskShort = this.#disk?.hasRoom('user') === false;
+    await runMaintenance(this.pool, isDiskShort);
+    if (isDiskShort) this.#reusableBytes = await findReusableBytes(this.pool);
   }
 }

@@ -3,6 +3,8 @@ const LOG_BYTES = 32 * 2 ** 20;
 
 /** Long texts lie outside their table, in pieces of 2 kB. A few deleted pages can leave 100 MB of them behind. */
 const LONG_TEXT_PIECES = 5000;
+/** Where room is short, a megabyte counts. */
+const FEW_PIECES = 500;
 
 interface Engine {
   query<Row extends object>(text: string): Promise<{ rows: Row[] }>;
@@ -12,15 +14,20 @@ interface Engine {
  * What a PostgreSQL server does in the background and an embedded one leaves to us: shorten the log, reuse the space
  * of old row versions, and keep the planner's statistics. Says whether the log was shortened.
  */
-export async function runMaintenance(engine: Engine): Promise<boolean> {
+export async function runMaintenance(engine: Engine, isDiskShort = false): Promise<boolean> {
   const worn = await engine.query<{ name: string }>(
     `select relid::regclass::text as name from pg_stat_user_tables
      where n_dead_tup > 200 + 0.2 * n_live_tup or n_mod_since_analyze > 200 + 0.2 * n_live_tup`,
   );
   for (const { name } of worn.rows) await engine.query(`vacuum (analyze) ${name}`);
+  // What was deleted before the last start is not counted, so a short disk has all long texts looked through once.
   const leftovers = await engine.query<{ name: string }>(
     `select relid::regclass::text as name from pg_stat_all_tables
-     where schemaname = 'pg_toast' and n_dead_tup > ${LONG_TEXT_PIECES} + 0.2 * n_live_tup`,
+     where schemaname = 'pg_toast' and ${
+       isDiskShort
+         ? `(n_dead_tup > ${FEW_PIECES} or last_vacuum is null and pg_relation_size(relid) > ${FEW_PIECES} * 2048)`
+         : `n_dead_tup > ${LONG_TEXT_PIECES} + 0.2 * n_live_tup`
+     }`,
   );
   for (const { name } of leftovers.rows) await engine.query(`vacuum ${name}`);
   const log = await engine.query<{ bytes: number }>(
