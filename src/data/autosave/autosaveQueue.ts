@@ -1,5 +1,6 @@
 import { ApiError } from '../../core/backend/apiRequest';
 import { errorText } from '../../shared/errorText';
+import { asRecord } from '../../shared/json';
 import { logger } from '../../shared/logger';
 import type { JsonRecord } from '../../shared/records';
 import {
@@ -177,6 +178,16 @@ export class AutosaveQueue {
   };
 
   holdsBlock = (blockId: string): boolean => this.#blocks.has(blockId) || this.#inFlightBlocks.has(blockId);
+
+  /** Whether a value of the page, such as its title, waits or is on its way. */
+  holdsField(key: string): boolean {
+    const sources = [this.#inFlightPage, this.#page].flatMap((entry) => entry?.payloads ?? []);
+    return sources.some(
+      (source) =>
+        typeof source !== 'function' &&
+        [source, source.properties, source.metadata].some((part) => key in asRecord(part)),
+    );
+  }
 
   enqueuePageMetaUpdate = (patch: PayloadSource): void => {
     const { payloads, retryCount } = this.#page ?? { payloads: [], retryCount: 0 };

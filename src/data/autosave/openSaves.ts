@@ -5,6 +5,7 @@ export interface PageSave {
   getState(): { pendingCount: number };
   flushQueue(): Promise<boolean>;
   unsavedEdits(): UnsavedEdits | null;
+  holdsField(key: string): boolean;
 }
 
 /** Loading a page waits no longer than this for its edits; those that are unsaved then are applied to the loaded page. */
@@ -41,3 +42,6 @@ export async function finishPageSave(pageId: string): Promise<void> {
 }
 
 export const findUnsavedEdits = (pageId: string): UnsavedEdits | null => saves.get(pageId)?.unsavedEdits() ?? null;
+
+/** Whether the server may not have a value of the page yet, such as its title. */
+export const isFieldUnsaved = (pageId: string, key: string): boolean => saves.get(pageId)?.holdsField(key) ?? false;

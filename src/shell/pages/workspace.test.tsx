@@ -2,6 +2,8 @@
 import { act, render } from '@testing-library/react';
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
 import { resetAccountCaches } from '../../core/accountCaches';
+import { AutosaveQueue } from '../../data/autosave/autosaveQueue';
+import { registerPageSave, removePageSave } from '../../data/autosave/openSaves';
 import { DATABASE_ROW_SYNC_EVENT } from '../../data/live/rowSyncEvents';
 import { fetchWorkspaceData } from '../../data/live/workspaceDataService';
 import { editOpenPage, findOpenPage, holdOpenPage, receiveLoadedPage } from '../../data/pages/openPages';
@@ -219,6 +221,29 @@ describe('what is done here', () => {
     expect(findOpenPage('a')?.properties).toMatchObject({ description: 'Typed' });
     await vi.advanceTimersByTimeAsync(3000);
     expect(findOpenPage('a')?.properties).toMatchObject({ description: 'Theirs' });
+  });
+
+  it('keeps a title that cannot be saved, however often the pages are loaded again', async () => {
+    vi.spyOn(logger, 'error').mockImplementation(() => {});
+    const page = samplePage('a', { title: 'Plan' });
+    await load([page]);
+    openInEditor({ ...page, content: text('a') });
+    const savePage = vi.fn().mockRejectedValue(new Error('The disk is full.'));
+    const queue = new AutosaveQueue('a', { savePage, write: vi.fn(), remove: vi.fn() });
+    registerPageSave('a', queue);
+    editOpenPage('a', (open) => ({ ...open, title: 'Plan for spring' }));
+    queue.enqueuePageMetaUpdate({ title: 'Plan for spring', metadata: { title: 'Plan for spring' } });
+    for (const _time of [1, 2]) {
+      await vi.advanceTimersByTimeAsync(20_000);
+      await load([{ ...page }]);
+      expect([findPage('a')?.title, findOpenPage('a')?.title]).toEqual(['Plan for spring', 'Plan for spring']);
+    }
+
+    savePage.mockResolvedValue(null);
+    await vi.advanceTimersByTimeAsync(20_000);
+    await load([{ ...page, title: 'From elsewhere', updated_at: later(1) }]);
+    expect(findOpenPage('a')?.title).toBe('From elsewhere');
+    removePageSave('a', queue);
   });
 
   it('keeps a new cover and what is typed after it', async () => {
