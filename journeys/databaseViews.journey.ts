@@ -235,6 +235,14 @@ for (const [timezoneId, month, monthName] of [
       await expect(page.getByText('Failed to update scheduled dates')).toBeVisible();
       await expect(line).toContainText(dates(2, 6));
       await allowAgain();
+      // Let go of beside the chart, the end stays at the chart's edge.
+      await carry(page, bar.locator('[data-drag-id^="resize-end"]'), async () => ({
+        x: 1435,
+        y: (await pointOn(bar)).y,
+      }));
+      await page.mouse.up();
+      const nextMonth = expect.stringContaining(`2026-0${Number(month) + 1}-`);
+      await expect.poll(() => storedValue('Launch', 'due')).toEqual({ start: `2026-${month}-02`, end: nextMonth });
 
       await page.getByRole('button', { name: 'New page', exact: true }).last().click();
       await page.keyboard.type('Party');

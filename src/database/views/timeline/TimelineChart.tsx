@@ -1,5 +1,5 @@
 import { AutoScroller } from '@dnd-kit/dom';
-import { useDragDropManager } from '@dnd-kit/react';
+import { useDragDropManager, useDragDropMonitor } from '@dnd-kit/react';
 import { defaultRangeExtractor, useVirtualizer } from '@tanstack/react-virtual';
 import { ChevronDown, ChevronRight } from 'lucide-react';
 import { type CSSProperties, useCallback, useEffect, useMemo, useRef } from 'react';
@@ -10,7 +10,7 @@ import { dateOfDay } from '../../engine/layouts/days';
 import { computeCriticalPath, type DependencyEdge } from '../../engine/layouts/timeline';
 import { toggleItem } from '../../engine/layouts/viewFormats';
 import { useDatabaseSession } from '../../session/session';
-import { DragArea, useDragStore } from '../shared/DragArea';
+import { DragArea, type Point, useDragStore } from '../shared/DragArea';
 import { createDragSensors } from '../shared/dragSensors';
 import { useEditedRowId } from '../shared/RowTitle';
 import { useElementWidth } from '../shared/useElementSize';
@@ -35,9 +35,25 @@ const FRAMES_PER_SECOND = 60;
 /** In pixels a frame; the browser rounds slower steps down to none. */
 const MIN_SCROLL_STEP = 1.5;
 
-/** Lets the chart scroll by about a day a second while a bar is held at its edge, so that one can stop at any day. */
-function ScrollPace({ width, dayWidth }: { width: number; dayWidth: number }) {
+interface ScrollPaceProps {
+  width: number;
+  dayWidth: number;
+  heldAt: (pointer: Point) => number | null;
+}
+
+/**
+ * Lets the chart scroll by about a day a second while a bar is held at its edge, so that one can stop at any day.
+ * Beside the chart it rests: there it would scroll the faster, the further away the pointer is.
+ */
+function ScrollPace({ width, dayWidth, heldAt }: ScrollPaceProps) {
   const manager = useDragDropManager();
+  useDragDropMonitor({
+    onDragMove({ to }, { registry }) {
+      const autoScroller = registry.plugins.get(AutoScroller);
+      if (to && heldAt(to) !== to.x) autoScroller?.disable();
+      else autoScroller?.enable();
+    },
+  });
   useEffect(() => {
     manager?.registry.plugins.get(AutoScroller)?.configure({
       acceleration: Math.max(MIN_SCROLL_STEP, dayWidth / FRAMES_PER_SECOND),
@@ -128,6 +144,11 @@ export function TimelineChart({ bars, edges, range, settings }: TimelineChartPro
     const { left = 0 } = scroller.current?.getBoundingClientRect() ?? {};
     return ((clientX - left + (scroller.current?.scrollLeft ?? 0) - trackLeft) / trackWidth) * 100;
   };
+  /** Beside the chart, a bar stays at the nearest edge; above and below, it goes back to its place. */
+  const heldAt = ({ x, y }: Point): number | null => {
+    const box = scroller.current?.getBoundingClientRect();
+    return box && y >= box.top && y <= box.bottom ? Math.min(box.right, Math.max(box.left, x)) : null;
+  };
   const grabbedAt = useRef(0);
   /** A moved bar keeps its distance to the pointer; a dragged edge goes to the day under it. */
   const dragTo = (dragId: string, clientX: number): BarDrag | null => {
@@ -154,11 +175,14 @@ export function TimelineChart({ bars, edges, range, settings }: TimelineChartPro
       onStart={(_id, { x }) => {
         grabbedAt.current = percentAt(x);
       }}
-      targetAt={(id, element, { x }) => element && dragTo(id, x)}
+      targetAt={(id, _element, point) => {
+        const x = heldAt(point);
+        return x === null ? null : dragTo(id, x);
+      }}
       describe={({ days }) => `${Math.abs(days)} days ${days < 0 ? 'earlier' : 'later'}`}
       onDrop={(_id, change) => store(change)}
     >
-      <ScrollPace width={width} dayWidth={trackWidth / range.days} />
+      <ScrollPace width={width} dayWidth={trackWidth / range.days} heldAt={heldAt} />
       <div ref={scroller} className={styles.scroller} style={sizes}>
         <div ref={gauge} />
         <div className={styles.canvas}>
