@@ -97,8 +97,9 @@ function listChanges(before: JsonRecord, after: JsonRecord, metadataBefore: Json
       (key) => !isDeepStrictEqual(one[key], other[key]),
     );
   const fields = new Set(differing(before, after).filter((key) => key !== 'metadata'));
-  // Opening a page does not count as an edit.
-  for (const key of differing(metadataBefore, metadataAfter)) if (key !== 'last_opened_at') fields.add(key);
+  // Neither opening a page nor ordering the favorites counts as an edit.
+  const isEdit = (key: string) => key !== 'last_opened_at' && key !== 'favorite_position';
+  for (const key of differing(metadataBefore, metadataAfter)) if (isEdit(key)) fields.add(key);
   return [...fields];
 }
 

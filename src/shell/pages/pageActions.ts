@@ -17,11 +17,25 @@ import { extractTitle } from '../../shared/titles';
 import { holdChange, holdEdits, releaseChange, withHeldChanges } from './heldChanges';
 import { HOME_DATABASE_REFUSAL, isHomeDatabase } from './homeDatabase';
 import { buildPageCopy } from './pageCopy';
-import { getLastOpenedAt, isPageFavorite, markPageOpenedLocally, withFavorite } from './pageMarks';
-import { isAmongFavorites, isPageInside, type PageMove, type PagePlace, resolvePageMove, withPlace } from './pageOrder';
+import {
+  asFavorite,
+  getLastOpenedAt,
+  isPageFavorite,
+  markPageOpenedLocally,
+  withFavorite,
+  withFavoritePosition,
+} from './pageMarks';
+import {
+  computeReorderPosition,
+  isPageInside,
+  type PageMove,
+  type PagePlace,
+  resolvePageMove,
+  withPlace,
+} from './pageOrder';
 import { collectDescendantIds, parsePageContent, pickNewerPageVersion } from './pageRules';
 import { findPage, pageStore, setPages, setSelectedPage, upsertPageInList } from './pageStore';
-import { listTreePages } from './pageTree';
+import { buildPageTree, listTreePages } from './pageTree';
 import { normalizePage, receivePages } from './receivedPages';
 import { notify, notifyWhileSlow } from './workspaceNotices';
 import { postponeRefreshes, refreshWorkspace } from './workspaceSync';
@@ -279,16 +293,47 @@ async function savePlace(page: PageRecord, place: PagePlace, position?: number):
   }
 }
 
+/** Puts a page beside a favorite in their list, and makes it one of them. In its own place it stays where it is. */
+async function orderFavorites(page: PageRecord, { overPageId, dropPosition }: PageMove): Promise<void> {
+  const favorites = pageStore.getState().pages.filter(isPageFavorite).map(asFavorite);
+  const { position, shifted } = computeReorderPosition(favorites, page.id, overPageId ?? '', dropPosition);
+  if (!isPageFavorite(page)) void handleToggleFavorite(page.id);
+  try {
+    await Promise.all([{ id: page.id, position }, ...shifted].map((moved) => saveFavoritePosition(moved)));
+  } catch (error) {
+    logger.error('Error during moving page:', error);
+    notify('Move failed. Reverting...');
+  }
+}
+
+async function saveFavoritePosition({ id, position }: { id: string; position: number }): Promise<void> {
+  const before = findPage(id);
+  if (!before) return;
+  const put = (copy: PageRecord) => withFavoritePosition(copy, position);
+  holdChange(id, 'favorite place', put);
+  upsertPageInList(put(before));
+  try {
+    await PageService.updatePage(id, { metadata: { favorite_position: position } });
+  } catch (error) {
+    releaseChange(id, 'favorite place');
+    const shown = findPage(id);
+    if (shown) upsertPageInList({ ...shown, metadata: before.metadata });
+    throw error;
+  }
+}
+
 /** A page was dropped somewhere in the sidebar. */
 export async function handleMovePage(move: PageMove): Promise<void> {
   const page = findPage(move.pageId);
   if (!page) return;
+  const { pages, byId } = pageStore.getState();
   if (move.sectionId === 'favorites') {
     if (move.action === 'section') return handleToggleFavorite(page.id);
-    // Between the favorites, a page becomes one of them.
-    if (isAmongFavorites(findPage(move.overPageId), move) && !isPageFavorite(page)) void handleToggleFavorite(page.id);
+    const isBesideFavorite = buildPageTree(pages, 'favorites', true).roots.includes(move.overPageId ?? '');
+    if (move.action === 'reorder' && isBesideFavorite) return orderFavorites(page, move);
   }
-  const { pages, byId } = pageStore.getState();
+  // A row stays in its database.
+  if (page.type === 'database_row') return;
   const place = resolvePageMove(pages, byId, move);
   if (!place) return;
   const shifts = place.shifted.map(({ id, position }) => {

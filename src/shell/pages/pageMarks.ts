@@ -19,6 +19,19 @@ export function withFavorite(page: PageRecord, isFavorite: boolean): PageRecord 
   };
 }
 
+function favoritePosition({ metadata, properties, position }: PageRecord): PageRecord['position'] {
+  const own = metadata?.favorite_position ?? asRecord(asRecord(properties).metadata).favorite_position;
+  return typeof own === 'number' ? own : position;
+}
+
+/** Favorites come from everywhere and have an order of their own; without one, that of their places. */
+export const asFavorite = (page: PageRecord): PageRecord => ({ ...page, position: favoritePosition(page) });
+
+export const withFavoritePosition = (page: PageRecord, position: number): PageRecord => ({
+  ...page,
+  metadata: { ...page.metadata, favorite_position: position },
+});
+
 function openedTime(place: unknown): number {
   const { last_opened_at } = asRecord(place);
   return typeof last_opened_at === 'string' ? Date.parse(last_opened_at) || 0 : 0;
@@ -59,6 +72,7 @@ export function isSamePlace(one: PageRecord, other: PageRecord): boolean {
       one.teamspace_id === other.teamspace_id &&
       one.position === other.position &&
       isPageFavorite(one) === isPageFavorite(other) &&
+      favoritePosition(one) === favoritePosition(other) &&
       getLastOpenedAt(one) === getLastOpenedAt(other) &&
       isPageGone(one) === isPageGone(other))
   );

@@ -75,18 +75,6 @@ describe('the place after a drop', () => {
   });
 });
 
-it('orders favorites where they are, whatever they lie in', () => {
-  const favorite = { properties: { is_favorite: true } };
-  const pages = [
-    samplePage('private', { position: 3, ...favorite }),
-    samplePage('team', { teamspace_id: 't1', position: 5, ...favorite }),
-    samplePage('below', { parent_id: 'p', position: 9, ...favorite }),
-  ];
-  const byId = new Map(pages.map((page) => [page.id, page]));
-  const move: PageMove = { pageId: 'private', overPageId: 'team', action: 'reorder', sectionId: 'favorites' };
-  expect(resolvePageMove(pages, byId, move)).toEqual({ parentId: null, teamspaceId: null, position: 7, shifted: [] });
-});
-
 describe('the tree of a section', () => {
   const favorite = { properties: { is_favorite: true } };
   const pages: PageRecord[] = [

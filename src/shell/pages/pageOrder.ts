@@ -1,5 +1,4 @@
 import type { PageRecord } from '../../shared/records';
-import { isPageFavorite } from './pageMarks';
 
 /** The gap in position before the first and after the last sibling. */
 const REORDER_POSITION_STEP = 1000;
@@ -82,10 +81,6 @@ function getMoveSiblings(
   );
 }
 
-/** Whether a page is dropped beside a favorite in their list. Other pages stand there only below one. */
-export const isAmongFavorites = (over: PageRecord | null | undefined, { action, sectionId }: PageMove): boolean =>
-  action === 'reorder' && sectionId === 'favorites' && isPageFavorite(over);
-
 /** The position before all of the siblings, which are in order. */
 const firstPosition = ([first]: readonly Sibling[]) => (first ? positionOf(first) - REORDER_POSITION_STEP : 0);
 
@@ -140,8 +135,7 @@ export function resolvePageMove(
   move: PageMove,
 ): SortedPlace | null {
   const { pageId, overPageId, action, sectionId, dropPosition } = move;
-  const page = byId.get(pageId);
-  if (!page) return null;
+  if (!byId.has(pageId)) return null;
 
   if (action === 'section') {
     const teamspaceId = sectionId?.startsWith('ts-') ? sectionId.slice('ts-'.length) : null;
@@ -155,15 +149,6 @@ export function resolvePageMove(
 
   const over = overPageId ? byId.get(overPageId) : undefined;
   if (!over) return null;
-  if (isAmongFavorites(over, move)) {
-    // They come from everywhere, and stay there.
-    const favorites = pages.filter((other) => isPageFavorite(other) && other.type !== 'database_row');
-    return {
-      parentId: normalizeParentId(page.parent_id),
-      teamspaceId: normalizeParentId(page.teamspace_id),
-      ...computeReorderPosition(favorites, pageId, over.id, dropPosition ?? 'below'),
-    };
-  }
   const parentId = action === 'nest' ? over.id : normalizeParentId(over.parent_id);
   if (isPageInside(byId, parentId, pageId)) return null;
   const place = { parentId, teamspaceId: normalizeParentId(over.teamspace_id) };

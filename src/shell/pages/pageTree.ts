@@ -1,5 +1,5 @@
 import type { PageRecord } from '../../shared/records';
-import { getRecentPages, isPageFavorite } from './pageMarks';
+import { asFavorite, getRecentPages, isPageFavorite } from './pageMarks';
 import { compareSiblingOrder, normalizeParentId } from './pageOrder';
 
 /** "favorites", "recent", "private", or "ts-" followed by a teamspace's id. */
@@ -61,12 +61,11 @@ const isTopLevel = (page: PageRecord) => !normalizeParentId(page.parent_id);
 function listFirstPages(all: readonly PageRecord[], sectionId: SectionId): PageRecord[] {
   if (sectionId === 'recent') return all.slice(0, SECTION_LIMIT);
   const parentOf = new Map(all.map(({ id, parent_id }) => [id, normalizeParentId(parent_id)]));
-  const first = new Set(
-    all
-      .filter(sectionId === 'favorites' ? isPageFavorite : isTopLevel)
-      .slice(0, SECTION_LIMIT)
-      .map(({ id }) => id),
-  );
+  const top =
+    sectionId === 'favorites'
+      ? all.filter(isPageFavorite).map(asFavorite).sort(compareSiblingOrder)
+      : all.filter(isTopLevel);
+  const first = new Set(top.slice(0, SECTION_LIMIT).map(({ id }) => id));
   // Sub-pages come with their parents. Counted with the others, they would vanish as soon as there are ten newer pages.
   return all.filter(({ id }) => {
     let above: string | null | undefined = id;
@@ -97,7 +96,7 @@ export function buildPageTree(pages: readonly PageRecord[], sectionId: SectionId
   }
   return {
     ...counts,
-    roots: idsInOrder(roots),
+    roots: idsInOrder(sectionId === 'favorites' ? roots.map(asFavorite) : roots),
     childrenOf: new Map([...below].map(([id, children]) => [id, idsInOrder(children)])),
   };
 }

@@ -24,6 +24,7 @@ import {
 } from './pageActions';
 import { getLastOpenedAt, isPageFavorite } from './pageMarks';
 import { findPage, pageStore } from './pageStore';
+import { buildPageTree } from './pageTree';
 import { usePage, usePageTree } from './usePages';
 import { connectNotices } from './workspaceNotices';
 import { PAGES_FAILED, receiveChange, refreshWorkspace } from './workspaceSync';
@@ -272,6 +273,24 @@ describe('what is done here', () => {
     expect(fetchWorkspaceData).not.toHaveBeenCalled();
     await vi.advanceTimersByTimeAsync(1000);
     expect(fetchWorkspaceData).toHaveBeenCalledTimes(1);
+  });
+
+  it('orders favorites in their list alone, wherever the pages lie', async () => {
+    const favorite = { properties: { is_favorite: true } };
+    await load([
+      samplePage('below', { parent_id: 'p', position: 9, ...favorite }),
+      samplePage('row', { type: 'database_row', parent_id: 'db', position: 20, ...favorite }),
+      samplePage('team', { teamspace_id: 't1', position: 5 }),
+    ]);
+    const update = vi.spyOn(PageService, 'updatePage').mockResolvedValue(samplePage('team'));
+    const move = vi.spyOn(PageService, 'moveBlock');
+    const drop = { action: 'reorder', sectionId: 'favorites', overPageId: 'row' } as const;
+    await handleMovePage({ ...drop, pageId: 'team', dropPosition: 'above' });
+    await handleMovePage({ ...drop, pageId: 'below', dropPosition: 'below' });
+    expect(buildPageTree(pageStore.getState().pages, 'favorites').roots).toEqual(['team', 'row', 'below']);
+    expect(findPage('team')).toMatchObject({ teamspace_id: 't1', position: 5 });
+    expect(update).toHaveBeenCalledWith('team', { metadata: { favorite_position: 14.5 } });
+    expect(move).not.toHaveBeenCalled();
   });
 
   it('is taken back and reported when it cannot be saved', async () => {

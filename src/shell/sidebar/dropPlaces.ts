@@ -22,7 +22,8 @@ function leavesDatabase(
 ): boolean {
   if (page?.type !== 'database_row') return false;
   const { pageId, position } = place;
-  if (!pageId) return place.sectionId !== 'favorites';
+  if (place.sectionId === 'favorites' && position !== 'nest') return false;
+  if (!pageId) return true;
   return (position === 'nest' ? pageId : byId.get(pageId)?.parent_id) !== page.parent_id;
 }
 
@@ -37,8 +38,6 @@ export function resolveDrop(
   const move = { pageId: dragged.pageId, overPageId: pageId, dropPosition: position };
   if (!pageId) return { ...move, action: 'section', sectionId: place.sectionId };
   if (isPageInside(byId, pageId, dragged.pageId)) return null;
-  // Rows keep the order of their table, which a drop beside one would change.
-  if (position !== 'nest' && byId.get(pageId)?.type === 'database_row') return null;
   // The favorites have an order of their own.
   const isAboutFavorites = place.sectionId === 'favorites' || dragged.sectionId === 'favorites';
   const sectionId = isAboutFavorites ? place.sectionId : dragged.sectionId;

@@ -47,10 +47,11 @@ describe('a drop', () => {
 
   test.each([
     ['in a page', over('notes', 'nest'), false],
-    ['beside a page', over('notes', 'above', 'favorites'), false],
+    ['beside a page', over('notes', 'above'), false],
+    ['beside a favorite', over('notes', 'above', 'favorites'), true],
     ['on another section', over(null, null), false],
     ['on the favorites', over(null, null, 'favorites'), true],
-    ['beside another row, whose table has an order of its own,', over('oak', 'above', 'favorites'), false],
+    ['in another row', over('oak', 'nest', 'favorites'), false],
   ])('%s never takes a row out of its place in the database', (_name, place, isMove) => {
     const rows = ['elm', 'oak'].map((id) =>
       samplePage(id, { type: 'database_row', parent_id: 'trees', properties: { is_favorite: true } }),
