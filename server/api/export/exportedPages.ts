@@ -6,8 +6,10 @@ import { normalizeSchemaProperty } from '../../../src/database/engine/values/sch
 import { normalizeBlockContent } from '../../../src/shared/blockContent';
 import type { DatabaseRow, SchemaProperty, Zone } from '../../../src/shared/databaseTypes';
 import { asRecord } from '../../../src/shared/json';
+import { type MentionedPage, renameMentions } from '../../../src/shared/mentionNames';
 import { mergePageChildrenIntoContent } from '../../../src/shared/pageRecords';
 import type { BlockRecord, EditorBlock } from '../../../src/shared/records';
+import { extractTitleFromProperty } from '../../../src/shared/titles';
 import { type Caller, type Database, preferIndexScans } from '../../database/database';
 import { slicesOf } from '../../database/slicesOf';
 import { MEGABYTE } from '../../http/body';
@@ -82,6 +84,28 @@ async function readTree(database: Database, caller: Caller, id: string, withSubp
   return tree.flatMap((block) => blocks.get(block.id) ?? []);
 }
 
+/** The pages that each of these pages mentions, by their ids. A page that the caller may not read is not among them. */
+async function readMentionedPages(database: Database, caller: Caller, pageIds: readonly string[]) {
+  const mentions = await database.asUser(caller, (sql) =>
+    sql.query<{ source_page_id: string; target_id: string; title: unknown; known: string[] }>(
+      `select source_page_id, target_id, target.properties -> 'title' as title, known
+       from (
+         select source_page_id, target_id, array_agg(distinct display_text) as known
+         from talvo_mindra.mentions
+         where source_page_id = any($1::text[]) and display_text <> ''
+         group by source_page_id, target_id
+       ) mention join talvo_mindra.blocks target on target.id = target_id`,
+      [pageIds],
+    ),
+  );
+  const mentioned = new Map<string, Map<string, MentionedPage>>();
+  for (const { source_page_id, target_id, title, known } of mentions) {
+    const pages = mentioned.get(source_page_id) ?? new Map<string, MentionedPage>();
+    mentioned.set(source_page_id, pages.set(target_id, { name: extractTitleFromProperty(title), known }));
+  }
+  return mentioned;
+}
+
 /** Reads a page, the databases in it with their rows and, when asked, everything below. */
 export async function readExportedPages(
   database: Database,
@@ -112,6 +136,8 @@ export async function readExportedPages(
   );
 
   const isPage = ({ type }: BlockRecord) => ['page', 'database', 'database_row'].includes(type);
+  const written = withSubpages ? blocks.filter(isPage).map((block) => block.id) : [id];
+  const mentioned = await readMentionedPages(database, caller, written);
   const schemaOf = (databaseId: string) =>
     properties.filter((entry) => entry.database_id === databaseId).map((entry) => normalizeSchemaProperty(entry));
   await TimeSlices.run(caller.userId, async (slices) => {
@@ -140,7 +166,9 @@ export async function readExportedPages(
       const children = (below.get(page.id) ?? []).filter((block) => !isPage(block) || block.type === 'database');
       children.sort((one, other) => one.created_at.localeCompare(other.created_at));
       const { content } = mergePageChildrenIntoContent(toPage(page), children);
-      return normalizeBlockContent(content, { recoverImages: false });
+      const text = normalizeBlockContent(content, { recoverImages: false });
+      const pages = mentioned.get(page.id);
+      return pages ? text.map((block) => renameMentions(block, pages)) : text;
     },
     pagesBelow: (page) =>
       (page.type === 'database' ? rowsOf(page.id) : (below.get(page.id) ?? []))

@@ -125,6 +125,35 @@ if (a < b) {}
   expect(html).not.toContain('javascript:');
 });
 
+it('names mentioned pages as they are called now, but no page of somebody else', async () => {
+  const cleo = await server.signUp('cleo@example.com');
+  const garden = await send('POST', '/v1/pages', { title: 'Garden' });
+  const secret = await cleo.send<PageRecord>('POST', '/v1/pages', { title: 'Secret' });
+  const mention = (text: string, { id }: PageRecord) => ({ text, page_id: id, href: `/files/editor/${id}` });
+  const line = {
+    ...block('paragraph', ''),
+    children: [mention('@Plans, too', garden), { text: ' ' }, mention('@my beds', garden), mention('@Plans', secret)],
+  };
+  const content = JSON.stringify([{ ...block('toggle', ''), children: [line] }]);
+  const page = await send('POST', '/v1/pages', { title: 'Year', content });
+  const below = await send('POST', '/v1/pages', { title: 'May', content, parent_id: page.id });
+  const mentions = [page, below].flatMap((source) =>
+    [garden, secret].map((target) => ({
+      source_block_id: line.id,
+      source_page_id: source.id,
+      mention_type: 'page',
+      target_id: target.id,
+      display_text: 'Plans',
+    })),
+  );
+  expect((await anna.client.from('mentions').insert(mentions)).error).toBeNull();
+
+  const archive = await exportArchive(page.id, 'md');
+  for (const text of [String(await exportPage(page.id, 'format=md')), archive['Year.md'], archive['Year/May.md']]) {
+    expect(text?.match(/@[^\]]+/g)).toEqual(['@Garden, too', '@my beds', '@Plans']);
+  }
+});
+
 /** The characters that a reader of a PDF can copy out of it. */
 function readableCharacters(pdf: Buffer): string {
   const streams = pdf.toString('latin1').matchAll(/stream\r?\n([\s\S]*?)\r?\nendstream/g);
