@@ -5,7 +5,7 @@ const MEGABYTE = 2 ** 20;
  * Users' writes are refused first, so that signing in, reading and deleting still work. Deletions come next: the log of
  * one can take as much room as the texts that it deletes.
  */
-const RESERVES = { user: 256 * MEGABYTE, deletion: 128 * MEGABYTE, service: 64 * MEGABYTE };
+const RESERVES = { user: 256 * MEGABYTE, deletion: 112 * MEGABYTE, service: 64 * MEGABYTE };
 export type Writer = keyof typeof RESERVES;
 
 export interface Disk {

@@ -26,8 +26,12 @@ export interface EmbeddedOptions extends DatabaseOptions {
  */
 const MAINTENANCE = { checkMs: 5000, everyMs: 60_000, everyMsWhenFull: 10_000, pauseMs: 3000, latestMs: 10 * 60_000 };
 
+/** How often the room is looked at while maintenance uses it up, and how often it may begin again. */
+const WATCH_MS = 20;
+const MOST_ROUNDS = 20;
+
 /** So much of the reserve may be replaced by gaps inside the database's files. The log of a save needs the rest. */
-const MOST_REUSED_BYTES = 96 * 2 ** 20;
+const MOST_REUSED_BYTES = 120 * 2 ** 20;
 
 /** Memory is slow the first time that it is used. The start takes that time, instead of somebody's first large query. */
 const WARM_UP = `select count(type) from (select type from talvo_mindra.blocks order by id limit 3000) some_blocks;
@@ -152,7 +156,32 @@ class EmbeddedDatabase extends PooledDatabase {
 
   async #maintain(): Promise<void> {
     const isDiskShort = this.#disk?.hasRoom('user') === false;
-    await runMaintenance(this.pool, isDiskShort);
-    if (isDiskShort) this.#reusableBytes = await findReusableBytes(this.pool);
+    if (!isDiskShort) return void (await runMaintenance(this.pool));
+    for (let round = 0; round < MOST_ROUNDS && !(await this.#maintainWithinRoom()); round += 1);
+    this.#reusableBytes = await findReusableBytes(this.pool);
+  }
+
+  /**
+   * Looking through long texts can write a log as large as they are. Before that fills the disk, it is stopped, the log is
+   * given back, and the next round goes on from there.
+   */
+  async #maintainWithinRoom(): Promise<boolean> {
+    let isStopped = false;
+    const watch = setInterval(() => {
+      if (isStopped || this.#disk?.hasRoom('service') !== false) return;
+      isStopped = true;
+      this.interrupt();
+    }, WATCH_MS);
+    try {
+      await runMaintenance(this.pool, true);
+      return true;
+    } catch (error) {
+      if (!isStopped) throw error;
+      clearInterval(watch);
+      await this.pool.query('checkpoint');
+      return false;
+    } finally {
+      clearInterval(watch);
+    }
   }
 }

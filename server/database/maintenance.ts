@@ -1,5 +1,7 @@
 /** Above this much log, a killed server would take seconds longer to start. */
 const LOG_BYTES = 32 * 2 ** 20;
+/** Where room is short, a log that is done with is written over instead of growing. */
+const SHORT_LOG_BYTES = 2 ** 20;
 
 /** Long texts lie outside their table, in pieces of 2 kB. A few deleted pages can leave 100 MB of them behind. */
 const LONG_TEXT_PIECES = 5000;
@@ -33,7 +35,7 @@ export async function runMaintenance(engine: Engine, isDiskShort = false): Promi
   const log = await engine.query<{ bytes: number }>(
     'select pg_wal_lsn_diff(pg_current_wal_lsn(), redo_lsn)::float8 as bytes from pg_control_checkpoint()',
   );
-  if ((log.rows[0]?.bytes ?? 0) < LOG_BYTES) return false;
+  if ((log.rows[0]?.bytes ?? 0) < (isDiskShort ? SHORT_LOG_BYTES : LOG_BYTES)) return false;
   await engine.query('checkpoint');
   return true;
 }
