@@ -245,7 +245,7 @@ test('text typed in a page that the server no longer has gets a new page', async
   await page.getByText('Dear Ada').click();
   await person.api(`/v1/pages/${id}?permanent=true`, undefined, 'DELETE');
   await typeAfter(page, 'Dear Ada', ', hello\nYours');
-  await expect(page.getByRole('alert').filter({ hasText: 'no longer exists on the server' })).toBeVisible();
+  await expect(page.getByRole('alert').filter({ hasText: 'A page that you edited no longer exists' })).toBeVisible();
   await page.getByRole('button', { name: 'Save as a new page' }).click();
   await expect(page).not.toHaveURL(new RegExp(id));
   expect(await storedLines(person, page.url().split('/').at(-1) ?? '')).toBe('Dear Ada, hello / Yours');

@@ -44,6 +44,8 @@ test('a page gets a cover, an icon and a star, and keeps them', async ({ page, p
   await button(page, 'Change cover').click();
   await page.getByRole('dialog').locator('input[type="file"]').setInputFiles(PICTURE);
   await button(page, 'Reposition').click();
+  await expect(button(page, 'Drag to reposition')).toBeFocused();
+  await expect.poll(() => band.locator('img').evaluate((image: HTMLImageElement) => image.naturalWidth)).toBeTruthy();
   const box = await band.boundingBox();
   if (!box) throw new Error('The cover is not shown.');
   await page.mouse.move(box.x + 100, box.y + 60);
