@@ -158,6 +158,8 @@ it('picks what stands below a column with the arrow keys, going round at the end
     'Percent checked',
   ]);
   await waitFor(() => expect(document.activeElement?.textContent).toBe('None'));
-  await userEvent.keyboard('{ArrowUp}{Enter}');
+  await userEvent.keyboard('{ArrowUp}');
+  await waitFor(() => expect(document.activeElement?.textContent).toBe('Percent checked'));
+  await userEvent.keyboard('{Enter}');
   expect(onSelect).toHaveBeenCalledWith('Done', 'percent_checked');
 });
