@@ -13,6 +13,8 @@ test.each([
     ['notes', 'postgres://owner:secret#1@db/notes'],
   ],
   ['PUSH_CONTACT', ['mailto:me@example.org'], ['me@example.org']],
+  ['PUSH_TRUSTED_HOSTS', ['push.example.org, 127.0.0.1:8443', '[::1]:80'], ['http://push.example.org/x', 'a b']],
+  ['SIGN_IN_TEST_PROVIDER', ['1', '0'], ['maybe']],
   ['MAIL_FROM', ['notes@example.org', 'Our notes <notes@example.org>'], ['abc', 'Our notes']],
   ['AI_URL_GROQ', ['http://127.0.0.1:8080/v1'], ['localhost:8080']],
 ])('a mistake in %s is named, without its password', (name, usable, mistaken) => {

@@ -28,6 +28,12 @@ const RULES: [names: RegExp, isUsable: (value: string) => boolean, expected: str
     `an address such as postgres://owner:password@db.example.org/talvomindra. ${ESCAPING}`,
   ],
   [/^PUSH_CONTACT$/, (value) => isAddress(value, 'mailto:', 'https:'), 'an address such as mailto:you@example.org.'],
+  [
+    /^PUSH_TRUSTED_HOSTS$/,
+    (value) => value.split(',').every((host) => /^(\[[\da-f:.]+\]|[^\s/:@]+)(:\d+)?$/i.test(host.trim())),
+    'hosts such as push.example.org:8443, separated by commas.',
+  ],
+  [/^SIGN_IN_TEST_PROVIDER$/, (value) => /^[01]$/.test(value), '1 or 0.'],
   [/^MAIL_FROM$/, (value) => /[^\s<>@]@[^\s<>@]+>?$/.test(value), 'an email address, such as notes@example.org.'],
   [/^(AI_URL_|CHATGPT_AUTH_URL$)/, isWebAddress, 'an address such as http://127.0.0.1:8080/v1.'],
 ];
