@@ -1,6 +1,6 @@
 import { useEffect, useState } from 'react';
 import { isUnreachable } from '../../data/autosave/reconnect';
-import { onPageSaved } from '../../data/live/pageNames';
+import { onPageSaved } from '../../data/live/savedPages';
 import { PageService } from '../../data/pages/PageService';
 import { holdFailedLoad } from '../../kit/failedLoads';
 import { logger } from '../../shared/logger';

@@ -4,7 +4,7 @@ import { pageTextOf } from '../../data/autosave/autosaveQueues';
 import { BacklinkService } from '../../data/comments/BacklinkService';
 import { mentionedPages, recordCopiedMentions, writtenNames } from '../../data/comments/copiedMentions';
 import { type MentionRecord, MentionService, type MentionTarget } from '../../data/comments/MentionService';
-import { onPageSaved } from '../../data/live/pageNames';
+import { onPageSaved } from '../../data/live/savedPages';
 import { runSerially } from '../../shared/runSerially';
 import { isWrittenWith } from '../../shared/writtenMention';
 import { getBlockPlainText } from '../model/plainText';

@@ -3,8 +3,8 @@ import { BackendClient } from '../../core/backend/BackendClient';
 import { reportMissedChanges } from '../../core/backend/missedChanges';
 import { resolveApiBaseUrl } from '../../core/config';
 import { invalidateSchemaCaches } from '../../data/databases/databaseSchemas';
-import { reportSavedPage } from '../../data/live/pageNames';
 import { dispatchRowInserted, dispatchRowPropertiesUpdated, dispatchRowSyncEvent } from '../../data/live/rowSyncEvents';
+import { reportSavedPage } from '../../data/live/savedPages';
 import { fetchWorkspaceData } from '../../data/live/workspaceDataService';
 import {
   startWorkspaceSyncFallback,
