@@ -6,6 +6,8 @@ const WORDS_BEFORE_GAP = new RegExp(
   `(?:\\b(?:on|at|by|for|(?:is )?due|before|until|till|from|starting|around|in the|the|this|and|with|it's|it is)\\s+|[,(-]\\s*)*${GAP}+(?:[.!]?\\))?`,
   'giu',
 );
+/** "Water the plants at 7, remind me": the wish itself, not a part of the task. */
+const CLOSING_WISH = new RegExp(`(?<=[${GAP},.]\\s*)(?:(?:and|please)\\s+)*remind me(?: then)?[.!]?\\s*$`, 'iu');
 /** Stands for words that look like dates or times and are none; they come back unchanged in the title. */
 const VERBATIM_MARK = '\u{E001}';
 const VERBATIM = new RegExp(
@@ -59,6 +61,7 @@ export class Sentence {
 
   toTitle(): string {
     const title = this.text
+      .replace(CLOSING_WISH, '')
       .replace(WORDS_BEFORE_GAP, ' ')
       .replace(/\s+/g, ' ')
       .replace(/^[ ,.:;!-]+|[ ,.:;!-]+$/g, '')

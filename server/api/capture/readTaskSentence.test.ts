@@ -255,6 +255,9 @@ describe.each(['America/Los_Angeles', 'Europe/Berlin', 'Pacific/Auckland'])('in 
     ['Payroll every last Friday', 'Payroll', '03-27T09:00', 2, { repeat: null }],
     ['Can you remind me to water the plants tomorrow?', 'Water the plants', '03-12T09:00', 1],
     ['Set a reminder for 5pm to stretch', 'Stretch', '03-11T17:00', 0],
+    ['Water the plants today at 7:50 PM remind me', 'Water the plants', '03-11T19:50', 0],
+    ['Stretch at 5pm, and remind me then.', 'Stretch', '03-11T17:00', 0],
+    ['Ask Ann to remind me tomorrow', 'Ask Ann to remind me', '03-12T09:00', 1],
     ['Call Jo tomorrow 3pm. Note: ask about Friday', 'Call Jo', '03-12T15:00', 0, { notes: 'ask about Friday' }],
   ])('%s', (text, title, due, guesses, more = {}) => {
     const reading = read(text, '2026-03-11T10:30', zone);
