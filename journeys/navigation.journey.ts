@@ -67,6 +67,9 @@ test('arrange pages: into another one, between two others, by hand and by keys',
   await expect.poll(async () => (await stored(travel)).position).toBe(1500);
   await page.reload();
   await expect.poll(titles).toEqual(['Plans', 'Travel', 'Recipes']);
+  // The first key comes before the code for it.
+  await rowOf(page, 'Travel').getByRole('button', { name: 'Move Travel' }).press('Space');
+  await expect(page.getByText('Moving Travel.')).toBeAttached();
 });
 
 test('find and open: a row by a part of its title, screens before pages', async ({ page, person }) => {

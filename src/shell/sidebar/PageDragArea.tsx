@@ -1,4 +1,4 @@
-import { type ReactNode, type SyntheticEvent, useRef, useState } from 'react';
+import { type KeyboardEvent, type ReactNode, type SyntheticEvent, useRef, useState } from 'react';
 import { AppPart, createPart } from '../../core/app/AppPart';
 import styles from './PageDragArea.module.css';
 
@@ -15,6 +15,10 @@ export function PageDragArea({ children }: { children: ReactNode }) {
     if (lastEvent.current?.type !== 'pointerdown') remember(event);
     setArea(event.currentTarget);
   };
+  const rememberGrab = (event: KeyboardEvent) => {
+    const isOnGrip = event.target instanceof Element && event.target.matches('[data-grip]');
+    if (isOnGrip && [' ', 'Enter'].includes(event.key)) remember(event);
+  };
   return (
     <>
       {/* biome-ignore lint/a11y/noStaticElementInteractions: the grips inside are what people use */}
@@ -23,6 +27,7 @@ export function PageDragArea({ children }: { children: ReactNode }) {
         data-scrolls
         onPointerOver={approach}
         onFocus={approach}
+        onKeyDown={rememberGrab}
         onPointerDown={remember}
         onPointerUp={remember}
         onPointerCancel={remember}

@@ -51,7 +51,7 @@ function DragAnnouncement() {
 
 interface PageDraggingProps {
   area: HTMLElement;
-  /** What the pointer or the focus did last in the area while this code was loading. */
+  /** What the pointer, the focus or a key did last in the area while this code was loading. */
   lastEvent: RefObject<Event | null>;
 }
 
@@ -76,6 +76,9 @@ function GripTracker({ area, lastEvent }: PageDraggingProps) {
     if (missed) trackGrip(missed);
     if (missed instanceof PointerEvent && missed.type === 'pointerdown') {
       draggable.handle?.dispatchEvent(new PointerEvent(missed.type, missed));
+    }
+    if (missed instanceof KeyboardEvent && document.activeElement === missed.target) {
+      draggable.handle?.dispatchEvent(new KeyboardEvent(missed.type, missed));
     }
     return () => listening.abort();
   }, [area, draggable, lastEvent]);
