@@ -14,7 +14,9 @@ export async function startErrorReporting(): Promise<void> {
     dsn: config.errorReportingUrl,
     environment: 'production',
     release: `talvomindra@${config.sourceCommit}`,
-    integrations: [browserTracingIntegration()],
+    // Streamed spans, and the measurement of clicks, would go out past the scrubber.
+    traceLifecycle: 'static',
+    integrations: [browserTracingIntegration({ webVitals: { ignore: ['inp'] } })],
     dataCollection: {
       userInfo: false,
       cookies: false,

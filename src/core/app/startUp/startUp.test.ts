@@ -1,8 +1,10 @@
 // @vitest-environment happy-dom
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
 import { buildAbsolutePageUrl } from '../../../database/engine/layouts/links';
+import { config } from '../../config';
 import { deployment } from '../../deployment';
 import { installConsoleNoiseFilter } from './consoleNoiseFilter';
+import { startErrorReporting } from './errorReporting';
 import { ErrorReportScrubber } from './errorReportScrubber';
 import { keepFilesFromReplacingTheApp } from './fileDropGuard';
 import { migrateStoredModelSettings } from './migrateStoredModelSettings';
@@ -81,6 +83,22 @@ it('an error report says where in the code, and nothing about the person', () =>
       ],
     },
   });
+});
+
+it('traces leave out what a person clicked and opened', async () => {
+  const sent: string[] = [];
+  vi.stubGlobal('fetch', async (_url: string, { body }: RequestInit) => {
+    sent.push(typeof body === 'string' ? body : new TextDecoder().decode(body as Uint8Array));
+    return new Response('{}');
+  });
+  Object.assign(config, { errorReportingUrl: 'https://key@reports.example/1', errorReportingTraceSampleRate: 1 });
+  await startErrorReporting();
+  const { startSpan } = await import('@sentry/browser');
+  const attributes = { 'url.full': '/files/editor/secret', 'browser.web_vital.inp.target': 'a[title="secret"]' };
+  startSpan({ name: '/files/editor/secret', attributes }, () => startSpan({ name: 'secret', attributes }, () => {}));
+  await vi.waitFor(() => expect(sent.join()).toContain('"transaction":"/:route"'), 5000);
+  vi.unstubAllGlobals();
+  expect(sent.join()).not.toContain('secret');
 });
 
 describe('files that are gone after a deployment', () => {
