@@ -45,6 +45,16 @@ async function silenceReminders(): Promise<void> {
   }
 }
 
+/** Somebody who could not sign out is still here. */
+async function resumeReminders(): Promise<void> {
+  try {
+    const { registerThisDevice } = await import('../reminders/deviceRegistration');
+    await registerThisDevice();
+  } catch (error) {
+    console.warn('Reminders may no longer be shown on this device:', error);
+  }
+}
+
 /** It stays until it is closed or the account changes again: whoever works here may be looking elsewhere. */
 const replacedNotice = (ended: AuthUser, current: AuthUser): TextNotice => ({
   type: 'warning',
@@ -85,7 +95,12 @@ export function AuthProvider({ children }: { children: ReactNode }) {
       },
       async signOut() {
         await silenceReminders();
-        await orThrow('Error signing out:', backend.signOut());
+        try {
+          await orThrow('Error signing out:', backend.signOut());
+        } catch (error) {
+          void resumeReminders();
+          throw error;
+        }
         auth.setUser(null);
         import('../wearCompanion')
           .then(({ clearWearQuickTaskContext }) => clearWearQuickTaskContext())

@@ -64,6 +64,11 @@ export async function registerNotificationDevice(
   });
 }
 
+/** Lets the signed-in user be reminded on this device. */
+export async function registerThisDevice(): Promise<void> {
+  await registerNotificationDevice(detectReminderPlatform(), await NotificationDeviceService.getPublicConfig());
+}
+
 /** Stops the signed-in user's notifications on this device until they sign in here again. */
 export async function silenceNotificationDevice(): Promise<void> {
   const platform = detectReminderPlatform();
