@@ -217,6 +217,8 @@ export async function compileRollupInput(
   context: ComputeContext,
 ): Promise<(row: DatabaseRow) => unknown[]> {
   const target = schema.find(({ property_id }) => property_id === propertyId);
+  // A deleted property's values stay in the rows.
+  if (!target && schema.length > 0) throw new ColumnError('Invalid rollup configuration');
   if (!target) return (row) => extractPropertyValues([row], propertyId);
   const computed = new Map((await withComputedValues(rows, [target], schema, context)).map((row) => [row.id, row]));
   const read = compileOperand(target, context.time);
