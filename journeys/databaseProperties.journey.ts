@@ -189,9 +189,14 @@ test('columns are renamed, retyped, moved, copied, hidden and deleted', async ({
   await page.reload();
   await expect((await cell(page, 'Price copy')).getByRole('textbox')).toHaveValue('12');
   await expect(header(page, 'Price')).toHaveCount(0);
-  await choose('Price copy', 'Delete property', 'Delete Price copy property');
+  // A name belongs to the property that had it first.
+  await choose('Price copy', 'Edit property', 'Edit Price copy property');
+  await page.getByLabel('Property Name').fill('Name');
+  await page.keyboard.press('Enter');
+  await choose('Name 2', 'Delete property', 'Delete Name 2 property');
   await page.getByRole('alertdialog', { name: 'Delete property' }).getByRole('button', { name: 'Delete' }).click();
-  await expect(header(page, 'Price copy')).toHaveCount(0);
+  await expect(header(page, 'Name 2')).toHaveCount(0);
+  await expect(header(page, 'Name')).toBeVisible();
 });
 
 test('a value outlives text typed over its number, and a change of its type and back', async ({ page, person }) => {

@@ -1,5 +1,6 @@
 import { dispatchRowSyncEvent } from '../../data/live/rowSyncEvents';
 import { PageService } from '../../data/pages/PageService';
+import { getUniquePropertyName } from '../../database/engine/layouts/visibility';
 import { getDefaultButtonConfig } from '../../database/engine/rows/buttons';
 import { getDefaultUniqueIdConfig } from '../../database/engine/rows/rows';
 import { hasOption } from '../../database/engine/values/options';
@@ -53,7 +54,8 @@ const definitionOf = ({ property_name, property_type, property_config }: SchemaP
 
 export async function renameRowProperty(databaseId: string, property: SchemaProperty, name: string): Promise<void> {
   const propertyId = property.property_id;
-  const draft = { ...definitionOf(property), name: name.trim() };
+  const others = (await loadRowSchema(databaseId)).filter(({ property_id }) => property_id !== propertyId);
+  const draft = { ...definitionOf(property), name: getUniquePropertyName(name.trim(), others) };
   const saved = await PageService.updateDatabaseProperty(databaseId, propertyId, draft);
   dispatchRowSyncEvent({ type: 'schema-property-renamed', databaseId, propertyId, propertyName: saved.name });
 }

@@ -5,6 +5,7 @@ import { Button, Dialog, DialogContent, DialogFooter, DialogTitle } from '../../
 import type { SchemaProperty } from '../../../shared/databaseTypes';
 import { errorText } from '../../../shared/errorText';
 import { logger } from '../../../shared/logger';
+import { getUniquePropertyName } from '../../engine/layouts/visibility';
 import { readDayOrder } from '../../engine/transfer/csvDates';
 import { PROPERTY_TYPE_CONFIGS } from '../../engine/values/propertyTypes';
 import { extractTextFromRichText } from '../../engine/values/text';
@@ -52,6 +53,12 @@ async function updateProperty(databaseId: string, id: string, draft: EditedDraft
   const stored = schema.find(({ property_id }) => property_id === id);
   const merged = stored ? mergeStoredDraft(draft, opened, toDraft(stored)) : draft;
   const saved = normalizePropertyForSave(merged, stored);
+  // Otherwise the other property of this name would be renamed.
+  if (stored)
+    saved.name = getUniquePropertyName(
+      saved.name,
+      schema.filter(({ property_id }) => property_id !== id),
+    );
   if (stored && becomesChoice(saved.type, stored.property_type)) {
     const config = { ...saved.config, had_other_type: true };
     const property = { ...stored, property_type: saved.type, property_config: config };
