@@ -1,7 +1,9 @@
 import { buildAbsolutePageUrl } from '../../database/engine/layouts/links';
+import { codeMarkupToText } from '../../shared/codeText';
 import { escapeHtml } from '../../shared/escape';
 import { asRecord, isPlainRecord, nonEmptyText, trimmedText } from '../../shared/json';
 import type { EditorBlock } from '../../shared/records';
+import { runsToText } from '../../shared/textRuns';
 import { colorTokenKey, normalizeBlockAppearance } from '../colors/colors';
 import { numberListItems } from './blockLists';
 import { getIndent, getNestedBlocks, getTextRuns, isBlockLike, toggleBody } from './blocks';
@@ -91,6 +93,13 @@ function tableRows({ headers, rows }: EditorBlock): string[][] {
   return shown.map((row) => row.map((cell: unknown) => String(cell ?? '')));
 }
 
+/** The text of a block with all its spaces. */
+function writtenText(block: EditorBlock): string {
+  const text = runsToText(getTextRuns(block));
+  // The last line break of code only shows the empty line before it.
+  return block.type === 'code' ? codeMarkupToText(text).replace(/\n$/, '') : text;
+}
+
 /** What a block says without those inside it. A link's title does not hide its address, nor a file its description. */
 function ownText(block: EditorBlock): string {
   const runs = getTextRuns(block);
@@ -98,7 +107,9 @@ function ownText(block: EditorBlock): string {
   const { url, description } = asRecord(block.properties);
   const address = runs.length === 0 ? (block.url ?? url) : '';
   const texts = [getBlockPlainText({ ...block, children: runs }), address, block.description ?? description];
-  return [...new Set(texts.map(trimmedText))].filter(Boolean).join('\n');
+  const said = [...new Set(texts.map(trimmedText))].filter(Boolean).join('\n');
+  const written = writtenText(block);
+  return said === written.trim() ? written : said;
 }
 
 function blockToClipboardHtml(block: EditorBlock): string {
@@ -187,7 +198,7 @@ function blockTexts(blocks: readonly EditorBlock[], isMarked: boolean): string[]
     const own = textMarker(block, numbers.get(block.id)) + text;
     return indentLines(inside ? `${own}\n${indentLines(inside)}` : own, getIndent(block));
   };
-  return blocks.map(toText).filter((text) => text.trim() !== '');
+  return blocks.map(toText).filter((text) => (isMarked ? text.trim() : text) !== '');
 }
 
 export function blocksToClipboardText(blocks: readonly EditorBlock[]): string {

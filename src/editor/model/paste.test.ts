@@ -210,10 +210,10 @@ describe('blocks for other programs', () => {
       [
         block('bookmark', '', { properties: { title: 'Site', url: 'https://a.example' } }),
         { ...block('file', '', { url: '/a.pdf', description: 'Signed' }), children: [{ text: '' }] },
-        block('code', 'if a:\n  b'),
+        block('code', '  if a:\n    b\n'),
       ],
-      'Site\nhttps://a.example\n\n/a.pdf\nSigned\n\nif a:\n  b',
-      '<p>Site<br />https://a.example</p><p>/a.pdf<br />Signed</p><pre>if a:<br />  b</pre>',
+      'Site\nhttps://a.example\n\n/a.pdf\nSigned\n\n  if a:\n    b',
+      '<p>Site<br />https://a.example</p><p>/a.pdf<br />Signed</p><pre>  if a:<br />    b</pre>',
     ],
     [
       'a mention, with an address that leads to the page from anywhere',
@@ -226,9 +226,9 @@ describe('blocks for other programs', () => {
     expect(blocksToClipboardHtml(blocks).replace(/ data-talvomindra-[a-z-]+="[^"]*"/g, '')).toBe(markup);
   });
 
-  it('bring no marks of a list into the text of another block', () => {
+  it('bring no marks of a list into the text of another block, and all of its spaces', () => {
     const done = block('to_do', 'a', { properties: { checked: true } }, block('bulleted-list', 'b'));
-    expect(blocksToLines([done, block('numbered-list', 'c')])).toBe('a\nb\nc');
+    expect(blocksToLines([done, block('numbered-list', ' c ')])).toBe('a\nb\n c ');
   });
 });
 
