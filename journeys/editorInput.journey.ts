@@ -421,24 +421,34 @@ test('text is selected over several blocks, cut, pasted as blocks and written ov
     await expect.poll(async () => (await blocksOf(page))[0]).toBe(`paragraph: ${text}`);
     await page.keyboard.press('Control+z');
     expect(await blocksOf(page)).toEqual(written);
+    // A press on selected text would drag that.
+    await page.keyboard.press('ArrowLeft');
   }
 
+  const selected = () => page.evaluate(() => String(document.getSelection()).split(/\n+/));
   await selectText(0, 2);
   const bold = page.locator('.block-container strong');
   await page.keyboard.press('Control+b');
   await expect(bold).toHaveText(['irst', 'second', 't']);
   await page.keyboard.press('Control+b');
   await expect(bold).toHaveCount(0);
-  await page.keyboard.press('Control+z');
-  await expect(bold).toHaveCount(3);
+  for (const [key, count] of [
+    ['Control+z', 3],
+    ['Control+z', 0],
+    ['Control+Shift+z', 3],
+  ] as const) {
+    await page.keyboard.press(key);
+    await expect(bold).toHaveCount(count);
+    expect(await selected()).toEqual(['irst', 'second', 't']);
+  }
+  await page.keyboard.press('Control+a');
+  expect((await selected()).filter(Boolean)).toEqual(['first', 'second', 'third']);
   // Keys that go to a button elsewhere change no text, even if some is selected.
-  await selectText(0, 2);
   await page.evaluate(() => document.body.appendChild(document.createElement('button')).focus());
   await page.keyboard.press('Enter');
   expect(await blocksOf(page)).toEqual(written);
 
   // Shift leads from line to line too, with the arrows and with a click.
-  const selected = () => page.evaluate(() => String(document.getSelection()).split(/\n+/));
   await page.mouse.click(...(await placeIn(0)));
   for (let press = 0; press < 3; press++) await page.keyboard.press('Shift+ArrowDown');
   expect(await selected()).toEqual(['irst', 'second', 'third']);

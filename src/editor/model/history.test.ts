@@ -112,6 +112,10 @@ describe('undo and redo', () => {
     expect([undone?.before, undone?.selectionBefore]).toEqual([read('a:new-one'), caretAt('a', 7)]);
     const redone = applyUndoRedo(history, 'redo', read('a:very-new-one'));
     expect([redone?.before, redone?.selectionBefore]).toEqual([read('a:very-new-one-1'), caretAt('a', 14)]);
+
+    const range = (offset: number) => ({ first: { blockId: 'a', offset }, last: { blockId: 'b', offset: 2 } });
+    pushUndoEntry(history, read('a:one b:two'), read('a:o b:o'), { selectionBefore: range(1) });
+    expect(applyUndoRedo(history, 'undo', read('a:new-o b:o'))?.selectionBefore).toEqual(range(5));
   });
 
   it('goes on to the step before when others left nothing of the last one', () => {

@@ -5,17 +5,21 @@ import { areSameBlocks, blockIdsOf, diffBlockLists } from './blockIdentity';
 import { getTextRuns } from './blocks';
 import { findBlock } from './blockTree';
 import { mergeBlock, mergeBlocks } from './mergeBlocks';
+import type { TextRange } from './textRange';
 import type { BlockTextSelection } from './textSelection';
 
 const UNDO_LIMIT = 100;
 const MERGE_WINDOW_MS = 1000;
 
+/** What was selected beside a step: text of one block, or of several. */
+export type StepSelection = BlockTextSelection | TextRange | null;
+
 /** One step back or forward: the page on both sides of it. */
 export interface EditorUndoEntry {
   before: EditorBlock[];
   after: EditorBlock[];
-  selectionBefore: BlockTextSelection | null;
-  selectionAfter: BlockTextSelection | null;
+  selectionBefore: StepSelection;
+  selectionAfter: StepSelection;
   mergeKey: string | null;
   takesNext?: boolean;
   timestamp: number;
@@ -37,8 +41,8 @@ export interface UndoStepOptions {
   joinsLast?: boolean;
   /** The next change within a second is part of this step, as what is written over a selection. */
   takesNext?: boolean;
-  selectionBefore?: BlockTextSelection | null;
-  selectionAfter?: BlockTextSelection | null;
+  selectionBefore?: StepSelection;
+  selectionAfter?: StepSelection;
   timestamp?: number;
 }
 
@@ -47,14 +51,24 @@ function pushLimited(list: EditorUndoEntry[], entry: EditorUndoEntry): void {
   if (list.length > UNDO_LIMIT) list.shift();
 }
 
-/** The same place between the words after others wrote in the block. */
-function followText(selection: BlockTextSelection | null, was: EditorBlock[], is: EditorBlock[]) {
-  const [earlier, later] = [was, is].map((blocks) => selection && findBlock(blocks, selection.blockId));
-  // Code is stored with escaped characters, which count as one.
-  if (!selection || !earlier || !later || earlier === later || later.type === 'code') return selection;
-  const [before, after] = [runsToText(getTextRuns(earlier)), runsToText(getTextRuns(later))];
-  const [start, end] = [selection.start, selection.end].map((offset) => shiftOffset(offset, before, after));
-  return { ...selection, start: start ?? 0, end: end ?? 0 };
+/** The same places between the words after others wrote in the blocks. */
+function followText(selection: StepSelection, was: EditorBlock[], is: EditorBlock[]): StepSelection {
+  const follow = (blockId: string, offset: number) => {
+    const [earlier, later] = [was, is].map((blocks) => findBlock(blocks, blockId));
+    // Code is stored with escaped characters, which count as one.
+    if (!earlier || !later || earlier === later || later.type === 'code') return offset;
+    return shiftOffset(offset, runsToText(getTextRuns(earlier)), runsToText(getTextRuns(later)));
+  };
+  if (!selection) return null;
+  if ('first' in selection) {
+    const [first, last] = [selection.first, selection.last].map((place) => ({
+      ...place,
+      offset: follow(place.blockId, place.offset),
+    }));
+    return first && last ? { first, last } : null;
+  }
+  const { blockId, start, end } = selection;
+  return { blockId, start: follow(blockId, start), end: follow(blockId, end) };
 }
 
 const lengthOf = (block: EditorBlock) => runsToText(getTextRuns(block)).length;

@@ -55,6 +55,7 @@ import { OpenPage } from './openPage';
 import { pickEditorPageCopy } from './pageCopies';
 import { pageIconOf, rowDatabaseId, withPagePart } from './pageFlags';
 import { pageServices, saveTelemetry } from './pageServices';
+import { selectText } from './selectText';
 import { storedRowsOf } from './storedRows';
 import { useDatabaseRowSync } from './useDatabaseRowSync';
 import { PageQueueContext, useSaveState } from './useSaveState';
@@ -112,6 +113,11 @@ function OpenNotionPage(props: OpenNotionPageProps) {
       notify,
       onPageChanged: (changed) => latest.current.onSaveSuccess?.(changed),
       focusBlockElement: (...place) => focusBlockElement(opened.editor, ...place),
+      selectText: (range) => {
+        // No selection reaches into the text that is written in.
+        flushSync(() => opened.editor.store.setActive(null));
+        selectText(range);
+      },
       hasFocus: (blockId) => document.getElementById(`block-${blockId}`)?.contains(document.activeElement) ?? false,
     });
     const context: EditorContextValue = {

@@ -273,7 +273,9 @@ export function createBlockOperations(editor: PageEditor) {
     removeText(range: TextRange, takesNext = false): boolean {
       if (!editor.mayEdit()) return false;
       const removed = removeTextRange(editor.blocks, range);
-      if (!removed || !editor.change(removed.blocks, { takesNext, selectionAfter: removed.selection })) return false;
+      if (!removed) return false;
+      const selections = { selectionBefore: range, selectionAfter: removed.selection };
+      if (!editor.change(removed.blocks, { takesNext, ...selections })) return false;
       editor.requestFocus(removed.selection);
       return true;
     },

@@ -43,6 +43,7 @@ function open(page: PageRecord, queue?: SaveQueue) {
     isLocked: () => false,
     notify: () => {},
     focusBlockElement: () => {},
+    selectText: () => {},
     hasFocus: () => true,
     onPageChanged: (changed) => {
       state.handed.push(changed);

@@ -4,7 +4,7 @@ import { aiReviewOf } from '../ai/aiReview';
 import { blocksToJson } from '../model/blockIdentity';
 import { createBlockOfType, getNestedBlocks, getTextRuns } from '../model/blocks';
 import { getBlockPlainText } from '../model/plainText';
-import { copyTextRange } from '../model/textRange';
+import { copyTextRange, type TextRange } from '../model/textRange';
 import { caretAt } from '../model/textSelection';
 import { type BlockOperations, createBlockOperations } from './blockOperations';
 import { PageEditor } from './pageEditor';
@@ -55,6 +55,7 @@ function open(blocks: EditorBlock[], { isLocked = false } = {}) {
     moveBelow: vi.fn(async () => {}),
   };
   const notices: string[] = [];
+  const selected: TextRange[] = [];
   const notifySaving = vi.fn<PageSavingOptions['notify']>();
   const page = { id: 'page', type: 'page', content: '', metadata: {}, properties: {} } as unknown as PageRecord;
   const saving = new PageSaving({
@@ -70,9 +71,10 @@ function open(blocks: EditorBlock[], { isLocked = false } = {}) {
     isLocked: () => isLocked,
     notify: (_type, message) => notices.push(message),
     focusBlockElement: () => {},
+    selectText: (range) => selected.push(range),
     hasFocus: () => true,
   });
-  return { editor, operations: createBlockOperations(editor), server, databases, notices, notifySaving };
+  return { editor, operations: createBlockOperations(editor), server, databases, notices, selected, notifySaving };
 }
 
 /** A small generator with a seed, so that a failing run can be repeated. */
@@ -236,17 +238,23 @@ describe('operations', () => {
       { ...text('d', 'four'), ...last },
       text('after'),
     ];
-    const { editor, operations } = open(blocks);
+    const { editor, operations, selected } = open(blocks);
     const range = { first: { blockId: 'a', offset: 2 }, last: { blockId: 'd', offset: 1 } };
     const copied = copyTextRange(editor.blocks, range).map((block) => `${block.type}: ${getBlockPlainText(block)}`);
     expect(copied).toEqual(['paragraph: e', 'paragraph: b', 'paragraph: c', `${last.type ?? 'paragraph'}: f`]);
-    // Selected earlier, in a text that was left since.
-    editor.selectionChanged({ blockId: 'b', start: 0, end: 1 }, false);
     operations.removeText(range);
     expect(editor.blocks.map((block) => `${block.type}: ${getBlockPlainText(block)}`)).toEqual(expected);
     expect(editor.takeFocusRequest('a')).toEqual(caretAt('a', 2));
     editor.history('undo');
     expect(editor.blocks).toEqual(blocks);
+    expect(selected).toEqual([range]);
+  });
+
+  it('selects nothing again in a text that was left before the undone change', () => {
+    const { editor } = open([text('a'), text('b')]);
+    editor.selectionChanged({ blockId: 'b', start: 0, end: 1 }, false);
+    editor.changeBlock('a', { type: 'quote' });
+    editor.history('undo');
     expect(editor.takeFocusRequest('b')).toEqual(caretAt('b', 1));
   });
 

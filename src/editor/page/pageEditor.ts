@@ -9,6 +9,7 @@ import {
   type EditorHistory,
   type HistoryDirection,
   pushUndoEntry,
+  type StepSelection,
 } from '../model/history';
 import { followCaret } from '../model/lineBreaks';
 import {
@@ -18,6 +19,7 @@ import {
   type StructuralChange,
   splitTextBlock,
 } from '../model/splitMerge';
+import type { TextRange } from '../model/textRange';
 import { type BlockTextSelection, caretAt } from '../model/textSelection';
 import type { BlockEditingController } from '../text/editing';
 import { EditorStore } from './editorStore';
@@ -33,6 +35,8 @@ export interface PageEditorHost {
   notify(type: NoticeType, message: string, until?: Promise<unknown>): void;
   /** Called when a block that has no text editor takes the focus. */
   focusBlockElement(blockId: string, isInBody?: boolean): void;
+  /** Selects text that reaches over several blocks. */
+  selectText(range: TextRange): void;
   /** Whether the keys go into this block. */
   hasFocus(blockId: string): boolean;
 }
@@ -42,7 +46,9 @@ export interface ChangeOptions {
   mergeKey?: string;
   /** The next change within a second is part of the same step. */
   takesNext?: boolean;
-  selectionAfter?: BlockTextSelection;
+  /** Unless it is the text selected in the block that is written in. */
+  selectionBefore?: TextRange;
+  selectionAfter?: StepSelection;
   /** New blocks that live in the content alone. */
   contentOnly?: ReadonlySet<string>;
 }
@@ -94,7 +100,8 @@ export class PageEditor implements BlockEditingController {
   }
 
   /** The one way a block list changes. False when it is the very same list. */
-  change(next: EditorBlock[], { mergeKey, takesNext, selectionAfter, contentOnly }: ChangeOptions = {}): boolean {
+  change(next: EditorBlock[], options: ChangeOptions = {}): boolean {
+    const { mergeKey, takesNext, selectionBefore, selectionAfter, contentOnly } = options;
     const before = this.blocks;
     if (next === before) return false;
     if (mergeKey === undefined) this.breakHistoryGroup();
@@ -102,7 +109,7 @@ export class PageEditor implements BlockEditingController {
       mergeKey: mergeKey === undefined ? null : `${mergeKey}:${this.historyGroup}`,
       joinsLast: this.isAmending,
       takesNext,
-      selectionBefore: this.selectionToRestore(),
+      selectionBefore: selectionBefore ?? this.selectionToRestore(),
       selectionAfter,
     });
     this.show(next);
@@ -243,7 +250,8 @@ export class PageEditor implements BlockEditingController {
     const { activeId } = this.store.get();
     const [changed] = diffBlockLists(before, restored).changed;
     const earlier = before.find(({ id }) => id === changed?.id);
-    if (selection && this.store.hasBlock(selection.blockId)) this.requestFocus(selection);
+    if (selection && 'first' in selection) this.host.selectText(selection);
+    else if (selection && this.store.hasBlock(selection.blockId)) this.requestFocus(selection);
     // A checkbox, which still has the focus, or a toggle's body, which may have lost it to the toggle's own line.
     else if (changed) {
       this.host.focusBlockElement(changed.id, earlier && toggleBody(earlier) !== toggleBody(changed));

@@ -11,6 +11,7 @@ import type { BlockOperations } from './blockOperations';
 import { writeBlocks } from './clipboardAccess';
 import { useEditor } from './EditorContext';
 import type { PageEditor } from './pageEditor';
+import { displayedPlace } from './selectText';
 
 const DISPLAYED_TEXT = '[data-rich-text-display]';
 const TEXT = `.rich-text-editor, ${DISPLAYED_TEXT}`;
@@ -85,8 +86,7 @@ function selectAcrossEditor(list: HTMLElement, { store }: PageEditor, signal: Ab
   };
 
   const selectFrom = (from: { blockId: string; offset: number }, node: Node, offset: number) => {
-    const text = document.getElementById(`block-${from.blockId}`)?.querySelector<HTMLElement>(DISPLAYED_TEXT);
-    const start = text && placeAtOffset(text, from.offset);
+    const start = displayedPlace(from);
     if (start) document.getSelection()?.setBaseAndExtent(start.node, start.offset, node, offset);
   };
 
@@ -172,10 +172,11 @@ function editSelectedText(
     const isWriting = command ? command === 'v' : key.length === 1 || key === 'Enter';
     const mark = markKey(event);
     const isMove = key.startsWith('Arrow') && !command && !event.shiftKey && !editor.isLocked;
-    if (event.defaultPrevented || altKey || !(isDeletion || isWriting || mark || isMove)) return;
+    const isAll = command === 'a';
+    if (event.defaultPrevented || altKey || !(isDeletion || isWriting || mark || isMove || isAll)) return;
     // The letter must not land elsewhere in the selection.
     const isInText = event.target instanceof HTMLElement && event.target.isContentEditable;
-    if (isInText && !isMove && beginsOrEndsInField() && reachesOverBlocks(list)) {
+    if (isInText && !isMove && !isAll && beginsOrEndsInField() && reachesOverBlocks(list)) {
       event.preventDefault();
       event.stopPropagation();
       return;
@@ -185,6 +186,12 @@ function editSelectedText(
     const range = isOnPage && rangeFor(event);
     if (!range) return;
     event.stopPropagation();
+    if (isAll) {
+      // The browser would select the whole app.
+      event.preventDefault();
+      document.getSelection()?.selectAllChildren(list);
+      return;
+    }
     if (isMove) {
       event.preventDefault();
       const { blockId, offset } = key === 'ArrowLeft' || key === 'ArrowUp' ? range.first : range.last;
