@@ -1,10 +1,13 @@
 import { getTextRuns } from '../model/blocks';
+import { readBlockClipboard } from '../model/clipboard';
 import { headingAnchor } from '../model/headingAnchors';
+import { useEditor } from '../page/EditorContext';
 import { TextSurface } from '../text/TextSurface';
 import { type BlockComponentProps, textPropsOf } from './blockProps';
 
 export function HeadingBlock({ level, ...props }: BlockComponentProps & { level: 1 | 2 | 3 }) {
   const { data, onChange, onAddBlock } = props;
+  const { operations } = useEditor();
   const anchor = headingAnchor(data);
   const name = `Heading ${level}`;
   return (
@@ -25,6 +28,12 @@ export function HeadingBlock({ level, ...props }: BlockComponentProps & { level:
         ariaLabel={name}
         placeholder={name}
         onChange={(children) => onChange({ children })}
+        onPaste={({ clipboardData }, { selectionStart: start, selectionEnd: end }) => {
+          // A section that was cut comes back as it was. All else becomes text of the heading.
+          const blocks = readBlockClipboard(clipboardData);
+          if (blocks.length > 1) operations.pasteBlocks(data.id, blocks, { start, end });
+          return blocks.length > 1;
+        }}
         onEnter={() => onAddBlock('paragraph', data)}
       />
     </div>

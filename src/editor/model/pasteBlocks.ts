@@ -87,7 +87,9 @@ export function pasteBlocksIntoText(
     if (first.type !== 'database') result[0] = { ...first, id: current.id };
   } else if (joinsText(first)) {
     const children = [...joinRuns(before, getTextRuns(first)), ...getNestedBlocks(first), ...nested];
-    result[0] = { ...first, id: current.id, children };
+    // A heading that goes on with the rest of one stays a heading.
+    const isRest = first.type === 'paragraph' && current.type.startsWith('heading');
+    result[0] = { ...(isRest ? current : first), id: current.id, children };
   } else {
     result.unshift(withText(current, joinRuns(before)));
   }
