@@ -68,7 +68,8 @@ export function RepeatSection({ id, draft, config, openMenu, onOpenMenu, onPrese
             id={id}
             preset={preset}
             details={details}
-            onChange={(changed) => onChange({ details: changed })}
+            // With days of its own, a repeat is no longer the property's default.
+            onChange={(changed) => onChange({ recurrence: preset, details: changed })}
           />
         </>
       )}

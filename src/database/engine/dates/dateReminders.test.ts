@@ -38,6 +38,19 @@ it('makes one reminder of each schedule, or of the setting that a date has by it
   });
 });
 
+it.each<[string, object, object, object | null]>([
+  ['not at all, whatever weekdays an earlier repeat left', { recurrence: 'none' }, {}, null],
+  ['by the weekday of the date', { recurrence: 'weekly' }, {}, { preset: 'weekly', days_of_week: [] }],
+  ['on the days of the property, not on its former ones', {}, { recurrence_days_of_week: [4] }, { days_of_week: [4] }],
+  ['on days of its own', { recurrence: 'weekly_on_days', recurrence_days_of_week: [5] }, {}, { days_of_week: [5] }],
+])('repeats a reminder %s', (_name, own, changed, rule) => {
+  const config = { reminder: 'at_time', recurrence: 'weekly_on_days', recurrence_days_of_week: [2], ...changed };
+  const [reminder] = derive({ start, recurrence_days_of_week: [2], ...own }, config);
+  const built = JSON.parse(reminder?.recurrence_rule ?? 'null');
+  if (rule) expect(built).toMatchObject(rule);
+  else expect(built).toBeNull();
+});
+
 it.each<[string, unknown, object, boolean, number]>([
   ['a value without a reminder', { start }, {}, false, 0],
   ['the default of the property', { start }, { reminder: 'at_time' }, true, 1],

@@ -96,8 +96,10 @@ export function buildReminderRecurrence(
 ): RecurrenceRule | null {
   const details = resolveRecurrenceDetails(value, dateConfig);
   const end = resolveRecurrenceEnd(value, dateConfig);
-  const daysOfWeek = schedule.days_of_week.length > 0 ? schedule.days_of_week : details.days_of_week;
   const own = resolveRecurrencePreset(value, dateConfig);
+  // A date keeps the weekdays of an earlier repeat, which mean nothing to another one.
+  const ownDays = own === 'weekly_on_days' ? details.days_of_week : [];
+  const daysOfWeek = schedule.days_of_week.length > 0 ? schedule.days_of_week : ownDays;
   const preset = daysOfWeek.length > 0 && (own === 'none' || own === 'weekly') ? 'weekly_on_days' : own;
   if (preset === 'none') return null;
   return buildRecurrenceRule({

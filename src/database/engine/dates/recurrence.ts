@@ -201,8 +201,9 @@ export function resolveRecurrenceEnd(value: unknown, config: unknown): Recurrenc
   };
 }
 
+/** The days and the interval of a repeat. Under an inherited one, a date only holds copies, which may be out of date. */
 export function resolveRecurrenceDetails(value: unknown, config: unknown): RecurrenceDetails {
-  const own = normalizeDateValue(value);
+  const own = getDateRecurrenceSetting(value) === INHERIT_RECURRENCE ? null : normalizeDateValue(value);
   const defaults = normalizeDateConfig(config);
   return {
     days_of_month: own?.recurrence_days_of_month ?? defaults.recurrence_days_of_month,
