@@ -10,13 +10,18 @@ import {
   type DependencyEdge,
 } from '../../engine/layouts/timeline';
 import { getPreviewProperties, getTimelineScale, storedIds } from '../../engine/layouts/viewFormats';
-import { firstOfTypes, getCheckboxProperties, getTimelineGroupProperties } from '../../engine/values/propertyLists';
+import {
+  firstOfTypes,
+  getCheckboxProperties,
+  getDateProperties,
+  getTimelineGroupProperties,
+} from '../../engine/values/propertyLists';
 import { compileAccessor } from '../../engine/values/values';
 import { viewTitleProperty } from '../shared/rowText';
 
 export function readTimelineSettings(format: ViewFormat, schema: readonly SchemaProperty[]) {
   const find = (key: string, among = schema) => among.find(({ property_id }) => property_id === format[key]);
-  const dates = schema.filter(({ property_type }) => property_type === 'date');
+  const dates = getDateProperties(schema);
   const start = find('start_date_property') ?? firstOfTypes(schema, ['date', 'created_time']);
   const end = find('end_date_property') ?? start;
   const baselineStart =
