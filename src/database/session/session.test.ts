@@ -866,7 +866,8 @@ describe('work on many rows', () => {
   });
 
   it('exports every row, not only the loaded ones, and merges a file line by line', async () => {
-    const { session, actions, server } = await openDatabase(new FakeServer(makeRows(230)));
+    const name = `_${'x'.repeat(200)}`;
+    const { session, actions, server } = await openDatabase(new FakeServer(makeRows(230), undefined, { name }));
     const files: string[] = [];
     vi.spyOn(URL, 'createObjectURL').mockImplementation((file) => {
       if (file instanceof Blob) void file.text().then((text) => files.push(text));
@@ -875,6 +876,8 @@ describe('work on many rows', () => {
     await actions.exportDatabaseView('csv');
     await vi.waitFor(() => expect(files[0]?.trim().split('\n')).toHaveLength(231));
     expect(server.notices).toContain('Exported database-export.csv');
+    await actions.exportDatabaseView('markdown');
+    expect(server.notices.at(-1)).toBe(`Exported ${'x'.repeat(177)}.md`);
 
     await actions.mergeCsvIntoDatabase(new File(['title,amount,other\nRent,900,x\nFood,250,y\n'], 'plan.csv'));
     expect(server.notices).toContain('Merged 2 rows from CSV');

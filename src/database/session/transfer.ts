@@ -1,3 +1,4 @@
+import { toDownloadName } from '../../core/fileNames';
 import type { Notifications } from '../../core/notices/NotificationProvider';
 import type { ExportSaveResult } from '../../core/saveExportFile';
 import { UserInfoService } from '../../data/users/UserInfoService';
@@ -19,6 +20,7 @@ import { currentViewOf } from './stores/viewStore';
 
 /** Small enough for a steady progress bar, and for other saves to get through in between. */
 const MERGE_BATCH_SIZE = 250;
+const EXPORT_FAILED = 'Failed to export database view';
 
 interface TransferContext extends SessionStores {
   databaseId: string;
@@ -59,6 +61,12 @@ export function createTransferActions(context: TransferContext): TransferActions
   const { databaseId, host, rows, schema, views, display, panels } = context;
   const { loadAllRows, refreshRows, createRowBatch, saveFile, notify } = context;
 
+  function failExport(error: unknown, message: string): null {
+    logger.error('Failed to export database view:', error);
+    notify({ message, type: 'error' });
+    return null;
+  }
+
   /** Filters and boards offer only a property's options, so the names in a file have to become options. */
   async function adoptOptions(imported: RowProperties[]): Promise<RowProperties[]> {
     let linked = imported;
@@ -93,11 +101,13 @@ export function createTransferActions(context: TransferContext): TransferActions
         });
         // The byte order mark tells spreadsheets that the text is UTF-8.
         const parts = format === 'csv' ? ['\ufeff', file.content] : [file.content];
-        const { status } = await saveFile(new Blob(parts, { type: file.mimeType }), file.filename);
-        if (status !== 'cancelled') notify({ message: `Exported ${file.filename}`, type: 'success' });
+        const fileName = toDownloadName(file.filename, 'database-export');
+        const saved = await saveFile(new Blob(parts, { type: file.mimeType }), fileName).catch((error: unknown) =>
+          failExport(error, errorText(error, EXPORT_FAILED)),
+        );
+        if (saved && saved.status !== 'cancelled') notify({ message: `Exported ${fileName}`, type: 'success' });
       } catch (error) {
-        logger.error('Failed to export database view:', error);
-        notify({ message: 'Failed to export database view', type: 'error' });
+        failExport(error, EXPORT_FAILED);
       }
     },
 

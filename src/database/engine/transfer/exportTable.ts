@@ -162,11 +162,14 @@ export function buildHtmlExport(
 
 const DEFAULT_NAME = 'database-export';
 
-/** A file name that is valid on every file system, without an extension. */
+/** Everything but letters, digits and "_.-". Unicode counts the invisible parts of emoji among the marks of letters. */
+const UNSAFE_CHARACTERS = /(?:[^\p{L}\p{M}\p{N}_.-]|\p{Variation_Selector}|\u20E3)+/gu;
+
+/** The words of a name as a file name without an extension. */
 export function sanitizeExportFileName(name: string | null | undefined): string {
   const stem = (name || DEFAULT_NAME)
     .trim()
-    .replace(/[^A-Za-z0-9_.-]+/g, '-')
+    .replace(UNSAFE_CHARACTERS, '-')
     .replace(/^-+|-+$/g, '');
   return stem || DEFAULT_NAME;
 }

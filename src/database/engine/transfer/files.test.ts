@@ -227,7 +227,8 @@ describe('exports', () => {
   ])('name a file of format %s', (format, filename, mimeType) => {
     const file = buildDatabaseExport({ rows, properties: schema, format, databaseName: 'My data (new)' });
     expect(file).toMatchObject({ filename, mimeType });
-    expect(sanitizeExportFileName('???')).toBe('database-export');
+    const names = ['???', 'Übersicht März', '会議 ❤️'].map(sanitizeExportFileName);
+    expect(names).toEqual(['database-export', 'Übersicht-März', '会議']);
   });
 });
 
