@@ -39,6 +39,8 @@ beforeEach(async () => {
     { property_id: 'title', property_name: 'Name', property_type: 'title' },
     { property_id: 'status', property_name: 'Status', property_type: 'status', property_config: { options } },
     { property_id: 'points', property_name: 'Points', property_type: 'number' },
+    { property_id: 'tags', property_name: 'Tags', property_type: 'multi_select', property_config: { options } },
+    { property_id: 'who', property_name: 'Who', property_type: 'people' },
   ];
   await anna.send('PUT', `/database-schema/${databaseId}/reorder`, { properties });
 });
@@ -100,6 +102,17 @@ it('edits a row that meets the conditions, and its edit triggers nothing', async
   expect(await values('points')).toEqual([5, undefined]);
   expect(await runsOf(score)).toMatchObject([{ status: 'succeeded', result: { effects: 1 } }, { status: 'skipped' }]);
   expect(await runsOf(chained)).toEqual([]);
+});
+
+it('links the options and people that a text names, and refuses an unknown option', async () => {
+  await automate(ADDED, set('tags', 'open, Done'));
+  await automate(ADDED, set('who', 'Anna@example.com, Somebody'));
+  const wrong = await automate(ADDED, set('tags', 'Open, Gone'));
+  await addRow({});
+  await sweep();
+  expect(await values('tags')).toMatchObject([[{ id: 'o-Open' }, { id: 'o-Done' }]]);
+  expect(await values('who')).toMatchObject([[{ id: anna.id }, 'Somebody']]);
+  expect(await runsOf(wrong)).toMatchObject([{ status: 'failed' }]);
 });
 
 it('adds one page, not an endless chain, and notifies with the row’s values', async () => {

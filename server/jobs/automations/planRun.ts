@@ -18,6 +18,7 @@ import { readAllRows, readRows } from '../../api/databases/rowSlices';
 import { latestTimezone } from '../../api/reminders/dateReminders';
 import type { Caller, Database, Sql } from '../../database/database';
 import type { TimeSlices } from '../../workers/timeSlices';
+import { peopleFinder } from './findPeople';
 import { AutomationError, conditionFilter, toStoredValue } from './rules';
 import { recurringTriggers } from './schedule';
 
@@ -78,7 +79,7 @@ export async function planRun(scene: RunScene, slices: TimeSlices): Promise<RunP
   const editsMany = automation.actions.some(({ type }) => type === 'edit_pages' || (!row && type === 'edit_property'));
   const rows = editsMany ? await matchingRows(scene, settings, slices) : [];
 
-  const { callbacks, plan } = collectEffects(automation, settings, slices);
+  const { callbacks, plan } = collectEffects(scene, settings, slices);
   for (const action of automation.actions) {
     // A scheduled run has no row of its own: its property edits apply to each matching row.
     for (const subject of !row && action.type === 'edit_property' ? rows : [row ?? settings.page]) {
@@ -146,23 +147,27 @@ async function matchingRows(
   return slices.filter(rows, () => compileFilter(filter, schema, time) ?? (() => true));
 }
 
-function collectEffects(automation: DatabaseAutomation, { schema, time, timezone }: Settings, slices: TimeSlices) {
+function collectEffects(scene: RunScene, { schema, time, timezone }: Settings, slices: TimeSlices) {
+  const { database, caller, automation } = scene;
   const plan = { ...emptyPlan(), timezone };
   const titleId = titleIdOf(schema);
-  const toStored = (propertyId: string, value: PropertyValue) =>
-    slices.hold(toStoredValue(schema, propertyId, value, time));
+  const findPeople = peopleFinder(database, caller);
+  const toStored = async (propertyId: string, value: PropertyValue) =>
+    slices.hold(await toStoredValue(schema, propertyId, value, time, findPeople));
 
   const callbacks: AutomationCallbacks = {
-    onUpdateCell(rowId, propertyId, value) {
-      plan.edits.set(rowId, { ...plan.edits.get(rowId), [propertyId]: toStored(propertyId, value) });
+    async onUpdateCell(rowId, propertyId, value) {
+      const stored = await toStored(propertyId, value);
+      plan.edits.set(rowId, { ...plan.edits.get(rowId), [propertyId]: stored });
       plan.effects += 1;
       return slices.pause();
     },
-    onCreateRow({ initialProps }) {
-      const values = Object.entries(initialProps).map(([key, value]) => {
+    async onCreateRow({ initialProps }) {
+      const values: [string, PropertyValue][] = [];
+      for (const [key, value] of Object.entries(initialProps)) {
         const propertyId = key === 'title' ? titleId : key;
-        return [propertyId, toStored(propertyId, value)];
-      });
+        values.push([propertyId, await toStored(propertyId, value)]);
+      }
       plan.newRows.push({ ...getFirstStatuses(schema), ...Object.fromEntries(values) });
       plan.effects += 1;
     },

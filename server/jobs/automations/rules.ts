@@ -1,3 +1,4 @@
+import { type FindPeople, readTypedList } from '../../../src/database/engine/transfer/typedLists';
 import { compileValueReader, getWritableProperties } from '../../../src/database/engine/values/formValues';
 import { isOptionId } from '../../../src/database/engine/values/options';
 import { parseFormBoolean } from '../../../src/database/engine/values/plainValues';
@@ -43,12 +44,13 @@ export function conditionFilter({ conditions }: DatabaseAutomation, schema: read
 }
 
 /** The value to store for a text typed into the builder; null clears the cell. */
-export function toStoredValue(
+export async function toStoredValue(
   schema: readonly SchemaProperty[],
   propertyId: string,
   value: PropertyValue,
   time: TimeContext,
-): PropertyValue {
+  findPeople: FindPeople,
+): Promise<PropertyValue> {
   const property = requireProperty(schema, propertyId);
   const { property_name: name, property_type: type } = property;
   if (getWritableProperties([property]).length === 0) throw new AutomationError(`"${name}" cannot be edited`);
@@ -61,6 +63,12 @@ export function toStoredValue(
     }
     if (!option) throw new AutomationError(`"${value}" is not an option of "${name}"`);
     return option.id ?? option.name;
+  }
+  if (type === 'multi_select' || type === 'people') {
+    const entries = await readTypedList(property, value, findPeople);
+    const unknown = entries.find((entry) => typeof entry === 'string' && !findNamedOption(property, entry));
+    if (type === 'multi_select' && unknown) throw new AutomationError(`"${unknown}" is not an option of "${name}"`);
+    return entries;
   }
   if (stored === undefined) throw new AutomationError(`"${value}" is not a value for "${name}"`);
   return stored;

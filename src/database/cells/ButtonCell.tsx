@@ -20,6 +20,7 @@ export function ButtonCell({ row, property, schema, onUpdateCell, onRowClick }: 
           row,
           property,
           properties: schema?.(),
+          findPeople: async (names) => (await import('../session/importedPeople')).findPeople(names),
           onUpdateCell,
           onRowClick: () => onRowClick?.(event, row),
           onFailure: (error) => showNotification({ message: errorMessage(error) }),

@@ -1,5 +1,5 @@
 import { describe, expect, it, vi } from 'vitest';
-import type { AutomationAction } from '../../../shared/databaseTypes';
+import type { AutomationAction, PropertyType } from '../../../shared/databaseTypes';
 import { property, row } from '../testing';
 import {
   createAutomationAction,
@@ -147,6 +147,27 @@ describe('buttons', () => {
       type: 'noop',
       reason: 'missing_row_or_property',
     });
+  });
+
+  it('sets each option and person that a text names', async () => {
+    const onUpdateCell = vi.fn();
+    const options = ['A', 'B', 'C, D'].map((name) => ({ id: `o${name}`, name, color: 'red' }));
+    const pat = { id: 'p1', name: 'Pat' };
+    const findPeople = async () => new Map([['Pat', pat]]);
+    const click = (type: PropertyType, value: string) => {
+      const go = property('go', 'button', { action: { type: 'set_property', target_property_id: 'it', value } });
+      handleButtonClick({
+        row: task,
+        property: go,
+        properties: [property('it', type, { options })],
+        onUpdateCell,
+        findPeople,
+      });
+    };
+    click('multi_select', 'b, C, D, new');
+    await vi.waitFor(() => expect(onUpdateCell).toHaveBeenLastCalledWith('r1', 'it', [options[1], options[2], 'new']));
+    click('people', 'Pat, Somebody');
+    await vi.waitFor(() => expect(onUpdateCell).toHaveBeenLastCalledWith('r1', 'it', [pat, 'Somebody']));
   });
 
   it.each([

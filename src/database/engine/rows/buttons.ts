@@ -8,6 +8,7 @@ import type {
 } from '../../../shared/databaseTypes';
 import { isOneOf, isRecord } from '../../../shared/objects';
 import { isEmptyValue } from '../query/sort';
+import type { FindPeople } from '../transfer/typedLists';
 import { compileValueReader } from '../values/formValues';
 import { isOptionId } from '../values/options';
 import { OPTION_COLOR_NAMES } from '../values/presentation';
@@ -75,11 +76,19 @@ function toStoredValue(target: SchemaProperty, filled: unknown): PropertyValue {
   return stored ?? null;
 }
 
+/** The reader of lists is loaded by the first button that sets one. */
+async function readList(target: SchemaProperty, filled: PropertyValue, findPeople: FindPeople): Promise<PropertyValue> {
+  const { readTypedList } = await import('../transfer/typedLists');
+  return readTypedList(target, filled, findPeople);
+}
+
 export interface ButtonClick extends Pick<AutomationCallbacks, 'onUpdateCell' | 'onRowClick'> {
   row: DatabaseRow | null | undefined;
   property: Partial<SchemaProperty> | null | undefined;
   /** The schema, so that the value to set takes the form of the property it is set on. */
   properties?: readonly SchemaProperty[];
+  /** Links the names that a button sets to people; without it they stay names. */
+  findPeople?: FindPeople;
   event?: RowOpenEvent;
   now?: Date;
   /** Told when the value could not be set. */
@@ -101,6 +110,7 @@ export type ButtonClickResult =
 
 export function handleButtonClick(click: ButtonClick): ButtonClickResult {
   const { row, property, properties = [], onUpdateCell, onRowClick, event = NO_EVENT, now, onFailure } = click;
+  const { findPeople = async () => new Map() } = click;
   const propertyId = property?.property_id || property?.id;
   if (!row?.id || !propertyId) return { type: 'noop', reason: 'missing_row_or_property' };
   const { action } = normalizeButtonConfig(property?.property_config ?? property?.config);
@@ -116,7 +126,12 @@ export function handleButtonClick(click: ButtonClick): ButtonClickResult {
         automation,
         row,
         properties,
-        onUpdateCell: (rowId, id, filled) => onUpdateCell?.(rowId, id, target ? toStoredValue(target, filled) : filled),
+        async onUpdateCell(rowId, id, filled) {
+          if (!target) return onUpdateCell?.(rowId, id, filled);
+          const isList = ['multi_select', 'people'].includes(target.property_type) && !isEmptyValue(filled);
+          const value = isList ? await readList(target, filled, findPeople) : toStoredValue(target, filled);
+          return onUpdateCell?.(rowId, id, value);
+        },
       }).catch((error: unknown) => {
         console.error('A button could not set its property:', error);
         onFailure?.(error);

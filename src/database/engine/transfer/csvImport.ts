@@ -134,12 +134,11 @@ function compileFieldReader(
       return compileDateTextReader(property, texts, context);
     case 'number':
       return (text) => read(text) ?? readNumberText(text) ?? undefined;
-    case 'multi_select': {
-      const split = compileSplitter(getPropertyOptions(property).map((option) => String(option.name)));
+    case 'multi_select':
+    case 'people': {
+      const split = compileListSplitter(property);
       return memoizeByText((text) => read(split(text)));
     }
-    case 'people':
-      return memoizeByText((text) => read(splitNames(text)));
     case 'checkbox':
     case 'text':
     case 'rich_text':
@@ -148,6 +147,12 @@ function compileFieldReader(
       // Reading these costs less than looking them up.
       return read;
   }
+}
+
+/** Splits a text into the names of options or people. */
+export function compileListSplitter(property: SchemaProperty): (text: string) => string[] {
+  if (property.property_type === 'people') return splitNames;
+  return compileSplitter(getPropertyOptions(property).map((option) => String(option.name)));
 }
 
 function splitNames(text: string): string[] {
