@@ -223,6 +223,14 @@ describe('the editor', () => {
     expect(last()).toMatchObject({ recurrence_end_type: 'never' });
   });
 
+  it('shows the days of the default repeat, and takes other ones as a repeat of its own', async () => {
+    const config = { recurrence: 'weekly_on_days', recurrence_days_of_week: [4] };
+    render(<Host value={{ start: '2026-05-05', recurrence_days_of_week: [2] }} config={config} />);
+    await press('2026-05-05');
+    await press('Fri');
+    expect(last()).toMatchObject({ recurrence: 'weekly_on_days', recurrence_days_of_week: [4, 5] });
+  });
+
   it('types both days of a month without swapping them under the hands', async () => {
     render(<Host value={{ start: '2026-05-05', recurrence: 'twice_monthly' }} />);
     await press('2026-05-05');
