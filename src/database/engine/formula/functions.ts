@@ -47,12 +47,15 @@ const entries: Array<[name: string, args: string, description: string]> = [
   ['todate', 'value', 'Convert to date'],
 ];
 
-/** The functions offered to whoever writes a formula. */
 export const FORMULA_FUNCTIONS: Readonly<Record<string, FormulaFunction | undefined>> = lookupTable(
   Object.fromEntries(
     entries.map(([name, args, description]) => [name, { name, description, args: args ? args.split(' ') : [] }]),
   ),
 );
+
+/** The functions offered to whoever writes a formula. */
+export const getAvailableFunctions = (): FormulaFunction[] =>
+  Object.values(FORMULA_FUNCTIONS).filter((entry) => entry !== undefined);
 
 export interface Call {
   time: TimeContext;

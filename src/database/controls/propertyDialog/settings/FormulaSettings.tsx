@@ -1,5 +1,6 @@
 import { useRef } from 'react';
 import { Textarea } from '../../../../kit';
+import { getAvailableFunctions } from '../../../engine/formula/functions';
 import { Field, Hint } from '../../forms/fields';
 import { getFormulaPropertyChips } from '../propertyDefinitions';
 import styles from '../propertyDialog.module.css';
@@ -49,6 +50,19 @@ export function FormulaSettings({ config, others, onChange }: SectionProps) {
           ))}
         </fieldset>
       )}
+      <details className={styles.functions}>
+        <summary>All functions</summary>
+        <dl>
+          {getAvailableFunctions().map(({ name, args, description }) => (
+            <div key={name}>
+              <dt>
+                {name}({args.join(', ')})
+              </dt>
+              <dd>{description}</dd>
+            </div>
+          ))}
+        </dl>
+      </details>
     </>
   );
 }
