@@ -30,21 +30,17 @@ export const BLOCKED_DROP_GROUP_KEYS: readonly string[] = ['running'];
 export const acceptsCards = (columnId: string): boolean =>
   !BLOCKED_DROP_GROUP_KEYS.includes(columnId.trim().toLowerCase());
 
-const COMPLETED = ['done', 'complete', 'completed', 'closed', 'resolved'];
-
-/** Whether a text has one of these words. "Incomplete" and "Not done yet" say the opposite. */
-function saysCompleted(text: string): boolean {
-  const words = text.toLowerCase().split(/[^\p{L}]+/u);
-  const place = words.findIndex((word) => COMPLETED.includes(word));
-  return place >= 0 && !words.slice(0, place).includes('not');
-}
+const COMPLETED = ['done', 'complete', 'closed', 'resolved'];
 
 export function isCompletedBoardGroup(
   column: { id?: unknown; name?: unknown },
   property: SchemaProperty | null | undefined,
 ): boolean {
   if (property?.property_type !== 'status') return false;
-  return [column.id, column.name].some((text) => saysCompleted(String(text ?? '')));
+  return [column.id, column.name].some((text) => {
+    const word = String(text ?? '').toLowerCase();
+    return COMPLETED.some((part) => word.includes(part));
+  });
 }
 
 export function isBoardGroupProperty(property: SchemaProperty | null | undefined): property is SchemaProperty {

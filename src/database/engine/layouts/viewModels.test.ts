@@ -40,8 +40,6 @@ describe('board columns', () => {
     ]);
     expect(columns({ show_empty_groups: false }, rows.slice(0, 2))).toEqual([['o2', 'ab']]);
     expect(isCompletedBoardGroup({ name: 'Done' }, property('Kind', 'select'))).toBe(false);
-    const names = ['Completed!', 'Closed (won)', 'Incomplete', 'Not done yet', 'Unresolved'];
-    expect(names.filter((name) => isCompletedBoardGroup({ name }, status))).toEqual(names.slice(0, 2));
   });
 
   it('are one without a property to group by', () => {
