@@ -1,5 +1,7 @@
 import { useEffect, useState } from 'react';
 import { BackendClient } from '../../core/backend/BackendClient';
+import { isUnreachable } from '../../data/autosave/reconnect';
+import { holdFailedLoad } from '../../kit/failedLoads';
 import { LoadingSpinner } from '../../kit/LoadingSpinner';
 import { nonEmptyText } from '../../shared/json';
 import type { BlockRecord, EditorBlock } from '../../shared/records';
@@ -19,19 +21,27 @@ export function LinkedDatabaseBlock({ data, isActive, userId }: BlockSlotProps) 
   useEffect(() => {
     if (!databaseId) return;
     let isCurrent = true;
+    let stopHolding = () => {};
     const show = (row: BlockRecord | null) => {
-      if (!isCurrent) return;
       const { id = '', properties = {} } = row ?? {};
       setFound({ of: databaseId, database: row && { id, type: 'database', properties } });
     };
-    const row = BackendClient.from<BlockRecord>('blocks').select('*').eq('id', databaseId).eq('type', 'database');
-    row.single().then(
+    const load = async () => {
+      stopHolding();
+      const row = BackendClient.from<BlockRecord>('blocks').select('*').eq('id', databaseId).eq('type', 'database');
+      const { data, error } = await row.single().then(
+        (result) => result,
+        (error: unknown) => ({ data: null, error }),
+      );
+      if (!isCurrent) return;
       // Like any page, a database in the trash is gone for those who refer to it.
-      ({ data: read }) => show(read?.in_trash ? null : read),
-      () => show(null),
-    );
+      show(data?.in_trash ? null : data);
+      if (isUnreachable(error)) stopHolding = holdFailedLoad(load);
+    };
+    void load();
     return () => {
       isCurrent = false;
+      stopHolding();
     };
   }, [databaseId]);
 
