@@ -6,6 +6,7 @@ it.each([
   ['Trip 旅行', false, 'trip-旅行.pdf'],
   ['🌲 ⚠️ / ?', false, 'untitled.pdf'],
   ['../Plan', true, 'plan-export.zip'],
+  ['_Notes', false, 'notes.pdf'],
   ['a'.repeat(200), false, `${'a'.repeat(160)}.pdf`],
 ])('names the export of "%s"', (title, includeChildren, name) => {
   expect(buildExportFileName(title, 'pdf', { includeChildren })).toBe(name);

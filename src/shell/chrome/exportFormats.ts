@@ -37,7 +37,7 @@ export function getExportErrorMessage(error: unknown): string {
 }
 
 export function buildExportFileName(title: string, extension = 'md', { includeChildren }: PageExportOptions = {}) {
-  const words = replaceUnsafeCharacters(title, '_').replace(/^-+|-+$/g, '');
+  const words = replaceUnsafeCharacters(title, '_').replace(/^[-_]+|-+$/g, '');
   const base = truncateToBytes(words.toLowerCase() || 'untitled', 160);
   return includeChildren ? `${base}-export.zip` : `${base}.${extension}`;
 }

@@ -60,19 +60,21 @@ export function CalendarView({ view: { format }, properties }: DatabaseViewProps
       ) : (
         <CalendarGrid days={days} currentDay={currentDate} events={events} settings={settings} onOpenDay={setOpenDay} />
       )}
-      {mode !== 'agenda' && openDay !== null && (
-        <RowPanel
-          key={openDay}
-          label={`Agenda for ${formatDay(openDay, 'long')}`}
-          heading={formatDay(openDay, 'long')}
-          closeLabel="Close day agenda"
-          closeText="Close"
-          emptyText="No events"
-          rows={events.get(openDay) ?? []}
-          titleProperty={settings.title}
-          colorProperty={settings.color}
-          onClose={() => setOpenDay(null)}
-        />
+      {openDay !== null && (
+        <div hidden={mode === 'agenda'}>
+          <RowPanel
+            key={openDay}
+            label={`Agenda for ${formatDay(openDay, 'long')}`}
+            heading={formatDay(openDay, 'long')}
+            closeLabel="Close day agenda"
+            closeText="Close"
+            emptyText="No events"
+            rows={events.get(openDay) ?? []}
+            titleProperty={settings.title}
+            colorProperty={settings.color}
+            onClose={() => setOpenDay(null)}
+          />
+        </div>
       )}
     </div>
   );

@@ -85,6 +85,8 @@ export function FormView({ view, properties }: DatabaseViewProps) {
                 <Button
                   variant="ghost"
                   onClick={() => {
+                    // A half-written number is nowhere but in its field.
+                    form.current?.reset();
                     setValues({});
                     setPhase('editing');
                   }}
