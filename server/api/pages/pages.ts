@@ -110,6 +110,10 @@ export function pages(context: ServerContext): Hono<ApiEnv> {
       if (asRecord(page.properties.metadata).is_talvodocs_home === true) {
         throw new ApiFailure(400, HOME_REFUSAL, 'home_database');
       }
+      // Whoever empties the trash may look at an old list of it, and somebody writes in the page again.
+      if (c.req.query('only_from_trash') === 'true' && !page.in_trash) {
+        throw new ApiFailure(409, 'This page is no longer in the trash.', 'not_in_trash');
+      }
       if (!permanent) {
         await rescueHome(sql, id);
         await sql.query('update talvo_mindra.blocks set in_trash = true, last_edited_by = auth.uid() where id = $1', [

@@ -136,13 +136,13 @@ export async function markPageOpened(
   }
 }
 
-function deletePage(pageId: string, permanent: boolean): Promise<JsonRecord> {
+function deletePage(pageId: string, permanent: boolean, onlyFromTrash = false): Promise<JsonRecord> {
   return logged(
     permanent ? 'Error permanently deleting page:' : 'Error moving page to trash:',
     async () => {
       const reply = await apiRequest<JsonRecord>(pagePath(pageId), {
         method: 'DELETE',
-        query: permanent ? { permanent: 'true' } : {},
+        query: { permanent: permanent ? 'true' : null, only_from_trash: onlyFromTrash ? 'true' : null },
         errorKeys: ['error'],
         fallbackMessage: permanent ? 'Failed to permanently delete page' : 'Failed to move page to trash',
       });
@@ -154,7 +154,9 @@ function deletePage(pageId: string, permanent: boolean): Promise<JsonRecord> {
 }
 
 export const moveToTrash = (pageId: string): Promise<JsonRecord> => deletePage(pageId, false);
-export const deletePermanently = (pageId: string): Promise<JsonRecord> => deletePage(pageId, true);
+/** With `onlyFromTrash`, the server refuses with the code "not_in_trash" when the page was restored meanwhile. */
+export const deletePermanently = (pageId: string, { onlyFromTrash = false } = {}): Promise<JsonRecord> =>
+  deletePage(pageId, true, onlyFromTrash);
 
 export function restoreFromTrash(pageId: string): Promise<PageRecord> {
   return logged('Error restoring page from trash:', async () => {

@@ -1,8 +1,7 @@
 import { Trash2 } from 'lucide-react';
-import { useCallback, useEffect, useState } from 'react';
+import { useState } from 'react';
 import { Link } from 'react-router';
 import { usePageMetadata } from '../../core/app/pageMetadata';
-import { PageService } from '../../data/pages/PageService';
 import { formatDateTimeForDisplay } from '../../database/engine/values/format';
 import { Button, buttonVariants } from '../../kit/Button';
 import { Checkbox } from '../../kit/Checkbox';
@@ -17,8 +16,9 @@ import lists from '../lists.module.css';
 import { notify } from '../pages/workspaceNotices';
 import { refreshWorkspace } from '../pages/workspaceSync';
 import styles from './TrashPage.module.css';
-import { deletePermanently, restorePageFromTrash } from './trashActions';
+import { deletePages, restorePages, TrashRefusal } from './trashActions';
 import { iconOfType, labelOfType, titleOf } from './trashTexts';
+import { useTrashedPages } from './useTrashedPages';
 
 type Work = 'restore' | 'delete';
 
@@ -71,45 +71,27 @@ function UnreadableTrash({ onRetry }: { onRetry: () => void }) {
 
 /** Lists deleted pages, to restore them or delete them permanently. */
 export function TrashPage() {
-  const [pages, setPages] = useState<readonly PageRecord[] | null>(null);
-  const [hasFailed, setHasFailed] = useState(false);
+  const { pages, hasFailed, load } = useTrashedPages();
   const [selected, setSelected] = useState<ReadonlySet<string>>(new Set());
   const [pendingDelete, setPendingDelete] = useState<PendingDelete | null>(null);
   const [running, setRunning] = useState<Work | null>(null);
   usePageMetadata({ title: 'Trash' });
 
-  const load = useCallback(async () => {
-    setHasFailed(false);
-    try {
-      setPages(await PageService.getTrashedPages());
-    } catch (error) {
-      logger.error('Error loading trashed pages:', error);
-      notify('Failed to load trashed pages');
-      setHasFailed(true);
-    }
-  }, []);
-  useEffect(() => {
-    void load();
-  }, [load]);
-
   const run = async (work: Work, affected: readonly PageRecord[], isBulk: boolean) => {
     const { done, failed, someFailed, many } = TEXTS[work];
     setRunning(work);
     try {
-      const staying = new Set(pages?.map(({ id }) => id));
-      for (const { id } of affected) staying.delete(id);
-      await Promise.all(
-        affected.map((page) => (work === 'delete' ? deletePermanently(page) : restorePageFromTrash(page, staying))),
-      );
+      await (work === 'delete' ? deletePages(affected) : restorePages(affected));
       const [first] = affected;
       notify(isBulk || !first ? `${affected.length} ${many} ${done}` : `"${titleOf(first)}" ${done}`, 'success');
       if (isBulk) setSelected(new Set());
-      await load();
-      void refreshWorkspace();
     } catch (error) {
       logger.error(`Error in the trash (${work}):`, error);
-      notify(isBulk ? someFailed : failed);
+      notify(error instanceof TrashRefusal ? error.message : isBulk ? someFailed : failed);
     }
+    // Also after a failure: some of the pages may have left the trash.
+    await load();
+    void refreshWorkspace();
     setRunning(null);
     setPendingDelete(null);
   };

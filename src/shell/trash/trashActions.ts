@@ -1,23 +1,60 @@
 import { ApiError } from '../../core/backend/apiRequest';
 import { PageService } from '../../data/pages/PageService';
 import type { PageRecord } from '../../shared/records';
+import { titleOf } from './trashTexts';
 
-/** Deletes a page permanently. A page that was just deleted along with its parent counts as deleted. */
-export async function deletePermanently({ id }: PageRecord): Promise<void> {
+/** Why the trash keeps a page, or leaves it alone, in a sentence for the user. */
+export class TrashRefusal extends Error {}
+
+/** Fails only when everything has ended, so that the trash can be read again then. */
+async function finishAll(work: ReadonlyArray<Promise<unknown>>): Promise<void> {
+  await Promise.allSettled(work);
+  await Promise.all(work);
+}
+
+async function deletePage(page: PageRecord): Promise<void> {
   try {
-    await PageService.deletePermanently(id);
+    await PageService.deletePermanently(page.id, { onlyFromTrash: true });
   } catch (error) {
-    if (!(error instanceof ApiError && error.status === 404)) throw error;
+    const { status = 0, code = null } = error instanceof ApiError ? error : {};
+    if (code === 'not_in_trash') {
+      throw new TrashRefusal(`"${titleOf(page)}" was not deleted: it is no longer in the trash`);
+    }
+    // A page that was just deleted along with its parent counts as deleted.
+    if (status !== 404) throw error;
   }
 }
 
-/** Restores a page; to the top level when its parent stays in the trash, where nobody would find it. */
-export async function restorePageFromTrash(
-  { id, type, parent_id, teamspace_id }: PageRecord,
-  trashed: ReadonlySet<string>,
-) {
-  await PageService.restoreFromTrash(id);
-  if (type !== 'database_row' && parent_id && trashed.has(parent_id)) {
-    await PageService.moveBlock(id, null, teamspace_id);
+/** Deletes pages permanently, unless they were restored meanwhile. */
+export const deletePages = (pages: readonly PageRecord[]): Promise<void> => finishAll(pages.map(deletePage));
+
+/** The outermost page in the trash that holds this one, however far up. */
+async function findHolderInTrash({ id, parent_id }: PageRecord): Promise<string | null> {
+  const { trashed_with } = parent_id ? await PageService.getPageViaApi(id, { includeChildren: false }) : {};
+  return trashed_with && trashed_with !== id ? trashed_with : null;
+}
+
+async function restorePage(page: PageRecord, holderId: string | null): Promise<void> {
+  if (holderId && page.type === 'database_row') {
+    const holder = titleOf(await PageService.getPageViaApi(holderId, { includeChildren: false }));
+    throw new TrashRefusal(`"${titleOf(page)}" can only return together with "${holder}". Restore "${holder}" first`);
+  }
+  // First, so that a failure between the two leaves the page in the trash, where it can be found.
+  if (holderId) await PageService.moveBlock(page.id, null, page.teamspace_id);
+  await PageService.restoreFromTrash(page.id);
+}
+
+/**
+ * Restores pages; to the top level when a page above stays in the trash, where nobody would find them. Those that hold
+ * others go first, so that the others keep their place.
+ */
+export async function restorePages(pages: readonly PageRecord[]): Promise<void> {
+  let waiting = pages;
+  while (waiting.length > 0) {
+    const ids = new Set(waiting.map(({ id }) => id));
+    const found = await Promise.all(waiting.map(async (page) => ({ page, holderId: await findHolderInTrash(page) })));
+    const mustWait = ({ holderId }: { holderId: string | null }) => holderId !== null && ids.has(holderId);
+    await finishAll(found.filter((one) => !mustWait(one)).map(({ page, holderId }) => restorePage(page, holderId)));
+    waiting = found.filter(mustWait).map(({ page }) => page);
   }
 }
