@@ -1,9 +1,9 @@
 import type { Page } from '@playwright/test';
 import { slashCommandItems } from '../src/editor/model/slashCommands';
 import type { EditorBlock, PageRecord } from '../src/shared/records';
-import { menuViolations } from './accessibility';
+import { menuViolations, seriousViolations } from './accessibility';
 import { expect, type Person, test } from './fixtures';
-import { createPage, waitUntilSaved } from './testData';
+import { createPage, createTable, waitUntilSaved } from './testData';
 
 /* The menus of a page: "/", those of one block and of several, and the page's own. */
 
@@ -278,4 +278,25 @@ test('the menu of "/" stays below its text when that wraps', async ({ page, pers
       return menu && text ? menu.top - text.bottom : null;
     });
   await expect.poll(gap).toBeGreaterThan(0);
+});
+
+test('a page is readable on a background that suits the other theme', async ({ page, person }) => {
+  const block = (type: string, text: string, properties = {}) => ({
+    id: crypto.randomUUID(),
+    type,
+    children: [{ text }],
+    properties,
+  });
+  const content = JSON.stringify([
+    block('heading-1', 'Menu'),
+    block('table_of_contents', ''),
+    block('to_do', 'Soup', { checked: true }),
+    block('code', 'const soup = 1;'),
+  ]);
+  const appearance = { pageBackground: { kind: 'custom', hex: '#303030' } };
+  const id = await createPage(person, 'Lunch', [], { content, properties: { appearance } });
+  await createTable(person, 'Dishes', 1, { parent_id: id });
+  await page.goto(`/files/editor/${id}`);
+  await expect(page.getByText('Row 1')).toBeVisible();
+  expect(await seriousViolations(page, ['color-contrast'])).toEqual([]);
 });

@@ -29,6 +29,7 @@ import { extractTitle, isUntitledTitle } from '../../shared/titles';
 import {
   type ColorToken,
   colorTokenToCssValue,
+  DARK_TEXT,
   getReadableTextColor,
   normalizeColorToken,
   readPageAppearance,
@@ -312,16 +313,23 @@ function OpenNotionPage(props: OpenNotionPageProps) {
 
   const { pageBackground } = readPageAppearance(asRecord(page.properties).appearance);
   const backgroundKey = colorTokenToCssValue(pageBackground, 'background');
-  // biome-ignore lint/correctness/useExhaustiveDependencies: the token's value counts, not its record
-  const look = useMemo<PageLook>(
-    () => ({ readOnly: isLocked, isDarkMode, pageBackground: pageBackground ?? null }),
-    [isLocked, isDarkMode, backgroundKey],
-  );
   const readable = getReadableTextColor(
     resolveColorTokenHex(pageBackground, 'background', isDarkMode ? 'dark' : 'light'),
   );
+  // A custom background can be dark in the light theme: everything on it then takes the colors of the dark one.
+  const isDarkPage = readable ? readable.color !== DARK_TEXT : isDarkMode;
+  // biome-ignore lint/correctness/useExhaustiveDependencies: the token's value counts, not its record
+  const look = useMemo<PageLook>(
+    () => ({ readOnly: isLocked, isDarkMode: isDarkPage, pageBackground: pageBackground ?? null }),
+    [isLocked, isDarkPage, backgroundKey],
+  );
   const style: CSSProperties & Record<`--${string}`, string> = backgroundKey
-    ? { background: backgroundKey, color: readable?.color, '--page-effective-text-color': readable?.color ?? '' }
+    ? {
+        background: backgroundKey,
+        color: readable?.color,
+        '--page-effective-text-color': readable?.color ?? '',
+        '--surface': backgroundKey,
+      }
     : {};
 
   return (
@@ -335,6 +343,7 @@ function OpenNotionPage(props: OpenNotionPageProps) {
             isLocked && 'editor-page-locked',
             props.showPropertiesPanel && page.type !== 'database_row' && 'has-properties-panel',
             backgroundKey && 'has-page-background',
+            isDarkPage !== isDarkMode && (isDarkPage ? 'dark' : 'light'),
           )}
           style={style}
           {...(page.type !== 'database' && open.imageTransfers)}
