@@ -7,6 +7,7 @@ import {
   getRecurrenceLabel,
   getRecurrenceSummary,
   normalizeRecurrenceRule,
+  resolveRecurrenceDetails,
   resolveRecurrenceEnd,
   resolveRecurrencePreset,
   serializeRecurrenceRule,
@@ -96,6 +97,13 @@ describe("a value under its property's defaults", () => {
     expect(buildDateValue(start, 'inherit', null, 'daily', forever)).toEqual({ start, recurrence: 'daily' });
     const value = buildDateValue(start, 'inherit', null, 'daily', forever, null, null, config);
     expect(resolveRecurrenceEnd(value, config).end_type).toBe('never');
+  });
+
+  it('can have none of the weekdays that the property repeats on', () => {
+    const defaults = { recurrence: 'weekly_on_days', recurrence_days_of_week: [2, 5] };
+    const none = { days_of_week: [] };
+    const value = buildDateValue(start, 'inherit', null, 'weekly_on_days', null, none, null, defaults);
+    expect(resolveRecurrenceDetails(value, defaults).days_of_week).toEqual([]);
   });
 });
 

@@ -200,7 +200,12 @@ export function buildDateValue(
   }
 
   if (details?.days_of_month?.length) value.recurrence_days_of_month = details.days_of_month;
-  if (details?.days_of_week?.length) value.recurrence_days_of_week = details.days_of_week;
+  // An empty list, too: without one, the property's days would come back.
+  const hasOtherDays =
+    recurrence === 'weekly_on_days' && normalizeDateConfig(defaults).recurrence_days_of_week.length > 0;
+  if (details?.days_of_week && (details.days_of_week.length > 0 || hasOtherDays)) {
+    value.recurrence_days_of_week = details.days_of_week;
+  }
   if (details?.interval) value.recurrence_interval = details.interval;
   if (details?.unit) value.recurrence_unit = details.unit;
   return value;
