@@ -86,8 +86,10 @@ function appendMessage(id: string, message: ChatMessage): void {
 
 /** Empty when no model gave a title. */
 async function generateChatTitle(messages: readonly ChatMessage[], target: ChatModel): Promise<string> {
+  const prompt = titlePrompt(messages);
+  if (!prompt) return '';
   for (const model of titleModels(target)) {
-    const answer = await requestAnswer({ ...target, model }, titlePrompt(messages)).result;
+    const answer = await requestAnswer({ ...target, model }, prompt).result;
     if (answer.end !== 'failed') return cleanTitle(answer.text);
     logger.error('[AIChat] Error generating title:', answer.error);
   }

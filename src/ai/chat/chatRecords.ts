@@ -90,11 +90,14 @@ const HISTORY_MESSAGE_LENGTH = 4000;
 /** How an answer that failed ends. The model must not take it for its own words. */
 const FAILURE = /(?:^|\n\n)Error: .*$/;
 
+/** What somebody said in a message, without the failure that ended it. */
+export const spokenText = ({ sender, text }: Pick<ChatMessage, 'sender' | 'text'>): string =>
+  sender === 'ai' ? text.replace(FAILURE, '') : text;
+
 /** The recent conversation that travels with a prompt. */
 export function buildChatHistory(messages: readonly ChatMessage[]): ChatHistoryEntry[] {
   return messages.slice(-HISTORY_MESSAGES).flatMap(({ sender, text, loadingImage, loadingVideo }) => {
-    const said = sender === 'ai' ? text.replace(FAILURE, '') : text;
-    const content = replaceInlineImages(said).slice(0, HISTORY_MESSAGE_LENGTH);
+    const content = replaceInlineImages(spokenText({ sender, text })).slice(0, HISTORY_MESSAGE_LENGTH);
     if (!content || loadingImage || loadingVideo || (sender !== 'user' && sender !== 'ai')) return [];
     return [{ role: sender === 'user' ? 'user' : 'assistant', content }];
   });

@@ -3,7 +3,7 @@ import { DEFAULT_AI_MODEL } from '../../core/config';
 import { getProviderForModel, isImageModel, isVideoModel } from '../models/modelKinds';
 import { normalizeProvider } from '../models/providers';
 import type { ModelChoice } from '../models/savedModel';
-import type { ChatMessage } from './chatRecords';
+import { type ChatMessage, spokenText } from './chatRecords';
 import type { Prompt } from './streamAiResponse';
 
 export interface ChatModel {
@@ -37,11 +37,14 @@ export function titleModels({ provider, model }: ChatModel): string[] {
   return [provider === 'openrouter' ? DEFAULT_AI_MODEL : model];
 }
 
-export function titlePrompt(messages: readonly ChatMessage[]): string {
+/** Null when nothing was said that a title could be made from. */
+export function titlePrompt(messages: readonly ChatMessage[]): string | null {
   const lines = messages
     .slice(0, 4)
-    .filter(({ text }) => text.length < 1000 && !text.includes('![') && !text.includes('data:image'))
+    .map((message) => ({ ...message, text: spokenText(message) }))
+    .filter(({ text }) => text && text.length < 1000 && !text.includes('![') && !text.includes('data:image'))
     .map(({ sender, text }) => `${sender}: ${text}`);
+  if (lines.length === 0) return null;
   return `Generate an extremely concise title (maximum 3-4 words) that captures the main topic of this conversation. Do not use punctuation or quotes. Here's the conversation:\n\n${lines.join('\n')}`;
 }
 

@@ -2,6 +2,7 @@ import { expect, it } from 'vitest';
 import { modelOption } from '../models/builtInModels';
 import { pickFallbackModel } from '../models/savedModel';
 import { buildChatHistory, joinMessages, pickMainSessionId, readChatSession } from './chatRecords';
+import { titlePrompt } from './chatRequests';
 import { toMessageParts } from './messageParts';
 import { browsePrompts, type HistoryPosition } from './promptHistory';
 
@@ -86,4 +87,15 @@ it('browses earlier prompts and returns to the unsent text, but not from inside 
   });
   expect(seen).toEqual(['new', 'old', 'old', 'new', 'draft', 'draft']);
   expect(browsePrompts('up', ['old'], null, field('two\nlines'))).toBeNull();
+});
+
+it('makes titles from what was said, not from failures or long texts', () => {
+  const message = (sender: 'user' | 'ai', text: string) => ({ id: text, sender, text, timestamp: '' });
+  const failed = [
+    message('user', 'Half an idea'),
+    message('ai', 'Half an\n\nError: Quota'),
+    message('ai', 'Error: Quota'),
+  ];
+  expect(titlePrompt(failed)).toMatch(/:\n\nuser: Half an idea\nai: Half an$/);
+  expect(titlePrompt([message('user', 'long '.repeat(300))])).toBeNull();
 });

@@ -99,7 +99,10 @@ export function UniversalModelSelector({
           }}
           onFocus={() => setOpen(true)}
           onClick={() => setOpen(true)}
-          onBlur={() => setOpen(false)}
+          onBlur={() => {
+            setOpen(false);
+            setHighlighted(0);
+          }}
           onKeyDown={onKeyDown}
         />
         {(query || isListShown) && (
