@@ -1,5 +1,6 @@
 import {
   buildDatePropertyReminders,
+  isToCome,
   matchesPropertyReminder,
   reminderScheduleKey,
 } from '../../../src/database/engine/dates/dateReminders';
@@ -27,9 +28,6 @@ interface StoredDates {
 const ROWS_PER_SLICE = 50;
 /** The database reads no year of five digits, and one mistyped date must not keep the others from reminding. */
 const LAST_TIME = Date.UTC(9999, 11, 31);
-
-const isToCome = ({ remind_at, recurrence_rule }: Pick<ReminderTimes, 'remind_at' | 'recurrence_rule'>, now: Date) =>
-  Boolean(recurrence_rule) || Date.parse(remind_at) > now.getTime();
 
 /** Devices sync the reminders of the dates that they store. This does the same for dates that the server stores itself. */
 export async function syncDateReminders(sql: Sql, { databaseId, changes, timezone, now }: StoredDates): Promise<void> {

@@ -318,13 +318,18 @@ describe('reminders of a date', () => {
     expect(await live(row.id)).toEqual([]);
   });
 
-  it('come with a new row that has a date already, unless that is over', async () => {
+  it('come with a new row or a copy that has a date already, and with a typed date, unless that is over', async () => {
     const dates = {
       due: { start: '2040-05-01', reminder: 'at_time' },
       done: { start: '2001-05-01', reminder: 'at_time' },
     };
-    const row = await addRow(dates, [due, property('done', 'date', 1)]);
-    expect((await live(row.id)).map(([, , message]) => message)).toEqual(['due: May 1, 2040']);
+    const schema = [due, property('done', 'date', 1)];
+    const row = await addRow(dates, schema);
+    for (const { id } of [row, await copyRow(row, schema)]) {
+      expect((await live(id)).map(([, , message]) => message)).toEqual(['due: May 1, 2040']);
+    }
+    await operations.updateCell(row.id, 'due', dates.done, [row], schema);
+    expect(await live(row.id)).toEqual([]);
   });
 
   it('do not keep a cell from being saved', async () => {

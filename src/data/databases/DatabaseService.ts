@@ -122,22 +122,23 @@ async function updateRowProperties(
   return saved.properties;
 }
 
-/** A new row may hold dates already: from the day of a calendar, a form or a template. */
+/** A new row may hold dates already: from the day of a calendar, a form, a template or the row that it copies. */
+async function addReminders(rowId: string, schema: SchemaInput = [], properties: RowProperties = {}): Promise<void> {
+  const dates = normalizeSchemaProperties(schema).filter((property) =>
+    isStillToRemind({ targetBlockId: rowId, property, value: properties[propertyIdOf(property)] }),
+  );
+  await syncDatePropertyReminders(rowId, dates, Object.keys(properties), { properties, previous: {} });
+}
+
 async function createRowWithReminders(databaseId: string, options: NewRowOptions): Promise<BlockRecord> {
   const row = await createRow(databaseId, options);
-  const { properties } = row;
-  const dates = normalizeSchemaProperties(options.schema).filter((property) =>
-    isStillToRemind({ targetBlockId: row.id, property, value: properties[propertyIdOf(property)] }),
-  );
-  await syncDatePropertyReminders(row.id, dates, Object.keys(properties), { properties, previous: {} });
+  await addReminders(row.id, options.schema, row.properties);
   return row;
 }
 
-/** The copy's dates show their reminders, so it gets reminders of its own. */
 async function duplicateRowWithReminders(options: Parameters<typeof duplicateRow>[0]): ReturnType<typeof duplicateRow> {
   const copy = await duplicateRow(options);
-  const properties = options.sourceRow.properties;
-  await syncDatePropertyReminders(copy.id, options.schema ?? [], Object.keys(properties), { properties, previous: {} });
+  await addReminders(copy.id, options.schema, options.sourceRow.properties);
   return copy;
 }
 

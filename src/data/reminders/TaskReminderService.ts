@@ -8,6 +8,7 @@ import {
 import {
   buildDatePropertyReminders,
   type DateReminderSource,
+  isToCome,
   matchesPropertyReminder,
   propertyIdOf,
   reminderScheduleKey,
@@ -15,7 +16,7 @@ import {
 import { runSerially } from '../../shared/runSerially';
 
 async function syncReminders(source: DateReminderSource): Promise<TaskReminder | null> {
-  const wanted = buildDatePropertyReminders(source);
+  const wanted = buildDatePropertyReminders(source).filter((reminder) => isToCome(reminder));
   const stored = source.targetBlockId ? await listReminders(source.targetBlockId) : [];
   const propertyId = propertyIdOf(source.property);
   const surplus = new Set(stored.filter((reminder) => matchesPropertyReminder(reminder, propertyId)));

@@ -163,11 +163,15 @@ export function buildDatePropertyReminders(source: DateReminderSource): DateRemi
     .filter((reminder) => reminder !== null);
 }
 
-/** Whether a date asks for a reminder that is still to come. What would have reminded by now stays quiet. */
+/** What would have reminded by now stays quiet. A series goes on with its next occurrence. */
+export const isToCome = (
+  { remind_at, recurrence_rule }: Pick<TaskReminder, 'remind_at' | 'recurrence_rule'>,
+  now = new Date(),
+): boolean => Boolean(recurrence_rule) || Date.parse(remind_at ?? '') > now.getTime();
+
+/** Whether a date asks for a reminder that is still to come. */
 export const isStillToRemind = (source: DateReminderSource): boolean =>
-  buildDatePropertyReminders(source).some(
-    ({ remind_at, recurrence_rule }) => recurrence_rule || Date.parse(remind_at ?? '') > Date.now(),
-  );
+  buildDatePropertyReminders(source).some((reminder) => isToCome(reminder));
 
 /** Whether a stored reminder was made from this date property and is not over. */
 export function matchesPropertyReminder(reminder: TaskReminder, propertyId: string): boolean {
