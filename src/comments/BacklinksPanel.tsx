@@ -35,7 +35,7 @@ function useBacklinks(pageId: string, isExpanded: boolean, isWanted: boolean, at
       console.error('Error loading backlinks:', error);
       show([], true);
     });
-    const stopFollowing = BacklinkService.followOwnMentions(pageId, show);
+    const stopFollowing = BacklinkService.followOwnLinks(pageId, show);
     const unsubscribe = isExpanded ? BacklinkService.subscribeToBacklinks(pageId, show) : undefined;
     return () => {
       isCurrent = false;

@@ -50,8 +50,8 @@ function invalidateCache(pageId: string): void {
   for (const listener of invalidationListeners) listener(pageId);
 }
 
-/** Gives the new list when this window has recorded or removed a mention of the page, as after leaving another page. */
-function followOwnMentions(pageId: string, onChange: (backlinks: Backlink[]) => void): () => void {
+/** Gives the new list when this window has added or removed a link to the page, as after leaving another page. */
+function followOwnLinks(pageId: string, onChange: (backlinks: Backlink[]) => void): () => void {
   const listener = (changedId: string) => {
     if (changedId === pageId) getBacklinks(pageId).then(onChange, () => {});
   };
@@ -69,4 +69,4 @@ function subscribeToBacklinks(pageId: string, onChange: (backlinks: Backlink[]) 
 }
 
 /** Which pages point at a page. */
-export const BacklinkService = { getBacklinks, invalidateCache, followOwnMentions, subscribeToBacklinks };
+export const BacklinkService = { getBacklinks, invalidateCache, followOwnLinks, subscribeToBacklinks };

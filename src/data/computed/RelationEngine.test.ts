@@ -14,7 +14,8 @@ async function loadServices() {
   const { DatabaseService } = await import('../databases/DatabaseService');
   const { PageService } = await import('../pages/PageService');
   const { RelationEngine } = await import('./RelationEngine');
-  return { logger, DatabaseService, PageService, RelationEngine };
+  const { BacklinkService } = await import('../comments/BacklinkService');
+  return { BacklinkService, logger, DatabaseService, PageService, RelationEngine };
 }
 
 beforeAll(async () => {
@@ -72,7 +73,7 @@ const range = (count: number) => Array.from({ length: count }, (_, index) => ind
 
 describe('linked rows', () => {
   it('are listed over two pages; one less after one was removed', async () => {
-    const { RelationEngine } = services;
+    const { BacklinkService, RelationEngine } = services;
     const rows = await addRows(
       projects,
       range(25).map((index) => `Project ${index}`),
@@ -84,8 +85,10 @@ describe('linked rows', () => {
     const first = await RelationEngine.getRelatedPages(task, propertyId, { limit: 20, includeCount: true });
     expect(first.nextCursor).toBe(first.results[19]?.relationCreatedTime);
     expect(first.totalCount).toBe(25);
+    expect(await BacklinkService.getBacklinks(rows[7] ?? '')).toMatchObject([{ source_page_id: task }]);
     expect(await RelationEngine.unlinkPages(task, rows[7] ?? '', propertyId)).toBeUndefined();
     expect((await readAll('getRelatedPages')).flat()).toHaveLength(24);
+    expect(await BacklinkService.getBacklinks(rows[7] ?? '')).toEqual([]);
   });
 
   it.each(['created_time', 'last_edited_time', 'title'] as const)(

@@ -4,6 +4,7 @@ import { ExpiringCache } from '../../core/expiringCache';
 import { batched } from '../../shared/batched';
 import { chunksOf, IDS_PER_REQUEST } from '../../shared/chunks';
 import type { BlockRecord } from '../../shared/records';
+import { BacklinkService } from '../comments/BacklinkService';
 import { onDatabaseSchemaChanged } from '../databases/databaseSchemas';
 import { logged } from '../logged';
 import {
@@ -94,7 +95,10 @@ async function changeLinks(action: 'add' | 'remove', fromIds: Ids, toIds: Ids, p
     throw new Error('Unable to confirm every relation change. Reload the rows before retrying.');
   }
   const changed = [...from, ...to];
-  for (const id of changed) clearPageCache(id);
+  for (const id of changed) {
+    clearPageCache(id);
+    BacklinkService.invalidateCache(id);
+  }
   for (const listener of linkListeners) listener(changed);
   return reply;
 }
