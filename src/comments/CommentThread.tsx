@@ -113,8 +113,11 @@ function OpenThread({
     },
   };
   const confirmDelete = async () => {
-    if (pendingDelete && (await change(() => CommentService.deleteComment(pendingDelete.id), FAILURES.delete)))
-      setPendingDelete(null);
+    if (!pendingDelete || !(await change(() => CommentService.deleteComment(pendingDelete.id), FAILURES.delete)))
+      return;
+    setPendingDelete(null);
+    // The button that opened the dialog is gone with its comment.
+    section.current?.focus({ preventScroll: true });
   };
 
   const list = (shown: CommentNode[]) => (

@@ -151,6 +151,7 @@ describe('the comment thread', () => {
     expect(dialog.getByText('Delete this comment and its replies? This action cannot be undone.')).toBeTruthy();
     await userEvent.click(dialog.getByRole('button', { name: 'Delete' }));
     await dialog.findByText('Could not delete your comment. Check your connection and try again.');
+    expect(document.activeElement).toBe(dialog.getByRole('button', { name: 'Delete' }));
     remove.mockResolvedValueOnce(true);
     await userEvent.click(dialog.getByRole('button', { name: 'Delete' }));
     await waitFor(() => expect(screen.queryByRole('alertdialog')).toBeNull());

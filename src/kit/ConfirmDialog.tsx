@@ -43,7 +43,7 @@ export function ConfirmDialog({ isOpen, onClose, onConfirm, isLoading = false, .
             variant={tone === 'danger' ? 'destructive' : 'default'}
             className={cx(tone === 'warning' && styles.warn)}
             onClick={onConfirm}
-            disabled={isLoading}
+            busy={isLoading}
           >
             {isLoading ? (
               <>
