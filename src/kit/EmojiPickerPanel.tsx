@@ -1,5 +1,5 @@
 import { EmojiPicker, type EmojiPickerListComponents } from 'frimousse';
-import { type KeyboardEvent, useEffect, useRef } from 'react';
+import { type KeyboardEvent, useEffect, useRef, useState } from 'react';
 import { Button, buttonVariants } from './Button';
 import { cx } from './cx';
 import styles from './EmojiPicker.module.css';
@@ -56,6 +56,7 @@ function forwardKey(event: KeyboardEvent): void {
 
 export default function EmojiPickerPanel({ onSelect, onRemove, autoFocus = true, className }: EmojiPickerProps) {
   const search = useRef<HTMLInputElement>(null);
+  const [searchText, setSearchText] = useState('');
   // The attribute would focus the field before the package knows it, and its keys would stay off.
   useEffect(() => {
     if (autoFocus) search.current?.focus({ preventScroll: true });
@@ -64,12 +65,15 @@ export default function EmojiPickerPanel({ onSelect, onRemove, autoFocus = true,
     <EmojiPicker.Root
       columns={9}
       className={cx(styles.picker, className)}
-      resolveEmojiData={loadEmojiData}
+      resolveEmojiData={() => loadEmojiData(searchText)}
+      // The package asks for its data again only when this changes.
+      emojibaseUrl={searchText}
       onEmojiSelect={({ emoji }) => onSelect(emoji)}
     >
       <div className={styles.top}>
         <EmojiPicker.Search
           ref={search}
+          onChange={({ target }) => setSearchText(target.value)}
           onKeyDown={forwardKey}
           aria-label="Search emoji"
           placeholder="Search emoji..."
