@@ -16,19 +16,30 @@ function engineOf(userId: string): ScreenRecordingEngine {
   return current;
 }
 
-/** Loads the options, and saves them a second after each change, and at the end. */
+/**
+ * Loads the options, and saves those that were changed a second after each change, and at the end. The others may have
+ * been changed elsewhere meanwhile.
+ */
 function syncOptions({ store }: ScreenRecordingEngine): () => void {
+  let saved = store.getState().recordingOptions;
   let timer: ReturnType<typeof setTimeout> | undefined;
   let isStopped = false;
   const save = () => {
     clearTimeout(timer);
     timer = undefined;
-    void screenRecordingSettings.saveSettings(store.getState().recordingOptions);
+    const options = store.getState().recordingOptions;
+    const changes = Object.entries(options).filter(([name, value]) => value !== Reflect.get(saved, name));
+    saved = options;
+    if (changes.length > 0) void screenRecordingSettings.saveSettings(Object.fromEntries(changes));
   };
   store.setState({ settingsLoaded: false });
   screenRecordingSettings
     .getSettings()
-    .then((settings) => isStopped || store.setState({ recordingOptions: toWorkingOptions(settings) }))
+    .then((settings) => {
+      if (isStopped) return;
+      saved = toWorkingOptions(settings);
+      store.setState({ recordingOptions: saved });
+    })
     .catch((error: unknown) => logger.error('[useScreenRecording] Failed to load settings:', error))
     .finally(() => store.setState({ settingsLoaded: true }));
   const unsubscribe = store.subscribe((now, before) => {
