@@ -2,7 +2,14 @@ import { expect, it, vi } from 'vitest';
 import { createMindraEditor, hasUnsavedEdits } from './mindraEditor';
 import { mindraService } from './mindraService';
 
-vi.mock('./mindraService', () => ({ mindraService: { listMindras: vi.fn(), deleteMindra: vi.fn() } }));
+vi.mock('./mindraService', () => ({
+  mindraService: {
+    listMindras: vi.fn(),
+    deleteMindra: vi.fn(async () => {}),
+    updateMindra: vi.fn(),
+    createMindra: vi.fn(),
+  },
+}));
 
 const mindra = (id: string) => ({
   id,
@@ -40,4 +47,19 @@ it('keeps what was edited in a Mindra while others are opened', async () => {
   await editor.remove();
   expect(form()).toEqual(reports);
   expect(hasUnsavedEdits(editor.store.getState())).toBe(false);
+});
+
+it('saves one anew that was deleted in another window', async () => {
+  vi.mocked(mindraService.listMindras).mockResolvedValue({ mindras: [letters], hasMore: false, nextOffset: 1 });
+  vi.mocked(mindraService.updateMindra).mockRejectedValue({ status: 404 });
+  vi.mocked(mindraService.createMindra).mockImplementation(async (fields) => ({ ...mindra('new'), ...fields }));
+  const editor = createMindraEditor();
+  await editor.load();
+  editor.edit({ instructions: 'Be kind' });
+  await editor.save();
+  expect(editor.store.getState().items).toEqual([{ ...mindra('new'), name: 'letters', instructions: 'Be kind' }]);
+
+  vi.mocked(mindraService.deleteMindra).mockRejectedValue({ status: 404 });
+  await editor.remove();
+  expect(editor.store.getState().items).toEqual([]);
 });

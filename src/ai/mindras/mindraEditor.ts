@@ -1,6 +1,7 @@
 import { dequal } from 'dequal';
 import { createStore } from 'zustand/vanilla';
 import { errorText } from '../../shared/errorText';
+import { asRecord } from '../../shared/json';
 import { type MindraFields, type MindraItem, mindraService } from './mindraService';
 
 const EMPTY_MINDRA_FORM: MindraItem = {
@@ -32,6 +33,9 @@ function isFormUnsaved({ items, form }: MindraEditorState): boolean {
   const saved = items.find(({ id }) => id === form.id) ?? EMPTY_MINDRA_FORM;
   return EDITED_FIELDS.some((field) => !dequal(form[field], saved[field]));
 }
+
+/** It was deleted in another window. */
+const isGone = (error: unknown) => asRecord(error).status === 404;
 
 /** Chosen files are uploaded by a button of their own. */
 export const hasUnsavedEdits = (state: MindraEditorState): boolean =>
@@ -81,6 +85,13 @@ export function createMindraEditor() {
     setState({ items: isListed ? items.map((other) => (other.id === item.id ? item : other)) : [item, ...items] });
   }
 
+  function takeFromList(id: string): void {
+    setState(({ items, drafts: { [id]: _draft, ...drafts } }) => ({
+      items: items.filter((item) => item.id !== id),
+      drafts,
+    }));
+  }
+
   /** Runs an action, which returns its notice. */
   async function run(work: Work, fallback: string, action: (isStillOpen: () => boolean) => Promise<string | null>) {
     const askingForm = openedForms;
@@ -122,7 +133,13 @@ export function createMindraEditor() {
       run('saving', 'Could not save Mindra.', async (isStillOpen) => {
         const sent = getState().form;
         const { id, files: _files, ...fields } = sent;
-        const saved = await (id ? mindraService.updateMindra(id, fields) : mindraService.createMindra(fields));
+        const update = () =>
+          mindraService.updateMindra(id, fields).catch((error: unknown) => {
+            if (!isGone(error)) throw error;
+            takeFromList(id);
+            return mindraService.createMindra(fields);
+          });
+        const saved = await (id ? update() : mindraService.createMindra(fields));
         putInList(saved);
         // What was typed while it was saving stays.
         if (isStillOpen()) changeForm(getState().form === sent ? saved : { id: saved.id });
@@ -156,11 +173,10 @@ export function createMindraEditor() {
     remove: () =>
       run('saving', 'Could not delete Mindra.', async () => {
         const { id } = getState().form;
-        await mindraService.deleteMindra(id);
-        setState(({ items, drafts: { [id]: _draft, ...drafts } }) => ({
-          items: items.filter((item) => item.id !== id),
-          drafts,
-        }));
+        await mindraService.deleteMindra(id).catch((error: unknown) => {
+          if (!isGone(error)) throw error;
+        });
+        takeFromList(id);
         if (getState().form.id === id) {
           setState({ form: EMPTY_MINDRA_FORM });
           open(getState().items[0]);
