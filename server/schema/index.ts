@@ -45,6 +45,7 @@ import permanentHome from './225-permanent-home.sql?raw';
 import searchSoon from './230-search-soon.sql?raw';
 import pushSubscriptions from './240-push-subscriptions.sql?raw';
 import currentBacklinks from './241-current-backlinks.sql?raw';
+import relationAutomations from './250-relation-automations.sql?raw';
 
 export interface SchemaStep {
   name: string;
@@ -100,4 +101,5 @@ export const schemaSteps: SchemaStep[] = [
   { name: '230-search-soon', sql: searchSoon },
   { name: '240-push-subscriptions', sql: pushSubscriptions },
   { name: '241-current-backlinks', sql: currentBacklinks },
+  { name: '250-relation-automations', sql: relationAutomations },
 ];

@@ -104,6 +104,46 @@ it('edits a row that meets the conditions, and its edit triggers nothing', async
   expect(await runsOf(chained)).toEqual([]);
 });
 
+it('runs when rows are linked or unlinked, on both sides of a two-way relation', async () => {
+  const other = (await anna.send<{ id: string }>('POST', '/v1/pages', { title: 'Projects', type: 'database' })).id;
+  const config = { database_id: other, two_way: true };
+  const project = { property_id: 'project', property_name: 'Project', property_type: 'relation' };
+  await anna.send('POST', '/database-schema/', { database_id: databaseId, ...project, property_config: config });
+  const [reverse] = await query<{ property_id: string }>(
+    `select property_id from talvo_mindra.database_schemas where database_id = $1 and property_type = 'relation'`,
+    [other],
+  );
+  const [near, unrelated] = [
+    await automate(edited('project'), set('points', '5')),
+    await automate(edited('points'), {}),
+  ];
+  const tasks = databaseId;
+  databaseId = other;
+  const far = await automate(edited(reverse?.property_id ?? ''), set('title', 'Planned'));
+  const target = await addRow({ title: 'House' });
+  databaseId = tasks;
+  const [first, second] = [await addRow({}), await addRow({})];
+  const change = (action: string, ...rows: string[]) => {
+    const pairs = rows.map((from_page_id) => ({ from_page_id, to_page_id: target }));
+    return anna.send('POST', '/database-schema/relations/links', { property_id: 'project', action, pairs });
+  };
+  const runs = async (id: string) => (await runsOf(id)).map(({ block_id }) => block_id);
+
+  await change('add', first, second);
+  await change('add', first);
+  expect([await runs(near), await runs(far), await runs(unrelated)]).toEqual([[first, second], [target], []]);
+  await change('remove', second);
+  expect([await runs(near), await runs(far)]).toEqual([
+    [first, second, second],
+    [target, target],
+  ]);
+  await sweep();
+  expect(await values('points')).toEqual([5, 5]);
+
+  await query('delete from talvo_mindra.blocks where id = $1', [first]);
+  expect(await runs(far), 'The link goes with its row').toHaveLength(2);
+});
+
 it('links the options and people that a text names, and refuses an unknown option', async () => {
   await automate(ADDED, set('tags', 'open, Done'));
   await automate(ADDED, set('who', 'Anna@example.com, Somebody'));
