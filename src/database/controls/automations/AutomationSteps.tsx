@@ -6,6 +6,7 @@ import { asRecord } from '../../../shared/json';
 import { isOneOf } from '../../../shared/objects';
 import { VALUELESS_FILTER_CONDITIONS } from '../../engine/query/conditions';
 import { createAutomationAction, createAutomationTrigger, getAutomationTokens } from '../../engine/rows/automations';
+import { PROPERTY_TYPE_CONFIGS } from '../../engine/values/propertyTypes';
 import { extractTextFromRichText } from '../../engine/values/text';
 import { propertyOptions } from '../../filters';
 import { choicesOf, Field, FieldRow, Hint, SelectField, TextField } from '../forms/fields';
@@ -39,15 +40,22 @@ interface StepProps<Step> {
 const propertyOf = (properties: readonly SchemaProperty[], id: unknown) =>
   properties.find(({ property_id }) => property_id === id);
 
+/** Nobody edits what the system computes. */
+const isEdited = ({ property_type }: SchemaProperty) => !PROPERTY_TYPE_CONFIGS[property_type]?.isComputed;
+
 interface PropertySelectProps {
   label: string;
   properties: readonly SchemaProperty[];
   value: string;
+  /** The others are listed, but can't be chosen. */
+  isOffered?: (property: SchemaProperty) => boolean;
   onValueChange: (propertyId: string) => void;
 }
 
-function PropertySelect({ properties, value, ...select }: PropertySelectProps) {
-  const options = withStoredChoice(propertyOptions(properties), value, 'Deleted property');
+function PropertySelect({ properties, value, isOffered = () => true, ...select }: PropertySelectProps) {
+  const choices = withStoredChoice(propertyOptions(properties), value, 'Deleted property');
+  const refused = new Set(properties.filter((property) => !isOffered(property)).map(({ property_id }) => property_id));
+  const options = choices.map((choice) => ({ ...choice, disabled: refused.has(choice.value) }));
   return <SelectField {...select} options={options} value={value} />;
 }
 
@@ -69,12 +77,13 @@ export function TriggerCard({ step, properties, onChange }: StepProps<Automation
           label="Trigger type"
           options={TRIGGERS}
           value={step.type}
-          onValueChange={(type) => onChange(createAutomationTrigger(type, properties))}
+          onValueChange={(type) => onChange(createAutomationTrigger(type, properties.filter(isEdited)))}
         />
         {step.type === 'property_edited' && (
           <PropertySelect
             label="Trigger property"
             properties={properties}
+            isOffered={isEdited}
             value={String(config.property_id || defaultActionProperty(properties))}
             onValueChange={(property_id) => onChange(withConfig(step, { property_id }))}
           />
