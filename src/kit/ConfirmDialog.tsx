@@ -1,4 +1,4 @@
-import { type ReactNode, useRef } from 'react';
+import { type ComponentProps, type ReactNode, useRef } from 'react';
 import { Button } from './Button';
 import styles from './ConfirmDialog.module.css';
 import { cx } from './cx';
@@ -17,17 +17,26 @@ export interface ConfirmDialogProps {
   isLoading?: boolean;
   /** How far the step goes: what can be taken back, or what cannot. */
   tone?: 'warning' | 'danger';
+  /** Gets the focus afterward, when that is not what had it before. */
+  finalFocus?: ComponentProps<typeof DialogContent>['finalFocus'];
 }
 
 /** Asks before a step that hurts when it was taken by mistake. */
-export function ConfirmDialog({ isOpen, onClose, onConfirm, isLoading = false, ...texts }: ConfirmDialogProps) {
+export function ConfirmDialog({
+  isOpen,
+  onClose,
+  onConfirm,
+  isLoading = false,
+  finalFocus,
+  ...texts
+}: ConfirmDialogProps) {
   // While the dialog fades out, its owner may have forgotten already what it asked about.
   const shown = useRef(texts);
   if (isOpen) shown.current = texts;
   const { title, icon, description, confirmButtonText, cancelButtonText = 'Cancel', tone } = shown.current;
   return (
     <Dialog open={isOpen} onOpenChange={(open) => !open && onClose()}>
-      <DialogContent role="alertdialog">
+      <DialogContent role="alertdialog" finalFocus={finalFocus}>
         <DialogHeader>
           <DialogTitle className={cx(styles.title, tone && styles[tone])}>
             {icon}

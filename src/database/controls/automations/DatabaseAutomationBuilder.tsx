@@ -28,9 +28,11 @@ interface BuilderProps {
   databaseId: string;
   properties: readonly SchemaProperty[];
   views: readonly ViewRecord[];
+  /** Whether closing the builder would lose something. */
+  onUnsavedChange: (isUnsaved: boolean) => void;
 }
 
-interface FormProps extends Omit<BuilderProps, 'databaseId'> {
+interface FormProps extends Pick<BuilderProps, 'properties' | 'views'> {
   draft: DatabaseAutomation;
   onChange: (patch: Partial<DatabaseAutomation>) => void;
 }
@@ -104,8 +106,12 @@ function AutomationForm({ draft, properties, views, onChange }: FormProps) {
   );
 }
 
-export function DatabaseAutomationBuilder({ databaseId, properties, views }: BuilderProps) {
-  const { saved, draft, setDraft, isLoading, isSaving, loadError, ...actions } = useAutomations(databaseId, properties);
+export function DatabaseAutomationBuilder({ databaseId, properties, views, onUnsavedChange }: BuilderProps) {
+  const { saved, draft, isLoading, isSaving, loadError, ...actions } = useAutomations(
+    databaseId,
+    properties,
+    onUnsavedChange,
+  );
   const frame = useRef<HTMLElement>(null);
   // The pressed button is about to be disabled, which would drop the focus out of the menu.
   const keepingFocus = (action: () => unknown) => () => {
@@ -150,15 +156,10 @@ export function DatabaseAutomationBuilder({ databaseId, properties, views }: Bui
               ...saved.map(({ id = '', name }) => ({ value: id, label: name })),
             ]}
             value={draft.id ?? ''}
-            onValueChange={(id) => setDraft(saved.find((one) => one.id === id) ?? null)}
+            onValueChange={actions.openSaved}
           />
         )}
-        <AutomationForm
-          draft={draft}
-          properties={properties}
-          views={views}
-          onChange={(patch) => setDraft({ ...draft, ...patch })}
-        />
+        <AutomationForm draft={draft} properties={properties} views={views} onChange={actions.change} />
         <footer>
           <Button size="sm" onClick={keepingFocus(actions.save)}>
             {isSaving ? 'Saving...' : 'Save automation'}

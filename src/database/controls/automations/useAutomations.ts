@@ -9,7 +9,11 @@ import { createDefaultAutomation, prepareAutomationDraft } from './automationDra
 import { runHistoryKey } from './RunHistory';
 
 /** The saved automations of a database and the one draft being edited. */
-export function useAutomations(databaseId: string, properties: readonly SchemaProperty[]) {
+export function useAutomations(
+  databaseId: string,
+  properties: readonly SchemaProperty[],
+  onUnsavedChange: (isUnsaved: boolean) => void,
+) {
   const { showNotification } = useNotification();
   const client = useQueryClient();
   const queryKey = ['automations', databaseId];
@@ -22,8 +26,12 @@ export function useAutomations(databaseId: string, properties: readonly SchemaPr
     refetchOnReconnect: true,
   });
   const saved = list.data ?? [];
-  const [edited, setDraft] = useState<DatabaseAutomation | null>(null);
+  const [edited, setEdited] = useState<DatabaseAutomation | null>(null);
   const draft = prepareAutomationDraft(edited ?? saved[0], databaseId, properties);
+  const setDraft = (next: DatabaseAutomation | null, isUnsaved = false) => {
+    setEdited(next);
+    onUnsavedChange(isUnsaved);
+  };
   const startNew = () => setDraft(createDefaultAutomation(databaseId));
   const onFailure = (verb: string) => (error: Error) =>
     showNotification({ message: `Could not ${verb} automation: ${errorText(error, 'Unknown error')}`, type: 'error' });
@@ -58,7 +66,8 @@ export function useAutomations(databaseId: string, properties: readonly SchemaPr
     loadError: list.data ? null : list.error,
     isSaving: save.isPending || remove.isPending,
     reload: () => void list.refetch(),
-    setDraft,
+    openSaved: (id: string) => setDraft(saved.find((one) => one.id === id) ?? null),
+    change: (patch: Partial<DatabaseAutomation>) => setDraft({ ...draft, ...patch }, true),
     startNew,
     save: () => save.mutate(),
     remove: () => (draft.id ? remove.mutate(draft.id) : startNew()),

@@ -1,7 +1,7 @@
 import { ArrowDownUp, ListFilter, Rows3, SlidersHorizontal, Zap } from 'lucide-react';
-import { useEffect, useState } from 'react';
+import { useEffect, useRef, useState } from 'react';
 import { useStore } from 'zustand';
-import { type Anchor, anchorElement, cx, Popover, PopoverItem, PopoverSeparator } from '../../../kit';
+import { type Anchor, anchorElement, ConfirmDialog, cx, Popover, PopoverItem, PopoverSeparator } from '../../../kit';
 import { DATABASE_TOOLBAR_PANELS as PANELS } from '../../engine/layouts/visibility';
 import { useDatabaseSession } from '../../session/session';
 import { currentViewOf } from '../../session/stores/viewStore';
@@ -23,6 +23,19 @@ export default function DatabaseEllipsisMenu({ anchor }: { anchor: Anchor }) {
   const allViews = useStore(views, (state) => state.views);
   const properties = useStore(schema, (state) => state.properties);
   const [showsAutomations, setShowsAutomations] = useState(false);
+  const [hasUnsavedAutomation, setUnsavedAutomation] = useState(false);
+  const [leave, setLeave] = useState<(() => void) | null>(null);
+  const focusedBefore = useRef<HTMLElement | null>(null);
+  /** A stray Escape or click must not discard an automation. */
+  const askBefore = (action: () => void) => () => {
+    if (!hasUnsavedAutomation) return action();
+    if (document.activeElement instanceof HTMLElement) focusedBefore.current = document.activeElement;
+    setLeave(() => action);
+  };
+  const toggleAutomations = () => {
+    setShowsAutomations(!showsAutomations);
+    setUnsavedAutomation(false);
+  };
 
   // Most entries close the menu from outside, which would leave the focus nowhere.
   useEffect(() => {
@@ -43,28 +56,46 @@ export default function DatabaseEllipsisMenu({ anchor }: { anchor: Anchor }) {
       width="min(360px, 100vw - 20px)"
       className={cx('notion-db-view-dropdown notion-db-ellipsis-dropdown', styles.menu)}
       backdrop="Close database menu"
-      onClose={actions.closePanels}
+      onClose={askBefore(actions.closePanels)}
     >
       {view && <ViewIdentity key={view.id} view={view} />}
       {view && <LayoutSections view={view} />}
       <PopoverSeparator />
-      <PopoverItem icon={<SlidersHorizontal />} onClick={() => actions.togglePanel(PANELS.PROPERTIES)}>
+      <PopoverItem icon={<SlidersHorizontal />} onClick={askBefore(() => actions.togglePanel(PANELS.PROPERTIES))}>
         Properties
       </PopoverItem>
-      <Expander icon={<Zap />} isExpanded={showsAutomations} onToggle={() => setShowsAutomations(!showsAutomations)}>
+      <Expander icon={<Zap />} isExpanded={showsAutomations} onToggle={askBefore(toggleAutomations)}>
         Automations
       </Expander>
       {showsAutomations && (
-        <DatabaseAutomationBuilder databaseId={databaseId} properties={properties} views={allViews} />
+        <DatabaseAutomationBuilder
+          databaseId={databaseId}
+          properties={properties}
+          views={allViews}
+          onUnsavedChange={setUnsavedAutomation}
+        />
       )}
+      <ConfirmDialog
+        isOpen={leave !== null}
+        finalFocus={focusedBefore}
+        onClose={() => setLeave(null)}
+        onConfirm={() => {
+          setLeave(null);
+          leave?.();
+        }}
+        title="Discard changes?"
+        description="The automation has changes that are not saved."
+        confirmButtonText="Discard changes"
+        cancelButtonText="Keep editing"
+      />
       <PopoverSeparator />
-      <PopoverItem icon={<ListFilter />} onClick={() => actions.togglePanel(PANELS.FILTER)}>
+      <PopoverItem icon={<ListFilter />} onClick={askBefore(() => actions.togglePanel(PANELS.FILTER))}>
         Filter
       </PopoverItem>
-      <PopoverItem icon={<ArrowDownUp />} onClick={() => actions.togglePanel(PANELS.SORT)}>
+      <PopoverItem icon={<ArrowDownUp />} onClick={askBefore(() => actions.togglePanel(PANELS.SORT))}>
         Sort
       </PopoverItem>
-      <PopoverItem icon={<Rows3 />} onClick={() => actions.togglePanel(PANELS.GROUP)}>
+      <PopoverItem icon={<Rows3 />} onClick={askBefore(() => actions.togglePanel(PANELS.GROUP))}>
         Group
       </PopoverItem>
       <PopoverSeparator />
