@@ -32,6 +32,8 @@ export interface NewRowOptions {
   isQuiet?: boolean;
   /** The cursor stays where it is, instead of going into the row's name. */
   keepsCursor?: boolean;
+  /** What its relations show. Not for a quiet one. */
+  links?: DatabaseRow['computed'];
 }
 
 /** Everything about rows: each shows its result at once, saves it, and puts it back with a notice when that fails. */

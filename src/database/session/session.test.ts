@@ -806,6 +806,22 @@ describe('work on many rows', () => {
     expect(server.notices.slice(-2)).toEqual(['Property "project" duplicated', 'A database has "created" only once']);
   });
 
+  it('links a row that is added to the group of a relation, and shows it there from the start', async () => {
+    const links = { project: { value: [{ id: 'newer' }, { id: 'older' }] } };
+    const { session, actions } = await openDatabase(
+      new FakeServer([], [property('title', 'title'), property('project', 'relation', 1)]),
+    );
+    const linkPages = vi.spyOn(RelationEngine, 'linkPages').mockResolvedValue(undefined);
+    const adding = actions.addDatabaseRow({}, { links });
+    expect(session.rows.getRows()).toMatchObject([{ computed: links }]);
+    const row = await adding;
+    expect(row?.computed).toEqual(links);
+    expect(linkPages.mock.calls).toEqual([[row?.id, ['older', 'newer'], 'project']]);
+
+    linkPages.mockRejectedValue(new Error('refused'));
+    expect((await actions.addDatabaseRow({}, { links }))?.computed).toBeUndefined();
+  });
+
   it('turns the names in a merged file into options, unless a column holds free text', async () => {
     const high = { id: 'option_high', name: 'High', color: 'red' };
     const { session, actions, server } = await openDatabase(

@@ -8,6 +8,7 @@ import {
   buildNewRowProperties,
   createUniqueIdNumbering,
   getDefaultsFromFilter,
+  getGroupLinks,
   getGroupRowDefaults,
   getNextUniqueIdNumber,
   normalizeUniqueIdConfig,
@@ -106,6 +107,9 @@ describe('a new row', () => {
       tags: ['opt_done'],
       due: { start: '2024-05-01' },
     });
+    const linked = { ...held, computed: { project: { value: [{ id: 'house' }] } } };
+    const [header] = applyGrouping([linked], [property('project', 'relation')], [{ property_id: 'project' }]);
+    expect(header?.isGroupHeader && getGroupLinks(header.groupInfo)).toEqual(linked.computed);
   });
 });
 

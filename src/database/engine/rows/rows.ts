@@ -270,20 +270,32 @@ export function getDefaultsFromFilter(filter: unknown, schema: readonly SchemaPr
   return Object.fromEntries(settled.map(([id, entry]) => [id, entry.value]));
 }
 
+function groupCriteria(group: GroupInfo | null | undefined): GroupCriterion[] {
+  if (group?.criteria?.length) return group.criteria;
+  const property = group?.property;
+  return property?.property_id
+    ? [{ propertyId: property.property_id, propertyType: property.property_type, value: group?.sortValue }]
+    : [];
+}
+
+const isSettable = ({ propertyType }: GroupCriterion) => !PROPERTY_TYPE_CONFIGS[propertyType]?.isComputed;
+
+/** Whether a new row can be put into a group: nobody can choose what the system computes. */
+export const takesNewRows = (group: GroupInfo): boolean => groupCriteria(group).every(isSettable);
+
+/** The rows to which a new row is linked when it lands in a group, as its relations show them. */
+export const getGroupLinks = (group: GroupInfo): NonNullable<DatabaseRow['computed']> =>
+  Object.fromEntries(
+    groupCriteria(group)
+      .filter(({ propertyType, value }) => propertyType === 'relation' && Array.isArray(value))
+      .map(({ propertyId, value }) => [propertyId, { value }]),
+  );
+
 /** The values with which a new row lands in a group; what the system computes is left out. */
 export function getGroupRowDefaults(group: GroupInfo | null | undefined): RowProperties {
-  const property = group?.property;
-  const criteria: GroupCriterion[] = group?.criteria?.length
-    ? group.criteria
-    : property?.property_id
-      ? [{ propertyId: property.property_id, propertyType: property.property_type, value: group?.sortValue }]
-      : [];
   return Object.fromEntries(
-    criteria
-      .filter(
-        ({ propertyId, propertyType }) =>
-          propertyId && propertyType !== 'relation' && !PROPERTY_TYPE_CONFIGS[propertyType]?.isComputed,
-      )
+    groupCriteria(group)
+      .filter((criterion) => criterion.propertyId && criterion.propertyType !== 'relation' && isSettable(criterion))
       .map(({ propertyId, propertyType, value }) => [propertyId, getGroupCriterionValue(propertyType, value)]),
   );
 }

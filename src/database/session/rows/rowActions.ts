@@ -87,11 +87,17 @@ export function createRowActions(context: RowActionContext): Actions {
     return entries.at(-1)?.id;
   }
 
-  const linkCopy = (source: DatabaseRow, copy: DatabaseRow): Promise<void> =>
-    copyLinks(source, copy.id, properties()).catch((error: unknown) => {
-      logger.error('Failed to copy the relations of a row:', error);
-      notify({ message: 'Row duplicated, but its relations could not be copied', type: 'warning' });
-    });
+  /** Links a stored row to what another one shows. Gives false after telling the user that it failed. */
+  async function linkLike(source: DatabaseRow, stored: DatabaseRow, failureMessage: string): Promise<boolean> {
+    try {
+      await copyLinks(source, stored.id, properties());
+      return true;
+    } catch (error) {
+      logger.error('Failed to link a new row:', error);
+      notify({ message: failureMessage, type: 'warning' });
+      return false;
+    }
+  }
 
   function removeRows(rowIds: readonly string[]): void {
     rows.remove(rowIds);
@@ -157,7 +163,7 @@ export function createRowActions(context: RowActionContext): Actions {
     const store = async () => {
       await newRows.stored(sourceRow.id);
       const stored = await service.duplicateRow({ ...options, ...facts });
-      await linkCopy(sourceRow, stored);
+      await linkLike(sourceRow, stored, 'Row duplicated, but its relations could not be copied');
       return stored;
     };
     return storeNewRow(copy, store, { afterId });
@@ -215,7 +221,7 @@ export function createRowActions(context: RowActionContext): Actions {
   };
 
   const addRow: AddRow = async (given, options = {}) => {
-    const { isQuiet = false, keepsCursor = false, create, failureMessage = 'Failed to add new row' } = options;
+    const { isQuiet = false, keepsCursor = false, links, create, failureMessage = 'Failed to add new row' } = options;
     // A database that was just opened may not know yet which values a new row starts with.
     if (properties().length === 0) await context.loadedSchema();
     const [view, day] = [currentViewOf(views.getState()), newRowDay(views.getState())];
@@ -242,9 +248,21 @@ export function createRowActions(context: RowActionContext): Actions {
 
     const id = generateUuid();
     const uiState = keepsCursor ? null : { _uiState: { isNew: true } };
-    const row = { id, type: 'database_row', database_id: databaseId, properties: { ...values, ...uiState } };
+    const row: DatabaseRow = {
+      id,
+      type: 'database_row',
+      database_id: databaseId,
+      properties: { ...values, ...uiState },
+      ...(links && { computed: links }),
+    };
+    const storeLinked = async () => {
+      const stored = await store(id);
+      const isLinked = links && (await linkLike(row, stored, 'Row added, but it could not be linked'));
+      // It stays in its group until the rows are asked for again.
+      return isLinked ? { ...stored, computed: links } : stored;
+    };
     const isWritten = extractTextFromRichText(given?.[titleId()]) !== '';
-    const storing = storeNewRow(row, () => store(id), {
+    const storing = storeNewRow(row, storeLinked, {
       afterId: makeRoomOnPage(id),
       isWritten,
       isFromTemplate: create !== undefined,

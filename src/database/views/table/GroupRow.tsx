@@ -14,7 +14,7 @@ import { addsRow } from '../../cells/restingFocus';
 import { useUserNames } from '../../cells/values/UserDisplay';
 import { holdsUserIds, userNamesOf } from '../../cells/values/valueTexts';
 import { formatFormulaValue } from '../../engine/computed/display';
-import { getGroupRowDefaults } from '../../engine/rows/rows';
+import { getGroupLinks, getGroupRowDefaults, takesNewRows } from '../../engine/rows/rows';
 import { useDatabaseSession } from '../../session/session';
 import styles from './table.module.css';
 
@@ -47,10 +47,11 @@ export const GroupRow = memo(function GroupRow({
   const label = `${name}: ${isEmpty ? 'Empty' : value}`;
   const action = isCollapsed ? 'Expand' : 'Collapse';
   const indent: CSSProperties & Record<`--${string}`, number> = { '--group-level': level };
+  const isOpenToNew = takesNewRows(groupInfo);
   const addRow = () => {
     // Expand the group, or the new row would be hidden.
     if (isCollapsed) onToggle(groupKey);
-    void actions.addDatabaseRow(getGroupRowDefaults(groupInfo));
+    void actions.addDatabaseRow(getGroupRowDefaults(groupInfo), { links: getGroupLinks(groupInfo) });
   };
   return (
     <tr
@@ -80,8 +81,8 @@ export const GroupRow = memo(function GroupRow({
           <button
             type="button"
             className={styles.quiet}
-            title="Add a page to this group"
-            aria-label={`New page in ${label}`}
+            title={isOpenToNew ? 'Add a page to this group' : 'Add a page'}
+            aria-label={isOpenToNew ? `New page in ${label}` : 'New page'}
             {...addsRow}
             onClick={addRow}
           >
@@ -96,7 +97,7 @@ export const GroupRow = memo(function GroupRow({
               <Ellipsis size={14} aria-hidden />
             </DropdownMenuTrigger>
             <DropdownMenuContent>
-              <DropdownMenuItem onClick={addRow}>New in group</DropdownMenuItem>
+              <DropdownMenuItem onClick={addRow}>{isOpenToNew ? 'New in group' : 'New page'}</DropdownMenuItem>
               <DropdownMenuItem onClick={() => onToggle(groupKey)}>{action} group</DropdownMenuItem>
               <DropdownMenuSeparator />
               <DropdownMenuItem onClick={() => onToggleAll(true)}>Collapse all groups</DropdownMenuItem>

@@ -36,5 +36,5 @@ it.each([
     </DatabaseSessionContext>,
   );
   expect(await screen.findByText('ada')).toBeTruthy();
-  expect(screen.getByRole('button', { name: /^New page in .*: ada$/ })).toBeTruthy();
+  expect(screen.getByRole('button', { name: /^Group actions for .*: ada$/ })).toBeTruthy();
 });
