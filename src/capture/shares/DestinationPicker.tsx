@@ -74,6 +74,12 @@ export function DestinationPicker({
         value={choice.search}
         disabled={choice.isChecking}
         onChange={({ target }) => choice.setSearch(target.value)}
+        onKeyDown={(event) => {
+          if (event.key !== 'Enter') return;
+          // It is no answer to where the share goes: the form would save it to the top level.
+          event.preventDefault();
+          if (entries.length === 1 && entries[0]) choice.pick(entries[0]);
+        }}
       />
       {(isLoading || isSwitchingAccount) && (
         <StateLine state="loading">
@@ -82,6 +88,7 @@ export function DestinationPicker({
             : 'Loading destinations...'}
         </StateLine>
       )}
+      {entries.length === 0 && !isLoading && <p className={capture.muted}>No pages found</p>}
       <div ref={setScroller} className={styles.list}>
         <ul aria-label="Save location" style={{ height: rows.getTotalSize() }}>
           {rows.getVirtualItems().map(({ index, start }) => {
