@@ -465,6 +465,7 @@ test('the AI proposes blocks for a page, which are applied and undone', async ({
 
   const review = page.getByRole('dialog', { name: 'TalvoDocs AI review' });
   await expect(review).toContainText('OpenAI could not answer');
+  await expect(review.getByLabel('Refine instruction')).toBeFocused();
   await review.getByRole('button', { name: 'Regenerate' }).click();
   await expect(review).toContainText('Order food');
   expect(providers.requests.at(-1)?.body).toMatch(/Party.*Marta books the hall.*CURSORPOSITION.*The end/);

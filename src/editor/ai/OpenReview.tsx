@@ -1,5 +1,5 @@
 import { Sparkles, X } from 'lucide-react';
-import { type KeyboardEvent, type SyntheticEvent, useEffect, useRef, useState } from 'react';
+import { type KeyboardEvent, type SyntheticEvent, useEffect, useRef } from 'react';
 import { Button, containPresses, cx, FloatingPanel, Spinner, Textarea } from '../../kit';
 import { AI_OPERATION_LABELS } from '../../shared/pageAiOperations';
 import { getIndent } from '../model/blocks';
@@ -44,11 +44,13 @@ function Result({ review }: { review: Review }) {
   ));
 }
 
+const focusField = (element: HTMLElement) =>
+  (element.querySelector('textarea') ?? element).focus({ preventScroll: true });
+
 /** What the AI proposes for a place in the page, and what was asked of it. */
 export function OpenReview({ ai, review }: { ai: AiReview; review: Review }) {
   const { status, operation, prompt, targetBlockId } = review;
   const panel = useRef<HTMLDivElement>(null);
-  const [isPlaced, setPlaced] = useState(false);
   const isPrompting = status === 'prompting';
   const field = isPrompting ? FIELDS.ask : FIELDS.refine;
   const mayRepeat = status === 'error' && operation !== 'ask_ai';
@@ -58,9 +60,8 @@ export function OpenReview({ ai, review }: { ai: AiReview; review: Review }) {
   useEffect(() => {
     const element = panel.current;
     const hasResult = status === 'ready' || status === 'error';
-    if (!element || !isPlaced || (hasResult && !element.contains(document.activeElement))) return;
-    (element.querySelector('textarea') ?? element).focus({ preventScroll: true });
-  }, [isPlaced, status]);
+    if (element && (!hasResult || element.contains(document.activeElement))) focusField(element);
+  }, [status]);
 
   const onKeyDown = (event: KeyboardEvent) => {
     event.stopPropagation();
@@ -80,7 +81,7 @@ export function OpenReview({ ai, review }: { ai: AiReview; review: Review }) {
       placement={PLACEMENT}
       className={cx('talvodocs-ai-review', styles.panel)}
       label="TalvoDocs AI review"
-      onPlaced={() => setPlaced(true)}
+      onPlaced={focusField}
       onKeyDown={onKeyDown}
     >
       <header className={styles.header}>
