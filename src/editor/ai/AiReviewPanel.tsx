@@ -1,41 +1,50 @@
-import { Suspense, use, useEffect } from 'react';
+import { Suspense } from 'react';
 import { useStore } from 'zustand';
-import { normalizeProvider } from '../../ai';
-import { SettingsContext } from '../../core/settings/SettingsProvider';
+import { createStore } from 'zustand/vanilla';
 import { lazyComponent } from '../../kit/lazyComponent';
-import { asRecord } from '../../shared/json';
-import { extractTitle } from '../../shared/titles';
-import { useEditor } from '../page/EditorContext';
-import { aiReviewOf } from './aiReview';
+import type { PageAiOperation } from '../../shared/pageAiOperations';
+import { type EditorSlots, useEditor } from '../page/EditorContext';
+import type { PageEditor } from '../page/pageEditor';
 
-const OpenReview = lazyComponent(async () => ({ default: (await import('./OpenReview')).OpenReview }));
+const PageAiReview = lazyComponent(async () => ({ default: (await import('./PageAiReview')).PageAiReview }));
 
-/** Older settings hold the model as a record. */
-function modelIdOf(model: unknown): string | undefined {
-  const { value, id } = asRecord(model);
-  return String(typeof model === 'string' ? model : (value ?? id ?? '')).trim() || undefined;
+/** The slash menu's actions, and the operation that each one runs. */
+export const AI_ACTION_OPERATIONS: Readonly<Record<string, PageAiOperation>> = {
+  ai_ask: 'ask_ai',
+  ai_summarize_page: 'summarize_page',
+  ai_continue_writing: 'continue_writing',
+  ai_improve_writing: 'improve_writing',
+  ai_extract_action_items: 'extract_action_items',
+  ai_create_outline: 'create_outline',
+  ai_find_questions: 'find_questions',
+};
+
+export interface AiRequest {
+  editor: PageEditor;
+  operation: PageAiOperation;
+  blockId: string;
 }
 
+/** What was last chosen in a slash menu: a page and a row's peek can be on screen together. */
+const latest = createStore<{ request: AiRequest | null }>(() => ({ request: null }));
+
+export const AI_COMMANDS: EditorSlots['commands'] = Object.fromEntries(
+  Object.entries(AI_ACTION_OPERATIONS).map(([action, operation]) => [
+    action,
+    (blockId, { editor }) => {
+      if (blockId) latest.setState({ request: { editor, operation, blockId } });
+    },
+  ]),
+);
+
+/** The AI's part of an open page, which loads with the first request. */
 export function AiReviewPanel() {
-  const { editor, page } = useEditor();
-  const settings = use(SettingsContext)?.settings;
-  const ai = aiReviewOf(editor);
-  const review = useStore(ai.store);
-
-  useEffect(() => {
-    ai.details = () => ({
-      pageId: page()?.id,
-      title: extractTitle(page()),
-      provider: normalizeProvider(settings?.selectedLLM || settings?.provider) || undefined,
-      model: modelIdOf(settings?.defaultModel || settings?.model),
-    });
-  }, [ai, page, settings]);
-  useEffect(() => () => ai.close(), [ai]);
-
+  const { editor } = useEditor();
+  const request = useStore(latest, (state) => state.request);
   return (
-    review && (
+    request?.editor === editor && (
       <Suspense>
-        <OpenReview key={review.targetBlockId} ai={ai} review={review} />
+        <PageAiReview request={request} />
       </Suspense>
     )
   );

@@ -6,10 +6,8 @@ import { getNestedBlocks } from '../model/blocks';
 import { editSiblings, findBlockPlace } from '../model/blockTree';
 import { sanitizePastedBlock } from '../model/pasteBlocks';
 import { caretAt } from '../model/textSelection';
-import type { EditorContextValue, EditorSlots } from '../page/EditorContext';
 import type { PageEditor } from '../page/pageEditor';
 import {
-  AI_ACTION_OPERATIONS,
   buildAiFocusContext,
   extractAiResultBlocks,
   type PageAiOperationRequest,
@@ -28,7 +26,7 @@ export type RequestDetails = Pick<PageAiOperationRequest, 'pageId' | 'provider' 
 /** The AI's proposal for one open page. Nothing enters the page until the user applies it. */
 export class AiReview {
   readonly store = createStore<Review | null>(() => null);
-  /** Set by the panel, which has the user's settings. */
+  /** Set by its panel, which has the user's settings. */
   details: () => RequestDetails = () => ({ pageId: undefined, provider: undefined, model: undefined, title: '' });
   #request = new AbortController();
 
@@ -113,20 +111,3 @@ export class AiReview {
     if (review && this.editor.store.hasBlock(review.targetBlockId)) this.editor.focusBlock(review.targetBlockId, 'end');
   }
 }
-
-const reviews = new WeakMap<PageEditor, AiReview>();
-
-export function aiReviewOf(editor: PageEditor): AiReview {
-  const review = reviews.get(editor) ?? new AiReview(editor);
-  reviews.set(editor, review);
-  return review;
-}
-
-export const AI_COMMANDS: EditorSlots['commands'] = Object.fromEntries(
-  Object.entries(AI_ACTION_OPERATIONS).map(([action, operation]) => [
-    action,
-    (blockId: string | null, { editor }: EditorContextValue) => {
-      if (blockId) aiReviewOf(editor).start(operation, blockId);
-    },
-  ]),
-);

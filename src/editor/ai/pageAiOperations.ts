@@ -9,17 +9,6 @@ import { findBlockPlace, findTopBlock } from '../model/blockTree';
 import { sanitizePastedBlock } from '../model/pasteBlocks';
 import { getBlockPlainText } from '../model/plainText';
 
-/** The slash menu's actions, and the operation that each one runs. */
-export const AI_ACTION_OPERATIONS: Readonly<Record<string, PageAiOperation>> = {
-  ai_ask: 'ask_ai',
-  ai_summarize_page: 'summarize_page',
-  ai_continue_writing: 'continue_writing',
-  ai_improve_writing: 'improve_writing',
-  ai_extract_action_items: 'extract_action_items',
-  ai_create_outline: 'create_outline',
-  ai_find_questions: 'find_questions',
-};
-
 const textWithoutCommand = (block: EditorBlock | undefined) =>
   runsToText(block ? getTextRuns(block) : [])
     .trim()

@@ -1,6 +1,6 @@
 import { describe, expect, it, vi } from 'vitest';
 import type { EditorBlock, PageRecord } from '../../shared/records';
-import { aiReviewOf } from '../ai/aiReview';
+import { AiReview } from '../ai/aiReview';
 import { blocksToJson } from '../model/blockIdentity';
 import { createBlockOfType, getNestedBlocks, getTextRuns } from '../model/blocks';
 import { getBlockPlainText } from '../model/plainText';
@@ -317,7 +317,7 @@ describe('operations', () => {
     [
       "the AI's answer",
       (_to, _block, editor) => {
-        const review = aiReviewOf(editor);
+        const review = new AiReview(editor);
         const blocks = [text('p', 'p', 'to_do')];
         review.store.setState({ operation: 'ask_ai', targetBlockId: 'a', prompt: '', status: 'ready', blocks }, true);
         review.apply('replace');

@@ -4,7 +4,7 @@ import { navigateInApp } from '../../core/links/openLink';
 import { catchTyping, isCatchingTyping } from '../../core/typedAhead';
 import { buildPagePath } from '../../database/engine/layouts/links';
 import { OverlayPart } from '../../kit/OverlayPart';
-import { AI_COMMANDS } from '../ai/aiReview';
+import { AI_COMMANDS } from '../ai/AiReviewPanel';
 import { MEDIA_BLOCKS } from '../media/mediaBlocks';
 import { mentionPopup } from '../menus/menuParts';
 import { insertBlock } from '../model/blockLists';
