@@ -10,7 +10,9 @@ import {
   findHeadingAnchorElement,
   pageAround,
   type TableOfContentsEntry,
+  tableOfContentsOf,
 } from '../model/headingAnchors';
+import { useEditor } from '../page/EditorContext';
 
 type Entry = Partial<TableOfContentsEntry>;
 
@@ -30,15 +32,22 @@ const sameEntries = (one: readonly Entry[], other: readonly Entry[]) =>
     (entry, at) => entry.key === other[at]?.key && entry.title === other[at]?.title && entry.level === other[at]?.level,
   );
 
+const LONGEST_SCROLL_MS = 3000;
+
+/** The room of the blocks that are drawn a moment after the first ones. */
+const UNDRAWN = '[data-undrawn-blocks]';
+
 /** The headings of the page around an element, kept up to date at most once a frame. */
 function useLiveHeadings(): [TableOfContentsEntry[], React.RefObject<HTMLElement | null>] {
+  const { editor } = useEditor();
   const element = useRef<HTMLElement>(null);
-  const [headings, setHeadings] = useState<TableOfContentsEntry[]>([]);
+  const [headings, setHeadings] = useState(() => tableOfContentsOf(editor.blocks));
   useEffect(() => {
     const page = pageAround(element.current);
     let frame = 0;
     const collect = () => {
       frame = 0;
+      if (page.querySelector(UNDRAWN)) return;
       const next = collectTableOfContents(page);
       setHeadings((now) => (sameEntries(now, next) ? now : next));
     };
@@ -49,7 +58,7 @@ function useLiveHeadings(): [TableOfContentsEntry[], React.RefObject<HTMLElement
       return [...addedNodes, ...removedNodes].some(
         (node) =>
           node instanceof Element &&
-          (node.matches('[data-heading-level]') || node.querySelector('[data-heading-level]')),
+          (node.matches(`[data-heading-level], ${UNDRAWN}`) || node.querySelector('[data-heading-level]')),
       );
     };
     const observer = new MutationObserver((changes) => {
@@ -75,8 +84,17 @@ function follow(event: MouseEvent<HTMLElement>, entry: Entry): void {
   const href = entry.href ?? '';
   if (href.startsWith('#')) {
     event.preventDefault();
-    const heading = findHeadingAnchorElement(entry, pageAround(event.currentTarget));
-    heading?.scrollIntoView({ behavior: 'smooth', block: 'start' });
+    const page = pageAround(event.currentTarget);
+    const show = () => {
+      const heading = findHeadingAnchorElement(entry, page);
+      if (!heading && page.querySelector(UNDRAWN)) requestAnimationFrame(show);
+      const scroll = () => heading?.scrollIntoView({ behavior: 'smooth', block: 'start' });
+      scroll();
+      // Blocks that were first shown on the way may have another height than was assumed.
+      const signal = AbortSignal.timeout(LONGEST_SCROLL_MS);
+      document.addEventListener('scrollend', scroll, { capture: true, once: true, signal });
+    };
+    show();
     window.history.replaceState(window.history.state, '', href);
   } else if (href.startsWith('/files/editor/')) {
     event.preventDefault();

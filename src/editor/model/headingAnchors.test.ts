@@ -1,6 +1,12 @@
 // @vitest-environment happy-dom
 import { describe, expect, it } from 'vitest';
-import { collectTableOfContents, findHeadingAnchorElement, getHeadingAnchorId, pageAround } from './headingAnchors';
+import {
+  collectTableOfContents,
+  findHeadingAnchorElement,
+  getHeadingAnchorId,
+  pageAround,
+  tableOfContentsOf,
+} from './headingAnchors';
 
 describe('heading anchors', () => {
   it.each([
@@ -23,6 +29,20 @@ describe('heading anchors', () => {
       expect(found?.id).toBe('cafe-menu');
     }
     expect(findHeadingAnchorElement({ href: '#nowhere' })).toBeNull();
+  });
+
+  it('are the same before they are drawn, and lead to the right one of two headings with the same text', () => {
+    const heading = (id: string, text: string) => ({ id, type: 'heading-2', children: [{ text }] });
+    const column = { id: 'c', type: 'column', children: [heading('b', ''), heading('d', 'Goals')] };
+    document.body.innerHTML = ['goals', 'heading-b', 'goals']
+      .map((id) => `<div id="${id}" data-heading-level="2">${id === 'goals' ? 'Goals' : ''}</div>`)
+      .join('');
+    const entries = tableOfContentsOf([heading('a', 'Goals'), column]);
+    expect(entries).toEqual(collectTableOfContents());
+    expect(entries.map((entry) => findHeadingAnchorElement(entry))).toEqual([
+      document.body.firstElementChild,
+      document.body.lastElementChild,
+    ]);
   });
 
   it('lead to the heading of their own page, whatever else is called like it', () => {

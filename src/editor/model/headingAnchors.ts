@@ -1,5 +1,6 @@
 import { nonEmptyText } from '../../shared/json';
 import type { EditorBlock } from '../../shared/records';
+import { getNestedBlocks } from './blocks';
 import { getRichTextPlainText } from './plainText';
 
 export interface TableOfContentsEntry {
@@ -43,16 +44,36 @@ function normalizeHeadingAnchor(anchor: string): string {
   return slugifyHeadingAnchor(decoded, '');
 }
 
+const headingsIn = (root: ParentNode) => Array.from(root.querySelectorAll<HTMLElement>('[data-heading-level]'));
+
+/** Headings with the same text have the same anchor, so the position tells them apart. */
+const headingKey = (id: string, position: number) => `${id}-${position}`;
+
+const toEntry = (text: string, id: string, level: unknown, position: number): TableOfContentsEntry[] => {
+  const title = text.trim();
+  if (title === '' || id === '') return [];
+  return [{ title, href: `#${id}`, level: Number(level) || null, key: headingKey(id, position) }];
+};
+
+const anchorOf = ({ id, dataset }: HTMLElement) => id || dataset.anchorId || '';
+
 export function collectTableOfContents(root: ParentNode = document): TableOfContentsEntry[] {
-  const headings = Array.from(root.querySelectorAll<HTMLElement>('[data-heading-level]'));
-  return headings.flatMap((heading, position) => {
-    const title = (heading.textContent ?? '').trim();
-    const id = heading.id || heading.dataset.anchorId || '';
+  return headingsIn(root).flatMap((heading, position) => {
     // An empty heading shows its placeholder, which is no title.
-    if (title === '' || id === '' || heading.dataset.empty) return [];
-    const level = Number(heading.dataset.headingLevel) || null;
-    return [{ title, href: `#${id}`, level, key: `${id}-${position}` }];
+    const title = heading.dataset.empty ? '' : (heading.textContent ?? '');
+    return toEntry(title, anchorOf(heading), heading.dataset.headingLevel, position);
   });
+}
+
+/** The same entries from the blocks themselves, for a page that is not drawn to its end yet. */
+export function tableOfContentsOf(blocks: readonly EditorBlock[]): TableOfContentsEntry[] {
+  const withNested = (block: EditorBlock): EditorBlock[] => [block, ...getNestedBlocks(block).flatMap(withNested)];
+  return blocks
+    .flatMap(withNested)
+    .filter(({ type }) => type.startsWith('heading-'))
+    .flatMap((heading, position) =>
+      toEntry(getRichTextPlainText(heading.children), headingAnchor(heading), heading.type.at(-1), position),
+    );
 }
 
 /** The page around an element. Elsewhere on the screen, other things may bear a heading's name as their id. */
@@ -60,9 +81,12 @@ export const pageAround = (element: Element | null): ParentNode =>
   element?.closest('.block-editor-container') ?? document;
 
 export function findHeadingAnchorElement(
-  entry: { href?: string; title?: string },
+  entry: Partial<TableOfContentsEntry>,
   root: ParentNode = document,
 ): HTMLElement | null {
+  const headings = headingsIn(root);
+  const own = headings.find((heading, position) => headingKey(anchorOf(heading), position) === entry.key);
+  if (own) return own;
   const anchor = entry.href?.startsWith('#') ? entry.href.slice(1) : '';
   const title = (entry.title ?? '').trim();
   const exact = [anchor, getHeadingAnchorId(title, anchor), title && `heading-${title}`];
@@ -81,7 +105,6 @@ export function findHeadingAnchorElement(
     const element = withId.find(({ id }) => normalizeHeadingAnchor(id) === candidate);
     if (element) return element;
   }
-  const headings = Array.from(root.querySelectorAll<HTMLElement>('[data-heading-level]'));
   return (
     headings.find((heading) =>
       [

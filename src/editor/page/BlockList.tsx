@@ -86,7 +86,7 @@ export function BlockList() {
       {chunks.slice(0, shown).map((chunk) => (
         <Chunk key={chunk.key} ids={chunk.ids} />
       ))}
-      {missing > 0 && <div style={{ height: missing * ASSUMED_HEIGHT }} />}
+      {missing > 0 && <div data-undrawn-blocks style={{ height: missing * ASSUMED_HEIGHT }} />}
     </>
   );
 }
