@@ -207,6 +207,10 @@ test('an embed is sandboxed, takes web addresses only and sends its forms; a new
   await page.getByLabel('Link to embed').fill('javascript:alert(1)');
   await page.getByRole('button', { name: 'Embed', exact: true }).click();
   await expect(page.getByText('Preview not available')).toBeVisible();
+  await page.getByRole('button', { name: 'Remove embed' }).click();
+  await page.keyboard.type('https://example.com/plan');
+  await page.getByText('Links', { exact: true }).click();
+  await expect(page.getByText('https://example.com/plan')).toBeVisible();
   await page.getByRole('button', { name: 'Edit', exact: true }).click();
   await page.getByLabel('Link to embed').fill('https://example.com/map');
   await page.keyboard.press('Enter');

@@ -1,8 +1,9 @@
 import { Link2, X } from 'lucide-react';
-import { useState } from 'react';
+import { type FocusEvent, useState } from 'react';
 import { embedFrame } from '../../core/links/embedFrame';
 import { Button, Input } from '../../kit';
 import { type BlockSlotProps, useEditor } from '../page/EditorContext';
+import { blockElementOf } from '../text/caretHints';
 import { useLeavingKeys } from '../text/useFieldKeys';
 import { embedPlayerOf } from './embeds';
 import styles from './media.module.css';
@@ -24,7 +25,11 @@ export function EmbedBlock({ data, onChange, readOnly }: BlockSlotProps) {
     const text = draft ?? '';
     const commit = () => {
       setDraft(null);
-      onChange({ url: text.trim() });
+      if (text.trim() !== url) onChange({ url: text.trim() });
+    };
+    // Escape leaves the address as it is, with the focus on the block.
+    const commitOnLeaving = ({ currentTarget, relatedTarget }: FocusEvent) => {
+      if (text.trim() && !blockElementOf(currentTarget)?.contains(relatedTarget)) commit();
     };
     return (
       <div className={styles.empty}>
@@ -33,6 +38,7 @@ export function EmbedBlock({ data, onChange, readOnly }: BlockSlotProps) {
           placeholder="Paste a link to embed..."
           value={text}
           onChange={(event) => setDraft(event.target.value)}
+          onBlur={commitOnLeaving}
           onKeyDown={(event) => {
             if (event.key === 'Escape' && url) setDraft(null);
             if (leave(event) || event.key !== 'Enter' || event.nativeEvent.isComposing) return;
@@ -42,7 +48,7 @@ export function EmbedBlock({ data, onChange, readOnly }: BlockSlotProps) {
             operations.addBlock('paragraph', data);
           }}
         />
-        <Button size="sm" disabled={!text.trim()} onClick={commit}>
+        <Button size="sm" disabled={!text.trim()} onClick={commit} onBlur={commitOnLeaving}>
           Embed
         </Button>
       </div>
@@ -54,6 +60,7 @@ export function EmbedBlock({ data, onChange, readOnly }: BlockSlotProps) {
   const remove = () => {
     const { url: _url, src: _src, ...properties } = data.properties ?? {};
     onChange({ url: '', properties });
+    editor.focusBlock(data.id);
   };
   const edit = () => {
     setDraft(url);
