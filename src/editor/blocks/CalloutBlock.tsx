@@ -36,9 +36,16 @@ export function CalloutBlock({ renderMedia, ...props }: CalloutBlockProps) {
     event.preventDefault();
     deleteImage(image);
   };
+  const closeWithEscape = (event: KeyboardEvent<HTMLElement>) => {
+    if (event.key !== 'Escape' || !isPickerOpen) return;
+    event.stopPropagation();
+    setPickerOpen(false);
+    event.currentTarget.querySelector('button')?.focus();
+  };
   return (
     <div className="callout-block" style={getCalloutPaint(data)} dir="auto">
-      <div className="callout-icon" ref={icon}>
+      {/* biome-ignore lint/a11y/noStaticElementInteractions: hears the key for the buttons in it */}
+      <div className="callout-icon" ref={icon} onKeyDown={closeWithEscape}>
         <button
           type="button"
           aria-label="Change emoji"
@@ -58,6 +65,7 @@ export function CalloutBlock({ renderMedia, ...props }: CalloutBlockProps) {
                 onClick={() => {
                   setPickerOpen(false);
                   onChange({ emoji: choice, properties: { ...properties, icon: choice } });
+                  editor.returnToBlock(data.id);
                 }}
               >
                 {choice}
