@@ -2,6 +2,7 @@ import { toRichText } from '../../database/engine/values/text';
 import { cx } from '../../kit/cx';
 import { asRecord } from '../../shared/json';
 import type { EditorBlock } from '../../shared/records';
+import { isTextSpan } from '../model/blocks';
 import { getRichTextPlainText } from '../model/plainText';
 import { useEditor } from '../page/EditorContext';
 import { TextSurface } from '../text/TextSurface';
@@ -16,7 +17,7 @@ export function TodoBlock(props: BlockComponentProps) {
   const write = (children: EditorBlock['children'], checked: boolean) =>
     onChange({
       children,
-      properties: { ...properties, title: toRichText(getRichTextPlainText(children)), checked },
+      properties: { ...properties, title: toRichText(getRichTextPlainText(children?.filter(isTextSpan))), checked },
     });
   return (
     <div className="todo-block" dir="auto" style={indentStyle(data)}>
