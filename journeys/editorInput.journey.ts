@@ -443,6 +443,9 @@ test('text is selected over several blocks, cut, pasted as blocks and written ov
   }
   await page.keyboard.press('Control+a');
   expect((await selected()).filter(Boolean)).toEqual(['first', 'second', 'third']);
+  await page.evaluate(() => document.getSelection()?.removeAllRanges());
+  await page.keyboard.press('Control+a');
+  expect((await selected()).filter(Boolean)).toEqual(['first', 'second', 'third']);
   // Keys that go to a button elsewhere change no text, even if some is selected.
   await page.evaluate(() => document.body.appendChild(document.createElement('button')).focus());
   await page.keyboard.press('Enter');

@@ -184,14 +184,15 @@ function editSelectedText(
     // A menu or dialog over the page has keys of its own.
     const isOnPage = event.target instanceof Node && (event.target.contains(list) || list.contains(event.target));
     const range = isOnPage && rangeFor(event);
-    if (!range) return;
-    event.stopPropagation();
-    if (isAll) {
+    if (isAll && (range || (isOnPage && !list.contains(event.target)))) {
       // The browser would select the whole app.
       event.preventDefault();
+      event.stopPropagation();
       document.getSelection()?.selectAllChildren(list);
       return;
     }
+    if (!range || isAll) return;
+    event.stopPropagation();
     if (isMove) {
       event.preventDefault();
       const { blockId, offset } = key === 'ArrowLeft' || key === 'ArrowUp' ? range.first : range.last;
