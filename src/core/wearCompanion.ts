@@ -1,4 +1,4 @@
-import { mobileShell, type WearAccount, type WearStatus } from '../platform/mobile';
+import { mobileShell, type WearAccount, type WearRecordingStatus } from '../platform/mobile';
 import { mobilePlatform } from '../platform/shells';
 import type { StopListening } from '../platform/types';
 import { asRecord, firstText } from '../shared/json';
@@ -96,13 +96,15 @@ export async function clearWearQuickTaskContext(): Promise<unknown> {
   return unlessMissing<unknown>((await mobileShell()).clearWearQuickTaskContext(), notCleared);
 }
 
-export async function getWearCompanionStatus(): Promise<WearStatus> {
+export async function getWearCompanionStatus(): Promise<WearRecordingStatus> {
   if (!isAndroid()) return { available: false, skipped };
   const missing = { available: false, skipped: 'native_plugin_missing_status' };
   return unlessMissing((await mobileShell()).getWearStatus(), missing);
 }
 
-export async function onWearCompanionStatusChanged(handler: (status: WearStatus) => void): Promise<StopListening> {
+export async function onWearCompanionStatusChanged(
+  handler: (status: WearRecordingStatus) => void,
+): Promise<StopListening> {
   if (!isAndroid()) return () => {};
   return unlessMissing((await mobileShell()).onWearStatus(handler), () => {});
 }

@@ -22,7 +22,7 @@ export interface DesktopShell {
   /** The shell's own HTTP transport, with the contract of `fetch`. */
   fetch: typeof fetch;
   /** Opens an address in the system's browser or the named application. */
-  openUrl(url: string, application?: string): Promise<void>;
+  openUrlInDesktopShell(url: string, application?: string): Promise<void>;
   isNotificationPermitted(): Promise<boolean>;
   requestNotificationPermission(): Promise<NotificationPermission>;
   sendNotification(notification: { title: string; body: string }): Promise<void>;

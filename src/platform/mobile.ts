@@ -18,7 +18,7 @@ export interface WearAccount {
   isCurrent: boolean;
 }
 
-export interface WearContext {
+export interface WearCompanionContext {
   apiUrl: string;
   authToken: string;
   accountId: string;
@@ -30,7 +30,7 @@ export interface WearContext {
   accounts: WearAccount[];
 }
 
-export interface WearStatus {
+export interface WearRecordingStatus {
   available: boolean;
   status?: 'recording' | 'saved' | 'queued' | 'error';
   queuedCount?: number;
@@ -109,10 +109,10 @@ export interface MobileShell {
 
   /** Android only. */
   traceAuth(message: string, detail: Record<string, unknown>): Promise<void>;
-  syncWearContext(context: WearContext): Promise<unknown>;
+  syncWearContext(context: WearCompanionContext): Promise<unknown>;
   clearWearQuickTaskContext(): Promise<void>;
-  getWearStatus(): Promise<WearStatus>;
-  onWearStatus(listener: (status: WearStatus) => void): Promise<StopListening>;
+  getWearStatus(): Promise<WearRecordingStatus>;
+  onWearStatus(listener: (status: WearRecordingStatus) => void): Promise<StopListening>;
   startScreenRecording(options: ScreenRecordingStart): Promise<unknown>;
   stopScreenRecording(): Promise<ScreenRecordingResult>;
   onScreenRecordingStopped(listener: (recording: ScreenRecordingResult) => void): Promise<StopListening>;

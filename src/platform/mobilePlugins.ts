@@ -9,8 +9,8 @@ import type {
   PushNotice,
   ScreenRecordingResult,
   ScreenRecordingStart,
-  WearContext,
-  WearStatus,
+  WearCompanionContext,
+  WearRecordingStatus,
 } from './mobile';
 import type { FileExportPayload, FileExportResult, StopListening } from './types';
 
@@ -23,10 +23,13 @@ interface AuthTracePlugin {
 }
 
 interface WearCompanionPlugin {
-  syncContext(context: WearContext): Promise<unknown>;
+  syncContext(context: WearCompanionContext): Promise<unknown>;
   clearPhoneQuickTaskContext(): Promise<void>;
-  getWatchStatus(): Promise<WearStatus>;
-  addListener(event: 'watchStatusChanged', listener: (status: WearStatus) => void): Promise<PluginListenerHandle>;
+  getWatchStatus(): Promise<WearRecordingStatus>;
+  addListener(
+    event: 'watchStatusChanged',
+    listener: (status: WearRecordingStatus) => void,
+  ): Promise<PluginListenerHandle>;
 }
 
 interface AndroidScreenRecorderPlugin {

@@ -1,7 +1,7 @@
 import type { TextNotice } from '../../core/notices/NotificationProvider';
 import { localStore, type SafeStorage } from '../../core/safeStorage';
 import { toRichText } from '../../database/engine/values/text';
-import type { WearStatus } from '../../platform/mobile';
+import type { WearRecordingStatus } from '../../platform/mobile';
 import type { DatabaseRow } from '../../shared/databaseTypes';
 import { asRecord } from '../../shared/json';
 
@@ -15,7 +15,7 @@ export function createWatchStatusDeduper(
 ) {
   let lastKey: string | null = null;
   return {
-    shouldHandle(report: WearStatus | null | undefined): boolean {
+    shouldHandle(report: WearRecordingStatus | null | undefined): boolean {
       if (report?.available !== true) return false;
       const { status, message, lastPageId, lastDatabaseId, taskTitle, lastAccountId, queuedCount } = report;
       const key = [status, message, lastPageId, lastDatabaseId, taskTitle, lastAccountId, queuedCount || 0].join(':');
@@ -33,7 +33,7 @@ export function createWatchStatusDeduper(
 
 /** What the user is told of a status; `ownIds` are the ids by which the watch may know the signed-in account. */
 export function describeWatchStatus(
-  { status, message, lastAccountId, queuedCount = 0 }: WearStatus,
+  { status, message, lastAccountId, queuedCount = 0 }: WearRecordingStatus,
   ownIds: readonly string[],
 ): TextNotice[] {
   if (status === 'recording') return [{ type: 'info', message: 'Watch recording is active.', duration: 3500 }];

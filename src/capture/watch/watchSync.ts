@@ -10,7 +10,7 @@ import {
 import { dispatchRowInserted } from '../../data/live/rowSyncEvents';
 import { PageService } from '../../data/pages/PageService';
 import { clearDatabaseSnapshot } from '../../database/engine/rows/rowSync';
-import type { WearStatus } from '../../platform/mobile';
+import type { WearRecordingStatus } from '../../platform/mobile';
 import { stopWhenReady } from '../../platform/subscriptions';
 import { trimmedText } from '../../shared/json';
 import { logger } from '../../shared/logger';
@@ -37,7 +37,7 @@ export function startWearContextSyncFallback(context: WearRecordingContext): () 
 }
 
 /** Shows the task that the watch saved in the open views of its database. */
-export async function syncWatchTaskRow({ lastPageId, lastDatabaseId, taskTitle }: WearStatus): Promise<void> {
+export async function syncWatchTaskRow({ lastPageId, lastDatabaseId, taskTitle }: WearRecordingStatus): Promise<void> {
   const [pageId, namedId] = [trimmedText(lastPageId), trimmedText(lastDatabaseId)];
   if (!pageId) return;
   const row = await PageService.getPage(pageId).catch((error: unknown) => {
@@ -58,7 +58,7 @@ export function handleWatchStatus(
 ): () => void {
   const deduper = createWatchStatusDeduper();
   let isActive = true;
-  const handle = (status: WearStatus) => {
+  const handle = (status: WearRecordingStatus) => {
     if (!isActive || !deduper.shouldHandle(status)) return;
     for (const notice of describeWatchStatus(status, [wearAccountId(user), user.id])) notify(notice);
     if (status.status !== 'saved') return;

@@ -42,7 +42,7 @@ function ThemeItems() {
 function SignOutItem({ isPhone, onFailure }: { isPhone: boolean; onFailure?: () => void }) {
   const { signOut } = useAuth();
   const { showNotification } = useNotification();
-  const leave = async () => {
+  const handleSignOut = async () => {
     const leaving = signOut();
     if (isPhone) showNotification({ type: 'info', message: 'Signing out...', until: leaving });
     try {
@@ -53,7 +53,7 @@ function SignOutItem({ isPhone, onFailure }: { isPhone: boolean; onFailure?: () 
       else showNotification({ message: errorText(error, 'Could not sign out.') });
     }
   };
-  return <DescribedItem Icon={LogOut} label="Log out" description="End this session" onClick={leave} />;
+  return <DescribedItem Icon={LogOut} label="Log out" description="End this session" onClick={handleSignOut} />;
 }
 
 interface UserMenuProps {

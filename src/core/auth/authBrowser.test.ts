@@ -41,7 +41,7 @@ it("the desktop app shows the provider in the system's browser, or says that it 
   await BackendClient.auth.signInWithOAuth({ forceNew: true, queryParams: { prompt: 'login' } });
   expect(queryOf(shell.opened[0]?.url)).toMatchObject({ prompt: 'login', redirect_to: 'talvomindra://login' });
 
-  shell.openUrl = () => Promise.reject(new Error('No browser is installed.'));
+  shell.openUrlInDesktopShell = () => Promise.reject(new Error('No browser is installed.'));
   const { error } = await BackendClient.auth.signInWithOAuth();
   expect([error?.message, isAuthBrowserOpen()]).toEqual(['No browser is installed.', false]);
 });

@@ -46,7 +46,7 @@ export async function openAuthBrowser(address: string, force = false): Promise<v
   shown = address;
   try {
     if (isDesktopShell()) {
-      await (await desktopShell()).openUrl(address);
+      await (await desktopShell()).openUrlInDesktopShell(address);
     } else if (isMobileNativeShell()) {
       await listenForFinish();
       await (await mobileShell()).openBrowser(address);

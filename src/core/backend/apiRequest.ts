@@ -58,7 +58,7 @@ export interface ApiRequestOptions extends ApiFetchOptions {
 
 const LONG_BODY = 100_000;
 
-async function findSession(noSessionMessage: string, options: SessionOptions): Promise<AuthSession> {
+async function getFreshSession(noSessionMessage: string, options: SessionOptions): Promise<AuthSession> {
   const { data } = await BackendClient.auth.getSession(options);
   if (!data.session?.access_token) throw new ApiError(noSessionMessage, 0);
   return data.session;
@@ -104,10 +104,10 @@ export async function apiFetch(path: string, options: ApiFetchOptions = {}): Pro
   };
 
   if (isSessionOptional) return send((await BackendClient.auth.getSession({ refreshIfNeeded: true })).data.session);
-  const session = await findSession(noSessionMessage, { refreshIfNeeded: true });
+  const session = await getFreshSession(noSessionMessage, { refreshIfNeeded: true });
   const response = await send(session);
   if (response.status !== 401 || !retryAfterRefresh) return response;
-  const renewed = await findSession(noSessionMessage, { forceRefresh: true });
+  const renewed = await getFreshSession(noSessionMessage, { forceRefresh: true });
   // The account may have changed during the refresh: do not retry as another user.
   return renewed.user.id === session.user.id ? send(renewed) : response;
 }

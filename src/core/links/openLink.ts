@@ -39,7 +39,7 @@ export async function openExternalUrl(text: string): Promise<void> {
   const url = toSafeUrl(normalizeLink(text));
   if (!url) return;
   try {
-    if (isDesktopShell()) return await (await desktopShell()).openUrl(url);
+    if (isDesktopShell()) return await (await desktopShell()).openUrlInDesktopShell(url);
     if (isMobileNativeShell()) return await (await mobileShell()).openBrowser(url);
   } catch (error) {
     logger.error('[openExternalUrl]', error);

@@ -96,7 +96,7 @@ async function cacheFormulaResult(rowId: string, propertyId: string, result: For
   }
 }
 
-async function readRowWithSchema(
+async function getFormulaContext(
   rowId: string,
   held?: DatabaseRow,
 ): Promise<{ row: DatabaseRow; schema: SchemaProperty[] }> {
@@ -152,7 +152,7 @@ function computeFormula(
   const compute = async (): Promise<FormulaValue> => {
     const cached = useCache ? await getCachedFormula(rowId, propertyId) : null;
     if (cached && !isCacheExpired(cached)) return cached.value.value;
-    const { row, schema } = await readRowWithSchema(rowId, heldRow);
+    const { row, schema } = await getFormulaContext(rowId, heldRow);
     const inputs = findLinkedInputs(expression, schema);
     const [withInputs = row] = await withComputedValues([row], inputs, schema, { source: relatedRowSource });
     await UserInfoService.getBatchUserInfo(

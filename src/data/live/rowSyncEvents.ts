@@ -3,13 +3,13 @@ import type { DatabaseRow, RowProperties, RowSyncEvent } from '../../shared/data
 /** Sent on the window with a `RowSyncEvent` as its detail. */
 export const DATABASE_ROW_SYNC_EVENT = 'talvodocs:database-row-sync';
 
-export function dispatchRowSyncEvent(detail: RowSyncEvent): void {
+export function dispatchDatabaseRowSync(detail: RowSyncEvent): void {
   if (typeof window === 'undefined' || !detail.databaseId) return;
   window.dispatchEvent(new CustomEvent(DATABASE_ROW_SYNC_EVENT, { detail }));
 }
 
 export function dispatchRowInserted(databaseId: string | null | undefined, row: DatabaseRow | null | undefined): void {
-  if (databaseId && row?.id) dispatchRowSyncEvent({ type: 'row-inserted', databaseId, row });
+  if (databaseId && row?.id) dispatchDatabaseRowSync({ type: 'row-inserted', databaseId, row });
 }
 
 export function dispatchRowPropertiesUpdated(
@@ -20,7 +20,7 @@ export function dispatchRowPropertiesUpdated(
   position?: unknown,
 ): void {
   if (databaseId && rowId && properties) {
-    dispatchRowSyncEvent({
+    dispatchDatabaseRowSync({
       type: 'row-properties-updated',
       databaseId,
       rowId,

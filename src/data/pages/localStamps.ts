@@ -13,4 +13,7 @@ export function isFreshLocalSyncTimestamp(stamp: unknown, requestStartedAt?: unk
 }
 
 /** The page as it was changed here just now. */
-export const stampLocalEdit = (page: PageRecord): PageRecord => ({ ...page, _localSyncTimestamp: performance.now() });
+export const withLocalSyncTimestamp = (page: PageRecord): PageRecord => ({
+  ...page,
+  _localSyncTimestamp: performance.now(),
+});

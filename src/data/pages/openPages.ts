@@ -3,7 +3,7 @@ import { registerAccountCache } from '../../core/accountCaches';
 import { ApiError } from '../../core/backend/apiRequest';
 import { logger } from '../../shared/logger';
 import type { PageRecord } from '../../shared/records';
-import { stampLocalEdit } from './localStamps';
+import { withLocalSyncTimestamp } from './localStamps';
 import { getPageViaApi } from './pageApi';
 import { isPageTrashed } from './pageFlags';
 import {
@@ -82,7 +82,7 @@ export function editOpenPage(pageId: string, change: (page: PageRecord) => PageR
   const page = findOpenPage(pageId);
   const next = page && change(page);
   if (next?.id !== pageId || !page) return;
-  store(stampLocalEdit({ ...next, ...trashStateOf(page) }));
+  store(withLocalSyncTimestamp({ ...next, ...trashStateOf(page) }));
   for (const listener of editListeners) listener(toPageSummary(next), page);
 }
 

@@ -7,24 +7,24 @@ type MaybePage = PageRecord | null | undefined;
 const firstSet = (...values: unknown[]) => values.find((value) => value !== undefined && value !== null);
 
 /** A page's metadata, from both places that hold some. */
-export function pageMetadata(page: MaybePage): JsonRecord {
+export function getMergedPageMetadata(page: MaybePage): JsonRecord {
   return { ...asRecord(asRecord(page?.properties).metadata), ...asRecord(page?.metadata) };
 }
 
 export function isPageLocked(page: MaybePage): boolean {
-  const metadata = pageMetadata(page);
+  const metadata = getMergedPageMetadata(page);
   const properties = asRecord(page?.properties);
   return Boolean(firstSet(asRecord(page).is_locked, properties.is_locked, metadata.is_locked, metadata.isLocked));
 }
 
 export function isSmallTextPage(page: MaybePage): boolean {
-  const metadata = pageMetadata(page);
+  const metadata = getMergedPageMetadata(page);
   return Boolean(firstSet(asRecord(page?.properties).small_text, metadata.small_text, metadata.smallText));
 }
 
 /** The page's own width; else full for a database, and the user's setting for any other page. */
 export function getPageWidthMode(page: PageRecord | null, settingsWidth?: unknown): EditorLayout {
-  const metadata = pageMetadata(page);
+  const metadata = getMergedPageMetadata(page);
   const own = asRecord(page?.properties).editor_page_width || metadata.editor_page_width || metadata.editorPageWidth;
   if (own) return normalizeEditorLayout(own);
   return page?.type === 'database' ? 'full' : normalizeEditorLayout(settingsWidth);

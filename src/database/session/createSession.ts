@@ -1,5 +1,5 @@
 import type { Notifications } from '../../core/notices/NotificationProvider';
-import { dispatchRowSyncEvent } from '../../data/live/rowSyncEvents';
+import { dispatchDatabaseRowSync } from '../../data/live/rowSyncEvents';
 import { isDesktopShell, mobilePlatform } from '../../platform/shells';
 import { logger } from '../../shared/logger';
 import { getRowPageSize } from '../engine/query/pagination';
@@ -87,7 +87,7 @@ export function createSession(
     // The live feed tells of a trashed row, but not while its connection is down.
     onEditedRowMissing: (rowId) =>
       services.isRowTrashed(rowId).then(
-        (isTrashed) => isTrashed && dispatchRowSyncEvent({ type: 'row-trashed', databaseId, rowId }),
+        (isTrashed) => isTrashed && dispatchDatabaseRowSync({ type: 'row-trashed', databaseId, rowId }),
         (error: unknown) => logger.warn('[NotionDatabase] The state of the edited row is unknown:', error),
       ),
   });
@@ -124,7 +124,7 @@ export function createSession(
         listenToRowSync({
           ...context,
           refreshRows: queries.refreshLoadedRows,
-          reloadSettings: () => void Promise.all([loader.reloadProperties(), viewList.refresh()]),
+          reloadSettings: () => void Promise.all([loader.loadDatabaseProperties(), viewList.refresh()]),
           showProperty: actions.showProperty,
         }),
         showUnsavedCells(rows),
@@ -139,7 +139,7 @@ export function createSession(
             if (reason !== 'periodic') void viewList.refresh();
             await Promise.all([
               queries.refreshLoadedRows(),
-              loader.reloadProperties(),
+              loader.loadDatabaseProperties(),
               services.refreshSettings(databaseId),
             ]);
             cellComments.recount();
@@ -149,7 +149,7 @@ export function createSession(
         queries.stop,
         cellComments.stop,
       ];
-      void loader.reloadProperties();
+      void loader.loadDatabaseProperties();
       void viewList.load();
       void services.refreshSettings(databaseId);
       queries.start();

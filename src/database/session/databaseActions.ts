@@ -40,7 +40,7 @@ export function createDatabaseActions({
   notify: Notifications['showNotification'];
 }): DatabaseInfoActions {
   /** Shows the changed keys at once and merges them, or only what is `sent`, into the stored block. */
-  async function save(
+  async function saveDatabaseBlock(
     changes: JsonRecord,
     failure: string,
     { blockId = host.getState().data.id, sent = changes, typedOver }: SaveOptions = {},
@@ -79,7 +79,7 @@ export function createDatabaseActions({
       from: textOf({ ...state, unsaved: [] }),
       sent: state.unsaved.flatMap((changes) => (key in changes ? [extractTextFromRichText(changes[key])] : [])),
     };
-    return save({ [key]: value }, `Failed to update database ${key}`, { typedOver: { [key]: origin } });
+    return saveDatabaseBlock({ [key]: value }, `Failed to update database ${key}`, { typedOver: { [key]: origin } });
   }
 
   return {
@@ -100,7 +100,7 @@ export function createDatabaseActions({
       const metadata = { ...asRecord(host.getState().saved.metadata), database_access: access };
       // Another window may have changed the others meanwhile.
       const changed = Object.entries(access).filter(([key]) => key in changes);
-      const isSaved = await save({ metadata }, 'Could not save database access. Reload and try again.', {
+      const isSaved = await saveDatabaseBlock({ metadata }, 'Could not save database access. Reload and try again.', {
         // Access belongs to the database, also when it is changed in a block that only links to it.
         blockId: databaseIdOf(host.getState().data),
         sent: { metadata: { database_access: Object.fromEntries(changed) } },

@@ -59,7 +59,7 @@ interface PropertyActionContext {
     'deleteDatabaseProperty' | 'updateDatabaseProperty' | 'addPropertyOption' | 'saveValuesOfRows' | 'queryRows'
   >;
   notify: Notifications['showNotification'];
-  reloadProperties: SchemaLoader['reloadProperties'];
+  loadDatabaseProperties: SchemaLoader['loadDatabaseProperties'];
   saveProperties: SchemaLoader['saveProperties'];
   refreshRows: () => Promise<void>;
 }
@@ -88,7 +88,7 @@ export function createPropertyActions(context: PropertyActionContext): PropertyA
   async function addProperty(type: PropertyType, name?: string, config?: JsonRecord) {
     try {
       const created = await operations().addProperty(databaseId, type, properties(), name, config);
-      const loaded = await context.reloadProperties();
+      const loaded = await context.loadDatabaseProperties();
       if (!loaded?.some(({ property_id }) => property_id === created.property_id)) {
         schema.setProperties([...properties(), created]);
       }
@@ -143,7 +143,7 @@ export function createPropertyActions(context: PropertyActionContext): PropertyA
         if (!dequal(withDraft(shown, saved), shown)) put(withDraft(shown, saved));
       } else if (added) {
         // Options that wait for the server arrive in any order, so a later one's answer may have lacked this one.
-        void context.reloadProperties();
+        void context.loadDatabaseProperties();
       }
       return !added || hasOption(saved.config, added);
     } catch (error) {
@@ -157,7 +157,7 @@ export function createPropertyActions(context: PropertyActionContext): PropertyA
   const actions: PropertyActions = {
     retryProperties() {
       schema.setState({ error: null });
-      void context.reloadProperties();
+      void context.loadDatabaseProperties();
     },
 
     showProperty,
@@ -174,7 +174,7 @@ export function createPropertyActions(context: PropertyActionContext): PropertyA
 
     async afterPropertySave({ property_id, name }, isNew) {
       try {
-        await context.reloadProperties();
+        await context.loadDatabaseProperties();
         if (isNew) await showProperty(property_id);
         notify({ message: `Property "${name}" ${isNew ? 'created' : 'updated'} successfully`, type: 'success' });
       } catch (error) {
@@ -244,7 +244,7 @@ export function createPropertyActions(context: PropertyActionContext): PropertyA
       } catch {
         // The operation has shown the error.
         if (schema.getState().properties === shown) schema.setProperties(before);
-        else await context.reloadProperties();
+        else await context.loadDatabaseProperties();
       }
     },
 

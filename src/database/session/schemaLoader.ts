@@ -8,7 +8,7 @@ import type { SchemaStore } from './stores/schemaStore';
 
 export interface SchemaLoader {
   /** Loads the properties into the store; gives nothing when that fails. */
-  reloadProperties(): Promise<readonly SchemaProperty[] | undefined>;
+  loadDatabaseProperties(): Promise<readonly SchemaProperty[] | undefined>;
   /** The properties, once the first load has ended. */
   loadedSchema(): Promise<readonly SchemaProperty[]>;
   /** Saves a change that is shown already. No answer that may lack it is shown. */
@@ -58,7 +58,7 @@ export function createSchemaLoader({
         savedCount += 1;
       }
     },
-    reloadProperties() {
+    loadDatabaseProperties() {
       const loading = load();
       firstLoad ??= loading;
       return loading;

@@ -3,7 +3,7 @@ import { beforeEach, describe, expect, it, vi } from 'vitest';
 import { resetAccountCaches } from '../../core/accountCaches';
 import { BackendClient } from '../../core/backend/BackendClient';
 import { RelationEngine } from '../../data/computed/RelationEngine';
-import { dispatchRowSyncEvent } from '../../data/live/rowSyncEvents';
+import { dispatchDatabaseRowSync } from '../../data/live/rowSyncEvents';
 import type { DatabaseRow } from '../../shared/databaseTypes';
 import { logger } from '../../shared/logger';
 import { databaseSnapshotCache } from '../engine/rows/rowSync';
@@ -93,7 +93,7 @@ it('shows the newest name while earlier ones are still being saved and announced
   const { server, session, actions, stop } = await openDatabase();
   const name = () => databaseNameOf(session.host.getState());
   const announce = (title: string) =>
-    dispatchRowSyncEvent({ type: 'database-updated', databaseId: 'db', properties: { title } });
+    dispatchDatabaseRowSync({ type: 'database-updated', databaseId: 'db', properties: { title } });
   server.held = [];
   const saves = [actions.saveDatabaseTitle('First'), actions.saveDatabaseTitle('Second')];
   await settled();
@@ -152,7 +152,7 @@ describe('editing a cell', () => {
     const { actions, type, server, session, stop } = await openDatabase();
     type('row-1', 'note', 'last words');
     for (const rowId of ['row-1', 'row-2', 'row-1'])
-      dispatchRowSyncEvent({ type: 'row-trashed', databaseId: 'db', rowId });
+      dispatchDatabaseRowSync({ type: 'row-trashed', databaseId: 'db', rowId });
     expect(server.notices).toEqual([expect.stringContaining('was moved to the trash')]);
     expect(session.rows.getState().order).toEqual(['row-0', 'row-1', 'row-3', 'row-4']);
     actions.endEdit('row-1', 'note');
@@ -569,7 +569,7 @@ describe('the rows of a view', () => {
     const announce = (position: number) => {
       const updatedAt = '2026-01-02T00:00:00.000Z';
       const row = { databaseId: 'db', rowId: 'row-4', properties: {}, updatedAt, position };
-      dispatchRowSyncEvent({ type: 'row-properties-updated', ...row });
+      dispatchDatabaseRowSync({ type: 'row-properties-updated', ...row });
     };
     server.rows = [4, 0, 1, 2, 3].flatMap(
       (index) => ({ ...server.rows[index], ...(index === 4 && { position: 5 }) }) as DatabaseRow,
@@ -633,7 +633,7 @@ it('keeps columns and settings as they were changed last while answers without t
   const held: Array<() => void> = [];
   server.held = held;
   // Another window's change makes this one ask for the columns and the views.
-  dispatchRowSyncEvent({ type: 'settings-changed', databaseId: 'db' });
+  dispatchDatabaseRowSync({ type: 'settings-changed', databaseId: 'db' });
   const [columns, view] = [
     actions.reorderSchemaProperties('note', 'amount'),
     actions.queueViewFormatUpdate({ page_size: 25 }),

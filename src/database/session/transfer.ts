@@ -13,7 +13,7 @@ import { linkImportedOptions, takesImportedOptions, withImportedOptions } from '
 import { getWritableProperties } from '../engine/values/formValues';
 import type { PropertyActions, TransferActions } from './actions';
 import { defaultTemplateIdOf } from './databaseBlock';
-import { newRowValues } from './rows/newRowValues';
+import { buildNewRowDefaults } from './rows/newRowValues';
 import type { DatabaseServices } from './services';
 import type { SessionStores } from './session';
 import { currentViewOf } from './stores/viewStore';
@@ -129,7 +129,7 @@ export function createTransferActions(context: TransferContext): TransferActions
           notify({ message: 'No mapped rows found in CSV', type: 'info' });
           return;
         }
-        const { defaults, values: fromFilter } = newRowValues(properties, currentViewOf(views.getState()));
+        const { defaults, values: fromFilter } = buildNewRowDefaults(properties, currentViewOf(views.getState()));
         let templateId = defaultTemplateIdOf(host.getState());
         panels.setState({ csvMerge: { done, total: mapped.length } });
         const { linkImportedPeople } = await import('./importedPeople');

@@ -81,7 +81,7 @@ export function BlockControls({ block, isNested, isVisible, appearance, backgrou
         aria-label="Add block"
         title="Add a block below"
         onPointerDown={(event) => event.stopPropagation()}
-        onClick={() => operations.addBlock('paragraph', block)}
+        onClick={() => operations.handleAddBlock('paragraph', block)}
       >
         <Plus aria-hidden size={16} />
       </button>

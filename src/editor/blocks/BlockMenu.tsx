@@ -56,13 +56,17 @@ export function BlockMenu({ block, isNested, appearance, backgroundHex, handle, 
       onClose={onClose}
     >
       <Label>Insert</Label>
-      {item('Insert above', <Plus size={16} />, () => operations.addBlock('paragraph', block, { placement: 'above' }))}
-      {item('Add block below', <Plus size={16} />, () => operations.addBlock('paragraph', block))}
+      {item('Insert above', <Plus size={16} />, () =>
+        operations.handleAddBlock('paragraph', block, { placement: 'above' }),
+      )}
+      {item('Add block below', <Plus size={16} />, () => operations.handleAddBlock('paragraph', block))}
       <Divider />
       <Label>Actions</Label>
-      {item('Duplicate block', <CopyPlus size={16} />, () => operations.duplicateBlock(block), { disabled: isNested })}
-      {item('Copy block', <Copy size={16} />, () => void operations.copyBlock(block), { disabled: isNested })}
-      {item('Copy link to block', <Link size={16} />, () => void operations.copyBlockLink(block), {
+      {item('Duplicate block', <CopyPlus size={16} />, () => operations.handleDuplicateBlock(block), {
+        disabled: isNested,
+      })}
+      {item('Copy block', <Copy size={16} />, () => void operations.handleCopyBlock(block), { disabled: isNested })}
+      {item('Copy link to block', <Link size={16} />, () => void operations.handleCopyBlockLink(block), {
         disabled: isNested,
       })}
       {isColorableBlock(block) && (
@@ -94,7 +98,7 @@ export function BlockMenu({ block, isNested, appearance, backgroundHex, handle, 
                   backgroundHex={backgroundHex}
                   onChange={(color) => {
                     onClose();
-                    editor.changeBlock(block.id, {
+                    editor.handleBlockChange(block.id, {
                       properties: setBlockAppearanceColor(block, key, color).properties,
                     });
                   }}
@@ -106,14 +110,14 @@ export function BlockMenu({ block, isNested, appearance, backgroundHex, handle, 
       )}
       <Divider />
       <Label>Move</Label>
-      {item('Move up', <ArrowUp size={16} />, () => operations.moveBlock(block.id, 'up'), {
+      {item('Move up', <ArrowUp size={16} />, () => operations.handleMoveBlock(block.id, 'up'), {
         disabled: isNested || index <= 0,
       })}
-      {item('Move down', <ArrowDown size={16} />, () => operations.moveBlock(block.id, 'down'), {
+      {item('Move down', <ArrowDown size={16} />, () => operations.handleMoveBlock(block.id, 'down'), {
         disabled: isNested || index === editor.blocks.length - 1,
       })}
       <Divider />
-      {item('Delete block', <Trash2 size={16} />, () => operations.deleteBlock(block.id))}
+      {item('Delete block', <Trash2 size={16} />, () => operations.handleDeleteBlock(block.id))}
       {canTurnInto(block) && (
         <>
           <Divider />

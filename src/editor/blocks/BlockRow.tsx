@@ -37,9 +37,9 @@ export const BlockRow = memo(function BlockRow({ id, nested, listIndex }: BlockR
 
   const actions = useMemo(
     () => ({
-      onChange: (changes: Partial<EditorBlock>) => editor.changeBlock(id, changes),
-      onAddBlock: operations.addBlock,
-      onDeleteBlock: operations.deleteBlock,
+      onChange: (changes: Partial<EditorBlock>) => editor.handleBlockChange(id, changes),
+      onAddBlock: operations.handleAddBlock,
+      onDeleteBlock: operations.handleDeleteBlock,
       onFocus: () => editor.store.setActive(id),
     }),
     [editor, operations, id],

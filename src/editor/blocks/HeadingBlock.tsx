@@ -31,7 +31,7 @@ export function HeadingBlock({ level, ...props }: BlockComponentProps & { level:
         onPaste={({ clipboardData }, { selectionStart: start, selectionEnd: end }) => {
           // A section that was cut comes back as it was. All else becomes text of the heading.
           const blocks = readBlockClipboard(clipboardData);
-          if (blocks.length > 1) operations.pasteBlocks(data.id, blocks, { start, end });
+          if (blocks.length > 1) operations.handlePasteBlocks(data.id, blocks, { start, end });
           return blocks.length > 1;
         }}
         onEnter={() => onAddBlock('paragraph', data)}

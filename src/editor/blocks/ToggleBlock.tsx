@@ -2,7 +2,7 @@ import { ChevronRight } from 'lucide-react';
 import { useEffect, useMemo, useRef } from 'react';
 import { asRecord } from '../../shared/json';
 import type { EditorBlock } from '../../shared/records';
-import { isTextSpan, isToggleOpen, toggleBody } from '../model/blocks';
+import { getToggleContent, isTextSpan, isToggleOpen } from '../model/blocks';
 import { filterBodyMarkup } from '../model/markupFilter';
 import { getRichTextPlainText } from '../model/plainText';
 import { MarkupField } from '../text/MarkupField';
@@ -13,7 +13,7 @@ export function ToggleBlock(props: BlockComponentProps) {
   const { data, onChange, readOnly } = props;
   const { children } = data;
   const isOpen = isToggleOpen(data);
-  const stored = toggleBody(data);
+  const stored = getToggleContent(data);
   const content = useMemo(() => filterBodyMarkup(stored), [stored]);
   const body = useRef<HTMLDivElement>(null);
   const shouldEnterBody = useRef(false);

@@ -18,7 +18,7 @@ export function pasteIntoBlock(
   const blocks = readBlockClipboard(clipboardData);
   if (blocks.length > (isItem ? 1 : 0)) {
     const pasted = isItem ? continueList(block, blocks) : blocks;
-    operations.pasteBlocks(block.id, pasted, { start: selectionStart, end: selectionEnd });
+    operations.handlePasteBlocks(block.id, pasted, { start: selectionStart, end: selectionEnd });
     return true;
   }
   if (blocks.length > 0 || copiedSpans(clipboardData)) return false;

@@ -115,7 +115,7 @@ function renderForeignBlock({ props, context, renderNestedBlocks }: RenderBlockO
       onChange,
       isActive,
       userId,
-      onRowClick: context.openRow,
+      onRowClick: context.handleRowClick,
     });
   }
   const Component = components?.[data.type];

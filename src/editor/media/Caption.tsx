@@ -28,7 +28,7 @@ export function CaptionField({ data, onFocus, text, label, onWrite, ...field }: 
   });
   const goOnBelow = (element: HTMLElement) => {
     const { blockId } = blockElementOf(element)?.dataset ?? {};
-    if (blockId) operations.addBlock('paragraph', findBlock(editor.blocks, blockId));
+    if (blockId) operations.handleAddBlock('paragraph', findBlock(editor.blocks, blockId));
   };
   return (
     <textarea

@@ -45,7 +45,7 @@ export function EmbedBlock({ data, onChange, readOnly }: BlockSlotProps) {
             event.preventDefault();
             if (!text.trim()) return;
             commit();
-            operations.addBlock('paragraph', data);
+            operations.handleAddBlock('paragraph', data);
           }}
         />
         <Button size="sm" disabled={!text.trim()} onClick={commit} onBlur={commitOnLeaving}>

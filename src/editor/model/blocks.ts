@@ -55,7 +55,7 @@ export function getNestedBlocks(block: EditorBlock): EditorBlock[] {
 }
 
 /** The markup in the body of a toggle, wherever an import left it. */
-export function toggleBody({ content, properties }: EditorBlock): string {
+export function getToggleContent({ content, properties }: EditorBlock): string {
   return typeof content === 'string' && content !== '' ? content : runsToText(asRecord(properties).content);
 }
 

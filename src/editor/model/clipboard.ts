@@ -6,7 +6,7 @@ import type { EditorBlock } from '../../shared/records';
 import { runsToText } from '../../shared/textRuns';
 import { colorTokenKey, normalizeBlockAppearance } from '../colors/colors';
 import { numberListItems } from './blockLists';
-import { getIndent, getNestedBlocks, getTextRuns, isBlockLike, toggleBody } from './blocks';
+import { getIndent, getNestedBlocks, getTextRuns, getToggleContent, isBlockLike } from './blocks';
 import { filterBodyMarkup } from './markupFilter';
 import { htmlToPlainText, type PastedData } from './pastedText';
 import { getBlockPlainText } from './plainText';
@@ -77,7 +77,7 @@ const LISTS: Readonly<Record<string, string>> = { 'bulleted-list': 'ul', 'number
 
 /** The markup below a toggle's heading, with the line breaks that the page shows. */
 function toggleBodyHtml(block: EditorBlock): string {
-  const body = block.type === 'toggle' ? filterBodyMarkup(toggleBody(block)) : '';
+  const body = block.type === 'toggle' ? filterBodyMarkup(getToggleContent(block)) : '';
   return body && `<div style="white-space: pre-wrap">${body}</div>`;
 }
 

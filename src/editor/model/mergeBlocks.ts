@@ -4,7 +4,13 @@ import { mergeText, uniteTexts } from '../../shared/mergeText';
 import type { EditorBlock, JsonRecord, RichTextSpan } from '../../shared/records';
 import { runsToText } from '../../shared/textRuns';
 import { isSame, sameIds } from './blockIdentity';
-import { cloneBlockWithFreshIds, getNestedBlocks, getTextRuns, isSplittableTextBlock, toggleBody } from './blocks';
+import {
+  cloneBlockWithFreshIds,
+  getNestedBlocks,
+  getTextRuns,
+  getToggleContent,
+  isSplittableTextBlock,
+} from './blocks';
 import { withNestedBlocks } from './blockTree';
 import { mergeLineBreaks } from './lineBreaks';
 import { getBlockPlainText, getRichTextPlainText } from './plainText';
@@ -39,7 +45,7 @@ export function mergeBlock(
     merged.properties = mergeFields(asRecord(was.properties), own.properties, stored.properties);
   }
   if (own.type === 'toggle' && stored.type === 'toggle') {
-    const [before, ours, theirs] = [was, own, stored].map((block) => [{ text: toggleBody(block) }]);
+    const [before, ours, theirs] = [was, own, stored].map((block) => [{ text: getToggleContent(block) }]);
     merged.content = runsToText(mergeText(before ?? [], ours ?? [], theirs ?? [], mayHoldOurs) ?? ours);
   }
   if (!own.children || !stored.children) return merged;

@@ -1,7 +1,14 @@
 import { asRecord } from '../../shared/json';
 import type { EditorBlock, RichTextSpan } from '../../shared/records';
 import { replaceAt } from './blockIdentity';
-import { getIndent, getNestedBlocks, getTextRuns, isListBlock, isSplittableTextBlock, toggleBody } from './blocks';
+import {
+  getIndent,
+  getNestedBlocks,
+  getTextRuns,
+  getToggleContent,
+  isListBlock,
+  isSplittableTextBlock,
+} from './blocks';
 import { type BlockTextSelection, caretAt } from './textSelection';
 import { contentBeside, turnBlockInto } from './turnInto';
 
@@ -90,7 +97,7 @@ const FRAMED_TYPES = new Set(['quote', 'callout', 'toggle', 'code']);
 
 /** Whether a block holds one text and nothing else: no other blocks, no toggle's body, no callout's images. */
 export function holdsOnlyText(block: EditorBlock): boolean {
-  if (getNestedBlocks(block).length > 0 || toggleBody(block) !== '') return false;
+  if (getNestedBlocks(block).length > 0 || getToggleContent(block) !== '') return false;
   return contentBeside(block, 'paragraph').length === 0;
 }
 

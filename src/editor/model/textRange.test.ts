@@ -1,6 +1,6 @@
 import { expect, it } from 'vitest';
 import type { EditorBlock } from '../../shared/records';
-import { getNestedBlocks, getTextRuns, toggleBody } from './blocks';
+import { getNestedBlocks, getTextRuns, getToggleContent } from './blocks';
 import { copyTextRange, removeTextRange } from './textRange';
 
 const line = (id: string, text: string): EditorBlock => ({ id, type: 'paragraph', children: [{ text }] });
@@ -9,7 +9,7 @@ const line = (id: string, text: string): EditorBlock => ({ id, type: 'paragraph'
 const show = (blocks: readonly EditorBlock[]) =>
   blocks.map((block) => {
     const text = getTextRuns(block).map((run) => run.text);
-    return block.type === 'toggle' ? `${text.join('')}|${toggleBody(block)}` : text.join('');
+    return block.type === 'toggle' ? `${text.join('')}|${getToggleContent(block)}` : text.join('');
   });
 
 it.each([

@@ -1,6 +1,6 @@
 import { asRecord } from '../../shared/json';
 import type { EditorBlock, RichTextSpan } from '../../shared/records';
-import { getNestedBlocks, getTextRuns, isToggleOpen, toggleBody } from './blocks';
+import { getNestedBlocks, getTextRuns, getToggleContent, isToggleOpen } from './blocks';
 import { findBlock, replaceBlock, withNestedBlocks } from './blockTree';
 import { joinsText } from './pasteBlocks';
 import { holdsOnlyText, runsLength, type StructuralChange, sliceTextRuns } from './splitMerge';
@@ -73,7 +73,7 @@ function partOfBlocks(blocks: EditorBlock[], { first, last }: TextRange, isInRan
     const shown = block.type === 'toggle' && losesBody ? withoutBody(block) : block;
     if (isInRange) {
       // The rest of a heading is no heading, unless it stands over a text that was selected too.
-      const isWhole = from === 0 || (shown.type === 'toggle' && toggleBody(shown) !== '');
+      const isWhole = from === 0 || (shown.type === 'toggle' && getToggleContent(shown) !== '');
       const children = [...sliceTextRuns(runs, from, to), ...nested];
       return [isWhole ? { ...shown, children } : { id: block.id, type: 'paragraph', children }];
     }

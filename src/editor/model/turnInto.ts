@@ -1,7 +1,7 @@
 import { codeMarkupToText, textToCodeMarkup } from '../../shared/codeText';
 import { asRecord } from '../../shared/json';
 import type { EditorBlock } from '../../shared/records';
-import { createBlockOfType, getNestedBlocks, getTextRuns, isBlockLike, isTextSpan, toggleBody } from './blocks';
+import { createBlockOfType, getNestedBlocks, getTextRuns, getToggleContent, isBlockLike, isTextSpan } from './blocks';
 import { htmlToPlainText } from './pastedText';
 
 /** Another type for the same text. Everything else starts from the new type's defaults. */
@@ -23,7 +23,7 @@ export function contentBeside(block: EditorBlock, type: string): EditorBlock[] {
   if (block.type === type) return [];
   const { media } = asRecord(block.properties);
   const images = block.type === 'callout' && Array.isArray(media) ? media.filter(isBlockLike) : [];
-  const body = block.type === 'toggle' ? htmlToPlainText(`<pre>${toggleBody(block)}</pre>`) : '';
+  const body = block.type === 'toggle' ? htmlToPlainText(`<pre>${getToggleContent(block)}</pre>`) : '';
   const lines = body.split(/\n+/).filter((line) => line.trim() !== '');
   return [
     ...(type === 'divider' || type === 'code' ? getNestedBlocks(block) : []),

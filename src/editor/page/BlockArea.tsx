@@ -80,13 +80,13 @@ function Blocks() {
       // The browser writes the letter where the focus is after this.
       flushSync(() => {
         if (block.querySelector('[data-rich-text-display]')) editor.focusBlock(blockId, 'end');
-        else operations.addBlock('paragraph', findBlock(editor.blocks, blockId));
+        else operations.handleAddBlock('paragraph', findBlock(editor.blocks, blockId));
       });
       return;
     }
-    if (event.key === 'Enter') operations.addBlock('paragraph', findBlock(editor.blocks, blockId));
+    if (event.key === 'Enter') operations.handleAddBlock('paragraph', findBlock(editor.blocks, blockId));
     else if (event.key === 'Backspace' || event.key === 'Delete') {
-      operations.deleteBlock(blockId, { mergeWithPrevious: event.key === 'Backspace' });
+      operations.handleDeleteBlock(blockId, { mergeWithPrevious: event.key === 'Backspace' });
     } else if (event.key === 'ArrowUp' || event.key === 'ArrowDown') {
       const direction = event.key === 'ArrowUp' ? 'up' : 'down';
       if (!navigate?.({ element: block, direction, x: block.getBoundingClientRect().left })) return;

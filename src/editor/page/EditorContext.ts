@@ -65,7 +65,7 @@ export interface EditorContextValue {
   slots: () => EditorSlots;
   page: () => PageRecord | null;
   userId: () => string;
-  openRow: RowOpener;
+  handleRowClick: RowOpener;
   /** Announces a message to screen readers. */
   announce: (message: string) => void;
 }

@@ -54,7 +54,7 @@ import { createLockGuard } from './lockGuard';
 import type { NotionPageProps, PageChrome } from './notionPageProps';
 import { OpenPage } from './openPage';
 import { pickEditorPageCopy } from './pageCopies';
-import { pageIconOf, rowDatabaseId, withPagePart } from './pageFlags';
+import { getPageDatabaseId, pageIconOf, withPagePart } from './pageFlags';
 import { pageServices, saveTelemetry } from './pageServices';
 import { selectText } from './selectText';
 import { storedRowsOf } from './storedRows';
@@ -131,7 +131,7 @@ function OpenNotionPage(props: OpenNotionPageProps) {
         if (!onRequestPageCreation) return current;
         return { ...current, commands: { create_page: onRequestPageCreation, ...current.commands } };
       },
-      openRow: (event, row, options = {}) => {
+      handleRowClick: (event, row, options = {}) => {
         if (typeof event === 'object' && event !== null && 'stopPropagation' in event) {
           if (typeof event.stopPropagation === 'function') event.stopPropagation();
         }
@@ -226,7 +226,7 @@ function OpenNotionPage(props: OpenNotionPageProps) {
 
   useDatabaseRowSync(page);
 
-  const databaseId = rowDatabaseId(page);
+  const databaseId = getPageDatabaseId(page);
   const actions = useMemo(() => {
     const saveRowTitle = async (rowTitle: string, rowDatabase: string | null, origin?: TextOrigin) => {
       const propertyId = getTitlePropertyId(rowDatabase && (await services.getDatabaseSchema(rowDatabase)));
@@ -246,7 +246,7 @@ function OpenNotionPage(props: OpenNotionPageProps) {
         editor.forgetHistory();
         setTitle(next);
         context?.onTitleChange?.(next);
-        if (current.type === 'database_row') void saveRowTitle(next, rowDatabaseId(current), origin);
+        if (current.type === 'database_row') void saveRowTitle(next, getPageDatabaseId(current), origin);
         else saving.queuePageUpdate({ title: next, ...(origin && { typed_over: { title: origin } }) });
       },
       changeDescription: (text: string, origin: TextOrigin) => {

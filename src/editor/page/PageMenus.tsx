@@ -38,7 +38,7 @@ function OpenSlashMenu() {
     }
     // The typed command was no text of the page.
     const block = findBlock(editor.blocks, blockId);
-    if (block) editor.changeBlock(blockId, { children: [{ text: '' }, ...getNestedBlocks(block)] });
+    if (block) editor.handleBlockChange(blockId, { children: [{ text: '' }, ...getNestedBlocks(block)] });
     slots().commands?.[action]?.(blockId, context);
   };
 

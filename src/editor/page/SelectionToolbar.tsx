@@ -96,7 +96,12 @@ export function SelectionToolbar({ count, menuPosition, onCloseMenu }: Selection
             <Trash2 aria-hidden size={16} />
             <span>Delete</span>
           </button>
-          <button type="button" aria-label="Clear block selection" title="Clear" onClick={operations.clearSelection}>
+          <button
+            type="button"
+            aria-label="Clear block selection"
+            title="Clear"
+            onClick={operations.clearBlockSelection}
+          >
             <X aria-hidden size={16} />
           </button>
         </div>
@@ -109,20 +114,21 @@ export function SelectionToolbar({ count, menuPosition, onCloseMenu }: Selection
           onClose={onCloseMenu}
         >
           <div className="block-handle-menu-label">{countText}</div>
-          {[...actions, ['Clear', 'Clear selection', <X key="" size={16} />, operations.clearSelection] as const].map(
-            ([short, long, icon, work]) => (
-              <BlockMenuItem
-                key={short}
-                icon={icon}
-                onClick={() => {
-                  onCloseMenu();
-                  work();
-                }}
-              >
-                {long}
-              </BlockMenuItem>
-            ),
-          )}
+          {[
+            ...actions,
+            ['Clear', 'Clear selection', <X key="" size={16} />, operations.clearBlockSelection] as const,
+          ].map(([short, long, icon, work]) => (
+            <BlockMenuItem
+              key={short}
+              icon={icon}
+              onClick={() => {
+                onCloseMenu();
+                work();
+              }}
+            >
+              {long}
+            </BlockMenuItem>
+          ))}
           <hr className="block-handle-menu-divider" />
           <BlockMenuItem
             icon={<Trash2 size={16} />}

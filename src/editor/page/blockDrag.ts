@@ -1,4 +1,4 @@
-import { type DropPlace, dropPlaceAt, scrollParentOf, topBlockAtHeight } from './blockGeometry';
+import { type DropPlace, dropPlaceAt, findNearestBlockByY, scrollParentOf } from './blockGeometry';
 import type { EditorContextValue } from './EditorContext';
 import { scrollAtEdges } from './edgeScroll';
 
@@ -101,7 +101,7 @@ export function startBlockDrag(
 
     /** An image held over the middle of a callout goes into it. */
     const calloutUnderPointer = () => {
-      const over = topBlockAtHeight(list, last.clientY);
+      const over = findNearestBlockByY(list, last.clientY);
       const rect = over?.getBoundingClientRect();
       const isImage = block.dataset.blockType === 'image';
       if (!isImage || !over || !rect || over.dataset.blockType !== 'callout') return null;

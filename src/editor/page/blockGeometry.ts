@@ -13,7 +13,7 @@ export function topBlockElement(element: Element | null, list: Element): HTMLEle
 }
 
 /** The page's own block at a height of the window: under it, else the nearest one on screen. */
-export function topBlockAtHeight(list: HTMLElement, y: number): HTMLElement | null {
+export function findNearestBlockByY(list: HTMLElement, y: number): HTMLElement | null {
   const bounds = list.getBoundingClientRect();
   const x = Math.min(Math.max(bounds.left + bounds.width / 2, 1), window.innerWidth - 2);
   const top = Math.max(bounds.top, 0);
@@ -37,7 +37,7 @@ export interface DropPlace {
 }
 
 export function dropPlaceAt(list: HTMLElement, y: number): DropPlace | null {
-  const block = topBlockAtHeight(list, y);
+  const block = findNearestBlockByY(list, y);
   const besideId = block?.dataset.blockId;
   if (!block || !besideId) return null;
   const rect = block.getBoundingClientRect();

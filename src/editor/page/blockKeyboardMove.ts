@@ -40,7 +40,7 @@ export function moveBlockByKeyboard(blockId: string, handle: HTMLElement, contex
       return;
     }
     // The caret goes back into the text, where a key must not act on all that moved.
-    operations.clearSelection();
+    operations.clearBlockSelection();
     announce(`Moved to position ${to + 1} of ${ids.length}`);
     editor.returnToBlock(blockId);
   };

@@ -68,7 +68,7 @@ export function createBlockOperations(editor: PageEditor) {
   };
 
   const operations = {
-    addBlock(type: string, anchor?: EditorBlock | null, { placement = 'below' }: AddBlockOptions = {}): void {
+    handleAddBlock(type: string, anchor?: EditorBlock | null, { placement = 'below' }: AddBlockOptions = {}): void {
       if (!editor.mayEdit()) return;
       const block = createBlockOfType(type);
       // What is added beside a column is another one.
@@ -82,11 +82,11 @@ export function createBlockOperations(editor: PageEditor) {
       editor.focusBlock(block.id);
     },
 
-    deleteBlock(blockId: string, { mergeWithPrevious = false }: DeleteBlockOptions = {}): void {
+    handleDeleteBlock(blockId: string, { mergeWithPrevious = false }: DeleteBlockOptions = {}): void {
       const place = findBlockPlace(editor.blocks, blockId);
       if (!place || !editor.mayEdit()) return;
       if (place.container?.type === 'column_list' && place.siblings.length === 1) {
-        operations.deleteBlock(place.container.id, { mergeWithPrevious });
+        operations.handleDeleteBlock(place.container.id, { mergeWithPrevious });
         return;
       }
       const index = place.siblings.indexOf(place.block);
@@ -100,7 +100,7 @@ export function createBlockOperations(editor: PageEditor) {
       else if (container) editor.focusBlock(container.id, 'end');
     },
 
-    duplicateBlock(block: EditorBlock): void {
+    handleDuplicateBlock(block: EditorBlock): void {
       if (!editor.mayEdit()) return;
       const copy = cloneBlockWithFreshIds(block);
       prepareCopiedDatabases([copy]);
@@ -108,7 +108,7 @@ export function createBlockOperations(editor: PageEditor) {
       editor.focusBlock(copy.id, 'end');
     },
 
-    moveBlock(blockId: string, direction: Direction): void {
+    handleMoveBlock(blockId: string, direction: Direction): void {
       if (!editor.mayEdit()) return;
       const moved = editor.change(
         editSiblings(editor.blocks, blockId, (siblings) => moveBlockByOne(siblings, blockId, direction)),
@@ -146,7 +146,7 @@ export function createBlockOperations(editor: PageEditor) {
       }
     },
 
-    async copyBlock(block: EditorBlock): Promise<void> {
+    async handleCopyBlock(block: EditorBlock): Promise<void> {
       try {
         await copyBlocksToClipboard([block], blocksToLines([block]));
         editor.notify('success', 'Block copied');
@@ -156,7 +156,7 @@ export function createBlockOperations(editor: PageEditor) {
       }
     },
 
-    async copyBlockLink(block: EditorBlock): Promise<void> {
+    async handleCopyBlockLink(block: EditorBlock): Promise<void> {
       const address = new URL(window.location.href);
       address.hash = `block-${block.id}`;
       try {
@@ -169,7 +169,7 @@ export function createBlockOperations(editor: PageEditor) {
     },
 
     /** Copied blocks pasted over a stretch of a block's text. */
-    pasteBlocks(blockId: string, blocks: EditorBlock[], at: { start: number; end: number }): void {
+    handlePasteBlocks(blockId: string, blocks: EditorBlock[], at: { start: number; end: number }): void {
       const place = findBlockPlace(editor.blocks, blockId);
       if (!place || blocks.length === 0) return;
       // A database that was cut moves here with its rows; any other block is copied.
@@ -286,8 +286,8 @@ export function createBlockOperations(editor: PageEditor) {
       return pickBlocksById(editor.blocks, editor.store.get().selection.selectedIds);
     },
 
-    clearSelection(): void {
-      editor.store.clearSelection();
+    clearBlockSelection(): void {
+      editor.store.clearBlockSelection();
     },
 
     async copySelection(): Promise<boolean> {
@@ -338,7 +338,7 @@ export function createBlockOperations(editor: PageEditor) {
       const index = editor.blocks.findIndex((block) => selected.has(block.id));
       const { blocks, contentOnly } = ensureOneBlock(editor.blocks.filter((block) => !selected.has(block.id)));
       editor.change(blocks, { contentOnly });
-      editor.store.clearSelection();
+      editor.store.clearBlockSelection();
       focusAfterDeletion(blocks, index, false);
     },
 

@@ -211,7 +211,7 @@ export class EditorStore {
     this.slices.call('selection');
   }
 
-  clearSelection(): void {
+  clearBlockSelection(): void {
     this.setSelection(NO_BLOCK_SELECTION);
   }
 

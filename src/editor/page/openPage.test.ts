@@ -51,7 +51,7 @@ function open(page: PageRecord, queue?: SaveQueue) {
     },
   });
   const shown = () => opened.editor.blocks.map(getBlockPlainText).join('|');
-  const type = (content: string) => opened.editor.changeBlock('a', { children: [{ text: content }] });
+  const type = (content: string) => opened.editor.handleBlockChange('a', { children: [{ text: content }] });
   return { opened, state, shown, type };
 }
 

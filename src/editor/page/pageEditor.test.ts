@@ -107,7 +107,7 @@ const PAGE: EditorBlock[] = [
 
 it('leaves the caret in a text, not in a database, when an undo takes the line below it away', () => {
   const { editor, operations } = open([text('a', 'above'), { id: 'd', type: 'database' }]);
-  operations.addBlock('paragraph', editor.blocks[1]);
+  operations.handleAddBlock('paragraph', editor.blocks[1]);
   expect(editor.blocks).toHaveLength(3);
   editor.history('undo');
   expect([editor.blocks.length, editor.store.get().activeId]).toEqual([2, 'a']);
@@ -128,18 +128,19 @@ describe('any run of edits', () => {
     const anyBlock = () => pick(all(editor.blocks));
     const types = ['paragraph', 'heading-2', 'numbered-list', 'to_do', 'code', 'divider', 'toggle'];
     const edits: Array<(block: EditorBlock) => void> = [
-      (block) => editor.changeBlock(block.id, { children: [{ text: `t${random(99)}` }, ...getNestedBlocks(block)] }),
+      (block) =>
+        editor.handleBlockChange(block.id, { children: [{ text: `t${random(99)}` }, ...getNestedBlocks(block)] }),
       (block) => editor.split({ blockId: block.id, start: random(4), end: 2 + random(4) }),
       (block) => editor.merge(block.id, random(2) ? 'backward' : 'forward'),
       (block) => editor.indent(block.id, random(3) ? 1 : -1),
-      (block) => operations.addBlock(pick(types), block, { placement: random(2) ? 'above' : 'below' }),
-      (block) => operations.deleteBlock(block.id, { mergeWithPrevious: random(2) === 0 }),
-      (block) => operations.duplicateBlock(block),
-      (block) => operations.moveBlock(block.id, random(2) ? 'up' : 'down'),
+      (block) => operations.handleAddBlock(pick(types), block, { placement: random(2) ? 'above' : 'below' }),
+      (block) => operations.handleDeleteBlock(block.id, { mergeWithPrevious: random(2) === 0 }),
+      (block) => operations.handleDuplicateBlock(block),
+      (block) => operations.handleMoveBlock(block.id, random(2) ? 'up' : 'down'),
       (block) => operations.dropBlock(block.id, pick(editor.blocks).id, random(2) ? 'above' : 'below'),
       (block) => operations.turnInto(block, pick(types)),
       (block) => operations.replaceByType(block.id, pick(types)),
-      (block) => operations.pasteBlocks(block.id, [text('p', 'pasted'), pick(PAGE)], { start: 1, end: 2 }),
+      (block) => operations.handlePasteBlocks(block.id, [text('p', 'pasted'), pick(PAGE)], { start: 1, end: 2 }),
       (block) => {
         const last = { blockId: anyBlock().id, offset: random(4) };
         operations.removeText({ first: { blockId: block.id, offset: random(4) }, last });
@@ -186,7 +187,7 @@ describe('what the rows of a page hear', () => {
     const calls: string[] = [];
     for (const id of editor.store.order()) editor.store.subscribeRow(id, () => calls.push(id));
     editor.store.subscribe('order', () => calls.push('order'));
-    editor.changeBlock('250', { children: [{ text: 'typed' }] });
+    editor.handleBlockChange('250', { children: [{ text: 'typed' }] });
     expect(calls).toEqual(['250']);
     expect(server.log).toEqual(['update 250']);
   });
@@ -253,7 +254,7 @@ describe('operations', () => {
   it('selects nothing again in a text that was left before the undone change', () => {
     const { editor } = open([text('a'), text('b')]);
     editor.selectionChanged({ blockId: 'b', start: 0, end: 1 }, false);
-    editor.changeBlock('a', { type: 'quote' });
+    editor.handleBlockChange('a', { type: 'quote' });
     editor.history('undo');
     expect(editor.takeFocusRequest('b')).toEqual(caretAt('b', 1));
   });
@@ -273,16 +274,16 @@ describe('operations', () => {
   it('adds a column beside another, and takes the columns away with their last one', () => {
     const { editor, operations } = open(PAGE);
     const columns = () => getNestedBlocks(editor.blocks[4] as EditorBlock);
-    operations.addBlock('paragraph', columns()[0]);
+    operations.handleAddBlock('paragraph', columns()[0]);
     const added = columns()[1] as EditorBlock;
     expect(added).toMatchObject({ type: 'column', children: [{ type: 'paragraph', children: [{ text: '' }] }] });
     expect(editor.store.get().activeId).toBe(getNestedBlocks(added)[0]?.id);
-    operations.deleteBlock(added.id);
-    operations.deleteBlock('e2');
+    operations.handleDeleteBlock(added.id);
+    operations.handleDeleteBlock('e2');
     expect(editor.store.get().activeId).toBe('e11');
     operations.turnInto(editor.blocks[4] as EditorBlock, 'paragraph');
     expect(columns()).toHaveLength(1);
-    operations.deleteBlock('e1');
+    operations.handleDeleteBlock('e1');
     expect(editor.blocks.map(({ id }) => id)).toEqual(['a', 'b', 'c', 'd', 'f']);
     editor.history('undo');
     editor.history('undo');
@@ -308,10 +309,14 @@ describe('operations', () => {
     ['a slash choice', (to) => to.replaceByType('a', 'heading-1'), ['heading-1', 'quote']],
     ['a divider', (to) => to.replaceByType('a', 'divider'), ['divider', 'paragraph', 'quote']],
     ['code', (to, block) => to.turnInto(block, 'code'), ['code', 'quote']],
-    ['a pasted text', (to) => to.pasteBlocks('a', [text('p', 'p', 'to_do')], { start: 0, end: 0 }), ['to_do>quote']],
+    [
+      'a pasted text',
+      (to) => to.handlePasteBlocks('a', [text('p', 'p', 'to_do')], { start: 0, end: 0 }),
+      ['to_do>quote'],
+    ],
     [
       'a pasted divider',
-      (to) => to.pasteBlocks('a', [{ id: 'p', type: 'divider' }], { start: 0, end: 0 }),
+      (to) => to.handlePasteBlocks('a', [{ id: 'p', type: 'divider' }], { start: 0, end: 0 }),
       ['paragraph>quote', 'divider'],
     ],
     [
@@ -335,7 +340,7 @@ describe('operations', () => {
   it('moves a database to the trash instead of deleting its rows, and brings it back without a notice of it', async () => {
     const database = { ...createBlockOfType('database'), id: 'db' };
     const { editor, operations, server, databases, notifySaving } = open([text('a'), database]);
-    operations.deleteBlock('db');
+    operations.handleDeleteBlock('db');
     const hide = vi.fn();
     void notifySaving.mock.calls[0]?.[2]?.then(hide);
     await Promise.resolve();
@@ -351,14 +356,14 @@ describe('operations', () => {
 
   it('shows a database that is pasted into a column from where it is', () => {
     const { editor, operations } = open(PAGE);
-    operations.pasteBlocks('e21', [{ ...createBlockOfType('database'), id: 'db' }], { start: 3, end: 3 });
+    operations.handlePasteBlocks('e21', [{ ...createBlockOfType('database'), id: 'db' }], { start: 3, end: 3 });
     const [, right] = getNestedBlocks(editor.blocks[4] as EditorBlock);
     expect(right?.children).toMatchObject([{ id: 'e21' }, { type: 'database_embed', database_id: 'db' }]);
   });
 
   it('leaves one empty paragraph, which is no row, when the last block goes', () => {
     const { editor, operations, server } = open([text('a')]);
-    operations.deleteBlock('a');
+    operations.handleDeleteBlock('a');
     expect(editor.blocks).toMatchObject([{ type: 'paragraph', children: [{ text: '' }] }]);
     expect(editor.store.get().activeId).toBe(editor.blocks[0]?.id);
     expect(server.log).toEqual(['delete a']);
@@ -372,7 +377,7 @@ describe('operations', () => {
     ] as const) {
       const caret = caretAt(blockId, 1);
       editor.selectionChanged(caret, false);
-      operations.moveBlock(moved, 'up');
+      operations.handleMoveBlock(moved, 'up');
       expect(editor.takeFocusRequest(blockId)).toEqual(caret);
     }
   });
@@ -380,14 +385,14 @@ describe('operations', () => {
   it('refuses every edit of a locked page', () => {
     const { editor, operations, notices } = open(PAGE, { isLocked: true });
     const a = PAGE[0] as EditorBlock;
-    operations.addBlock('paragraph', a);
-    operations.deleteBlock('a');
-    operations.duplicateBlock(a);
-    operations.moveBlock('a', 'down');
+    operations.handleAddBlock('paragraph', a);
+    operations.handleDeleteBlock('a');
+    operations.handleDuplicateBlock(a);
+    operations.handleMoveBlock('a', 'down');
     operations.turnInto(a, 'code');
     operations.dropBlock('a', 'b', 'below');
     operations.replaceByType('a', 'code');
-    editor.changeBlock('a', { children: [] });
+    editor.handleBlockChange('a', { children: [] });
     expect([editor.split(caretAt('a', 1)), editor.merge('a', 'forward'), editor.history('undo')]).toEqual([
       false,
       false,

@@ -1,6 +1,6 @@
 import type { EditorBlock } from '../../shared/records';
 import { blockToJson, diffBlockLists } from '../model/blockIdentity';
-import { createBlockOfType, isListBlock, toggleBody } from '../model/blocks';
+import { createBlockOfType, getToggleContent, isListBlock } from '../model/blocks';
 import { editSiblings, findBlock, findBlockPlace, findTopBlock, replaceBlock } from '../model/blockTree';
 import { blockForCaret } from '../model/columns';
 import {
@@ -118,7 +118,7 @@ export class PageEditor implements BlockEditingController {
   }
 
   /** A block's own change of itself: the given fields over the old ones, or a whole block of another type. */
-  changeBlock(blockId: string, changes: Partial<EditorBlock>): void {
+  handleBlockChange(blockId: string, changes: Partial<EditorBlock>): void {
     const block = findBlock(this.blocks, blockId);
     if (!block || this.isLocked) return;
     const isReplaced = changes.type !== undefined && changes.type !== block.type;
@@ -244,7 +244,7 @@ export class PageEditor implements BlockEditingController {
     this.breakHistoryGroup();
     this.historyRevision += 1;
     // The keys go to what was restored, no longer to the selected blocks.
-    this.store.clearSelection();
+    this.store.clearBlockSelection();
     this.show(restored);
     this.saving.queueBlockChanges(before, restored);
     const { activeId } = this.store.get();
@@ -254,7 +254,7 @@ export class PageEditor implements BlockEditingController {
     else if (selection && this.store.hasBlock(selection.blockId)) this.requestFocus(selection);
     // A checkbox, which still has the focus, or a toggle's body, which may have lost it to the toggle's own line.
     else if (changed) {
-      this.host.focusBlockElement(changed.id, earlier && toggleBody(earlier) !== toggleBody(changed));
+      this.host.focusBlockElement(changed.id, earlier && getToggleContent(earlier) !== getToggleContent(changed));
     } else if (activeId) this.host.focusBlockElement(activeId);
     else {
       // The block that was written in is gone: the one above it takes the caret.

@@ -4,7 +4,7 @@ import { getNestedBlocks, getTextRuns, isSplittableTextBlock } from '../model/bl
 import { findBlock } from '../model/blockTree';
 import { blockElementOf } from '../text/caretHints';
 import { getCaretOffsetFromPoint } from '../text/displayText';
-import { scrollParentOf, topBlockAtHeight, topBlockElement } from './blockGeometry';
+import { findNearestBlockByY, scrollParentOf, topBlockElement } from './blockGeometry';
 import { useEditor } from './EditorContext';
 import { scrollAtEdges } from './edgeScroll';
 import type { PopupPosition } from './editorStore';
@@ -67,7 +67,7 @@ export function useBlockSelection(list: RefObject<HTMLElement | null>) {
         isInside(target, '.block-selection-toolbar');
       if ((isInside(target, EDITABLE) || isInside(target, INTERACTIVE)) && !isOwn) return;
       const command = event.ctrlKey || event.metaKey ? event.key.toLowerCase() : null;
-      if (event.key === 'Escape') operations.clearSelection();
+      if (event.key === 'Escape') operations.clearBlockSelection();
       else if (command === 'c') void operations.copySelection();
       else if (command === 'x') void operations.cutSelection();
       else if (event.key === 'Delete' || event.key === 'Backspace') operations.deleteSelection();
@@ -104,13 +104,13 @@ export function useBlockSelection(list: RefObject<HTMLElement | null>) {
     const blockAt = (event: { target: EventTarget; clientX: number; clientY: number }) => {
       if (!list.current) return null;
       const target = event.target instanceof Element ? event.target : null;
-      const block = topBlockElement(target, list.current) ?? topBlockAtHeight(list.current, event.clientY);
+      const block = topBlockElement(target, list.current) ?? findNearestBlockByY(list.current, event.clientY);
       return block?.dataset.blockId ?? null;
     };
 
     const selectUpToPointer = () => {
       const [current, blocks] = [gesture.current, list.current];
-      const focusId = current && blocks && topBlockAtHeight(blocks, current.y)?.dataset.blockId;
+      const focusId = current && blocks && findNearestBlockByY(blocks, current.y)?.dataset.blockId;
       if (!focusId) return;
       current.isActive = true;
       current.endScroll ??= scrollAtEdges(scrollParentOf(blocks), current.startY, () => current.y, selectUpToPointer);
@@ -136,14 +136,14 @@ export function useBlockSelection(list: RefObject<HTMLElement | null>) {
     const focusBelowLastBlock = (event: PointerEvent) => {
       const last = editor.blocks.at(-1);
       if (!last) {
-        operations.addBlock('paragraph');
+        operations.handleAddBlock('paragraph');
         return;
       }
       const element = document.getElementById(`block-${last.id}`);
       if (element && event.clientY < element.getBoundingClientRect().bottom) return;
       const hasContent = getTextRuns(last).some((run) => run.text.trim() !== '') || getNestedBlocks(last).length > 0;
       if (isSplittableTextBlock(last) && !hasContent) editor.focusBlock(last.id);
-      else operations.addBlock('paragraph', last);
+      else operations.handleAddBlock('paragraph', last);
     };
 
     /**
@@ -205,7 +205,7 @@ export function useBlockSelection(list: RefObject<HTMLElement | null>) {
         isPressOnPage.current = !wasMenuOpen.current;
         const anchorId = blockAt(event);
         if (!anchorId) {
-          editor.store.clearSelection();
+          editor.store.clearBlockSelection();
           return;
         }
         // A finger on the margin scrolls the page.
@@ -243,7 +243,7 @@ export function useBlockSelection(list: RefObject<HTMLElement | null>) {
         isPressOnPage.current = false;
         if (clearingPointer.current === event.pointerId) {
           clearingPointer.current = null;
-          setTimeout(operations.clearSelection);
+          setTimeout(operations.clearBlockSelection);
         }
         const current = gesture.current;
         if (current?.pointerId === event.pointerId) {
@@ -255,7 +255,7 @@ export function useBlockSelection(list: RefObject<HTMLElement | null>) {
             editor.store.setSelection({ ...selection, isDragging: false, isSelecting: false });
             return;
           }
-          editor.store.clearSelection();
+          editor.store.clearBlockSelection();
         }
         // With the pointer captured, the release names the content area and not what lies under the pointer.
         const under = document.elementFromPoint(event.clientX, event.clientY);

@@ -4,7 +4,7 @@ import { mergeIntoOpenPage } from '../../data/pages/openPages';
 import type { RowSyncEvent } from '../../shared/databaseTypes';
 import { asRecord } from '../../shared/json';
 import type { JsonRecord, PageRecord } from '../../shared/records';
-import { rowDatabaseId } from './pageFlags';
+import { getPageDatabaseId } from './pageFlags';
 
 /** Merges values changed in a database view into the open row. */
 function withRowValues(page: PageRecord, values: JsonRecord, updatedAt = page.updated_at): PageRecord {
@@ -21,7 +21,7 @@ function withRowValues(page: PageRecord, values: JsonRecord, updatedAt = page.up
 
 /** Keeps an open row in step with the database views that show it. */
 export function useDatabaseRowSync(page: PageRecord): void {
-  const databaseId = rowDatabaseId(page);
+  const databaseId = getPageDatabaseId(page);
   const rowId = page.id;
   useEffect(() => {
     if (!databaseId) return;

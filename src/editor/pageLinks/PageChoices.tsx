@@ -2,7 +2,7 @@ import { Database, FileText } from 'lucide-react';
 import { type ReactNode, type RefObject, useEffect, useEffectEvent, useState } from 'react';
 import { IconOrImage } from '../../comments/IconOrImage';
 import { PageService } from '../../data/pages/PageService';
-import { pageMetadata } from '../../data/pages/pageFlags';
+import { getMergedPageMetadata } from '../../data/pages/pageFlags';
 import { cx } from '../../kit/cx';
 import { Input } from '../../kit/Input';
 import popup from '../../kit/popup.module.css';
@@ -15,7 +15,7 @@ import { characterIcon, findLinkablePages, getPageLinkIcon, getPageLinkTitle } f
 /** Pages and databases, and the rows of the home database: those are the pages that the sidebar's "+" makes. */
 async function loadLinkTargets(): Promise<PageRecord[]> {
   const pages = await PageService.getAllPages({ types: ['page', 'database'], limit: 500 });
-  const home = pages.find((page) => pageMetadata(page).is_talvodocs_home === true);
+  const home = pages.find((page) => getMergedPageMetadata(page).is_talvodocs_home === true);
   if (!home) return pages;
   return pages.concat(await PageService.getAllPages({ types: ['database_row'], parentId: home.id, limit: 500 }));
 }

@@ -1,4 +1,4 @@
-import { dispatchRowSyncEvent } from '../../data/live/rowSyncEvents';
+import { dispatchDatabaseRowSync } from '../../data/live/rowSyncEvents';
 import { PageService } from '../../data/pages/PageService';
 import { getUniquePropertyName } from '../../database/engine/layouts/visibility';
 import { getDefaultButtonConfig } from '../../database/engine/rows/buttons';
@@ -31,7 +31,7 @@ export async function createRowProperty(databaseId: string, name: string, type: 
     property_config: saved.config,
     property_position: saved.position ?? Number.MAX_SAFE_INTEGER,
   };
-  dispatchRowSyncEvent({ type: 'schema-property-added', databaseId, property });
+  dispatchDatabaseRowSync({ type: 'schema-property-added', databaseId, property });
   return property;
 }
 
@@ -40,9 +40,9 @@ export async function announceProperties(databaseId: string, known: readonly Sch
   for (const property of await loadRowSchema(databaseId)) {
     const { property_id: propertyId, property_name: propertyName, property_config: config } = property;
     if (known.some(({ property_id }) => property_id === propertyId)) {
-      dispatchRowSyncEvent({ type: 'schema-property-renamed', databaseId, propertyId, propertyName });
-      dispatchRowSyncEvent({ type: 'schema-property-updated', databaseId, propertyId, config });
-    } else dispatchRowSyncEvent({ type: 'schema-property-added', databaseId, property });
+      dispatchDatabaseRowSync({ type: 'schema-property-renamed', databaseId, propertyId, propertyName });
+      dispatchDatabaseRowSync({ type: 'schema-property-updated', databaseId, propertyId, config });
+    } else dispatchDatabaseRowSync({ type: 'schema-property-added', databaseId, property });
   }
 }
 
@@ -57,7 +57,7 @@ export async function renameRowProperty(databaseId: string, property: SchemaProp
   const others = (await loadRowSchema(databaseId)).filter(({ property_id }) => property_id !== propertyId);
   const draft = { ...definitionOf(property), name: getUniquePropertyName(name.trim(), others) };
   const saved = await PageService.updateDatabaseProperty(databaseId, propertyId, draft);
-  dispatchRowSyncEvent({ type: 'schema-property-renamed', databaseId, propertyId, propertyName: saved.name });
+  dispatchDatabaseRowSync({ type: 'schema-property-renamed', databaseId, propertyId, propertyName: saved.name });
 }
 
 /** False when somebody else has made another option of the added one's name. */
@@ -71,11 +71,11 @@ export async function configureRowProperty(
   const saved = added
     ? await PageService.addPropertyOption(databaseId, propertyId, added)
     : await PageService.updateDatabaseProperty(databaseId, propertyId, { ...definitionOf(property), config });
-  dispatchRowSyncEvent({ type: 'schema-property-updated', databaseId, propertyId, config: saved.config });
+  dispatchDatabaseRowSync({ type: 'schema-property-updated', databaseId, propertyId, config: saved.config });
   return !added || hasOption(saved.config, added);
 }
 
 export async function deleteRowProperty(databaseId: string, propertyId: string): Promise<void> {
   await PageService.deleteDatabaseProperty(databaseId, propertyId);
-  dispatchRowSyncEvent({ type: 'schema-property-deleted', databaseId, propertyId });
+  dispatchDatabaseRowSync({ type: 'schema-property-deleted', databaseId, propertyId });
 }

@@ -3,7 +3,7 @@ import { trackAccountSave } from '../../core/accountSaves';
 import { useNotification } from '../../core/notices/NotificationProvider';
 import { setLeaveGuard } from '../../data/autosave/leaveGuard';
 import { useDatabaseOperations } from '../../data/databases/useDatabaseOperations';
-import { dispatchRowSyncEvent } from '../../data/live/rowSyncEvents';
+import { dispatchDatabaseRowSync } from '../../data/live/rowSyncEvents';
 import { PageService } from '../../data/pages/PageService';
 import { TaskReminderService } from '../../data/reminders/TaskReminderService';
 import { hasDateReminder } from '../../database/engine/dates/dateReminders';
@@ -108,7 +108,7 @@ export function usePanelProperties({ page, userId, showMetadata }: PageChrome) {
       }
       // The operation reports its own failure.
       const property = await operations.addProperty(databaseId, type, schema ?? []).catch(() => null);
-      if (property) dispatchRowSyncEvent({ type: 'schema-property-added', databaseId, property });
+      if (property) dispatchDatabaseRowSync({ type: 'schema-property-added', databaseId, property });
     },
   };
 }

@@ -36,7 +36,7 @@ import type { FormattingToolbarProps } from './FormattingToolbar';
 import { keepCaretInView } from './keepCaretInView';
 import { RichTextLeaf } from './RichTextLeaf';
 import { handleRichTextKeyDown } from './richTextKeys';
-import { endLinkBeforeCaret } from './richTextMarks';
+import { autolinkBeforeCaret } from './richTextMarks';
 import { withRichTextPlugin } from './richTextPlugin';
 import {
   getCaretTextOffset,
@@ -375,7 +375,7 @@ export function RichTextEditor(props: RichTextEditorProps) {
       // A space ends a link. Left to the browser, it would be in the text already.
       if (event.inputType === 'insertText' && event.data === ' ') {
         if (drawn) editor.selection = drawn;
-        if (endLinkBeforeCaret(editor)) {
+        if (autolinkBeforeCaret(editor)) {
           event.preventDefault();
           Editor.insertText(editor, ' ');
           Editor.removeMark(editor, 'href');

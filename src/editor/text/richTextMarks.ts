@@ -75,8 +75,8 @@ export function endMentions(editor: Editor, range: Range): void {
 
 const ADDRESS_BEFORE_CARET = /(?:https?:\/\/|www\.)[^\s<>"'`]+$/i;
 
-/** Ends the link before the caret, also that of a web address typed just now. What is typed next is not part of it. */
-export function endLinkBeforeCaret(editor: Editor): boolean {
+/** Links a web address that was just typed. What is typed next is not part of it, nor of another link that ends here. */
+export function autolinkBeforeCaret(editor: Editor): boolean {
   const { selection } = editor;
   if (!selection || Range.isExpanded(selection)) return false;
   const { path, offset } = selection.anchor;

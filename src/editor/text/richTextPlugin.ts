@@ -2,7 +2,7 @@ import { Editor, type Point, Range, Transforms } from 'slate';
 import { toSafeHttpUrl } from '../../core/links/safeUrl';
 import { splitTextIntoLinkSegments, textHasLink } from '../../core/links/textLinks';
 import { blocksToLines, readBlockClipboard } from '../model/clipboard';
-import { endLinkBeforeCaret, endMentions } from './richTextMarks';
+import { autolinkBeforeCaret, endMentions } from './richTextMarks';
 import { copiedSpans, selectedTextOffsets } from './richTextValue';
 
 /** Where the text ends and the page begins. True means that the page took the key. */
@@ -31,7 +31,7 @@ export function withRichTextPlugin<Base extends Editor>(editor: Base, borders: R
   editor.insertSoftBreak = () => Editor.insertText(editor, '\n');
 
   editor.insertBreak = () => {
-    endLinkBeforeCaret(editor);
+    autolinkBeforeCaret(editor);
     const selection = selectedTextOffsets(editor);
     if (selection && borders.breakBlock(selection)) return;
     editor.insertSoftBreak();
@@ -67,7 +67,7 @@ export function withRichTextPlugin<Base extends Editor>(editor: Base, borders: R
   editor.insertText = (text, options) => {
     endMentionsUpTo(editor.selection?.focus);
     // The space that follows a link is never part of it.
-    if (text === ' ' && endLinkBeforeCaret(editor)) {
+    if (text === ' ' && autolinkBeforeCaret(editor)) {
       insertText(text, options);
       Editor.removeMark(editor, 'href');
       return;

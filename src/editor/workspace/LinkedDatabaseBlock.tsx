@@ -15,7 +15,7 @@ type Found = { of: string; database: EditorBlock | null };
 
 /** A database that lives elsewhere, shown in this page. */
 export function LinkedDatabaseBlock({ data, isActive, userId }: BlockSlotProps) {
-  const { openRow } = useEditor();
+  const { handleRowClick } = useEditor();
   const databaseId = nonEmptyText(data.database_id) ?? nonEmptyText(data.properties?.database_id) ?? '';
   const [found, setFound] = useState<Found | null>(null);
   useEffect(() => {
@@ -55,7 +55,7 @@ export function LinkedDatabaseBlock({ data, isActive, userId }: BlockSlotProps) 
         onChange={ignoreChange}
         isActive={isActive}
         userId={userId}
-        onRowClick={openRow}
+        onRowClick={handleRowClick}
       />
     </PageTitleContext>
   );

@@ -4,7 +4,7 @@ import { PageActivitySummary } from '../../comments/PageActivitySummary';
 import { AppPart, createPart } from '../../core/app/AppPart';
 import { navigateInApp } from '../../core/links/openLink';
 import { dispatchRowPropertiesUpdated } from '../../data/live/rowSyncEvents';
-import { isPageTrashed, pageMetadata } from '../../data/pages/pageFlags';
+import { getMergedPageMetadata, isPageTrashed } from '../../data/pages/pageFlags';
 import { buildPagePath } from '../../database/engine/layouts/links';
 import { getTitlePropertyId } from '../../database/engine/values/schema';
 import { toRichText } from '../../database/engine/values/text';
@@ -57,7 +57,7 @@ export function PageTop({ chrome }: PageTopProps) {
       {isPageTrashed(page) && <TrashNotice page={page} />}
       {isPeek && <SaveStatus />}
       {isTemplatePage(page) && (
-        <TemplateBar databaseId={rowDatabaseId} isDefault={pageMetadata(page).is_default === true} />
+        <TemplateBar databaseId={rowDatabaseId} isDefault={getMergedPageMetadata(page).is_default === true} />
       )}
       {cover && (
         <CoverDisplay

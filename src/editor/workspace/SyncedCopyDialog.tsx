@@ -16,7 +16,7 @@ import { getPageLinkTitle } from '../pageLinks/pageLinks';
 async function storeAsOriginal(editor: PageEditor, blockId: string): Promise<void> {
   const block = editor.blocks.find(({ id }) => id === blockId);
   if (!block) throw new Error('This block is no longer on the page.');
-  editor.changeBlock(blockId, { properties: { ...asRecord(block.properties), synced_from: null } });
+  editor.handleBlockChange(blockId, { properties: { ...asRecord(block.properties), synced_from: null } });
   editor.saving.queueRow(editor.blocks.find(({ id }) => id === blockId) ?? block);
   editor.saving.queuePageUpdate({ content: true });
   if (!(await editor.saving.flush()))

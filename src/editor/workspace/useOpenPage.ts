@@ -6,7 +6,7 @@ import { toRichText } from '../../database/engine/values/text';
 import { logger } from '../../shared/logger';
 import type { PageRecord } from '../../shared/records';
 import type { EditorPageContext } from '../page/notionPageProps';
-import { rowDatabaseId } from '../page/pageFlags';
+import { getPageDatabaseId } from '../page/pageFlags';
 import { loadRowSchema } from '../properties/useRowSchema';
 
 type PageLoadState = 'loading' | 'ready' | 'refused' | 'failed';
@@ -34,7 +34,7 @@ const withTitle = (page: PageRecord, title: string): PageRecord => ({
 
 async function loadPage(pageId: string): Promise<PageRecord> {
   const page = await PageService.getPage(pageId);
-  const databaseId = rowDatabaseId(page);
+  const databaseId = getPageDatabaseId(page);
   if (databaseId) await loadRowSchema(databaseId);
   return page;
 }

@@ -44,7 +44,7 @@ export class FakeDesktopShell implements DesktopShell {
     return () => void this.deepLinkListeners.delete(listener);
   };
   fetch: typeof fetch = (input, init) => globalThis.fetch(input, init);
-  openUrl = async (url: string, application?: string) => {
+  openUrlInDesktopShell = async (url: string, application?: string) => {
     this.opened.push(application ? { url, application } : { url });
   };
   isNotificationPermitted = async () => true;

@@ -6,8 +6,8 @@ import {
   provideMobileShell,
   type ScreenRecordingResult,
   type ScreenRecordingStart,
-  type WearContext,
-  type WearStatus,
+  type WearCompanionContext,
+  type WearRecordingStatus,
 } from '../mobile';
 import type { FileExportPayload } from '../types';
 
@@ -37,8 +37,8 @@ export class FakeMobileShell implements MobileShell {
   channels: unknown[] = [];
   files: FileExportPayload[] = [];
   authTraces: { message: string; detail: Record<string, unknown> }[] = [];
-  wearContext: WearContext | null = null;
-  wearStatus: WearStatus = { available: false };
+  wearContext: WearCompanionContext | null = null;
+  wearStatus: WearRecordingStatus = { available: false };
   recordings: ScreenRecordingStart[] = [];
   minimized = 0;
 
@@ -50,7 +50,7 @@ export class FakeMobileShell implements MobileShell {
   pushRegistrationFailed = new Signal<string>();
   pushReceived = new Signal<PushNotice>();
   pushTapped = new Signal<PushNotice>();
-  wearStatusChanged = new Signal<WearStatus>();
+  wearStatusChanged = new Signal<WearRecordingStatus>();
   recordingStopped = new Signal<ScreenRecordingResult>();
 
   /** Makes the page believe that it runs in the mobile shell, until `remove` is called. */
@@ -112,7 +112,7 @@ export class FakeMobileShell implements MobileShell {
   traceAuth = async (message: string, detail: Record<string, unknown>) => {
     this.authTraces.push({ message, detail });
   };
-  syncWearContext = async (context: WearContext) => {
+  syncWearContext = async (context: WearCompanionContext) => {
     this.wearContext = context;
     return { synced: true };
   };

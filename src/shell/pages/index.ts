@@ -1,19 +1,19 @@
 export {
-  createPageAt,
+  createSidebarPage,
   duplicatePage,
   handleMovePage,
   handlePageUpdate,
   handleToggleFavorite,
   mayTrashPage,
-  movePageTo,
+  movePageFromDialog,
   movePageToTrash,
   openPage,
 } from './pageActions';
 export { isPageFavorite } from './pageMarks';
 export {
-  type DropPosition,
-  isPageInside,
-  type PageMove,
+  isDescendantOrSelf,
+  type PageMoveAction,
+  type SidebarDropPosition,
 } from './pageOrder';
 export { collectDescendantIds } from './pageRules';
 export { findPage, pageStore } from './pageStore';

@@ -16,7 +16,7 @@ import { singleFlight } from '../../shared/singleFlight';
 import { extractTitle } from '../../shared/titles';
 import { holdChange, holdEdits, releaseChange, withHeldChanges } from './heldChanges';
 import { HOME_DATABASE_REFUSAL, isHomeDatabase } from './homeDatabase';
-import { buildPageCopy } from './pageCopy';
+import { buildDuplicatePagePayload } from './pageCopy';
 import {
   asFavorite,
   getLastOpenedAt,
@@ -27,8 +27,8 @@ import {
 } from './pageMarks';
 import {
   computeReorderPosition,
-  isPageInside,
-  type PageMove,
+  isDescendantOrSelf,
+  type PageMoveAction,
   type PagePlace,
   resolvePageMove,
   withPlace,
@@ -207,7 +207,7 @@ interface NewPagePlace {
  * Creates an empty page where the person asked for it and opens it. With no other place it joins the home database.
  * Asking again for the same place while it is being created makes no second one.
  */
-export const createPageAt = singleFlight(
+export const createSidebarPage = singleFlight(
   async ({ parentId = null, teamspaceId }: NewPagePlace): Promise<PageRecord | null> => {
     const parent = findPage(parentId);
     const team = teamspaceId === undefined ? (parent?.teamspace_id ?? null) : teamspaceId;
@@ -231,7 +231,7 @@ async function inHomeDatabase(fields: JsonRecord): Promise<JsonRecord | null> {
 
 /** Puts a copy of a page, with its text, beside it. Rejects with the reason. */
 export async function duplicatePage(pageId: string, suffix = ' copy'): Promise<PageRecord> {
-  const copy = await PageService.createPage(buildPageCopy(await PageService.getPage(pageId), suffix));
+  const copy = await PageService.createPage(buildDuplicatePagePayload(await PageService.getPage(pageId), suffix));
   void recordCopiedMentions(copy.id, parsePageContent(copy.content));
   handleNewPage(copy);
   return copy;
@@ -258,7 +258,7 @@ export async function handleToggleFavorite(pageOrId?: string | { id?: unknown } 
 }
 
 /** Moves a page and its descendants in the store, and returns the function that rolls the move back. */
-function showAt(page: PageRecord, place: PagePlace): () => void {
+function applyOptimisticMove(page: PageRecord, place: PagePlace): () => void {
   const { pages } = pageStore.getState();
   const followers = page.teamspace_id === place.teamspaceId ? new Set() : collectDescendantIds(pages, page.id);
   const put = (copy: PageRecord) => withPlace(copy, place);
@@ -274,7 +274,7 @@ function showAt(page: PageRecord, place: PagePlace): () => void {
 
 async function savePlace(page: PageRecord, place: PagePlace, position?: number): Promise<void> {
   postponeRefreshes(MOVE_PAUSE_MS);
-  const release = showAt(page, place);
+  const release = applyOptimisticMove(page, place);
   try {
     const saved = await PageService.moveBlock(page.id, place.parentId, place.teamspaceId, position);
     const { byId } = pageStore.getState();
@@ -287,14 +287,14 @@ async function savePlace(page: PageRecord, place: PagePlace, position?: number):
     // Without a connection the reload fails as well.
     const shown = findPage(page.id);
     const { parent_id: parentId, teamspace_id: teamspaceId } = page;
-    if (shown) showAt(shown, { parentId, teamspaceId, position: page.position })();
+    if (shown) applyOptimisticMove(shown, { parentId, teamspaceId, position: page.position })();
     void refreshWorkspace();
     throw error;
   }
 }
 
 /** Puts a page beside a favorite in their list, and makes it one of them. In its own place it stays where it is. */
-async function orderFavorites(page: PageRecord, { overPageId, dropPosition }: PageMove): Promise<void> {
+async function orderFavorites(page: PageRecord, { overPageId, dropPosition }: PageMoveAction): Promise<void> {
   const favorites = pageStore.getState().pages.filter(isPageFavorite).map(asFavorite);
   const { position, shifted } = computeReorderPosition(favorites, page.id, overPageId ?? '', dropPosition);
   if (!isPageFavorite(page)) void handleToggleFavorite(page.id);
@@ -323,7 +323,7 @@ async function saveFavoritePosition({ id, position }: { id: string; position: nu
 }
 
 /** A page was dropped somewhere in the sidebar. */
-export async function handleMovePage(move: PageMove): Promise<void> {
+export async function handleMovePage(move: PageMoveAction): Promise<void> {
   const page = findPage(move.pageId);
   if (!page) return;
   const { pages, byId } = pageStore.getState();
@@ -351,9 +351,9 @@ export async function handleMovePage(move: PageMove): Promise<void> {
 }
 
 /** A page was sent to a destination chosen from a list, where it keeps its position. Rejects with the reason. */
-export async function movePageTo(pageId: string, { parentId, teamspaceId }: Omit<PagePlace, 'position'>) {
+export async function movePageFromDialog(pageId: string, { parentId, teamspaceId }: Omit<PagePlace, 'position'>) {
   const page = findPage(pageId);
-  if (!page || isPageInside(pageStore.getState().byId, parentId, pageId)) return;
+  if (!page || isDescendantOrSelf(pageStore.getState().byId, parentId, pageId)) return;
   await savePlace(page, { parentId, teamspaceId, position: page.position });
 }
 

@@ -1,6 +1,6 @@
 import { expect, it } from 'vitest';
 import { samplePage } from '../../data/testing/samplePage';
-import { buildPageCopy } from './pageCopy';
+import { buildDuplicatePagePayload } from './pageCopy';
 
 it('copies a page with its text under new block ids, without what marks the original', () => {
   const page = samplePage('plan', {
@@ -14,7 +14,7 @@ it('copies a page with its text under new block ids, without what marks the orig
       metadata: { is_talvodocs_home: true, is_default: true, version_history: [1], a: 1 },
     },
   });
-  const copy = buildPageCopy(page, ' copy', new Date('2026-02-01T00:00:00Z'));
+  const copy = buildDuplicatePagePayload(page, ' copy', new Date('2026-02-01T00:00:00Z'));
   expect(copy).toMatchObject({
     title: 'Plan copy',
     parent_id: 'home',
@@ -34,5 +34,5 @@ it('copies a page with its text under new block ids, without what marks the orig
 
 it('keeps the copy of a row in its database', () => {
   const row = samplePage('row', { type: 'database_row', parent_database_id: 'tasks' });
-  expect(buildPageCopy(row, '')).toMatchObject({ type: 'database_row', database_id: 'tasks' });
+  expect(buildDuplicatePagePayload(row, '')).toMatchObject({ type: 'database_row', database_id: 'tasks' });
 });

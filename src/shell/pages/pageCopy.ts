@@ -11,7 +11,7 @@ function metadataForCopy(metadata: JsonRecord): JsonRecord {
 }
 
 /** The fields of a new page that is a copy of a loaded one and stands beside it. */
-export function buildPageCopy(page: PageRecord, suffix: string, now = new Date()): JsonRecord {
+export function buildDuplicatePagePayload(page: PageRecord, suffix: string, now = new Date()): JsonRecord {
   const { type, parent_id, database_id, parent_database_id, teamspace_id, properties } = page;
   return {
     title: (extractTitle(page) || 'Untitled') + suffix,

@@ -5,7 +5,7 @@ import {
   compareSiblingOrder,
   computeReorderPosition,
   insertByPosition,
-  type PageMove,
+  type PageMoveAction,
   type PagePlace,
   resolvePageMove,
 } from './pageOrder';
@@ -50,7 +50,7 @@ describe('the place after a drop', () => {
   ];
   const byId = new Map(pages.map((page) => [page.id, page]));
 
-  it.each<[string, Partial<PageMove>, PagePlace | null]>([
+  it.each<[string, Partial<PageMoveAction>, PagePlace | null]>([
     ['in another page', { action: 'nest', overPageId: 'team' }, { parentId: 'team', teamspaceId: 't1', position: -1 }],
     [
       'before the pages in another one',
@@ -70,7 +70,7 @@ describe('the place after a drop', () => {
     ],
     ['between the teamspaces', { action: 'section', sectionId: 'teamspaces' }, null],
   ])('%s', (_name, move, place) => {
-    const full: PageMove = { pageId: 'dragged', overPageId: null, action: 'nest', sectionId: null, ...move };
+    const full: PageMoveAction = { pageId: 'dragged', overPageId: null, action: 'nest', sectionId: null, ...move };
     expect(resolvePageMove(pages, byId, full)).toEqual(place && { ...place, shifted: [] });
   });
 });

@@ -5,18 +5,18 @@ const REORDER_POSITION_STEP = 1000;
 /** Closer neighbors have no room for a page between them. */
 const SMALLEST_GAP = 0.001;
 
-export type DropPosition = 'above' | 'below' | 'nest';
+export type SidebarDropPosition = 'above' | 'below' | 'nest';
 type DropAction = 'reorder' | 'nest' | 'section';
 
 /** A drag and drop of a page in the sidebar. */
-export interface PageMove {
+export interface PageMoveAction {
   pageId: string;
   /** The page it was dropped on; null for a section. */
   overPageId: string | null;
   action: DropAction;
   /** "favorites", "private", "ts-<teamspace id>" or "teamspaces". */
   sectionId: string | null;
-  dropPosition?: DropPosition | null;
+  dropPosition?: SidebarDropPosition | null;
 }
 
 export interface PagePlace {
@@ -92,7 +92,7 @@ export function computeReorderPosition(
   siblings: readonly Sibling[],
   pageId: string,
   overPageId: string,
-  dropPosition: DropPosition | null = 'below',
+  dropPosition: SidebarDropPosition | null = 'below',
 ): Pick<SortedPlace, 'position' | 'shifted'> {
   const ordered = siblings.filter(({ id }) => id !== pageId).sort(compareSiblingOrder);
   const target = ordered.findIndex(({ id }) => id === overPageId);
@@ -115,7 +115,7 @@ export function computeReorderPosition(
 }
 
 /** Whether a page is the other one or lies somewhere below it. */
-export function isPageInside(
+export function isDescendantOrSelf(
   byId: ReadonlyMap<string, PageRecord>,
   pageId: string | null | undefined,
   outerId: string,
@@ -132,7 +132,7 @@ export function isPageInside(
 export function resolvePageMove(
   pages: readonly PageRecord[],
   byId: ReadonlyMap<string, PageRecord>,
-  move: PageMove,
+  move: PageMoveAction,
 ): SortedPlace | null {
   const { pageId, overPageId, action, sectionId, dropPosition } = move;
   if (!byId.has(pageId)) return null;
@@ -150,7 +150,7 @@ export function resolvePageMove(
   const over = overPageId ? byId.get(overPageId) : undefined;
   if (!over) return null;
   const parentId = action === 'nest' ? over.id : normalizeParentId(over.parent_id);
-  if (isPageInside(byId, parentId, pageId)) return null;
+  if (isDescendantOrSelf(byId, parentId, pageId)) return null;
   const place = { parentId, teamspaceId: normalizeParentId(over.teamspace_id) };
   if (action === 'nest') {
     // Before the pages that are there already, like a new one.

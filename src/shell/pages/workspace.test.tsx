@@ -14,7 +14,7 @@ import type { PageRecord } from '../../shared/records';
 import { followSelectedPage } from './breadcrumbs';
 import {
   connectOpenPages,
-  createPageAt,
+  createSidebarPage,
   handleMovePage,
   handlePageSelect,
   handlePageUpdate,
@@ -27,7 +27,7 @@ import { findPage, pageStore } from './pageStore';
 import { buildPageTree } from './pageTree';
 import { usePage, usePageTree } from './usePages';
 import { connectNotices } from './workspaceNotices';
-import { PAGES_FAILED, receiveChange, refreshWorkspace } from './workspaceSync';
+import { handleWorkspaceChange, PAGES_FAILED, refreshWorkspace } from './workspaceSync';
 
 vi.mock('../../data/live/workspaceDataService', () => ({ fetchWorkspaceData: vi.fn() }));
 
@@ -87,7 +87,7 @@ describe('the live workspace', () => {
 
     const saved = rowOf(samplePage('p3', { position: 3, title: 'Saved', updated_at: later(1) }));
     // Both feeds tell of the same change.
-    for (let feed = 0; feed < 2; feed += 1) receiveChange({ eventType: 'UPDATE', table: 'blocks', new: saved });
+    for (let feed = 0; feed < 2; feed += 1) handleWorkspaceChange({ eventType: 'UPDATE', table: 'blocks', new: saved });
     await act(() => vi.advanceTimersByTimeAsync(1000));
     expect(screen.getByText('Saved')).toBeTruthy();
     expect([...draws]).toEqual([['p3', 1]]);
@@ -97,7 +97,8 @@ describe('the live workspace', () => {
 
   it('loads once for several changes, a moment after the last', async () => {
     await load([samplePage('a')]);
-    const add = (id: string) => receiveChange({ eventType: 'INSERT', table: 'blocks', new: rowOf(samplePage(id)) });
+    const add = (id: string) =>
+      handleWorkspaceChange({ eventType: 'INSERT', table: 'blocks', new: rowOf(samplePage(id)) });
     for (const id of ['b', 'c', 'd']) {
       add(id);
       await vi.advanceTimersByTimeAsync(50);
@@ -116,16 +117,16 @@ describe('the live workspace', () => {
     ['a column of a database', { table: 'database_schemas', new: { id: 's' } }, false],
   ])('knows whether %s concerns the list', async (_name, change, loads) => {
     await load([samplePage('a')]);
-    receiveChange({ eventType: 'UPDATE', ...change });
+    handleWorkspaceChange({ eventType: 'UPDATE', ...change });
     await vi.advanceTimersByTimeAsync(200);
     expect(fetchWorkspaceData).toHaveBeenCalledTimes(loads ? 1 : 0);
   });
 
   it('shows new pages at once and drops deleted ones with what lies below them', async () => {
     await load([samplePage('a'), samplePage('b'), samplePage('below', { parent_id: 'a' })]);
-    receiveChange({ eventType: 'INSERT', table: 'blocks', new: rowOf(samplePage('new')) });
-    receiveChange({ eventType: 'UPDATE', table: 'blocks', new: rowOf(samplePage('a', { in_trash: true })) });
-    receiveChange({ eventType: 'DELETE', table: 'blocks', new: {}, old: rowOf(samplePage('b')) });
+    handleWorkspaceChange({ eventType: 'INSERT', table: 'blocks', new: rowOf(samplePage('new')) });
+    handleWorkspaceChange({ eventType: 'UPDATE', table: 'blocks', new: rowOf(samplePage('a', { in_trash: true })) });
+    handleWorkspaceChange({ eventType: 'DELETE', table: 'blocks', new: {}, old: rowOf(samplePage('b')) });
     await vi.advanceTimersByTimeAsync(60);
     expect(pageStore.getState().pages.map(({ id }) => id)).toEqual(['new']);
   });
@@ -134,8 +135,8 @@ describe('the live workspace', () => {
     const listener = vi.fn();
     window.addEventListener(DATABASE_ROW_SYNC_EVENT, (event) => listener((event as CustomEvent).detail));
     const row = rowOf(samplePage('r', { type: 'database_row', database_id: 'd', properties: { status: 'Done' } }));
-    receiveChange({ eventType: 'INSERT', table: 'blocks', new: row });
-    receiveChange({ eventType: 'UPDATE', table: 'blocks', record: row });
+    handleWorkspaceChange({ eventType: 'INSERT', table: 'blocks', new: row });
+    handleWorkspaceChange({ eventType: 'UPDATE', table: 'blocks', record: row });
     expect(listener.mock.calls).toMatchObject([
       [{ type: 'row-inserted', databaseId: 'd', row: { id: 'r' } }],
       [{ type: 'row-properties-updated', databaseId: 'd', rowId: 'r', properties: { status: 'Done' } }],
@@ -181,7 +182,11 @@ describe('what is done here', () => {
     const row = samplePage('row', { type: 'database_row', database_id: 'home' });
     openInEditor({ ...row, content: text('typed') });
     await load([samplePage('other')]);
-    receiveChange({ eventType: 'UPDATE', table: 'blocks', new: rowOf({ ...row, title: 'New', updated_at: later(1) }) });
+    handleWorkspaceChange({
+      eventType: 'UPDATE',
+      table: 'blocks',
+      new: rowOf({ ...row, title: 'New', updated_at: later(1) }),
+    });
     await vi.advanceTimersByTimeAsync(1000);
     expect(findOpenPage('row')).toMatchObject({ title: 'New', content: text('typed') });
   });
@@ -217,7 +222,7 @@ describe('what is done here', () => {
     openInEditor({ ...page, content: text('a') });
     editOpenPage('a', (open) => ({ ...open, properties: { ...open.properties, description: 'Typed' } }));
     const theirs = { ...page, properties: { description: 'Theirs' }, updated_at: later(1) };
-    receiveChange({ eventType: 'UPDATE', table: 'blocks', new: rowOf(theirs) });
+    handleWorkspaceChange({ eventType: 'UPDATE', table: 'blocks', new: rowOf(theirs) });
     await vi.advanceTimersByTimeAsync(1000);
     expect(findOpenPage('a')?.properties).toMatchObject({ description: 'Typed' });
     await vi.advanceTimersByTimeAsync(3000);
@@ -268,7 +273,7 @@ describe('what is done here', () => {
       dropPosition: 'above',
     });
     await vi.advanceTimersByTimeAsync(1000);
-    receiveChange({ eventType: 'INSERT', table: 'blocks', new: rowOf(samplePage('c')) });
+    handleWorkspaceChange({ eventType: 'INSERT', table: 'blocks', new: rowOf(samplePage('c')) });
     await vi.advanceTimersByTimeAsync(1000);
     expect(fetchWorkspaceData).not.toHaveBeenCalled();
     await vi.advanceTimersByTimeAsync(1000);
@@ -330,10 +335,10 @@ describe('what is done here', () => {
   it('is made once in a place, however often it is asked for meanwhile', async () => {
     await load([samplePage('a'), samplePage('b')]);
     const create = vi.spyOn(PageService, 'createPage').mockImplementation(async () => samplePage('new'));
-    const made = ['a', 'a', 'b'].map((parentId) => createPageAt({ parentId }));
+    const made = ['a', 'a', 'b'].map((parentId) => createSidebarPage({ parentId }));
     await Promise.all(made);
     expect(create.mock.calls.map(([fields]) => fields?.parentId)).toEqual(['a', 'b']);
-    await createPageAt({ parentId: 'a' });
+    await createSidebarPage({ parentId: 'a' });
     expect(create).toHaveBeenCalledTimes(3);
   });
 
@@ -348,7 +353,7 @@ describe('what is done here', () => {
       samplePage(`in-${fields?.parentId}`, { parent_id: String(fields?.parentId) }),
     );
     const append = vi.spyOn(PageService, 'appendNativeShareContent').mockResolvedValue(samplePage('row'));
-    for (const parentId of ['a', 'b', 'row', 'in-row']) await createPageAt({ parentId });
+    for (const parentId of ['a', 'b', 'row', 'in-row']) await createSidebarPage({ parentId });
     const links = append.mock.calls.map(([id, [link]]) => [id, link?.properties?.page_id]);
     expect(links).toEqual([
       ['row', 'in-row'],

@@ -3,7 +3,11 @@ import { BackendClient } from '../../core/backend/BackendClient';
 import { reportMissedChanges } from '../../core/backend/missedChanges';
 import { resolveApiBaseUrl } from '../../core/config';
 import { invalidateSchemaCaches } from '../../data/databases/databaseSchemas';
-import { dispatchRowInserted, dispatchRowPropertiesUpdated, dispatchRowSyncEvent } from '../../data/live/rowSyncEvents';
+import {
+  dispatchDatabaseRowSync,
+  dispatchRowInserted,
+  dispatchRowPropertiesUpdated,
+} from '../../data/live/rowSyncEvents';
 import { reportSavedPage } from '../../data/live/savedPages';
 import { fetchWorkspaceData } from '../../data/live/workspaceDataService';
 import {
@@ -97,12 +101,12 @@ function notifyDatabaseViews(eventType: WorkspaceChangeEvent['eventType'], row: 
   const databaseId = nonEmptyText(row.database_id) ?? nonEmptyText(row.parent_id);
   const rowId = nonEmptyText(row.id);
   if (row.type === 'database' && rowId && eventType === 'UPDATE' && row.properties) {
-    dispatchRowSyncEvent({ type: 'database-updated', databaseId: rowId, properties: asRecord(row.properties) });
+    dispatchDatabaseRowSync({ type: 'database-updated', databaseId: rowId, properties: asRecord(row.properties) });
   }
   if (row.type !== 'database_row' || !databaseId || !rowId || eventType === 'DELETE') return;
   clearDatabaseSnapshot(databaseId);
   if (eventType === 'INSERT') dispatchRowInserted(databaseId, toPage(row));
-  else if (row.in_trash === true) dispatchRowSyncEvent({ type: 'row-trashed', databaseId, rowId });
+  else if (row.in_trash === true) dispatchDatabaseRowSync({ type: 'row-trashed', databaseId, rowId });
   else {
     const updatedAt = nonEmptyText(row.updated_at);
     dispatchRowPropertiesUpdated(databaseId, rowId, asRecord(row.properties), updatedAt, row.position);
@@ -211,7 +215,7 @@ function notifyDatabaseSettings(change: WorkspaceChangeEvent): void {
   setTimeout(() => {
     changedDatabases.delete(databaseId);
     invalidateSchemaCaches(databaseId);
-    dispatchRowSyncEvent({ type: 'settings-changed', databaseId });
+    dispatchDatabaseRowSync({ type: 'settings-changed', databaseId });
   }, REFRESH_DELAY_MS);
 }
 
@@ -223,7 +227,7 @@ function postponeDuringBurst(): void {
   if (inserts.count >= BURST_PER_SECOND) postponeRefreshes(BURST_QUIET_MS);
 }
 
-export function receiveChange(change: WorkspaceChangeEvent): void {
+export function handleWorkspaceChange(change: WorkspaceChangeEvent): void {
   if (change.table === 'database_schemas' || change.table === 'database_views') notifyDatabaseSettings(change);
   if (!LISTED_TABLES.has(change.table)) return;
   const row = change.table === 'blocks' ? changedRow(change) : null;
@@ -264,7 +268,7 @@ export function startWorkspaceSync(userId: string): () => void {
       return data.session?.access_token ?? '';
     },
     logger,
-    onPayload: receiveChange,
+    onPayload: handleWorkspaceChange,
     onJoin,
     platformClient: BackendClient,
     userId,

@@ -8,7 +8,7 @@ import { cx } from '../../kit/cx';
 import { StatePanel } from '../../kit/States';
 import type { Teamspace } from '../../shared/records';
 import lists from '../lists.module.css';
-import { createPageAt } from '../pages/pageActions';
+import { createSidebarPage } from '../pages/pageActions';
 import { pageStore } from '../pages/pageStore';
 import { listSectionPages } from '../pages/pageTree';
 import { usePage } from '../pages/usePages';
@@ -45,7 +45,7 @@ export function TeamspaceHub({ teamspace }: { teamspace: Teamspace }) {
     ['Databases', databases],
     ['Standard Pages', items.length - databases],
   ] as const;
-  const create = () => createPageAt({ teamspaceId });
+  const create = () => createSidebarPage({ teamspaceId });
 
   return (
     <div className={cx('teamspace-hub-container', styles.hub)}>

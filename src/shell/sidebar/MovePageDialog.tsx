@@ -9,7 +9,7 @@ import popup from '../../kit/popup.module.css';
 import { errorText } from '../../shared/errorText';
 import { logger } from '../../shared/logger';
 import type { PageRecord } from '../../shared/records';
-import { movePageTo, usePage, usePages, useTeamspaces } from '../pages';
+import { movePageFromDialog, usePage, usePages, useTeamspaces } from '../pages';
 import { LazyRows } from './LazyRows';
 import styles from './MovePageDialog.module.css';
 import { findDestinations, listMoveDestinations, type MoveDestination } from './moveDestinations';
@@ -62,7 +62,7 @@ function Destinations({ page, opener, searchField, onMoved }: DestinationsProps)
     setMoving(true);
     setError(null);
     try {
-      await movePageTo(page.id, destination);
+      await movePageFromDialog(page.id, destination);
       onMoved();
     } catch (reason) {
       logger.error('Failed to move page:', reason);

@@ -5,7 +5,13 @@ import { VisuallyHidden } from '../../kit/VisuallyHidden';
 import { usePage } from '../pages';
 import styles from './PageDragArea.module.css';
 import { PageSymbol } from './PageSymbol';
-import { describePlace, endPageDrag, followScroll, movePageDrag, startPageDrag } from './pageDrag';
+import {
+  describePlace,
+  followScroll,
+  handleSidebarDragEnd,
+  handleSidebarDragMove,
+  handleSidebarDragStart,
+} from './pageDrag';
 import { useSidebar } from './sidebarStore';
 
 /** How far the pointer must move before a press on a grip becomes a drag. */
@@ -20,7 +26,7 @@ const SENSORS = [
 const PLUGINS = [AutoScroller, Feedback];
 
 /** The drag preview that follows the pointer. */
-function DraggedPage() {
+function SidebarDragOverlay() {
   const dragged = useSidebar((state) => state.dragged);
   const page = usePage(dragged?.pageId);
   if (!dragged || !page) return null;
@@ -91,14 +97,14 @@ export function PageDragging({ area, lastEvent }: PageDraggingProps) {
     <DragDropProvider
       sensors={SENSORS}
       plugins={PLUGINS}
-      onDragStart={startPageDrag}
-      onDragMove={(event, manager) => movePageDrag(event, manager, area)}
-      onDragEnd={endPageDrag}
+      onDragStart={handleSidebarDragStart}
+      onDragMove={(event, manager) => handleSidebarDragMove(event, manager, area)}
+      onDragEnd={handleSidebarDragEnd}
     >
       <GripTracker area={area} lastEvent={lastEvent} />
       <DragAnnouncement />
       <DragOverlay dropAnimation={null}>
-        <DraggedPage />
+        <SidebarDragOverlay />
       </DragOverlay>
     </DragDropProvider>
   );

@@ -4,10 +4,9 @@ import { cx } from '../../kit/cx';
 import { handOverFocus } from '../../kit/focusHandover';
 import { useIsPhone } from '../../kit/viewport';
 import { setSidebarOpen, useFrame } from '../frame/frameStore';
-import { createPageAt, usePageTree } from '../pages';
+import { createSidebarPage, usePageTree } from '../pages';
 import { ChatSection } from './ChatSection';
 import { PageDragArea } from './PageDragArea';
-import { PageRows } from './PageRows';
 import { PhoneTools } from './PhoneTools';
 import { QuickActions } from './QuickActions';
 import { RowMenu } from './RowMenu';
@@ -15,6 +14,7 @@ import { handleRowKeys } from './rowKeys';
 import { Section, SectionAction } from './Section';
 import styles from './Sidebar.module.css';
 import { SidebarDialogs } from './SidebarDialogs';
+import { SidebarPageList } from './SidebarPageList';
 import { followOpenPage, isSameRow, sidebarStore } from './sidebarStore';
 import { Teamspaces } from './Teamspaces';
 
@@ -24,7 +24,7 @@ function OptionalSection({ id, title, takesPages }: { id: string; title: string;
   if (total === 0) return null;
   return (
     <Section id={id} title={title} takesPages={takesPages}>
-      <PageRows sectionId={id} />
+      <SidebarPageList sectionId={id} />
     </Section>
   );
 }
@@ -36,12 +36,12 @@ function PrivateSection() {
       title="Private"
       takesPages
       actions={
-        <SectionAction label="Add a page" onClick={() => createPageAt({ teamspaceId: null })}>
+        <SectionAction label="Add a page" onClick={() => createSidebarPage({ teamspaceId: null })}>
           <Plus aria-hidden />
         </SectionAction>
       }
     >
-      <PageRows sectionId="private" />
+      <SidebarPageList sectionId="private" />
     </Section>
   );
 }

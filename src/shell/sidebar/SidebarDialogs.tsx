@@ -14,7 +14,7 @@ function TrashDialog() {
   const pageId = useSidebar(({ dialog }) => (dialog?.kind === 'trash' ? dialog.pageId : null));
   const title = usePage(pageId)?.title || 'Untitled';
   const [isLoading, setLoading] = useState(false);
-  const confirm = async () => {
+  const confirmSidebarPageDelete = async () => {
     if (!pageId) return;
     setLoading(true);
     if (await movePageToTrash(pageId)) notify(`Moved "${title}" to trash.`, 'success');
@@ -25,7 +25,7 @@ function TrashDialog() {
     <ConfirmTrashDialog
       isOpen={pageId !== null}
       onClose={() => openDialog(null)}
-      onConfirm={confirm}
+      onConfirm={confirmSidebarPageDelete}
       itemName={title}
       itemType="page"
       isLoading={isLoading}

@@ -11,8 +11,8 @@ import { logger } from '../../shared/logger';
 import type { Teamspace } from '../../shared/records';
 import { closeSidebarOnPhone } from '../frame/frameStore';
 import { notify, refreshWorkspace, usePagesStatus, useTeamspaces } from '../pages';
-import { PageRows } from './PageRows';
 import { Section, SectionAction, useIsDropSection } from './Section';
+import { SidebarPageList } from './SidebarPageList';
 import { openDialog, useSidebar } from './sidebarStore';
 import styles from './Teamspaces.module.css';
 
@@ -40,7 +40,7 @@ function TeamspaceBlock({ teamspace: { id, name, icon } }: { teamspace: Teamspac
         </span>
         <span className={styles.name}>{name}</span>
       </Link>
-      <PageRows sectionId={sectionId} teamspaceId={id} />
+      <SidebarPageList sectionId={sectionId} teamspaceId={id} />
     </div>
   );
 }
@@ -67,7 +67,7 @@ export function Teamspaces() {
   );
 }
 
-async function createTeamspace(name: string): Promise<boolean> {
+async function createTeamspaceFromSidebar(name: string): Promise<boolean> {
   try {
     await PageService.createTeamspace(name);
   } catch (error) {
@@ -90,7 +90,7 @@ export function NewTeamspaceDialog() {
     const name = String(new FormData(event.currentTarget).get('name') ?? '').trim();
     if (!name || isSaving) return;
     setSaving(true);
-    if (await createTeamspace(name)) close();
+    if (await createTeamspaceFromSidebar(name)) close();
     setSaving(false);
   };
 

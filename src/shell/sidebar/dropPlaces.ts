@@ -1,15 +1,15 @@
 import type { PageRecord } from '../../shared/records';
-import { type DropPosition, isPageInside, type PageMove, type SectionId } from '../pages';
+import { isDescendantOrSelf, type PageMoveAction, type SectionId, type SidebarDropPosition } from '../pages';
 
 /** Where a dragged page would land: beside or in a page of a section, or in the section itself. */
 export interface DropPlace {
   sectionId: SectionId;
   pageId: string | null;
-  position: DropPosition | null;
+  position: SidebarDropPosition | null;
 }
 
 /** The drop position for a height within a row: the middle nests the page, the edges put it above or below. */
-export function dropPositionAt(offset: number, height: number): DropPosition {
+export function dropPositionAt(offset: number, height: number): SidebarDropPosition {
   if (offset <= 0.3 * height) return 'above';
   return offset < 0.7 * height ? 'nest' : 'below';
 }
@@ -32,12 +32,12 @@ export function resolveDrop(
   dragged: { pageId: string; sectionId: SectionId },
   place: DropPlace | null,
   byId: ReadonlyMap<string, PageRecord>,
-): PageMove | null {
+): PageMoveAction | null {
   if (!place || leavesDatabase(byId.get(dragged.pageId), place, byId)) return null;
   const { pageId, position } = place;
   const move = { pageId: dragged.pageId, overPageId: pageId, dropPosition: position };
   if (!pageId) return { ...move, action: 'section', sectionId: place.sectionId };
-  if (isPageInside(byId, pageId, dragged.pageId)) return null;
+  if (isDescendantOrSelf(byId, pageId, dragged.pageId)) return null;
   // The favorites have an order of their own.
   const isAboutFavorites = place.sectionId === 'favorites' || dragged.sectionId === 'favorites';
   const sectionId = isAboutFavorites ? place.sectionId : dragged.sectionId;
@@ -57,7 +57,7 @@ export function listKeyboardStops(rows: readonly KeyboardRow[]): DropPlace[] {
     if (!pageId) return [{ sectionId, pageId, position: null }];
     const next = rows[index + 1];
     const isLast = next?.sectionId !== sectionId || next.depth < depth;
-    const positions: DropPosition[] = isLast ? ['above', 'nest', 'below'] : ['above', 'nest'];
+    const positions: SidebarDropPosition[] = isLast ? ['above', 'nest', 'below'] : ['above', 'nest'];
     return positions.map((position) => ({ sectionId, pageId, position }));
   });
 }

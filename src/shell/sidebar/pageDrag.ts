@@ -73,7 +73,7 @@ export function followScroll(): void {
   if (pointer) showPlace(placeAt(pointer.x, pointer.y));
 }
 
-export function startPageDrag({ operation: { source, position } }: DragStartEvent): void {
+export function handleSidebarDragStart({ operation: { source, position } }: DragStartEvent): void {
   if (!(source?.element instanceof HTMLElement)) return;
   const { pageId, row: sectionId } = source.element.dataset;
   if (!pageId || !sectionId) return;
@@ -82,7 +82,7 @@ export function startPageDrag({ operation: { source, position } }: DragStartEven
   sidebarStore.setState({ dragged: { pageId, sectionId, grip }, dropPlace: null });
 }
 
-export function movePageDrag(event: DragMoveEvent, manager: DragDropManager, area: Element): void {
+export function handleSidebarDragMove(event: DragMoveEvent, manager: DragDropManager, area: Element): void {
   if (!event.to) {
     moveByKey(event, manager, area);
     return;
@@ -106,7 +106,7 @@ export function describePlace({ pageId, position }: DropPlace): string {
   return position ? `${PLACES[position]} ${findPage(pageId)?.title || 'Untitled'}` : 'At the end of the section';
 }
 
-export function endPageDrag({ canceled, nativeEvent }: DragEndEvent): void {
+export function handleSidebarDragEnd({ canceled, nativeEvent }: DragEndEvent): void {
   const { dragged, dropPlace } = sidebarStore.getState();
   pointer = null;
   const move = !canceled && dragged && resolveDrop(dragged, dropPlace, pageStore.getState().byId);

@@ -2,7 +2,7 @@ import { useStore } from 'zustand';
 import { useShallow } from 'zustand/react/shallow';
 import { createStore } from 'zustand/vanilla';
 import { registerAccountCache } from '../../core/accountCaches';
-import { createPageAt, type PageTree, pageStore, type SectionId } from '../pages';
+import { createSidebarPage, type PageTree, pageStore, type SectionId } from '../pages';
 import type { DropPlace } from './dropPlaces';
 import { rowIdOf, withoutBranch } from './treeRows';
 
@@ -114,5 +114,5 @@ export function collapseRow(sectionId: SectionId, pageId: string, tree: PageTree
 /** Creates a page inside another one and opens that one's row, so that the new page shows in the tree. */
 export function addSubPage(sectionId: SectionId, parentId: string): void {
   expandRow(sectionId, parentId);
-  void createPageAt({ parentId });
+  void createSidebarPage({ parentId });
 }

@@ -12,7 +12,7 @@ async function finishAll(work: ReadonlyArray<Promise<unknown>>): Promise<void> {
   await Promise.all(work);
 }
 
-async function deletePage(page: PageRecord): Promise<void> {
+async function deletePagePermanently(page: PageRecord): Promise<void> {
   try {
     await PageService.deletePermanently(page.id, { onlyFromTrash: true });
   } catch (error) {
@@ -26,7 +26,7 @@ async function deletePage(page: PageRecord): Promise<void> {
 }
 
 /** Deletes pages permanently, unless they were restored meanwhile. */
-export const deletePages = (pages: readonly PageRecord[]): Promise<void> => finishAll(pages.map(deletePage));
+export const deletePages = (pages: readonly PageRecord[]): Promise<void> => finishAll(pages.map(deletePagePermanently));
 
 /** The outermost page in the trash that holds this one, however far up. */
 async function findHolderInTrash({ id, parent_id }: PageRecord): Promise<string | null> {

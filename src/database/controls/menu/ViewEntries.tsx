@@ -16,7 +16,7 @@ export function ViewEntries({ view }: { view: ViewRecord }) {
     void action();
   };
   const duplicateAs = async (layout: ViewType) => {
-    const copy = await viewList.duplicate(view.id, layout);
+    const copy = await viewList.duplicateView(view.id, layout);
     if (copy) views.setState({ renamingViewId: copy.id });
   };
   return (
@@ -24,7 +24,7 @@ export function ViewEntries({ view }: { view: ViewRecord }) {
       <PopoverItem icon={<Link />} onClick={closeAnd(() => actions.copyViewLink(view.id))}>
         Copy link to view
       </PopoverItem>
-      <PopoverItem icon={<Copy />} onClick={closeAnd(() => viewList.duplicate(view.id))}>
+      <PopoverItem icon={<Copy />} onClick={closeAnd(() => viewList.duplicateView(view.id))}>
         Duplicate view
       </PopoverItem>
       <MenuSection title="Duplicate as">

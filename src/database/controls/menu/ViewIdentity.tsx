@@ -15,7 +15,8 @@ export function ViewIdentity({ view }: { view: ViewRecord }) {
   const picker = usePopover();
 
   const commitName = () => {
-    if (isEdited.current && name.trim() !== '' && name.trim() !== view.name) void viewList.rename(view.id, name.trim());
+    if (isEdited.current && name.trim() !== '' && name.trim() !== view.name)
+      void viewList.handleRenameView(view.id, name.trim());
     isEdited.current = false;
   };
   // Closing the menu removes the field without a blur event.
@@ -55,7 +56,7 @@ export function ViewIdentity({ view }: { view: ViewRecord }) {
             onClose={picker.close}
             onPick={(picked) => {
               picker.close();
-              if (picked !== view.config?.icon) void viewList.changeIcon(view.id, picked);
+              if (picked !== view.config?.icon) void viewList.handleChangeViewIcon(view.id, picked);
             }}
           />
         </Popover>

@@ -21,7 +21,7 @@ export function AddViewMenu({ anchor, onCreate, onClose }: AddViewMenuProps) {
     onCreate();
     onClose();
     // The view list has logged the failure and told the user.
-    viewList.add(layout, name.trim()).catch(() => {});
+    viewList.addView(layout, name.trim()).catch(() => {});
   };
 
   return (

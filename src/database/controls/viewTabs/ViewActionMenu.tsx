@@ -24,11 +24,11 @@ export function ViewActionMenu({ view, anchor, onDelete, onClose }: ViewActionMe
   const startRenaming = (renamingViewId: string) => views.setState({ renamingViewId });
 
   const duplicateAs = async (layout: ViewType) => {
-    const copy = await viewList.duplicate(id, layout);
+    const copy = await viewList.duplicateView(id, layout);
     if (copy) startRenaming(copy.id);
   };
   const setDefault = async () => {
-    if (await viewList.setDefault(id)) actions.selectView(id);
+    if (await viewList.setDefaultView(id)) actions.selectView(id);
   };
   const edit = () => {
     actions.selectView(id);
@@ -44,7 +44,7 @@ export function ViewActionMenu({ view, anchor, onDelete, onClose }: ViewActionMe
       <DropdownMenuItem
         icon={<Copy />}
         aria-label={`Duplicate ${name} view`}
-        onClick={() => void viewList.duplicate(id)}
+        onClick={() => void viewList.duplicateView(id)}
       >
         Duplicate
       </DropdownMenuItem>
@@ -96,7 +96,7 @@ export function ViewActionMenu({ view, anchor, onDelete, onClose }: ViewActionMe
             aria-label={`Delete ${name} view`}
             onClick={() => {
               onDelete();
-              void viewList.remove(id);
+              void viewList.deleteView(id);
             }}
           >
             Delete

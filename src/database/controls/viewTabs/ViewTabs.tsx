@@ -31,8 +31,8 @@ function RenameField({ view, onFinishKey }: { view: ViewRecord; onFinishKey: () 
         aria-label={`Rename ${view.name} view`}
         name={view.name}
         onKeyDownCapture={({ key }) => (key === 'Enter' || key === 'Escape') && onFinishKey()}
-        onRename={(name) => void viewList.rename(view.id, name)}
-        onEmpty={() => void viewList.rename(view.id, '')}
+        onRename={(name) => void viewList.handleRenameView(view.id, name)}
+        onEmpty={() => void viewList.handleRenameView(view.id, '')}
         onFinish={() => views.setState({ renamingViewId: null })}
       />
     </span>

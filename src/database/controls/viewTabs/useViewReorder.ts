@@ -31,7 +31,7 @@ export function useViewReorder(onDropped: () => void) {
       event.stopPropagation();
       setDrag(null);
       if (drag.id === viewId) return;
-      void viewList.reorder(drag.id, viewId);
+      void viewList.reorderViews(drag.id, viewId);
       onDropped();
     },
     onDragEnd: () => setDrag(null),
@@ -41,7 +41,7 @@ export function useViewReorder(onDropped: () => void) {
       if (!target) return;
       event.preventDefault();
       event.stopPropagation();
-      void viewList.reorder(viewId, target.id);
+      void viewList.reorderViews(viewId, target.id);
     },
   });
 }

@@ -33,7 +33,7 @@ function identifyPeople(values: RowProperties, schema: readonly SchemaProperty[]
 }
 
 /** What a new row starts with. A template's values go between the two: over `defaults`, under `values`. */
-export function newRowValues(
+export function buildNewRowDefaults(
   schema: readonly SchemaProperty[],
   view: ViewRecord | undefined,
   given: RowProperties = {},

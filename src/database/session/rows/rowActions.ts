@@ -23,7 +23,7 @@ import type { SelectionStore } from '../stores/selectionStore';
 import { currentViewOf, type ViewStore } from '../stores/viewStore';
 import { copyLinks } from './copyLinks';
 import type { NewRows } from './newRows';
-import { newRowDay, newRowValues } from './newRowValues';
+import { buildNewRowDefaults, newRowDay } from './newRowValues';
 
 interface RowService {
   duplicateRow(options: DuplicateRowOptions): Promise<DatabaseRow>;
@@ -59,7 +59,10 @@ function linkTitle({ properties, title }: DatabaseRow): string {
 }
 
 /** Stores the row that is already shown under `rowId`; null leaves it to be stored blank. */
-export type RowCreator = (rowId: string, starting: ReturnType<typeof newRowValues>) => Promise<DatabaseRow | null>;
+export type RowCreator = (
+  rowId: string,
+  starting: ReturnType<typeof buildNewRowDefaults>,
+) => Promise<DatabaseRow | null>;
 
 /** Shows a new row with the cursor in its name, then stores it. Gives nothing when that fails. */
 export type AddRow = (
@@ -225,7 +228,7 @@ export function createRowActions(context: RowActionContext): Actions {
     // A database that was just opened may not know yet which values a new row starts with.
     if (properties().length === 0) await context.loadedSchema();
     const [view, day] = [currentViewOf(views.getState()), newRowDay(views.getState())];
-    const starting = newRowValues(properties(), view, given, day, rows.getRows());
+    const starting = buildNewRowDefaults(properties(), view, given, day, rows.getRows());
     const values = { ...starting.defaults, ...starting.values };
     const facts = { ...known(), createdAt: new Date().toISOString() };
     const storeBlank = (rowId: string) => operations().addNewRow(databaseId, titleId(), values, { ...facts, rowId });

@@ -24,7 +24,7 @@ export function createViewActions({
 }): ViewActions {
   const currentView = () => currentViewOf(views.getState());
 
-  async function changeQuery(query: Partial<ViewQuery>): Promise<void> {
+  async function updateViewQuery(query: Partial<ViewQuery>): Promise<void> {
     const view = currentView();
     if (view) await patches.change(view.id, { query });
   }
@@ -35,8 +35,8 @@ export function createViewActions({
       return view && patches.change(view.id, { format });
     },
 
-    changeFilters: (filter) => changeQuery({ filter }),
-    changeSorts: (sorts) => changeQuery({ sorts }),
+    changeFilters: (filter) => updateViewQuery({ filter }),
+    changeSorts: (sorts) => updateViewQuery({ sorts }),
 
     async changeGroups(groups) {
       const view = currentView();
@@ -66,12 +66,12 @@ export function createViewActions({
     async switchLayout(layout) {
       const view = currentView();
       if (!view || view.view_type === layout) return;
-      if (await list.changeLayout(view.id, layout)) {
+      if (await list.updateViewType(view.id, layout)) {
         notify({ message: `Switched to ${layout} layout`, type: 'success' });
       }
     },
 
-    selectView: list.select,
+    selectView: list.setCurrentViewId,
     retryViews: () => void list.load(),
   };
   return actions;

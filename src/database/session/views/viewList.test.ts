@@ -16,7 +16,7 @@ async function openViews() {
   const server = new FakeServer([]);
   const { viewList: list, views } = server.open().session;
   await list.load();
-  const board = await list.add('board');
+  const board = await list.addView('board');
   server.notices = [];
   const names = () => views.getState().views.map(({ name }) => name);
   return { server, list, views, board, names, current: () => currentViewOf(views.getState())?.name };
@@ -24,9 +24,9 @@ async function openViews() {
 
 it('hands the default on before it deletes the default view, and keeps the last one', async () => {
   const { server, list, board, current } = await openViews();
-  list.select('view');
-  await list.remove('view');
-  expect(await list.remove(board.id)).toBe(false);
+  list.setCurrentViewId('view');
+  await list.deleteView('view');
+  expect(await list.deleteView(board.id)).toBe(false);
   expect(server.views).toMatchObject([{ name: 'Board', is_default: true }]);
   expect(current()).toBe('Board');
   expect(server.notices).toEqual(['Table view deleted', 'Cannot delete the last view']);
@@ -38,7 +38,7 @@ it.each([
   [' BOARD ', 'BOARD', 'View renamed successfully'],
 ])('renaming "Board" to %j stores %j', async (name, stored, notice) => {
   const { server, list, board } = await openViews();
-  await list.rename(board.id, name);
+  await list.handleRenameView(board.id, name);
   expect(server.views[1]?.name).toBe(stored);
   expect(server.notices).toEqual([notice]);
 });
@@ -64,7 +64,7 @@ it('keeps its views when a move or a load fails, and loads again when asked', as
   const { server, list, views, board, names } = await openViews();
   const before = names();
   server.failure = new Error('Offline');
-  await list.reorder('view', board.id);
+  await list.reorderViews('view', board.id);
   await list.load();
   expect(names()).toEqual(before);
   expect(server.notices).toEqual(['Error reordering views', 'Error loading database views']);

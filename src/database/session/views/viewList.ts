@@ -39,16 +39,16 @@ export interface ViewList {
   refresh(): Promise<void>;
   /** Follows the view that the page's address names, unless the user has just chosen another one. */
   follow(requestedViewId: string | null): void;
-  select(viewId: string): void;
-  add(layout: ViewType, name?: string): Promise<ViewRecord>;
-  duplicate(viewId: string, layout?: ViewType | null): Promise<ViewRecord | null>;
-  remove(viewId: string): Promise<boolean>;
-  setDefault(viewId: string, options?: { notify?: boolean }): Promise<boolean>;
+  setCurrentViewId(viewId: string): void;
+  addView(layout: ViewType, name?: string): Promise<ViewRecord>;
+  duplicateView(viewId: string, layout?: ViewType | null): Promise<ViewRecord | null>;
+  deleteView(viewId: string): Promise<boolean>;
+  setDefaultView(viewId: string, options?: { notify?: boolean }): Promise<boolean>;
   /** Another layout with its default settings. */
-  changeLayout(viewId: string, layout: ViewType): Promise<ViewRecord | null>;
-  reorder(sourceId: string, targetId: string): Promise<readonly ViewRecord[]>;
-  rename(viewId: string, name: string): Promise<boolean>;
-  changeIcon(viewId: string, icon: string): Promise<void>;
+  updateViewType(viewId: string, layout: ViewType): Promise<ViewRecord | null>;
+  reorderViews(sourceId: string, targetId: string): Promise<readonly ViewRecord[]>;
+  handleRenameView(viewId: string, name: string): Promise<boolean>;
+  handleChangeViewIcon(viewId: string, icon: string): Promise<void>;
 }
 
 /** The views that a database last showed, so that they appear at once when it is opened again. */
@@ -126,7 +126,7 @@ export function createViewList({
   const send = async (view: ViewRecord, patch: ViewPatch): Promise<ViewPatch> =>
     isLocalOnly(view) ? patch : service.updateView(view.id, patch);
 
-  function select(viewId: string): void {
+  function setCurrentViewId(viewId: string): void {
     selections += 1;
     pendingChoice = viewId;
     store.setState({ currentViewId: viewId });
@@ -135,7 +135,7 @@ export function createViewList({
   async function create(view: ViewPatch): Promise<ViewRecord> {
     const created = await service.createView(databaseId, view);
     setViews(sortViewsByOrder([...views(), created]));
-    select(created.id);
+    setCurrentViewId(created.id);
     notify({ message: `${created.name} view created successfully`, type: 'success' });
     return created;
   }
@@ -158,7 +158,7 @@ export function createViewList({
   }
 
   const list: ViewList = {
-    select,
+    setCurrentViewId,
 
     async load() {
       loads += 1;
@@ -226,7 +226,7 @@ export function createViewList({
       store.setState({ currentViewId: requested });
     },
 
-    async add(layout, name) {
+    async addView(layout, name) {
       try {
         return await create({
           name: uniqueViewName(name || viewTypeLabel(layout), views()),
@@ -243,7 +243,7 @@ export function createViewList({
       }
     },
 
-    duplicate: (viewId, layout = null) =>
+    duplicateView: (viewId, layout = null) =>
       withErrorNotice(
         async () => {
           const source = find(viewId);
@@ -255,7 +255,7 @@ export function createViewList({
         { log: 'Error duplicating view:', message: 'Error duplicating view', result: null },
       ),
 
-    setDefault: (viewId, { notify: shouldNotify = true } = {}) =>
+    setDefaultView: (viewId, { notify: shouldNotify = true } = {}) =>
       withErrorNotice(
         async () => {
           const view = find(viewId);
@@ -267,7 +267,7 @@ export function createViewList({
         { log: 'Error setting default view:', message: 'Error setting default view', result: false },
       ),
 
-    remove: (viewId) =>
+    deleteView: (viewId) =>
       withErrorNotice(
         async () => {
           const view = find(viewId);
@@ -277,17 +277,17 @@ export function createViewList({
             notify({ message: 'Cannot delete the last view', type: 'error' });
             return false;
           }
-          if (view.is_default) await list.setDefault(next.id, { notify: false });
+          if (view.is_default) await list.setDefaultView(next.id, { notify: false });
           if (!isLocalOnly(view)) await service.deleteView(viewId);
           setViews(views().filter(({ id }) => id !== viewId));
-          if (store.getState().currentViewId === viewId) select(next.id);
+          if (store.getState().currentViewId === viewId) setCurrentViewId(next.id);
           notify({ message: `${view.name} view deleted`, type: 'success' });
           return true;
         },
         { log: 'Error deleting view:', message: 'Error deleting view', result: false },
       ),
 
-    changeLayout: (viewId, layout) =>
+    updateViewType: (viewId, layout) =>
       withErrorNotice(
         async () => {
           const view = find(viewId);
@@ -304,7 +304,7 @@ export function createViewList({
         { log: 'Error updating view type:', message: 'Error updating view layout', result: null },
       ),
 
-    async reorder(sourceId, targetId) {
+    async reorderViews(sourceId, targetId) {
       const before = views();
       const moved = moveViewInOrder(before, sourceId, targetId);
       if (moved.every((view, index) => view.id === before[index]?.id)) return moved;
@@ -321,7 +321,7 @@ export function createViewList({
       });
     },
 
-    async rename(viewId, name) {
+    async handleRenameView(viewId, name) {
       const wanted = name.trim();
       const refuse = (message: string) => {
         notify({ message, type: 'error' });
@@ -340,7 +340,7 @@ export function createViewList({
       );
     },
 
-    changeIcon: (viewId, icon) =>
+    handleChangeViewIcon: (viewId, icon) =>
       withErrorNotice(
         async () => {
           const view = find(viewId);

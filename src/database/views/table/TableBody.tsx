@@ -9,7 +9,7 @@ import { useVirtualRows, VIRTUAL_FROM } from '../shared/useVirtualRows';
 import { groupKey, readCollapsedKeys, withoutCollapsed } from './collapsedGroups';
 import type { DrawnColumn } from './drawnColumns';
 import { GroupRow } from './GroupRow';
-import { TableRow } from './TableRow';
+import { SortableTableRow } from './SortableTableRow';
 
 /** In pixels; they must match the style sheet. */
 export const ROW_HEIGHTS = { compact: 30, medium: 36, tall: 56 };
@@ -80,7 +80,7 @@ export function TableBody({ columns, columnCount }: { columns: readonly DrawnCol
     if (entry.kind === 'row') {
       const level = entry.group?.level ?? null;
       return (
-        <TableRow
+        <SortableTableRow
           key={entry.id}
           rowId={entry.id}
           columns={columns}

@@ -36,12 +36,12 @@ function SelectAll() {
   );
 }
 
-interface HeaderCellProps {
+interface SortableHeaderCellProps {
   propertyId: string;
   isTitle: boolean;
 }
 
-const HeaderCell = memo(function HeaderCell({ propertyId, isTitle }: HeaderCellProps) {
+const SortableHeaderCell = memo(function SortableHeaderCell({ propertyId, isTitle }: SortableHeaderCellProps) {
   const { schema, panels, actions, views } = useDatabaseSession();
   const property = useStore(schema, (state) => state.byId.get(propertyId));
   const isMenuOpen = useStore(panels, (state) => state.columnMenuId === propertyId);
@@ -154,7 +154,7 @@ export const TableHeader = memo(function TableHeader({ columnIds }: { columnIds:
     <thead ref={handOverFocus}>
       <tr>
         {columnIds.map((id, index) => (
-          <HeaderCell key={id} propertyId={id} isTitle={index === 0} />
+          <SortableHeaderCell key={id} propertyId={id} isTitle={index === 0} />
         ))}
         <AddPropertyCell columnIds={columnIds} />
       </tr>

@@ -5,13 +5,13 @@ import { cx } from '../../kit/cx';
 import { makesOne } from '../../kit/keys';
 import { closeSidebarOnPhone } from '../frame/frameStore';
 import { handleToggleFavorite, isPageFavorite, openPage, type SectionId, usePage } from '../pages';
-import styles from './PageRow.module.css';
 import { PageSymbol } from './PageSymbol';
+import styles from './PageTreeNode.module.css';
 import { addIcon, gripIcon, moreIcon, starIcon, toggleIcon } from './rowIcons';
 import { addSubPage, markOpenPage, openRowMenu, sidebarStore, useRowState } from './sidebarStore';
 import type { TreeRow } from './treeRows';
 
-interface PageRowProps extends TreeRow {
+interface PageTreeNodeProps extends TreeRow {
   sectionId: SectionId;
   onToggle: (pageId: string, isExpanded: boolean) => void;
 }
@@ -40,7 +40,7 @@ function followLink(event: MouseEvent, pageId: string): void {
 }
 
 /** One page in the sidebar. */
-export const PageRow = memo(function PageRow(row: PageRowProps) {
+export const PageTreeNode = memo(function PageTreeNode(row: PageTreeNodeProps) {
   const { pageId, sectionId, depth, hasChildren, isExpanded, onToggle } = row;
   const page = usePage(pageId);
   const { isMarked, isDragged, dropPosition, hasMenu, hasFocus } = useRowState(sectionId, pageId);

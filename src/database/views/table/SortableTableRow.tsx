@@ -7,7 +7,7 @@ import { useRowColor } from '../shared/useColorRules';
 import type { DrawnColumn } from './drawnColumns';
 import { TableCell } from './TableCell';
 
-interface TableRowProps {
+interface SortableTableRowProps {
   rowId: string;
   columns: readonly DrawnColumn[];
   /** How deep the row's group lies; null in a view without groups. */
@@ -19,7 +19,13 @@ interface TableRowProps {
 }
 
 /** One table row. Its cells subscribe to their own values. */
-export const TableRow = memo(function TableRow({ rowId, columns, groupLevel, index, measure }: TableRowProps) {
+export const SortableTableRow = memo(function SortableTableRow({
+  rowId,
+  columns,
+  groupLevel,
+  index,
+  measure,
+}: SortableTableRowProps) {
   const { selection } = useDatabaseSession();
   const isSelected = useStore(selection, (state) => state.selectedIds.has(rowId));
   const color = useRowColor(rowId);

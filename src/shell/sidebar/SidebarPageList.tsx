@@ -2,10 +2,10 @@ import { useCallback, useMemo } from 'react';
 import { Button } from '../../kit/Button';
 import { makesOne } from '../../kit/keys';
 import { StateLine } from '../../kit/States';
-import { createPageAt, refreshWorkspace, type SectionId, usePagesStatus, usePageTree } from '../pages';
+import { createSidebarPage, refreshWorkspace, type SectionId, usePagesStatus, usePageTree } from '../pages';
 import { LazyRows } from './LazyRows';
-import { PageRow } from './PageRow';
-import styles from './PageRows.module.css';
+import { PageTreeNode } from './PageTreeNode';
+import styles from './SidebarPageList.module.css';
 import { collapseRow, expandRow, toggleFullSection, useSidebar } from './sidebarStore';
 import { listTreeRows } from './treeRows';
 
@@ -35,14 +35,14 @@ function EmptyRows({ onCreate }: { onCreate: () => void }) {
   );
 }
 
-interface PageRowsProps {
+interface SidebarPageListProps {
   sectionId: SectionId;
   /** Where "Create first page" puts it. */
   teamspaceId?: string | null;
 }
 
 /** The pages of one section as a tree. */
-export function PageRows({ sectionId, teamspaceId = null }: PageRowsProps) {
+export function SidebarPageList({ sectionId, teamspaceId = null }: SidebarPageListProps) {
   const showsAll = useSidebar(({ fullSections }) => fullSections.has(sectionId));
   const tree = usePageTree(sectionId, showsAll);
   const expanded = useSidebar(({ expandedRows }) => expandedRows);
@@ -60,11 +60,11 @@ export function PageRows({ sectionId, teamspaceId = null }: PageRowsProps) {
     [sectionId, tree],
   );
 
-  if (tree.total === 0) return <EmptyRows onCreate={() => createPageAt({ teamspaceId })} />;
+  if (tree.total === 0) return <EmptyRows onCreate={() => createSidebarPage({ teamspaceId })} />;
   return (
     <>
       <LazyRows rows={rows} needed={(row) => row.pageId === neededPage}>
-        {(row) => <PageRow key={row.pageId} {...row} sectionId={sectionId} onToggle={toggle} />}
+        {(row) => <PageTreeNode key={row.pageId} {...row} sectionId={sectionId} onToggle={toggle} />}
       </LazyRows>
       {tree.more > 0 && (
         <button type="button" className={styles.more} onClick={() => toggleFullSection(sectionId)}>
