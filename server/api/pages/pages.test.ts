@@ -372,11 +372,16 @@ describe('the page list', () => {
 it('deletes a page for good with all that lies below it', async () => {
   const page = await create({ title: 'Page' });
   const child = await create({ title: 'Child', parent_id: page.id });
-  await send('DELETE', `/v1/pages/${page.id}`);
+  const trashed = await create({ title: 'Trashed before', parent_id: child.id });
+  const below = await create({ title: 'Below', parent_id: trashed.id });
+  for (const { id } of [below, trashed, page]) await send('DELETE', `/v1/pages/${id}`);
   expect((await load(page)).in_trash).toBe(true);
   await send('DELETE', `/v1/pages/${page.id}?permanent=true`);
   expect((await anna.api(`/v1/pages/${page.id}`)).status).toBe(404);
   expect((await anna.api(`/v1/pages/${child.id}`)).status).toBe(404);
+  // What is in the trash by itself can still be restored.
+  expect(await load(trashed)).toMatchObject({ in_trash: true, parent_id: null });
+  expect(await load(below)).toMatchObject({ in_trash: true, parent_id: trashed.id });
 });
 
 it('treats the pages of others as if they did not exist', async () => {

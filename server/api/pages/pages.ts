@@ -121,7 +121,8 @@ export function pages(context: ServerContext): Hono<ApiEnv> {
         ]);
         return false;
       }
-      // Everything below the page, and all that belongs to it, goes with it.
+      await keepTrashedSubpages(sql, id);
+      // Everything else below the page, and all that belongs to it, goes with it.
       const isLarge = await isLargeDeletion(sql, [id]);
       if (isLarge) await beginDeletion(sql, caller, id, context.now());
       else await sql.query('delete from talvo_mindra.blocks where id = $1', [id]);
@@ -138,6 +139,21 @@ export async function findPage(sql: Sql, id: string, columns = PAGE_COLUMNS): Pr
   const [page] = await sql.query<BlockRecord>(`select ${columns} from talvo_mindra.blocks where id = $1`, [id]);
   if (!page) throw new ApiFailure(404, 'This page does not exist, or you have no access to it.', 'not_found');
   return page;
+}
+
+/** The pages below one that went to the trash by themselves stay there by themselves: people look for them there. */
+async function keepTrashedSubpages(sql: Sql, id: string): Promise<void> {
+  await sql.query(
+    `with recursive above as (
+       select id as page, parent_id, 0 as step from talvo_mindra.blocks
+         where in_trash and type in ('page', 'database') and parent_id is not null and id <> $1
+       union all
+       select page, block.parent_id, step + 1
+         from above join talvo_mindra.blocks block on block.id = above.parent_id
+         where block.id <> $1 and not block.in_trash and step < 1000)
+     update talvo_mindra.blocks set parent_id = null where id in (select page from above where parent_id = $1)`,
+    [id],
+  );
 }
 
 /** The outermost page in the trash among a page and its ancestors. */
