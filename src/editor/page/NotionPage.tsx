@@ -20,6 +20,7 @@ import type { OpenText } from '../../data/pages/pageText';
 import { getTitlePropertyId, resolveRowOpenMode } from '../../database/engine/values/schema';
 import { toRichText } from '../../database/engine/values/text';
 import { cx } from '../../kit/cx';
+import { useIsPrinting } from '../../kit/useIsPrinting';
 import { mobilePlatform } from '../../platform/shells';
 import { isBlockContentEmpty } from '../../shared/blockContent';
 import { applyCoverUpdate, readCover } from '../../shared/coverRules';
@@ -76,7 +77,9 @@ const idOf = (user: NotionPageProps['userId']) => (typeof user === 'string' ? us
 function OpenNotionPage(props: OpenNotionPageProps) {
   const { page, slots = {}, services = pageServices, pageContext } = props;
   const userId = idOf(props.userId);
-  const { isDarkMode } = useTheme({ optional: true });
+  const { isDarkMode: isDarkTheme } = useTheme({ optional: true });
+  // Paper has the light theme.
+  const isDarkMode = !useIsPrinting() && isDarkTheme;
   const settings = use(SettingsContext)?.settings;
   const isLocked = isPageLocked(page) || isPageTrashed(page);
 
