@@ -330,6 +330,9 @@ describe('reminders of a date', () => {
     }
     await operations.updateCell(row.id, 'due', dates.done, [row], schema);
     expect(await live(row.id)).toEqual([]);
+    const today = { start: new Date().toLocaleDateString('sv'), reminder: 'at_time' };
+    await operations.updateCell(row.id, 'due', today, [row], schema);
+    expect(await live(row.id)).toHaveLength(1);
   });
 
   it('do not keep a cell from being saved', async () => {

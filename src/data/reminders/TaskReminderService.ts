@@ -16,7 +16,9 @@ import {
 import { runSerially } from '../../shared/runSerially';
 
 async function syncReminders(source: DateReminderSource): Promise<TaskReminder | null> {
-  const wanted = buildDatePropertyReminders(source).filter((reminder) => isToCome(reminder));
+  // A date without a time begins at midnight: somebody who asks today for today's reminder gets it now.
+  const beforeToday = new Date(new Date().setHours(0, 0, 0, 0) - 1);
+  const wanted = buildDatePropertyReminders(source).filter((reminder) => isToCome(reminder, beforeToday));
   const stored = source.targetBlockId ? await listReminders(source.targetBlockId) : [];
   const propertyId = propertyIdOf(source.property);
   const surplus = new Set(stored.filter((reminder) => matchesPropertyReminder(reminder, propertyId)));
