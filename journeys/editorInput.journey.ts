@@ -489,6 +489,19 @@ test('Tab indents a list item, and code while it is written, but leads past code
   await expect(code).toHaveText('a  b');
 });
 
+test('with blocks selected, letters change nothing, and an arrow leads back into a text', async ({ page }) => {
+  await writeIntoEmptyPage(page);
+  await page.keyboard.type('one\ntwo');
+  for (const key of ['Escape', 'Control+a', 'Shift+W', 'x', 'Enter']) await page.keyboard.press(key);
+  await expect(page.getByText('2 blocks selected')).toBeVisible();
+  expect(await blocksOf(page)).toEqual(['paragraph: one', 'paragraph: two']);
+  for (const key of ['ArrowUp', 'End', 'Backspace']) await page.keyboard.press(key);
+  expect(await blocksOf(page)).toEqual(['paragraph: on', 'paragraph: two']);
+  // A capital letter begins a new line like any other.
+  for (const key of ['Escape', 'Shift+W']) await page.keyboard.press(key);
+  expect(await blocksOf(page)).toEqual(['paragraph: on', 'paragraph: W', 'paragraph: two']);
+});
+
 test('letters typed on a text that only has the focus go into it', async ({ page }) => {
   await open(page, 'blocks=3');
   await page.locator('[data-rich-text-display]').first().click();

@@ -75,7 +75,8 @@ function Blocks() {
     }
     // Forwards, the buttons beside the block come first. Past them, its own editor would take the focus and keep it.
     if (event.key === 'Tab' && (event.shiftKey || !handle)) flushSync(() => store.setActive(null));
-    if (event.ctrlKey || event.metaKey || event.altKey || event.shiftKey) return;
+    // Several selected blocks have no line that a letter could go to.
+    if (store.get().selection.selectedIds.length > 0 && (isTypedKey(event) || event.key === 'Enter')) return;
     if (isTypedKey(event)) {
       // The browser writes the letter where the focus is after this.
       flushSync(() => {
@@ -84,12 +85,15 @@ function Blocks() {
       });
       return;
     }
+    if (event.ctrlKey || event.metaKey || event.altKey || event.shiftKey) return;
     if (event.key === 'Enter') operations.handleAddBlock('paragraph', findBlock(editor.blocks, blockId));
     else if (event.key === 'Backspace' || event.key === 'Delete') {
       operations.handleDeleteBlock(blockId, { mergeWithPrevious: event.key === 'Backspace' });
     } else if (event.key === 'ArrowUp' || event.key === 'ArrowDown') {
       const direction = event.key === 'ArrowUp' ? 'up' : 'down';
       if (!navigate?.({ element: block, direction, x: block.getBoundingClientRect().left })) return;
+      // The next Backspace is for the text that the caret went to.
+      operations.clearBlockSelection();
     } else return;
     event.preventDefault();
   };
