@@ -502,6 +502,35 @@ test('with blocks selected, letters change nothing, and an arrow leads back into
   expect(await blocksOf(page)).toEqual(['paragraph: on', 'paragraph: W', 'paragraph: two']);
 });
 
+test('Control and A take the line and then the page, whose list items Tab indents in one step', async ({ page }) => {
+  await writeIntoEmptyPage(page);
+  await page.keyboard.type('/bullet');
+  await page.keyboard.press('Enter');
+  await page.keyboard.type('one\ntwo');
+  const selected = () => page.evaluate(() => String(document.getSelection()).split(/\n+/).filter(Boolean));
+  const indents = () =>
+    page
+      .locator('.block-container [data-rich-text-display]')
+      .evaluateAll((texts) => texts.map((text) => text.getBoundingClientRect().left));
+  await page.keyboard.press('Control+a');
+  expect(await selected()).toEqual(['two']);
+  await page.keyboard.press('Control+a');
+  expect(await selected()).toEqual(['one', 'two']);
+
+  const [start = 0] = await indents();
+  await page.keyboard.press('Tab');
+  await expect.poll(async () => (await indents())[0]).toBeGreaterThan(start);
+  const [indented] = await indents();
+  expect(await indents()).toEqual([indented, indented]);
+  await page.keyboard.press('Control+z');
+  await expect.poll(indents).toEqual([start, start]);
+  await page.keyboard.press('Control+y');
+  await page.keyboard.press('Shift+Tab');
+  await expect.poll(indents).toEqual([start, start]);
+  await page.keyboard.type('new');
+  expect(await blocksOf(page)).toEqual(['bulleted-list: new']);
+});
+
 test('letters typed on a text that only has the focus go into it', async ({ page }) => {
   await open(page, 'blocks=3');
   await page.locator('[data-rich-text-display]').first().click();

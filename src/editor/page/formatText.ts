@@ -1,14 +1,24 @@
 import { flushSync } from 'react-dom';
+import type { EditorBlock } from '../../shared/records';
+import { indentListsInRange } from '../model/indentRange';
 import { toggleMarkInRange } from '../model/markRange';
 import type { TextRange } from '../model/textRange';
 import type { RichTextMark } from '../text/richTextMarks';
 import type { PageEditor } from './pageEditor';
 import { selectText } from './selectText';
 
-/** Gives a mark to text that is selected over several blocks, and leaves that selected. */
-export function formatText(editor: PageEditor, range: TextRange, mark: RichTextMark): void {
+/** Changes what is selected over several blocks, and leaves it selected. */
+function changeSelected(editor: PageEditor, range: TextRange, change: (blocks: EditorBlock[]) => EditorBlock[]): void {
   if (!editor.mayEdit()) return;
-  const next = toggleMarkInRange(editor.blocks, range, mark);
+  const next = change(editor.blocks);
   flushSync(() => editor.change(next, { selectionBefore: range, selectionAfter: range }));
   selectText(range);
 }
+
+/** Gives a mark to text that is selected over several blocks. */
+export const formatText = (editor: PageEditor, range: TextRange, mark: RichTextMark): void =>
+  changeSelected(editor, range, (blocks) => toggleMarkInRange(blocks, range, mark));
+
+/** Indents the list items among several blocks with selected text, or takes an indent from each. */
+export const indentText = (editor: PageEditor, range: TextRange, delta: 1 | -1): void =>
+  changeSelected(editor, range, (blocks) => indentListsInRange(blocks, range, delta));

@@ -1,5 +1,6 @@
 import { type RefObject, useEffect } from 'react';
 import { flushSync } from 'react-dom';
+import { isMac } from '../../kit/keys';
 import { blocksToLines } from '../model/clipboard';
 import { copyTextRange, type TextRange } from '../model/textRange';
 import { caretAt } from '../model/textSelection';
@@ -71,6 +72,15 @@ function placeInText(node: Node | null | undefined, offset = 0) {
   const isEmpty = text.querySelector('.rich-text-placeholder') !== null;
   const length = isEmpty ? 0 : lengthUpTo(text, text, text.childNodes.length);
   return { text, blockId, offset: Math.min(lengthUpTo(text, node, offset), length), length };
+}
+
+/** Nothing of the line that is written in is left to select, and there are others. */
+function isWholeLineSelected(list: HTMLElement, target: EventTarget | null): boolean {
+  const { anchorNode, anchorOffset, focusNode, focusOffset } = document.getSelection() ?? {};
+  const from = placeInText(anchorNode, anchorOffset);
+  const to = placeInText(focusNode, focusOffset);
+  if (!from || from.text !== to?.text || from.text !== target) return false;
+  return Math.abs(from.offset - to.offset) === from.length && list.querySelectorAll(TEXT).length > 1;
 }
 
 /** The browser lets no selection into an editor or out of it: one that leads across goes on without the editor. */
@@ -172,8 +182,11 @@ function editSelectedText(
     const isWriting = command ? command === 'v' : key.length === 1 || key === 'Enter';
     const mark = markKey(event);
     const isMove = key.startsWith('Arrow') && !command && !event.shiftKey && !editor.isLocked;
-    const isAll = command === 'a';
-    if (event.defaultPrevented || altKey || !(isDeletion || isWriting || mark || isMove || isAll)) return;
+    // On a Mac, Control and A lead to the start of the line.
+    const isAll = command === 'a' && (metaKey || !isMac());
+    const isIndent = key === 'Tab' && !command && !editor.isLocked;
+    if (event.defaultPrevented || altKey) return;
+    if (!(isDeletion || isWriting || mark || isMove || isAll || isIndent)) return;
     // The letter must not land elsewhere in the selection.
     const isInText = event.target instanceof HTMLElement && event.target.isContentEditable;
     if (isInText && !isMove && !isAll && beginsOrEndsInField() && reachesOverBlocks(list)) {
@@ -184,10 +197,11 @@ function editSelectedText(
     // A menu or dialog over the page has keys of its own.
     const isOnPage = event.target instanceof Node && (event.target.contains(list) || list.contains(event.target));
     const range = isOnPage && rangeFor(event);
-    if (isAll && (range || (isOnPage && !list.contains(event.target)))) {
-      // The browser would select the whole app.
+    if (isAll && (range || (isOnPage && (!list.contains(event.target) || isWholeLineSelected(list, event.target))))) {
+      // The browser would select the whole app, or nothing beyond the line.
       event.preventDefault();
       event.stopPropagation();
+      flushSync(() => editor.store.setActive(null));
       document.getSelection()?.selectAllChildren(list);
       return;
     }
@@ -199,9 +213,11 @@ function editSelectedText(
       editor.requestFocus(caretAt(blockId, offset));
       return;
     }
-    if (mark) {
+    if (mark || isIndent) {
       event.preventDefault();
-      void import('./formatText').then(({ formatText }) => formatText(editor, range, mark));
+      void import('./formatText').then(({ formatText, indentText }) =>
+        mark ? formatText(editor, range, mark) : indentText(editor, range, event.shiftKey ? -1 : 1),
+      );
       return;
     }
     if (command === 'x') document.execCommand('copy');
