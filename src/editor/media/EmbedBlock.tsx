@@ -29,6 +29,8 @@ export function EmbedBlock({ data, onChange, readOnly }: BlockSlotProps) {
     };
     // Escape leaves the address as it is, with the focus on the block.
     const commitOnLeaving = ({ currentTarget, relatedTarget }: FocusEvent) => {
+      // Only the window was left, such as to copy an address elsewhere.
+      if (document.activeElement === currentTarget) return;
       if (text.trim() && !blockElementOf(currentTarget)?.contains(relatedTarget)) commit();
     };
     return (
