@@ -87,12 +87,16 @@ function follow(event: MouseEvent<HTMLElement>, entry: Entry): void {
     const page = pageAround(event.currentTarget);
     const show = () => {
       const heading = findHeadingAnchorElement(entry, page);
-      if (!heading && page.querySelector(UNDRAWN)) requestAnimationFrame(show);
-      const scroll = () => heading?.scrollIntoView({ behavior: 'smooth', block: 'start' });
+      if (!heading) return page.querySelector(UNDRAWN) && requestAnimationFrame(show);
+      const scroll = () => heading.scrollIntoView({ behavior: 'smooth', block: 'start' });
       scroll();
-      // Blocks that were first shown on the way may have another height than was assumed.
-      const signal = AbortSignal.timeout(LONGEST_SCROLL_MS);
+      // Blocks that were first shown on the way may have another height than was assumed. The user's own scroll stands.
+      const following = new AbortController();
+      const signal = AbortSignal.any([following.signal, AbortSignal.timeout(LONGEST_SCROLL_MS)]);
       document.addEventListener('scrollend', scroll, { capture: true, once: true, signal });
+      for (const begin of ['wheel', 'touchmove', 'pointerdown', 'keydown']) {
+        document.addEventListener(begin, () => following.abort(), { capture: true, passive: true, signal });
+      }
     };
     show();
     window.history.replaceState(window.history.state, '', href);

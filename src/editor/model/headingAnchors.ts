@@ -2,6 +2,7 @@ import { nonEmptyText } from '../../shared/json';
 import type { EditorBlock } from '../../shared/records';
 import { getNestedBlocks } from './blocks';
 import { getRichTextPlainText } from './plainText';
+import { isClosed } from './textRange';
 
 export interface TableOfContentsEntry {
   title: string;
@@ -67,7 +68,8 @@ export function collectTableOfContents(root: ParentNode = document): TableOfCont
 
 /** The same entries from the blocks themselves, for a page that is not drawn to its end yet. */
 export function tableOfContentsOf(blocks: readonly EditorBlock[]): TableOfContentsEntry[] {
-  const withNested = (block: EditorBlock): EditorBlock[] => [block, ...getNestedBlocks(block).flatMap(withNested)];
+  const withNested = (block: EditorBlock): EditorBlock[] =>
+    isClosed(block) ? [block] : [block, ...getNestedBlocks(block).flatMap(withNested)];
   return blocks
     .flatMap(withNested)
     .filter(({ type }) => type.startsWith('heading-'))
