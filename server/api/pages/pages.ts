@@ -106,6 +106,8 @@ export function pages(context: ServerContext): Hono<ApiEnv> {
     const permanent = c.req.query('permanent') === 'true';
     const caller = c.get('caller');
     const needsSlices = await database.asUser(caller, async (sql) => {
+      // Nobody may restore the page between the question whether it is in the trash and its deletion.
+      if (permanent) await sql.query('select id from talvo_mindra.blocks where id = $1 for update', [id]);
       const page = await findPage(sql, id, BLOCK_COLUMNS);
       if (asRecord(page.properties.metadata).is_talvodocs_home === true) {
         throw new ApiFailure(400, HOME_REFUSAL, 'home_database');
