@@ -333,6 +333,9 @@ describe('reminders of a date', () => {
     const today = { start: new Date().toLocaleDateString('sv'), reminder: 'at_time' };
     await operations.updateCell(row.id, 'due', today, [row], schema);
     expect(await live(row.id)).toHaveLength(1);
+    const aMinuteAgo = { start: new Date(Date.now() - 60_000).toISOString(), reminder: 'at_time' };
+    await operations.updateCell(row.id, 'due', aMinuteAgo, [row], schema);
+    expect(await live(row.id)).toEqual([]);
   });
 
   it('do not keep a cell from being saved', async () => {

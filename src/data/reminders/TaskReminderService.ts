@@ -5,6 +5,7 @@ import {
   type TaskReminder,
   updateReminder,
 } from '../../core/reminders/reminderApi';
+import { isBareDay } from '../../database/engine/dates/calendar';
 import {
   buildDatePropertyReminders,
   type DateReminderSource,
@@ -13,12 +14,14 @@ import {
   propertyIdOf,
   reminderScheduleKey,
 } from '../../database/engine/dates/dateReminders';
+import { normalizeDateValue } from '../../database/engine/dates/dates';
 import { runSerially } from '../../shared/runSerially';
 
 async function syncReminders(source: DateReminderSource): Promise<TaskReminder | null> {
   // A date without a time begins at midnight: somebody who asks today for today's reminder gets it now.
-  const beforeToday = new Date(new Date().setHours(0, 0, 0, 0) - 1);
-  const wanted = buildDatePropertyReminders(source).filter((reminder) => isToCome(reminder, beforeToday));
+  const isDay = isBareDay(normalizeDateValue(source.value)?.start ?? '');
+  const since = isDay ? new Date(new Date().setHours(0, 0, 0, 0) - 1) : new Date();
+  const wanted = buildDatePropertyReminders(source).filter((reminder) => isToCome(reminder, since));
   const stored = source.targetBlockId ? await listReminders(source.targetBlockId) : [];
   const propertyId = propertyIdOf(source.property);
   const surplus = new Set(stored.filter((reminder) => matchesPropertyReminder(reminder, propertyId)));
