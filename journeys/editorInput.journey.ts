@@ -525,6 +525,7 @@ test('Control and A take the line and then the page, whose list items Tab indent
   await page.keyboard.press('Control+z');
   await expect.poll(indents).toEqual([start, start]);
   await page.keyboard.press('Control+y');
+  await expect.poll(indents).toEqual([indented, indented]);
   await page.keyboard.press('Shift+Tab');
   await expect.poll(indents).toEqual([start, start]);
   await page.keyboard.type('new');

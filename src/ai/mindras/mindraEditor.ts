@@ -85,7 +85,7 @@ export function createMindraEditor() {
     setState({ items: isListed ? items.map((other) => (other.id === item.id ? item : other)) : [item, ...items] });
   }
 
-  function takeFromList(id: string): void {
+  function removeFromList(id: string): void {
     setState(({ items, drafts: { [id]: _draft, ...drafts } }) => ({
       items: items.filter((item) => item.id !== id),
       drafts,
@@ -136,7 +136,7 @@ export function createMindraEditor() {
         const update = () =>
           mindraService.updateMindra(id, fields).catch((error: unknown) => {
             if (!isGone(error)) throw error;
-            takeFromList(id);
+            removeFromList(id);
             return mindraService.createMindra(fields);
           });
         const saved = await (id ? update() : mindraService.createMindra(fields));
@@ -176,7 +176,7 @@ export function createMindraEditor() {
         await mindraService.deleteMindra(id).catch((error: unknown) => {
           if (!isGone(error)) throw error;
         });
-        takeFromList(id);
+        removeFromList(id);
         if (getState().form.id === id) {
           setState({ form: EMPTY_MINDRA_FORM });
           open(getState().items[0]);

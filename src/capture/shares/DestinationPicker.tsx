@@ -76,7 +76,7 @@ export function DestinationPicker({
         onChange={({ target }) => choice.setSearch(target.value)}
         onKeyDown={(event) => {
           if (event.key !== 'Enter') return;
-          // It is no answer to where the share goes: the form would save it to the top level.
+          // Enter would submit the form and save the share to the top level.
           event.preventDefault();
           if (entries.length === 1 && entries[0]) choice.pick(entries[0]);
         }}

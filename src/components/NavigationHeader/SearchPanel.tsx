@@ -101,7 +101,7 @@ function Results({ id, query, pages, active, isChoosing, onFound, onChoose }: Re
   );
 }
 
-/** Waits beside the search field from when that has the focus. */
+/** Loaded when the search field first gets the focus. */
 export function SearchPanel({ isShown, ...props }: ResultsProps & { isShown: boolean }) {
   const { pages } = props;
   // Build the search texts before the first key press.

@@ -102,7 +102,12 @@ export function UniversalSearch({ pages, onOpenPage, onNavigate }: UniversalSear
         <AppPart
           part={searchPanel}
           props={{
-            ...{ id: listId, query, pages, active, isShown, isChoosing },
+            id: listId,
+            query,
+            pages,
+            active,
+            isShown,
+            isChoosing,
             onFound: setCount,
             onChoose: selectSearchResult,
           }}

@@ -1,4 +1,4 @@
-import { Suspense } from 'react';
+import { Suspense, useEffect } from 'react';
 import { useStore } from 'zustand';
 import { createStore } from 'zustand/vanilla';
 import { lazyComponent } from '../../kit/lazyComponent';
@@ -41,6 +41,11 @@ export const AI_COMMANDS: EditorSlots['commands'] = Object.fromEntries(
 export function AiReviewPanel() {
   const { editor } = useEditor();
   const request = useStore(latest, (state) => state.request);
+  // The request holds the page's editor with its whole history.
+  useEffect(
+    () => () => latest.setState((state) => (state.request?.editor === editor ? { request: null } : state)),
+    [editor],
+  );
   return (
     request?.editor === editor && (
       <Suspense>

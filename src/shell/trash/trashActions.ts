@@ -29,18 +29,18 @@ async function deletePagePermanently(page: PageRecord): Promise<void> {
 export const deletePages = (pages: readonly PageRecord[]): Promise<void> => finishAll(pages.map(deletePagePermanently));
 
 /** The outermost page in the trash that holds this one, however far up. */
-async function findHolderInTrash({ id, parent_id }: PageRecord): Promise<string | null> {
+async function findTrashedAncestor({ id, parent_id }: PageRecord): Promise<string | null> {
   const { trashed_with } = parent_id ? await PageService.getPageViaApi(id, { includeChildren: false }) : {};
   return trashed_with && trashed_with !== id ? trashed_with : null;
 }
 
-async function restorePage(page: PageRecord, holderId: string | null): Promise<void> {
-  if (holderId && page.type === 'database_row') {
-    const holder = titleOf(await PageService.getPageViaApi(holderId, { includeChildren: false }));
+async function restorePage(page: PageRecord, ancestorId: string | null): Promise<void> {
+  if (ancestorId && page.type === 'database_row') {
+    const holder = titleOf(await PageService.getPageViaApi(ancestorId, { includeChildren: false }));
     throw new TrashRefusal(`"${titleOf(page)}" can only return together with "${holder}". Restore "${holder}" first`);
   }
   // First, so that a failure between the two leaves the page in the trash, where it can be found.
-  if (holderId) await PageService.moveBlock(page.id, null, page.teamspace_id);
+  if (ancestorId) await PageService.moveBlock(page.id, null, page.teamspace_id);
   await PageService.restoreFromTrash(page.id);
 }
 
@@ -52,9 +52,11 @@ export async function restorePages(pages: readonly PageRecord[]): Promise<void> 
   let waiting = pages;
   while (waiting.length > 0) {
     const ids = new Set(waiting.map(({ id }) => id));
-    const found = await Promise.all(waiting.map(async (page) => ({ page, holderId: await findHolderInTrash(page) })));
-    const mustWait = ({ holderId }: { holderId: string | null }) => holderId !== null && ids.has(holderId);
-    await finishAll(found.filter((one) => !mustWait(one)).map(({ page, holderId }) => restorePage(page, holderId)));
+    const found = await Promise.all(
+      waiting.map(async (page) => ({ page, ancestorId: await findTrashedAncestor(page) })),
+    );
+    const mustWait = ({ ancestorId }: { ancestorId: string | null }) => ancestorId !== null && ids.has(ancestorId);
+    await finishAll(found.filter((one) => !mustWait(one)).map(({ page, ancestorId }) => restorePage(page, ancestorId)));
     waiting = found.filter(mustWait).map(({ page }) => page);
   }
 }

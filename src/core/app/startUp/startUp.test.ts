@@ -93,11 +93,16 @@ it('traces leave out what a person clicked and opened', async () => {
   });
   Object.assign(config, { errorReportingUrl: 'https://key@reports.example/1', errorReportingTraceSampleRate: 1 });
   await startErrorReporting();
-  const { startSpan } = await import('@sentry/browser');
+  const { close, startSpan } = await import('@sentry/browser');
   const attributes = { 'url.full': '/files/editor/secret', 'browser.web_vital.inp.target': 'a[title="secret"]' };
   startSpan({ name: '/files/editor/secret', attributes }, () => startSpan({ name: 'secret', attributes }, () => {}));
-  await vi.waitFor(() => expect(sent.join()).toContain('"transaction":"/:route"'), 5000);
-  vi.unstubAllGlobals();
+  await vi
+    .waitFor(() => expect(sent.join()).toContain('"transaction":"/:route"'), 5000)
+    .finally(async () => {
+      await close();
+      vi.unstubAllGlobals();
+      Object.assign(config, { errorReportingUrl: '', errorReportingTraceSampleRate: 0 });
+    });
   expect(sent.join()).not.toContain('secret');
 });
 
