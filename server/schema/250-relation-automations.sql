@@ -140,7 +140,8 @@ begin
       group by row_id
     ) links join talvo_mindra.blocks edited on edited.id = links.row_id
     where edited.type = 'database_row' and coalesce(edited.properties #>> '{metadata,is_template}', '') <> 'true'
-      -- The links that a new row starts with are no edits.
+      -- A row that is stored together with its links, such as one from a template, is not edited by them. Links that
+      -- the client adds in a later request count as edits.
       and edited.xmin <> pg_current_xact_id()::xid
     order by edited.created_at), false);
   return null;

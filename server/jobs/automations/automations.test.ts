@@ -140,8 +140,13 @@ it('runs when rows are linked or unlinked, on both sides of a two-way relation',
   await sweep();
   expect(await values('points')).toEqual([5, 5]);
 
+  const copy = { type: 'database_row', database_id: tasks, properties: { metadata: { duplicated_from: first } } };
+  await anna.send('POST', '/v1/pages', copy);
+  expect(await runs(near), 'The copy is stored with its link').toHaveLength(3);
+  expect(await runs(far)).toEqual([target, target, target]);
+
   await query('delete from talvo_mindra.blocks where id = $1', [first]);
-  expect(await runs(far), 'The link goes with its row').toHaveLength(2);
+  expect(await runs(far), 'The link goes with its row').toHaveLength(3);
 });
 
 it('links the options and people that a text names, and refuses an unknown option', async () => {
