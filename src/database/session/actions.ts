@@ -32,7 +32,7 @@ export interface NewRowOptions {
   isQuiet?: boolean;
   /** The cursor stays where it is, instead of going into the row's name. */
   keepsCursor?: boolean;
-  /** What its relations show. Not for a quiet one. */
+  /** The rows to link it to, by relation. Ignored with `isQuiet`. */
   links?: DatabaseRow['computed'];
 }
 

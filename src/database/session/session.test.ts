@@ -809,7 +809,13 @@ describe('work on many rows', () => {
   it('links a row that is added to the group of a relation, and shows it there from the start', async () => {
     const links = { project: { value: [{ id: 'newer' }, { id: 'older' }] } };
     const { session, actions } = await openDatabase(
-      new FakeServer([], [property('title', 'title'), property('project', 'relation', 1)]),
+      new FakeServer(
+        [],
+        [
+          property('title', 'title'),
+          { ...property('project', 'relation', 1), property_config: { sub_item_role: 'children' } },
+        ],
+      ),
     );
     const linkPages = vi.spyOn(RelationEngine, 'linkPages').mockResolvedValue(undefined);
     const adding = actions.addDatabaseRow({}, { links });

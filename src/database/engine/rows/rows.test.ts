@@ -107,6 +107,7 @@ describe('a new row', () => {
       tags: ['opt_done'],
       due: { start: '2024-05-01' },
     });
+    expect(innermost?.isGroupHeader && getGroupLinks(innermost.groupInfo)).toBeUndefined();
     const linked = { ...held, computed: { project: { value: [{ id: 'house' }] } } };
     const [header] = applyGrouping([linked], [property('project', 'relation')], [{ property_id: 'project' }]);
     expect(header?.isGroupHeader && getGroupLinks(header.groupInfo)).toEqual(linked.computed);

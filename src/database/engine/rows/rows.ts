@@ -284,12 +284,12 @@ const isSettable = ({ propertyType }: GroupCriterion) => !PROPERTY_TYPE_CONFIGS[
 export const takesNewRows = (group: GroupInfo): boolean => groupCriteria(group).every(isSettable);
 
 /** The rows to which a new row is linked when it lands in a group, as its relations show them. */
-export const getGroupLinks = (group: GroupInfo): NonNullable<DatabaseRow['computed']> =>
-  Object.fromEntries(
-    groupCriteria(group)
-      .filter(({ propertyType, value }) => propertyType === 'relation' && Array.isArray(value))
-      .map(({ propertyId, value }) => [propertyId, { value }]),
-  );
+export function getGroupLinks(group: GroupInfo): DatabaseRow['computed'] {
+  const links = groupCriteria(group)
+    .filter(({ propertyType, value }) => propertyType === 'relation' && Array.isArray(value))
+    .map(({ propertyId, value }) => [propertyId, { value }]);
+  return links.length > 0 ? Object.fromEntries(links) : undefined;
+}
 
 /** The values with which a new row lands in a group; what the system computes is left out. */
 export function getGroupRowDefaults(group: GroupInfo | null | undefined): RowProperties {

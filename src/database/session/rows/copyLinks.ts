@@ -18,10 +18,10 @@ export async function linkRow(rowId: string, relatedIds: readonly string[], prop
   }
 }
 
-/** Links are not among a row's stored values, so its copy gets them afterward. Its sub-items stay its own. */
-export async function copyLinks(source: DatabaseRow, copyId: string, schema: readonly SchemaProperty[]): Promise<void> {
+/** Links are not among a row's stored values, so a new row gets them afterward: those that `source` shows. */
+export async function copyLinks(source: DatabaseRow, rowId: string, schema: readonly SchemaProperty[]): Promise<void> {
   for (const property of schema) {
-    if (property.property_type !== 'relation' || property.property_config.sub_item_role === 'children') continue;
-    await linkRow(copyId, linkedRowIds(source, property), property.property_id);
+    if (property.property_type !== 'relation') continue;
+    await linkRow(rowId, linkedRowIds(source, property), property.property_id);
   }
 }

@@ -91,9 +91,14 @@ export function createRowActions(context: RowActionContext): Actions {
   }
 
   /** Links a stored row to what another one shows. Gives false after telling the user that it failed. */
-  async function linkLike(source: DatabaseRow, stored: DatabaseRow, failureMessage: string): Promise<boolean> {
+  async function linkLike(
+    source: DatabaseRow,
+    stored: DatabaseRow,
+    failureMessage: string,
+    schema = properties(),
+  ): Promise<boolean> {
     try {
-      await copyLinks(source, stored.id, properties());
+      await copyLinks(source, stored.id, schema);
       return true;
     } catch (error) {
       logger.error('Failed to link a new row:', error);
@@ -166,7 +171,9 @@ export function createRowActions(context: RowActionContext): Actions {
     const store = async () => {
       await newRows.stored(sourceRow.id);
       const stored = await service.duplicateRow({ ...options, ...facts });
-      await linkLike(sourceRow, stored, 'Row duplicated, but its relations could not be copied');
+      // The sub-items stay those of the source.
+      const copied = properties().filter(({ property_config }) => property_config.sub_item_role !== 'children');
+      await linkLike(sourceRow, stored, 'Row duplicated, but its relations could not be copied', copied);
       return stored;
     };
     return storeNewRow(copy, store, { afterId });
