@@ -307,6 +307,8 @@ test('a shared database is restricted by people, and an automation edits a row',
     await choose(page, 'Action value', 'Checked');
     await page.keyboard.press('Escape');
     await button(page, 'Keep editing').click();
+    await button(page, 'Duplicate view').click();
+    await button(page, 'Keep editing').click();
     await button(page, 'Save automation').click();
     await expect(page.getByText('No runs yet.')).toBeVisible();
     await page.keyboard.press('Escape');

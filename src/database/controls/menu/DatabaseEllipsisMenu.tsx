@@ -103,7 +103,7 @@ export default function DatabaseEllipsisMenu({ anchor }: { anchor: Anchor }) {
       <PopoverSeparator />
       <TransferSection />
       <PopoverSeparator />
-      {view && <ViewEntries view={view} />}
+      {view && <ViewEntries view={view} askBefore={askBefore} />}
     </Popover>
   );
 }

@@ -8,13 +8,20 @@ import { SWITCH_LAYOUTS } from '../viewTabs/layoutCatalog';
 import { MenuSection } from './MenuSection';
 import styles from './menu.module.css';
 
+interface ViewEntriesProps {
+  view: ViewRecord;
+  /** Lets the user keep what closing the menu would discard. */
+  askBefore: (action: () => void) => () => void;
+}
+
 /** Links to the view and copies of it. Each entry closes the menu first. */
-export function ViewEntries({ view }: { view: ViewRecord }) {
+export function ViewEntries({ view, askBefore }: ViewEntriesProps) {
   const { views, viewList, actions } = useDatabaseSession();
-  const closeAnd = (action: () => unknown) => () => {
-    actions.closePanels();
-    void action();
-  };
+  const closeAnd = (action: () => unknown) =>
+    askBefore(() => {
+      actions.closePanels();
+      void action();
+    });
   const duplicateAs = async (layout: ViewType) => {
     const copy = await viewList.duplicateView(view.id, layout);
     if (copy) views.setState({ renamingViewId: copy.id });
