@@ -3,7 +3,7 @@ import { type KeyboardEvent, useEffect, useRef, useState } from 'react';
 import { Button, buttonVariants } from './Button';
 import { cx } from './cx';
 import styles from './EmojiPicker.module.css';
-import { loadEmojiData } from './emojiData';
+import { findByName, loadEmojiData } from './emojiData';
 import field from './field.module.css';
 import { StatePanel } from './States';
 
@@ -56,7 +56,11 @@ function forwardKey(event: KeyboardEvent): void {
 
 export default function EmojiPickerPanel({ onSelect, onRemove, autoFocus = true, className }: EmojiPickerProps) {
   const search = useRef<HTMLInputElement>(null);
-  const [searchText, setSearchText] = useState('');
+  const [bestMatch, setBestMatch] = useState<string>();
+  const findBestMatch = (text: string) => {
+    // The package itself reports data that cannot be loaded.
+    findByName(text).then(setBestMatch, () => {});
+  };
   // The attribute would focus the field before the package knows it, and its keys would stay off.
   useEffect(() => {
     if (autoFocus) search.current?.focus({ preventScroll: true });
@@ -65,15 +69,15 @@ export default function EmojiPickerPanel({ onSelect, onRemove, autoFocus = true,
     <EmojiPicker.Root
       columns={9}
       className={cx(styles.picker, className)}
-      resolveEmojiData={() => loadEmojiData(searchText)}
+      resolveEmojiData={() => loadEmojiData(bestMatch)}
       // The package asks for its data again only when this changes.
-      emojibaseUrl={searchText}
+      emojibaseUrl={bestMatch ?? ''}
       onEmojiSelect={({ emoji }) => onSelect(emoji)}
     >
       <div className={styles.top}>
         <EmojiPicker.Search
           ref={search}
-          onChange={({ target }) => setSearchText(target.value)}
+          onChange={({ target }) => findBestMatch(target.value)}
           onKeyDown={forwardKey}
           aria-label="Search emoji"
           placeholder="Search emoji..."

@@ -1,4 +1,5 @@
 import type { EmojiData } from 'frimousse';
+import { loadWhenOnline } from './lazyComponent';
 
 /** Emoji of later versions show as empty boxes on systems of the last years. */
 const NEWEST_VERSION = 15.1;
@@ -16,17 +17,14 @@ function skinsOf(emoji: string, variants: readonly { emoji: string; tone?: unkno
   return { light: inTone(1), 'medium-light': inTone(2), medium: inTone(3), 'medium-dark': inTone(4), dark: inTone(5) };
 }
 
-/**
- * The picker's data, out of the files shipped with the application. A search lists its results by category, so the emoji
- * of exactly the wanted name gets a category of its own before the others.
- */
-export async function loadEmojiData(search: string): Promise<EmojiData> {
-  const wanted = search.trim().toLowerCase();
-  const [{ default: emojis }, { default: messages }] = await Promise.all([
-    import('emojibase-data/en/data.json'),
-    import('emojibase-data/en/messages.json'),
-  ]);
-  return {
+let loaded: EmojiData | undefined;
+
+/** The picker's data, out of the files shipped with the application. */
+async function loadAll(): Promise<EmojiData> {
+  const [{ default: emojis }, { default: messages }] = await loadWhenOnline(() =>
+    Promise.all([import('emojibase-data/en/data.json'), import('emojibase-data/en/messages.json')]),
+  );
+  loaded ??= {
     locale: 'en',
     skinTones: { light: '🏻', 'medium-light': '🏼', medium: '🏽', 'medium-dark': '🏾', dark: '🏿' },
     categories: [
@@ -37,8 +35,23 @@ export async function loadEmojiData(search: string): Promise<EmojiData> {
     ],
     emojis: emojis.flatMap(({ emoji, group, label, tags = [], version, skins }) => {
       if (group === undefined || group === COMPONENTS || version > NEWEST_VERSION) return [];
-      const category = label.toLowerCase() === wanted ? BEST_MATCH : group;
-      return [{ emoji, category, version, label: sentence(label), tags, skins: skinsOf(emoji, skins) }];
+      return [{ emoji, category: group, version, label: sentence(label), tags, skins: skinsOf(emoji, skins) }];
     }),
   };
+  return loaded;
+}
+
+/** The emoji whose name is exactly the searched text, if there is one. */
+export async function findByName(search: string): Promise<string | undefined> {
+  const name = search.trim().toLowerCase();
+  const { emojis } = await loadAll();
+  return emojis.find(({ label }) => label.toLowerCase() === name)?.emoji;
+}
+
+/** A search lists its results by category, so the best match gets a category of its own before the others. */
+export async function loadEmojiData(bestMatch?: string): Promise<EmojiData> {
+  const data = await loadAll();
+  if (!bestMatch) return data;
+  const emojis = data.emojis.map((entry) => (entry.emoji === bestMatch ? { ...entry, category: BEST_MATCH } : entry));
+  return { ...data, emojis };
 }
