@@ -823,6 +823,9 @@ describe('work on many rows', () => {
     const row = await adding;
     expect(row?.computed).toEqual(links);
     expect(linkPages.mock.calls).toEqual([[row?.id, ['older', 'newer'], 'project']]);
+    if (row) await actions.duplicateRow(row);
+    expect(session.rows.getRows()).toHaveLength(2);
+    expect(linkPages, 'A copy leaves the sub-items where they are').toHaveBeenCalledTimes(1);
 
     linkPages.mockRejectedValue(new Error('refused'));
     expect((await actions.addDatabaseRow({}, { links }))?.computed).toBeUndefined();
