@@ -332,7 +332,9 @@ describe('reminders of a date', () => {
     expect(await live(row.id)).toEqual([]);
     const today = { start: new Date().toLocaleDateString('sv'), reminder: 'at_time' };
     await operations.updateCell(row.id, 'due', today, [row], schema);
-    expect(await live(row.id)).toHaveLength(1);
+    // The server may have reminded of it by now.
+    const statuses = (await services.listReminders(row.id)).map(({ status }) => status);
+    expect(statuses.filter((status) => status !== 'cancelled')).toHaveLength(1);
     const aMinuteAgo = { start: new Date(Date.now() - 60_000).toISOString(), reminder: 'at_time' };
     await operations.updateCell(row.id, 'due', aMinuteAgo, [row], schema);
     expect(await live(row.id)).toEqual([]);
