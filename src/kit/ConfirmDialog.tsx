@@ -1,4 +1,4 @@
-import { type ComponentProps, type ReactNode, useRef } from 'react';
+import { type ComponentProps, type ReactNode, useEffect, useRef } from 'react';
 import { Button } from './Button';
 import styles from './ConfirmDialog.module.css';
 import { cx } from './cx';
@@ -33,6 +33,13 @@ export function ConfirmDialog({
   // While the dialog fades out, its owner may have forgotten already what it asked about.
   const shown = useRef(texts);
   if (isOpen) shown.current = texts;
+  const confirm = useRef<HTMLButtonElement>(null);
+  const wasLoading = useRef(false);
+  useEffect(() => {
+    // The step has failed. Its button lost the focus while it was disabled.
+    if (wasLoading.current && !isLoading && isOpen) confirm.current?.focus();
+    wasLoading.current = isLoading;
+  }, [isLoading, isOpen]);
   const { title, icon, description, confirmButtonText, cancelButtonText = 'Cancel', tone } = shown.current;
   return (
     <Dialog open={isOpen} onOpenChange={(open) => !open && onClose()}>
@@ -49,10 +56,11 @@ export function ConfirmDialog({
             {cancelButtonText}
           </Button>
           <Button
+            ref={confirm}
             variant={tone === 'danger' ? 'destructive' : 'default'}
             className={cx(tone === 'warning' && styles.warn)}
             onClick={onConfirm}
-            busy={isLoading}
+            disabled={isLoading}
           >
             {isLoading ? (
               <>
