@@ -40,7 +40,7 @@ export function CalloutBlock({ renderMedia, ...props }: CalloutBlockProps) {
     if (event.key !== 'Escape' || !isPickerOpen) return;
     event.stopPropagation();
     setPickerOpen(false);
-    event.currentTarget.querySelector('button')?.focus();
+    editor.returnToBlock(data.id);
   };
   return (
     <div className="callout-block" style={getCalloutPaint(data)} dir="auto">

@@ -93,7 +93,9 @@ function follow(event: MouseEvent<HTMLElement>, entry: Entry): void {
       // Blocks that were first shown on the way may have another height than was assumed. The user's own scroll stands.
       const following = new AbortController();
       const signal = AbortSignal.any([following.signal, AbortSignal.timeout(LONGEST_SCROLL_MS)]);
-      document.addEventListener('scrollend', scroll, { capture: true, once: true, signal });
+      // A wheel that ends the scrolling may be heard of a moment later.
+      const correct = () => setTimeout(() => signal.aborted || scroll(), 100);
+      document.addEventListener('scrollend', correct, { capture: true, once: true, signal });
       for (const begin of ['wheel', 'touchmove', 'pointerdown', 'keydown']) {
         document.addEventListener(begin, () => following.abort(), { capture: true, passive: true, signal });
       }

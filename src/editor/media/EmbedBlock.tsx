@@ -1,6 +1,7 @@
 import { Link2, X } from 'lucide-react';
-import { type FocusEvent, useState } from 'react';
+import { type FocusEvent, useEffect, useState } from 'react';
 import { embedFrame } from '../../core/links/embedFrame';
+import { setLeaveGuard } from '../../data/autosave/leaveGuard';
 import { Button, Input } from '../../kit';
 import { type BlockSlotProps, useEditor } from '../page/EditorContext';
 import { blockElementOf } from '../text/caretHints';
@@ -20,6 +21,11 @@ export function EmbedBlock({ data, onChange, readOnly }: BlockSlotProps) {
   const url = data.url ?? '';
   const [draft, setDraft] = useState<string | null>(null);
   const leave = useLeavingKeys();
+  useEffect(() => {
+    const typed = draft?.trim();
+    setLeaveGuard(setDraft, Boolean(typed) && typed !== url, () => onChange({ url: typed }));
+    return () => setLeaveGuard(setDraft, false);
+  });
 
   if (!readOnly && (draft !== null || url === '')) {
     const text = draft ?? '';

@@ -1,6 +1,7 @@
 import { ArrowDownUp, ListFilter, Rows3, SlidersHorizontal, Zap } from 'lucide-react';
 import { useEffect, useRef, useState } from 'react';
 import { useStore } from 'zustand';
+import { setLeaveGuard } from '../../../data/autosave/leaveGuard';
 import { type Anchor, anchorElement, ConfirmDialog, cx, Popover, PopoverItem, PopoverSeparator } from '../../../kit';
 import { DATABASE_TOOLBAR_PANELS as PANELS } from '../../engine/layouts/visibility';
 import { useDatabaseSession } from '../../session/session';
@@ -32,6 +33,10 @@ export default function DatabaseEllipsisMenu({ anchor }: { anchor: Anchor }) {
     if (document.activeElement instanceof HTMLElement) focusedBefore.current = document.activeElement;
     setLeave(() => action);
   };
+  useEffect(() => {
+    setLeaveGuard(setUnsavedAutomation, hasUnsavedAutomation);
+    return () => setLeaveGuard(setUnsavedAutomation, false);
+  }, [hasUnsavedAutomation]);
   const toggleAutomations = () => {
     setShowsAutomations(!showsAutomations);
     setUnsavedAutomation(false);
