@@ -197,11 +197,17 @@ function editSelectedText(
     // A menu or dialog over the page has keys of its own.
     const isOnPage = event.target instanceof Node && (event.target.contains(list) || list.contains(event.target));
     const range = isOnPage && rangeFor(event);
-    if (isAll && (range || (isOnPage && (!list.contains(event.target) || isWholeLineSelected(list, event.target))))) {
+    // A page that was opened from the sidebar leaves the focus there.
+    const link = event.target instanceof HTMLElement && event.target.matches('[data-row-link]') && event.target;
+    if (
+      isAll &&
+      (range || link || (isOnPage && (!list.contains(event.target) || isWholeLineSelected(list, event.target))))
+    ) {
       // The browser would select the whole app, or nothing beyond the line.
       event.preventDefault();
       event.stopPropagation();
       flushSync(() => editor.store.setActive(null));
+      if (link) link.blur();
       document.getSelection()?.selectAllChildren(list);
       return;
     }
