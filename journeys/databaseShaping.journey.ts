@@ -294,6 +294,8 @@ test('a shared database is restricted by people, and an automation edits a row',
     await setValues(anna, 'party', { Owner: [{ id: ben.id, name: 'Ben' }] });
     await signIn(page, anna);
     await page.goto('/files/editor/team');
+    await page.getByRole('link', { name: 'Dashboard' }).click();
+    await page.goBack();
     await openMenu(page);
     await choose(page, 'Database access', 'Restricted by People property');
     await page.getByText('People property access').click();
@@ -309,6 +311,10 @@ test('a shared database is restricted by people, and an automation edits a row',
     await button(page, 'Keep editing').click();
     await button(page, 'Duplicate view').click();
     await button(page, 'Keep editing').click();
+    await page.goForward();
+    await expect(page).toHaveURL(/dashboard/);
+    await page.goBack();
+    await openMenu(page);
     await button(page, 'Save automation').click();
     await expect(page.getByText('No runs yet.')).toBeVisible();
     await page.keyboard.press('Escape');

@@ -28,8 +28,6 @@ interface BuilderProps {
   databaseId: string;
   properties: readonly SchemaProperty[];
   views: readonly ViewRecord[];
-  /** Whether closing the builder would lose something. */
-  onUnsavedChange: (isUnsaved: boolean) => void;
 }
 
 interface FormProps extends Pick<BuilderProps, 'properties' | 'views'> {
@@ -106,12 +104,8 @@ function AutomationForm({ draft, properties, views, onChange }: FormProps) {
   );
 }
 
-export function DatabaseAutomationBuilder({ databaseId, properties, views, onUnsavedChange }: BuilderProps) {
-  const { saved, draft, isLoading, isSaving, loadError, ...actions } = useAutomations(
-    databaseId,
-    properties,
-    onUnsavedChange,
-  );
+export function DatabaseAutomationBuilder({ databaseId, properties, views }: BuilderProps) {
+  const { saved, draft, isLoading, isSaving, loadError, ...actions } = useAutomations(databaseId, properties);
   const frame = useRef<HTMLElement>(null);
   // The pressed button is about to be disabled, which would drop the focus out of the menu.
   const keepingFocus = (action: () => unknown) => () => {

@@ -1,5 +1,6 @@
 import { useMutation, useQuery, useQueryClient } from '@tanstack/react-query';
 import { useState } from 'react';
+import { useStore } from 'zustand';
 import { useNotification } from '../../../core/notices/NotificationProvider';
 import { DatabaseAutomationService as service } from '../../../data/databases/DatabaseAutomationService';
 import type { DatabaseAutomation } from '../../../shared/automationRecords';
@@ -7,13 +8,10 @@ import type { SchemaProperty } from '../../../shared/databaseTypes';
 import { errorText } from '../../../shared/errorText';
 import { createDefaultAutomation, prepareAutomationDraft } from './automationDrafts';
 import { runHistoryKey } from './RunHistory';
+import { dropUnsavedAutomation, keepUnsavedAutomation, unsavedAutomations } from './unsavedAutomations';
 
 /** The saved automations of a database and the one draft being edited. */
-export function useAutomations(
-  databaseId: string,
-  properties: readonly SchemaProperty[],
-  onUnsavedChange: (isUnsaved: boolean) => void,
-) {
+export function useAutomations(databaseId: string, properties: readonly SchemaProperty[]) {
   const { showNotification } = useNotification();
   const client = useQueryClient();
   const queryKey = ['automations', databaseId];
@@ -26,13 +24,14 @@ export function useAutomations(
     refetchOnReconnect: true,
   });
   const saved = list.data ?? [];
-  const [edited, setEdited] = useState<DatabaseAutomation | null>(null);
-  const draft = prepareAutomationDraft(edited ?? saved[0], databaseId, properties);
-  const setDraft = (next: DatabaseAutomation | null, isUnsaved = false) => {
-    setEdited(next);
-    onUnsavedChange(isUnsaved);
+  const [opened, setOpened] = useState<DatabaseAutomation | null>(null);
+  const unsaved = useStore(unsavedAutomations, (drafts) => drafts.get(databaseId));
+  const draft = prepareAutomationDraft(unsaved ?? opened ?? saved[0], databaseId, properties);
+  const open = (automation: DatabaseAutomation | null) => {
+    setOpened(automation);
+    dropUnsavedAutomation(databaseId);
   };
-  const startNew = () => setDraft(createDefaultAutomation(databaseId));
+  const startNew = () => open(createDefaultAutomation(databaseId));
   const onFailure = (verb: string) => (error: Error) =>
     showNotification({ message: `Could not ${verb} automation: ${errorText(error, 'Unknown error')}`, type: 'error' });
 
@@ -42,7 +41,7 @@ export function useAutomations(
     onSuccess: (stored) => {
       const replaced = saved.map((one) => (one.id === stored.id ? stored : one));
       client.setQueryData(queryKey, replaced.includes(stored) ? replaced : [...saved, stored]);
-      setDraft(stored);
+      open(stored);
       void client.invalidateQueries({ queryKey: runHistoryKey(stored.id) });
       showNotification({ message: 'Automation saved', type: 'success' });
     },
@@ -53,7 +52,7 @@ export function useAutomations(
     onSuccess: (_, id) => {
       const remaining = saved.filter((one) => one.id !== id);
       client.setQueryData(queryKey, remaining);
-      setDraft(remaining[0] ?? createDefaultAutomation(databaseId));
+      open(remaining[0] ?? createDefaultAutomation(databaseId));
       showNotification({ message: 'Automation deleted', type: 'success' });
     },
     onError: onFailure('delete'),
@@ -66,8 +65,8 @@ export function useAutomations(
     loadError: list.data ? null : list.error,
     isSaving: save.isPending || remove.isPending,
     reload: () => void list.refetch(),
-    openSaved: (id: string) => setDraft(saved.find((one) => one.id === id) ?? null),
-    change: (patch: Partial<DatabaseAutomation>) => setDraft({ ...draft, ...patch }, true),
+    openSaved: (id: string) => open(saved.find((one) => one.id === id) ?? null),
+    change: (patch: Partial<DatabaseAutomation>) => keepUnsavedAutomation(databaseId, { ...draft, ...patch }),
     startNew,
     save: () => save.mutate(),
     remove: () => (draft.id ? remove.mutate(draft.id) : startNew()),

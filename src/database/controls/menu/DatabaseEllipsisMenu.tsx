@@ -1,12 +1,12 @@
 import { ArrowDownUp, ListFilter, Rows3, SlidersHorizontal, Zap } from 'lucide-react';
 import { useEffect, useRef, useState } from 'react';
 import { useStore } from 'zustand';
-import { setLeaveGuard } from '../../../data/autosave/leaveGuard';
 import { type Anchor, anchorElement, ConfirmDialog, cx, Popover, PopoverItem, PopoverSeparator } from '../../../kit';
 import { DATABASE_TOOLBAR_PANELS as PANELS } from '../../engine/layouts/visibility';
 import { useDatabaseSession } from '../../session/session';
 import { currentViewOf } from '../../session/stores/viewStore';
 import { DatabaseAutomationBuilder } from '../automations/DatabaseAutomationBuilder';
+import { dropUnsavedAutomation, unsavedAutomations } from '../automations/unsavedAutomations';
 import { AccessSection } from './AccessSection';
 import { LayoutSections } from './LayoutSections';
 import { Expander } from './MenuSection';
@@ -23,8 +23,8 @@ export default function DatabaseEllipsisMenu({ anchor }: { anchor: Anchor }) {
   const view = useStore(views, currentViewOf);
   const allViews = useStore(views, (state) => state.views);
   const properties = useStore(schema, (state) => state.properties);
-  const [showsAutomations, setShowsAutomations] = useState(false);
-  const [hasUnsavedAutomation, setUnsavedAutomation] = useState(false);
+  const hasUnsavedAutomation = useStore(unsavedAutomations, (drafts) => drafts.has(databaseId));
+  const [showsAutomations, setShowsAutomations] = useState(hasUnsavedAutomation);
   const [leave, setLeave] = useState<(() => void) | null>(null);
   const focusedBefore = useRef<HTMLElement | null>(null);
   /** A stray Escape or click must not discard an automation. */
@@ -32,14 +32,6 @@ export default function DatabaseEllipsisMenu({ anchor }: { anchor: Anchor }) {
     if (!hasUnsavedAutomation) return action();
     if (document.activeElement instanceof HTMLElement) focusedBefore.current = document.activeElement;
     setLeave(() => action);
-  };
-  useEffect(() => {
-    setLeaveGuard(setUnsavedAutomation, hasUnsavedAutomation);
-    return () => setLeaveGuard(setUnsavedAutomation, false);
-  }, [hasUnsavedAutomation]);
-  const toggleAutomations = () => {
-    setShowsAutomations(!showsAutomations);
-    setUnsavedAutomation(false);
   };
 
   // Most entries close the menu from outside, which would leave the focus nowhere.
@@ -69,16 +61,15 @@ export default function DatabaseEllipsisMenu({ anchor }: { anchor: Anchor }) {
       <PopoverItem icon={<SlidersHorizontal />} onClick={askBefore(() => actions.togglePanel(PANELS.PROPERTIES))}>
         Properties
       </PopoverItem>
-      <Expander icon={<Zap />} isExpanded={showsAutomations} onToggle={askBefore(toggleAutomations)}>
+      <Expander
+        icon={<Zap />}
+        isExpanded={showsAutomations}
+        onToggle={askBefore(() => setShowsAutomations(!showsAutomations))}
+      >
         Automations
       </Expander>
       {showsAutomations && (
-        <DatabaseAutomationBuilder
-          databaseId={databaseId}
-          properties={properties}
-          views={allViews}
-          onUnsavedChange={setUnsavedAutomation}
-        />
+        <DatabaseAutomationBuilder databaseId={databaseId} properties={properties} views={allViews} />
       )}
       <ConfirmDialog
         isOpen={leave !== null}
@@ -86,6 +77,7 @@ export default function DatabaseEllipsisMenu({ anchor }: { anchor: Anchor }) {
         onClose={() => setLeave(null)}
         onConfirm={() => {
           setLeave(null);
+          dropUnsavedAutomation(databaseId);
           leave?.();
         }}
         title="Discard changes?"

@@ -1,0 +1,19 @@
+import { createStore } from 'zustand/vanilla';
+import { registerAccountCache } from '../../../core/accountCaches';
+import { setLeaveGuard } from '../../../data/autosave/leaveGuard';
+import type { DatabaseAutomation } from '../../../shared/automationRecords';
+
+/** What was changed and not saved yet, by database. It outlives the menu, which the Back button closes unasked. */
+export const unsavedAutomations = createStore<ReadonlyMap<string, DatabaseAutomation>>(() => new Map());
+
+unsavedAutomations.subscribe((drafts) => setLeaveGuard(unsavedAutomations, drafts.size > 0));
+
+registerAccountCache(() => unsavedAutomations.setState(new Map(), true));
+
+export function keepUnsavedAutomation(databaseId: string, draft: DatabaseAutomation): void {
+  unsavedAutomations.setState((drafts) => new Map(drafts).set(databaseId, draft), true);
+}
+
+export function dropUnsavedAutomation(databaseId: string): void {
+  unsavedAutomations.setState((drafts) => new Map([...drafts].filter(([id]) => id !== databaseId)), true);
+}
