@@ -46,6 +46,7 @@ import searchSoon from './230-search-soon.sql?raw';
 import pushSubscriptions from './240-push-subscriptions.sql?raw';
 import currentBacklinks from './241-current-backlinks.sql?raw';
 import relationAutomations from './250-relation-automations.sql?raw';
+import linksOfNewRows from './251-links-of-new-rows.sql?raw';
 
 export interface SchemaStep {
   name: string;
@@ -102,4 +103,5 @@ export const schemaSteps: SchemaStep[] = [
   { name: '240-push-subscriptions', sql: pushSubscriptions },
   { name: '241-current-backlinks', sql: currentBacklinks },
   { name: '250-relation-automations', sql: relationAutomations },
+  { name: '251-links-of-new-rows', sql: linksOfNewRows },
 ];

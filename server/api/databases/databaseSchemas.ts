@@ -9,6 +9,7 @@ import { withFormulasFollowing } from './formulaNames';
 import {
   changeRelationLinks,
   deleteRelationProperty,
+  nameNewRow,
   newPropertyId,
   PROPERTY_COLUMNS,
   readPairs,
@@ -35,10 +36,13 @@ export function databaseSchemas(context: ServerContext): Hono<ApiEnv> {
   }
 
   api.post('/database-schema/relations/links', async (c) => {
-    const { property_id, action, pairs: sent } = await readBody(c);
+    const { property_id, action, pairs: sent, new_row_id } = await readBody(c);
     if (action !== 'add' && action !== 'remove') throw new ApiFailure(400, 'The action must be "add" or "remove".');
     const pairs = readPairs(sent);
-    await database.asUser(c.get('caller'), (sql) => changeRelationLinks(sql, String(property_id), action, pairs));
+    await database.asUser(c.get('caller'), async (sql) => {
+      if (typeof new_row_id === 'string') await nameNewRow(sql, new_row_id);
+      await changeRelationLinks(sql, String(property_id), action, pairs);
+    });
     return c.json({ success: pairs.length, failed: 0, errors: [] });
   });
 

@@ -249,6 +249,15 @@ export interface RelationPair {
   to_page_id: string;
 }
 
+/** The links that this transaction gives to a row complete it, so they run no automation as edits of it would. */
+export async function nameNewRow(sql: Sql, rowId: string): Promise<void> {
+  await sql.query(
+    `select set_config('talvo_mindra.new_row', id, true) from talvo_mindra.blocks
+     where id = $1 and created_by = auth.uid()`,
+    [rowId],
+  );
+}
+
 /** Links or unlinks rows; all pairs or none. */
 export async function changeRelationLinks(
   sql: Sql,

@@ -125,7 +125,9 @@ it('runs when rows are linked or unlinked, on both sides of a two-way relation',
   const [first, second] = [await addRow({}), await addRow({})];
   const change = (action: string, ...rows: string[]) => {
     const pairs = rows.map((from_page_id) => ({ from_page_id, to_page_id: target }));
-    return anna.send('POST', '/database-schema/relations/links', { property_id: 'project', action, pairs });
+    const new_row_id = action === 'complete' ? rows[0] : undefined;
+    const body = { property_id: 'project', action: new_row_id ? 'add' : action, pairs, new_row_id };
+    return anna.send('POST', '/database-schema/relations/links', body);
   };
   const runs = async (id: string) => (await runsOf(id)).map(({ block_id }) => block_id);
 
@@ -145,8 +147,12 @@ it('runs when rows are linked or unlinked, on both sides of a two-way relation',
   expect(await runs(near), 'The copy is stored with its link').toHaveLength(3);
   expect(await runs(far)).toEqual([target, target, target]);
 
+  await change('complete', await addRow({}));
+  expect(await runs(near), 'The links of a new row may follow it').toHaveLength(3);
+  expect(await runs(far)).toHaveLength(4);
+
   await query('delete from talvo_mindra.blocks where id = $1', [first]);
-  expect(await runs(far), 'The link goes with its row').toHaveLength(3);
+  expect(await runs(far), 'The link goes with its row').toHaveLength(4);
 });
 
 it('links the options and people that a text names, and refuses an unknown option', async () => {

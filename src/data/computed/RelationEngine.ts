@@ -75,7 +75,13 @@ onDatabaseSchemaChanged(clearRelationCache);
 
 const toList = (ids: Ids): string[] => [...new Set(typeof ids === 'string' ? [ids] : ids)];
 
-async function changeLinks(action: 'add' | 'remove', fromIds: Ids, toIds: Ids, propertyId: string): Promise<LinkReply> {
+async function changeLinks(
+  action: 'add' | 'remove',
+  fromIds: Ids,
+  toIds: Ids,
+  propertyId: string,
+  newRowId?: string,
+): Promise<LinkReply> {
   const [from, to] = [toList(fromIds), toList(toIds)];
   const pairs = from.flatMap((from_page_id) => to.map((to_page_id) => ({ from_page_id, to_page_id })));
   if (pairs.length === 0 || pairs.length > MAX_PAIRS) {
@@ -83,7 +89,7 @@ async function changeLinks(action: 'add' | 'remove', fromIds: Ids, toIds: Ids, p
   }
   const reply = await apiRequest<LinkReply | null>('/database-schema/relations/links', {
     method: 'POST',
-    body: { property_id: propertyId, action, pairs },
+    body: { property_id: propertyId, action, pairs, new_row_id: newRowId },
     credentials: 'same-origin',
     errorKeys: ['error'],
     fallbackMessage: 'Unable to confirm relation changes. Reload the rows before retrying.',
@@ -208,6 +214,8 @@ function getAvailablePages(
 /** The rows that relation properties link with each other. */
 export const RelationEngine = {
   linkPages: (from: Ids, to: Ids, propertyId: string) => changePages('add', from, to, propertyId),
+  /** The links that a row is made with. To automations they are no edits of it, just like its first values. */
+  linkNewRow: (rowId: string, to: Ids, propertyId: string) => changeLinks('add', rowId, to, propertyId, rowId),
   unlinkPages: (from: Ids, to: Ids, propertyId: string) => changePages('remove', from, to, propertyId),
   getRelatedPages,
   getAvailablePages,

@@ -817,17 +817,17 @@ describe('work on many rows', () => {
         ],
       ),
     );
-    const linkPages = vi.spyOn(RelationEngine, 'linkPages').mockResolvedValue(undefined);
+    const linkNewRow = vi.spyOn(RelationEngine, 'linkNewRow').mockResolvedValue({ success: 2, failed: 0, errors: [] });
     const adding = actions.addDatabaseRow({}, { links });
     expect(session.rows.getRows()).toMatchObject([{ computed: links }]);
     const row = await adding;
     expect(row?.computed).toEqual(links);
-    expect(linkPages.mock.calls).toEqual([[row?.id, ['older', 'newer'], 'project']]);
+    expect(linkNewRow.mock.calls).toEqual([[row?.id, ['older', 'newer'], 'project']]);
     if (row) await actions.duplicateRow(row);
     expect(session.rows.getRows()).toHaveLength(2);
-    expect(linkPages, 'A copy leaves the sub-items where they are').toHaveBeenCalledTimes(1);
+    expect(linkNewRow, 'A copy leaves the sub-items where they are').toHaveBeenCalledTimes(1);
 
-    linkPages.mockRejectedValue(new Error('refused'));
+    linkNewRow.mockRejectedValue(new Error('refused'));
     expect((await actions.addDatabaseRow({}, { links }))?.computed).toBeUndefined();
   });
 

@@ -22,6 +22,8 @@ export async function linkRow(rowId: string, relatedIds: readonly string[], prop
 export async function copyLinks(source: DatabaseRow, rowId: string, schema: readonly SchemaProperty[]): Promise<void> {
   for (const property of schema) {
     if (property.property_type !== 'relation') continue;
-    await linkRow(rowId, linkedRowIds(source, property), property.property_id);
+    for (const ids of chunksOf(linkedRowIds(source, property), MAX_PAIRS_PER_REQUEST)) {
+      await RelationEngine.linkNewRow(rowId, ids, property.property_id);
+    }
   }
 }
