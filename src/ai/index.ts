@@ -8,6 +8,7 @@ export {
 export { LazyModelSelector as UniversalModelSelector } from './models/LazyModelSelector';
 export { normalizeProvider } from './models/providers';
 export { useModelOptions } from './models/useModelOptions';
+export { OPEN_AI_SETTINGS } from './settings/openAiSettings';
 
 export const loadAIChat = async () => (await import('./chat/AIChat')).AIChat;
 export const loadAISettingsPanel = async () => (await import('./settings/AISettingsPanel')).AISettingsPanel;

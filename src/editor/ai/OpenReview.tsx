@@ -1,5 +1,6 @@
 import { Sparkles, X } from 'lucide-react';
 import { type KeyboardEvent, type SyntheticEvent, useEffect, useRef } from 'react';
+import { OPEN_AI_SETTINGS } from '../../ai';
 import { Button, containPresses, cx, FloatingPanel, Spinner, Textarea } from '../../kit';
 import { AI_OPERATION_LABELS } from '../../shared/pageAiOperations';
 import { getIndent } from '../model/blocks';
@@ -22,7 +23,18 @@ const FIELDS = {
 };
 
 function Result({ review }: { review: Review }) {
-  if (review.status === 'error') return <p className={styles.error}>{review.errorMessage}</p>;
+  if (review.status === 'error') {
+    return (
+      <>
+        <p className={styles.error}>{review.errorMessage}</p>
+        {review.isKeyMissing && (
+          <Button variant="outline" size="sm" className={styles.settings} onClick={OPEN_AI_SETTINGS.onClick}>
+            {OPEN_AI_SETTINGS.label}
+          </Button>
+        )}
+      </>
+    );
+  }
   if (review.status === 'loading') {
     return (
       <p className={styles.loading}>

@@ -1,4 +1,5 @@
 import { createStore } from 'zustand/vanilla';
+import { ApiError } from '../../core/backend/apiRequest';
 import { errorText } from '../../shared/errorText';
 import type { PageAiOperation } from '../../shared/pageAiOperations';
 import type { EditorBlock } from '../../shared/records';
@@ -17,7 +18,7 @@ import {
 export type Review = { operation: PageAiOperation; targetBlockId: string; prompt: string } & (
   | { status: 'prompting' | 'loading' }
   | { status: 'ready'; blocks: EditorBlock[] }
-  | { status: 'error'; errorMessage: string }
+  | { status: 'error'; errorMessage: string; isKeyMissing: boolean }
 );
 
 /** What a request needs from around the editor. */
@@ -76,7 +77,8 @@ export class AiReview {
     } catch (error) {
       if (signal.aborted) return;
       const errorMessage = errorText(error, 'TalvoDocs AI request failed');
-      this.#show({ ...asked, status: 'error', errorMessage });
+      const isKeyMissing = error instanceof ApiError && error.code === 'missing_credential';
+      this.#show({ ...asked, status: 'error', errorMessage, isKeyMissing });
       this.editor.notify('error', errorMessage);
     }
   }

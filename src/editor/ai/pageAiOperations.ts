@@ -1,4 +1,4 @@
-import { apiFetch } from '../../core/backend/apiRequest';
+import { ApiError, apiFetch } from '../../core/backend/apiRequest';
 import { textToCodeMarkup } from '../../shared/codeText';
 import { asRecord, nonEmptyText } from '../../shared/json';
 import type { PageAiOperation } from '../../shared/pageAiOperations';
@@ -32,7 +32,7 @@ export interface PageAiOperationRequest {
   context: { title: string; blocks: readonly EditorBlock[]; focus: ReturnType<typeof buildAiFocusContext> };
 }
 
-async function readPageAiErrorMessage(reply: Response): Promise<string> {
+async function readPageAiError(reply: Response): Promise<ApiError> {
   const [body, text] = await Promise.all([
     reply
       .clone()
@@ -40,14 +40,15 @@ async function readPageAiErrorMessage(reply: Response): Promise<string> {
       .catch(() => null),
     reply.text(),
   ]);
-  const { error, message } = asRecord(body);
+  const { error, message, code } = asRecord(body);
   const said = nonEmptyText(error) ?? nonEmptyText(message) ?? text.trim();
-  return said || `TalvoDocs AI request failed with status ${reply.status}`;
+  const fallback = `TalvoDocs AI request failed with status ${reply.status}`;
+  return new ApiError(said || fallback, reply.status, nonEmptyText(code));
 }
 
 export async function requestPageAiOperation(body: PageAiOperationRequest, signal: AbortSignal): Promise<unknown> {
   const reply = await apiFetch('/v1/talvodocs/ai/operations', { method: 'POST', body, signal });
-  if (!reply.ok) throw new Error(await readPageAiErrorMessage(reply));
+  if (!reply.ok) throw await readPageAiError(reply);
   return reply.json();
 }
 
