@@ -121,10 +121,11 @@ export function wallDayOf(date: Date | null, zone: Zone): number | null {
   return date && Math.floor(toWallTime(date.getTime(), zone) / MS_PER_DAY) * MS_PER_DAY;
 }
 
-/** Another day at the time of day that was chosen before. */
+/** Another day at the same time of day, also where that is hidden: a reminder at 3 pm must not move to midnight. */
 export function withDay(start: Date | null, wallDay: number, config: DateConfig): Date {
   const zone = zoneOfConfig(config);
-  const before = config.include_time && start ? toWallTime(start.getTime(), zone) : 0;
+  const hasTime = start && !isBareDay(toStoredText(start, config));
+  const before = hasTime ? toWallTime(start.getTime(), zone) : 0;
   const time = before - Math.floor(before / MS_PER_DAY) * MS_PER_DAY;
   return new Date(fromWallTime(wallDay + Math.floor(time / 60_000) * 60_000, zone));
 }

@@ -46,7 +46,11 @@ describe.each(ZONES)('days on a device in %s', (zone) => {
         'local',
       );
       expect(evening).toEqual(new Date(2026, 2, 1, 21, 30));
-      expect(withDay(evening, day('2026-07-01'), timed)).toEqual(new Date(2026, 6, 1, 21, 30));
+      const moved = new Date(2026, 6, 1, 21, 30);
+      expect(withDay(evening, day('2026-07-01'), timed)).toEqual(moved);
+      // The property may only not show its times.
+      const hidden = { ...draftOf('', local), start: withDay(evening, day('2026-07-01'), local) };
+      expect(toDateValue(hidden, '', local)).toMatchObject({ start: moved.toISOString() });
     });
   });
 
