@@ -75,6 +75,18 @@ describe('quick tasks', () => {
     });
   });
 
+  it('says that a new Tasks database will stand beside one of the same name', async () => {
+    const user = await server.signUp('namesake@example.com');
+    const { id } = await user.send<PageRecord>('POST', '/v1/pages', { title: 'Tasks', type: 'database' });
+    const title = { property_id: 'title', property_name: 'Name', property_type: 'title' };
+    await user.send('POST', '/database-schema', { database_id: id, ...title });
+    const doubtsOf = async (body: object) => (await preview(user, { text: 'Buy milk', ...body })).preview?.ambiguities;
+    expect(await doubtsOf({})).toEqual([expect.stringContaining('new Tasks database')]);
+    expect(await doubtsOf({ database_id: id })).toEqual([]);
+    expect((await create(user, { text: 'Buy milk' })).database?.id).not.toBe(id);
+    expect(await doubtsOf({})).toEqual([]);
+  });
+
   it("fills a chosen database by its own columns, and never another user's", async () => {
     const [user, stranger] = [await server.signUp('own@example.com'), await server.signUp('stranger@example.com')];
     const { id } = await user.send<PageRecord>('POST', '/v1/pages', { title: 'Chores', type: 'database' });

@@ -89,6 +89,10 @@ async function previewTask(sql: Sql, reading: TaskReading, { database_id, timezo
   const target = chosen ?? defaultOf(databases);
   const { warnings } = buildTaskRow(reading, target ? await schemaOf(sql, target.id) : TASKS_SCHEMA, zone);
   if (database_id && !chosen) warnings.push('The chosen database is gone, so the default Tasks database is used.');
+  const isNamesake = ({ title }: { title: string }) => title.toLowerCase() === TASKS_TITLE.toLowerCase();
+  if (!target && databases.some(isNamesake)) {
+    warnings.push('This makes a new Tasks database. To use your own, choose it in the Quick Task settings.');
+  }
   const { title, notes, priority, ambiguities } = reading;
   return {
     preview: { title, notes, due: toDateValue(reading, zone), priority, ambiguities: [...ambiguities, ...warnings] },
