@@ -36,7 +36,10 @@ export const PUSH_REMINDER_JOB = 'push-reminder';
 
 /** A reply can get lost, so an occurrence stays on a device's list for a moment; the device shows it once. */
 const REPEAT_MS = 45_000;
-/** For so long after the first device has fetched an occurrence, the user's other devices get it too. */
+/**
+ * For so long after the first device has fetched an occurrence, the user's other devices get it too: those that they had
+ * by then, as a new browser would bring back what was seen and closed.
+ */
 const OTHER_DEVICES_MS = 24 * 60 * 60_000;
 const FIRED_AT_ONCE = 200;
 /** Everybody's reminders wait while one account's messages are queued. The devices used last come first. */
@@ -237,7 +240,11 @@ export async function takeDueReminders(
          fetched_by = jsonb_build_object($1::text, $2::timestamptz) || fetched_by
        from talvo_mindra.reminders reminder
        where reminder.id = reminder_id and status in ('scheduled', 'sent') and (fetched_at is null or fetched_at > $3)
-         and ($5 or coalesce((fetched_by ->> $1::text)::timestamptz > $4, true)) and ${IS_LIVE}
+         and ${IS_LIVE}
+         and ($5 or fetched_at is null or coalesce((fetched_by ->> $1::text)::timestamptz, fetched_at) > $4
+           or (not fetched_by ? $1 and exists (
+             select from talvo_mindra.notification_devices device
+             where device.user_id = fired.user_id and device_id = $1 and device.created_at < fetched_at)))
        returning reminder.id, target_block_id, source_property_id, fired.due_at, fired.remind_at, timezone, channel,
          status, title, fired.message, recurrence_rule, metadata, fetched_at as sent_at, created_at, updated_at
      ) select * from taken order by remind_at`,

@@ -133,13 +133,17 @@ it('reminds of nothing that lies in the trash, and nobody of the tasks of others
   }
 });
 
-it('gives a due reminder to each device, also to one that asks hours later', async () => {
+it('gives a due reminder to each device, also to one that asks hours later, but not to one that is new by then', async () => {
   const dueOn = async (device: string) => (await send('GET', `/due?device_id=${device}`)).reminders.map(({ id }) => id);
+  for (const [device_id, day] of Object.entries({ phone: 26, tablet: 26, 'new-browser': 28 })) {
+    const created_at = `2026-03-${day}T12:00:00Z`;
+    expect((await anna.client.from('notification_devices').insert({ device_id, created_at })).error).toBeNull();
+  }
   now = new Date('2026-03-27T07:30:00Z');
   const { reminder } = await send('POST', '', payload);
   expect(await dueOn('laptop')).toEqual([reminder.id]);
   now = new Date('2026-03-27T15:00:00Z');
-  expect([await dueOn('laptop'), await dueOn('phone')]).toEqual([[], [reminder.id]]);
+  expect([await dueOn('laptop'), await dueOn('new-browser'), await dueOn('phone')]).toEqual([[], [], [reminder.id]]);
   now = new Date('2026-03-29T07:30:00Z');
   expect(await dueOn('tablet')).toEqual([]);
   await send('POST', `/${reminder.id}/cancel`);
