@@ -93,6 +93,28 @@ it('moves a repeating reminder on, at the same time of its own day', async () =>
   expect(await listDue()).toEqual([]);
 });
 
+it('reminds once of a repeating day that is picked on that day, as of one that does not repeat', async () => {
+  now = new Date('2026-03-30T10:00:00Z');
+  const midnight = '2026-03-29T22:00:00.000Z';
+  const daily = {
+    ...payload,
+    due_at: midnight,
+    remind_at: midnight,
+    recurrence_rule: JSON.stringify({ preset: 'daily', anchor_at: midnight }),
+  };
+  const picked = { ...daily, remind_since: '2026-03-29T21:59:59.999Z' };
+  // A copied row, or a column whose settings change, asks for what is still to come.
+  const copy = await send('POST', '', daily);
+  const { reminder } = await send('POST', '', picked);
+  expect(await listDue()).toEqual([[reminder.id, midnight]]);
+  now = new Date('2026-03-30T11:00:00Z');
+  await send('PUT', `/${reminder.id}`, picked);
+  expect(await listDue()).toEqual([]);
+  now = new Date('2026-03-30T22:00:05Z');
+  expect(await listDue()).toHaveLength(2);
+  for (const { id } of [copy.reminder, reminder]) await send('POST', `/${id}/cancel`);
+});
+
 it('reminds only on the weekdays that were chosen, also when the date begins on another one', async () => {
   now = new Date('2026-03-30T07:00:00Z');
   const { reminder } = await send('POST', '', {

@@ -150,7 +150,10 @@ export async function storeReminder(sql: Sql, id: string | null, body: JsonRecor
     recurrence_rule: nonEmptyText(body.recurrence_rule),
     metadata: asRecord(body.metadata),
   };
-  const current = (new Date(first.due_at) <= now && (await repeatAfter(sql, first, now))) || first;
+  // A day without a time began at midnight: who picks today is still reminded of it, so devices say since when.
+  const since = body.remind_since === undefined ? now : readTime(body.remind_since, 'start');
+  const isOver = new Date(first.due_at) <= now && new Date(first.remind_at) <= since;
+  const current = (isOver && (await repeatAfter(sql, first, now))) || first;
   const values = [
     current.target_block_id,
     current.source_property_id,

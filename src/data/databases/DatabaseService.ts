@@ -87,19 +87,17 @@ async function syncDatePropertyReminders(
   schema: SchemaInput,
   changedIds: readonly string[],
   { properties, previous }: Pick<SavedRow, 'properties' | 'previous'>,
+  isNewRow = false,
 ): Promise<void> {
   const changed = normalizeSchemaProperties(schema).filter((property) => {
     const id = propertyIdOf(property);
     return changedIds.includes(id) && carriesReminder(property, properties[id], previous[id]);
   });
-  const syncs = changed.map((property) =>
-    TaskReminderService.syncDatePropertyReminder({
-      targetBlockId: rowId,
-      property,
-      value: properties[propertyIdOf(property)],
-      rowProperties: properties,
-    }),
-  );
+  const syncs = changed.map((property) => {
+    const value = properties[propertyIdOf(property)];
+    const source = { targetBlockId: rowId, property, value, rowProperties: properties };
+    return TaskReminderService.syncDatePropertyReminder(source, isNewRow);
+  });
   for (const result of await Promise.allSettled(syncs)) {
     if (result.status === 'rejected') {
       logger.error('[DatabaseService] Failed to sync date property reminder:', result.reason);
@@ -127,7 +125,7 @@ async function addReminders(rowId: string, schema: SchemaInput = [], properties:
   const dates = normalizeSchemaProperties(schema).filter((property) =>
     isStillToRemind({ targetBlockId: rowId, property, value: properties[propertyIdOf(property)] }),
   );
-  await syncDatePropertyReminders(rowId, dates, Object.keys(properties), { properties, previous: {} });
+  await syncDatePropertyReminders(rowId, dates, Object.keys(properties), { properties, previous: {} }, true);
 }
 
 async function createRowWithReminders(databaseId: string, options: NewRowOptions): Promise<BlockRecord> {

@@ -17,9 +17,10 @@ import {
 import { normalizeDateValue } from '../../database/engine/dates/dates';
 import { runSerially } from '../../shared/runSerially';
 
-async function syncReminders(source: DateReminderSource): Promise<TaskReminder | null> {
+/** `isNewRow`: nobody has picked its dates just now, so those of today stay quiet. */
+async function syncReminders(source: DateReminderSource, isNewRow = false): Promise<TaskReminder | null> {
   // A date without a time begins at midnight: somebody who asks today for today's reminder gets it now.
-  const isDay = isBareDay(normalizeDateValue(source.value)?.start ?? '');
+  const isDay = !isNewRow && isBareDay(normalizeDateValue(source.value)?.start ?? '');
   const since = isDay ? new Date(new Date().setHours(0, 0, 0, 0) - 1) : new Date();
   const wanted = buildDatePropertyReminders(source).filter((reminder) => isToCome(reminder, since));
   const stored = source.targetBlockId ? await listReminders(source.targetBlockId) : [];
@@ -33,7 +34,8 @@ async function syncReminders(source: DateReminderSource): Promise<TaskReminder |
   const saved = await Promise.all(
     wanted.map((reminder) => {
       const known = takeStored(reminderScheduleKey(reminder));
-      return known ? updateReminder(known.id, reminder) : createReminder(reminder);
+      const payload = { ...reminder, remind_since: since.toISOString() };
+      return known ? updateReminder(known.id, payload) : createReminder(payload);
     }),
   );
   const cancelled = await Promise.all([...surplus].map(({ id }) => cancelReminder(id)));
@@ -44,8 +46,10 @@ async function syncReminders(source: DateReminderSource): Promise<TaskReminder |
  * Syncs the server's reminders of a date property with its value. Syncs of one date run serially: two at once would
  * both create the missing reminder.
  */
-function syncDatePropertyReminder(source: DateReminderSource): Promise<TaskReminder | null> {
-  return runSerially(`reminders ${source.targetBlockId} ${propertyIdOf(source.property)}`, () => syncReminders(source));
+function syncDatePropertyReminder(source: DateReminderSource, isNewRow?: boolean): Promise<TaskReminder | null> {
+  return runSerially(`reminders ${source.targetBlockId} ${propertyIdOf(source.property)}`, () =>
+    syncReminders(source, isNewRow),
+  );
 }
 
 export const TaskReminderService = {
