@@ -223,6 +223,8 @@ test("the page's menu adds contents, colors, undoes and locks", async ({ page, p
   await waitUntilSaved(page);
   await page.reload();
   await expect(page.locator('.has-page-background')).toBeVisible();
+  // Up to the edge of the window, beside the scroll bar too.
+  await expect(page.getByRole('main')).toHaveCSS('background-color', 'rgb(226, 243, 239)');
 
   await fromPageMenu('Lock page');
   await page.keyboard.press('Escape');
@@ -280,7 +282,7 @@ test('the menu of "/" stays below its text when that wraps', async ({ page, pers
   await expect.poll(gap).toBeGreaterThan(0);
 });
 
-test('a page is readable on a background that suits the other theme', async ({ page, person }) => {
+test('a page is readable on gray, and on a background that suits the other theme', async ({ page, person }) => {
   const block = (type: string, text: string, properties = {}) => ({
     id: crypto.randomUUID(),
     type,
@@ -293,10 +295,12 @@ test('a page is readable on a background that suits the other theme', async ({ p
     block('to_do', 'Soup', { checked: true }),
     block('code', 'const soup = 1;'),
   ]);
-  const appearance = { pageBackground: { kind: 'custom', hex: '#303030' } };
-  const id = await createPage(person, 'Lunch', [], { content, properties: { appearance } });
-  await createTable(person, 'Dishes', 1, { parent_id: id });
-  await page.goto(`/files/editor/${id}`);
-  await expect(page.getByText('Row 1')).toBeVisible();
-  expect(await seriousViolations(page, ['color-contrast'])).toEqual([]);
+  for (const hex of ['#A0A0A0', '#303030']) {
+    const appearance = { pageBackground: { kind: 'custom', hex } };
+    const id = await createPage(person, 'Lunch', [], { content, properties: { appearance } });
+    await createTable(person, 'Dishes', 1, { parent_id: id });
+    await page.goto(`/files/editor/${id}`);
+    await expect(page.getByText('Row 1')).toBeVisible();
+    expect(await seriousViolations(page, ['color-contrast'])).toEqual([]);
+  }
 });

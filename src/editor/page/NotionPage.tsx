@@ -68,6 +68,9 @@ export function NotionPage(props: NotionPageProps) {
   return page ? <OpenNotionPage key={page.id} {...props} page={page} /> : null;
 }
 
+/** From this contrast of the text on, muted text has the 4.5 that small text needs. */
+const LOWEST_RATIO_FOR_MUTED_TEXT = 7.5;
+
 const TRASHED_MESSAGE = 'Restore the page to edit it';
 
 type OpenNotionPageProps = NotionPageProps & { page: PageRecord };
@@ -326,11 +329,23 @@ function OpenNotionPage(props: OpenNotionPageProps) {
     () => ({ readOnly: isLocked, isDarkMode: isDarkPage, pageBackground: pageBackground ?? null }),
     [isLocked, isDarkPage, backgroundKey],
   );
+  const root = useRef<HTMLDivElement>(null);
+  useLayoutEffect(() => {
+    // The room kept for the scroll bar lies outside the page, but takes its color too.
+    const scroller = root.current?.closest<HTMLElement>('[data-scrolls]');
+    if (!scroller || !backgroundKey) return;
+    scroller.style.background = backgroundKey;
+    return () => {
+      scroller.style.background = '';
+    };
+  }, [backgroundKey]);
   const style: CSSProperties & Record<`--${string}`, string> = backgroundKey
     ? {
         background: backgroundKey,
         color: readable?.color,
         '--page-effective-text-color': readable?.color ?? '',
+        // On a medium color, text that is fainter than the rest could not be read.
+        ...(readable && readable.ratio < LOWEST_RATIO_FOR_MUTED_TEXT && { '--muted-share': '100%' }),
         '--surface': backgroundKey,
       }
     : {};
@@ -339,6 +354,7 @@ function OpenNotionPage(props: OpenNotionPageProps) {
     <EditorContext value={open.context}>
       <PageQueueContext value={queue}>
         <div
+          ref={root}
           className={cx(
             'notion-page-wrapper',
             `editor-width-${getPageWidthMode(page, settings?.editorPageWidth)}`,

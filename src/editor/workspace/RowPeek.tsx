@@ -64,7 +64,7 @@ export function RowPeek({ peek, title, isUnnamed, editorProps, onOpenAsPage, onC
             <Maximize2 aria-hidden /> Open as full page
           </Button>
         </div>
-        <div className={styles.content}>
+        <div className={styles.content} data-scrolls>
           {context.page && state !== 'refused' ? (
             <NotionPage
               {...editorProps}

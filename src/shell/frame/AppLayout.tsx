@@ -114,7 +114,7 @@ export function AppLayout({ openPageId, children }: { openPageId: string | null;
             </p>
           )}
           {openPageId && <PageMenuBar pageId={openPageId} />}
-          <main ref={main} className={cx('main-content', styles.main)}>
+          <main ref={main} className={cx('main-content', styles.main)} data-scrolls>
             <CoverOptionsProvider onRequestCoverOptions={requestCoverOptions}>{children}</CoverOptionsProvider>
           </main>
         </PageContextProvider>
