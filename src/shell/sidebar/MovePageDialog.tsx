@@ -1,4 +1,4 @@
-import { Check, Database, FileText, House, type LucideIcon, Users } from 'lucide-react';
+import { Check, House, Users } from 'lucide-react';
 import { type Ref, useMemo, useRef, useState } from 'react';
 import { Button } from '../../kit/Button';
 import { cx } from '../../kit/cx';
@@ -13,13 +13,8 @@ import { movePageFromDialog, usePage, usePages, useTeamspaces } from '../pages';
 import { LazyRows } from './LazyRows';
 import styles from './MovePageDialog.module.css';
 import { findDestinations, listMoveDestinations, type MoveDestination } from './moveDestinations';
+import { PageSymbol } from './PageSymbol';
 
-const SYMBOLS: Readonly<Record<MoveDestination['kind'], LucideIcon>> = {
-  root: House,
-  teamspace: Users,
-  database: Database,
-  page: FileText,
-};
 const KINDS = { root: 'Top-level page list', teamspace: 'Teamspace', database: 'Database', page: 'Page' };
 
 type MoveOpener = 'sidebar' | 'pageMenu';
@@ -91,7 +86,7 @@ function Destinations({ page, opener, searchField, onMoved }: DestinationsProps)
           {found.length === 0 && <p className={styles.none}>{nothingFound}</p>}
           <LazyRows rows={found}>
             {(destination) => {
-              const Icon = SYMBOLS[destination.kind];
+              const Icon = destination.kind === 'root' ? House : Users;
               return (
                 <li key={destination.id}>
                   <button
@@ -101,7 +96,7 @@ function Destinations({ page, opener, searchField, onMoved }: DestinationsProps)
                     data-destination
                     onClick={() => move(destination)}
                   >
-                    <Icon aria-hidden />
+                    {destination.page ? <PageSymbol page={destination.page} /> : <Icon aria-hidden />}
                     <span className={popup.lineTitle}>{destination.title}</span>
                     <span className={popup.lineNote}>
                       {destination.isCurrent ? 'Current' : KINDS[destination.kind]}

@@ -5,6 +5,8 @@ export interface MoveDestination {
   id: string;
   title: string;
   kind: 'root' | 'teamspace' | 'page' | 'database';
+  /** The page itself, when it is one. */
+  page?: PageRecord;
   parentId: string | null;
   teamspaceId: string | null;
   /** The page is there already. */
@@ -35,12 +37,14 @@ export function listMoveDestinations(page: PageRecord, rootName: string, workspa
     const isCurrent = isTopLevel && teamspaceId === id;
     destinations.push({ id: `ts-${id}`, title: name, kind: 'teamspace', parentId: null, teamspaceId: id, isCurrent });
   }
-  for (const { id, type, title, teamspace_id } of workspace.pages) {
+  for (const destination of workspace.pages) {
+    const { id, type, title, teamspace_id } = destination;
     if (id === page.id || type === 'database_row' || below.has(id)) continue;
     destinations.push({
       id,
       title: title || 'Untitled',
       kind: type === 'database' ? 'database' : 'page',
+      page: destination,
       parentId: id,
       teamspaceId: teamspace_id,
       isCurrent: parentId === id,
