@@ -58,12 +58,15 @@ test('a page gets a cover, an icon and a star, and keeps them', async ({ page, p
 
   // Removed and chosen again before the first change was saved.
   await button(page, 'Add icon').click();
+  const skinTone = page.getByRole('button', { name: /^Change skin tone/ });
+  await skinTone.click();
   await page.getByLabel('Search emoji').fill('rocket');
   // An astronaut is found as well, in an earlier category.
   await expect(page.getByRole('gridcell', { name: 'Rocket' })).toHaveAttribute('aria-selected', 'true');
   await page.keyboard.press('Enter');
   await expect(button(page, 'Change page icon')).toHaveText('🚀');
   await button(page, 'Change page icon').click();
+  await expect(skinTone).toHaveText('✋🏻');
   await page.getByRole('button', { name: 'Remove icon' }).click();
   await button(page, 'Add icon').click();
   await page.getByRole('button', { name: '🎯' }).last().click();

@@ -1,4 +1,4 @@
-import { EmojiPicker, type EmojiPickerListComponents } from 'frimousse';
+import { EmojiPicker, type EmojiPickerListComponents, useSkinTone } from 'frimousse';
 import { type KeyboardEvent, useEffect, useRef, useState } from 'react';
 import { Button, buttonVariants } from './Button';
 import { cx } from './cx';
@@ -6,6 +6,7 @@ import styles from './EmojiPicker.module.css';
 import { findByName, loadEmojiData } from './emojiData';
 import field from './field.module.css';
 import { StatePanel } from './States';
+import { loadSkinTone, rememberSkinTone } from './skinTone';
 
 export interface EmojiPickerProps {
   /** Gets the emoji itself, such as "🌲". */
@@ -54,9 +55,17 @@ function forwardKey(event: KeyboardEvent): void {
   document.dispatchEvent(new globalThis.KeyboardEvent('keydown', { key }));
 }
 
+/** The picker tells nobody but the parts inside it which skin tone was chosen. */
+function SkinToneKeeper() {
+  const [tone] = useSkinTone();
+  useEffect(() => rememberSkinTone(tone), [tone]);
+  return null;
+}
+
 export default function EmojiPickerPanel({ onSelect, onRemove, autoFocus = true, className }: EmojiPickerProps) {
   const search = useRef<HTMLInputElement>(null);
   const [bestMatch, setBestMatch] = useState<string>();
+  const [skinTone] = useState(loadSkinTone);
   const findBestMatch = (text: string) => {
     // The package itself reports data that cannot be loaded.
     findByName(text).then(setBestMatch, () => {});
@@ -68,12 +77,14 @@ export default function EmojiPickerPanel({ onSelect, onRemove, autoFocus = true,
   return (
     <EmojiPicker.Root
       columns={9}
+      skinTone={skinTone}
       className={cx(styles.picker, className)}
       resolveEmojiData={() => loadEmojiData(bestMatch)}
       // The package asks for its data again only when this changes.
       emojibaseUrl={bestMatch ?? ''}
       onEmojiSelect={({ emoji }) => onSelect(emoji)}
     >
+      <SkinToneKeeper />
       <div className={styles.top}>
         <EmojiPicker.Search
           ref={search}
