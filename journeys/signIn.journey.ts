@@ -102,6 +102,20 @@ test('somebody signs up, forgets the password and sets a new one from the messag
   await expect(page).toHaveURL(/\/dashboard$/);
 });
 
+test('nothing is asked for with the ended session while another device writes', async ({ page, person }) => {
+  const refused: string[] = [];
+  page.on('response', (response) => response.status() === 401 && refused.push(response.url()));
+  await page.route('**/auth/v1/logout?*', async (route) => {
+    const response = await route.fetch();
+    await person.api('/v1/pages', { title: 'Written elsewhere', type: 'page' });
+    await page.waitForTimeout(500);
+    await route.fulfill({ response });
+  });
+  await chooseFromUserMenu(page, /Log out/);
+  await expect(page.getByRole('button', { name: 'Continue to Sign In' })).toBeVisible();
+  expect(refused).toEqual([]);
+});
+
 test('signing out leaves the other account in the list', async ({ page, person }) => {
   await chooseFromUserMenu(page, /^Switch from/, 'Add account');
   const other = `second-${Date.now()}@example.com`;

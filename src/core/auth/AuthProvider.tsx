@@ -3,6 +3,7 @@ import { useStore } from 'zustand';
 import { withTimeout } from '../../shared/withTimeout';
 import { navigateHistory } from '../app/historyNavigation';
 import { BackendClient } from '../backend/BackendClient';
+import { pauseLiveChanges } from '../backend/liveChanges';
 import type { AuthUser, BackendResult } from '../backend/types';
 import { type TextNotice, useNotification } from '../notices/NotificationProvider';
 import { createAuthState } from './authState';
@@ -94,10 +95,12 @@ export function AuthProvider({ children }: { children: ReactNode }) {
         return data;
       },
       async signOut() {
+        const resumeLiveChanges = pauseLiveChanges();
         await silenceReminders();
         try {
           await orThrow('Error signing out:', backend.signOut());
         } catch (error) {
+          resumeLiveChanges();
           void resumeReminders();
           throw error;
         }

@@ -38,7 +38,7 @@ export function asBackendError(error: unknown): BackendError {
 }
 
 export interface SessionParts {
-  client: Pick<HostedAuth, 'getSession' | 'refreshSession' | 'onAuthStateChange'>;
+  client: Pick<HostedAuth, 'getSession' | 'refreshSession' | 'signOut' | 'onAuthStateChange'>;
   mirror: Pick<AuthMirror, 'bootstrap' | 'storage'>;
   accounts: Pick<AccountStore, 'rememberSession' | 'findRememberedAccount'>;
   /** Asks the remembered accounts for a session when there is none left; null when they have no answer. */
@@ -166,10 +166,14 @@ export function createSessions({ client, mirror, accounts, recover }: SessionPar
     return refreshed.data.session ? refreshed : ((await recover()) ?? refreshed);
   };
 
+  /** Ends the session on the server. Whoever asks for it meanwhile waits, because the server refuses an ended one. */
+  const signOutOnce = singleFlight(() => client.signOut({ scope: 'local' }));
+
   const needsRefresh = (session: AuthSession) => !session.access_token || isSessionStale(session);
 
   async function resolveSession({ force, forceRefresh, refreshIfNeeded }: SessionOptions = {}): Promise<SessionResult> {
     await ensureNativeAuthStorageReady();
+    await signOutOnce.settled();
     const candidate = active ?? stored();
     // The client reads the same storage: where that is empty, it would find nothing either.
     if (!candidate) return (await recover()) ?? found(null);
@@ -249,6 +253,7 @@ export function createSessions({ client, mirror, accounts, recover }: SessionPar
     resolveSession,
     refreshOrRecoverSession,
     refreshSessionOnce,
+    signOutOnce,
     recoverNativeForegroundSession,
     end,
     // Adding the same listener twice adds it once.

@@ -205,7 +205,7 @@ export function createSignIn({ client, passingClient, sessions, accounts, store,
       unfinishedAccountId = accountId;
       // Forgotten first: other tabs hear of the sign-out at once and must not find the account to come back to.
       const remaining = await accounts.removeRememberedAccount(accountId);
-      const { error } = await client.signOut({ scope: 'local' });
+      const { error } = await sessions.signOutOnce();
       if (error) throw error;
       isOut = true;
       sessions.setActive(null);

@@ -1,4 +1,5 @@
 import { BackendClient } from '../../core/backend/BackendClient';
+import { deliverLiveChange } from '../../core/backend/liveChanges';
 import type { JsonRecord } from '../../shared/records';
 
 export interface TableChange {
@@ -36,7 +37,9 @@ function openChannel({ channel: name, table, event = '*', filter }: TableSubscri
   const wanted = { event: event as '*', schema: 'talvo_mindra', table, filter };
   channel
     .on('postgres_changes', wanted, (change) => {
-      for (const { onChange } of followers) onChange(change);
+      deliverLiveChange(() => {
+        for (const { onChange } of followers) onChange(change);
+      });
     })
     .subscribe((status) => {
       if (status === 'SUBSCRIBED') for (const { onJoin } of followers) onJoin?.();

@@ -1,5 +1,6 @@
 import { registerAccountCache } from '../../core/accountCaches';
 import { BackendClient } from '../../core/backend/BackendClient';
+import { areLiveChangesPaused, deliverLiveChange } from '../../core/backend/liveChanges';
 import { reportMissedChanges } from '../../core/backend/missedChanges';
 import { resolveApiBaseUrl } from '../../core/config';
 import { invalidateSchemaCaches } from '../../data/databases/databaseSchemas';
@@ -83,7 +84,7 @@ function refreshSoon(): void {
   clearTimeout(timer);
   timer = setTimeout(
     () => {
-      if (Date.now() < quietUntil) refreshSoon();
+      if (Date.now() < quietUntil || areLiveChangesPaused()) refreshSoon();
       else void refreshWorkspace();
     },
     Math.max(REFRESH_DELAY_MS, quietUntil - Date.now()),
@@ -268,7 +269,7 @@ export function startWorkspaceSync(userId: string): () => void {
       return data.session?.access_token ?? '';
     },
     logger,
-    onPayload: handleWorkspaceChange,
+    onPayload: (change) => deliverLiveChange(() => handleWorkspaceChange(change)),
     onJoin,
     platformClient: BackendClient,
     userId,
