@@ -299,6 +299,21 @@ test('a share too large for local storage is saved once, through a restart and a
   expect((await openedPage(page, person)).content).toContain('Bring a tent');
 });
 
+test('a share saved inside a page of the home database is found there', async ({ page, person }) => {
+  const { database } = await person.api<{ database: StoredPage }>('/v1/talvodocs/home/ensure', { migrate: true });
+  const place = { type: 'database_row', database_id: database.id, parentId: database.id };
+  const plans = await person.api<StoredPage>('/v1/pages', { title: 'Trip plans', ...place });
+  await expect(button(page, 'Quick Task')).toBeVisible();
+  await share(page, { title: 'Lake', text: 'Go here in June' });
+  await page.getByRole('button', { name: /^Trip plans/ }).click();
+  await button(page, 'Save').click();
+  await button(page, 'Done').click();
+  await expect.poll(async () => (await person.api<StoredPage>(`/v1/pages/${plans.id}`)).content).toContain('page_link');
+  await page.goto(`/files/editor/${plans.id}`);
+  await page.getByRole('main').getByText('Lake').click();
+  await expect(page.getByRole('main')).toContainText('Go here in June');
+});
+
 test('a share that arrives during a failing save is whole after a restart, however soon that comes', async ({
   page,
   person: _,

@@ -76,7 +76,9 @@ export async function isShareDestinationValid({ id, type }: ShareDestination): P
   try {
     const accessToken = (await ensureShareSession({})).access_token;
     const page = await PageService.getPageViaApi(id, { includeChildren: false, accessToken });
-    return page.id === id && page.type === type && !page.in_trash && !page.archived;
+    // A row of the home database is a page like any other.
+    const isSameKind = (page.type === 'database') === (type === 'database');
+    return page.id === id && isSameKind && !page.in_trash && !page.archived;
   } catch (error) {
     const status = error instanceof ApiError ? error.status : null;
     if (status === 403 || status === 404) return false;

@@ -3,6 +3,8 @@ import { useEffect, useMemo, useRef, useState } from 'react';
 import { READ_ONCE } from '../../core/backend/queryOptions';
 import type { ShareDestination, ShareMode, SharePayload } from '../../core/shares/shareTypes';
 import { PageService } from '../../data/pages/PageService';
+import { getMergedPageMetadata } from '../../data/pages/pageFlags';
+import type { PageListOptions } from '../../data/pages/pageListRules';
 import { logger } from '../../shared/logger';
 import type { PageRecord } from '../../shared/records';
 import { isShareDestinationValid } from './saveShare';
@@ -20,17 +22,37 @@ import {
   setDefaultShareDestination,
 } from './shareDestinations';
 
-const loadPages = () =>
-  PageService.getAllPages({
+const findHome = (pages: readonly PageRecord[]) =>
+  pages.find((page) => getMergedPageMetadata(page).is_talvodocs_home === true);
+
+async function loadPages(): Promise<PageRecord[] | null> {
+  const options: PageListOptions = {
     sortBy: 'position',
     sortOrder: 'asc',
     includeArchived: false,
-    types: ['page', 'database'],
     excludeTemplates: true,
-  }).catch((error: unknown) => {
+  };
+  try {
+    const pages = await PageService.getAllPages({ ...options, types: ['page', 'database'] });
+    const parentId = findHome(pages)?.id;
+    if (!parentId) return pages;
+    return [
+      ...pages,
+      ...(await PageService.getAllPages({ ...options, types: ['database_row'], parentId, fetchAll: true })),
+    ];
+  } catch (error) {
     logger.warn('[ProtectedRoutes] Failed to load native share destinations:', error);
     return null;
-  });
+  }
+}
+
+/** Pages, databases, and the rows of the home database: those are the pages that the sidebar's "+" makes. */
+function listPlaces(pages: readonly PageRecord[]): ShareDestination[] {
+  const homeId = findHome(pages)?.id;
+  const isPlace = ({ type, parent_id }: PageRecord) =>
+    type === 'page' || type === 'database' || (type === 'database_row' && parent_id === homeId);
+  return pages.flatMap((page) => (isPlace(page) && normalizeShareDestination(page)) || []);
+}
 
 /** Where and how a share is to be saved. It starts from the last attempt, else the default, else the last place used. */
 export function useShareChoice(share: SharePayload, userId: string, workspacePages: readonly PageRecord[]) {
@@ -58,13 +80,7 @@ export function useShareChoice(share: SharePayload, userId: string, workspacePag
     ...READ_ONCE,
   });
   const source = loaded.data ?? workspacePages;
-  const pages = useMemo(
-    () =>
-      source.flatMap(
-        (page) => ((page.type === 'page' || page.type === 'database') && normalizeShareDestination(page)) || [],
-      ),
-    [source],
-  );
+  const pages = useMemo(() => listPlaces(source), [source]);
   const entries = useMemo(
     () => listDestinations(pages, [recovery?.destination, standard, ...recent], standard?.id, search),
     [pages, recovery, standard, recent, search],

@@ -6,7 +6,7 @@ import type { AuthUser } from '../../core/backend/types';
 import { lazyComponent } from '../../kit/lazyComponent';
 import { mobilePlatform } from '../../platform/shells';
 import { extractTitle } from '../../shared/titles';
-import { handleNewPage } from '../pages/pageActions';
+import { handleSharedPage } from '../pages/pageActions';
 import { pageStore } from '../pages/pageStore';
 import { refreshWorkspace } from '../pages/workspaceSync';
 
@@ -29,7 +29,7 @@ export function WorkspaceCapture() {
   if (!user) return null;
   return (
     <>
-      <CaptureHost user={user} getPages={getPages} onNewPage={handleNewPage} onRefresh={refreshWorkspace} />
+      <CaptureHost user={user} getPages={getPages} onNewPage={handleSharedPage} onRefresh={refreshWorkspace} />
       {mobilePlatform() === 'android' && <Watch user={user} />}
     </>
   );

@@ -151,6 +151,18 @@ async function linkFromParent(parent: PageRecord | null, page: PageRecord): Prom
   }
 }
 
+/** Adds a page that was made of a share, with a link where its parent is a row, which the sidebar does not list. */
+export async function handleSharedPage(page: PageRecord): Promise<void> {
+  handleNewPage(page);
+  if (!page.parent_id || page.type !== 'page') return;
+  try {
+    await linkFromParent(findPage(page.parent_id) ?? (await PageService.getPage(page.parent_id)), page);
+  } catch (error) {
+    logger.error('Error reading the parent of a shared page:', error);
+    notify(`The link to "${titleOf(page)}" could not be added to the page that holds it.`);
+  }
+}
+
 /** Creates a page and adds it to the list. Tells the user when it cannot be created, and returns null. */
 async function createPage(fields: JsonRecord): Promise<PageRecord | null> {
   try {
