@@ -3,7 +3,7 @@ import { beforeEach, describe, expect, it, vi } from 'vitest';
 import { resetAccountCaches } from '../../core/accountCaches';
 import { BackendClient } from '../../core/backend/BackendClient';
 import { RelationEngine } from '../../data/computed/RelationEngine';
-import { dispatchDatabaseRowSync } from '../../data/live/rowSyncEvents';
+import { dispatchDatabaseRowSync, dispatchRowInserted } from '../../data/live/rowSyncEvents';
 import type { DatabaseRow } from '../../shared/databaseTypes';
 import { logger } from '../../shared/logger';
 import { databaseSnapshotCache } from '../engine/rows/rowSync';
@@ -580,6 +580,18 @@ describe('the rows of a view', () => {
     announce(5);
     await new Promise((resolve) => setTimeout(resolve, 400));
     expect(server.queries).toHaveLength(asked);
+    stop();
+  });
+
+  it('include one that could not be loaded, until the server answers', async () => {
+    const { server, session, stop } = await openDatabase();
+    server.failure = new Error('Away');
+    dispatchRowInserted('db', { id: 'task', type: 'database_row', properties: { title: 'Buy milk' } });
+    await settled();
+    expect(session.rows.getRow('task')?.properties.title).toBe('Buy milk');
+    server.failure = null;
+    await session.actions.refreshLoadedRows();
+    expect(session.rows.getRow('task')).toBeUndefined();
     stop();
   });
 

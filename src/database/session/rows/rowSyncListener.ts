@@ -81,6 +81,8 @@ export function listenToRowSync({
   /** A single new row shows at once. An import announces thousands: those wait for one refresh after the last. */
   function onRowInserted(detail: Extract<RowSyncEvent, { type: 'row-inserted' }>): void {
     if (asRecord(detail.row.properties?.metadata).is_template === true) return;
+    // A row that could not be loaded has no date. It shows as far as it is known, until the server answers.
+    if (!detail.row.updated_at) rows.add([detail.row]);
     const isBurst = burstTimer !== undefined;
     clearTimeout(burstTimer);
     burstTimer = setTimeout(() => {
