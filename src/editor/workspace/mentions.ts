@@ -1,3 +1,4 @@
+import { BackendClient } from '../../core/backend/BackendClient';
 import { onMissedChanges } from '../../core/backend/missedChanges';
 import type { AutosaveQueue } from '../../data/autosave/autosaveQueue';
 import { pageTextOf } from '../../data/autosave/autosaveQueues';
@@ -41,6 +42,8 @@ export async function recordMention(blockId: string, item: MentionItem, { page, 
 
 /** Brings the records of a page's mentions in line with its text, as splitting and merging move text between blocks. */
 async function updateMentions(pageId: string, { blocks }: PageEditor, isClosing: boolean): Promise<void> {
+  // Signing out closes the page as well.
+  if (!(await BackendClient.auth.getSession()).data.session) return;
   const mentions = await MentionService.readMentionsOnPage(pageId).catch(() => null);
   if (!mentions) return;
   const text = blocks.map(getBlockPlainText).join('\n');
