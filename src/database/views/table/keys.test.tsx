@@ -110,6 +110,19 @@ it('adds a row with Tab past the last one, but leaves the table past a row that 
   stop();
 });
 
+it('leads by Tab to the checkbox of a row, on the way in as on the way back', async () => {
+  const { stop } = await showTable(new FakeServer(makeRows(3), SCHEMA));
+  act(() => screen.getByRole('button', { name: 'Add a property' }).focus());
+  const names: (string | null | undefined)[] = [];
+  for (const shift of [false, false, false, true, true, true]) {
+    await userEvent.tab({ shift });
+    names.push(document.activeElement?.getAttribute('aria-label') ?? document.activeElement?.textContent);
+  }
+  const [handle, checkbox, name] = ['Reorder row', 'Select Task 0', 'Task 0'];
+  expect(names).toEqual([handle, checkbox, name, checkbox, handle, 'Add a property']);
+  stop();
+});
+
 it('takes no typing and moves no column on a locked page', async () => {
   const server = new FakeServer(makeRows(3), SCHEMA);
   const { session, stop } = await showTable(server);

@@ -1,5 +1,5 @@
 import type { KeyboardEvent, SyntheticEvent } from 'react';
-import { isTypedKey } from '../../../kit';
+import { isTypedKey, tabStopsOf } from '../../../kit';
 import { extractTextFromRichText } from '../../engine/values/text';
 import type { DatabaseSession } from '../../session/session';
 import { type CellId, isSameCell } from '../../session/stores/editStore';
@@ -74,6 +74,15 @@ async function movePastLastRow(
   if (typeof next === 'object' && next && (!cell || isSameCell(cell, from))) actions.moveTo(next);
 }
 
+/** Tab leads into a row by its handle and checkbox, as Shift+Tab leads out: they must be drawn before the focus moves. */
+function drawNextHandle(target: Element, { selection }: DatabaseSession): void {
+  const line = target.closest('tr');
+  if (!line || tabStopsOf(line).at(-1) !== target) return;
+  const next = line.nextElementSibling ?? line.parentElement?.nextElementSibling?.firstElementChild;
+  const rowId = next && rowIdOf(next);
+  if (rowId) selection.setState({ hoveredRowId: rowId });
+}
+
 /** Tab and the arrow keys lead from cell to cell, through the rows and columns that are shown. */
 export function moveByKey(event: KeyboardEvent<HTMLElement>, session: DatabaseSession, columnIds: readonly string[]) {
   const { target, currentTarget, key, shiftKey } = event;
@@ -92,6 +101,7 @@ export function moveByKey(event: KeyboardEvent<HTMLElement>, session: DatabaseSe
     else actions.clearSelection();
     return;
   }
+  if (key === 'Tab' && !shiftKey && !isEdited) drawNextHandle(target, session);
   if (!from) return;
   if (target.matches('td') && (key === 'Enter' || isTypedKey(event))) {
     // A character is written into the field that takes the focus here.
