@@ -71,6 +71,8 @@ function TitleCellView({
   };
 
   if (!isOpen && draft.text !== null) draft.close();
+  // The browser does not report that the focus leaves a name which its field replaces.
+  if (isOpen && isActive) setIsActive(false);
 
   const opensByItself = isNew && row.id !== '' && UNTITLED.has(value) && !isOpen;
   useEffect(() => {

@@ -123,6 +123,17 @@ it('leads by Tab to the checkbox of a row, on the way in as on the way back', as
   stop();
 });
 
+it('shows the tools of a name no longer than the focus is there, also after renaming', async () => {
+  const { stop } = await showTable(new FakeServer(makeRows(3), SCHEMA));
+  const tools = () => screen.queryAllByRole('button', { name: /^Rename/ }).map(({ title }) => title);
+  act(() => screen.getByRole('button', { name: 'Task 0' }).focus());
+  await userEvent.tab();
+  expect(tools()).toEqual(['Rename Task 0']);
+  await userEvent.keyboard('{Enter}, later{Enter}');
+  expect(tools()).toEqual(['Rename Task 1']);
+  stop();
+});
+
 it('takes no typing and moves no column on a locked page', async () => {
   const server = new FakeServer(makeRows(3), SCHEMA);
   const { session, stop } = await showTable(server);
