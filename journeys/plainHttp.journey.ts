@@ -9,7 +9,7 @@ test.use({
   launchOptions: { executablePath: findChromium(), args: ['--host-resolver-rules=MAP notes.test 127.0.0.1'] },
 });
 
-test('on a plain-http address a person signs in and writes a page', async ({ page, server }) => {
+test('on a plain-http address a person writes a page and learns why nothing is recorded', async ({ page, server }) => {
   const errors: string[] = [];
   page.on('pageerror', (error) => errors.push(error.message));
   const person = await server.signUp('plain');
@@ -24,5 +24,16 @@ test('on a plain-http address a person signs in and writes a page', async ({ pag
   await expect(page).toHaveURL(/\/files\/editor\//);
   await page.keyboard.type('Without a certificate');
   await expect.poll(async () => JSON.stringify(await person.api('/v1/pages'))).toContain('Without a certificate');
+
+  // Allowing the microphone would not help here.
+  const dialog = page.getByRole('dialog');
+  const reason = dialog.getByText('only on https or localhost');
+  await page.getByRole('button', { name: 'Transcribe audio' }).click();
+  await expect(reason).toBeVisible();
+  await page.keyboard.press('Escape');
+  await expect(dialog).toHaveCount(0);
+  await page.getByRole('button', { name: 'Quick Task' }).click();
+  await dialog.getByRole('button', { name: 'Start voice input' }).click();
+  await expect(reason).toBeVisible();
   expect(errors).toEqual([]);
 });

@@ -1,3 +1,5 @@
+import { insecureAddressReason } from './secureContext';
+
 interface SpeechResultEvent {
   resultIndex: number;
   results: ArrayLike<ArrayLike<{ transcript: string }> & { isFinal: boolean }>;
@@ -60,6 +62,6 @@ const SPEECH_ERRORS = new Map([
 /** What to tell the user about a recognition error; null when nothing was wrong. */
 export function describeSpeechError(error: unknown): string | null {
   if (error === 'no-speech' || error === 'aborted') return null;
-  const reason = typeof error === 'string' && SPEECH_ERRORS.get(error);
+  const reason = insecureAddressReason() ?? (typeof error === 'string' && SPEECH_ERRORS.get(error));
   return reason || 'Speech recognition is not available in this browser right now. Type your text instead.';
 }

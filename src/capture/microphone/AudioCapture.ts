@@ -1,5 +1,6 @@
 import { createStore } from 'zustand/vanilla';
 import type { TextNotice } from '../../core/notices/NotificationProvider';
+import { insecureAddressReason } from '../../platform/secureContext';
 import { errorText } from '../../shared/errorText';
 import { logger } from '../../shared/logger';
 import {
@@ -42,6 +43,8 @@ function acquireMicrophone(): Promise<MediaStream> {
 }
 
 function describeStartFailure(error: unknown): string {
+  const insecure = insecureAddressReason();
+  if (insecure) return insecure;
   if (error instanceof Error && ['NotAllowedError', 'PermissionDeniedError'].includes(error.name)) {
     return 'Allow microphone access in your browser or device settings, then try again. No recording was started.';
   }

@@ -1,3 +1,4 @@
+import { insecureAddressReason } from '../../platform/secureContext';
 import { errorText } from '../../shared/errorText';
 import { logger } from '../../shared/logger';
 import { MICROPHONE_SETTINGS, stopTracks } from '../recordings/recorderRules';
@@ -57,6 +58,8 @@ export class ScreenSources {
     if (!includeScreen && !includeMicrophone) {
       throw new Error('There is nothing to record. Turn on the screen or the microphone in the settings.');
     }
+    const insecure = insecureAddressReason();
+    if (insecure) throw new Error(insecure);
     const hold = async (
       source: 'screen' | 'webcam' | 'microphone',
       isWanted: boolean,
