@@ -79,6 +79,11 @@ export function QuickTaskDialog(props: QuickTaskDialogProps) {
   const idleLabel = skipPreview || understood?.preview ? 'Create task' : 'Preview task';
   const busyLabel = activity === 'creating' ? 'Creating...' : 'Understanding...';
 
+  const footer = useRef<HTMLDivElement>(null);
+  useEffect(() => {
+    if (understood || error) footer.current?.scrollIntoView({ block: 'nearest' });
+  }, [understood, error]);
+
   const sentence = useRef<HTMLTextAreaElement>(null);
   const beginWriting = () => {
     const field = sentence.current;
@@ -150,7 +155,7 @@ export function QuickTaskDialog(props: QuickTaskDialogProps) {
               {error}
             </p>
           )}
-          <DialogFooter className="quick-task-dialog__footer">
+          <DialogFooter ref={footer} className={cx('quick-task-dialog__footer', styles.footer)}>
             <Button variant="outline" disabled={isBusy} onClick={cancel}>
               Cancel
             </Button>
