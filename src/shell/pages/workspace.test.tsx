@@ -131,6 +131,19 @@ describe('the live workspace', () => {
     expect(pageStore.getState().pages.map(({ id }) => id)).toEqual(['new']);
   });
 
+  it('brings back the pages below an open page that is restored', async () => {
+    const below = samplePage('below', { parent_id: 'a' });
+    await load([samplePage('a'), below]);
+    handlePageSelect(findPage('a'));
+    for (const in_trash of [true, false]) {
+      const restored = samplePage('a', { in_trash, updated_at: later(1) });
+      serve(in_trash ? [] : [restored, below]);
+      handleWorkspaceChange({ eventType: 'UPDATE', table: 'blocks', new: rowOf(restored) });
+      await vi.advanceTimersByTimeAsync(200);
+    }
+    expect(pageStore.getState().pages.map(({ id }) => id)).toEqual(['a', 'below']);
+  });
+
   it('tells open database views of their rows', async () => {
     const listener = vi.fn();
     window.addEventListener(DATABASE_ROW_SYNC_EVENT, (event) => listener((event as CustomEvent).detail));

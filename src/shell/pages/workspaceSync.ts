@@ -196,7 +196,9 @@ function applyPageChange({ eventType }: WorkspaceChangeEvent, row: JsonRecord): 
   const stays = eventType !== 'DELETE' && (isListed(page) || (held?.type === 'database_row' && !isPageGone(page)));
   if (!held && !stays) return false;
   queueChange(page.id, stays ? page : null);
-  return !held || !stays || PLACE.some((key) => held[key] !== page[key]);
+  // The open page is still held after it went to the trash. When it returns, the pages below it must return too.
+  const isAdded = isListed(page) && !pageStore.getState().byId.has(page.id);
+  return isAdded || !stays || PLACE.some((key) => held?.[key] !== page[key]);
 }
 
 /** The fields that decide which section shows a page, and where. */
