@@ -149,6 +149,8 @@ test('rows are related, rolled up and calculated with, and looking at them write
   await page.keyboard.press('Enter');
   await expect(cellOf(page, order, total)).toHaveText('7.5');
   await waitUntilSaved(page);
+  await cellOf(page, order, parts).getByRole('link', { name: 'Row 1' }).click();
+  await expect(page).toHaveURL(`/files/editor/${partIds[0]}`);
   await page.goto(`/files/editor/${order}`);
   const panel = page.getByRole('region', { name: 'Database row properties' });
   await panel.getByRole('button', { name: /^Properties/ }).click();

@@ -1,3 +1,5 @@
+import type { MouseEvent } from 'react';
+
 /** The address of this page below its origin: path, query and fragment. */
 export function currentPath(): string {
   const { pathname, search, hash } = window.location;
@@ -16,3 +18,7 @@ export function navigateHistory(path: string, { replace = false } = {}): void {
   else window.history.pushState(null, '', path);
   window.dispatchEvent(new PopStateEvent('popstate', { state: window.history.state }));
 }
+
+/** Whether a click on a link opens it here. With a key held, the browser opens it in a tab or window of its own. */
+export const isPlainClick = ({ button, ctrlKey, metaKey, shiftKey, altKey }: MouseEvent): boolean =>
+  button === 0 && !ctrlKey && !metaKey && !shiftKey && !altKey;

@@ -1,5 +1,5 @@
 import { type MouseEvent, memo } from 'react';
-import { watchScreen } from '../../core/app/historyNavigation';
+import { isPlainClick, watchScreen } from '../../core/app/historyNavigation';
 import { buildPagePath } from '../../database/engine/layouts/links';
 import { cx } from '../../kit/cx';
 import { makesOne } from '../../kit/keys';
@@ -15,9 +15,6 @@ interface PageTreeNodeProps extends TreeRow {
   sectionId: SectionId;
   onToggle: (pageId: string, isExpanded: boolean) => void;
 }
-
-const isPlainClick = ({ button, ctrlKey, metaKey, shiftKey, altKey }: MouseEvent) =>
-  button === 0 && !ctrlKey && !metaKey && !shiftKey && !altKey;
 
 let latestClick: MouseEvent | null = null;
 

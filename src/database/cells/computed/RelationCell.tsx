@@ -42,6 +42,7 @@ interface RelatedListProps {
   config: RelationConfig;
   /** How many more tags "Load more" shows. */
   pageSize: number;
+  opensRows?: boolean;
   isBusy?: boolean;
   onRemove?: (rowId: string) => void;
 }
@@ -129,6 +130,7 @@ function LinkedRelationCell({ row, property, label, expectsComputedValues }: Cel
         related={related}
         config={config}
         pageSize={RELATION_PAGE_SIZE}
+        opensRows
         isBusy={isBusy}
         onRemove={readOnly ? undefined : unlink}
       />
