@@ -3,6 +3,7 @@ import { mobileShell, type NotificationData } from '../../platform/mobile';
 import { stopWhenReady } from '../../platform/subscriptions';
 import type { StopListening } from '../../platform/types';
 import { errorMessage } from '../../shared/errorText';
+import { generateUuid } from '../../shared/ids';
 import { asRecord, firstText } from '../../shared/json';
 import { logger } from '../../shared/logger';
 import {
@@ -24,6 +25,7 @@ import {
 import { NotificationDeviceService } from './NotificationDeviceService';
 import { RecentReminderNotices } from './recentReminderNotices';
 import { dismissReminder, listDueReminders, type TaskReminder } from './reminderApi';
+import { isReminderWindow } from './reminderWindow';
 
 const FIRST_POLL_MS = 1500;
 const NOTICE_MS = 10_000;
@@ -31,6 +33,11 @@ const NOTICE_MS = 10_000;
 const NOTICES_AT_ONCE = 3;
 
 type Notify = (notice: TextNotice) => void;
+
+const windowId = generateUuid();
+/** One missed poll, with a little room for late timers, means that the other window is closed or hidden. */
+const PATIENCE_MS = 1.1 * config.reminderPollIntervalMs;
+const showsReminders = () => isReminderWindow(windowId, document.hasFocus(), PATIENCE_MS);
 
 const recent = new RecentReminderNotices();
 const warn = (what: string) => (error: unknown) => logger.warn(`[ReminderNotifications] ${what}:`, errorMessage(error));
@@ -94,7 +101,7 @@ async function canReachUser(platform: ReminderPlatform): Promise<boolean> {
 function pollDueReminders(platform: ReminderPlatform, notify: Notify): StopListening {
   let isStopped = false;
   const poll = singleFlight(async () => {
-    if (!(await canReachUser(platform))) return;
+    if (!(await canReachUser(platform)) || !showsReminders()) return;
     const due = await listDueReminders(new Date().toISOString(), false, getNotificationDeviceId(platform));
     for (const [index, reminder] of due.entries()) {
       // Later notices push this one out of sight, so it stays until they have gone.
@@ -106,11 +113,13 @@ function pollDueReminders(platform: ReminderPlatform, notify: Notify): StopListe
   const first = setTimeout(run, FIRST_POLL_MS);
   const later = setInterval(run, config.reminderPollIntervalMs);
   document.addEventListener('visibilitychange', run);
+  window.addEventListener('focus', run);
   return () => {
     isStopped = true;
     clearTimeout(first);
     clearInterval(later);
     document.removeEventListener('visibilitychange', run);
+    window.removeEventListener('focus', run);
   };
 }
 
@@ -119,7 +128,7 @@ function listenToWorker(notify: Notify): StopListening {
     const message = asRecord(event.data);
     const deepLink = firstText(message.deepLink);
     if (message.type === 'TALVOMINDRA_REMINDER_OPEN') openReminderDeepLink(deepLink);
-    if (message.type !== 'TALVOMINDRA_REMINDER_TOAST' || document.hidden) return;
+    if (message.type !== 'TALVOMINDRA_REMINDER_TOAST' || document.hidden || !showsReminders()) return;
     const [reminderId, remindAt] = [firstText(message.reminderId), firstText(message.remindAt)];
     if (reminderId && recent.hasRecentlyShown(reminderId, remindAt)) return;
     if (reminderId) recent.markShown(reminderId, remindAt);
