@@ -1,9 +1,9 @@
 import type { PropertyType, RowProperties, SchemaProperty } from '../../../shared/databaseTypes';
 import { memoizeByText } from '../../../shared/objects';
 import { compileValueReader, getWritableProperties } from '../values/formValues';
-import { readNumberText } from '../values/numberText';
 import { getPropertyOptions } from '../values/values';
 import { type CsvContext, compileDateTextReader, describeAssumedOrder } from './csvDates';
+import { compileNumberTextReader, describeAssumedPoint } from './csvNumbers';
 import type { CsvRecord } from './csvText';
 
 export interface CsvImportMapping {
@@ -99,8 +99,9 @@ export function describeMerge(
     .map(({ source, action }) => (action === 'map' ? `${source} (named twice)` : source));
   const assumed = used.flatMap(({ source, target_property_id: id }) => {
     const property = schema.find(({ property_id }) => property_id === id);
-    const isDate = property?.property_type === 'date';
-    return (isDate && describeAssumedOrder(source, property, textsOf(records, source), context)) || [];
+    const texts = () => textsOf(records, source);
+    if (property?.property_type === 'number') return describeAssumedPoint(source, texts()) ?? [];
+    return (property?.property_type === 'date' && describeAssumedOrder(source, property, texts(), context)) || [];
   });
   const unread = used.flatMap(({ source, target_property_id: id }) => {
     const isUnread = (record: CsvRecord, line: number) =>
@@ -133,7 +134,7 @@ function compileFieldReader(
     case 'date':
       return compileDateTextReader(property, texts, context);
     case 'number':
-      return (text) => read(text) ?? readNumberText(text) ?? undefined;
+      return compileNumberTextReader(read, texts);
     case 'multi_select':
     case 'people': {
       const split = compileListSplitter(property);

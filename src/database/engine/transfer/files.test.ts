@@ -284,6 +284,22 @@ it.each([
   expect(mapCsvRecords([{ Size }], buildCsvImportMapping(['Size'], schema), schema)[0]?.Size).toBe(number);
 });
 
+it.each<[string, string[], unknown[], string[]?]>([
+  ['decimals with a comma', ['1.250', '2.500 €', '3,5'], [1250, 2500, 3.5]],
+  ['a number with both signs', ['12.000 ', '1,250', '99', '1.250,00'], [12_000, 1.25, 99, 1250]],
+  ['millions', ['1.250', '-1.250.000'], [1250, -1_250_000]],
+  ['decimals with a point', ['1.250', '1,250', '3.5', '3,5'], [1.25, 1250, 3.5, 3.5]],
+  ['nothing', ['1.250', '8'], [1.25, 8], ['Numbers in Size, such as 1.250, were read with a decimal point']],
+  ['nothing', ['1,250', '8'], [1250, 8]],
+])('tells thousands in a CSV file from decimals by %s in their column', (_source, texts, numbers, notes = []) => {
+  const schema = [property('Size', 'number')];
+  const records = texts.map((Size) => ({ Size }));
+  const mapping = buildCsvImportMapping(['Size'], schema);
+  const rows = mapCsvRecords(records, mapping, schema);
+  expect(rows.map(({ Size }) => Size)).toEqual(numbers);
+  expect(describeMerge(records, mapping, rows, schema)).toEqual(notes);
+});
+
 describe('dates in a CSV file', () => {
   const read = (texts: string[], config: object = {}, locale = 'en-US') => {
     const schema = [property('Due', 'date', config)];
