@@ -3,7 +3,7 @@ import { copyBlocks } from '../../../src/shared/copyBlocks';
 import type { DatabaseRow, SchemaProperty } from '../../../src/shared/databaseTypes';
 import type { EditorBlock, PageRecord } from '../../../src/shared/records';
 import { startTestServer, type TestServer, type TestUser } from '../../testing';
-import { copyDatabase, rowCopying } from './databaseCopies';
+import { copyDatabases, rowCopying } from './databaseCopies';
 
 let server: TestServer;
 let anna: TestUser;
@@ -59,6 +59,44 @@ it('gives the copy of a page its own inline database, with columns, rows, their 
   expect((await rowsOf(tasks.id)).map(({ id }) => id)).toEqual(rows.map(({ id }) => id));
 });
 
+it('relates databases that are copied together to each other, and still to those that are not', async () => {
+  const page = await create({ title: 'Trade' });
+  const companies = await create({ title: 'Companies', type: 'database', parent_id: page.id });
+  const company = await create({ title: 'Acme', type: 'database_row', database_id: companies.id });
+  const inside = await createTasks(page.id);
+  const outside = await createTasks();
+  const relate = async (id: string, { tasks, rows }: typeof inside, two_way: boolean) => {
+    await addProperty(companies.id, id, 'relation', { database_id: tasks.id, two_way });
+    const pairs = rows.toReversed().map((row) => ({ from_page_id: company.id, to_page_id: row.id }));
+    await anna.send('POST', '/database-schema/relations/links', { property_id: id, action: 'add', pairs });
+  };
+  await relate('both ways', inside, true);
+  await relate('one way', inside, false);
+  await relate('outside', outside, true);
+  // Too many for one slice, so the company is copied long before the tasks that it is linked to.
+  await anna.send('POST', '/v1/database-rows', { databaseId: inside.tasks.id, rows: Array(120).fill({}) });
+
+  const originals = [companies, inside.tasks].map(({ id }) => ({ id, type: 'database' }));
+  // Of two copies that are pasted at once, neither may be mixed with the other.
+  const content = [...copyBlocks(originals), ...copyBlocks(originals)];
+  await create({ title: 'Trade copy', content });
+  const linksOf = ({ computed = {} }: DatabaseRow = { id: '', properties: {} }) =>
+    Object.fromEntries(Object.entries(computed).map(([id, { value }]) => [id, value]));
+  for (const [copy = '', tasks = ''] of [content.slice(0, 2), content.slice(2)].map((pair) =>
+    pair.map(({ id }) => id),
+  )) {
+    const [copiedCompany] = await rowsOf(copy);
+    const [dig, sow] = await rowsOf(tasks);
+    const copied = [dig, sow].map((row, index) => ({ id: row?.id, name: ['Dig', 'Sow'][index] }));
+    expect(linksOf(copiedCompany)).toEqual({
+      'both ways': copied,
+      'one way': copied,
+      outside: outside.rows.map(({ id, title }) => ({ id, name: title })),
+    });
+    expect(Object.values(linksOf(sow))).toContainEqual([{ id: copiedCompany?.id, name: 'Acme' }]);
+  }
+});
+
 it('copies a database once when the save is repeated, also into one of its own rows', async () => {
   const { tasks, rows } = await createTasks();
   const [block] = copyBlocks([{ id: tasks.id, type: 'database' }]);
@@ -110,7 +148,7 @@ it('gives a row that is added while the copy still fills no unique id of a row t
   const { database } = server.context;
   const caller = { userId: anna.id, email: null };
   // As after a restart: the copy has begun, and the job that fills it has not run yet.
-  await database.asUser(caller, (sql) => copyDatabase({ ...sql, afterCommit() {} }, tasks.id, copy.id));
+  await database.asUser(caller, (sql) => copyDatabases({ ...sql, afterCommit() {} }, { [tasks.id]: copy.id }));
   await create({ type: 'database_row', database_id: copy.id, properties: rows[0]?.properties });
   await anna.send('POST', '/v1/database-rows', { databaseId: copy.id, rows: [{}] });
   const [task] = await database.asUser(caller, (sql) => sql.query('select id, owner from jobs.sliced_tasks'));

@@ -11,10 +11,15 @@ import { ApiFailure } from '../frame';
 import { PAGE_COLUMNS, toPage } from '../pages/blockRecords';
 import { copyReminders } from '../reminders/copyReminders';
 
+/** The ids of the databases that are copied together, by those of their originals. */
+type DatabaseCopies = Readonly<Record<string, string>>;
+
 interface RowCopying {
   from: string;
   to: string;
-  /** The copies that this one lies in, and itself. */
+  /** Left out, the database is copied alone. */
+  copies?: DatabaseCopies;
+  /** The copies that this one lies in, itself, and those made together with it. */
   made: string[];
 }
 
@@ -38,6 +43,7 @@ export async function createDatabaseCopies(
   blocks: readonly CopiedBlock[],
   made: readonly string[] = [],
 ): Promise<void> {
+  const groups: Map<string, string>[] = [];
   for (const { id, type, properties } of blocks) {
     const sourceId = type === 'database' ? nonEmptyText(asRecord(properties)._copyOf) : null;
     if (!sourceId || made.includes(sourceId)) continue;
@@ -52,8 +58,12 @@ export async function createDatabaseCopies(
        on conflict (id) do nothing returning id`,
       [id, pageId, storedJson(withoutOwnMarks(source.properties))],
     );
-    if (created.length > 0) await copyDatabase(sql, sourceId, id, made);
+    if (created.length === 0) continue;
+    // When the same blocks are pasted twice, each copy of a database belongs with those beside it.
+    if (groups.at(-1)?.has(sourceId) !== false) groups.push(new Map());
+    groups.at(-1)?.set(sourceId, id);
   }
+  for (const copies of groups) await copyDatabases(sql, Object.fromEntries(copies), made);
 }
 
 /** The same for the text of a page or row that was just created. */
@@ -62,15 +72,17 @@ export async function createDatabaseCopiesIn(sql: Sql, { id, content }: BlockRec
   await createDatabaseCopies(sql, id, normalizeBlockContent(content, { recoverImages: false }));
 }
 
-/** Gives an empty database the properties, views, rows and relation links of another. */
-export async function copyDatabase(sql: Sql, from: string, to: string, made: readonly string[] = []): Promise<void> {
-  await copySchemaAndViews(sql, from, to);
-  const [rows] = await sql.query<{ ids: string[] | null }>(
-    `select json_agg(id order by position nulls last, created_at, id) as ids from talvo_mindra.blocks
-     where database_id = $1 and type = 'database_row' and not in_trash and not archived`,
-    [from],
-  );
-  await rowCopying.start(sql, rows?.ids ?? [], { from, to, made: [...made, to] });
+/** Gives empty databases the properties, views, rows and relation links of others. */
+export async function copyDatabases(sql: Sql, copies: DatabaseCopies, made: readonly string[] = []): Promise<void> {
+  for (const [from, to] of Object.entries(copies)) await copySchemaAndViews(sql, from, to, copies);
+  for (const [from, to] of Object.entries(copies)) {
+    const [rows] = await sql.query<{ ids: string[] | null }>(
+      `select json_agg(id order by position nulls last, created_at, id) as ids from talvo_mindra.blocks
+       where database_id = $1 and type = 'database_row' and not in_trash and not archived`,
+      [from],
+    );
+    await rowCopying.start(sql, rows?.ids ?? [], { from, to, copies, made: [...made, ...Object.values(copies)] });
+  }
 }
 
 /** A row's copy gets an id that follows from its own, so that a link finds a copy made in another slice. */
@@ -80,28 +92,29 @@ function copyId(databaseId: string, rowId: string): string {
 }
 
 /**
- * A relation inside the database stays inside the copy. One to another database becomes one-way: the property on its
- * other side belongs to the original.
+ * A relation among the copied databases, or inside one, stays among the copies. One to another database becomes one-way:
+ * the property on its other side belongs to the original.
  */
-async function copySchemaAndViews(sql: Sql, from: string, to: string): Promise<void> {
+async function copySchemaAndViews(sql: Sql, from: string, to: string, copies: DatabaseCopies): Promise<void> {
   await sql.query(
     `insert into talvo_mindra.database_schemas
        (database_id, property_id, property_name, property_type, property_position, property_config)
      select $2, property_id, property_name, property_type, property_position, case
          when property_type <> 'relation' then property_config
-         when property_config ->> 'database_id' = $1 then property_config || jsonb_build_object('database_id', $2::text)
+         when $3::jsonb ? (property_config ->> 'database_id')
+           then property_config || jsonb_build_object('database_id', $3::jsonb -> (property_config ->> 'database_id'))
          else property_config - 'to_property_id' - 'synced_property_id' || '{"relation_type": "one_way", "two_way": false}'
        end
      from talvo_mindra.database_schemas where database_id = $1`,
-    [from, to],
+    [from, to, storedJson(copies)],
   );
   await sql.query(
     `insert into talvo_mindra.relations (from_database_id, from_property_id, to_database_id, to_property_id, relation_type)
-     select $2, from_property_id, case when to_database_id = $1 then $2 else to_database_id end,
-       case when to_database_id = $1 then to_property_id end,
-       case when to_database_id = $1 then relation_type else 'one_way' end
+     select $2, from_property_id, coalesce($3::jsonb ->> to_database_id, to_database_id),
+       case when $3::jsonb ? to_database_id then to_property_id end,
+       case when $3::jsonb ? to_database_id then relation_type else 'one_way' end
      from talvo_mindra.relations where from_database_id = $1`,
-    [from, to],
+    [from, to, storedJson(copies)],
   );
   await sql.query(
     `insert into talvo_mindra.database_views (database_id, name, view_type, config, format, query, is_default, created_at)
@@ -169,42 +182,49 @@ async function findCopies(sql: Sql, databaseId: string, ids: string[]): Promise<
 }
 
 /** What refers to rows, once all of them are there: links, reminders, and the choice of the default template. */
-async function copyConnections(sql: Sql, ids: string[], { from, to }: RowCopying): Promise<void> {
-  const copies = await findCopies(sql, to, ids);
-  await copyLinks(sql, from, to, copies);
-  await copyReminders(sql, copies);
+async function copyConnections(sql: Sql, ids: string[], { from, to, copies }: RowCopying): Promise<void> {
+  const rows = await findCopies(sql, to, ids);
+  await copyLinks(sql, from, [...rows.keys()], copies ?? { [from]: to });
+  await copyReminders(sql, rows);
   await sql.query(
     `update talvo_mindra.blocks
      set properties = jsonb_set(properties, '{metadata,default_template_id}',
        $2::jsonb -> (properties #>> '{metadata,default_template_id}'))
      where id = $1 and $2::jsonb ? (properties #>> '{metadata,default_template_id}')`,
-    [to, storedJson(Object.fromEntries(copies))],
+    [to, storedJson(Object.fromEntries(rows))],
   );
 }
 
-async function copyLinks(sql: Sql, from: string, to: string, copies: Map<string, string>): Promise<void> {
-  const links = await sql.query<{ from_page_id: string; to_page_id: string; is_inside: boolean }>(
+/**
+ * Copies the links of these rows of a database, and those to them from databases that are copied with it: of two linked
+ * rows, one may get its copy long after the other, and only then can their copies be linked. Both sides of a two-way
+ * relation are written at once, because each has its own order.
+ */
+async function copyLinks(sql: Sql, from: string, ids: string[], copies: DatabaseCopies): Promise<void> {
+  const links = await sql.query<{ from_page_id: string; to_page_id: string; owner: string; target: string | null }>(
     `select copy.id as relation_id, link.from_page_id, link.to_page_id, link.created_time,
-       source.to_database_id = $1 as is_inside
+       copy.from_database_id as owner, $2::jsonb ->> source.to_database_id as target
      from talvo_mindra.relations source
-     join talvo_mindra.relations copy on copy.from_database_id = $2 and copy.from_property_id = source.from_property_id
+     join talvo_mindra.relations copy on copy.from_database_id = $2::jsonb ->> source.from_database_id
+       and copy.from_property_id = source.from_property_id
      join talvo_mindra.relation_links link on link.relation_id = source.id
-     where source.from_database_id = $1 and link.from_page_id = any($3::text[]) order by link.created_time`,
-    [from, to, [...copies.keys()]],
+     where (source.from_database_id = $1 and link.from_page_id = any($3::text[]))
+       or (source.to_database_id = $1 and source.from_database_id <> $1 and link.to_page_id = any($3::text[]))`,
+    [from, storedJson(copies), ids],
   );
   if (links.length === 0) return;
-  const inside = links.filter((link) => link.is_inside).map((link) => link.to_page_id);
-  const targets = await findCopies(sql, to, inside);
-  const copied = links.map((link) => ({
+  const copied = links.map(({ owner, target, ...link }) => ({
     ...link,
-    from_page_id: copies.get(link.from_page_id),
-    to_page_id: link.is_inside ? targets.get(link.to_page_id) : link.to_page_id,
+    from_page_id: copyId(owner, link.from_page_id),
+    to_page_id: target ? copyId(target, link.to_page_id) : link.to_page_id,
   }));
   await sql.query(
     `insert into talvo_mindra.relation_links (relation_id, from_page_id, to_page_id, created_time)
-     select * from jsonb_to_recordset($1::jsonb)
+     select link.* from jsonb_to_recordset($1::jsonb)
        as link (relation_id text, from_page_id text, to_page_id text, created_time timestamptz)
-     where to_page_id is not null
+     join talvo_mindra.blocks source on source.id = from_page_id
+     join talvo_mindra.blocks target on target.id = to_page_id
+     order by link.created_time
      on conflict (relation_id, from_page_id, to_page_id) do nothing`,
     [storedJson(copied)],
   );

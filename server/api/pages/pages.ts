@@ -10,7 +10,7 @@ import type { Caller, Sql } from '../../database/database';
 import { bodyLimit } from '../../http/body';
 import { MAX_PAGE_BYTES, pageTooLong } from '../../http/jsonShape';
 import { sendPage } from '../../http/longReply';
-import { copyDatabase, createDatabaseCopiesIn } from '../databases/databaseCopies';
+import { copyDatabases, createDatabaseCopiesIn } from '../databases/databaseCopies';
 import { copyRelationLinks } from '../databases/relationProperties';
 import { withFreeUniqueIds } from '../databases/uniqueIds';
 import { type ApiEnv, ApiFailure, readBody } from '../frame';
@@ -241,7 +241,7 @@ export async function createPage(sql: Sql, body: JsonRecord, caller: Caller, now
     ],
   );
   if (!page) throw new Error('The new page was not stored.');
-  if (type === 'database' && typeof _copyOf === 'string') await copyDatabase(sql, _copyOf, page.id);
+  if (type === 'database' && typeof _copyOf === 'string') await copyDatabases(sql, { [_copyOf]: page.id });
   const sourceId = nonEmptyText(asRecord(properties.metadata).duplicated_from);
   if (sourceId) {
     await copyReminders(sql, new Map([[sourceId, page.id]]));
