@@ -329,6 +329,16 @@ test('a shared database is restricted by people, and an automation edits a row',
       /succeeded.*1 actions applied/,
     );
 
+    // Deleted elsewhere while it is changed here.
+    const stored = async () =>
+      (await anna.api<{ automations: { id: string }[] }>('/database-automations/team')).automations;
+    await choose(page, 'Automation status', 'Paused');
+    for (const { id } of await stored()) await anna.api(`/database-automations/automation/${id}`, undefined, 'DELETE');
+    await button(page, 'Save automation').click();
+    await expect(page.getByText(/Could not save automation/)).toBeVisible();
+    await button(page, 'Save automation').click();
+    await expect.poll(stored).toMatchObject([{ execution_enabled: false }]);
+
     await signIn(bensPage, ben);
     await bensPage.goto('/files/editor/team');
     await expect(shownRows(bensPage)).toHaveText([/Party/]);

@@ -294,6 +294,7 @@ test('a page is readable on gray, and on a background that suits the other theme
     block('table_of_contents', ''),
     block('to_do', 'Soup', { checked: true }),
     block('code', 'const soup = 1;'),
+    block('paragraph', 'See https://soup.example'),
   ]);
   for (const hex of ['#A0A0A0', '#303030']) {
     const appearance = { pageBackground: { kind: 'custom', hex } };

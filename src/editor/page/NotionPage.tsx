@@ -68,8 +68,8 @@ export function NotionPage(props: NotionPageProps) {
   return page ? <OpenNotionPage key={page.id} {...props} page={page} /> : null;
 }
 
-/** From this contrast of the text on, muted text has the 4.5 that small text needs. */
-const LOWEST_RATIO_FOR_MUTED_TEXT = 7.5;
+/** From this contrast of the text on, muted text and links have the 4.5 that small text needs. */
+const LOWEST_RATIO_FOR_OTHER_TEXT = 7.5;
 
 const TRASHED_MESSAGE = 'Restore the page to edit it';
 
@@ -344,8 +344,9 @@ function OpenNotionPage(props: OpenNotionPageProps) {
         background: backgroundKey,
         color: readable?.color,
         '--page-effective-text-color': readable?.color ?? '',
-        // On a medium color, text that is fainter than the rest could not be read.
-        ...(readable && readable.ratio < LOWEST_RATIO_FOR_MUTED_TEXT && { '--muted-share': '100%' }),
+        // On a medium color, only text of the one color can be read.
+        ...(readable &&
+          readable.ratio < LOWEST_RATIO_FOR_OTHER_TEXT && { '--muted-share': '100%', '--accent-blue': readable.color }),
         '--surface': backgroundKey,
       }
     : {};

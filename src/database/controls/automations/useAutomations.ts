@@ -1,6 +1,7 @@
 import { useMutation, useQuery, useQueryClient } from '@tanstack/react-query';
 import { useState } from 'react';
 import { useStore } from 'zustand';
+import { ApiError } from '../../../core/backend/apiRequest';
 import { useNotification } from '../../../core/notices/NotificationProvider';
 import { DatabaseAutomationService as service } from '../../../data/databases/DatabaseAutomationService';
 import type { DatabaseAutomation } from '../../../shared/automationRecords';
@@ -45,7 +46,13 @@ export function useAutomations(databaseId: string, properties: readonly SchemaPr
       void client.invalidateQueries({ queryKey: runHistoryKey(stored.id) });
       showNotification({ message: 'Automation saved', type: 'success' });
     },
-    onError: onFailure('save'),
+    onError(error) {
+      onFailure('save')(error);
+      if (!(error instanceof ApiError && error.status === 404)) return;
+      // Somebody has deleted it meanwhile: the next save makes a new one of what is written here.
+      keepUnsavedAutomation(databaseId, { ...draft, id: undefined });
+      void list.refetch();
+    },
   });
   const remove = useMutation({
     mutationFn: service.deleteAutomation,
