@@ -1,9 +1,10 @@
 import type { PropertyType, RowProperties, SchemaProperty } from '../../../shared/databaseTypes';
 import { memoizeByText } from '../../../shared/objects';
 import { compileValueReader, getWritableProperties } from '../values/formValues';
+import type { DecimalSign } from '../values/numberText';
 import { getPropertyOptions } from '../values/values';
 import { type CsvContext, compileDateTextReader, describeAssumedOrder } from './csvDates';
-import { compileNumberTextReader, describeAssumedPoint } from './csvNumbers';
+import { compileNumberTextReader, decimalSignsOf, describeAssumedPoint } from './csvNumbers';
 import type { CsvRecord } from './csvText';
 
 export interface CsvImportMapping {
@@ -61,12 +62,13 @@ export function mapCsvRecords(
   schema: readonly SchemaProperty[],
   context?: CsvContext,
 ): RowProperties[] {
+  const signOf = numberSignsOf(records, mapping, schema);
   const columns = getWritableProperties(schema).flatMap((property) => {
     const id = property.property_id;
     const source = mapping.findLast((entry) => entry.action === 'map' && entry.target_property_id === id)?.source;
     if (source === undefined) return [];
     const texts = () => textsOf(records, source);
-    return { id, source, read: compileFieldReader(property, texts, context) };
+    return { id, source, read: compileFieldReader(property, texts, () => signOf(source), context) };
   });
   return records.map((record) => {
     let row: RowProperties = {};
@@ -97,10 +99,11 @@ export function describeMerge(
   const skipped = mapping
     .filter((entry) => entry.source && !used.includes(entry))
     .map(({ source, action }) => (action === 'map' ? `${source} (named twice)` : source));
+  const signOf = numberSignsOf(records, used, schema);
   const assumed = used.flatMap(({ source, target_property_id: id }) => {
     const property = schema.find(({ property_id }) => property_id === id);
     const texts = () => textsOf(records, source);
-    if (property?.property_type === 'number') return describeAssumedPoint(source, texts()) ?? [];
+    if (property?.property_type === 'number') return describeAssumedPoint(source, texts(), signOf) ?? [];
     return (property?.property_type === 'date' && describeAssumedOrder(source, property, texts(), context)) || [];
   });
   const unread = used.flatMap(({ source, target_property_id: id }) => {
@@ -124,9 +127,22 @@ function textOf(record: CsvRecord, source: string): string {
 
 const textsOf = (records: readonly CsvRecord[], source: string) => records.map((record) => textOf(record, source));
 
+function numberSignsOf(
+  records: readonly CsvRecord[],
+  mapping: readonly CsvImportMapping[],
+  schema: readonly SchemaProperty[],
+): (source: string) => DecimalSign {
+  const ids = new Set(schema.filter((property) => property.property_type === 'number').map((one) => one.property_id));
+  const columns = mapping
+    .filter(({ target_property_id: id }) => id !== null && ids.has(id))
+    .map(({ source }) => source);
+  return decimalSignsOf(columns, (column) => textsOf(records, column));
+}
+
 function compileFieldReader(
   property: SchemaProperty,
   texts: () => string[],
+  findSign: () => DecimalSign,
   context?: CsvContext,
 ): (text: string) => unknown {
   const read = compileValueReader(property, context);
@@ -134,7 +150,7 @@ function compileFieldReader(
     case 'date':
       return compileDateTextReader(property, texts, context);
     case 'number':
-      return compileNumberTextReader(read, texts);
+      return compileNumberTextReader(read, findSign);
     case 'multi_select':
     case 'people': {
       const split = compileListSplitter(property);

@@ -1,5 +1,6 @@
 import type { PropertyValue } from '../../../shared/databaseTypes';
-import { findDecimalSign, readDecimalComma, readNumberText } from '../values/numberText';
+import { memoizeByText } from '../../../shared/objects';
+import { type DecimalSign, findDecimalSign, readDecimalComma, readNumberText } from '../values/numberText';
 
 /** "1.250" and "12.000", which are thousands where the comma begins the decimals. */
 const AMBIGUOUS_POINT = /^\D*[1-9]\d{0,2}\.\d{3}\D*$/;
@@ -11,23 +12,40 @@ const BLANK = 32;
 const isPlain = (text: string): boolean =>
   text.charCodeAt(text.length - 4) !== POINT && text.charCodeAt(text.length - 1) !== BLANK;
 
-/** Reads numbers as exports hold them and as spreadsheets write them. `texts` gives the whole column. */
+/** Tells the decimal sign of each number column of a file: where one holds no hint, the others show it if they agree. */
+export function decimalSignsOf(
+  columns: readonly string[],
+  textsOf: (column: string) => readonly string[],
+): (column: string) => DecimalSign {
+  const ownSign = memoizeByText((column) => findDecimalSign(textsOf(column)));
+  return (column) => {
+    if (ownSign(column) !== 'unknown') return ownSign(column);
+    const others = new Set(columns.map(ownSign).filter((sign) => sign !== 'unknown'));
+    return (others.size === 1 && [...others][0]) || 'unknown';
+  };
+}
+
+/** Reads numbers as exports hold them and as spreadsheets write them. `findSign` tells the column's decimal sign. */
 export function compileNumberTextReader(
   readOwn: (text: string) => PropertyValue,
-  texts: () => readonly string[],
+  findSign: () => DecimalSign,
 ): (text: string) => PropertyValue {
-  let sign: ReturnType<typeof findDecimalSign> | undefined;
+  let sign: DecimalSign | undefined;
   return (text) => {
     const own = readOwn(text);
     if (own === undefined ? text === '' : isPlain(text)) return own;
-    sign ??= findDecimalSign(texts());
+    sign ??= findSign();
     return (sign === 'comma' ? readDecimalComma(text) : null) ?? own ?? readNumberText(text) ?? undefined;
   };
 }
 
-/** Tells how a column's numbers were read if nothing in it shows whether its points begin decimals or part thousands. */
-export function describeAssumedPoint(column: string, texts: readonly string[]): string | null {
+/** Tells how a column's numbers were read if nothing shows whether its points begin decimals or part thousands. */
+export function describeAssumedPoint(
+  column: string,
+  texts: readonly string[],
+  findSign: (column: string) => DecimalSign,
+): string | null {
   const example = texts.find((text) => AMBIGUOUS_POINT.test(text));
-  if (example === undefined || findDecimalSign(texts) !== 'unknown') return null;
+  if (example === undefined || findSign(column) !== 'unknown') return null;
   return `Numbers in ${column}, such as ${example}, were read with a decimal point`;
 }

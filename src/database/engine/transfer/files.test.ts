@@ -300,6 +300,21 @@ it.each<[string, string[], unknown[], string[]?]>([
   expect(describeMerge(records, mapping, rows, schema)).toEqual(notes);
 });
 
+it('tells thousands from decimals by the other columns of a CSV file where one shows nothing', () => {
+  const schema = [property('Size', 'number'), property('Cost', 'number')];
+  const mapping = buildCsvImportMapping(['Size', 'Cost'], schema);
+  const read = (...records: [string, string][]) => {
+    const texts = records.map(([Size, Cost]) => ({ Size, Cost }));
+    const rows = mapCsvRecords(texts, mapping, schema);
+    return [...rows.map(({ Size, Cost }) => [Size, Cost]), ...describeMerge(texts, mapping, rows, schema)];
+  };
+  expect(read(['1,250', '3,5'], ['1.250', '4'])).toEqual([
+    [1.25, 3.5],
+    [1250, 4],
+  ]);
+  expect(read(['1,250', '3.5'])).toEqual([[1250, 3.5]]);
+});
+
 describe('dates in a CSV file', () => {
   const read = (texts: string[], config: object = {}, locale = 'en-US') => {
     const schema = [property('Due', 'date', config)];

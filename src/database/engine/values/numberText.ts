@@ -28,8 +28,10 @@ export function readDecimalComma(text: string): number | null {
   return WITH_COMMA.test(amount) ? fromDecimalComma(amount) : null;
 }
 
+export type DecimalSign = 'comma' | 'point' | 'unknown';
+
 /** Which sign begins the decimals in a column: what "1.250" means shows only in the other values. */
-export function findDecimalSign(texts: readonly string[]): 'comma' | 'point' | 'unknown' {
+export function findDecimalSign(texts: readonly string[]): DecimalSign {
   for (const text of texts) {
     if (WITHOUT_HINT.test(text)) continue;
     const amount = toAmount(text);
