@@ -30,6 +30,8 @@ export interface ExportedPages {
   databaseOf(id: string): BlockRecord | undefined;
   schemaOf(databaseId: string): SchemaProperty[];
   rowsOf(databaseId: string): DatabaseRow[];
+  /** A row with the names of its authors in place of their ids. An id without a name stays whole. */
+  withAuthors<Row extends DatabaseRow>(row: Row): Row;
   /** The properties' names and then one line for each row, for a document. */
   tableOf(databaseId: string): string[][];
   /** The zone in which a document shows its times. */
@@ -140,7 +142,7 @@ export async function readExportedPages(
   const mentioned = await readMentionedPages(database, caller, written);
   const schemaOf = (databaseId: string) =>
     properties.filter((entry) => entry.database_id === databaseId).map((entry) => normalizeSchemaProperty(entry));
-  await TimeSlices.run(caller.userId, async (slices) => {
+  const ownName = await TimeSlices.run(caller.userId, async (slices) => {
     const context = computeContext(database, caller, slices);
     for (const databaseId of described) {
       const rows = blocks.filter((block) => block.type === 'database_row' && block.database_id === databaseId);
@@ -149,14 +151,21 @@ export async function readExportedPages(
         Object.assign(byId.get(id) ?? {}, { computed });
       }
     }
+    return (await context.source.userNames?.())?.(caller.userId);
+  });
+  const authorOf = <Id>(id: Id) => (id === caller.userId && ownName ? ownName : id);
+  const withAuthors = <Row extends DatabaseRow>(row: Row): Row => ({
+    ...row,
+    created_by: authorOf(row.created_by),
+    last_edited_by: authorOf(row.last_edited_by),
   });
   const rowsOf = (databaseId: string): DatabaseRow[] => {
     const config = accessOf(byId.get(databaseId), schemaOf(databaseId));
     // A database that is closed for exports stays closed inside an exported page.
     if (!config.can_export) return [];
-    return (below.get(databaseId) ?? []).filter(
-      (row) => row.type === 'database_row' && isRowVisibleToUser({ row, userId: caller.userId, config }),
-    );
+    return (below.get(databaseId) ?? [])
+      .filter((row) => row.type === 'database_row' && isRowVisibleToUser({ row, userId: caller.userId, config }))
+      .map(withAuthors);
   };
   return {
     root,
@@ -177,6 +186,7 @@ export async function readExportedPages(
     databaseOf: (databaseId) => (databases.includes(databaseId) ? byId.get(databaseId) : undefined),
     schemaOf,
     rowsOf,
+    withAuthors,
     tableOf: (databaseId) => buildPrintedTable(rowsOf(databaseId), schemaOf(databaseId).filter(isPrinted), zone),
     zone,
   };

@@ -367,7 +367,8 @@ it("prints a row's own properties, and keeps the automatic ones for CSV files", 
     expect(text).toContain('| Written |');
     expect(text).not.toContain(anna.id);
   }
-  expect(String(await exportPage(database.id, 'format=csv'))).toContain(anna.id);
+  const csv = String(await exportPage(database.id, 'format=csv'));
+  expect(parseCsvText(csv).records).toMatchObject([{ Name: 'Monday', 'Created by': 'anna' }]);
 });
 
 it('packs subpages and files into an archive whose links lead from one to the other', async () => {

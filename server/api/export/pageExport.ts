@@ -219,7 +219,7 @@ class Exporter {
     const schema = this.pages
       .schemaOf(page.database_id)
       .filter((property) => property.property_type !== 'title' && isPrinted(property));
-    const [names = [], values = []] = buildPrintedTable([page], schema, this.pages.zone);
+    const [names = [], values = []] = buildPrintedTable([this.pages.withAuthors(page)], schema, this.pages.zone);
     const lines = names.map((name, index) => [name, values[index] ?? '']).filter(([, value]) => value !== '');
     return lines.length > 0 ? [{ kind: 'table', rows: [['Property', 'Value'], ...lines] }] : [];
   }
