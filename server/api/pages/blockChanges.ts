@@ -71,8 +71,10 @@ export async function applyBlockChanges(
   // Never in slices: an editor updates only the rows that it read with the text, so a late row would hide its edits.
   const added = upsert.length >= MANY ? await updateStored(sql, pageId, upsert) : upsert;
   await sql.query(
-    `insert into talvo_mindra.blocks as stored (id, type, parent_id, properties)
-     select id, type, $1, properties from jsonb_to_recordset($2::jsonb) as given (id text, type text, properties jsonb)
+    `insert into talvo_mindra.blocks as stored (id, type, parent_id, teamspace_id, properties)
+     select id, type, $1, case when type = 'database' then (select teamspace_id from talvo_mindra.blocks where id = $1) end,
+       properties
+     from jsonb_to_recordset($2::jsonb) as given (id text, type text, properties jsonb)
      on conflict (id) do update
        set type = excluded.type, properties = excluded.properties, last_edited_by = auth.uid()
        where stored.parent_id = $1 and stored.type not in ${OWN_SCREEN}

@@ -61,7 +61,8 @@ export async function copyInlineDatabases(sql: Sql, renamed: Map<string, string>
   for (const { id, properties } of found) {
     const copy = renamed.get(id) ?? generateUuid();
     await sql.query(
-      `insert into talvo_mindra.blocks (id, type, parent_id, properties) values ($1, 'database', $2, $3::jsonb)`,
+      `insert into talvo_mindra.blocks (id, type, parent_id, teamspace_id, properties)
+       values ($1, 'database', $2, (select teamspace_id from talvo_mindra.blocks where id = $2), $3::jsonb)`,
       [copy, page, storedJson(copiedProperties(properties))],
     );
     await copyDatabaseSetup(sql, id, copy);

@@ -220,6 +220,10 @@ describe('moving', () => {
     const child = await create({ title: 'Child', parentId: page.id });
     const grandchild = await create({ title: 'Grandchild', parent_id: child.id });
     expect(grandchild.teamspace_id).toBe(work);
+    const tasks = { id: 'tasks-in-text', type: 'database', properties: {} };
+    await change(page, { block_changes: { upsert: [tasks], remove: [] } });
+    const { data: inText } = await anna.client.from('blocks').select('teamspace_id').eq('id', tasks.id).single();
+    expect(inText?.teamspace_id, 'Also of a database that is written into the page').toBe(work);
     const many = Array(250).fill({ type: 'page', parent_id: grandchild.id, teamspace_id: work });
     await anna.client.from('blocks').insert(many);
 
