@@ -212,7 +212,8 @@ function* convertRelations({ relations, idOf }: Conversion): Generator<Piece> {
     yield { kind: 'properties', record: property };
     const record = { id, from_database_id: database_id, from_property_id: property_id, to_database_id: idOf(targetId) };
     yield { kind: 'relations', record };
-    for (const [from, to] of links) {
+    // Cells show the newest link first, so the export's first one is stored last.
+    for (const [from, to] of links.toReversed()) {
       yield { kind: 'links', record: { relation_id: id, from_page_id: idOf(from), to_page_id: idOf(to) } };
     }
   }

@@ -124,7 +124,7 @@ it('rebuilds a Markdown export: pages, links, files, typed rows with their own p
       .from('relation_links')
       .select('to_page_id')
       .eq('from_page_id', named('Garden').id)
-      .order('created_time');
+      .order('created_time', { ascending: false });
   expect((await linked()).data?.map((link) => link.to_page_id)).toEqual([rows[0]?.id, rows[1]?.id]);
   await user.client.from('relation_links').delete().eq('from_page_id', rows[0]?.id);
   expect((await linked()).data).toEqual([{ to_page_id: rows[1]?.id }]);
