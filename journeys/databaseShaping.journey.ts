@@ -146,7 +146,8 @@ test('rows are related, rolled up and calculated with, and looking at them write
 
   await cellOf(page, order, 'amount').click();
   await page.getByRole('spinbutton').fill('7');
-  await page.keyboard.press('Enter');
+  await page.keyboard.press('Tab');
+  await expect(cellOf(page, order, parts).getByTitle('Add relation')).toBeFocused();
   await expect(cellOf(page, order, total)).toHaveText('7.5');
   await waitUntilSaved(page);
   await cellOf(page, order, parts).getByRole('link', { name: 'Row 1' }).click();
