@@ -45,9 +45,11 @@ interface RelatedListProps {
   opensRows?: boolean;
   isBusy?: boolean;
   onRemove?: (rowId: string) => void;
+  /** Opens the list of all related rows. */
+  onShowAll?: () => void;
 }
 
-function RelatedList({ related, config, pageSize, ...tags }: RelatedListProps) {
+function RelatedList({ related, config, pageSize, onShowAll, ...tags }: RelatedListProps) {
   const [count, setCount] = useState(pageSize);
   const box = useRef<HTMLSpanElement>(null);
   const isCount = config.display_mode === 'count';
@@ -63,10 +65,18 @@ function RelatedList({ related, config, pageSize, ...tags }: RelatedListProps) {
         <RelationTags related={shown} {...tags} />
       </span>
       {unseen > 0 && (
-        <span className={styles.unseen} title={related.map(({ name }) => name).join('\n')}>
+        <button
+          type="button"
+          className={styles.unseen}
+          title={related.map(({ name }) => name).join('\n')}
+          // The keyboard opens the same list with the button behind it.
+          tabIndex={-1}
+          disabled={!onShowAll}
+          onClick={onShowAll}
+        >
           +{unseen}
           <span className={styles.word}> more</span>
-        </span>
+        </button>
       )}
       {canLoadMore && clipped === 0 && (
         <button type="button" className={styles.more} onClick={() => setCount(count + pageSize)}>
@@ -90,6 +100,7 @@ function LinkedRelationCell({ row, property, label, expectsComputedValues }: Cel
   const [isBusy, setBusy] = useState(false);
   const [isLinking, setLinking] = useState(false);
   const [sort, setSort] = useState(DEFAULT_RELATION_SORT);
+  const addButton = useRef<HTMLButtonElement>(null);
   const readOnly = useIsLocked();
   const propertyId = property.property_id;
   const config = normalizeRelationConfig(property.property_config);
@@ -117,6 +128,12 @@ function LinkedRelationCell({ row, property, label, expectsComputedValues }: Cel
     }
   };
 
+  const showAll = () => {
+    // The dialog gives the focus back, and "+2 more" may be gone by then.
+    addButton.current?.focus();
+    setLinking(true);
+  };
+
   if (!result) return <PendingCell text="Loading relations..." />;
   if (result.error) {
     return (
@@ -133,9 +150,11 @@ function LinkedRelationCell({ row, property, label, expectsComputedValues }: Cel
         opensRows
         isBusy={isBusy}
         onRemove={readOnly ? undefined : unlink}
+        onShowAll={readOnly ? undefined : showAll}
       />
       {!readOnly && (
         <button
+          ref={addButton}
           type="button"
           className={cx(styles.add, isBlank ? styles.addFirst : styles.action)}
           title="Add relation"
