@@ -19,7 +19,13 @@ export type Part =
   | { kind: 'code'; language: string; text: string }
   | { kind: 'divider' }
   | { kind: 'image'; address: string; caption: string; width?: number }
-  | { kind: 'table'; rows: string[][] };
+  | { kind: 'table'; rows: string[][]; links?: RowLinks };
+
+/** Where the names of a database's rows lead: an address for each line below the header. */
+export interface RowLinks {
+  column: number;
+  addresses: string[];
+}
 
 /** What stands above a page's content. A cover's place and zoom are in percent. */
 export interface PageHead {
@@ -33,8 +39,8 @@ export interface Links {
   page(id: string): string;
   /** The address under which the reader of the export finds a file. */
   file(address: string): string;
-  /** The name and the rows, as texts, of a database that stands inside the page. */
-  database(id: string): { name: string; rows: string[][] } | null;
+  /** The name and the rows of a database that stands inside the page. */
+  database(id: string): { name: string; table: Part } | null;
 }
 
 const SAFE_ADDRESS = /^(https?:|mailto:|tel:)/i;
@@ -187,11 +193,7 @@ function partsOf(block: EditorBlock, links: Links, depth: number): Part[] {
       const id = nonEmptyText(block.database_id) ?? nonEmptyText(properties._databaseReferenced) ?? block.id;
       const database = links.database(id);
       if (database) {
-        const { name, rows } = database;
-        return [
-          { kind: 'heading', level: 3, runs: [{ text: name }] },
-          { kind: 'table', rows },
-        ];
+        return [{ kind: 'heading', level: 3, runs: [{ text: database.name }] }, database.table];
       }
       // A view of a database that lives elsewhere. Its rows belong to that database's own export.
       return id === block.id ? [] : [{ kind: 'text', runs: [{ text: 'Linked database', href: links.page(id) }] }];

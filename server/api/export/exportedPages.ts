@@ -32,8 +32,8 @@ export interface ExportedPages {
   rowsOf(databaseId: string): DatabaseRow[];
   /** A row with the names of its authors in place of their ids. An id without a name stays whole. */
   withAuthors<Row extends DatabaseRow>(row: Row): Row;
-  /** The properties' names and then one line for each row, for a document. */
-  tableOf(databaseId: string): string[][];
+  /** A database for a document: the properties' names, then one line for each of the rows with these ids. */
+  tableOf(databaseId: string): { lines: string[][]; rowIds: string[]; titleColumn: number };
   /** The zone in which a document shows its times. */
   zone: Zone;
 }
@@ -187,7 +187,15 @@ export async function readExportedPages(
     schemaOf,
     rowsOf,
     withAuthors,
-    tableOf: (databaseId) => buildPrintedTable(rowsOf(databaseId), schemaOf(databaseId).filter(isPrinted), zone),
+    tableOf: (databaseId) => {
+      const rows = rowsOf(databaseId);
+      const schema = schemaOf(databaseId).filter(isPrinted);
+      return {
+        lines: buildPrintedTable(rows, schema, zone),
+        rowIds: rows.map((row) => row.id),
+        titleColumn: schema.findIndex((property) => property.property_type === 'title'),
+      };
+    },
     zone,
   };
 }

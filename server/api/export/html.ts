@@ -1,5 +1,6 @@
 import { escapeHtml } from '../../../src/shared/escape';
-import type { PageHead, Part, Run } from './document';
+import { UNTITLED } from '../../../src/shared/titles';
+import type { PageHead, Part, RowLinks, Run } from './document';
 
 const STYLE = `
 body{max-width:46rem;margin:2.5rem auto;padding:0 1.25rem;color:#1f2328;font:16px/1.6 Inter,system-ui,sans-serif}
@@ -37,10 +38,15 @@ function runsToHtml(runs: Run[]): string {
     .join('');
 }
 
-function tableToHtml([header = [], ...rows]: string[][]): string {
-  const line = (cells: string[], tag: string) =>
-    `<tr>${cells.map((text) => `<${tag}>${escapeHtml(text)}</${tag}>`).join('')}</tr>`;
-  return `<table><thead>${line(header, 'th')}</thead><tbody>${rows.map((row) => line(row, 'td')).join('')}</tbody></table>`;
+function tableToHtml([header = [], ...rows]: string[][], links?: RowLinks): string {
+  const line = (cells: string[], tag: string, address?: string) => {
+    const contents = cells.map((text, column) =>
+      address && column === links?.column ? runsToHtml([{ text: text || UNTITLED, href: address }]) : escapeHtml(text),
+    );
+    return `<tr>${contents.map((content) => `<${tag}>${content}</${tag}>`).join('')}</tr>`;
+  };
+  const body = rows.map((row, index) => line(row, 'td', links?.addresses[index]));
+  return `<table><thead>${line(header, 'th')}</thead><tbody>${body.join('')}</tbody></table>`;
 }
 
 function partToHtml(part: Exclude<Part, { kind: 'item' }>): string {
@@ -62,7 +68,7 @@ function partToHtml(part: Exclude<Part, { kind: 'item' }>): string {
       return `<figure>${picture}${caption ? `<figcaption dir="auto">${caption}</figcaption>` : ''}</figure>`;
     }
     case 'table':
-      return tableToHtml(part.rows);
+      return tableToHtml(part.rows, part.links);
   }
 }
 

@@ -1,4 +1,5 @@
-import type { PageHead, Part, Run } from './document';
+import { UNTITLED } from '../../../src/shared/titles';
+import type { PageHead, Part, RowLinks, Run } from './document';
 
 /** Characters that would begin a mark inside a line. */
 const escapeText = (text: string) => text.replace(/[\\`*_[\]<>~|]/g, '\\$&');
@@ -29,9 +30,15 @@ const encodeAddress = (address: string) =>
 
 const cell = (text: string) => escapeText(text).replace(/\r?\n/g, '<br>');
 
-export function tableToMarkdown([header = [], ...rows]: string[][]): string {
+export function tableToMarkdown([header = [], ...rows]: string[][], links?: RowLinks): string {
   const line = (cells: string[]) => `| ${cells.join(' | ')} |`;
-  return [header.map(cell), header.map(() => '---'), ...rows.map((row) => row.map(cell))].map(line).join('\n');
+  const body = rows.map((row, index) => {
+    const address = links?.addresses[index];
+    return row.map((text, column) =>
+      address && column === links?.column ? `[${cell(text || UNTITLED)}](${encodeAddress(address)})` : cell(text),
+    );
+  });
+  return [header.map(cell), header.map(() => '---'), ...body].map(line).join('\n');
 }
 
 function partToMarkdown(part: Part): string {
@@ -60,7 +67,7 @@ function partToMarkdown(part: Part): string {
     case 'image':
       return `![${escapeText(part.caption)}](${encodeAddress(part.address)})`;
     case 'table':
-      return tableToMarkdown(part.rows);
+      return tableToMarkdown(part.rows, part.links);
   }
 }
 

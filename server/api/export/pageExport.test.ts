@@ -349,6 +349,10 @@ it('writes a database as a table that can be read back', async () => {
   expect(parseCsvText(archive['Books.csv'] ?? '').records).toEqual(expected);
   expect(archive['Books/Жизнь.md']).toContain('Chapter one');
   expect(archive['Books/Жизнь.md']).toContain('| State | Read, twice |');
+
+  // The files of the rows lie beside the table, and its names lead to them.
+  expect((await exportArchive(database.id, 'md'))['Books.md']).toContain('| [Emma](Books/Emma.md) | Read, twice |');
+  expect((await exportArchive(database.id, 'html'))['Books.html']).toContain('<a href="Books/Emma.html">Emma</a>');
 });
 
 it("prints a row's own properties, and keeps the automatic ones for CSV files", async () => {

@@ -180,8 +180,13 @@ class Exporter {
       },
       database: (id) => {
         const database = pages.databaseOf(id);
-        return database ? { name: pages.titleOf(database), rows: pages.tableOf(id) } : null;
+        return database ? { name: pages.titleOf(database), table: tablePart(id) } : null;
       },
+    };
+    const tablePart = (databaseId: string): Part => {
+      const { lines, rowIds, titleColumn } = pages.tableOf(databaseId);
+      if (!paths || format === 'pdf') return { kind: 'table', rows: lines };
+      return { kind: 'table', rows: lines, links: { column: titleColumn, addresses: rowIds.map(links.page) } };
     };
     const head = toHead(toPage(page), links);
     // Reading or writing a page of many megabytes takes long enough for others to notice, so they get time in between.
@@ -192,7 +197,7 @@ class Exporter {
       ...this.#propertyParts(page),
       ...toParts(blocks, links),
     ]);
-    if (page.type === 'database') parts.push({ kind: 'table', rows: pages.tableOf(page.id) });
+    if (page.type === 'database') parts.push(tablePart(page.id));
 
     const pictures = new Map<string, { name: string; content: Buffer }>();
     const replaced = new Map<string, string>();
