@@ -1,6 +1,14 @@
 import { getPageIconDisplay } from '../../../src/database/engine/layouts/cards';
 import { normalizeBlockType } from '../../../src/shared/blockContent';
 import { codeMarkupToText } from '../../../src/shared/codeText';
+import {
+  type ColorTheme,
+  getReadableTextColor,
+  isColorableBlock,
+  readBlockAppearance,
+  readPageAppearance,
+  resolveColorTokenHex,
+} from '../../../src/shared/contentColors';
 import { getCoverInfo, normalizeHexColor } from '../../../src/shared/coverRules';
 import { asRecord, isPlainRecord, nonEmptyText } from '../../../src/shared/json';
 import { lookupTable } from '../../../src/shared/objects';
@@ -8,14 +16,27 @@ import type { EditorBlock, JsonRecord, PageRecord, RichTextSpan } from '../../..
 import { runsToText } from '../../../src/shared/textRuns';
 import { extractTitleFromProperty } from '../../../src/shared/titles';
 
-export type Run = Omit<RichTextSpan, 'textColor' | 'page_id'>;
+export type Run = Omit<RichTextSpan, 'textColor' | 'page_id'> & { color?: string };
+
+/** The colors of a text and of what it stands on, as `#RRGGBB`. */
+export interface Look {
+  color: string;
+  background?: string;
+}
 
 /** A page's content as a list of parts, independent of how blocks store it. Each export format renders these. */
 export type Part =
-  | { kind: 'heading'; level: 1 | 2 | 3; runs: Run[] }
-  | { kind: 'text'; runs: Run[] }
-  | { kind: 'item'; marker: 'bullet' | 'number' | 'done' | 'open'; number: number; depth: number; runs: Run[] }
-  | { kind: 'quote'; runs: Run[] }
+  | { kind: 'heading'; level: 1 | 2 | 3; runs: Run[]; look?: Look }
+  | { kind: 'text'; runs: Run[]; look?: Look }
+  | {
+      kind: 'item';
+      marker: 'bullet' | 'number' | 'done' | 'open';
+      number: number;
+      depth: number;
+      runs: Run[];
+      look?: Look;
+    }
+  | { kind: 'quote'; runs: Run[]; look?: Look }
   | { kind: 'code'; language: string; text: string }
   | { kind: 'divider' }
   | { kind: 'image'; address: string; caption: string; width?: number }
@@ -30,11 +51,15 @@ export interface RowLinks {
 /** What stands above a page's content. A cover's place and zoom are in percent. */
 export interface PageHead {
   title: string;
+  /** The colors of the whole page. */
+  look?: Look;
   icon?: { kind: 'emoji'; text: string } | { kind: 'image'; address: string };
   cover?: { kind: 'color'; color: string } | { kind: 'image'; address: string; x: number; y: number; zoom: number };
 }
 
 export interface Links {
+  /** The palette that can be read on the page's background. */
+  theme: ColorTheme;
   /** The address of a page; of one that is exported along, its file. */
   page(id: string): string;
   /** The address under which the reader of the export finds a file. */
@@ -46,9 +71,31 @@ export interface Links {
 const SAFE_ADDRESS = /^(https?:|mailto:|tel:)/i;
 
 function toRun(span: RichTextSpan, links: Links): Run {
-  const { text, bold, italic, underline, strikethrough, code, href, page_id } = span;
+  const { text, bold, italic, underline, strikethrough, code, href, page_id, textColor } = span;
   const address = page_id ? links.page(page_id) : href && SAFE_ADDRESS.test(href) ? href : undefined;
-  return { text, bold, italic, underline, strikethrough, code, ...(address ? { href: address } : {}) };
+  const color = resolveColorTokenHex(textColor, 'text', links.theme);
+  const marks = { bold, italic, underline, strikethrough, code };
+  return { text, ...marks, ...(address && { href: address }), ...(color && { color }) };
+}
+
+/** A text without a color of its own takes one that can be read on its background. */
+function toLook(color: string | null, background: string | null): Look | undefined {
+  const shown = color ?? getReadableTextColor(background)?.color;
+  return shown ? { color: shown, ...(background && { background }) } : undefined;
+}
+
+function lookOfBlock(block: EditorBlock, theme: ColorTheme): Look | undefined {
+  if (!isColorableBlock(block)) return undefined;
+  const { textColor, backgroundColor } = readBlockAppearance(block);
+  return toLook(
+    resolveColorTokenHex(textColor, 'text', theme),
+    resolveColorTokenHex(backgroundColor, 'background', theme),
+  );
+}
+
+export function lookOfPage(page: PageRecord): Look | undefined {
+  const { pageBackground } = readPageAppearance(asRecord(page.properties).appearance);
+  return toLook(null, resolveColorTokenHex(pageBackground, 'background', 'light'));
 }
 
 /** Nothing that could run as a script counts, nor half an address like "https://". */
@@ -81,7 +128,7 @@ function iconOf(page: PageRecord, links: Links): PageHead['icon'] {
 }
 
 export function toHead(page: PageRecord, links: Links): PageHead {
-  return { title: page.title, cover: coverOf(page, links), icon: iconOf(page, links) };
+  return { title: page.title, look: lookOfPage(page), cover: coverOf(page, links), icon: iconOf(page, links) };
 }
 
 const isSpan = (value: unknown): value is RichTextSpan => isPlainRecord(value) && typeof value.text === 'string';
@@ -100,7 +147,10 @@ export function toParts(blocks: readonly unknown[], links: Links, depth = 0): Pa
   /** The number of the next item at each depth; anything but a deeper item begins anew. */
   const numbers = new Map<number, number>();
   for (const block of blocks.filter(isBlock)) {
-    const own = partsOf({ ...block, type: normalizeBlockType(block.type) }, links, depth);
+    const normalized = { ...block, type: normalizeBlockType(block.type) };
+    const look = lookOfBlock(normalized, links.theme);
+    // What a block holds stands on its color, unless it has one itself.
+    const own = partsOf(normalized, links, depth).map((part) => (look && 'runs' in part ? { look, ...part } : part));
     const [first] = own;
     if (first?.kind === 'item') {
       for (const level of numbers.keys()) if (level > first.depth) numbers.delete(level);

@@ -1,6 +1,6 @@
 import { escapeHtml } from '../../../src/shared/escape';
 import { UNTITLED } from '../../../src/shared/titles';
-import type { PageHead, Part, RowLinks, Run } from './document';
+import type { Look, PageHead, Part, RowLinks, Run } from './document';
 
 const STYLE = `
 body{max-width:46rem;margin:2.5rem auto;padding:0 1.25rem;color:#1f2328;font:16px/1.6 Inter,system-ui,sans-serif}
@@ -8,7 +8,7 @@ h1{font-size:2rem;line-height:1.25}h2{font-size:1.5rem}h3{font-size:1.25rem}h4{f
 h1,h2,h3,h4{margin:1.6em 0 .5em}p{margin:.6em 0;white-space:pre-wrap}
 ul,ol{margin:.4em 0;padding-inline-start:1.6em}li.done,li.open{list-style:none;margin-inline-start:-1.4em}
 blockquote{margin:1em 0;padding:.2em 1em;border-inline-start:3px solid #d0d7de;white-space:pre-wrap}
-pre{padding:.9em 1em;background:#f6f8fa;border-radius:6px;overflow:auto;font-size:.875em}
+pre{padding:.9em 1em;background:#f6f8fa;border-radius:6px;overflow:auto;color:#1f2328;font-size:.875em}
 code{font-family:ui-monospace,monospace;font-size:.9em}img{max-width:100%;height:auto}
 .cover{position:relative;height:200px;overflow:hidden;border-radius:6px;print-color-adjust:exact}
 .cover img{position:absolute;max-width:none}
@@ -16,7 +16,9 @@ code{font-family:ui-monospace,monospace;font-size:.9em}img{max-width:100%;height
 figure{margin:1em 0}figcaption{color:#59636e;font-size:.875em}
 table{width:100%;border-collapse:collapse;font-size:.9em}
 th,td{padding:.45em .65em;border:1px solid #d0d7de;text-align:start;unicode-bidi:plaintext;vertical-align:top;white-space:pre-wrap}
-th{background:#f6f8fa}hr{border:0;border-top:1px solid #d0d7de;margin:1.6em 0}`;
+th{background:#f6f8fa;color:#1f2328}hr{border:0;border-top:1px solid #d0d7de;margin:1.6em 0}
+.filled{print-color-adjust:exact}.filled :is(a,figcaption){color:inherit}
+:not(body).filled{padding:.2em 1em;border-radius:4px}li>.filled{display:block}`;
 
 const MARKS: ReadonlyArray<[keyof Run, string]> = [
   ['code', 'code'],
@@ -33,9 +35,17 @@ function runsToHtml(runs: Run[]): string {
         (inner, [mark, tag]) => (run[mark] ? `<${tag}>${inner}</${tag}>` : inner),
         escapeHtml(run.text),
       );
-      return run.href ? `<a href="${escapeHtml(run.href)}">${text}</a>` : text;
+      const style = run.color ? ` style="color:${run.color}"` : '';
+      if (run.href) return `<a href="${escapeHtml(run.href)}"${style}>${text}</a>`;
+      return style ? `<span${style}>${text}</span>` : text;
     })
     .join('');
+}
+
+function lookToHtml(look: Look | undefined): string {
+  if (!look) return '';
+  const { color, background } = look;
+  return background ? ` class="filled" style="color:${color};background:${background}"` : ` style="color:${color}"`;
 }
 
 function tableToHtml([header = [], ...rows]: string[][], links?: RowLinks): string {
@@ -52,11 +62,11 @@ function tableToHtml([header = [], ...rows]: string[][], links?: RowLinks): stri
 function partToHtml(part: Exclude<Part, { kind: 'item' }>): string {
   switch (part.kind) {
     case 'heading':
-      return `<h${part.level + 1} dir="auto">${runsToHtml(part.runs)}</h${part.level + 1}>`;
+      return `<h${part.level + 1} dir="auto"${lookToHtml(part.look)}>${runsToHtml(part.runs)}</h${part.level + 1}>`;
     case 'text':
-      return `<p dir="auto">${runsToHtml(part.runs)}</p>`;
+      return `<p dir="auto"${lookToHtml(part.look)}>${runsToHtml(part.runs)}</p>`;
     case 'quote':
-      return `<blockquote dir="auto">${runsToHtml(part.runs)}</blockquote>`;
+      return `<blockquote dir="auto"${lookToHtml(part.look)}>${runsToHtml(part.runs)}</blockquote>`;
     case 'code':
       return `<pre><code>${escapeHtml(part.text)}</code></pre>`;
     case 'divider':
@@ -91,7 +101,9 @@ function itemsToHtml(items: Array<Extract<Part, { kind: 'item' }>>): string {
       html += `<${tag}${start}${depth === 0 ? ' dir="auto"' : ''}>`;
     }
     const box = item.marker === 'done' ? '☑ ' : item.marker === 'open' ? '☐ ' : '';
-    html += `<li${box ? ` class="${item.marker}"` : ''}>${box}${runsToHtml(item.runs)}`;
+    const text = `${box}${runsToHtml(item.runs)}`;
+    html += `<li${box ? ` class="${item.marker}"` : ''}>`;
+    html += item.look ? `<span${lookToHtml(item.look)}>${text}</span>` : text;
   }
   close(0);
   return html;
@@ -114,7 +126,7 @@ function iconToHtml(icon: PageHead['icon']): string {
   return `<img class="icon" src="${escapeHtml(icon.address)}" alt="Page icon">\n`;
 }
 
-export function toHtml({ title, icon, cover }: PageHead, parts: Part[]): string {
+export function toHtml({ title, look, icon, cover }: PageHead, parts: Part[]): string {
   const body: string[] = [];
   for (let index = 0; index < parts.length; ) {
     const part = parts[index];
@@ -137,7 +149,7 @@ export function toHtml({ title, icon, cover }: PageHead, parts: Part[]): string 
 <style>${STYLE}
 </style>
 </head>
-<body>
+<body${lookToHtml(look)}>
 ${coverToHtml(cover)}${iconToHtml(icon)}<h1 dir="auto">${name}</h1>
 ${body.join('\n')}
 </body>

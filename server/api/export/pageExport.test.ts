@@ -154,17 +154,21 @@ it('names mentioned pages as they are called now, but no page of somebody else',
   }
 });
 
+/** What a PDF holds packed: the drawing of each page, among others. */
+function* unpackedStreams(pdf: Buffer): Generator<string> {
+  for (const [, stream = ''] of pdf.toString('latin1').matchAll(/stream\r?\n([\s\S]*?)\r?\nendstream/g)) {
+    try {
+      yield inflateSync(Buffer.from(stream, 'latin1')).toString('latin1');
+    } catch {
+      // Some are not packed.
+    }
+  }
+}
+
 /** The characters that a reader of a PDF can copy out of it. */
 function readableCharacters(pdf: Buffer): string {
-  const streams = pdf.toString('latin1').matchAll(/stream\r?\n([\s\S]*?)\r?\nendstream/g);
   let characters = '';
-  for (const [, stream = ''] of streams) {
-    let text: string;
-    try {
-      text = inflateSync(Buffer.from(stream, 'latin1')).toString('latin1');
-    } catch {
-      continue;
-    }
+  for (const text of unpackedStreams(pdf)) {
     if (!text.includes('beginbfrange')) continue;
     for (const [, code = ''] of text.matchAll(/<([0-9a-f]{4})>/gi))
       characters += String.fromCharCode(Number.parseInt(code, 16));
@@ -309,6 +313,44 @@ it("carries a page's icon and cover in every format, and nothing that only poses
     const { id } = await create('🌱', { type, value: 'javascript:"><script>' });
     expect(String(await exportPage(id, 'format=html'))).not.toContain('script');
   }
+});
+
+it('writes the colors of words, blocks and pages as the light theme shows them, and nothing else into a style', async () => {
+  const preset = (id: string) => ({ kind: 'preset', id });
+  const trap = { kind: 'custom', hex: 'red;background:url(//example.com)' };
+  const appearance = (textColor: object, backgroundColor: object) => ({ appearance: { textColor, backgroundColor } });
+  const words = [
+    { text: 'red', textColor: preset('red') },
+    { text: 'trap', textColor: trap },
+  ];
+  const content = [
+    { ...block('paragraph', ''), children: words },
+    block('callout', 'old', { properties: { color: 'blue_background' } }),
+    block('bulleted-list', 'item', { properties: appearance(preset('teal'), trap) }),
+  ];
+  const createOn = (pageBackground: object) =>
+    send('POST', '/v1/pages', { content, properties: { appearance: { pageBackground } } });
+  const page = await createOn(trap);
+  const html = String(await exportPage(page.id, 'format=html'));
+  for (const part of [
+    '<body>',
+    '<p dir="auto"><span style="color:#A82A31">red</span>trap</p>',
+    '<blockquote dir="auto" class="filled" style="color:#1B2232;background:#E8F2FA">old<',
+    '<li><span style="color:#167267">item</span></li>',
+  ]) {
+    expect(html).toContain(part);
+  }
+  // A dark page takes the colors that can be read on it.
+  const { id } = await createOn({ kind: 'custom', hex: '#101010' });
+  const dark = String(await exportPage(id, 'format=html'));
+  expect(dark).toContain('<body class="filled" style="color:#FFFFFF;background:#101010">');
+  expect(dark).toContain('<span style="color:#F28A8F">red</span>');
+
+  const drawing = [...unpackedStreams(await exportPage(page.id, 'format=pdf'))].join();
+  const drawn = Array.from(drawing.matchAll(/^(\S+) (\S+) (\S+) scn$/gm), ([, ...channels]) =>
+    Buffer.from(channels.map((channel) => Math.round(Number(channel) * 255))).toString('hex'),
+  );
+  expect(drawn).toEqual(expect.arrayContaining(['a82a31', 'e8f2fa', '167267']));
 });
 
 it('writes a database as a table that can be read back', async () => {

@@ -6,6 +6,7 @@ import { Hono } from 'hono';
 import { zoneNamed } from '../../../src/database/engine/dates/calendar';
 import { buildCsvExport, buildPrintedTable } from '../../../src/database/engine/transfer/exportTable';
 import { chunksOf } from '../../../src/shared/chunks';
+import { LIGHT_TEXT } from '../../../src/shared/contentColors';
 import { asRecord, nonEmptyText } from '../../../src/shared/json';
 import type { BlockRecord } from '../../../src/shared/records';
 import { fileOf, findObject } from '../../backend/storage/objects';
@@ -17,7 +18,7 @@ import { takeTurn } from '../../workers/timeSlices';
 import { storedFile } from '../files/mediaDownload';
 import { type ApiEnv, ApiFailure } from '../frame';
 import { toPage } from '../pages/blockRecords';
-import { type Links, type PageHead, type Part, toHead, toParts } from './document';
+import { type Links, lookOfPage, type PageHead, type Part, toHead, toParts } from './document';
 import { accessOf, type ExportedPages, isPrinted, readExportedPages } from './exportedPages';
 import { toHtml } from './html';
 import { toMarkdown } from './markdown';
@@ -168,7 +169,9 @@ class Exporter {
     }
     const folder = posix.dirname(paths?.get(page.id) ?? '');
     const addresses = new Set<string>();
+    const record = toPage(page);
     const links: Links = {
+      theme: lookOfPage(record)?.color === LIGHT_TEXT ? 'dark' : 'light',
       page: (id) => {
         const path = format === 'pdf' ? undefined : paths?.get(id);
         return path ? relativeAddress(folder, path) : `${this.origin}/files/editor/${encodeURIComponent(id)}`;
@@ -188,7 +191,7 @@ class Exporter {
       if (!paths || format === 'pdf') return { kind: 'table', rows: lines };
       return { kind: 'table', rows: lines, links: { column: titleColumn, addresses: rowIds.map(links.page) } };
     };
-    const head = toHead(toPage(page), links);
+    const head = toHead(record, links);
     // Reading or writing a page of many megabytes takes long enough for others to notice, so they get time in between.
     const { userId } = this.caller;
     const blocks = await takeTurn(userId, () => pages.blocksOf(page));
@@ -289,10 +292,11 @@ function uniqueName(name: string, taken: Map<string, number>): string {
 const relativeAddress = (folder: string, path: string) =>
   posix.relative(folder, path).split('/').map(encodeURIComponent).join('/');
 
-function headWithAddresses({ title, icon, cover }: PageHead, replaced: Map<string, string>): PageHead {
+function headWithAddresses(head: PageHead, replaced: Map<string, string>): PageHead {
+  const { icon, cover } = head;
   const addressOf = ({ address }: { address: string }) => replaced.get(address) ?? address;
   return {
-    title,
+    ...head,
     icon: icon?.kind === 'image' ? { ...icon, address: addressOf(icon) } : icon,
     cover: cover?.kind === 'image' ? { ...cover, address: addressOf(cover) } : cover,
   };

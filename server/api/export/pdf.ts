@@ -1,5 +1,5 @@
 import PDFDocument from 'pdfkit';
-import type { PageHead, Part, Run } from './document';
+import type { Look, PageHead, Part, Run } from './document';
 import { FONT_FILES } from './pdfFonts';
 import { convertToPng } from './pdfPictures';
 import { writeTable } from './pdfTable';
@@ -63,11 +63,16 @@ export async function toPdf(head: PageHead, parts: Part[], stored: Pictures): Pr
     const png = await convertToPng(name, Buffer.from(content));
     if (png) pictures.set(address, { name, content: png });
   }
-  const pdf = new PDFDocument({ size: 'A4', margin: 56, info: { Title: head.title }, font: FONT_FILES.text });
+  const options = { size: 'A4', margin: 56, info: { Title: head.title }, font: FONT_FILES.text };
+  const pdf: Pdf = Object.assign(new PDFDocument(options), { look: head.look });
   const chunks: Buffer[] = [];
   pdf.on('data', (chunk: Buffer) => chunks.push(chunk));
   const finished = new Promise((resolve, reject) => pdf.on('end', resolve).on('error', reject));
 
+  const { background } = head.look ?? {};
+  const colorPage = () => background && pdf.rect(0, 0, pdf.page.width, pdf.page.height).fill(background);
+  colorPage();
+  pdf.on('pageAdded', colorPage);
   writeHead(pdf, head, pictures);
   for (const part of parts) writePart(pdf, part, pictures);
   pdf.end();
@@ -93,12 +98,12 @@ function writeRuns(pdf: Pdf, runs: Run[], box: TextBox, after = 0.5): void {
 /** Writes a text that is indented from the margin at which it begins. `beside` gets the room left free. */
 function writeIndented(
   pdf: Pdf,
-  runs: Run[],
+  { runs, look }: { runs: Run[]; look?: Look },
   indent: number,
   beside: (place: { left: number; top: number; index: number; isRightToLeft: boolean }) => void,
 ): void {
   const { left, width, size } = textBox(pdf);
-  const box = { left, width: width - indent, size };
+  const box = { left, width: width - indent, size, ...look };
   const laidOut = layOut(pdf, runs, box);
   const lines = laidOut.length > 0 ? laidOut : [{ pieces: [], isRightToLeft: false }];
   const isRightToLeft = lines[0]?.isRightToLeft ?? false;
@@ -108,10 +113,11 @@ function writeIndented(
   );
 }
 
-function writeItem(pdf: Pdf, { marker, number, depth, runs }: Extract<Part, { kind: 'item' }>): void {
+function writeItem(pdf: Pdf, item: Extract<Part, { kind: 'item' }>): void {
+  const { marker, number, depth } = item;
   const mark = { bullet: '•', number: `${number}.`, done: '☑', open: '☐' }[marker];
   const indent = Math.min(INDENT * (depth + 1), textBox(pdf).width / 2);
-  writeIndented(pdf, runs, indent, ({ left, top, index, isRightToLeft }) => {
+  writeIndented(pdf, item, indent, ({ left, top, index, isRightToLeft }) => {
     if (index > 0) return;
     const [line] = layOut(pdf, [{ text: isRightToLeft ? `\u200f${mark}` : mark }], textBox(pdf));
     if (line) drawLine(pdf, line, top, { left, width: INDENT, size: SIZE });
@@ -127,17 +133,17 @@ function writePart(pdf: Pdf, part: Part, pictures: Pictures): void {
       writeRuns(
         pdf,
         part.runs.map((run) => ({ ...run, bold: true })),
-        textBox(pdf, HEADING_SIZES[part.level]),
+        { ...textBox(pdf, HEADING_SIZES[part.level]), ...part.look },
       );
       break;
     case 'text':
-      writeRuns(pdf, part.runs, textBox(pdf));
+      writeRuns(pdf, part.runs, { ...textBox(pdf), ...part.look });
       break;
     case 'item':
       writeItem(pdf, part);
       break;
     case 'quote':
-      writeIndented(pdf, part.runs, INDENT, (place) => {
+      writeIndented(pdf, part, INDENT, (place) => {
         const x = place.left + (place.isRightToLeft ? INDENT - 5 : 3);
         pdf.rect(x, place.top, 2, SIZE * LINE_HEIGHT).fill(LINE);
       });
@@ -197,7 +203,7 @@ function writePicture(
   { address, caption, width: chosenWidth }: Extract<Part, { kind: 'image' }>,
   pictures: Pictures,
 ): void {
-  const box = { ...textBox(pdf, SIZE - 1.5), color: GRAY };
+  const box = { ...textBox(pdf, SIZE - 1.5), color: pdf.look?.color ?? GRAY };
   const stored = pictures.get(address);
   const picture = openPicture(pdf, stored);
   if (picture) {

@@ -34,7 +34,8 @@ export function writeTable(pdf: Pdf, rows: string[][], { left, width, size }: Te
         if (isHeader) pdf.fillAndStroke(HEADER_FILL, borderColor);
         else pdf.stroke(borderColor);
         lines.slice(done, done + count).forEach((line, index) => {
-          drawLine(pdf, line, top + PADDING + index * lineHeight, boxOf(column));
+          const box = isHeader ? { ...boxOf(column), color: 'black' } : boxOf(column);
+          drawLine(pdf, line, top + PADDING + index * lineHeight, box);
         });
       });
       pdf.y = top + height;

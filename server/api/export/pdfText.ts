@@ -1,21 +1,25 @@
 import type PDFDocument from 'pdfkit';
-import type { Run } from './document';
+import type { Look, Run } from './document';
 import { type Face, FONT_FILES, isReversedByFont, splitByFace } from './pdfFonts';
 import { breakLines, hasRightToLeft, type Line, reverseLetters } from './pdfLines';
 
-export type Pdf = InstanceType<typeof PDFDocument>;
+/** With the colors of its pages, unless they are black on white. */
+export type Pdf = InstanceType<typeof PDFDocument> & { look?: Look };
 export type TextLine = Line<Run & { face: Face }>;
 
 /** In font sizes. Every font stands on the same baseline. */
 export const LINE_HEIGHT = 1.17;
 const BASELINE = 0.93;
 const LINK = '#0550ae';
+/** What a background shows on both sides of its text. */
+const PADDING = 4;
 
 export interface TextBox {
   left: number;
   width: number;
   size: number;
   color?: string;
+  background?: string;
   direction?: 'ltr';
 }
 
@@ -39,7 +43,8 @@ export function layOut(pdf: Pdf, runs: Run[], { width, size, direction }: TextBo
   });
 }
 
-export function drawLine(pdf: Pdf, line: TextLine, top: number, { left, width, size, color = 'black' }: TextBox): void {
+export function drawLine(pdf: Pdf, line: TextLine, top: number, box: TextBox): void {
+  const { left, width, size, background = pdf.look?.background, color = pdf.look?.color ?? 'black' } = box;
   pdf.fontSize(size);
   const pieces = line.pieces.map((piece) => {
     // A font goes by the script alone: it would turn Arabic numbers round, and no punctuation that stands by itself.
@@ -51,7 +56,7 @@ export function drawLine(pdf: Pdf, line: TextLine, top: number, { left, width, s
   for (const piece of pieces) {
     const { face, text, href, underline, strikethrough } = piece;
     withFace(pdf, face)
-      .fillColor(href ? LINK : color)
+      .fillColor(piece.color ?? (href && !background ? LINK : color))
       .text(text, x, top, {
         lineBreak: false,
         baseline: -size * BASELINE,
@@ -76,6 +81,7 @@ export function writeLines(pdf: Pdf, lines: TextLine[], box: TextBox, beside?: (
   lines.forEach((line, index) => {
     makeRoom(pdf, height);
     const top = pdf.y;
+    if (box.background) pdf.rect(box.left - PADDING, top, box.width + 2 * PADDING, height).fill(box.background);
     drawLine(pdf, line, top, box);
     beside?.(top, index);
     pdf.y = top + height;
