@@ -1,4 +1,5 @@
 import { withComputedValues } from '../../../src/database/engine/computed/computeValues';
+import { getTitleOrFirstPropertyId } from '../../../src/database/engine/layouts/visibility';
 import { isRowVisibleToUser, normalizeDatabaseAccessConfig } from '../../../src/database/engine/rows/access';
 import { SYSTEM_PROPERTY_TYPES } from '../../../src/database/engine/rows/rows';
 import { buildPrintedTable } from '../../../src/database/engine/transfer/exportTable';
@@ -190,10 +191,11 @@ export async function readExportedPages(
     tableOf: (databaseId) => {
       const rows = rowsOf(databaseId);
       const schema = schemaOf(databaseId).filter(isPrinted);
+      const titleId = getTitleOrFirstPropertyId(schema);
       return {
         lines: buildPrintedTable(rows, schema, zone),
         rowIds: rows.map((row) => row.id),
-        titleColumn: schema.findIndex((property) => property.property_type === 'title'),
+        titleColumn: schema.findIndex((property) => property.property_id === titleId),
       };
     },
     zone,
