@@ -18,7 +18,7 @@ table{width:100%;border-collapse:collapse;font-size:.9em}
 th,td{padding:.45em .65em;border:1px solid #d0d7de;text-align:start;unicode-bidi:plaintext;vertical-align:top;white-space:pre-wrap}
 th{background:#f6f8fa;color:#1f2328}hr{border:0;border-top:1px solid #d0d7de;margin:1.6em 0}
 .filled{print-color-adjust:exact}.filled :is(a,figcaption){color:inherit}
-:not(body).filled{padding:.2em 1em;border-radius:4px}li>.filled{display:block}`;
+.filled{border-radius:4px}:not(body,blockquote).filled{margin-inline:-.5em;padding:.2em .5em}li>.filled{display:block}`;
 
 const MARKS: ReadonlyArray<[keyof Run, string]> = [
   ['code', 'code'],

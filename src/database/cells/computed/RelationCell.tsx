@@ -61,7 +61,15 @@ function RelatedList({ related, config, pageSize, onShowAll, ...tags }: RelatedL
   const canLoadMore = shown.length < Math.min(related.length, config.relation_limit);
   return (
     <span className={styles.related}>
-      <span ref={box} className={styles.tags}>
+      {/* biome-ignore lint/a11y/noStaticElementInteractions: only watches where the focus goes */}
+      <span
+        ref={box}
+        className={styles.tags}
+        // The focus scrolls to names that are cut off, and the first ones would stay out of sight.
+        onBlur={({ currentTarget, relatedTarget }) => {
+          if (!currentTarget.contains(relatedTarget)) currentTarget.scrollLeft = 0;
+        }}
+      >
         <RelationTags related={shown} {...tags} />
       </span>
       {unseen > 0 && (
