@@ -54,15 +54,18 @@ function OpenThread({
   const section = useRef<HTMLElement>(null);
   useLayoutEffect(() => {
     const opener = document.activeElement;
+    const around = opener?.parentElement?.closest('[tabindex]');
     const element = section.current;
     // On a touch screen the field would open the keyboard over the comments.
     (isTouchFirst() ? element : element?.querySelector('textarea'))?.focus();
     return () => {
       const hasFocus = element?.contains(document.activeElement) || document.activeElement === document.body;
-      if (!hasFocus || !(opener instanceof HTMLElement)) return;
-      opener.focus({ preventScroll: true });
+      // The first comment on a cell puts another button in the place of the one that was pressed.
+      const place = opener?.isConnected ? opener : around;
+      if (!hasFocus || !(place instanceof HTMLElement)) return;
+      place.focus({ preventScroll: true });
       // The comments may stand far below what they are about.
-      opener.scrollIntoView?.({ block: 'nearest' });
+      place.scrollIntoView?.({ block: 'nearest' });
     };
   }, []);
 
