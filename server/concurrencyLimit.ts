@@ -34,6 +34,11 @@ export class ConcurrencyLimit {
 
 function takeNext(waiting: Waiting[]): Waiting | undefined {
   if (!waiting[0]?.rank) return waiting.shift();
-  const ranks = waiting.map(({ rank }) => rank?.() ?? 0);
-  return waiting.splice(ranks.indexOf(Math.min(...ranks)), 1)[0];
+  let next = 0;
+  let lowest = Number.POSITIVE_INFINITY;
+  for (const [index, { rank }] of waiting.entries()) {
+    const own = rank?.() ?? 0;
+    if (own < lowest) [next, lowest] = [index, own];
+  }
+  return waiting.splice(next, 1)[0];
 }

@@ -5,7 +5,7 @@ import { inspect } from 'node:util';
 import { PGlite } from '@electric-sql/pglite';
 import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import { postgresSettings, preparedDatabase, TEST_POSTGRES } from '../testing';
-import { type Database, DatabaseBusyError, databaseFault, type RowChange } from './database';
+import { type Database, DatabaseBusyError, databaseFault, type RowChange, type Sql } from './database';
 import { ensureDatabaseFolder } from './databaseFolder';
 import { openEmbeddedDatabase } from './embeddedDatabase';
 import { openExternalDatabase } from './externalDatabase';
@@ -66,6 +66,19 @@ test('each committed change is announced once, in order, with its whole rows', a
   ]);
   expect(changes[0]?.record?.body).toBe(long);
   expect(changes[4]?.old?.body).toBe(long);
+});
+
+test.skipIf(TEST_POSTGRES)('a save goes before what else its user waits for', async () => {
+  const order: string[] = [];
+  const ask = (name: string, isSave = false) => {
+    const work = async (sql: Sql) => {
+      await sql.query('select 1');
+      order.push(name);
+    };
+    return database.asUser(ada, work, { isSave });
+  };
+  await Promise.all([ask('list'), ask('longer list'), ask('save', true), ask('later save', true)]);
+  expect(order).toEqual(['list', 'save', 'later save', 'longer list']);
 });
 
 test('a change of thousands of rows after a change of one ends in time, and pairs each row with its old state', async () => {

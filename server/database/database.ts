@@ -39,6 +39,8 @@ export interface RowChange {
 }
 
 export interface TransactionOptions {
+  /** Stores what somebody has written. It goes before whatever else this user's windows wait for. */
+  isSave?: boolean;
   /**
    * The work only sends statements, so that it can start again. On the embedded engine it is interrupted when it keeps
    * others waiting, and starts again after them. What still takes long after some attempts is refused.

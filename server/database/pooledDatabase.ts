@@ -144,7 +144,7 @@ export abstract class PooledDatabase implements Database {
     role: Role,
     claims: Claims,
     work: Work<T>,
-    { givesWay, isWanted, turnOf = claims.sub, writer = 'user' }: RunOptions = {},
+    { givesWay, isWanted, isSave = false, turnOf = claims.sub, writer = 'user' }: RunOptions = {},
   ): Promise<T> {
     if (this.#closing) throw new DatabaseBusyError('The workspace is shutting down.');
     if (this.#current.getStore()?.isOpen) {
@@ -158,7 +158,7 @@ export abstract class PooledDatabase implements Database {
       return this.#transaction(role, identity, work, askedAt, writer, patienceMs);
     };
     const transact = givesWay ? () => repeatAfterOthers(attempt) : () => attempt();
-    const result = this.#turns.run(transact, turnOf);
+    const result = this.#turns.run(transact, turnOf, () => (isSave ? 0 : 1));
     this.#unfinished.add(result);
     const { value, followUps } = await result.finally(() => this.#unfinished.delete(result));
     for (const followUp of followUps) await followUp((next) => this.#run(role, claims, next, { writer }));

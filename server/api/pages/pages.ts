@@ -78,17 +78,21 @@ export function pages(context: ServerContext): Hono<ApiEnv> {
     const { parent } = readPlace(patch);
     const texts = parent === undefined ? undefined : await prepareTexts(database, caller, id, parent);
     const saved = await database
-      .asUser(caller, async (sql) => {
-        const columns = isMinimal ? BLOCK_COLUMNS : PAGE_COLUMNS;
-        const page = await updatePage(sql, id, patch, caller, context.now(), columns, texts);
-        const timezone = nonEmptyText(patch.reminder_timezone);
-        // The device that stores a date as its window closes cannot schedule the reminders itself.
-        if (timezone && page.type === 'database_row' && page.database_id) {
-          const changes = new Map([[page.id, asRecord(patch.properties)]]);
-          await syncDateReminders(sql, { databaseId: page.database_id, changes, timezone, now: context.now() });
-        }
-        return page;
-      })
+      .asUser(
+        caller,
+        async (sql) => {
+          const columns = isMinimal ? BLOCK_COLUMNS : PAGE_COLUMNS;
+          const page = await updatePage(sql, id, patch, caller, context.now(), columns, texts);
+          const timezone = nonEmptyText(patch.reminder_timezone);
+          // The device that stores a date as its window closes cannot schedule the reminders itself.
+          if (timezone && page.type === 'database_row' && page.database_id) {
+            const changes = new Map([[page.id, asRecord(patch.properties)]]);
+            await syncDateReminders(sql, { databaseId: page.database_id, changes, timezone, now: context.now() });
+          }
+          return page;
+        },
+        { isSave: true },
+      )
       .catch((error: unknown) => {
         // Browsers note a status of 409 as an error, also where the editor expects it and merges the texts.
         const isExpected =

@@ -64,10 +64,11 @@ export function tableRoutes(context: ServerContext, catalog: Catalog): Hono<Env>
   const run = <T>(c: Context<Env>, check: Check | undefined, work: (sql: Sql) => Promise<T>) => {
     const caller = c.get('caller');
     if (!caller) return database.asVisitor(work);
-    return database.asUser(caller, async (sql) => {
+    const checked = async (sql: Sql) => {
       await check?.(sql);
       return work(sql);
-    });
+    };
+    return database.asUser(caller, checked, { isSave: true });
   };
 
   /** The client decides what reading costs, so it must not keep others waiting. */
