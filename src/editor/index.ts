@@ -1,6 +1,5 @@
 import './editor.css';
 
-export { readPageAppearance } from './colors/colors';
 export type { EditorCommands, EditorPageContext } from './page/notionPageProps';
 export { NotionWorkspace } from './workspace/NotionWorkspace';
 export { SaveStatus } from './workspace/SaveStatus';

@@ -2,8 +2,9 @@ import { ArrowDown, ArrowUp, Copy, CopyPlus, Link, Palette, Plus, Trash2 } from 
 import { useRef, useState } from 'react';
 import { AnchoredMenu } from '../../kit/AnchoredMenu';
 import { Popover } from '../../kit/Popover';
+import { type BlockAppearance, isColorableBlock } from '../../shared/contentColors';
 import type { EditorBlock } from '../../shared/records';
-import { BLOCK_COLORS, type BlockAppearance, isColorableBlock, setBlockAppearanceColor } from '../colors/colors';
+import { BLOCK_COLORS, setBlockAppearanceColor } from '../colors/colors';
 import { EditorColorPanel } from '../colors/EditorColorPanel';
 import { turnIntoItems } from '../model/slashCommands';
 import { canTurnInto } from '../page/blockOperations';

@@ -1,7 +1,7 @@
 import { memo, type ReactNode, use, useMemo } from 'react';
 import { cx } from '../../kit/cx';
+import { isColorableBlock } from '../../shared/contentColors';
 import type { EditorBlock } from '../../shared/records';
-import { isColorableBlock } from '../colors/colors';
 import { numberListItems } from '../model/blockLists';
 import { getNestedBlocks, isBlockLike, isToggleOpen } from '../model/blocks';
 import { PageLookContext, useEditor, useRowView } from '../page/EditorContext';

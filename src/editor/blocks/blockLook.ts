@@ -1,13 +1,13 @@
 import type { CSSProperties } from 'react';
-import type { EditorBlock } from '../../shared/records';
 import {
   type BlockAppearance,
-  colorTokenToCssValue,
   getReadableTextColor,
   isColorableBlock,
   readBlockAppearance,
   resolveColorTokenHex,
-} from '../colors/colors';
+} from '../../shared/contentColors';
+import type { EditorBlock } from '../../shared/records';
+import { colorTokenToCssValue } from '../colors/colors';
 import type { PageLook } from '../page/EditorContext';
 
 export const PAGE_HEX = { dark: '#0F0F0F', light: '#FFFFFF' } as const;

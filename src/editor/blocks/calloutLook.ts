@@ -1,6 +1,7 @@
+import { DARK_TEXT, readBlockAppearance } from '../../shared/contentColors';
 import { asRecord, nonEmptyText } from '../../shared/json';
 import type { EditorBlock } from '../../shared/records';
-import { colorTokenToCssValue, DARK_TEXT, readBlockAppearance } from '../colors/colors';
+import { colorTokenToCssValue } from '../colors/colors';
 import { isBlockLike } from '../model/blocks';
 
 const DEFAULT_CALLOUT_EMOJI = '💡';

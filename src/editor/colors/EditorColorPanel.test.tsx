@@ -3,7 +3,7 @@ import { cleanup, render, screen } from '@testing-library/react';
 import userEvent from '@testing-library/user-event';
 import { useState } from 'react';
 import { afterEach, expect, it, vi } from 'vitest';
-import type { ColorToken } from './colors';
+import type { ColorToken } from '../../shared/contentColors';
 import { EditorColorPanel } from './EditorColorPanel';
 
 afterEach(() => {

@@ -5,7 +5,6 @@ import { cx } from '../../kit/cx';
 import {
   type ColorRole,
   type ColorToken,
-  colorTokenToCssValue,
   EDITOR_COLOR_IDS,
   EDITOR_COLOR_PRESETS,
   getContrastRatio,
@@ -13,7 +12,8 @@ import {
   normalizeColorToken,
   normalizeEditorHex,
   resolveColorTokenHex,
-} from './colors';
+} from '../../shared/contentColors';
+import { colorTokenToCssValue } from './colors';
 import styles from './EditorColorPanel.module.css';
 import { loadRecentEditorColors, rememberRecentEditorColor } from './recentColors';
 

@@ -1,17 +1,14 @@
 import { describe, expect, it } from 'vitest';
-import type { EditorBlock } from '../../shared/records';
-import { getCalloutPaint } from '../blocks/calloutLook';
 import {
-  applyColorToBlocks,
-  colorTokenToCssValue,
   DARK_TEXT,
   getReadableTextColor,
-  getSelectionColorState,
   normalizeColorToken,
   readBlockAppearance,
   resolveColorTokenHex,
-  setBlockAppearanceColor,
-} from './colors';
+} from '../../shared/contentColors';
+import type { EditorBlock } from '../../shared/records';
+import { getCalloutPaint } from '../blocks/calloutLook';
+import { applyColorToBlocks, colorTokenToCssValue, getSelectionColorState, setBlockAppearanceColor } from './colors';
 
 const blue = { kind: 'preset', id: 'blue' } as const;
 const red = { kind: 'preset', id: 'red' } as const;

@@ -9,9 +9,6 @@ import {
 import { asRecord } from '../../shared/json';
 import type { EditorBlock, JsonRecord } from '../../shared/records';
 
-// How stored colors are read; the server's exports need it too.
-export * from '../../shared/contentColors';
-
 export type AppearanceKey = 'textColor' | 'backgroundColor';
 /** The two colors that a block may have, as the menus offer them. */
 export const BLOCK_COLORS: ReadonlyArray<{ label: string; role: ColorRole; key: AppearanceKey }> = [

@@ -1,4 +1,4 @@
-import { normalizeEditorHex } from './colors';
+import { normalizeEditorHex } from '../../shared/contentColors';
 
 const STORAGE_KEY = 'talvomindra.editor.recent-colors';
 const LIMIT = 6;

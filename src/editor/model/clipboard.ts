@@ -1,10 +1,11 @@
 import { buildAbsolutePageUrl } from '../../database/engine/layouts/links';
 import { codeMarkupToText } from '../../shared/codeText';
+import { normalizeBlockAppearance } from '../../shared/contentColors';
 import { escapeHtml } from '../../shared/escape';
 import { asRecord, isPlainRecord, nonEmptyText, trimmedText } from '../../shared/json';
 import type { EditorBlock } from '../../shared/records';
 import { runsToText } from '../../shared/textRuns';
-import { colorTokenKey, normalizeBlockAppearance } from '../colors/colors';
+import { colorTokenKey } from '../colors/colors';
 import { numberListItems } from './blockLists';
 import { getIndent, getNestedBlocks, getTextRuns, getToggleContent, isBlockLike } from './blocks';
 import { filterBodyMarkup } from './markupFilter';

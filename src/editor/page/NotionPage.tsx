@@ -23,19 +23,19 @@ import { cx } from '../../kit/cx';
 import { useIsPrinting } from '../../kit/useIsPrinting';
 import { mobilePlatform } from '../../platform/shells';
 import { isBlockContentEmpty } from '../../shared/blockContent';
-import { applyCoverUpdate, readCover } from '../../shared/coverRules';
-import { asRecord } from '../../shared/json';
-import type { JsonRecord, PageIcon, PageRecord, TextOrigin } from '../../shared/records';
-import { extractTitle, isUntitledTitle } from '../../shared/titles';
 import {
   type ColorToken,
-  colorTokenToCssValue,
   DARK_TEXT,
   getReadableTextColor,
   normalizeColorToken,
   readPageAppearance,
   resolveColorTokenHex,
-} from '../colors/colors';
+} from '../../shared/contentColors';
+import { applyCoverUpdate, readCover } from '../../shared/coverRules';
+import { asRecord } from '../../shared/json';
+import type { JsonRecord, PageIcon, PageRecord, TextOrigin } from '../../shared/records';
+import { extractTitle, isUntitledTitle } from '../../shared/titles';
+import { colorTokenToCssValue } from '../colors/colors';
 import { createImageTransfers } from '../media/imageTransfers';
 import { createBlockOfType } from '../model/blocks';
 import { isBlankPage } from '../model/pageBlocks';

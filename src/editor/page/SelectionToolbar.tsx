@@ -2,9 +2,10 @@ import { ArrowDown, ArrowUp, Copy, CopyPlus, Palette, Trash2, X } from 'lucide-r
 import { type ReactNode, use } from 'react';
 import { AnchoredMenu } from '../../kit/AnchoredMenu';
 import { Popover, usePopover } from '../../kit/Popover';
+import { resolveColorTokenHex } from '../../shared/contentColors';
 import { BlockMenuItem } from '../blocks/BlockMenuItem';
 import { PAGE_HEX } from '../blocks/blockLook';
-import { BLOCK_COLORS, getSelectionColorState, resolveColorTokenHex } from '../colors/colors';
+import { BLOCK_COLORS, getSelectionColorState } from '../colors/colors';
 import { EditorColorPanel } from '../colors/EditorColorPanel';
 import { PageLookContext, useEditor, useEditorState } from './EditorContext';
 import type { PopupPosition } from './editorStore';

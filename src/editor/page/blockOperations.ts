@@ -1,8 +1,9 @@
 import { buildPagePath } from '../../database/engine/layouts/links';
 import { copyTextToClipboard } from '../../platform/clipboard';
+import type { ColorToken } from '../../shared/contentColors';
 import { logger } from '../../shared/logger';
 import type { EditorBlock } from '../../shared/records';
-import { type AppearanceKey, applyColorToBlocks, type ColorToken } from '../colors/colors';
+import { type AppearanceKey, applyColorToBlocks } from '../colors/colors';
 import {
   type Direction,
   insertBlock,

@@ -1,6 +1,6 @@
 import type { ReactNode } from 'react';
+import type { ColorToken } from '../../shared/contentColors';
 import type { Breadcrumb, JsonRecord, PageIcon, PageRecord, TextOrigin } from '../../shared/records';
-import type { ColorToken } from '../colors/colors';
 import type { EditorSlots, OpenedRow, RowOpener } from './EditorContext';
 import type { NoticeType } from './pageEditor';
 import type { PageChanges } from './pageSaving';

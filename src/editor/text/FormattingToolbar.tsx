@@ -7,7 +7,7 @@ import { Portal } from '../../kit/Floating';
 import type { AnchorBox } from '../../kit/placePopover';
 import { useAnchoredPlacement } from '../../kit/useAnchoredPlacement';
 import { useOutsidePress } from '../../kit/useOutsidePress';
-import type { ColorToken } from '../colors/colors';
+import type { ColorToken } from '../../shared/contentColors';
 import { EditorColorPanel } from '../colors/EditorColorPanel';
 import { getSelectionTextColor, hasRichTextMark, setSelectionTextColor, toggleRichTextMark } from './richTextMarks';
 

@@ -1,7 +1,8 @@
 import { Editor, Node, Range, type Text, Transforms } from 'slate';
 import { toSafeHttpUrl } from '../../core/links/safeUrl';
 import { splitTrailingPunctuation } from '../../core/links/textLinks';
-import { type ColorToken, colorTokenKey, normalizeColorToken, type SelectionColorState } from '../colors/colors';
+import { type ColorToken, normalizeColorToken } from '../../shared/contentColors';
+import { colorTokenKey, type SelectionColorState } from '../colors/colors';
 
 export type RichTextMark = 'bold' | 'italic' | 'underline' | 'strikethrough' | 'code';
 

@@ -1,9 +1,9 @@
 import { Editor, Node, type Point, Range } from 'slate';
 import type { ReactEditor } from 'slate-react';
 import { linkifyRichText } from '../../core/links/textLinks';
+import { normalizeColorToken } from '../../shared/contentColors';
 import { isPlainRecord } from '../../shared/json';
 import type { RichTextSpan } from '../../shared/records';
-import { normalizeColorToken } from '../colors/colors';
 import { isTextSpan } from '../model/blocks';
 import type { PastedData } from '../model/pastedText';
 

@@ -1,6 +1,7 @@
 import { isPageLocked } from '../../data/pages/pageFlags';
-import { loadEditorColorPanel, readPageAppearance } from '../../editor';
+import { loadEditorColorPanel } from '../../editor';
 import { lazyComponent } from '../../kit/lazyComponent';
+import { readPageAppearance } from '../../shared/contentColors';
 import { asRecord } from '../../shared/json';
 import { notify } from '../pages';
 import { useEditorCommands, usePageContext } from '../pages/PageContext';
