@@ -16,6 +16,8 @@ export interface SlicedTask<Details> extends Job {
    * a slice to a transaction; after a restart the job does what is left.
    */
   start(sql: Sql, ids: string[], details: Details): Promise<void>;
+  /** Does what is left of a started task. Others may be at work on it, too: each slice is done once. */
+  finish(transact: Transact, taskId: string): Promise<void>;
 }
 
 /** Work on any number of a user's rows. Each pass goes through all of them before the next begins. */
@@ -53,6 +55,7 @@ export function slicedTask<Details>(
 
   return {
     name,
+    finish,
     run: ({ database }, { payload, signal }) =>
       finish((work) => database.asUser({ userId: String(payload.owner), email: null }, work), payload.id, signal),
     // With the growing waits between them, the tries span ten minutes.

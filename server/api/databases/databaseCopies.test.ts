@@ -141,6 +141,18 @@ it('copies a large database in slices, in order and with links between the slice
   expect((await load(copies[0]?.id)).content).not.toContain('database');
 });
 
+it('answers a repeated request for a copy only when the copy is complete', async () => {
+  const page = await create({ title: 'Garden' });
+  const { tasks } = await createTasks(page.id);
+  await anna.send('POST', '/v1/database-rows', { databaseId: tasks.id, rows: Array(400).fill({}) });
+  const copy = { request_id: 'copy', content: copyBlocks([{ id: tasks.id, type: 'database' }]) };
+  const unfinished = () => server.context.database.asService((sql) => sql.query('select from jobs.sliced_tasks'));
+  const replies = [create(copy), create(copy)].map(async (reply) => [(await reply).id, await unfinished()]);
+  const [first, repeated] = await Promise.all(replies);
+  expect(first).toEqual([expect.any(String), []]);
+  expect(repeated).toEqual(first);
+});
+
 it('gives a row that is added while the copy still fills no unique id of a row to come', async () => {
   const { tasks, rows } = await createTasks();
   await anna.send('POST', '/v1/database-rows', { databaseId: tasks.id, rows: Array(148).fill({}) });

@@ -83,6 +83,28 @@ export async function copyDatabases(sql: Sql, copies: DatabaseCopies, made: read
     );
     await rowCopying.start(sql, rows?.ids ?? [], { from, to, copies, made: [...made, ...Object.values(copies)] });
   }
+  if (made.length === 0) finishDatabaseCopies(sql, Object.values(copies));
+}
+
+/**
+ * Completes the copies of databases that these blocks are or hold, before the caller goes on. A request that is sent
+ * again finds them half filled: the first one may still be at work on them, or the server has stopped meanwhile.
+ */
+export function finishDatabaseCopies(sql: Sql, blockIds: string[]): void {
+  const findTask = async (next: Sql) => {
+    const [task] = await next.query<{ id: string }>(
+      `select id from jobs.sliced_tasks where details -> 'made' ?| array(
+         select id from talvo_mindra.blocks where type = 'database' and (id = any($1::text[]) or parent_id = any($1::text[])))
+       limit 1`,
+      [blockIds],
+    );
+    return task;
+  };
+  sql.afterCommit(async (transact) => {
+    // Copied rows can hold databases, whose copies are begun on the way.
+    for (let task = await transact(findTask); task; task = await transact(findTask))
+      await rowCopying.finish(transact, task.id);
+  });
 }
 
 /** A row's copy gets an id that follows from its own, so that a link finds a copy made in another slice. */

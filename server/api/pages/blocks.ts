@@ -4,7 +4,7 @@ import type { BlockRecord, JsonRecord } from '../../../src/shared/records';
 import { storableText, storedJson } from '../../../src/shared/storableJson';
 import type { ServerContext } from '../../context';
 import type { Sql } from '../../database/database';
-import { createDatabaseCopiesIn } from '../databases/databaseCopies';
+import { createDatabaseCopiesIn, finishDatabaseCopies } from '../databases/databaseCopies';
 import { withFreeUniqueIds } from '../databases/uniqueIds';
 import { type ApiEnv, ApiFailure, readBody } from '../frame';
 import { PAGE_COLUMNS } from './blockRecords';
@@ -60,5 +60,6 @@ export async function createBlock(sql: Sql, record: JsonRecord): Promise<BlockRe
   }
   const [stored] = await sql.query<BlockRecord>(`select ${PAGE_COLUMNS} from talvo_mindra.blocks where id = $1`, [id]);
   if (!stored) throw new ApiFailure(409, 'This id is already in use.', 'id_in_use');
+  finishDatabaseCopies(sql, [stored.id]);
   return stored;
 }

@@ -1,6 +1,7 @@
 import { nonEmptyText } from '../../../src/shared/json';
 import type { BlockRecord } from '../../../src/shared/records';
 import { lock, type Sql } from '../../database/database';
+import { finishDatabaseCopies } from '../databases/databaseCopies';
 import { PAGE_COLUMNS } from './blockRecords';
 
 /** Makes a record once for each request id: a request that is sent again gets the first record. */
@@ -17,7 +18,10 @@ export async function createOnce(
      where id = (select block_id from talvo_mindra.create_requests where user_id = auth.uid() and request_id = $1)`,
     [key],
   );
-  if (first) return first;
+  if (first) {
+    finishDatabaseCopies(sql, [first.id]);
+    return first;
+  }
   const record = await create();
   await sql.query('insert into talvo_mindra.create_requests (request_id, block_id) values ($1, $2)', [key, record.id]);
   return record;
