@@ -47,6 +47,7 @@ import pushSubscriptions from './240-push-subscriptions.sql?raw';
 import currentBacklinks from './241-current-backlinks.sql?raw';
 import relationAutomations from './250-relation-automations.sql?raw';
 import linksOfNewRows from './251-links-of-new-rows.sql?raw';
+import linksThatCompleteRows from './260-links-that-complete-rows.sql?raw';
 
 export interface SchemaStep {
   name: string;
@@ -104,4 +105,5 @@ export const schemaSteps: SchemaStep[] = [
   { name: '241-current-backlinks', sql: currentBacklinks },
   { name: '250-relation-automations', sql: relationAutomations },
   { name: '251-links-of-new-rows', sql: linksOfNewRows },
+  { name: '260-links-that-complete-rows', sql: linksThatCompleteRows },
 ];

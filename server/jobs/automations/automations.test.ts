@@ -117,6 +117,12 @@ it('runs when rows are linked or unlinked, on both sides of a two-way relation',
     await automate(edited('project'), set('points', '5')),
     await automate(edited('points'), {}),
   ];
+  const together = (...triggers: object[]) => automate({}, set('points', '5'), { trigger_match: 'all', triggers });
+  const [addedWithProject, addedWithBoth, addedAlone] = [
+    await together(ADDED, edited('project')),
+    await together(ADDED, edited('project'), edited('status')),
+    await together(ADDED),
+  ];
   const tasks = databaseId;
   databaseId = other;
   const far = await automate(edited(reverse?.property_id ?? ''), set('title', 'Planned'));
@@ -142,14 +148,19 @@ it('runs when rows are linked or unlinked, on both sides of a two-way relation',
   await sweep();
   expect(await values('points')).toEqual([5, 5]);
 
+  expect(await runs(addedWithProject), 'Somebody links a row that was there').toEqual([]);
+
   const copy = { type: 'database_row', database_id: tasks, properties: { metadata: { duplicated_from: first } } };
-  await anna.send('POST', '/v1/pages', copy);
+  const { id: copied } = await anna.send<DatabaseRow>('POST', '/v1/pages', copy);
   expect(await runs(near), 'The copy is stored with its link').toHaveLength(3);
   expect(await runs(far)).toEqual([target, target, target]);
 
-  await change('complete', await addRow({}));
+  const completed = await addRow({ status: 'o-Open' });
+  await change('complete', completed);
   expect(await runs(near), 'The links of a new row may follow it').toHaveLength(3);
   expect(await runs(far)).toHaveLength(4);
+  expect([await runs(addedWithProject), await runs(addedWithBoth)]).toEqual([[copied, completed], [completed]]);
+  expect(await runs(addedAlone)).toEqual([first, second, copied, completed]);
 
   await query('delete from talvo_mindra.blocks where id = $1', [first]);
   expect(await runs(far), 'The link goes with its row').toHaveLength(4);
