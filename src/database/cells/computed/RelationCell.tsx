@@ -103,7 +103,7 @@ function useIsLocked(): boolean {
   return useSyncExternalStore(host?.subscribe ?? subscribeToNothing, () => host?.getState().isLocked === true);
 }
 
-function LinkedRelationCell({ row, property, label, expectsComputedValues }: CellProps) {
+function LinkedRelationCell({ row, property, label, expectsComputedValues, isOnRowPage }: CellProps) {
   const { showNotification } = useNotification();
   const [isBusy, setBusy] = useState(false);
   const [isLinking, setLinking] = useState(false);
@@ -150,7 +150,7 @@ function LinkedRelationCell({ row, property, label, expectsComputedValues }: Cel
   }
   const isBlank = related.length === 0 && config.display_mode !== 'count';
   return (
-    <span className={styles.cell}>
+    <span className={cx(styles.cell, styles.relation, isOnRowPage && styles.onRowPage)}>
       <RelatedList
         related={related}
         config={config}
@@ -164,7 +164,7 @@ function LinkedRelationCell({ row, property, label, expectsComputedValues }: Cel
         <button
           ref={addButton}
           type="button"
-          className={cx(styles.add, isBlank ? styles.addFirst : styles.action)}
+          className={cx(styles.add, isBlank ? styles.addFirst : styles.addMore)}
           title="Add relation"
           aria-label={`Add relation: ${label}`}
           aria-haspopup="dialog"
@@ -200,7 +200,7 @@ export function RelationCell(props: CellProps) {
   const related = normalizeImportedRelations(getRawPropertyValue(row, property));
   const config = normalizeRelationConfig(property.property_config);
   return (
-    <span className={styles.cell}>
+    <span className={cx(styles.cell, styles.relation, props.isOnRowPage && styles.onRowPage)}>
       <RelatedList related={related} config={config} pageSize={config.relation_limit} />
     </span>
   );
