@@ -1,9 +1,9 @@
 import { Plus } from 'lucide-react';
-import { use, useRef, useState, useSyncExternalStore } from 'react';
+import { type ReactNode, use, useRef, useState, useSyncExternalStore } from 'react';
 import { useNotification } from '../../../core/notices/NotificationProvider';
 import { RelationEngine } from '../../../data/computed/RelationEngine';
 import { relatedRowSource } from '../../../data/computed/relatedRowSource';
-import { cx } from '../../../kit';
+import { cx, Popover, usePopover } from '../../../kit';
 import { lazyComponent } from '../../../kit/lazyComponent';
 import { OverlayPart } from '../../../kit/OverlayPart';
 import type { PropertyValue, RelatedRowRef, RelationConfig } from '../../../shared/databaseTypes';
@@ -35,6 +35,38 @@ function normalizeImportedRelations(value: PropertyValue): RelatedRowRef[] {
       ...(typeof record.preview === 'string' && { preview: record.preview }),
     };
   });
+}
+
+interface ShowAllButtonProps {
+  related: readonly RelatedRowRef[];
+  opensRows?: boolean;
+  /** Opens the list in which the relation is edited. Without it, the button lists the names itself. */
+  onShowAll?: () => void;
+  children: ReactNode;
+}
+
+function ShowAllButton({ related, opensRows, onShowAll, children }: ShowAllButtonProps) {
+  const names = usePopover();
+  return (
+    <>
+      <button
+        type="button"
+        className={styles.unseen}
+        title={related.map(({ name }) => name).join('\n')}
+        // The keyboard opens the list for editing with the button behind it.
+        {...(onShowAll ? { tabIndex: -1, onClick: onShowAll } : names.trigger)}
+      >
+        {children}
+      </button>
+      {names.isOpen && (
+        <Popover label="Related pages" width={280} placement={{ align: 'end', maxHeight: 320 }} {...names.popover}>
+          <div className={styles.all}>
+            <RelationTags related={related} opensRows={opensRows} />
+          </div>
+        </Popover>
+      )}
+    </>
+  );
 }
 
 interface RelatedListProps {
@@ -73,18 +105,10 @@ function RelatedList({ related, config, pageSize, onShowAll, ...tags }: RelatedL
         <RelationTags related={shown} {...tags} />
       </span>
       {unseen > 0 && (
-        <button
-          type="button"
-          className={styles.unseen}
-          title={related.map(({ name }) => name).join('\n')}
-          // The keyboard opens the same list with the button behind it.
-          tabIndex={-1}
-          disabled={!onShowAll}
-          onClick={onShowAll}
-        >
+        <ShowAllButton related={related} opensRows={tags.opensRows} onShowAll={onShowAll}>
           +{unseen}
           <span className={styles.word}> more</span>
-        </button>
+        </ShowAllButton>
       )}
       {canLoadMore && clipped === 0 && (
         <button type="button" className={styles.more} onClick={() => setCount(count + pageSize)}>
