@@ -75,6 +75,29 @@ it('leads through the cells by keys, which stay in a text for as long as they me
   stop();
 });
 
+it('edits a date that keys led to until its row is left', async () => {
+  const { session, stop } = await showTable(new FakeServer(makeRows(3), SCHEMA));
+  const options = document.body.appendChild(document.createElement('button'));
+  const search = document.querySelector('table')?.parentElement?.appendChild(document.createElement('input'));
+  const cellOf = (rowId: string) => document.querySelector(`[data-row-id="${rowId}"] [data-property-id="due"]`);
+  const click = (element: Element | null) => void (element && fireEvent.click(element));
+  const cases: [string, () => void, isEdited: boolean][] = [
+    ['a click in its row', () => click(cellOf('row-1')), true],
+    ['a click on what the cell has opened', () => click(options), true],
+    ['the focus there', () => options.focus(), true],
+    ['a click in another row', () => click(cellOf('row-2')), false],
+    ['a click on the page', () => click(document.body), false],
+    ['the focus in the search', () => search?.focus(), false],
+  ];
+  for (const [name, leave, isEdited] of cases) {
+    act(() => session.actions.moveTo({ rowId: 'row-1', propertyId: 'due' }));
+    act(leave);
+    expect([name, session.edit.getState().cell !== null]).toEqual([name, isEdited]);
+  }
+  options.remove();
+  stop();
+});
+
 it('adds a row past the last one, but none while the key is held', async () => {
   const server = new FakeServer(makeRows(3), SCHEMA);
   const { session, stop } = await showTable(server);
