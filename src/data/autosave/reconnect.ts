@@ -13,8 +13,15 @@ const UNAVAILABLE = new Set([502, 503, 504]);
 export const isUnreachable = (error: unknown): boolean =>
   NETWORK_ERROR.test(errorMessage(error)) || UNAVAILABLE.has(Number(asRecord(error).status));
 
+/** Whether the same save may succeed later: the server was away, or broke off without refusing it. */
+export const isTemporary = (error: unknown): boolean => isUnreachable(error) || Number(asRecord(error).status) >= 500;
+
 /** Repeats a save until the server can be reached, unless another account is signed in by then. */
-export async function saveWhenReachable<Result>(save: () => Promise<Result>, onWait?: () => void): Promise<Result> {
+export async function saveWhenReachable<Result>(
+  save: () => Promise<Result>,
+  onWait?: () => void,
+  isRepeated = isUnreachable,
+): Promise<Result> {
   let hasLeft = false;
   const forget = registerAccountCache(() => {
     hasLeft = true;
@@ -24,7 +31,7 @@ export async function saveWhenReachable<Result>(save: () => Promise<Result>, onW
       try {
         return await save();
       } catch (error) {
-        if (!isUnreachable(error)) throw error;
+        if (!isRepeated(error)) throw error;
         if (isFirst) onWait?.();
         setLeaveGuard(save, true);
         await new Promise((resolve) => setTimeout(resolve, RECONNECT_INTERVAL_MS));

@@ -1,6 +1,7 @@
 // @vitest-environment happy-dom
 import { beforeEach, describe, expect, it, vi } from 'vitest';
 import { resetAccountCaches } from '../../core/accountCaches';
+import { ApiError } from '../../core/backend/apiRequest';
 import { BackendClient } from '../../core/backend/BackendClient';
 import { RelationEngine } from '../../data/computed/RelationEngine';
 import { dispatchDatabaseRowSync, dispatchRowInserted } from '../../data/live/rowSyncEvents';
@@ -307,21 +308,27 @@ describe('a new row', () => {
     await vi.waitFor(() => expect(titles(server).at(-1)).toBe('Milk'));
   });
 
-  it('that was added while the server is away is stored in its turn once it is back, also when it was left empty', async () => {
-    const { server, session, actions, mark, type } = await openDatabase();
-    server.failure = new TypeError('Failed to fetch');
-    await actions.addDatabaseRow();
-    const emptyId = session.edit.getState().cell?.rowId ?? '';
-    actions.moveTo(null);
-    await actions.addDatabaseRow();
-    const id = session.edit.getState().cell?.rowId ?? '';
-    type(id, 'title', 'Bread');
-    actions.moveTo(null);
-    for (const rowId of [emptyId, id]) await vi.waitFor(() => expect(mark(rowId, 'title')?.state).toBe('failed'));
-    server.failure = null;
-    expect(await actions.retryCell(id, 'title')).toBe(true);
-    expect(titles(server).slice(5)).toEqual(['', 'Bread']);
-  });
+  it.each([
+    ['is away', new TypeError('Failed to fetch')],
+    ['fails', new ApiError('Something went wrong on the server.', 500)],
+  ])(
+    'that was added while the server %s is stored in its turn later, also when it was left empty',
+    async (_, failure) => {
+      const { server, session, actions, mark, type } = await openDatabase();
+      server.failure = failure;
+      await actions.addDatabaseRow();
+      const emptyId = session.edit.getState().cell?.rowId ?? '';
+      actions.moveTo(null);
+      await actions.addDatabaseRow();
+      const id = session.edit.getState().cell?.rowId ?? '';
+      type(id, 'title', 'Bread');
+      actions.moveTo(null);
+      for (const rowId of [emptyId, id]) await vi.waitFor(() => expect(mark(rowId, 'title')?.state).toBe('failed'));
+      server.failure = null;
+      expect(await actions.retryCell(id, 'title')).toBe(true);
+      expect(titles(server).slice(5)).toEqual(['', 'Bread']);
+    },
+  );
 
   it('that is deleted before it could be sent just goes, and is never stored', async () => {
     const { server, session, actions } = await openDatabase();

@@ -1,6 +1,6 @@
 import { dequal } from 'dequal';
 import { mayBeClosing, setLeaveGuard } from '../../../data/autosave/leaveGuard';
-import { isUnreachable } from '../../../data/autosave/reconnect';
+import { isTemporary, isUnreachable } from '../../../data/autosave/reconnect';
 import type { DatabaseOperations } from '../../../data/databases/databaseOperations';
 import { failureMessage } from '../../../data/databases/networkFailure';
 import type { DatabaseRow, PropertyValue, SchemaProperty } from '../../../shared/databaseTypes';
@@ -89,7 +89,9 @@ export function createCellSaves({
       if (!isQuiet) logger.warn('[NotionDatabase] A cell could not be saved:', error);
       if (isSuperseded()) return false;
       const failed: CellEdit = { state: 'failed', value, origin, message: failureMessage(error) };
-      setUnsavedCell(rows, cell, failed, isUnreachable(error) ? () => void send(cell, row, failed, true) : undefined);
+      // A new row is sent again by itself, and what was typed in it follows.
+      const isResent = newRows.isWaiting(rowId) ? isTemporary(error) : isUnreachable(error);
+      setUnsavedCell(rows, cell, failed, isResent ? () => void send(cell, row, failed, true) : undefined);
       return false;
     }
   }

@@ -1,4 +1,4 @@
-import { isUnreachable } from '../../../data/autosave/reconnect';
+import { isTemporary } from '../../../data/autosave/reconnect';
 import type { DatabaseRow } from '../../../shared/databaseTypes';
 import type { RowStore } from '../stores/rowStore';
 
@@ -16,7 +16,7 @@ export interface NewRows {
 interface WaitingRow {
   store: () => Promise<DatabaseRow>;
   running: Promise<void> | null;
-  /** Whether it could not be sent, for want of a connection. */
+  /** Whether it could not be stored yet, and is sent again. */
   isDelayed: boolean;
   release: () => void;
 }
@@ -47,7 +47,7 @@ export function createNewRows(rows: RowStore): NewRows {
       }));
       void discard(rowId);
     } catch (error) {
-      row.isDelayed = isUnreachable(error);
+      row.isDelayed = isTemporary(error);
       throw error;
     } finally {
       row.running = null;

@@ -1,5 +1,5 @@
 import type { Notifications } from '../../../core/notices/NotificationProvider';
-import { isUnreachable, saveWhenReachable } from '../../../data/autosave/reconnect';
+import { isTemporary, isUnreachable, saveWhenReachable } from '../../../data/autosave/reconnect';
 import { createWithId } from '../../../data/createWithId';
 import type { DatabaseOperations } from '../../../data/databases/databaseOperations';
 import type { DuplicateRowOptions } from '../../../data/databases/databaseRows';
@@ -70,7 +70,7 @@ export type AddRow = (
   options?: NewRowOptions & { create?: RowCreator; failureMessage?: string },
 ) => Promise<DatabaseRow | undefined>;
 
-/** "kept" until the server can be reached. */
+/** "kept" until the server can store it. */
 type Outcome = 'stored' | 'kept' | 'refused';
 
 type Actions = Pick<RowActions, 'duplicateRow' | 'deleteRow'> & SelectionActions & { addRow: AddRow };
@@ -134,7 +134,10 @@ export function createRowActions(context: RowActionContext): Actions {
     void context.saveCell(rowId, propertyId, held.get(rowId)?.properties[propertyId] ?? '', { isQuiet: true });
   }
 
-  /** Shows a new row and stores it: later when the server is away. A refused one goes again, unless it `isWritten`. */
+  /**
+   * Shows a new row and stores it: later when the server is away or fails. A refused one goes again, unless it
+   * `isWritten`.
+   */
   async function storeNewRow(
     row: DatabaseRow,
     store: () => Promise<DatabaseRow>,
@@ -147,11 +150,11 @@ export function createRowActions(context: RowActionContext): Actions {
     } catch (error) {
       if (!newRows.isWaiting(row.id)) return 'stored';
       logger.error('Failed to add a row:', error);
-      const isKept = isUnreachable(error);
+      const isKept = isTemporary(error);
       // A template may still give the row its name, which an empty one must not replace.
       if (isWritten || (isKept && !isFromTemplate)) markUnsaved(row.id);
       const discard = () => discardUnwrittenRow(row.id);
-      if (isKept) saveWhenReachable(() => newRows.stored(row.id)).catch(discard);
+      if (isKept) saveWhenReachable(() => newRows.stored(row.id), undefined, isTemporary).catch(discard);
       else discard();
       return isKept ? 'kept' : 'refused';
     }
