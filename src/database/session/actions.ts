@@ -81,7 +81,7 @@ export interface SelectionActions {
 export interface PropertyActions {
   /** Creates a property and shows it in the view; opens the dialog for types that need settings first. */
   addPropertyFromMenu(type: PropertyType, name?: string, config?: JsonRecord): Promise<SchemaProperty | undefined>;
-  retryProperties(): void;
+  retryProperties(): Promise<void>;
   duplicateProperty(property: SchemaProperty): Promise<void>;
   deleteProperty(property: SchemaProperty): Promise<void>;
   /** True when the settings are stored. An option that they add is stored later if the server is away. */

@@ -155,9 +155,10 @@ export function createPropertyActions(context: PropertyActionContext): PropertyA
   }
 
   const actions: PropertyActions = {
-    retryProperties() {
-      schema.setState({ error: null });
-      void context.loadDatabaseProperties();
+    async retryProperties() {
+      schema.setState({ isRetrying: true });
+      const loaded = await context.loadDatabaseProperties();
+      schema.setState({ isRetrying: false, ...(loaded && { error: null }) });
     },
 
     showProperty,

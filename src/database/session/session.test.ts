@@ -640,6 +640,25 @@ describe('the rows of a view', () => {
   });
 });
 
+it('says that the properties could not be loaded until they are there, also while they are asked for again', async () => {
+  const { server, session, actions, stop } = await openDatabase();
+  const asked = () => {
+    const { error, isRetrying } = session.schema.getState();
+    return [error, isRetrying];
+  };
+  server.failure = new ApiError('Broken', 500);
+  for (const repeat of [1, 2]) {
+    const retry = actions.retryProperties();
+    expect(asked()).toEqual([repeat === 1 ? null : 'Broken', true]);
+    await retry;
+    expect(asked()).toEqual(['Broken', false]);
+  }
+  server.failure = null;
+  await actions.retryProperties();
+  expect(asked()).toEqual([null, false]);
+  stop();
+});
+
 it('keeps columns and settings as they were changed last while answers without the changes still arrive', async () => {
   const { server, session, actions, stop } = await openDatabase();
   const shown = () => [

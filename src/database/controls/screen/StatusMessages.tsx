@@ -16,6 +16,7 @@ export function StatusMessages({ hasLayout }: { hasLayout: boolean }) {
   const viewsError = useStore(views, (state) => state.error);
   const hasProperties = useStore(schema, (state) => state.properties.length > 0);
   const schemaError = useStore(schema, (state) => state.error);
+  const isRetryingSchema = useStore(schema, (state) => state.isRetrying);
   const loaded = useStore(rows, (state) => state.order.length);
   const accessible = useStore(display, (state) => state.accessibleIds.length);
   const access = useStore(display, (state) => state.access);
@@ -54,6 +55,7 @@ export function StatusMessages({ hasLayout }: { hasLayout: boolean }) {
           title="Unable to load database properties"
           text={schemaError}
           retryText="Retry loading properties"
+          isRetrying={isRetryingSchema}
           onRetry={actions.retryProperties}
         />
       )}

@@ -8,6 +8,8 @@ interface SchemaState {
   byId: ReadonlyMap<string, SchemaProperty>;
   /** Why the last load failed. */
   error: string | null;
+  /** A load that failed is repeated. */
+  isRetrying: boolean;
 }
 
 export interface SchemaStore extends StoreApi<SchemaState> {
@@ -19,6 +21,7 @@ const toState = (properties: readonly SchemaProperty[]): SchemaState => ({
   properties,
   byId: new Map(properties.map((property) => [property.property_id, property])),
   error: null,
+  isRetrying: false,
 });
 
 export function createSchemaStore(properties: readonly SchemaProperty[] = []): SchemaStore {
