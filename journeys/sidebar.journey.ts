@@ -51,6 +51,12 @@ test('a teamspace takes a page with its subpage, and a long section shows ten pa
   await expect(rowsOf('private')).toHaveCount(10);
   await sidebar.getByRole('button', { name: 'Show 2 more...' }).click();
   await expect(rowsOf('private')).toHaveCount(12);
+
+  await page.route('**/rest/v1/teamspaces*', (route) => route.fulfill({ status: 500, json: {} }));
+  await page.reload();
+  await expect(sidebar.getByRole('button', { name: 'Retry loading teamspaces' })).toBeVisible();
+  await page.unroute('**/rest/v1/teamspaces*');
+  await expect(sidebar.getByRole('link', { name: 'Garden' })).toBeVisible();
 });
 
 test('a double click on "+" makes one page, which stays among the recent ones', async ({ page, person }) => {

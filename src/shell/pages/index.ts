@@ -20,6 +20,7 @@ export { findPage, pageStore } from './pageStore';
 export type { PageTree, SectionId } from './pageTree';
 export {
   useBreadcrumbs,
+  useLacksTeamspaces,
   usePage,
   usePages,
   usePagesStatus,

@@ -17,6 +17,8 @@ export interface PagesState {
   isLoading: boolean;
   /** A sentence for the user when the pages could not be loaded; the list stays as it was. */
   error: string | null;
+  /** There may be teamspaces, but they could not be loaded. */
+  lacksTeamspaces: boolean;
   /** The summary of the page in the address: the list's own copy while the list has it. `openPages` has all of it. */
   selectedPage: PageRecord | null;
   /** The selected page's ancestors, outermost first, the page itself last. */
@@ -30,6 +32,7 @@ const EMPTY: PagesState = {
   teamspaces: [],
   isLoading: true,
   error: null,
+  lacksTeamspaces: false,
   selectedPage: null,
   breadcrumbs: [],
 };

@@ -14,6 +14,8 @@ export const usePages = (): readonly PageRecord[] => useStore(pageStore, ({ page
 
 export const useTeamspaces = (): readonly Teamspace[] => useStore(pageStore, ({ teamspaces }) => teamspaces);
 
+export const useLacksTeamspaces = (): boolean => useStore(pageStore, ({ lacksTeamspaces }) => lacksTeamspaces);
+
 /** The page in the address: with its text once it is loaded. */
 export function useSelectedPage(): PageRecord | null {
   const summary = useStore(pageStore, ({ selectedPage }) => selectedPage);

@@ -71,7 +71,8 @@ export async function refreshWorkspace(): Promise<void> {
     const { pages: before, byId } = pageStore.getState();
     setPages(receivePages(before, byId, withLaterChanges(pages, atStart, before)));
   }
-  pageStore.setState({ teamspaces, isLoading: false, error: hasFailed ? PAGES_FAILED : null });
+  const lacksTeamspaces = teamspaces.length === 0 && errors.some(({ source }) => source === 'teamspaces');
+  pageStore.setState({ teamspaces, lacksTeamspaces, isLoading: false, error: hasFailed ? PAGES_FAILED : null });
 }
 
 /** Postpones background refreshes for a while; they run afterward. */

@@ -6,11 +6,12 @@ import { Button } from '../../kit/Button';
 import { cx } from '../../kit/cx';
 import { Dialog, DialogContent, DialogFooter, DialogHeader, DialogTitle } from '../../kit/Dialog';
 import { Input } from '../../kit/Input';
+import { StateLine } from '../../kit/States';
 import { errorText } from '../../shared/errorText';
 import { logger } from '../../shared/logger';
 import type { Teamspace } from '../../shared/records';
 import { closeSidebarOnPhone } from '../frame/frameStore';
-import { notify, refreshWorkspace, usePagesStatus, useTeamspaces } from '../pages';
+import { notify, refreshWorkspace, useLacksTeamspaces, usePagesStatus, useTeamspaces } from '../pages';
 import { Section, SectionAction, useIsDropSection } from './Section';
 import { SidebarPageList } from './SidebarPageList';
 import { openDialog, useSidebar } from './sidebarStore';
@@ -45,10 +46,22 @@ function TeamspaceBlock({ teamspace: { id, name, icon } }: { teamspace: Teamspac
   );
 }
 
+function NoTeamspaces() {
+  const { isLoading, error } = usePagesStatus();
+  const couldNotLoad = useLacksTeamspaces();
+  // The lists of pages say so already, and one retry loads everything.
+  if (isLoading || error) return null;
+  if (!couldNotLoad) return <p className={styles.none}>No teamspaces yet</p>;
+  return (
+    <StateLine state="failed" className={styles.none} retryText="Retry loading teamspaces" onRetry={refreshWorkspace}>
+      Could not load your teamspaces. Check your connection and try again.
+    </StateLine>
+  );
+}
+
 /** The pages that belong to a team, each team's with its own hub. */
 export function Teamspaces() {
   const teamspaces = useTeamspaces();
-  const { isLoading, error } = usePagesStatus();
   return (
     <Section
       id="teamspaces"
@@ -59,7 +72,7 @@ export function Teamspaces() {
         </SectionAction>
       }
     >
-      {teamspaces.length === 0 && !isLoading && !error && <p className={styles.none}>No teamspaces yet</p>}
+      {teamspaces.length === 0 && <NoTeamspaces />}
       {teamspaces.map((teamspace) => (
         <TeamspaceBlock key={teamspace.id} teamspace={teamspace} />
       ))}
