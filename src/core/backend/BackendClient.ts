@@ -1,6 +1,8 @@
 import { createClient } from '@supabase/supabase-js';
 import { isDesktopShell } from '../../platform/shells';
 import { bucketName } from '../../shared/buckets';
+import { UNAVAILABLE_TEXT } from '../../shared/errorText';
+import { asRecord, nonEmptyText } from '../../shared/json';
 import { backendFetch } from '../auth/hostedAuth';
 import {
   accounts,
@@ -54,10 +56,25 @@ const fetchWithSession: typeof fetch = async (input, init) => {
   return backendFetch(input, { ...init, headers });
 };
 
+/** Gives a server's failure a sentence for the user when it comes without one: the client would make up its own. */
+const fetchWithMessage: typeof fetch = async (input, init) => {
+  const response = await fetchWithSession(input, init);
+  if (response.status < 500) return response;
+  const parsed: unknown = await response
+    .clone()
+    .json()
+    .catch(() => null);
+  const body = asRecord(parsed);
+  if (nonEmptyText(body.message)) return response;
+  const { status, headers } = response;
+  const message = nonEmptyText(body.error) ?? UNAVAILABLE_TEXT;
+  return new Response(JSON.stringify({ ...body, message }), { status, headers });
+};
+
 /** Tables, files, functions and channels, on behalf of whoever is signed in. */
 const data = createClient(config.backendUrl, config.backendPublicKey, {
   db: { schema: config.backendAppSchema },
-  global: { fetch: fetchWithSession },
+  global: { fetch: fetchWithMessage },
   realtime: { reconnectAfterMs: reconnectDelayMs },
   accessToken: async () => {
     const { data } = await sessions.resolveSession({ refreshIfNeeded: true });

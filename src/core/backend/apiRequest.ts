@@ -1,3 +1,4 @@
+import { UNAVAILABLE_TEXT } from '../../shared/errorText';
 import { asRecord, isPlainRecord, type JsonRecord, nonEmptyText } from '../../shared/json';
 import { buildApiUrl } from '../config';
 import { BackendClient } from './BackendClient';
@@ -117,7 +118,7 @@ export async function readApiError(
   response: Response,
   {
     errorKeys = ['error', 'message'],
-    fallbackMessage = (status) => `The request failed (${status}).`,
+    fallbackMessage = (status) => (status >= 500 ? UNAVAILABLE_TEXT : `The request failed (${status}).`),
   }: Pick<ApiRequestOptions, 'errorKeys' | 'fallbackMessage'> = {},
 ): Promise<ApiError> {
   const parsed: unknown = await response.json().catch(() => null);
