@@ -8,7 +8,7 @@ import { keepConnected } from '../core/backend/BackendClient';
 import { useNotification } from '../core/notices/NotificationProvider';
 import { repeatLoadsWhenServerReturns } from '../data/live/serverReturn';
 import { LoadingSpinner } from '../kit/LoadingSpinner';
-import { lazyComponent } from '../kit/lazyComponent';
+import { lazyComponent, reportLoadDelay } from '../kit/lazyComponent';
 import { loadProfilePage, loadSettingsPage } from '../settings';
 import { AppLayout } from './frame/AppLayout';
 import { ImportHost } from './frame/ImportHost';
@@ -123,6 +123,18 @@ function Workspace({ userId }: { userId: string }) {
   );
 }
 
+/** Most sessions are renewed by then. */
+const RENEWAL_MS = 5000;
+
+/** Stands in place of the workspace while an expired session is renewed, which goes on until the server answers. */
+function SessionRenewal() {
+  useEffect(() => {
+    const timer = setTimeout(reportLoadDelay, RENEWAL_MS);
+    return () => clearTimeout(timer);
+  }, []);
+  return <LoadingSpinner />;
+}
+
 /** The signed-in application. It mounts anew when the user changes. */
 export function ProtectedRoutes() {
   const { user } = useAuth();
@@ -133,6 +145,6 @@ export function ProtectedRoutes() {
       <Workspace userId={user.id} />
     </ImportHost>
   ) : (
-    <LoadingSpinner />
+    <SessionRenewal />
   );
 }
