@@ -534,6 +534,34 @@ describe('the rows of a view', () => {
     },
   );
 
+  it('lose one that the filter leaves out once nobody edits it anymore, by keys or in a list of choices', async () => {
+    const filter = [{ property: 'note', condition: 'contains', value: 'Note' }];
+    const server = new FakeServer(makeRows(3), undefined, { query: { filter, sorts: [], groups: [] } });
+    const { session, actions, stop } = await openDatabase(server);
+    const shownIds = () => session.rows.getState().order;
+    const change = async (rowId: string) => {
+      const asked = server.queries.length;
+      await actions.saveCell(rowId, 'note', 'Done');
+      const row = { databaseId: 'db', rowId, properties: { note: 'Done' }, updatedAt: new Date().toISOString() };
+      dispatchDatabaseRowSync({ type: 'row-properties-updated', ...row });
+      return () => vi.waitFor(() => expect(server.queries.length).toBeGreaterThan(asked));
+    };
+    actions.moveTo({ rowId: 'row-1', propertyId: 'amount' });
+    await (await change('row-1'))();
+    expect(shownIds()).toEqual(['row-0', 'row-1', 'row-2']);
+    actions.moveTo(null);
+    await vi.waitFor(() => expect(shownIds()).toEqual(['row-0', 'row-2']));
+
+    document.body.innerHTML =
+      '<div data-row-id="row-2"><div data-property-id="note"><button aria-haspopup="dialog" aria-expanded="true">';
+    await change('row-2');
+    await actions.refreshLoadedRows();
+    expect(shownIds()).toEqual(['row-0', 'row-2']);
+    document.body.innerHTML = '';
+    await vi.waitFor(() => expect(shownIds()).toEqual(['row-0']));
+    stop();
+  });
+
   it.each([
     ['stays where it is when its own place changes', '2 0 1 3 4', '0 1 2 3 4'],
     ['stays where it is when it changes place together with a neighbor', '2 3 0 1 4', '3 0 2 1 4'],

@@ -1,6 +1,5 @@
 import { asRecord } from '../../../shared/json';
 import type { SessionStores } from '../session';
-import { currentViewOf } from '../stores/viewStore';
 
 export interface RowPins {
   /** Treats a row as new, though nobody types in it. */
@@ -13,6 +12,12 @@ export interface RowPins {
   watch(onRelease: () => void): () => void;
 }
 
+/** The row with an open list of choices or dialog: these edit a value without being the edited cell. */
+export function findRowWithPopup(): string | undefined {
+  const opener = document.querySelector('[data-row-id] [data-property-id] [aria-haspopup][aria-expanded="true"]');
+  return opener?.closest<HTMLElement>('[data-row-id]')?.dataset.rowId;
+}
+
 /** Whether a row is at most one place from where it was, and still next to one of its neighbors. */
 function keepsNeighbor(before: readonly string[], after: readonly string[], id: string): boolean {
   const [from, to] = [before.indexOf(id), after.indexOf(id)];
@@ -21,16 +26,16 @@ function keepsNeighbor(before: readonly string[], after: readonly string[], id: 
 }
 
 /**
- * No row moves away from under somebody who fills it in. In a sorted view the edited row stays until the edit leaves it.
- * A new row stays although the filter leaves it out: it would vanish before its values are filled in. Where rows come in
- * pages it stays until its page is left: its place may be on another one, or not loaded.
+ * No row moves away from under somebody who fills it in. Where a filter or a sort decides on its place, the edited row
+ * stays until the edit leaves it. A new row stays although the filter leaves it out: it would vanish before its values are
+ * filled in. Where rows come in pages it stays until its page is left: its place may be on another one, or not loaded.
  */
 export function createRowPins({
   rows,
   edit,
-  views,
   display,
-}: Pick<SessionStores, 'rows' | 'edit' | 'views' | 'display'>): RowPins {
+  placesRows,
+}: Pick<SessionStores, 'rows' | 'edit' | 'display'> & { placesRows: () => boolean }): RowPins {
   const newIds = new Set<string>();
   /** The new rows that the last refresh left out. */
   let filteredOut: string[] = [];
@@ -41,7 +46,7 @@ export function createRowPins({
     const { entries, paging } = display.getState();
     const ids = paging.enabled ? entries.flatMap(({ id }) => (newIds.has(id) ? id : [])) : filteredOut;
     const editedId = edit.getState().cell?.rowId;
-    return editedId && currentViewOf(views.getState())?.query?.sorts?.length ? [...ids, editedId] : ids;
+    return editedId && placesRows() ? [...ids, editedId] : ids;
   }
 
   return {

@@ -4,7 +4,7 @@ import type { DatabaseQuery, DatabaseQueryResult } from '../../../data/databases
 import type { DatabaseRow, DatabaseSnapshot, FilterTree } from '../../../shared/databaseTypes';
 import { errorText } from '../../../shared/errorText';
 import { logger } from '../../../shared/logger';
-import { mergeViewFilters, normalizeFilterTree } from '../../engine/query/filter';
+import { filteredPropertyIds, mergeViewFilters, normalizeFilterTree } from '../../engine/query/filter';
 import { MAX_AUTO_LOADED_ROWS, MAX_ROWS_PER_REQUEST, needsAllRows, showsAllRows } from '../../engine/query/pagination';
 import { databaseSnapshotCache } from '../../engine/rows/rowSync';
 import { databaseSetting, isHomeDatabase } from '../databaseBlock';
@@ -14,7 +14,7 @@ import type { HostStore } from '../stores/hostStore';
 import type { PagingStore } from '../stores/pagingStore';
 import type { RowStore } from '../stores/rowStore';
 import { currentViewOf, type ViewStore } from '../stores/viewStore';
-import { createRowPins } from './rowPins';
+import { createRowPins, findRowWithPopup } from './rowPins';
 
 const QUERY_DELAY_MS = 150;
 
@@ -35,7 +35,7 @@ export interface RowQueries {
 
 type ViewQuery = Omit<DatabaseQuery, 'cursor' | 'limit' | 'timezoneOffsetMinutes'>;
 
-function mergedFilter(host: HostStore, views: ViewStore): FilterTree {
+export function mergedFilter(host: HostStore, views: ViewStore): FilterTree {
   return normalizeFilterTree(
     mergeViewFilters({
       viewFilter: currentViewOf(views.getState())?.query?.filter,
@@ -77,7 +77,7 @@ export function createRowQueries({
   queryRows: (query: DatabaseQuery) => Promise<DatabaseQueryResult>;
   notify: Notifications['showNotification'];
 }): RowQueries {
-  const pins = createRowPins({ rows, edit, views, display });
+  const pins = createRowPins({ rows, edit, display, placesRows });
   let requests = 0;
   let refreshesInFlight = 0;
   let lastQuery: ViewQuery | null = null;
@@ -100,6 +100,12 @@ export function createRowQueries({
       sorts: query?.sorts ?? [],
       groups: query?.groups ?? [],
     };
+  }
+
+  /** Whether a row's values decide where it stands, or whether it is shown. */
+  function placesRows(): boolean {
+    const { search, sorts, filters } = currentQuery();
+    return Boolean(search || sorts?.length) || filteredPropertyIds(filters).length > 0;
   }
 
   const loadedCount = () => rows.getState().order.length;
@@ -134,7 +140,7 @@ export function createRowQueries({
     } while (gathered.length < count && answer.rows.length > 0 && answer.pageInfo.hasMore && next);
 
     const { cell, draft } = edit.getState();
-    const keepId = (draft ?? cell)?.rowId;
+    const keepId = (draft ?? cell)?.rowId ?? findRowWithPopup();
     const isRefresh = cursor === null && dequal(loadedQuery, wanted);
     loadedQuery = wanted;
     const pinnedIds = isRefresh ? pins.pinnedIds(gathered.map(({ id }) => id)) : [];

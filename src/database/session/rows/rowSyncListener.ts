@@ -4,7 +4,7 @@ import { DATABASE_ROW_SYNC_EVENT } from '../../../data/live/rowSyncEvents';
 import type { RowSyncEvent } from '../../../shared/databaseTypes';
 import { asRecord } from '../../../shared/json';
 import { logger } from '../../../shared/logger';
-import { getRowSelector } from '../../engine/layouts/selection';
+import { filteredPropertyIds } from '../../engine/query/filter';
 import { normalizeDatabaseAccessConfig } from '../../engine/rows/access';
 import { applyRowSyncEvent, applySchemaSyncEvent } from '../../engine/rows/rowSync';
 import { databaseAccessOf } from '../databaseBlock';
@@ -14,19 +14,17 @@ import type { HostStore } from '../stores/hostStore';
 import type { RowStore } from '../stores/rowStore';
 import type { SchemaStore } from '../stores/schemaStore';
 import { currentViewOf, type ViewStore } from '../stores/viewStore';
+import { findRowWithPopup } from './rowPins';
+import { mergedFilter } from './rowQuery';
 
-/** The server sorts the rows; it is asked again this long after the last change of a sorted view. */
-const RESORT_DELAY_MS = 300;
+/** The server filters and sorts the rows; it is asked again this long after the last change that matters to the view. */
+const REQUERY_DELAY_MS = 300;
 
 /** Types whose value can change with any other value of the row. */
 const DERIVED_TYPES = new Set<unknown>(['last_edited_time', 'last_edited_by', 'formula']);
 
 /** Rows that are announced closer together than this count as one import. */
 const BURST_MS = 400;
-
-/** Lists of choices and dialogs edit a value without being the edited cell. */
-const hasOpenPopup = (rowId: string): boolean =>
-  document.querySelector(`${getRowSelector(rowId)} [data-property-id] [aria-haspopup][aria-expanded="true"]`) !== null;
 
 /** Applies what other screens of this window change in a database, until the returned function is called. */
 export function listenToRowSync({
@@ -57,7 +55,7 @@ export function listenToRowSync({
   let announcedRowId: string | undefined;
   const refresh = () => refreshRows().catch((error: unknown) => logger.error('Error refreshing database rows:', error));
 
-  /** Whether a change can have moved its row within the view. */
+  /** Whether a change can have moved its row within the view, into it or out of it. */
   function isMoved({
     rowId,
     properties: values,
@@ -66,8 +64,15 @@ export function listenToRowSync({
     const { byId } = schema.getState();
     const sorts = currentViewOf(views.getState())?.query.sorts ?? [];
     const held = rows.getState().rows.get(rowId);
-    if (sorts.length === 0) return held !== undefined && position !== undefined && position !== held.position;
-    return sorts.some(({ property_id: id = '' }) => id in values || DERIVED_TYPES.has(byId.get(id)?.property_type));
+    const ids = [...sorts.map(({ property_id }) => property_id), ...filteredPropertyIds(mergedFilter(host, views))];
+    const isWatched = ids.some((id = '') => id in values || DERIVED_TYPES.has(byId.get(id)?.property_type));
+    if (isWatched || views.getState().search) return true;
+    return sorts.length === 0 && held !== undefined && position !== undefined && position !== held.position;
+  }
+
+  function requeryOnceLeft(): void {
+    clearTimeout(timer);
+    timer = setTimeout(() => void (findRowWithPopup() ? requeryOnceLeft() : refresh()), REQUERY_DELAY_MS);
   }
 
   function applyToRows(detail: RowSyncEvent): void {
@@ -97,7 +102,8 @@ export function listenToRowSync({
   function onRowTrashed(rowId: string): void {
     if (!rows.getState().rows.has(rowId)) return;
     if (edit.getState().cell?.rowId !== rowId) {
-      if (hasOpenPopup(rowId)) notify({ type: 'warning', message: 'The row you were editing was moved to the trash.' });
+      if (findRowWithPopup() === rowId)
+        notify({ type: 'warning', message: 'The row you were editing was moved to the trash.' });
       rows.remove([rowId]);
     } else if (announcedRowId !== rowId) {
       announcedRowId = rowId;
@@ -136,8 +142,7 @@ export function listenToRowSync({
     }
     if (detail.type === 'settings-changed') reloadSettings();
     if (detail.type === 'row-properties-updated' && detail.updatedAt && isMoved(detail)) {
-      clearTimeout(timer);
-      timer = setTimeout(refresh, RESORT_DELAY_MS);
+      requeryOnceLeft();
     }
   }
 
