@@ -146,3 +146,33 @@ it('gives the focus to no other text when one was ended', async () => {
   await userEvent.keyboard('{Enter}');
   await waitFor(() => expect(document.activeElement).toBe(screen.getByRole('main')));
 });
+
+function Rows() {
+  const [rows, setRows] = useState(['Bread', 'Milk']);
+  useEffect(returnLostFocus, []);
+  return (
+    <main>
+      <button type="button">Sort</button>
+      <table>
+        <tbody>
+          {rows.map((name) => (
+            <tr key={name}>
+              <td>
+                <button type="button" onClick={() => setRows(rows.filter((other) => other !== name))}>
+                  {name}
+                </button>
+              </td>
+            </tr>
+          ))}
+        </tbody>
+      </table>
+    </main>
+  );
+}
+
+it('gives the focus to no other row of a table, whose cells would take the next keys', async () => {
+  render(<Rows />);
+  for (const name of ['Sort', 'Bread', 'Milk']) screen.getByText(name).focus();
+  await userEvent.keyboard('{Enter}');
+  await expectFocusOn('Sort');
+});

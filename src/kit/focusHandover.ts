@@ -184,7 +184,12 @@ export function returnLostFocus(): () => void {
     // Whoever ends a text types the next words for nothing, and never into another text.
     const isKept = (control: HTMLElement) =>
       control === pressed || !pressed?.matches(TEXT_FIELD) || !control.matches(TEXT_FIELD);
-    const earlier = visited.filter((control) => control.isConnected && isKept(control)).reverse();
+    // The cells of a table take typing without being texts: only those of the same row are kept.
+    const row = visited.findLast((control) => control.closest('tr'))?.closest('tr');
+    const isInOtherRow = (control: HTMLElement) => ![null, row].includes(control.closest('tr'));
+    const earlier = visited
+      .filter((control) => control.isConnected && isKept(control) && !isInOtherRow(control))
+      .reverse();
     const taker = focusFirstOf(path === window.location.pathname ? [...earlier, ...content] : content);
     // It may have scrolled out of sight since it was left.
     if (taker && earlier.includes(taker)) taker.scrollIntoView?.({ block: 'nearest', inline: 'nearest' });

@@ -534,7 +534,7 @@ describe('the rows of a view', () => {
     },
   );
 
-  it('lose one that the filter leaves out once nobody edits it anymore, by keys or in a list of choices', async () => {
+  it('lose one that the filter leaves out once it is left: neither while it is edited nor while it has the focus', async () => {
     const filter = [{ property: 'note', condition: 'contains', value: 'Note' }];
     const server = new FakeServer(makeRows(3), undefined, { query: { filter, sorts: [], groups: [] } });
     const { session, actions, stop } = await openDatabase(server);
@@ -554,11 +554,16 @@ describe('the rows of a view', () => {
 
     document.body.innerHTML =
       '<div data-row-id="row-2"><div data-property-id="note"><button aria-haspopup="dialog" aria-expanded="true">';
+    const button = document.querySelector('button');
     await change('row-2');
     await actions.refreshLoadedRows();
+    button?.focus();
+    button?.setAttribute('aria-expanded', 'false');
+    await (await change('row-2'))();
     expect(shownIds()).toEqual(['row-0', 'row-2']);
-    document.body.innerHTML = '';
+    button?.blur();
     await vi.waitFor(() => expect(shownIds()).toEqual(['row-0']));
+    document.body.innerHTML = '';
     stop();
   });
 

@@ -12,10 +12,16 @@ export interface RowPins {
   watch(onRelease: () => void): () => void;
 }
 
-/** The row with an open list of choices or dialog: these edit a value without being the edited cell. */
-export function findRowWithPopup(): string | undefined {
-  const opener = document.querySelector('[data-row-id] [data-property-id] [aria-haspopup][aria-expanded="true"]');
-  return opener?.closest<HTMLElement>('[data-row-id]')?.dataset.rowId;
+/** Lists of choices and dialogs edit a value without being the edited cell. */
+const findPopupOpener = () =>
+  document.querySelector('[data-row-id] [data-property-id] [aria-haspopup][aria-expanded="true"]');
+
+export const hasOpenPopup = (): boolean => findPopupOpener() !== null;
+
+/** The row that somebody works in: whose value is being chosen, or that has the focus. */
+export function findRowInUse(): string | undefined {
+  const control = findPopupOpener() ?? document.activeElement;
+  return control?.closest<HTMLElement>('[data-row-id]')?.dataset.rowId;
 }
 
 /** Whether a row is at most one place from where it was, and still next to one of its neighbors. */
@@ -26,8 +32,8 @@ function keepsNeighbor(before: readonly string[], after: readonly string[], id: 
 }
 
 /**
- * No row moves away from under somebody who fills it in. Where a filter or a sort decides on its place, the edited row
- * stays until the edit leaves it. A new row stays although the filter leaves it out: it would vanish before its values are
+ * No row moves away from under somebody who fills it in. Where a filter or a sort decides on its place, the row in use
+ * stays until it is left. A new row stays although the filter leaves it out: it would vanish before its values are
  * filled in. Where rows come in pages it stays until its page is left: its place may be on another one, or not loaded.
  */
 export function createRowPins({
@@ -45,8 +51,8 @@ export function createRowPins({
   function currentPins(): string[] {
     const { entries, paging } = display.getState();
     const ids = paging.enabled ? entries.flatMap(({ id }) => (newIds.has(id) ? id : [])) : filteredOut;
-    const editedId = edit.getState().cell?.rowId;
-    return editedId && placesRows() ? [...ids, editedId] : ids;
+    const usedId = edit.getState().cell?.rowId ?? findRowInUse();
+    return usedId && placesRows() ? [...ids, usedId] : ids;
   }
 
   return {
@@ -85,8 +91,17 @@ export function createRowPins({
         pinned = [];
         onRelease();
       };
+      let timer: ReturnType<typeof setTimeout> | undefined;
+      // While the focus moves on, it is nowhere.
+      const onFocusOut = () => {
+        clearTimeout(timer);
+        timer = setTimeout(check);
+      };
       const stops = [edit.subscribe(check), display.subscribe(check)];
+      document.addEventListener('focusout', onFocusOut);
       return () => {
+        clearTimeout(timer);
+        document.removeEventListener('focusout', onFocusOut);
         for (const stop of stops) stop();
       };
     },

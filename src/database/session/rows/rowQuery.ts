@@ -14,7 +14,7 @@ import type { HostStore } from '../stores/hostStore';
 import type { PagingStore } from '../stores/pagingStore';
 import type { RowStore } from '../stores/rowStore';
 import { currentViewOf, type ViewStore } from '../stores/viewStore';
-import { createRowPins, findRowWithPopup } from './rowPins';
+import { createRowPins, findRowInUse, hasOpenPopup } from './rowPins';
 
 const QUERY_DELAY_MS = 150;
 
@@ -140,7 +140,7 @@ export function createRowQueries({
     } while (gathered.length < count && answer.rows.length > 0 && answer.pageInfo.hasMore && next);
 
     const { cell, draft } = edit.getState();
-    const keepId = (draft ?? cell)?.rowId ?? findRowWithPopup();
+    const keepId = (draft ?? cell)?.rowId ?? findRowInUse();
     const isRefresh = cursor === null && dequal(loadedQuery, wanted);
     loadedQuery = wanted;
     const pinnedIds = isRefresh ? pins.pinnedIds(gathered.map(({ id }) => id)) : [];
@@ -223,7 +223,8 @@ export function createRowQueries({
     // A query that is about to be sent does it as well.
     if (!dequal(loadedQuery, currentQuery())) return;
     clearTimeout(timer);
-    timer = setTimeout(refresh, QUERY_DELAY_MS);
+    // What is open beside a row would not move with it.
+    timer = setTimeout(() => void (hasOpenPopup() ? refreshSoon() : refresh()), QUERY_DELAY_MS);
   }
 
   /** Loads the first page anew when all loaded rows were removed and the server has others. */

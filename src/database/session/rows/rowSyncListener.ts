@@ -14,7 +14,7 @@ import type { HostStore } from '../stores/hostStore';
 import type { RowStore } from '../stores/rowStore';
 import type { SchemaStore } from '../stores/schemaStore';
 import { currentViewOf, type ViewStore } from '../stores/viewStore';
-import { findRowWithPopup } from './rowPins';
+import { findRowInUse, hasOpenPopup } from './rowPins';
 import { mergedFilter } from './rowQuery';
 
 /** The server filters and sorts the rows; it is asked again this long after the last change that matters to the view. */
@@ -70,9 +70,9 @@ export function listenToRowSync({
     return sorts.length === 0 && held !== undefined && position !== undefined && position !== held.position;
   }
 
-  function requeryOnceLeft(): void {
+  function requerySoon(): void {
     clearTimeout(timer);
-    timer = setTimeout(() => void (findRowWithPopup() ? requeryOnceLeft() : refresh()), REQUERY_DELAY_MS);
+    timer = setTimeout(() => void (hasOpenPopup() ? requerySoon() : refresh()), REQUERY_DELAY_MS);
   }
 
   function applyToRows(detail: RowSyncEvent): void {
@@ -102,7 +102,7 @@ export function listenToRowSync({
   function onRowTrashed(rowId: string): void {
     if (!rows.getState().rows.has(rowId)) return;
     if (edit.getState().cell?.rowId !== rowId) {
-      if (findRowWithPopup() === rowId)
+      if (hasOpenPopup() && findRowInUse() === rowId)
         notify({ type: 'warning', message: 'The row you were editing was moved to the trash.' });
       rows.remove([rowId]);
     } else if (announcedRowId !== rowId) {
@@ -141,9 +141,7 @@ export function listenToRowSync({
       receiveDatabaseSettings(databaseId, metadata);
     }
     if (detail.type === 'settings-changed') reloadSettings();
-    if (detail.type === 'row-properties-updated' && detail.updatedAt && isMoved(detail)) {
-      requeryOnceLeft();
-    }
+    if (detail.type === 'row-properties-updated' && detail.updatedAt && isMoved(detail)) requerySoon();
   }
 
   window.addEventListener(DATABASE_ROW_SYNC_EVENT, onRowSync);
