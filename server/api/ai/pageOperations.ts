@@ -45,7 +45,13 @@ const operationRequest = z.object({
 });
 
 /** Addresses of the workspace mean nothing to a model, and signed ones must not leave it. */
-const NO_LINKS: Links = { theme: 'light', page: () => '', file: () => '', database: () => null };
+const NO_LINKS: Links = {
+  theme: 'light',
+  page: () => '',
+  titleOf: () => undefined,
+  file: () => '',
+  database: () => null,
+};
 
 function describePage({ title, blocks, focus }: z.infer<typeof operationRequest>['context']): string {
   const cursor = { type: 'paragraph', children: [{ text: CURSOR }] };

@@ -14,7 +14,7 @@ import { asRecord, isPlainRecord, nonEmptyText } from '../../../src/shared/json'
 import { lookupTable } from '../../../src/shared/objects';
 import type { EditorBlock, JsonRecord, PageRecord, RichTextSpan } from '../../../src/shared/records';
 import { runsToText } from '../../../src/shared/textRuns';
-import { extractTitleFromProperty } from '../../../src/shared/titles';
+import { extractTitleFromProperty, UNTITLED } from '../../../src/shared/titles';
 
 export type Run = Omit<RichTextSpan, 'textColor' | 'page_id'> & { color?: string };
 
@@ -62,6 +62,8 @@ export interface Links {
   theme: ColorTheme;
   /** The address of a page; of one that is exported along, its file. */
   page(id: string): string;
+  /** The current title of a page that a link block leads to; without one, the link keeps the title stored with it. */
+  titleOf(id: string): string | undefined;
   /** The address under which the reader of the export finds a file. */
   file(address: string): string;
   /** The name and the rows of a database that stands inside the page. */
@@ -133,6 +135,15 @@ export function toHead(page: PageRecord, links: Links): PageHead {
 
 const isSpan = (value: unknown): value is RichTextSpan => isPlainRecord(value) && typeof value.text === 'string';
 const isBlock = (value: unknown): value is EditorBlock => isPlainRecord(value) && typeof value.type === 'string';
+
+/** The pages that link blocks lead to, at any depth. */
+export function linkedPageIds(blocks: readonly unknown[]): string[] {
+  return blocks.filter(isBlock).flatMap(({ properties, children }) => {
+    const inner = Array.isArray(children) ? linkedPageIds(children) : [];
+    const id = nonEmptyText(asRecord(properties).page_id);
+    return id ? [id, ...inner] : inner;
+  });
+}
 
 const ITEM_MARKERS = lookupTable<string, 'bullet' | 'number'>({
   'bulleted-list': 'bullet',
@@ -233,10 +244,14 @@ function partsOf(block: EditorBlock, links: Links, depth: number): Part[] {
     case 'page_link':
     case 'bookmark':
     case 'link_preview': {
+      const stored = extractTitleFromProperty(properties.title);
       const page = nonEmptyText(properties.page_id);
-      const href = page ? links.page(page) : (nonEmptyText(properties.url) ?? '');
-      const title = extractTitleFromProperty(properties.title);
-      return [{ kind: 'text', runs: [SAFE_ADDRESS.test(href) || page ? { text: title, href } : { text: title }] }];
+      if (page) return [{ kind: 'text', runs: [{ text: links.titleOf(page) ?? stored, href: links.page(page) }] }];
+      const url = nonEmptyText(properties.url) ?? nonEmptyText(block.url);
+      const text = stored === UNTITLED ? url : stored;
+      // A link without a target is only an invitation to choose one.
+      if (!text) return [];
+      return [{ kind: 'text', runs: [url && SAFE_ADDRESS.test(url) ? { text, href: url } : { text }] }];
     }
     case 'database':
     case 'database_embed': {

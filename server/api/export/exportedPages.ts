@@ -8,7 +8,7 @@ import { normalizeBlockContent } from '../../../src/shared/blockContent';
 import type { DatabaseRow, SchemaProperty, Zone } from '../../../src/shared/databaseTypes';
 import { asRecord } from '../../../src/shared/json';
 import { type MentionedPage, renameMentions } from '../../../src/shared/mentionNames';
-import { mergePageChildrenIntoContent } from '../../../src/shared/pageRecords';
+import { mergePageChildrenIntoContent, toListedPage } from '../../../src/shared/pageRecords';
 import type { BlockRecord, EditorBlock } from '../../../src/shared/records';
 import { extractTitleFromProperty } from '../../../src/shared/titles';
 import { type Caller, type Database, preferIndexScans } from '../../database/database';
@@ -19,7 +19,7 @@ import { TimeSlices } from '../../workers/timeSlices';
 import { computeContext } from '../databases/computedRows';
 import { PROPERTY_COLUMNS, type StoredProperty } from '../databases/relationProperties';
 import { ApiFailure } from '../frame';
-import { BLOCK_COLUMNS, toPage } from '../pages/blockRecords';
+import { BLOCK_COLUMNS, SUMMARY_COLUMNS, toPage } from '../pages/blockRecords';
 
 /** A page with all that is needed to write it. */
 export interface ExportedPages {
@@ -107,6 +107,15 @@ async function readMentionedPages(database: Database, caller: Caller, pageIds: r
     mentioned.set(source_page_id, pages.set(target_id, { name: extractTitleFromProperty(title), known }));
   }
   return mentioned;
+}
+
+/** The titles of pages by their ids, as the app shows them. A page that the caller may not read is not among them. */
+export async function readTitles(database: Database, caller: Caller, ids: readonly string[]) {
+  if (ids.length === 0) return new Map<string, string>();
+  const pages = await database.asUser(caller, (sql) =>
+    sql.query<BlockRecord>(`select ${SUMMARY_COLUMNS} from talvo_mindra.blocks where id = any($1::text[])`, [ids]),
+  );
+  return new Map(pages.map((page) => [page.id, toListedPage(page).title]));
 }
 
 /** Reads a page, the databases in it with their rows and, when asked, everything below. */

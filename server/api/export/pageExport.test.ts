@@ -417,6 +417,27 @@ it("prints a row's own properties, and keeps the automatic ones for CSV files", 
   expect(parseCsvText(csv).records).toMatchObject([{ Name: 'Monday', 'Created by': 'anna' }]);
 });
 
+it('names linked pages as they are called now, and leaves out links that lead nowhere yet', async () => {
+  const dora = await server.signUp('dora@example.com');
+  const child = await send('POST', '/v1/pages', { title: 'New Page' });
+  const secret = await dora.send<PageRecord>('POST', '/v1/pages', { title: 'Secret' });
+  const link = (properties: object) => ({ ...block('page_link', ''), children: [], properties });
+  const content = [
+    { ...block('column_list', ''), children: [link({ page_id: child.id, title: 'New Page' })] },
+    link({ page_id: secret.id, title: 'Shared once' }),
+    link({ page_id: 'gone', title: 'Gone' }),
+    link({ page_id: null, title: '' }),
+    link({ url: 'https://example.com/', title: '' }),
+  ];
+  const { id } = await send('POST', '/v1/pages', { title: 'House', content });
+  await send('PUT', `/v1/pages/${child.id}`, { title: 'Inventory' });
+  const names = ['Inventory', 'Shared once', 'Gone', 'https://example.com/'];
+  const html = String(await exportPage(id, 'format=html'));
+  expect(Array.from(html.matchAll(/<p [^>]*>(.*)<\/p>/g), ([, line = '']) => line.replace(/<[^>]+>/g, ''))).toEqual(
+    names,
+  );
+});
+
 it('packs subpages and files into an archive whose links lead from one to the other', async () => {
   const page = await send('POST', '/v1/pages', { title: 'Trip/2026' });
   const day = await send('POST', '/v1/pages', { title: 'Day', parent_id: page.id, position: 1 });
@@ -437,7 +458,7 @@ it('packs subpages and files into an archive whose links lead from one to the ot
     'Trip-2026/Day.md',
     'files/1-dot.png',
   ]);
-  expect(archive['Trip-2026.md']).toContain('[Second day](Trip-2026/Day%202.md)');
+  expect(archive['Trip-2026.md']).toContain('[Day](Trip-2026/Day%202.md)');
   expect(archive['Trip-2026/Day.md']).toContain('[Back](../Trip-2026.md)');
   expect(archive['Trip-2026/Day 2.md']).toContain('![](../files/1-dot.png)');
 

@@ -18,8 +18,8 @@ import { takeTurn } from '../../workers/timeSlices';
 import { storedFile } from '../files/mediaDownload';
 import { type ApiEnv, ApiFailure } from '../frame';
 import { toPage } from '../pages/blockRecords';
-import { type Links, lookOfPage, type PageHead, type Part, toHead, toParts } from './document';
-import { accessOf, type ExportedPages, isPrinted, readExportedPages } from './exportedPages';
+import { type Links, linkedPageIds, lookOfPage, type PageHead, type Part, toHead, toParts } from './document';
+import { accessOf, type ExportedPages, isPrinted, readExportedPages, readTitles } from './exportedPages';
 import { toHtml } from './html';
 import { toMarkdown } from './markdown';
 import type writeArchive from './writeArchive.worker';
@@ -170,12 +170,17 @@ class Exporter {
     const folder = posix.dirname(paths?.get(page.id) ?? '');
     const addresses = new Set<string>();
     const record = toPage(page);
+    // Reading or writing a page of many megabytes takes long enough for others to notice, so they get time in between.
+    const { userId } = this.caller;
+    const blocks = await takeTurn(userId, () => pages.blocksOf(page));
+    const titles = await readTitles(this.context.database, this.caller, linkedPageIds(blocks));
     const links: Links = {
       theme: lookOfPage(record)?.color === LIGHT_TEXT ? 'dark' : 'light',
       page: (id) => {
         const path = format === 'pdf' ? undefined : paths?.get(id);
         return path ? relativeAddress(folder, path) : `${this.origin}/files/editor/${encodeURIComponent(id)}`;
       },
+      titleOf: (id) => titles.get(id),
       file: (stored) => {
         const address = new URL(stored, this.origin).href;
         addresses.add(address);
@@ -192,9 +197,6 @@ class Exporter {
       return { kind: 'table', rows: lines, links: { column: titleColumn, addresses: rowIds.map(links.page) } };
     };
     const head = toHead(record, links);
-    // Reading or writing a page of many megabytes takes long enough for others to notice, so they get time in between.
-    const { userId } = this.caller;
-    const blocks = await takeTurn(userId, () => pages.blocksOf(page));
     const parts = await takeTurn(userId, () => [
       ...descriptionParts(page),
       ...this.#propertyParts(page),
