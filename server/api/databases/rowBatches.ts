@@ -9,6 +9,7 @@ import { storedJson } from '../../../src/shared/storableJson';
 import type { ServerContext } from '../../context';
 import { preferIndexScans, type Sql } from '../../database/database';
 import { type ApiEnv, ApiFailure, readBody } from '../frame';
+import { findCreated, rememberCreated } from '../pages/createOnce';
 import { copyInlineDatabases } from '../pages/pageCopies';
 import { readTemplateSource } from '../pages/templates';
 import { addDateReminders } from '../reminders/dateReminders';
@@ -26,21 +27,25 @@ export function rowBatches(context: ServerContext): Hono<ApiEnv> {
   const api = new Hono<ApiEnv>();
 
   api.post('/v1/database-rows', async (c) => {
-    const { databaseId, rows, templateId, defaults } = await readBody(c);
+    const { databaseId, rows, templateId, defaults, request_id } = await readBody(c);
+    const requestId = nonEmptyText(request_id);
     if (!Array.isArray(rows) || rows.length > MAX_ROWS) {
       throw new ApiFailure(400, `Send a list of at most ${MAX_ROWS} rows.`, 'invalid_rows');
     }
     const caller = c.get('caller');
     const ids = await context.database.asUser(caller, async (sql) => {
       await requireDatabase(sql, String(databaseId));
+      if (requestId && (await findCreated(sql, requestId))) return [];
       const options = { templateId: nonEmptyText(templateId), defaults: asRecord(defaults) };
-      return createRows(sql, String(databaseId), rows.map(asRecord), options);
+      const created = await createRows(sql, String(databaseId), rows.map(asRecord), options);
+      if (requestId && created[0]) await rememberCreated(sql, requestId, created[0]);
+      return created;
     });
-    // The rows are stored by now. Sending them again, as after a failure, would add them twice.
+    // The rows are stored by now. Whoever heard of a failure would add them once more.
     await addDateReminders(context, caller, String(databaseId), ids).catch((error: unknown) =>
       context.log.error('The dates of new rows will not remind', error),
     );
-    return c.json({ created: ids.length }, 201);
+    return c.json({ created: rows.length }, 201);
   });
 
   api.patch('/v1/database-rows', async (c) => {

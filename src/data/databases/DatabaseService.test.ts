@@ -16,7 +16,8 @@ async function loadServices() {
   const { createDatabaseOperations } = await import('./databaseOperations');
   const { PageService } = await import('../pages/PageService');
   const { listReminders } = await import('../../core/reminders/reminderApi');
-  return { logger, DatabaseService, createDatabaseOperations, PageService, listReminders };
+  const { createRowBatch } = await import('./templateRows');
+  return { createRowBatch, logger, DatabaseService, createDatabaseOperations, PageService, listReminders };
 }
 
 beforeAll(async () => {
@@ -128,6 +129,16 @@ describe('rows', () => {
       'first',
       'second',
     ]);
+  });
+
+  it('are added once when the reply to a batch gets lost', async () => {
+    const connection = globalThis.fetch;
+    vi.spyOn(globalThis, 'fetch').mockImplementationOnce(async (...request) => {
+      await connection(...request);
+      throw new TypeError('Failed to fetch');
+    });
+    await services.createRowBatch(databaseId, { rows: [{ n: 1 }, { n: 2 }], defaults: {}, templateId: null });
+    expect((await readRows()).map(({ properties }) => properties.n)).toEqual([1, 2]);
   });
 
   it('are copied with their page, whose blocks get ids of their own', async () => {

@@ -8,7 +8,7 @@ import { type BlockRecord, type JsonRecord, MOST_SENT, type PageRecord, type Tex
 import { extractTitleFromProperties } from '../../shared/titles';
 import { typedTextOf } from '../autosave/autosaveRules';
 import { mayBeClosing } from '../autosave/leaveGuard';
-import { isUnreachable } from '../autosave/reconnect';
+import { repeatUnanswered } from '../autosave/reconnect';
 import { buildVisibilityFilter, requireUserId } from '../currentUser';
 import { failedReply, pagePath } from './pageApi';
 import { clearNativePageListCache } from './pageList';
@@ -37,8 +37,6 @@ async function logged<T>(message: string, work: () => Promise<T>, refusal?: stri
 const emptyPage = () =>
   JSON.stringify([{ id: generateUuid(), type: 'paragraph', children: [{ text: '' }], properties: {} }]);
 
-const REPEAT_AFTER_MS = 1000;
-
 export function createPage(fields: JsonRecord = {}): Promise<PageRecord> {
   return logged('Error creating page:', async () => {
     const body = {
@@ -49,12 +47,8 @@ export function createPage(fields: JsonRecord = {}): Promise<PageRecord> {
       content: fields.content || emptyPage(),
     };
     const send = () => apiFetch('/v1/pages', { method: 'POST', body, isRepeatable: true });
-    const reply = await send().catch(async (error: unknown) => {
-      // The page may be there, with only the reply lost: asking for it again would make a second one.
-      if (fields.request_id || !isUnreachable(error)) throw error;
-      await new Promise((resolve) => setTimeout(resolve, REPEAT_AFTER_MS));
-      return send();
-    });
+    // Whoever brings an id of their own sends it again by themselves.
+    const reply = await (fields.request_id ? send() : repeatUnanswered(send));
     if (!reply.ok) throw await failedReply(reply, 'Failed to create page');
     clearNativePageListCache();
     return reply.json();

@@ -933,6 +933,13 @@ describe('work on many rows', () => {
     expect(server.notices).toContain('Merged 1 row from CSV');
   });
 
+  it('counts the rows that a merge may have stored when no reply arrives', async () => {
+    const { actions, server } = await openDatabase();
+    server.losesAnswers = true;
+    await actions.mergeCsvIntoDatabase(new File(['title\nRent\nFood\n'], 'plan.csv'));
+    expect(server.notices.at(-1)).toMatch(/^Failed to merge CSV after up to 2 rows: The server cannot be reached/);
+  });
+
   it('exports the rows of a merge that the screen does not show yet', async () => {
     const { actions, server } = await openDatabase();
     const files: Array<Blob | MediaSource> = [];

@@ -1,6 +1,7 @@
 import { toDownloadName } from '../../core/fileNames';
 import type { Notifications } from '../../core/notices/NotificationProvider';
 import type { ExportSaveResult } from '../../core/saveExportFile';
+import { isUnreachable } from '../../data/autosave/reconnect';
 import { UserInfoService } from '../../data/users/UserInfoService';
 import { chunksOf } from '../../shared/chunks';
 import type { ComputedValue, DatabaseRow, RowProperties } from '../../shared/databaseTypes';
@@ -21,6 +22,8 @@ import { currentViewOf } from './stores/viewStore';
 /** Small enough for a steady progress bar, and for other saves to get through in between. */
 const MERGE_BATCH_SIZE = 250;
 const EXPORT_FAILED = 'Failed to export database view';
+
+const countRows = (count: number) => `${count} ${count === 1 ? 'row' : 'rows'}`;
 
 interface TransferContext extends SessionStores {
   databaseId: string;
@@ -114,6 +117,7 @@ export function createTransferActions(context: TransferContext): TransferActions
     async mergeCsvIntoDatabase(file) {
       if (!file || panels.getState().csvMerge) return;
       let done = 0;
+      let sent = 0;
       try {
         const { properties } = schema.getState();
         const { parseCsvFile } = await import('../engine/transfer/csvText');
@@ -136,6 +140,7 @@ export function createTransferActions(context: TransferContext): TransferActions
         const linked = await linkImportedPeople(properties, await adoptOptions(mapped));
         for (const batch of chunksOf(linked, MERGE_BATCH_SIZE)) {
           panels.setState({ csvMerge: { done, total: mapped.length } });
+          sent += batch.length;
           const added = { rows: batch.map((row) => ({ ...fromFilter, ...row })), defaults };
           await createRowBatch(databaseId, { ...added, templateId }).catch((error: unknown) => {
             // The template has been deleted since it was made the default.
@@ -143,18 +148,20 @@ export function createTransferActions(context: TransferContext): TransferActions
             templateId = null;
             return createRowBatch(databaseId, { ...added, templateId });
           });
-          done += batch.length;
+          done = sent;
         }
-        notify({ message: `Merged ${done} ${done === 1 ? 'row' : 'rows'} from CSV`, type: 'success' });
+        notify({ message: `Merged ${countRows(done)} from CSV`, type: 'success' });
         for (const message of describeMerge(records, mapping, read, properties)) notify({ message, type: 'warning' });
       } catch (error) {
         logger.error('Failed to import CSV into database:', error);
-        const stored = done > 0 ? ` after ${done} rows` : '';
+        // Rows that were sent without a reply may be stored.
+        const isUnsure = sent > done && isUnreachable(error);
+        const stored = isUnsure ? ` after up to ${countRows(sent)}` : done > 0 ? ` after ${countRows(done)}` : '';
         notify({ message: `Failed to merge CSV${stored}: ${errorText(error, 'Unknown error')}`, type: 'error' });
       } finally {
         panels.setState({ csvMerge: null });
       }
-      if (done > 0)
+      if (sent > 0)
         await refreshRows().catch((error: unknown) => logger.error('Error refreshing database rows:', error));
     },
   };
