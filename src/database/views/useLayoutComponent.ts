@@ -1,4 +1,5 @@
 import { type ComponentType, useEffect, useReducer } from 'react';
+import { flushSync } from 'react-dom';
 import { loadWhenOnline, reportLoadDelay } from '../../kit/lazyComponent';
 import { ReloadOffer } from '../../kit/ReloadOffer';
 import { logger } from '../../shared/logger';
@@ -36,7 +37,9 @@ export function useLayoutComponent(layout: Layout | undefined): ComponentType<Da
       .then(async (View) => {
         await untilTyped(edit);
         loaded.set(layout, View);
-        rerender();
+        // The next key already belongs into the layout's own cell.
+        if (edit.getState().cell) flushSync(rerender);
+        else rerender();
       });
   }, [layout, edit]);
   return layout && loaded.get(layout);

@@ -1,20 +1,54 @@
-import type { ComponentType } from 'react';
+import { type ComponentType, type KeyboardEvent, useEffect, useRef } from 'react';
 import { useStore } from 'zustand';
-import { StatePanel } from '../../../kit';
+import { StatePanel, Text, tabStopsOf } from '../../../kit';
+import { getVisiblePropertyIds } from '../../engine/layouts/visibility';
 import { useDatabaseSession } from '../../session/session';
 import { currentViewOf } from '../../session/stores/viewStore';
 import { type DatabaseViewProps, LAYOUTS } from '../../views/registry';
 import { RowTitle } from '../../views/shared/RowTitle';
+import { ViewCell } from '../../views/shared/ViewCell';
+import { nextCell } from '../../views/table/cellNavigation';
 import { LoadingDatabase } from './LoadingDatabase';
+import styles from './screen.module.css';
 import { useSignedPictures } from './useSignedPictures';
 
-/** Who adds a row types its name at once, also while the layout that will show it is still on its way. */
-function EarlyName() {
-  const { edit, rows, schema } = useDatabaseSession();
+/**
+ * Who adds a row types its name at once, also while the layout that will show it is still on its way. Where that is a table,
+ * Tab leads on to the other values.
+ */
+function EarlyCell() {
+  const { edit, rows, schema, views, actions } = useDatabaseSession();
   const cell = useStore(edit, (state) => state.cell);
+  const box = useRef<HTMLDivElement>(null);
+  useEffect(() => {
+    // A date or a select takes no focus by itself.
+    if (cell && document.activeElement === document.body && box.current) tabStopsOf(box.current)[0]?.focus();
+  }, [cell]);
   const row = cell && rows.getRow(cell.rowId);
   const property = cell && schema.getState().byId.get(cell.propertyId);
-  return row && property?.property_type === 'title' && <RowTitle key={row.id} row={row} property={property} />;
+  if (!row || !property) return null;
+
+  const leadOn = (event: KeyboardEvent) => {
+    const view = currentViewOf(views.getState());
+    if (event.key !== 'Tab' || view?.view_type !== 'table') return;
+    const next = nextCell([row.id], getVisiblePropertyIds(schema.getState().properties, view), cell, event);
+    if (next === null || typeof next === 'string') return;
+    event.preventDefault();
+    actions.moveTo(next);
+  };
+  return (
+    // biome-ignore lint/a11y/noStaticElementInteractions: the keys are pressed in the editor inside
+    <div ref={box} onKeyDown={leadOn}>
+      {property.property_type === 'title' ? (
+        <RowTitle key={row.id} row={row} property={property} />
+      ) : (
+        <div key={property.property_id} className={styles.earlyValue}>
+          <Text type="secondary">{property.property_name}</Text>
+          <ViewCell rowId={row.id} propertyId={property.property_id} />
+        </div>
+      )}
+    </div>
+  );
 }
 
 /** The rows in the layout of the current view, which `View` shows once its code has loaded. */
@@ -42,7 +76,7 @@ export function DatabaseBody({ View }: { View: ComponentType<DatabaseViewProps> 
   if (!View || (isWaiting && !layout.opensEarly)) {
     return (
       <>
-        <EarlyName />
+        <EarlyCell />
         {rowsFailure || <LoadingDatabase />}
       </>
     );

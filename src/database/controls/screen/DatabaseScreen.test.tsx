@@ -1,18 +1,21 @@
 // @vitest-environment happy-dom
-import { cleanup, render, screen } from '@testing-library/react';
-import { expect, it, vi } from 'vitest';
+import { act, cleanup, render, screen, waitFor } from '@testing-library/react';
+import userEvent from '@testing-library/user-event';
+import { afterEach, expect, it, vi } from 'vitest';
 import { NotificationProvider } from '../../../core/notices/NotificationProvider';
 import { logger } from '../../../shared/logger';
+import { property } from '../../engine/testing';
+import { extractTextFromRichText } from '../../engine/values/text';
 import { DatabaseSessionContext } from '../../session/session';
 import { FakeServer, makeRows } from '../../session/testing/fakeDatabase';
 import { LAYOUTS } from '../../views/registry';
+import { DatabaseTable } from '../../views/table/DatabaseTable';
 import { DatabaseScreen } from './DatabaseScreen';
 
-it('asks once for the code of a layout, and offers a reload in place of one that fails', async () => {
-  const load = vi.fn().mockRejectedValue(new Error('x is undefined'));
-  vi.spyOn(LAYOUTS, 'list', 'get').mockReturnValue({ load });
-  const log = vi.spyOn(logger, 'error').mockImplementation(() => {});
-  const { session, start, stop } = new FakeServer(makeRows(2), undefined, { view_type: 'list' }).open();
+afterEach(cleanup);
+
+const showScreen = (server: FakeServer) => {
+  const { session, start, stop } = server.open();
   render(
     <NotificationProvider>
       <DatabaseSessionContext value={session}>
@@ -21,8 +24,44 @@ it('asks once for the code of a layout, and offers a reload in place of one that
     </NotificationProvider>,
   );
   start();
+  return { session, stop };
+};
+
+it('asks once for the code of a layout, and offers a reload in place of one that fails', async () => {
+  const load = vi.fn().mockRejectedValue(new Error('x is undefined'));
+  vi.spyOn(LAYOUTS, 'list', 'get').mockReturnValue({ load });
+  const log = vi.spyOn(logger, 'error').mockImplementation(() => {});
+  const { stop } = showScreen(new FakeServer(makeRows(2), undefined, { view_type: 'list' }));
   expect(await screen.findByRole('button', { name: 'Reload the page' })).toBeTruthy();
   expect([load.mock.calls.length, log.mock.calls.length]).toEqual([1, 1]);
   stop();
-  cleanup();
 });
+
+it.each(['name', 'note', 'amount'])(
+  'takes all values of a new row, also when the code of the table arrives while its %s is typed',
+  async (typed) => {
+    let arrive = () => {};
+    const code = new Promise<typeof DatabaseTable>((resolve) => {
+      arrive = () => resolve(DatabaseTable);
+    });
+    vi.spyOn(LAYOUTS, 'table', 'get').mockReturnValue({ load: () => code, opensEarly: true });
+    const schema = [property('title', 'title'), property('note', 'text'), property('amount', 'number')];
+    const { session, stop } = showScreen(new FakeServer(makeRows(1), schema));
+    const button = await screen.findByRole('button', { name: 'New page' });
+    await waitFor(() => expect(button).toHaveProperty('disabled', false));
+    await userEvent.click(button);
+    for (const [name, keys] of [
+      ['name', 'Milk{Tab}'],
+      ['note', 'Fresh{Tab}'],
+      ['amount', '12'],
+    ] as const) {
+      await userEvent.keyboard(keys.slice(0, 1));
+      if (name === typed) await act(async () => arrive());
+      await userEvent.keyboard(keys.slice(1));
+    }
+    await userEvent.keyboard('{Enter}');
+    const { title, note, amount } = session.rows.getRows().at(-1)?.properties ?? {};
+    expect([extractTextFromRichText(title), note, amount]).toEqual(['Milk', 'Fresh', 12]);
+    stop();
+  },
+);
