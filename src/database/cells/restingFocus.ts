@@ -68,6 +68,17 @@ export function restAfterNewRow(target: EventTarget): () => void {
   };
 }
 
+let entered: Element | null = null;
+
+/** Whether Tab leads on from a value at rest to the next cell, as from an edited one, past what else its cell offers. */
+export const leadsOnByTab = (element: Element): boolean => element === entered;
+
+/** For the value that has the focus after one was entered: whoever fills in a row goes on with Tab. */
+export function letTabLeadOn(): void {
+  entered = document.activeElement;
+  entered?.addEventListener('blur', () => (entered = null), { once: true });
+}
+
 /**
  * Where the focus goes after a key ended an edit: on the next row after Enter, as in a spreadsheet, and on the same
  * cell after Escape; a text is always ready to type into, so one that was not changed is left for the cell around it.
@@ -83,6 +94,7 @@ export function restAfterKey(target: EventTarget, key: string, isUnchanged = fal
     const place = isText && key === 'Escape' && isUnchanged ? cell : resting;
     place?.focus({ preventScroll: true });
     place?.scrollIntoView?.({ block: 'nearest', inline: 'nearest' });
+    if (key === 'Enter') letTabLeadOn();
     if (!isText || place !== resting) return;
     // The click begins the edit, so that Tab leads on from cell to cell.
     resting.click();

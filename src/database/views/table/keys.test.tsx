@@ -61,6 +61,8 @@ it('leads through the cells by keys, which stay in a text for as long as they me
     ['{Escape}', 'row-1 note'],
     ['{ArrowLeft}{Tab}', 'row-1 note "a b"'],
     ['{Shift>}{Tab}{/Shift}{ArrowLeft}7{Enter}', 'row-2 amount'],
+    ['{Tab}', 'row-2 due'],
+    ['2026-03-04{Enter}{Tab}', 'row-2 note "one\ntwo"'],
   ] as const;
   for (const [keys, expected] of steps) {
     await userEvent.keyboard(keys);
@@ -70,6 +72,7 @@ it('leads through the cells by keys, which stay in a text for as long as they me
     expect(server.saves).toEqual([
       { rowId: 'row-1', propertyId: 'note', value: 'a b' },
       { rowId: 'row-1', propertyId: 'amount', value: 7 },
+      { rowId: 'row-2', propertyId: 'due', value: expect.objectContaining({ start: '2026-03-04' }) },
     ]),
   );
   stop();

@@ -1,5 +1,6 @@
 import type { KeyboardEvent, SyntheticEvent } from 'react';
 import { isTypedKey, tabStopsOf } from '../../../kit';
+import { leadsOnByTab } from '../../cells/restingFocus';
 import { extractTextFromRichText } from '../../engine/values/text';
 import type { DatabaseSession } from '../../session/session';
 import { type CellId, isSameCell } from '../../session/stores/editStore';
@@ -113,8 +114,9 @@ export function moveByKey(event: KeyboardEvent<HTMLElement>, session: DatabaseSe
   const isArrow = key.startsWith('Arrow') && !shiftKey;
   if (isArrow ? !leavesField(target, key, !isSameCell(draft, from)) : key !== 'Tab') return;
   // A name that is not edited is a button: there the keys move the page, and Tab the focus. From a value at rest the
-  // arrow keys lead on, and Tab goes through what its cell offers.
-  if (!isEdited && (!isArrow || target.closest('.notion-db-title-cell'))) return;
+  // arrow keys lead on, and Tab goes through what its cell offers, unless a value was just entered.
+  const leadsOn = isEdited || isArrow || leadsOnByTab(target);
+  if (!leadsOn || (!isEdited && target.closest('.notion-db-title-cell'))) return;
   const findNext = () => nextCell(reachableRowIds(session), columnIds, from, { key, shiftKey });
   const next = findNext();
   if (next === 'new-row' && key === 'Tab' && isUntouchedRow(session, from.rowId)) {
