@@ -555,14 +555,15 @@ describe('the rows of a view', () => {
     document.body.innerHTML =
       '<div data-row-id="row-2"><div data-property-id="note"><button aria-haspopup="dialog" aria-expanded="true">';
     const button = document.querySelector('button');
-    await change('row-2');
+    await change('row-0');
     await actions.refreshLoadedRows();
+    expect(shownIds(), 'Nothing moves beside an open list').toEqual(['row-0', 'row-2']);
     button?.focus();
     button?.setAttribute('aria-expanded', 'false');
     await (await change('row-2'))();
-    expect(shownIds()).toEqual(['row-0', 'row-2']);
+    await vi.waitFor(() => expect(shownIds()).toEqual(['row-2']));
     button?.blur();
-    await vi.waitFor(() => expect(shownIds()).toEqual(['row-0']));
+    await vi.waitFor(() => expect(shownIds()).toEqual([]));
     document.body.innerHTML = '';
     stop();
   });

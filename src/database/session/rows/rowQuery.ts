@@ -145,7 +145,10 @@ export function createRowQueries({
     loadedQuery = wanted;
     const pinnedIds = isRefresh ? pins.pinnedIds(gathered.map(({ id }) => id)) : [];
     const isSorted = [wanted.sorts, wanted.groups].some((list) => list?.length);
-    rows.receive(gathered, { askedAt, append: cursor !== null, keepId, pinnedIds, isSorted });
+    // An open list of choices would be left behind, beside another row.
+    const stayPut = isRefresh && hasOpenPopup();
+    rows.receive(gathered, { askedAt, append: cursor !== null, keepId, pinnedIds, isSorted, stayPut });
+    if (stayPut) refreshSoon();
     if (isRefresh && keepId && !gathered.some(({ id }) => id === keepId)) onEditedRowMissing(keepId);
     const { order, rows: held } = rows.getState();
     if (cursor === null) keptCount = answer.pageInfo.hasMore ? Math.max(0, order.length - gathered.length) : 0;
@@ -223,7 +226,6 @@ export function createRowQueries({
     // A query that is about to be sent does it as well.
     if (!dequal(loadedQuery, currentQuery())) return;
     clearTimeout(timer);
-    // What is open beside a row would not move with it.
     timer = setTimeout(() => void (hasOpenPopup() ? refreshSoon() : refresh()), QUERY_DELAY_MS);
   }
 

@@ -70,11 +70,6 @@ export function listenToRowSync({
     return sorts.length === 0 && held !== undefined && position !== undefined && position !== held.position;
   }
 
-  function requerySoon(): void {
-    clearTimeout(timer);
-    timer = setTimeout(() => void (hasOpenPopup() ? requerySoon() : refresh()), REQUERY_DELAY_MS);
-  }
-
   function applyToRows(detail: RowSyncEvent): void {
     const held = rows.getState().rows;
     for (const row of applyRowSyncEvent([...held.values()], detail, databaseId)) {
@@ -141,7 +136,10 @@ export function listenToRowSync({
       receiveDatabaseSettings(databaseId, metadata);
     }
     if (detail.type === 'settings-changed') reloadSettings();
-    if (detail.type === 'row-properties-updated' && detail.updatedAt && isMoved(detail)) requerySoon();
+    if (detail.type === 'row-properties-updated' && detail.updatedAt && isMoved(detail)) {
+      clearTimeout(timer);
+      timer = setTimeout(refresh, REQUERY_DELAY_MS);
+    }
   }
 
   window.addEventListener(DATABASE_ROW_SYNC_EVENT, onRowSync);

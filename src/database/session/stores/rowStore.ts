@@ -45,7 +45,7 @@ export interface RowStore extends StoreApi<RowState> {
   /**
    * Merges a response of the server. Local saves, additions and removals made after `askedAt` win over it, and the row
    * `keepId`, which is being edited, stays even when the response lacks it. The rows `pinnedIds` also keep their places.
-   * A response that `isSorted` by the view does not follow the rows' positions.
+   * A response that `isSorted` by the view does not follow the rows' positions. While the rows `stayPut`, only values change.
    */
   receive(
     answer: readonly DatabaseRow[],
@@ -55,6 +55,7 @@ export interface RowStore extends StoreApi<RowState> {
       keepId?: string;
       pinnedIds?: readonly string[];
       isSorted?: boolean;
+      stayPut?: boolean;
     },
   ): void;
   /** Changes held rows here; each must keep its id. */
@@ -216,7 +217,7 @@ export function createRowStore(rows: readonly DatabaseRow[] = []): RowStore {
 
     now: () => clock,
 
-    receive(answer, { askedAt, append = false, keepId, pinnedIds = [], isSorted = false }) {
+    receive(answer, { askedAt, append = false, keepId, pinnedIds = [], isSorted = false, stayPut = false }) {
       const { rows: held, order } = getState();
       const isNewer = (id: string) => (touchedAt.get(id) ?? 0) > askedAt;
       const pinned = new Set(append ? [] : pinnedIds.filter((id) => held.has(id)));
@@ -240,7 +241,10 @@ export function createRowStore(rows: readonly DatabaseRow[] = []): RowStore {
       isInOwnOrder = !isSorted;
       if (isInOwnOrder && (reorderedAt > askedAt || unsavedPlaces.size > 0))
         nextOrder.sort((one, other) => byPosition(next.get(one), next.get(other)));
-      replace(next, nextOrder);
+      if (stayPut) {
+        for (const [id, row] of held) if (!next.has(id)) next.set(id, row);
+        replace(next, [...order, ...nextOrder.filter((id) => !held.has(id))]);
+      } else replace(next, nextOrder);
     },
 
     change(rowIds, change) {
