@@ -517,7 +517,7 @@ describe('the rows of a view', () => {
   });
 
   it.each([false, true])(
-    'keep a new row that the filter leaves out until other rows are asked for (quick: %s)',
+    'keep a new row that the filter leaves out only until it is left (quick: %s)',
     async (isQuiet) => {
       const filter = [{ property: 'amount', condition: 'greater_than', value: 2 }];
       const server = new FakeServer(makeRows(5), undefined, { query: { filter, sorts: [], groups: [] } });
@@ -525,10 +525,10 @@ describe('the rows of a view', () => {
       const shownIds = () => session.rows.getState().order;
       const before = shownIds();
       const row = await actions.addDatabaseRow({}, { isQuiet });
-      actions.moveTo(null);
       for (let count = 0; count < 2; count++) await actions.refreshLoadedRows();
       expect(shownIds()).toEqual([...before, row?.id]);
-      actions.search('Task');
+      if (isQuiet) document.body.dispatchEvent(new FocusEvent('focusout', { bubbles: true }));
+      else actions.moveTo(null);
       await vi.waitFor(() => expect(shownIds()).toEqual(before));
       stop();
     },

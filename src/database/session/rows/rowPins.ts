@@ -4,8 +4,10 @@ import type { SessionStores } from '../session';
 export interface RowPins {
   /** Treats a row as new, though nobody types in it. */
   add(rowId: string): void;
-  /** The rows that a refresh, which brings the order `answerIds`, must leave where they stand. */
-  pinnedIds(answerIds: readonly string[]): string[];
+  /** The row of this database that somebody works in. */
+  findUsedId(): string | undefined;
+  /** The rows that a refresh must leave where they stand. It brings the order `answerIds`, which is whole or only a part. */
+  pinnedIds(answerIds: readonly string[], isWhole: boolean): string[];
   /** The view asks for other rows, or for another order. */
   clear(): void;
   /** Calls back when a row that a refresh left standing may go to its place, until the returned function is called. */
@@ -33,8 +35,9 @@ function keepsNeighbor(before: readonly string[], after: readonly string[], id: 
 
 /**
  * No row moves away from under somebody who fills it in. Where a filter or a sort decides on its place, the row in use
- * stays until it is left. A new row stays although the filter leaves it out: it would vanish before its values are
- * filled in. Where rows come in pages it stays until its page is left: its place may be on another one, or not loaded.
+ * stays until it is left. So does a new row that the filter leaves out: it would vanish before its values are filled in.
+ * Where rows come in pages, one that belongs to the view stays until its page is left: its place may be on another one,
+ * or not loaded.
  */
 export function createRowPins({
   rows,
@@ -43,23 +46,48 @@ export function createRowPins({
   placesRows,
 }: Pick<SessionStores, 'rows' | 'edit' | 'display'> & { placesRows: () => boolean }): RowPins {
   const newIds = new Set<string>();
+  /** The new rows that are still being filled in. */
+  const freshIds = new Set<string>();
   /** The new rows that the last refresh left out. */
   let filteredOut: string[] = [];
   let pinned: string[] = [];
   let pageIndex = display.getState().paging.pageIndex;
 
+  const add = (rowId: string) => {
+    newIds.add(rowId);
+    freshIds.add(rowId);
+  };
+
+  function findUsedId(): string | undefined {
+    const editedId = edit.getState().cell?.rowId;
+    if (editedId) return editedId;
+    const rowId = findRowInUse();
+    return rowId && rows.getRow(rowId) && rowId;
+  }
+
   function currentPins(): string[] {
     const { entries, paging } = display.getState();
     const ids = paging.enabled ? entries.flatMap(({ id }) => (newIds.has(id) ? id : [])) : filteredOut;
-    const usedId = edit.getState().cell?.rowId ?? findRowInUse();
+    const usedId = findUsedId();
     return usedId && placesRows() ? [...ids, usedId] : ids;
   }
 
-  return {
-    add: (rowId) => void newIds.add(rowId),
+  /** Says whether new rows were left whose values may keep them out of the view. Whoever adds the next one sees them all. */
+  function leaveFreshRows(): boolean {
+    const usedId = findUsedId();
+    const isAdding = document.activeElement?.matches('[data-adds-row]') || (usedId && freshIds.has(usedId));
+    if (freshIds.size === 0 || isAdding) return false;
+    freshIds.clear();
+    return placesRows();
+  }
 
-    pinnedIds(answerIds) {
+  return {
+    add,
+    findUsedId,
+
+    pinnedIds(answerIds, isWhole) {
       const answered = new Set(answerIds);
+      if (isWhole) for (const id of newIds) if (!answered.has(id) && !freshIds.has(id)) newIds.delete(id);
       filteredOut = [...newIds].filter((id) => !answered.has(id));
       pinned = currentPins();
       for (const id of newIds) if (!pinned.includes(id)) newIds.delete(id);
@@ -73,35 +101,42 @@ export function createRowPins({
 
     clear() {
       newIds.clear();
+      freshIds.clear();
       filteredOut = [];
       pinned = [];
     },
 
     watch(onRelease) {
-      const check = () => {
+      const check = (hasMoved = false) => {
         const { paging } = display.getState();
         // The next page begins where the new rows of the one before stand.
         if (paging.pageIndex !== pageIndex) newIds.clear();
         pageIndex = paging.pageIndex;
         const editedId = edit.getState().cell?.rowId;
-        if (editedId && asRecord(rows.getRow(editedId)?.properties._uiState).isNew === true) newIds.add(editedId);
-        if (pinned.length === 0) return;
-        const current = currentPins();
-        if (pinned.every((id) => current.includes(id))) return;
+        if (editedId && asRecord(rows.getRow(editedId)?.properties._uiState).isNew === true) add(editedId);
+        const hasLeft = hasMoved && leaveFreshRows();
+        const current = pinned.length > 0 ? currentPins() : [];
+        if (!hasLeft && pinned.every((id) => current.includes(id))) return;
         pinned = [];
         onRelease();
       };
       let timer: ReturnType<typeof setTimeout> | undefined;
       // While the focus moves on, it is nowhere.
-      const onFocusOut = () => {
+      const checkSoon = () => {
         clearTimeout(timer);
-        timer = setTimeout(check);
+        timer = setTimeout(() => check(true));
       };
-      const stops = [edit.subscribe(check), display.subscribe(check)];
-      document.addEventListener('focusout', onFocusOut);
+      const stops = [
+        edit.subscribe(({ cell }, before) => {
+          check();
+          if (cell !== before.cell) checkSoon();
+        }),
+        display.subscribe(() => check()),
+      ];
+      document.addEventListener('focusout', checkSoon);
       return () => {
         clearTimeout(timer);
-        document.removeEventListener('focusout', onFocusOut);
+        document.removeEventListener('focusout', checkSoon);
         for (const stop of stops) stop();
       };
     },

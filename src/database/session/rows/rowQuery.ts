@@ -14,7 +14,7 @@ import type { HostStore } from '../stores/hostStore';
 import type { PagingStore } from '../stores/pagingStore';
 import type { RowStore } from '../stores/rowStore';
 import { currentViewOf, type ViewStore } from '../stores/viewStore';
-import { createRowPins, findRowInUse, hasOpenPopup } from './rowPins';
+import { createRowPins, hasOpenPopup } from './rowPins';
 
 const QUERY_DELAY_MS = 150;
 
@@ -27,7 +27,7 @@ export interface RowQueries {
   retryRows(): Promise<void>;
   /** Asks again for as many rows as are loaded. */
   refreshLoadedRows(): Promise<void>;
-  /** Leaves a new row in sight until the view asks for other rows, whether or not the filter lets it through. */
+  /** Leaves a new row in sight until the focus moves on, whether or not the filter lets it through. */
   keepNewRow(rowId: string): void;
   /** Every row of the view, also those not loaded yet. */
   loadAllRows(): Promise<void>;
@@ -139,11 +139,15 @@ export function createRowQueries({
       next = answer.pageInfo.endCursor;
     } while (gathered.length < count && answer.rows.length > 0 && answer.pageInfo.hasMore && next);
 
-    const { cell, draft } = edit.getState();
-    const keepId = (draft ?? cell)?.rowId ?? findRowInUse();
+    const keepId = edit.getState().draft?.rowId ?? pins.findUsedId();
     const isRefresh = cursor === null && dequal(loadedQuery, wanted);
     loadedQuery = wanted;
-    const pinnedIds = isRefresh ? pins.pinnedIds(gathered.map(({ id }) => id)) : [];
+    const pinnedIds = isRefresh
+      ? pins.pinnedIds(
+          gathered.map(({ id }) => id),
+          !answer.pageInfo.hasMore,
+        )
+      : [];
     const isSorted = [wanted.sorts, wanted.groups].some((list) => list?.length);
     // An open list of choices would be left behind, beside another row.
     const stayPut = isRefresh && hasOpenPopup();

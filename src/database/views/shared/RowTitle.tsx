@@ -36,9 +36,15 @@ export function RowTitle({ row, property, showIcon = true, isEditable = true, cl
     const card = element.closest('article');
     // The whole card where it fits, and its title in any case.
     for (const shown of [card, element]) shown?.scrollIntoView?.({ block: 'nearest', inline: 'nearest' });
+    let isLeft = false;
+    const onPress = ({ target }: PointerEvent) => {
+      isLeft = target instanceof Node && !element.contains(target);
+    };
+    document.addEventListener('pointerdown', onPress, true);
     return () => {
-      // The input is gone; the keyboard goes on from the card.
-      if (document.activeElement === document.body) card?.focus({ preventScroll: true });
+      document.removeEventListener('pointerdown', onPress, true);
+      // After a key press the input is gone; the keyboard goes on from the card.
+      if (!isLeft && document.activeElement === document.body) card?.focus({ preventScroll: true });
     };
   }, [isEditing]);
 
