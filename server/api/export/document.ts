@@ -62,7 +62,7 @@ export interface Links {
   theme: ColorTheme;
   /** The address of a page; of one that is exported along, its file. */
   page(id: string): string;
-  /** The current title of a page that a link block leads to; without one, the link keeps the title stored with it. */
+  /** The current title of a page or database that a block leads to; none if the reader has no access to it. */
   titleOf(id: string): string | undefined;
   /** The address under which the reader of the export finds a file. */
   file(address: string): string;
@@ -136,11 +136,18 @@ export function toHead(page: PageRecord, links: Links): PageHead {
 const isSpan = (value: unknown): value is RichTextSpan => isPlainRecord(value) && typeof value.text === 'string';
 const isBlock = (value: unknown): value is EditorBlock => isPlainRecord(value) && typeof value.type === 'string';
 
-/** The pages that link blocks lead to, at any depth. */
+/** The database elsewhere that a block shows. */
+function linkedDatabaseId({ type, database_id, properties }: EditorBlock): string | null {
+  const { _databaseReferenced, database_id: inner } = asRecord(properties);
+  const id = nonEmptyText(database_id) ?? nonEmptyText(_databaseReferenced);
+  return id ?? (type === 'database_embed' ? nonEmptyText(inner) : null);
+}
+
+/** The pages and databases that blocks lead to, at any depth. */
 export function linkedPageIds(blocks: readonly unknown[]): string[] {
-  return blocks.filter(isBlock).flatMap(({ properties, children }) => {
-    const inner = Array.isArray(children) ? linkedPageIds(children) : [];
-    const id = nonEmptyText(asRecord(properties).page_id);
+  return blocks.filter(isBlock).flatMap((block) => {
+    const inner = Array.isArray(block.children) ? linkedPageIds(block.children) : [];
+    const id = nonEmptyText(asRecord(block.properties).page_id) ?? linkedDatabaseId(block);
     return id ? [id, ...inner] : inner;
   });
 }
@@ -255,13 +262,14 @@ function partsOf(block: EditorBlock, links: Links, depth: number): Part[] {
     }
     case 'database':
     case 'database_embed': {
-      const id = nonEmptyText(block.database_id) ?? nonEmptyText(properties._databaseReferenced) ?? block.id;
+      const id = linkedDatabaseId(block) ?? block.id;
       const database = links.database(id);
       if (database) {
         return [{ kind: 'heading', level: 3, runs: [{ text: database.name }] }, database.table];
       }
       // A view of a database that lives elsewhere. Its rows belong to that database's own export.
-      return id === block.id ? [] : [{ kind: 'text', runs: [{ text: 'Linked database', href: links.page(id) }] }];
+      if (id === block.id) return [];
+      return [{ kind: 'text', runs: [{ text: links.titleOf(id) ?? 'Linked database', href: links.page(id) }] }];
     }
     case 'table_of_contents':
       return [];

@@ -177,9 +177,12 @@ function readableCharacters(pdf: Buffer): string {
 }
 
 it('keeps the words around the text: the description, captions of players and the names of databases', async () => {
+  const props = await send('POST', '/v1/pages', { title: 'Props', type: 'database' });
+  const linked = block('database_embed', '', { properties: { database_id: props.id } });
   const content = JSON.stringify([
     block('video', 'The last rehearsal', { url: 'https://example.com/a.mp4', fileName: 'a.mp4' }),
     block('database_embed', '', { database_id: 'elsewhere' }),
+    { ...block('toggle', 'Backstage'), children: [{ text: 'Backstage' }, linked] },
   ]);
   const page = await send('POST', '/v1/pages', { title: 'Play', content, properties: { description: 'In May' } });
   await send('POST', '/v1/pages', { title: 'Cast', type: 'database', parent_id: page.id });
@@ -188,6 +191,7 @@ it('keeps the words around the text: the description, captions of players and th
   expect(markdown).toContain('\n### Cast\n\n| ');
   expect(markdown).toContain('[a.mp4](https://example.com/a.mp4): The last rehearsal');
   expect(markdown).toMatch(/\[Linked database\]\(.*\/files\/editor\/elsewhere\)/);
+  expect(markdown).toMatch(new RegExp(`\\[Props\\]\\(.*/files/editor/${props.id}\\)`));
 });
 
 it('writes a PDF with letters beyond the Latin ones, pictures and long tables', async () => {
