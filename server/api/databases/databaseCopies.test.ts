@@ -3,6 +3,8 @@ import { copyBlocks } from '../../../src/shared/copyBlocks';
 import type { DatabaseRow, SchemaProperty } from '../../../src/shared/databaseTypes';
 import type { EditorBlock, PageRecord } from '../../../src/shared/records';
 import { startTestServer, type TestServer, type TestUser } from '../../testing';
+import { createBlock } from '../pages/blocks';
+import { createOnce } from '../pages/createOnce';
 import { copyDatabases, rowCopying } from './databaseCopies';
 
 let server: TestServer;
@@ -151,6 +153,44 @@ it('answers a repeated request for a copy only when the copy is complete', async
   const [first, repeated] = await Promise.all(replies);
   expect(first).toEqual([expect.any(String), []]);
   expect(repeated).toEqual(first);
+});
+
+it('says of a copy that was given up that it lacks rows, until a repeated request can complete it', async () => {
+  const { tasks, rows } = await createTasks();
+  await anna.send('POST', '/v1/database-rows', { databaseId: tasks.id, rows: Array(148).fill({}) });
+  const { database } = server.context;
+  const caller = { userId: anna.id, email: null };
+  const listTasks = () =>
+    database.asService((sql) => sql.query<{ id: string; owner: string }>('select id, owner from jobs.sliced_tasks'));
+  const content = () => copyBlocks([{ id: tasks.id, type: 'database' }]);
+  // As after a restart: both copies have begun, and the jobs that fill them have not run yet.
+  const begin = (request_id: string) =>
+    database.asUser(caller, (sql) => {
+      const cutOff = { ...sql, afterCommit() {} };
+      return createOnce(cutOff, request_id, () => createBlock(cutOff, { type: 'page', content: content() }));
+    });
+  const [kept, deleted] = [await begin('kept'), await begin('deleted')];
+  const moveToTrash = (in_trash: boolean) => anna.client.from('blocks').update({ in_trash }).eq('id', tasks.id);
+  await anna.client.from('blocks').delete().eq('id', rows[0]?.id);
+  await moveToTrash(true);
+
+  const giveUp = async () => {
+    for (const payload of await listTasks()) await rowCopying.onFailure?.(server.context, payload, null);
+  };
+  await giveUp();
+  await expect(create({ request_id: 'kept' })).rejects.toThrow('lacks some of its rows');
+  await anna.client.from('blocks').delete().eq('id', deleted.id);
+  await giveUp();
+  expect(await listTasks()).toHaveLength(1);
+
+  await moveToTrash(false);
+  expect((await create({ request_id: 'kept' })).id).toBe(kept.id);
+  const copied = anna.client
+    .from('blocks')
+    .select('id')
+    .eq('database_id', blocksOf(await load(kept.id))[0]?.id);
+  expect((await copied).data).toHaveLength(149);
+  expect(await listTasks()).toEqual([]);
 });
 
 it('gives a row that is added while the copy still fills no unique id of a row to come', async () => {

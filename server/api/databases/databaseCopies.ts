@@ -6,7 +6,7 @@ import { mergePageChildrenIntoContent } from '../../../src/shared/pageRecords';
 import type { BlockRecord, EditorBlock, JsonRecord } from '../../../src/shared/records';
 import { storedJson } from '../../../src/shared/storableJson';
 import type { Sql } from '../../database/database';
-import { slicedTask } from '../../jobs/slicedTask';
+import { type SlicedTask, slicedTask } from '../../jobs/slicedTask';
 import { ApiFailure } from '../frame';
 import { PAGE_COLUMNS, toPage } from '../pages/blockRecords';
 import { copyReminders } from '../reminders/copyReminders';
@@ -23,7 +23,21 @@ interface RowCopying {
   made: string[];
 }
 
-export const rowCopying = slicedTask<RowCopying>('copy-rows', [copyRows, copyConnections]);
+export const rowCopying: SlicedTask<RowCopying> = {
+  ...slicedTask<RowCopying>('copy-rows', [copyRows, copyConnections]),
+  /**
+   * The task stays, so that a repeated request tries the rest again, instead of taking the copy for complete. Tasks of
+   * copies that were deleted go, or they would gather.
+   */
+  async onFailure({ database }) {
+    await database.asService((sql) =>
+      sql.query(
+        `delete from jobs.sliced_tasks
+         where details ? 'to' and not exists (select from talvo_mindra.blocks where id = details ->> 'to')`,
+      ),
+    );
+  },
+};
 
 type CopiedBlock = Pick<EditorBlock, 'id' | 'type' | 'properties'>;
 
