@@ -25,6 +25,28 @@ export const backendFetch: typeof fetch = async (input, init) => {
 
 let isForgetting = false;
 
+/** What a proxy answers for a server that is down, and the server itself while it starts or stops. */
+const UNAVAILABLE = [502, 503, 504];
+const FIRST_PAUSE_MS = 200;
+const LONGEST_PAUSE_MS = 2000;
+/** After this long the client gives up, too. */
+const GIVE_UP_MS = 30_000;
+
+/**
+ * Sends a refresh until the server can be reached. The client would do so as well, but with pauses that grow to 13
+ * seconds, and every page waits for the refresh when its access token has expired.
+ */
+async function sendRefresh(send: () => Promise<Response>): Promise<Response> {
+  const end = Date.now() + GIVE_UP_MS;
+  for (let pause = FIRST_PAUSE_MS; ; pause = Math.min(2 * pause, LONGEST_PAUSE_MS)) {
+    const reply = await send().catch((error: unknown) => {
+      if (Date.now() >= end) throw error;
+    });
+    if (reply && (!UNAVAILABLE.includes(reply.status) || Date.now() >= end)) return reply;
+    await new Promise((resolve) => setTimeout(resolve, pause));
+  }
+}
+
 const TEMPORARY_REFUSALS = [408, 425, 429, 500];
 
 /**
@@ -34,8 +56,9 @@ const TEMPORARY_REFUSALS = [408, 425, 429, 500];
 const authFetch: typeof fetch = async (input, init) => {
   const address = input instanceof Request ? input.url : String(input);
   if (isForgetting && address.includes('/logout')) return new Response(null, { status: 204 });
-  const response = await backendFetch(input, init);
-  if (!address.includes('grant_type=refresh_token') || !TEMPORARY_REFUSALS.includes(response.status)) return response;
+  if (!address.includes('grant_type=refresh_token')) return backendFetch(input, init);
+  const response = await sendRefresh(() => backendFetch(input, init));
+  if (!TEMPORARY_REFUSALS.includes(response.status)) return response;
   return new Response(response.body, { status: 503, headers: response.headers });
 };
 

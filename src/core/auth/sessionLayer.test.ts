@@ -113,6 +113,30 @@ describe('a session', () => {
     );
   });
 
+  it('that has expired is refreshed soon after the backend returns, however long it was away', async () => {
+    const email = await storeSession({ secondsLeft: -60 });
+    let isAway = true;
+    intercept = (call) => {
+      if (isAway && call.includes('refresh_token')) throw new TypeError('Failed to fetch');
+      return null;
+    };
+    vi.useFakeTimers();
+    try {
+      const auth = await openPage();
+      const answer = auth.ensureFreshSession();
+      await vi.advanceTimersByTimeAsync(15_000);
+      isAway = false;
+      const attempts = refreshes();
+      await vi.advanceTimersByTimeAsync(2500);
+      expect(refreshes()).toBe(attempts + 1);
+      vi.useRealTimers();
+      const { session } = (await answer).data;
+      expect([session?.user.email, (session?.expires_at ?? 0) > Date.now() / 1000]).toEqual([email, true]);
+    } finally {
+      vi.useRealTimers();
+    }
+  });
+
   it.each([
     ['has ended', null],
     // After a restore, or with another secret.
