@@ -31,15 +31,17 @@ const FIRST_PAUSE_MS = 200;
 const LONGEST_PAUSE_MS = 2000;
 /** After this long the client gives up, too. */
 const GIVE_UP_MS = 30_000;
+/** A refresh can get lost with its connection. Its token may be sent again: the server takes it for another minute. */
+const ANSWER_MS = 8000;
 
 /**
  * Sends a refresh until the server can be reached. The client would do so as well, but with pauses that grow to 13
  * seconds, and every page waits for the refresh when its access token has expired.
  */
-async function sendRefresh(send: () => Promise<Response>): Promise<Response> {
+async function sendRefresh(send: (init: { signal: AbortSignal }) => Promise<Response>): Promise<Response> {
   const end = Date.now() + GIVE_UP_MS;
   for (let pause = FIRST_PAUSE_MS; ; pause = Math.min(2 * pause, LONGEST_PAUSE_MS)) {
-    const reply = await send().catch((error: unknown) => {
+    const reply = await send({ signal: AbortSignal.timeout(ANSWER_MS) }).catch((error: unknown) => {
       if (Date.now() >= end) throw error;
     });
     if (reply && (!UNAVAILABLE.includes(reply.status) || Date.now() >= end)) return reply;
@@ -57,7 +59,7 @@ const authFetch: typeof fetch = async (input, init) => {
   const address = input instanceof Request ? input.url : String(input);
   if (isForgetting && address.includes('/logout')) return new Response(null, { status: 204 });
   if (!address.includes('grant_type=refresh_token')) return backendFetch(input, init);
-  const response = await sendRefresh(() => backendFetch(input, init));
+  const response = await sendRefresh((once) => backendFetch(input, { ...init, ...once }));
   if (!TEMPORARY_REFUSALS.includes(response.status)) return response;
   return new Response(response.body, { status: 503, headers: response.headers });
 };
