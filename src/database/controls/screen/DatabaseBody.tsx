@@ -8,7 +8,6 @@ import { type DatabaseViewProps, LAYOUTS } from '../../views/registry';
 import { RowTitle } from '../../views/shared/RowTitle';
 import { ViewCell } from '../../views/shared/ViewCell';
 import { nextCell } from '../../views/table/cellNavigation';
-import { LoadingDatabase } from './LoadingDatabase';
 import styles from './screen.module.css';
 import { useSignedPictures } from './useSignedPictures';
 
@@ -61,7 +60,7 @@ export function DatabaseBody({ View }: { View: ComponentType<DatabaseViewProps> 
   const hasAnswer = useStore(paging, (state) => state.hasAnswer);
   const hasQueryFailed = useStore(paging, (state) => state.hasFailed);
   const layout = view && LAYOUTS[view.view_type];
-  if (!view || !layout || properties.length === 0) return <span className="database-loading" hidden />;
+  if (!view || !layout || properties.length === 0) return null;
   const isWaiting = !hasRows && !hasAnswer;
   // Without this, a database whose rows could not be read would look empty.
   const rowsFailure = hasQueryFailed && isWaiting && (
@@ -77,7 +76,7 @@ export function DatabaseBody({ View }: { View: ComponentType<DatabaseViewProps> 
     return (
       <>
         <EarlyCell />
-        {rowsFailure || <LoadingDatabase />}
+        {rowsFailure}
       </>
     );
   }
@@ -85,7 +84,6 @@ export function DatabaseBody({ View }: { View: ComponentType<DatabaseViewProps> 
     <>
       {rowsFailure}
       <View key={view.id} view={view} properties={properties} />
-      {isWaiting && !hasQueryFailed && <LoadingDatabase />}
     </>
   );
 }

@@ -1,5 +1,6 @@
 import { memo, useRef } from 'react';
 import { useStore } from 'zustand';
+import { cx } from '../../../kit';
 import { useDatabaseSession } from '../../session/session';
 import { currentViewOf } from '../../session/stores/viewStore';
 import { LAYOUTS } from '../../views/registry';
@@ -13,6 +14,7 @@ import { CellComments } from './CellComments';
 import { DatabaseBody } from './DatabaseBody';
 import { DatabaseHeader } from './DatabaseHeader';
 import { DatabaseToolbar } from './DatabaseToolbar';
+import loading from './LoadingDatabase.module.css';
 import { MergeProgress } from './MergeProgress';
 import { LoadingRows, PagingBars } from './PagingBars';
 import { StatusMessages } from './StatusMessages';
@@ -39,7 +41,7 @@ export const DatabaseScreen = memo(function DatabaseScreen() {
   useDatabaseShortcuts(screen);
   useSelectionEnd();
   return (
-    <section ref={screen} className={styles.database} aria-label="Database">
+    <section ref={screen} className={cx(styles.database, loading.room)} aria-label="Database">
       <DatabaseHeader />
       <DatabaseToolbar />
       <LoadingRows />

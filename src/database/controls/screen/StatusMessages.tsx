@@ -6,6 +6,31 @@ import { databaseSetting } from '../../session/databaseBlock';
 import { useDatabaseSession } from '../../session/session';
 import { currentViewOf } from '../../session/stores/viewStore';
 import { LAYOUTS } from '../../views/registry';
+import { LoadingDatabase } from './LoadingDatabase';
+
+/** What is still on its way is said in one place, which stands still until the rows are there. */
+function Waiting({ hasLayout }: { hasLayout: boolean }) {
+  const { views, schema, rows, paging } = useDatabaseSession();
+  const view = useStore(views, currentViewOf);
+  const isLoading = useStore(views, (state) => state.isLoading);
+  const error = useStore(views, (state) => state.error);
+  const hasProperties = useStore(schema, (state) => state.properties.length > 0);
+  const schemaError = useStore(schema, (state) => state.error);
+  const hasRows = useStore(rows, (state) => state.order.length > 0);
+  const { hasAnswer, hasFailed } = useStore(paging);
+  if (!view) {
+    if (!isLoading && error) return null;
+    const title = isLoading ? undefined : 'No views available';
+    return <LoadingDatabase heading="h3" title={title} text="Loading database views..." />;
+  }
+  if (!hasProperties) {
+    return schemaError ? null : (
+      <LoadingDatabase heading="h3" title="Loading database" text="Preparing properties..." />
+    );
+  }
+  const isWaiting = hasRows || hasAnswer ? !hasLayout : !hasFailed;
+  return LAYOUTS[view.view_type] && isWaiting && <LoadingDatabase />;
+}
 
 /** Says why no rows are shown, or what is still on its way. */
 export function StatusMessages({ hasLayout }: { hasLayout: boolean }) {
@@ -36,6 +61,7 @@ export function StatusMessages({ hasLayout }: { hasLayout: boolean }) {
   const isEmpty = isShown && loaded === 0 && !hasMore;
   return (
     <>
+      <Waiting hasLayout={hasLayout} />
       {viewsError && (
         <StatePanel
           state="failed"
@@ -47,7 +73,6 @@ export function StatusMessages({ hasLayout }: { hasLayout: boolean }) {
           onRetry={actions.retryViews}
         />
       )}
-      {isLoadingViews && !view && <StatePanel state="loading" text="Loading database views..." />}
       {view && !hasProperties && schemaError && (
         <StatePanel
           state="failed"
@@ -58,12 +83,6 @@ export function StatusMessages({ hasLayout }: { hasLayout: boolean }) {
           isRetrying={isRetryingSchema}
           onRetry={actions.retryProperties}
         />
-      )}
-      {view && !hasProperties && !schemaError && (
-        <StatePanel state="loading" heading="h3" title="Loading database" text="Preparing properties..." />
-      )}
-      {!isLoadingViews && !viewsError && !view && (
-        <StatePanel state="loading" heading="h3" title="No views available" text="Loading database views..." />
       )}
       {isEmpty && !isNarrowed && !isLocked && !LAYOUTS[view.view_type]?.showsEmptiness && (
         <StatePanel
