@@ -1,6 +1,6 @@
 import { type ComponentType, type KeyboardEvent, useEffect, useRef } from 'react';
 import { useStore } from 'zustand';
-import { StatePanel, Text, tabStopsOf } from '../../../kit';
+import { Text, tabStopsOf } from '../../../kit';
 import { getVisiblePropertyIds } from '../../engine/layouts/visibility';
 import { useDatabaseSession } from '../../session/session';
 import { currentViewOf } from '../../session/stores/viewStore';
@@ -52,38 +52,14 @@ function EarlyCell() {
 
 /** The rows in the layout of the current view, which `View` shows once its code has loaded. */
 export function DatabaseBody({ View }: { View: ComponentType<DatabaseViewProps> | undefined }) {
-  const { views, schema, rows, paging, actions } = useDatabaseSession();
+  const { views, schema, rows, paging } = useDatabaseSession();
   const view = useStore(views, currentViewOf);
   const properties = useStore(schema, (state) => state.properties);
   useSignedPictures(properties);
   const hasRows = useStore(rows, (state) => state.order.length > 0);
   const hasAnswer = useStore(paging, (state) => state.hasAnswer);
-  const hasQueryFailed = useStore(paging, (state) => state.hasFailed);
   const layout = view && LAYOUTS[view.view_type];
   if (!view || !layout || properties.length === 0) return null;
-  const isWaiting = !hasRows && !hasAnswer;
-  // Without this, a database whose rows could not be read would look empty.
-  const rowsFailure = hasQueryFailed && isWaiting && (
-    <StatePanel
-      state="failed"
-      heading="h3"
-      title="The pages of this database could not be loaded"
-      text="Check your connection and try again."
-      onRetry={() => void actions.retryRows()}
-    />
-  );
-  if (!View || (isWaiting && !layout.opensEarly)) {
-    return (
-      <>
-        <EarlyCell />
-        {rowsFailure}
-      </>
-    );
-  }
-  return (
-    <>
-      {rowsFailure}
-      <View key={view.id} view={view} properties={properties} />
-    </>
-  );
+  if (!View || (!hasRows && !hasAnswer && !layout.opensEarly)) return <EarlyCell />;
+  return <View key={view.id} view={view} properties={properties} />;
 }

@@ -13,6 +13,7 @@ import { DatabaseSessionContext, useDatabaseSession } from '../../session/sessio
 import type { DatabaseProps } from '../../session/stores/hostStore';
 import { DatabaseScreen } from './DatabaseScreen';
 import { LoadingDatabase } from './LoadingDatabase';
+import styles from './LoadingDatabase.module.css';
 
 /** Keeps the view in the URL and the current view in sync. */
 function ViewUrlSync() {
@@ -82,7 +83,11 @@ function OpenDatabase(props: DatabaseProps) {
 
   if (setup.error && !database) {
     return (
-      <StatePanel state="failed" text={`Error loading database: ${setup.error}`} onRetry={() => initialize(true)} />
+      <div className={styles.room}>
+        <div className={styles.messages}>
+          <StatePanel state="failed" text={`Error loading database: ${setup.error}`} onRetry={() => initialize(true)} />
+        </div>
+      </div>
     );
   }
   if (setup.isLoading || !database) return <LoadingDatabase />;

@@ -7,10 +7,11 @@ import { useDatabaseSession } from '../../session/session';
 import { currentViewOf } from '../../session/stores/viewStore';
 import { LAYOUTS } from '../../views/registry';
 import { LoadingDatabase } from './LoadingDatabase';
+import styles from './LoadingDatabase.module.css';
 
-/** What is still on its way is said in one place, which stands still until the rows are there. */
+/** What is still on its way. It stays one element, or its mark would fade in anew for each part that arrives. */
 function Waiting({ hasLayout }: { hasLayout: boolean }) {
-  const { views, schema, rows, paging } = useDatabaseSession();
+  const { views, schema, rows, paging, actions } = useDatabaseSession();
   const view = useStore(views, currentViewOf);
   const isLoading = useStore(views, (state) => state.isLoading);
   const error = useStore(views, (state) => state.error);
@@ -28,8 +29,20 @@ function Waiting({ hasLayout }: { hasLayout: boolean }) {
       <LoadingDatabase heading="h3" title="Loading database" text="Preparing properties..." />
     );
   }
-  const isWaiting = hasRows || hasAnswer ? !hasLayout : !hasFailed;
-  return LAYOUTS[view.view_type] && isWaiting && <LoadingDatabase />;
+  const isWaiting = !hasRows && !hasAnswer;
+  if (!LAYOUTS[view.view_type] || (hasLayout && !isWaiting)) return null;
+  // Without this, a database whose rows could not be read would look empty.
+  return isWaiting && hasFailed ? (
+    <StatePanel
+      state="failed"
+      heading="h3"
+      title="The pages of this database could not be loaded"
+      text="Check your connection and try again."
+      onRetry={() => void actions.retryRows()}
+    />
+  ) : (
+    <LoadingDatabase />
+  );
 }
 
 /** Says why no rows are shown, or what is still on its way. */
@@ -60,7 +73,7 @@ export function StatusMessages({ hasLayout }: { hasLayout: boolean }) {
   const isShown = hasAnswer && view && hasProperties && hasLayout;
   const isEmpty = isShown && loaded === 0 && !hasMore;
   return (
-    <>
+    <div className={styles.messages}>
       <Waiting hasLayout={hasLayout} />
       {viewsError && (
         <StatePanel
@@ -124,6 +137,6 @@ export function StatusMessages({ hasLayout }: { hasLayout: boolean }) {
           text="This page has no accessible matches. Load more to check the remaining rows."
         />
       )}
-    </>
+    </div>
   );
 }

@@ -7,8 +7,8 @@ import { resetAccountCaches } from '../../../core/accountCaches';
 import { databaseSnapshotCache } from '../../engine/rows/rowSync';
 import { DatabaseSessionContext } from '../../session/session';
 import { FakeServer, makeRows } from '../../session/testing/fakeDatabase';
-import { DatabaseBody } from './DatabaseBody';
 import { PagingBars } from './PagingBars';
+import { StatusMessages } from './StatusMessages';
 import { searchSummary } from './searchSummary';
 
 afterEach(cleanup);
@@ -77,7 +77,7 @@ it('says that the rows could not be read instead of looking empty, and reads the
   const reading = vi.spyOn(server.queries, 'push').mockImplementation(() => {
     throw new Error('Offline');
   });
-  const { session, stop } = show(<DatabaseBody View={() => null} />, server);
+  const { session, stop } = show(<StatusMessages hasLayout />, server);
   expect((await screen.findByRole('alert')).textContent).toContain('could not be loaded');
   reading.mockRestore();
   await userEvent.click(screen.getByRole('button', { name: 'Try again' }));
