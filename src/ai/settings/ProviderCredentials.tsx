@@ -171,7 +171,7 @@ export function ProviderCredentials() {
       {isFetching && <StateLine state="loading">Loading saved provider credentials...</StateLine>}
       {error && !isFetching && (
         <StateLine state="failed" onRetry={refetch}>
-          Your saved provider credentials could not be loaded.
+          Could not load your saved provider credentials.
         </StateLine>
       )}
       {PROVIDER_CREDENTIAL_OPTIONS.map((option) => {

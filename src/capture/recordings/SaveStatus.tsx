@@ -23,9 +23,7 @@ export function SaveStatus({ save, describeFailure, onDiscard }: SaveStatusProps
   const download = () =>
     save
       .download()
-      .catch((error: unknown) =>
-        showNotification({ message: errorText(error, 'The recording could not be downloaded.') }),
-      )
+      .catch((error: unknown) => showNotification({ message: errorText(error, 'Failed to download recording.') }))
       .finally(() => setHasDownloaded(true));
 
   // The button that began the attempt is gone while it runs, so a failure has to give the focus a new place.

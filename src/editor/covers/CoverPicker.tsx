@@ -100,7 +100,7 @@ export default function CoverPicker({ userId, hasCover, onChoose, onClose }: Cov
   const chooseImage = (value: string) => applyCoverChoice({ type: 'image', value });
   const images = useUserImages(COVER_IMAGES, userId, chooseImage, {
     logLine: 'Error uploading cover image:',
-    message: 'The image could not be uploaded. Check your connection and try again.',
+    message: 'Could not upload the image. Check your connection and try again.',
   });
   return (
     <Dialog open onOpenChange={(open) => !open && onClose()}>

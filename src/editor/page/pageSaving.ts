@@ -216,14 +216,10 @@ export class PageSaving {
     if (removed) {
       removedDatabases.delete(block.id);
       removed.hideNotice();
-      this.queueTrashAction(
-        block.id,
-        'The database could not be brought back. You find it in the trash.',
-        async (trash) => {
-          if (removed.pageId !== pageId) await trash.moveBelow(block.id, pageId);
-          await trash.restoreFromTrash(block.id);
-        },
-      );
+      this.queueTrashAction(block.id, 'Could not bring back the database. You find it in the trash.', async (trash) => {
+        if (removed.pageId !== pageId) await trash.moveBelow(block.id, pageId);
+        await trash.restoreFromTrash(block.id);
+      });
       return;
     }
     this.options.queue().enqueueBlockCreation(block.id, {
@@ -252,7 +248,7 @@ export class PageSaving {
       setTimeout(hideNotice, TRASH_NOTICE_MS);
     });
     this.options.notify('info', 'Database moved to trash. Undo or paste brings it back.', isOver);
-    const failure = 'The database could not be moved to the trash. It is still in your workspace.';
+    const failure = 'Could not move the database to the trash. It is still in your workspace.';
     this.queueTrashAction(block.id, failure, (trash) => trash.moveToTrash(block.id));
   }
 

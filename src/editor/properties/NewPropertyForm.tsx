@@ -41,7 +41,7 @@ export function NewPropertyForm({ onCreate, onCancel }: NewPropertyFormProps) {
     try {
       await onCreate(name, type);
     } catch (failure) {
-      setError(errorText(failure, 'The property could not be created. Try again.'));
+      setError(errorText(failure, 'Failed to add property. Please try again.'));
     } finally {
       setSaving(false);
     }

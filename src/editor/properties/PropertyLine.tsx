@@ -74,7 +74,7 @@ export function PropertyLine({
               setRenaming(false);
               if (document.activeElement?.closest(`.${styles.rename}`)) renameButton.current?.focus();
               if (next && next !== name) {
-                void attempt(() => renameRowProperty(databaseId, property, next), 'The property could not be renamed.');
+                void attempt(() => renameRowProperty(databaseId, property, next), 'Failed to rename property.');
               }
             }}
           />
@@ -135,7 +135,7 @@ export function PropertyLine({
                 onConfirm={() => {
                   // The dialog gives the focus back first, so that the deletion can move it on.
                   flushSync(() => setAskingToDelete(false));
-                  queueMicrotask(() => void attempt(onDelete, 'The property could not be deleted.'));
+                  queueMicrotask(() => void attempt(onDelete, 'Failed to delete property.'));
                 }}
               />
             )}

@@ -28,7 +28,7 @@ export function PageSyncedBlock({ data, isActive, readOnly, renderNestedBlocks }
       else editor.notify('info', 'The original block no longer exists.');
     } catch (error) {
       logger.warn('[SyncedBlock] The original could not be looked up:', error);
-      editor.notify('error', 'The original block could not be opened. Check your connection and try again.');
+      editor.notify('error', 'Could not open the original block. Check your connection and try again.');
     }
   };
 

@@ -40,7 +40,7 @@ export default function SyncedCopyDialog({ blockId, onClose }: { blockId: string
       editor.notify('success', `Synced copy added to "${getPageLinkTitle(target)}"`);
       onClose();
     } catch (failure) {
-      setError(errorText(failure, 'The block could not be copied. Try again.'));
+      setError(errorText(failure, 'Failed to copy block. Try again.'));
     } finally {
       setCopying(false);
     }

@@ -19,7 +19,7 @@ export function TrashNotice({ page }: { page: PageRecord }) {
       await restoreFromTrash(trashedId);
       await refreshTrashState();
     } catch (error) {
-      showNotification({ type: 'error', message: errorText(error, 'The page could not be restored.') });
+      showNotification({ type: 'error', message: errorText(error, 'Failed to restore page') });
     }
     setRestoring(false);
   };

@@ -33,10 +33,7 @@ export async function recordMention(blockId: string, item: MentionItem, { page, 
     await inOrder(pageId, () => MentionService.createMention({ ...mention, display_text: item.title }));
     BacklinkService.invalidateCache(item.id);
   } catch {
-    editor.notify(
-      'error',
-      `The mention of "${item.title}" could not be linked. Check your connection and add it again.`,
-    );
+    editor.notify('error', `Could not link the mention of "${item.title}". Check your connection and add it again.`);
   }
 }
 

@@ -42,7 +42,7 @@ function NewKey({ value, onCopyFailure }: { value: string; onCopyFailure: (text:
   const copy = () =>
     copyTextToClipboard(value).then(
       () => setCopied(true),
-      () => onCopyFailure('The key could not be copied. Select it and copy it by hand.'),
+      () => onCopyFailure('Could not copy the key. Select it and copy it by hand.'),
     );
   return (
     <div className={styles.created} role="status">

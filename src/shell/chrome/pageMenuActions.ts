@@ -40,6 +40,6 @@ export async function copyPageLink(pageId: string): Promise<void> {
     notify('Link copied', 'success');
   } catch (error) {
     logger.warn('The link could not be copied:', error);
-    notify('The link could not be copied. Copy it from the address bar.');
+    notify('Could not copy the link. Copy it from the address bar.');
   }
 }

@@ -57,7 +57,7 @@ export function ResourcePage() {
   }, [error]);
 
   if (error) {
-    return <StatePanel state="failed" heading="h1" title="This resource could not be loaded" onRetry={refetch} />;
+    return <StatePanel state="failed" heading="h1" title="Could not load this resource" onRetry={refetch} />;
   }
   if (resource === undefined) return <StatePanel state="loading" />;
   if (resource === null) return <StatePanel state="empty" heading="h1" title="This resource does not exist" />;

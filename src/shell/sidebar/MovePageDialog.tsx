@@ -61,7 +61,7 @@ function Destinations({ page, opener, searchField, onMoved }: DestinationsProps)
       onMoved();
     } catch (reason) {
       logger.error('Failed to move page:', reason);
-      setError(errorText(reason, 'The page could not be moved. Please try again.'));
+      setError(errorText(reason, 'Failed to move page. Please try again.'));
     }
     setMoving(false);
   };

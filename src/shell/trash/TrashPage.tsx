@@ -62,7 +62,7 @@ function UnreadableTrash({ onRetry }: { onRetry: () => void }) {
   return (
     <StatePanel
       state="failed"
-      title="Your trash could not be loaded"
+      title="Could not load your trash"
       text="Nothing in it is lost. Check your connection and try again."
       onRetry={onRetry}
     />

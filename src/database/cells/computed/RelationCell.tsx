@@ -154,7 +154,7 @@ function LinkedRelationCell({ row, property, label, expectsComputedValues, isOnR
     try {
       await RelationEngine.unlinkPages(row.id, targetId, propertyId);
     } catch (error) {
-      showNotification({ message: errorText(error, 'The relation could not be removed.'), type: 'error' });
+      showNotification({ message: errorText(error, 'Unable to remove this relation.'), type: 'error' });
     } finally {
       setBusy(false);
     }

@@ -155,7 +155,7 @@ export default function RelationLinkDialog({
         </search>
         {link.error && (
           <p role="alert" className={styles.failure}>
-            {errorText(link.error, 'The page could not be linked.')}
+            {errorText(link.error, 'Unable to link this page.')}
           </p>
         )}
         {!list.error && pages.length > 1 && (

@@ -211,7 +211,7 @@ function PeopleDropdown({ anchor, label, chosen, onUpdate, focusSearch, onClose 
       </div>
       {hasFailed && (
         <StateLine state="failed" className={optionStyles.nothing} onRetry={retry}>
-          People could not be loaded.
+          Could not load people.
         </StateLine>
       )}
       {people.length + strangers.length === 0 && !hasFailed && (

@@ -11,7 +11,7 @@ export async function downloadMedia({ download_url, name }: MediaItem): Promise<
   const fileName = toDownloadName(name, 'file');
   if (isDesktopShell() || isMobileNativeShell()) {
     const reply = await fetch(address);
-    if (!reply.ok) throw new Error('This file could not be loaded.');
+    if (!reply.ok) throw new Error('Could not load this file.');
     await saveAttachment(await reply.blob(), fileName);
     return;
   }

@@ -62,7 +62,7 @@ function GalleryTab({ userId, onPick }: TabProps) {
   const pick = (path: string) =>
     signViewIcon(path).then(onPick, (error: unknown) => {
       logger.error('Error signing icon:', error);
-      showNotification({ message: 'This icon could not be used. Try again.', type: 'error' });
+      showNotification({ message: 'Could not use this icon. Try again.', type: 'error' });
     });
   return (
     <MenuSection title="Your Icons">

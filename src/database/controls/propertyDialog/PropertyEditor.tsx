@@ -115,7 +115,7 @@ export default function PropertyEditor({
       onClose();
     } catch (error) {
       logger.error('Error saving property:', error);
-      setErrors({ general: errorText(error, 'The property could not be saved.') });
+      setErrors({ general: errorText(error, 'Failed to save property.') });
     } finally {
       setSaving(false);
     }

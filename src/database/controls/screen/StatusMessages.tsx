@@ -36,8 +36,9 @@ function Waiting({ hasLayout }: { hasLayout: boolean }) {
     <StatePanel
       state="failed"
       heading="h3"
-      title="The pages of this database could not be loaded"
+      title="Unable to load database pages"
       text="Check your connection and try again."
+      retryText="Retry loading pages"
       onRetry={() => void actions.retryRows()}
     />
   ) : (

@@ -78,9 +78,9 @@ it('says that the rows could not be read instead of looking empty, and reads the
     throw new Error('Offline');
   });
   const { session, stop } = show(<StatusMessages hasLayout />, server);
-  expect((await screen.findByRole('alert')).textContent).toContain('could not be loaded');
+  expect((await screen.findByRole('alert')).textContent).toContain('Unable to load');
   reading.mockRestore();
-  await userEvent.click(screen.getByRole('button', { name: 'Try again' }));
+  await userEvent.click(screen.getByRole('button', { name: 'Retry loading pages' }));
   await vi.waitFor(() => expect(session.rows.getState().order).toHaveLength(2));
   expect(screen.queryByRole('alert')).toBeNull();
   stop();
