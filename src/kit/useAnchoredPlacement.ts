@@ -29,7 +29,7 @@ export function anchorBox(anchor: Anchor): AnchorBox | null {
 const HIDDEN: CSSProperties = { position: 'fixed', top: 0, left: 0, visibility: 'hidden' };
 
 /**
- * Keeps a floating element beside its anchor while `open`: measured when it opens, when either changes its size, and on
+ * Keeps a floating element beside its anchor while `open`: measured when it opens, when either or what is around it changes its size, and on
  * every resize and scroll of the page, at most once per frame. Put `ref` and `style` on the floating element.
  */
 export function useAnchoredPlacement(open: boolean, anchor: Anchor, options: PlacementOptions = {}) {
@@ -74,8 +74,8 @@ export function useAnchoredPlacement(open: boolean, anchor: Anchor, options: Pla
     };
     const sizes = new ResizeObserver(schedule);
     sizes.observe(floating);
-    const anchored = anchorElement(latest.current.anchor);
-    if (anchored) sizes.observe(anchored);
+    // Whatever grows or shrinks above the anchor moves it, and changes the size of something around both.
+    for (let at = anchorElement(latest.current.anchor); at; at = at.parentElement) sizes.observe(at);
     window.addEventListener('resize', schedule);
     window.addEventListener('scroll', onScroll, true);
     return () => {

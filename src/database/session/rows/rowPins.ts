@@ -6,8 +6,8 @@ export interface RowPins {
   add(rowId: string): void;
   /** The row of this database that somebody works in. */
   findUsedId(): string | undefined;
-  /** The rows that a refresh must leave where they stand. It brings the order `answerIds`, which is whole or only a part. */
-  pinnedIds(answerIds: readonly string[], isWhole: boolean): string[];
+  /** The rows that a refresh, which brings the order `answerIds`, must leave where they stand. */
+  pinnedIds(answerIds: readonly string[]): string[];
   /** The view asks for other rows, or for another order. */
   clear(): void;
   /** Calls back when a row that a refresh left standing may go to its place, until the returned function is called. */
@@ -19,6 +19,16 @@ const findPopupOpener = () =>
   document.querySelector('[data-row-id] [data-property-id] [aria-haspopup][aria-expanded="true"]');
 
 export const hasOpenPopup = (): boolean => findPopupOpener() !== null;
+
+/** The second press of a double click must find the same row as the first. */
+const DOUBLE_CLICK_MS = 500;
+let pressedAt = Number.NEGATIVE_INFINITY;
+const onPress = () => {
+  pressedAt = performance.now();
+};
+
+/** Whether rows must stay where they are: an open list would be left behind, beside another one. */
+export const mustStayPut = (): boolean => hasOpenPopup() || performance.now() - pressedAt < DOUBLE_CLICK_MS;
 
 /** The row that somebody works in: whose value is being chosen, or that has the focus. */
 export function findRowInUse(): string | undefined {
@@ -36,15 +46,20 @@ function keepsNeighbor(before: readonly string[], after: readonly string[], id: 
 /**
  * No row moves away from under somebody who fills it in. Where a filter or a sort decides on its place, the row in use
  * stays until it is left. So does a new row that the filter leaves out: it would vanish before its values are filled in.
- * Where rows come in pages, one that belongs to the view stays until its page is left: its place may be on another one,
- * or not loaded.
+ * Where nothing decides on its place, it is the last: there it stays until its page is left, as the last one may be
+ * another, or not loaded.
  */
 export function createRowPins({
   rows,
   edit,
   display,
   placesRows,
-}: Pick<SessionStores, 'rows' | 'edit' | 'display'> & { placesRows: () => boolean }): RowPins {
+  isPlaced,
+}: Pick<SessionStores, 'rows' | 'edit' | 'display'> & {
+  placesRows: () => boolean;
+  /** Whether the view has another place for a row than the last one, or none. */
+  isPlaced: (rowId: string) => boolean;
+}): RowPins {
   const newIds = new Set<string>();
   /** The new rows that are still being filled in. */
   const freshIds = new Set<string>();
@@ -85,9 +100,9 @@ export function createRowPins({
     add,
     findUsedId,
 
-    pinnedIds(answerIds, isWhole) {
+    pinnedIds(answerIds) {
       const answered = new Set(answerIds);
-      if (isWhole) for (const id of newIds) if (!answered.has(id) && !freshIds.has(id)) newIds.delete(id);
+      for (const id of newIds) if (!freshIds.has(id) && isPlaced(id)) newIds.delete(id);
       filteredOut = [...newIds].filter((id) => !answered.has(id));
       pinned = currentPins();
       for (const id of newIds) if (!pinned.includes(id)) newIds.delete(id);
@@ -134,6 +149,7 @@ export function createRowPins({
         display.subscribe(() => check()),
       ];
       document.addEventListener('focusout', checkSoon);
+      document.addEventListener('pointerdown', onPress, true);
       return () => {
         clearTimeout(timer);
         document.removeEventListener('focusout', checkSoon);

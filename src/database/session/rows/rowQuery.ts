@@ -4,7 +4,7 @@ import type { DatabaseQuery, DatabaseQueryResult } from '../../../data/databases
 import type { DatabaseRow, DatabaseSnapshot, FilterTree } from '../../../shared/databaseTypes';
 import { errorText } from '../../../shared/errorText';
 import { logger } from '../../../shared/logger';
-import { filteredPropertyIds, mergeViewFilters, normalizeFilterTree } from '../../engine/query/filter';
+import { compileFilter, filteredPropertyIds, mergeViewFilters, normalizeFilterTree } from '../../engine/query/filter';
 import { MAX_AUTO_LOADED_ROWS, MAX_ROWS_PER_REQUEST, needsAllRows, showsAllRows } from '../../engine/query/pagination';
 import { databaseSnapshotCache } from '../../engine/rows/rowSync';
 import { databaseSetting, isHomeDatabase } from '../databaseBlock';
@@ -13,8 +13,9 @@ import type { EditStore } from '../stores/editStore';
 import type { HostStore } from '../stores/hostStore';
 import type { PagingStore } from '../stores/pagingStore';
 import type { RowStore } from '../stores/rowStore';
+import type { SchemaStore } from '../stores/schemaStore';
 import { currentViewOf, type ViewStore } from '../stores/viewStore';
-import { createRowPins, hasOpenPopup } from './rowPins';
+import { createRowPins, mustStayPut } from './rowPins';
 
 const QUERY_DELAY_MS = 150;
 
@@ -58,6 +59,7 @@ export function createRowQueries({
   paging,
   views,
   host,
+  schema,
   edit,
   display,
   queryRows,
@@ -71,13 +73,14 @@ export function createRowQueries({
   paging: PagingStore;
   views: ViewStore;
   host: HostStore;
+  schema: SchemaStore;
   edit: EditStore;
   display: DisplayStore;
   onEditedRowMissing: (rowId: string) => void;
   queryRows: (query: DatabaseQuery) => Promise<DatabaseQueryResult>;
   notify: Notifications['showNotification'];
 }): RowQueries {
-  const pins = createRowPins({ rows, edit, display, placesRows });
+  const pins = createRowPins({ rows, edit, display, placesRows, isPlaced });
   let requests = 0;
   let refreshesInFlight = 0;
   let lastQuery: ViewQuery | null = null;
@@ -106,6 +109,13 @@ export function createRowQueries({
   function placesRows(): boolean {
     const { search, sorts, filters } = currentQuery();
     return Boolean(search || sorts?.length) || filteredPropertyIds(filters).length > 0;
+  }
+
+  function isPlaced(rowId: string): boolean {
+    const { search, sorts, groups, filters } = currentQuery();
+    if (search || sorts?.length || groups?.length) return true;
+    const row = rows.getRow(rowId);
+    return row !== undefined && compileFilter(filters, schema.getState().properties)?.(row) === false;
   }
 
   const loadedCount = () => rows.getState().order.length;
@@ -142,15 +152,9 @@ export function createRowQueries({
     const keepId = edit.getState().draft?.rowId ?? pins.findUsedId();
     const isRefresh = cursor === null && dequal(loadedQuery, wanted);
     loadedQuery = wanted;
-    const pinnedIds = isRefresh
-      ? pins.pinnedIds(
-          gathered.map(({ id }) => id),
-          !answer.pageInfo.hasMore,
-        )
-      : [];
+    const pinnedIds = isRefresh ? pins.pinnedIds(gathered.map(({ id }) => id)) : [];
     const isSorted = [wanted.sorts, wanted.groups].some((list) => list?.length);
-    // An open list of choices would be left behind, beside another row.
-    const stayPut = isRefresh && hasOpenPopup();
+    const stayPut = isRefresh && mustStayPut();
     rows.receive(gathered, { askedAt, append: cursor !== null, keepId, pinnedIds, isSorted, stayPut });
     if (stayPut) refreshSoon();
     if (isRefresh && keepId && !gathered.some(({ id }) => id === keepId)) onEditedRowMissing(keepId);
@@ -230,7 +234,7 @@ export function createRowQueries({
     // A query that is about to be sent does it as well.
     if (!dequal(loadedQuery, currentQuery())) return;
     clearTimeout(timer);
-    timer = setTimeout(() => void (hasOpenPopup() ? refreshSoon() : refresh()), QUERY_DELAY_MS);
+    timer = setTimeout(() => void (mustStayPut() ? refreshSoon() : refresh()), QUERY_DELAY_MS);
   }
 
   /** Loads the first page anew when all loaded rows were removed and the server has others. */

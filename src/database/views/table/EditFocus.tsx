@@ -2,8 +2,8 @@ import { type RefObject, useEffect, useLayoutEffect } from 'react';
 import { useStore } from 'zustand';
 import { getRowSelector } from '../../engine/layouts/selection';
 import { useDatabaseSession } from '../../session/session';
-import type { CellId } from '../../session/stores/editStore';
-import { rowIdOf } from './tableEvents';
+import { type CellId, isSameCell } from '../../session/stores/editStore';
+import { cellOf } from './tableEvents';
 
 /** Opens the editor of a value whose parts can be used as well, as the names in a relation can. */
 const OPENS_EDITOR = '[aria-haspopup="dialog"]';
@@ -18,15 +18,15 @@ function findCell(table: Element | null, { rowId, propertyId }: CellId): HTMLEle
 }
 
 /**
- * Ends the edit of a cell that keys led to once its row is left. A date, a checkbox or a select has no field there that
- * would report it, and an edited row stays where it is, whatever the view asks for.
+ * Ends the edit of a cell that keys led to once another is clicked or the table is left. A date, a checkbox or a select
+ * has no field there that would report it, and an edited row stays where it is, whatever the view asks for.
  */
 function useEditEnd(table: RefObject<HTMLElement | null>): void {
   const { edit, actions } = useDatabaseSession();
   useEffect(() => {
     const leave = ({ type, target }: Event) => {
       const { cell, isPassing } = edit.getState();
-      if (!cell || !isPassing || !(target instanceof Element) || rowIdOf(target) === cell.rowId) return;
+      if (!cell || !isPassing || !(target instanceof Element) || isSameCell(cellOf(target), cell)) return;
       // Another row counts once it is clicked: the rows must not move while the button is down.
       if (type === 'focusin' && table.current?.contains(target)) return;
       // What a cell opens, such as its options, stands beside the page.

@@ -12,7 +12,7 @@ import { readCollapsedKeys, withoutCollapsed } from './collapsedGroups';
 export const rowIdOf = (target: EventTarget): string | null =>
   target instanceof Element ? (target.closest<HTMLElement>('tr[data-row-id]')?.dataset.rowId ?? null) : null;
 
-function cellOf(target: EventTarget): CellId | null {
+export function cellOf(target: EventTarget): CellId | null {
   const cell = target instanceof Element ? target.closest<HTMLElement>('td[data-property-id]') : null;
   const rowId = cell && rowIdOf(cell);
   const propertyId = cell?.dataset.propertyId;
