@@ -43,18 +43,24 @@ it('follows what leaves the trash: in a restore that fails in part, and in anoth
   const leave = (id: string) => {
     trash = trash.filter((one) => one.id !== id);
   };
-  vi.spyOn(PageService, 'getTrashedPages').mockImplementation(async () => trash);
+  // Pages that were deleted at the same time come in any order.
+  vi.spyOn(PageService, 'getTrashedPages').mockImplementation(async () => {
+    trash = trash.toReversed();
+    return trash;
+  });
   vi.spyOn(PageService, 'restoreFromTrash').mockImplementation(async (id) => {
     if (id === 'Notes') throw new Error('offline');
     leave(id);
     return page(id);
   });
   render(<TrashPage />, { wrapper: MemoryRouter });
+  const titles = () => screen.getAllByRole('listitem').map((item) => item.querySelector('strong')?.textContent);
   await userEvent.click(await screen.findByLabelText('Select Plans'));
+  expect(titles()).toEqual(['Drafts', 'Notes', 'Plans']);
   await userEvent.click(screen.getByLabelText('Select Notes'));
   await userEvent.click(screen.getByRole('button', { name: 'Restore 2 item(s)' }));
   await screen.findByRole('button', { name: 'Delete 1' });
-  expect(screen.queryByText('Plans')).toBeNull();
+  expect(titles()).toEqual(['Drafts', 'Notes']);
 
   leave('Drafts');
   reportSavedPage(page('Drafts'));

@@ -9,6 +9,10 @@ import { notify } from '../pages/workspaceNotices';
 /** Many pages can enter or leave the trash at once. */
 const RELOAD_DELAY_MS = 150;
 
+/** The latest first. Pages that were deleted together share a time, and must keep their places when one is restored. */
+const inOrder = (pages: readonly PageRecord[]) =>
+  pages.toSorted((a, b) => Date.parse(b.updated_at) - Date.parse(a.updated_at) || (a.id < b.id ? -1 : 1));
+
 /** The pages in the trash, null until they are loaded. The list follows what happens in other windows. */
 export function useTrashedPages() {
   const [pages, setPages] = useState<readonly PageRecord[] | null>(null);
@@ -23,7 +27,7 @@ export function useTrashedPages() {
     setHasFailed(false);
     try {
       const loaded = await PageService.getTrashedPages();
-      if (own === lastLoad.current) setPages(loaded);
+      if (own === lastLoad.current) setPages(inOrder(loaded));
     } catch (error) {
       logger.error('Error loading trashed pages:', error);
       if (!isSilent) notify('Failed to load trashed pages');
