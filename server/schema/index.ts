@@ -48,6 +48,7 @@ import currentBacklinks from './241-current-backlinks.sql?raw';
 import relationAutomations from './250-relation-automations.sql?raw';
 import linksOfNewRows from './251-links-of-new-rows.sql?raw';
 import linksThatCompleteRows from './260-links-that-complete-rows.sql?raw';
+import movedRows from './270-moved-rows.sql?raw';
 
 export interface SchemaStep {
   name: string;
@@ -106,4 +107,5 @@ export const schemaSteps: SchemaStep[] = [
   { name: '250-relation-automations', sql: relationAutomations },
   { name: '251-links-of-new-rows', sql: linksOfNewRows },
   { name: '260-links-that-complete-rows', sql: linksThatCompleteRows },
+  { name: '270-moved-rows', sql: movedRows },
 ];

@@ -181,10 +181,12 @@ describe('rows', () => {
     expect(new Set(stored.map(({ properties }) => properties.copy)).size).toBe(101);
   });
 
-  it('whose places did not change are not written', async () => {
+  it('get new places without counting as edited, and those that keep theirs are not written', async () => {
     const rows = await Promise.all(Array.from({ length: 12 }, () => addRow()));
     const numbered = rows.map(({ id }, index) => ({ id, position: index * 10 }));
+    signedIn.requests.length = 0;
     await services.DatabaseService.updateRowPositions(numbered);
+    const sentForAll = signedIn.requests[1]?.sent ?? 0;
     const before = new Map(rows.map(({ id }) => [id, '']));
     for (const row of await readRows()) {
       before.set(row.id, String(row.updated_at));
@@ -193,9 +195,10 @@ describe('rows', () => {
     signedIn.requests.length = 0;
     await services.DatabaseService.updateRowPositions(swapped);
     expect(signedIn.requests).toHaveLength(2);
+    expect(signedIn.requests[1]?.sent).toBeLessThan(sentForAll / 4);
     const after = await readRows();
     expect(after.map((row) => row.id).slice(0, 2)).toEqual([rows[1]?.id, rows[0]?.id]);
-    expect(after.filter((row) => row.updated_at !== before.get(row.id))).toHaveLength(2);
+    expect(after.filter((row) => row.updated_at !== before.get(row.id))).toEqual([]);
   });
 });
 
