@@ -1,4 +1,5 @@
 import { Bell, Plus, X } from 'lucide-react';
+import { useRef } from 'react';
 import type { ReminderSchedule } from '../../../shared/databaseTypes';
 import { WEEKDAYS } from '../../engine/dates/dateNames';
 import { createReminderSchedule, getReminderLabel, REMINDER_OPTIONS } from '../../engine/dates/reminders';
@@ -20,6 +21,18 @@ function describe({ offset, time, days_of_week }: ReminderSchedule): string {
 
 export function ReminderSection({ id, schedules, hasTime, onChange }: ReminderSectionProps) {
   const list = useOrderedList(schedules, onChange);
+  const addedId = useRef<string | null>(null);
+  const add = () => {
+    const schedule = createReminderSchedule();
+    addedId.current = schedule.id;
+    list.add(schedule);
+  };
+  /** The panel may end above the new reminder, as if nothing had been added. */
+  const showAdded = (card: HTMLElement | null) => {
+    if (!card || card.dataset.id !== addedId.current) return;
+    addedId.current = null;
+    card.scrollIntoView?.({ block: 'nearest' });
+  };
   return (
     <section className={styles.reminders} aria-label="Reminders">
       <div className={styles.row}>
@@ -27,7 +40,7 @@ export function ReminderSection({ id, schedules, hasTime, onChange }: ReminderSe
           <Bell aria-hidden />
           Reminders
         </span>
-        <button type="button" className={styles.button} onClick={() => list.add(createReminderSchedule())}>
+        <button type="button" className={styles.button} onClick={add}>
           <Plus aria-hidden />
           Add reminder
         </button>
@@ -36,7 +49,7 @@ export function ReminderSection({ id, schedules, hasTime, onChange }: ReminderSe
         <p className={styles.hint}>No reminders yet. Add one to get notified on specific days and times.</p>
       )}
       {schedules.map((schedule, index) => (
-        <div key={schedule.id} className={styles.card}>
+        <div key={schedule.id} ref={showAdded} data-id={schedule.id} className={styles.card}>
           <div className={styles.cardHead}>
             <label className={styles.cardField}>
               Reminder {index + 1}
