@@ -197,6 +197,11 @@ describe('properties', () => {
     });
     expect(refused.status).toBe(400);
     expect(await linked(schema.property_id)).toHaveLength(24);
+
+    // A link to a page in the trash shows nowhere.
+    await send('DELETE', `/v1/pages/${rows[0]}`);
+    const hidden = { method: 'POST', body: { ...change, pairs: pairs.slice(0, 1) } };
+    expect((await anna.api('/database-schema/relations/links', hidden)).status).toBe(409);
   });
 
   it('of a unique id number the rows that are there already, oldest first', async () => {

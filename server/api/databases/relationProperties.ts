@@ -268,10 +268,11 @@ export async function changeRelationLinks(
   const resolved = await sql.query<{
     relation_id: string | null;
     valid: boolean;
+    in_trash: boolean | null;
     from_page_id: string;
     to_page_id: string;
   }>(
-    `select relation.id as relation_id, pair.from_page_id, pair.to_page_id,
+    `select relation.id as relation_id, pair.from_page_id, pair.to_page_id, target.in_trash,
        coalesce(source.type = 'database_row' and target.type = 'database_row' and source.id <> target.id
          and target.database_id = relation.to_database_id, false) as valid
      from jsonb_to_recordset($2::jsonb) as pair (from_page_id text, to_page_id text)
@@ -297,6 +298,10 @@ export async function changeRelationLinks(
   }
   if (!resolved.every((pair) => pair.valid)) {
     throw new ApiFailure(400, 'Only rows of the related database can be linked, and no row to itself.', 'invalid_link');
+  }
+  // Nothing would show. Among others, such as the links of a copied property, one that was just deleted does no harm.
+  if (resolved.every((pair) => pair.in_trash)) {
+    throw new ApiFailure(409, 'Unable to link this page. It is in the trash.', 'in_trash');
   }
   await sql.query(
     `insert into talvo_mindra.relation_links (relation_id, from_page_id, to_page_id)
