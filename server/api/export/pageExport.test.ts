@@ -298,6 +298,23 @@ it('repeats the header of a table on every page, unless it would fill the page',
   expect(await firstWordsOfPages(`Name${'\n'.repeat(30)}`)).toEqual(['Name', 'Row', 'Row']);
 });
 
+it('keeps a heading on the page of what follows it', async () => {
+  const dot = `data:image/svg+xml,${encodeURIComponent(String(svg(90, 90)))}`;
+  const followers: Part[] = [
+    { kind: 'table', rows: [['Column'], ['Row\n'.repeat(4)], ['Row']] },
+    { kind: 'text', runs: [{ text: 'Text' }] },
+    { kind: 'image', address: dot, caption: 'Picture' },
+  ];
+  for (const follower of followers) {
+    const heading = (level: 1 | 2): Part => ({ kind: 'heading', level, runs: [{ text: 'Heading' }] });
+    const parts = Array.from({ length: 40 }, () => [heading(1), heading(2), follower]).flat();
+    const pdf = new Uint8Array(await toPdf({ title: 'T' }, parts, new Map()));
+    const pages = (await extractText(pdf)).text;
+    expect(pages.length).toBeGreaterThan(3);
+    for (const page of pages) expect(page.match(/Heading|Row|Text|Picture/g)?.at(-1)).not.toBe('Heading');
+  }
+});
+
 it("carries a page's icon and cover in every format, and nothing that only poses as a color", async () => {
   const create = (icon: string, cover: object) =>
     send('POST', '/v1/pages', { title: 'Trip', icon, metadata: { cover } });

@@ -2,11 +2,14 @@ import PDFDocument from 'pdfkit';
 import type { Look, PageHead, Part, Run } from './document';
 import { FONT_FILES } from './pdfFonts';
 import { convertToPng } from './pdfPictures';
-import { writeTable } from './pdfTable';
+import { heightOfFirstRows, writeTable } from './pdfTable';
 import { drawLine, LINE_HEIGHT, layOut, makeRoom, type Pdf, type TextBox, writeLines } from './pdfText';
 
 const SIZE = 10.5;
+const TABLE_SIZE = SIZE - 2;
 const HEADING_SIZES = { 1: 17, 2: 14.5, 3: 12.5 };
+/** Of headings one below the other, so many stay together with what follows them. */
+const MOST_HEADINGS = 4;
 const INDENT = 16;
 const COVER_HEIGHT = 150;
 const ICON_SIZE = 40;
@@ -74,7 +77,13 @@ export async function toPdf(head: PageHead, parts: Part[], stored: Pictures): Pr
   colorPage();
   pdf.on('pageAdded', colorPage);
   writeHead(pdf, head, pictures);
-  for (const part of parts) writePart(pdf, part, pictures);
+  parts.forEach((part, index) => {
+    if (part.kind === 'heading') {
+      const height = heightOfStart(pdf, parts.slice(index, index + MOST_HEADINGS), pictures);
+      if (height < pageHeight(pdf)) makeRoom(pdf, height);
+    }
+    writePart(pdf, part, pictures);
+  });
   pdf.end();
   await finished;
   return Buffer.concat(chunks);
@@ -84,8 +93,32 @@ function textBox({ page }: Pdf, size = SIZE): TextBox {
   return { left: page.margins.left, width: page.width - page.margins.left - page.margins.right, size };
 }
 
+const pageHeight = ({ page }: Pdf) => page.maxY() - page.margins.top;
+
 function skipLines(pdf: Pdf, count: number, size = SIZE): void {
   pdf.y += count * size * LINE_HEIGHT;
+}
+
+const headingBox = (pdf: Pdf, { level, look }: Extract<Part, { kind: 'heading' }>): TextBox => ({
+  ...textBox(pdf, HEADING_SIZES[level]),
+  ...look,
+});
+
+const inBold = (runs: Run[]): Run[] => runs.map((run) => ({ ...run, bold: true }));
+
+/** The height of headings and of the beginning of what follows them, which belong on one page. */
+function heightOfStart(pdf: Pdf, parts: readonly Part[], pictures: Pictures): number {
+  const twoLines = 2 * SIZE * LINE_HEIGHT;
+  let height = 0;
+  for (const part of parts) {
+    if (part.kind === 'table') return height + heightOfFirstRows(pdf, part.rows, textBox(pdf, TABLE_SIZE));
+    if (part.kind === 'image') return height + heightOfPicture(pdf, part, pictures) + twoLines;
+    if (part.kind !== 'heading') return height + twoLines;
+    const box = headingBox(pdf, part);
+    const lines = layOut(pdf, inBold(part.runs), box).length;
+    height += (0.5 * SIZE + (lines + 0.5) * box.size) * LINE_HEIGHT;
+  }
+  return height;
 }
 
 /** `after` is the room below, in lines. */
@@ -130,11 +163,7 @@ function writePart(pdf: Pdf, part: Part, pictures: Pictures): void {
   switch (part.kind) {
     case 'heading':
       skipLines(pdf, 0.5);
-      writeRuns(
-        pdf,
-        part.runs.map((run) => ({ ...run, bold: true })),
-        { ...textBox(pdf, HEADING_SIZES[part.level]), ...part.look },
-      );
+      writeRuns(pdf, inBold(part.runs), headingBox(pdf, part));
       break;
     case 'text':
       writeRuns(pdf, part.runs, { ...textBox(pdf), ...part.look });
@@ -164,7 +193,7 @@ function writePart(pdf: Pdf, part: Part, pictures: Pictures): void {
       writePicture(pdf, part, pictures);
       break;
     case 'table':
-      writeTable(pdf, part.rows, textBox(pdf, SIZE - 2), LINE);
+      writeTable(pdf, part.rows, textBox(pdf, TABLE_SIZE), LINE);
       skipLines(pdf, 0.7);
       break;
   }
@@ -198,6 +227,24 @@ function writeHead(pdf: Pdf, { title, icon, cover }: PageHead, pictures: Picture
   if (icon?.kind === 'image' && !iconPicture) writePicture(pdf, { ...icon, caption: 'Page icon' }, pictures);
 }
 
+/** A picture fills the width of the text and a good half of the page at most. */
+function scaleOnPage(pdf: Pdf, { width, height }: { width: number; height: number }, chosenWidth?: number): number {
+  const wanted = chosenWidth ? chosenWidth * POINTS_PER_PIXEL : width;
+  return Math.min(Math.min(textBox(pdf).width, wanted) / width, (pageHeight(pdf) * 0.6) / height);
+}
+
+/** Only measured: opened for drawing, a picture would be stored once more. */
+function heightOfPicture(pdf: Pdf, { address, width }: Extract<Part, { kind: 'image' }>, pictures: Pictures): number {
+  try {
+    const image = pdf.openImage(Buffer.from(pictures.get(address)?.content ?? []));
+    const isOnItsSide = (image.orientation ?? 1) > 4;
+    const size = isOnItsSide ? { width: image.height, height: image.width } : image;
+    return size.height * scaleOnPage(pdf, size, width) || 0;
+  } catch {
+    return 0;
+  }
+}
+
 function writePicture(
   pdf: Pdf,
   { address, caption, width: chosenWidth }: Extract<Part, { kind: 'image' }>,
@@ -207,9 +254,7 @@ function writePicture(
   const stored = pictures.get(address);
   const picture = openPicture(pdf, stored);
   if (picture) {
-    const height = pdf.page.maxY() - pdf.page.margins.top;
-    const wanted = chosenWidth ? chosenWidth * POINTS_PER_PIXEL : picture.width;
-    const scale = Math.min(Math.min(box.width, wanted) / picture.width, (height * 0.6) / picture.height);
+    const scale = scaleOnPage(pdf, picture, chosenWidth);
     makeRoom(pdf, picture.height * scale);
     const top = pdf.y;
     pdf.image(picture.image, box.left, top, { scale });
