@@ -24,13 +24,16 @@ export interface Look {
   background?: string;
 }
 
-/** A page's content as a list of parts, independent of how blocks store it. Each export format renders these. */
-export type Part =
+/**
+ * A page's content as a list of parts, independent of how blocks store it. Each export format renders these. What belongs
+ * to an item or a toggle follows it with a greater `depth`.
+ */
+export type Part = { depth?: number } & (
   | { kind: 'heading'; level: 1 | 2 | 3; runs: Run[]; look?: Look }
   | { kind: 'text'; runs: Run[]; look?: Look }
   | {
       kind: 'item';
-      marker: 'bullet' | 'number' | 'done' | 'open';
+      marker: 'bullet' | 'number' | 'done' | 'open' | 'toggle';
       number: number;
       depth: number;
       runs: Run[];
@@ -40,7 +43,8 @@ export type Part =
   | { kind: 'code'; language: string; text: string }
   | { kind: 'divider' }
   | { kind: 'image'; address: string; caption: string; width?: number }
-  | { kind: 'table'; rows: string[][]; links?: RowLinks };
+  | { kind: 'table'; rows: string[][]; links?: RowLinks }
+);
 
 /** Where the names of a database's rows lead: an address for each line below the header. */
 export interface RowLinks {
@@ -177,18 +181,27 @@ export function toParts(blocks: readonly unknown[], links: Links, depth = 0): Pa
     } else {
       numbers.clear();
     }
-    for (const part of own) parts.push(part);
+    for (const part of own) parts.push(depth > 0 ? { depth, ...part } : part);
   }
-  return depth === 0 ? startListsAtMargin(parts) : parts;
+  return startListsAt(depth, parts);
 }
 
-/** A list that follows something else begins at the margin: indented, Markdown would read it as code. */
-function startListsAtMargin(parts: Part[]): Part[] {
-  let margin = Number.POSITIVE_INFINITY;
+/** A list that follows something else begins at its depth: indented further, Markdown would read it as code. */
+function startListsAt(start: number, parts: Part[]): Part[] {
+  let added = 0;
+  let isInList = false;
   return parts.map((part) => {
-    margin = part.kind === 'item' ? Math.min(margin, part.depth) : Number.POSITIVE_INFINITY;
-    return part.kind === 'item' ? { ...part, depth: part.depth - margin } : part;
+    const { depth = 0 } = part;
+    if (part.kind === 'item') added = isInList ? Math.min(added, depth - start) : depth - start;
+    isInList = part.kind === 'item' || depth > start;
+    return isInList && added > 0 ? { ...part, depth: depth - added } : part;
   });
+}
+
+/** The text of a toggle's body, which is stored as markup. */
+function toggleText(markup: string): string {
+  const lines = markup.replace(/<(?:p|h[1-6]|blockquote|pre)(?=[\s>])/gi, '\n$&').replace(/<li(?=[\s>])/gi, '\n• $&');
+  return codeMarkupToText(lines).trim();
 }
 
 function partsOf(block: EditorBlock, links: Links, depth: number): Part[] {
@@ -196,7 +209,7 @@ function partsOf(block: EditorBlock, links: Links, depth: number): Part[] {
   const children: readonly unknown[] = Array.isArray(block.children) ? block.children : [];
   const runs = children.filter(isSpan).map((span) => toRun(span, links));
   const plainText = runs.map((run) => run.text).join('');
-  const inner = () => toParts(children, links, depth + 1);
+  const inner = () => toParts(children, links, depth);
 
   const toDoMarker = properties.checked === true ? 'done' : 'open';
   const marker = block.type === 'to_do' ? toDoMarker : ITEM_MARKERS[block.type];
@@ -219,17 +232,12 @@ function partsOf(block: EditorBlock, links: Links, depth: number): Part[] {
       return [{ kind: 'quote', runs: icon ? [{ text: `${icon} ` }, ...runs] : runs }, ...images, ...inner()];
     }
     case 'toggle': {
-      const body = codeMarkupToText(nonEmptyText(block.content) ?? '').trim();
+      const body = toggleText(nonEmptyText(block.content) ?? '');
       const summary = runs.length > 0 ? runs : [{ text: nonEmptyText(block.summary) ?? '' }];
-      const nested = inner();
-      // As an item of a list, a toggle shows what belongs to it.
-      const isInList = depth > 0 || nested.length > 0;
       return [
-        isInList
-          ? { kind: 'item', marker: 'bullet', number: 0, depth, runs: summary }
-          : { kind: 'text', runs: summary },
-        ...(body ? [{ kind: 'text' as const, runs: [{ text: body }] }] : []),
-        ...nested,
+        { kind: 'item', marker: 'toggle', number: 0, depth, runs: summary },
+        ...(body ? [{ kind: 'text' as const, depth: depth + 1, runs: [{ text: body }] }] : []),
+        ...toParts(children, links, depth + 1),
       ];
     }
     case 'code':

@@ -18,7 +18,8 @@ table{width:100%;border-collapse:collapse;font-size:.9em}
 th,td{padding:.45em .65em;border:1px solid #d0d7de;text-align:start;unicode-bidi:plaintext;vertical-align:top;white-space:pre-wrap}
 th{background:#f6f8fa;color:#1f2328}hr{border:0;border-top:1px solid #d0d7de;margin:1.6em 0}
 .filled{print-color-adjust:exact}.filled :is(a,figcaption){color:inherit}
-.filled{border-radius:4px}:not(body,blockquote).filled{margin-inline:-.5em;padding:.2em .5em}li>.filled{display:block}`;
+.filled{border-radius:4px}:not(body,blockquote).filled{margin-inline:-.5em;padding:.2em .5em}li>.filled{display:block}
+details{margin:.6em 0;padding-inline-start:1.2em}summary,summary.filled{margin-inline-start:-1.2em}`;
 
 const MARKS: ReadonlyArray<[keyof Run, string]> = [
   ['code', 'code'],
@@ -82,16 +83,28 @@ function partToHtml(part: Exclude<Part, { kind: 'item' }>): string {
   }
 }
 
-/** Items one after the other as lists inside lists. */
-function itemsToHtml(items: Array<Extract<Part, { kind: 'item' }>>): string {
+/** Items one after the other as lists inside lists, with what belongs to them. */
+function listToHtml(parts: Part[]): string {
   const open: string[] = [];
   let html = '';
   const close = (depth: number) => {
-    while (open.length > depth) html += `</li></${open.pop()}>`;
+    for (const tag of open.splice(depth).reverse()) html += tag === 'details' ? '</details>' : `</li></${tag}>`;
   };
-  for (const item of items) {
+  for (const item of parts) {
+    const depth = Math.min(item.depth ?? 0, open.length);
+    if (item.kind !== 'item') {
+      close(depth);
+      html += partToHtml(item);
+      continue;
+    }
+    if (item.marker === 'toggle') {
+      close(depth);
+      open.push('details');
+      const direction = depth === 0 ? ' dir="auto"' : '';
+      html += `<details open${direction}><summary${lookToHtml(item.look)}>${runsToHtml(item.runs)}</summary>`;
+      continue;
+    }
     const tag = item.marker === 'number' ? 'ol' : 'ul';
-    const depth = Math.min(item.depth, open.length);
     close(depth + 1);
     if (open.length === depth + 1 && open[depth] !== tag) close(depth);
     if (open.length === depth + 1) html += '</li>';
@@ -128,17 +141,20 @@ function iconToHtml(icon: PageHead['icon']): string {
 
 export function toHtml({ title, look, icon, cover }: PageHead, parts: Part[]): string {
   const body: string[] = [];
-  for (let index = 0; index < parts.length; ) {
-    const part = parts[index];
-    if (part && part.kind !== 'item') {
+  let list: Part[] = [];
+  const endList = () => {
+    if (list.length > 0) body.push(listToHtml(list));
+    list = [];
+  };
+  for (const part of parts) {
+    if (part.kind === 'item' || part.depth) {
+      list.push(part);
+    } else {
+      endList();
       body.push(partToHtml(part));
-      index += 1;
-      continue;
     }
-    const items: Array<Extract<Part, { kind: 'item' }>> = [];
-    for (let next = parts[index]; next?.kind === 'item'; next = parts[++index]) items.push(next);
-    body.push(itemsToHtml(items));
   }
+  endList();
   const name = escapeHtml(title);
   return `<!doctype html>
 <html>

@@ -53,8 +53,8 @@ function partToMarkdown(part: Part): string {
         (_, blanks, mark: string) => `${blanks}${mark.slice(0, -1)}\\${mark.slice(-1)}`,
       );
     case 'item': {
-      const mark = { bullet: '-', number: `${part.number}.`, done: '- [x]', open: '- [ ]' }[part.marker];
-      return `${'    '.repeat(part.depth)}${mark} ${runsToMarkdown(part.runs)}`;
+      const mark = { bullet: '-', toggle: '-', number: `${part.number}.`, done: '- [x]', open: '- [ ]' }[part.marker];
+      return `${mark} ${runsToMarkdown(part.runs)}`;
     }
     case 'quote':
       return `> ${runsToMarkdown(part.runs).replaceAll('\n', '\n> ')}`;
@@ -71,6 +71,11 @@ function partToMarkdown(part: Part): string {
   }
 }
 
+function indent(text: string, depth: number): string {
+  const blanks = '    '.repeat(depth);
+  return depth > 0 ? text.replace(/^(?=.)/gm, blanks) : text;
+}
+
 /** The title is the first line, where other programs look for it. Markdown has no way to show a cover of one color. */
 export function toMarkdown({ title, icon, cover }: PageHead, content: Part[]): string {
   let text = `# ${escapeText(icon?.kind === 'emoji' ? `${icon.text} ${title}` : title)}\n`;
@@ -82,7 +87,7 @@ export function toMarkdown({ title, icon, cover }: PageHead, content: Part[]): s
   let previous: Part | undefined;
   for (const part of parts) {
     const joins = part.kind === 'item' && previous?.kind === 'item';
-    text += `${joins ? '' : '\n'}${partToMarkdown(part)}\n`;
+    text += `${joins ? '' : '\n'}${indent(partToMarkdown(part), part.depth ?? 0)}\n`;
     previous = part;
   }
   return text;

@@ -589,14 +589,28 @@ it('keeps what a toggle holds below it, and begins no list with an indent', asyn
     ...block(type, text),
     children: [{ text }, ...inner],
   });
+  const open = {
+    ...holding('toggle', 'Plan', block('code', 'a\n\nb')),
+    content: 'Go<div>early</div><ul><li>by</li><li>train</li></ul>',
+  };
   const content = [
+    open,
     holding('toggle', 'Bags', block('bulleted-list', 'Tent'), holding('toggle', 'Small', block('to_do', 'Soap'))),
     holding('paragraph', 'Later', block('bulleted-list', 'Wash'), block('bulleted-list', 'Dry')),
   ];
   const { id } = await send('POST', '/v1/pages', { title: 'Trip', content });
-  const lines = String(await exportPage(id, 'format=md')).split('\n');
-  expect(lines.filter(Boolean)).toEqual([
+  const markdown = String(await exportPage(id, 'format=md'));
+  expect(markdown.split('\n').filter(Boolean)).toEqual([
     '# Trip',
+    '- Plan',
+    '    Go  ',
+    '    early  ',
+    '    • by  ',
+    '    • train',
+    '    ```',
+    '    a',
+    '    b',
+    '    ```',
     '- Bags',
     '    - Tent',
     '    - Small',
@@ -605,6 +619,13 @@ it('keeps what a toggle holds below it, and begins no list with an indent', asyn
     '- Wash',
     '- Dry',
   ]);
+  const html = String(await exportPage(id, 'format=html'));
+  expect(html).toContain(
+    '<details open dir="auto"><summary>Plan</summary><p dir="auto">Go\nearly\n• by\n• train</p><pre>',
+  );
+  expect(html).toContain(
+    '<summary>Bags</summary><ul><li>Tent</li></ul><details open><summary>Small</summary><ul><li class="open">☐ Soap</li></ul></details></details>',
+  );
 });
 
 it('says why a PDF could not be written', async () => {

@@ -89,8 +89,12 @@ export async function toPdf(head: PageHead, parts: Part[], stored: Pictures): Pr
   return Buffer.concat(chunks);
 }
 
-function textBox({ page }: Pdf, size = SIZE): TextBox {
-  return { left: page.margins.left, width: page.width - page.margins.left - page.margins.right, size };
+/** The room for what stands at this depth of a list. */
+function textBox({ page }: Pdf, size = SIZE, depth = 0): TextBox {
+  const { left, right } = page.margins;
+  const width = page.width - left - right;
+  const indent = Math.min(INDENT * depth, width / 2);
+  return { left: left + indent, width: width - indent, size };
 }
 
 const pageHeight = ({ page }: Pdf) => page.maxY() - page.margins.top;
@@ -99,8 +103,8 @@ function skipLines(pdf: Pdf, count: number, size = SIZE): void {
   pdf.y += count * size * LINE_HEIGHT;
 }
 
-const headingBox = (pdf: Pdf, { level, look }: Extract<Part, { kind: 'heading' }>): TextBox => ({
-  ...textBox(pdf, HEADING_SIZES[level]),
+const headingBox = (pdf: Pdf, { level, look, depth }: Extract<Part, { kind: 'heading' }>): TextBox => ({
+  ...textBox(pdf, HEADING_SIZES[level], depth),
   ...look,
 });
 
@@ -111,7 +115,7 @@ function heightOfStart(pdf: Pdf, parts: readonly Part[], pictures: Pictures): nu
   const twoLines = 2 * SIZE * LINE_HEIGHT;
   let height = 0;
   for (const part of parts) {
-    if (part.kind === 'table') return height + heightOfFirstRows(pdf, part.rows, textBox(pdf, TABLE_SIZE));
+    if (part.kind === 'table') return height + heightOfFirstRows(pdf, part.rows, textBox(pdf, TABLE_SIZE, part.depth));
     if (part.kind === 'image') return height + heightOfPicture(pdf, part, pictures) + twoLines;
     if (part.kind !== 'heading') return height + twoLines;
     const box = headingBox(pdf, part);
@@ -132,25 +136,25 @@ function writeRuns(pdf: Pdf, runs: Run[], box: TextBox, after = 0.5): void {
 function writeIndented(
   pdf: Pdf,
   { runs, look }: { runs: Run[]; look?: Look },
-  indent: number,
-  beside: (place: { left: number; top: number; index: number; isRightToLeft: boolean }) => void,
+  depth: number,
+  beside?: (place: { left: number; top: number; index: number; isRightToLeft: boolean }) => void,
 ): void {
-  const { left, width, size } = textBox(pdf);
-  const box = { left, width: width - indent, size, ...look };
+  const { left } = textBox(pdf);
+  const indented = textBox(pdf, SIZE, depth);
+  const box = { ...indented, left, ...look };
   const laidOut = layOut(pdf, runs, box);
   const lines = laidOut.length > 0 ? laidOut : [{ pieces: [], isRightToLeft: false }];
   const isRightToLeft = lines[0]?.isRightToLeft ?? false;
-  const besideLeft = isRightToLeft ? left + box.width : left + indent - INDENT;
-  writeLines(pdf, lines, isRightToLeft ? box : { ...box, left: left + indent }, (top, index) =>
-    beside({ left: besideLeft, top, index, isRightToLeft }),
+  const besideLeft = isRightToLeft ? left + box.width : indented.left - INDENT;
+  writeLines(pdf, lines, isRightToLeft ? box : { ...box, left: indented.left }, (top, index) =>
+    beside?.({ left: besideLeft, top, index, isRightToLeft }),
   );
 }
 
 function writeItem(pdf: Pdf, item: Extract<Part, { kind: 'item' }>): void {
   const { marker, number, depth } = item;
-  const mark = { bullet: '•', number: `${number}.`, done: '☑', open: '☐' }[marker];
-  const indent = Math.min(INDENT * (depth + 1), textBox(pdf).width / 2);
-  writeIndented(pdf, item, indent, ({ left, top, index, isRightToLeft }) => {
+  const mark = { bullet: '•', toggle: '•', number: `${number}.`, done: '☑', open: '☐' }[marker];
+  writeIndented(pdf, item, depth + 1, ({ left, top, index, isRightToLeft }) => {
     if (index > 0) return;
     const [line] = layOut(pdf, [{ text: isRightToLeft ? `\u200f${mark}` : mark }], textBox(pdf));
     if (line) drawLine(pdf, line, top, { left, width: INDENT, size: SIZE });
@@ -159,20 +163,26 @@ function writeItem(pdf: Pdf, item: Extract<Part, { kind: 'item' }>): void {
 }
 
 function writePart(pdf: Pdf, part: Part, pictures: Pictures): void {
-  const { left, width } = textBox(pdf);
+  const { depth = 0 } = part;
+  const { left, width } = textBox(pdf, SIZE, depth);
   switch (part.kind) {
     case 'heading':
       skipLines(pdf, 0.5);
       writeRuns(pdf, inBold(part.runs), headingBox(pdf, part));
       break;
     case 'text':
-      writeRuns(pdf, part.runs, { ...textBox(pdf), ...part.look });
+      if (depth > 0) {
+        writeIndented(pdf, part, depth);
+        skipLines(pdf, 0.5);
+      } else {
+        writeRuns(pdf, part.runs, { ...textBox(pdf), ...part.look });
+      }
       break;
     case 'item':
       writeItem(pdf, part);
       break;
     case 'quote':
-      writeIndented(pdf, part, INDENT, (place) => {
+      writeIndented(pdf, part, depth + 1, (place) => {
         const x = place.left + (place.isRightToLeft ? INDENT - 5 : 3);
         pdf.rect(x, place.top, 2, SIZE * LINE_HEIGHT).fill(LINE);
       });
@@ -193,7 +203,7 @@ function writePart(pdf: Pdf, part: Part, pictures: Pictures): void {
       writePicture(pdf, part, pictures);
       break;
     case 'table':
-      writeTable(pdf, part.rows, textBox(pdf, TABLE_SIZE), LINE);
+      writeTable(pdf, part.rows, textBox(pdf, TABLE_SIZE, part.depth), LINE);
       skipLines(pdf, 0.7);
       break;
   }
@@ -228,33 +238,34 @@ function writeHead(pdf: Pdf, { title, icon, cover }: PageHead, pictures: Picture
 }
 
 /** A picture fills the width of the text and a good half of the page at most. */
-function scaleOnPage(pdf: Pdf, { width, height }: { width: number; height: number }, chosenWidth?: number): number {
-  const wanted = chosenWidth ? chosenWidth * POINTS_PER_PIXEL : width;
-  return Math.min(Math.min(textBox(pdf).width, wanted) / width, (pageHeight(pdf) * 0.6) / height);
+function scaleOnPage(
+  pdf: Pdf,
+  { width, height }: { width: number; height: number },
+  part: Extract<Part, { kind: 'image' }>,
+): number {
+  const wanted = part.width ? part.width * POINTS_PER_PIXEL : width;
+  return Math.min(Math.min(textBox(pdf, SIZE, part.depth).width, wanted) / width, (pageHeight(pdf) * 0.6) / height);
 }
 
 /** Only measured: opened for drawing, a picture would be stored once more. */
-function heightOfPicture(pdf: Pdf, { address, width }: Extract<Part, { kind: 'image' }>, pictures: Pictures): number {
+function heightOfPicture(pdf: Pdf, part: Extract<Part, { kind: 'image' }>, pictures: Pictures): number {
   try {
-    const image = pdf.openImage(Buffer.from(pictures.get(address)?.content ?? []));
+    const image = pdf.openImage(Buffer.from(pictures.get(part.address)?.content ?? []));
     const isOnItsSide = (image.orientation ?? 1) > 4;
     const size = isOnItsSide ? { width: image.height, height: image.width } : image;
-    return size.height * scaleOnPage(pdf, size, width) || 0;
+    return size.height * scaleOnPage(pdf, size, part) || 0;
   } catch {
     return 0;
   }
 }
 
-function writePicture(
-  pdf: Pdf,
-  { address, caption, width: chosenWidth }: Extract<Part, { kind: 'image' }>,
-  pictures: Pictures,
-): void {
-  const box = { ...textBox(pdf, SIZE - 1.5), color: pdf.look?.color ?? GRAY };
+function writePicture(pdf: Pdf, part: Extract<Part, { kind: 'image' }>, pictures: Pictures): void {
+  const { address, caption } = part;
+  const box = { ...textBox(pdf, SIZE - 1.5, part.depth), color: pdf.look?.color ?? GRAY };
   const stored = pictures.get(address);
   const picture = openPicture(pdf, stored);
   if (picture) {
-    const scale = scaleOnPage(pdf, picture, chosenWidth);
+    const scale = scaleOnPage(pdf, picture, part);
     makeRoom(pdf, picture.height * scale);
     const top = pdf.y;
     pdf.image(picture.image, box.left, top, { scale });
