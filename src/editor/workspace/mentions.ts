@@ -68,13 +68,14 @@ async function updateMentions(pageId: string, { blocks }: PageEditor, isClosing:
 export function followMentions(pageId: string, editor: PageEditor, queue: AutosaveQueue | null): () => void {
   const update = (isClosing: boolean) => void inOrder(pageId, () => updateMentions(pageId, editor, isClosing));
   let recorded: string | null = mentionedPages(editor.blocks);
+  /** The stored text may still hold earlier names, and only the records tell that they are names of these pages. */
+  let hasNewNames = false;
   const text = queue ? pageTextOf(queue) : undefined;
   const showNames = async () => {
     if (!mentionedPages(editor.blocks)) return;
     try {
       const { showCurrentNames } = await import('./mentionNames');
-      // The next save brings new names into the records.
-      if (await inOrder(pageId, () => showCurrentNames(pageId, editor, text))) recorded = null;
+      if (await inOrder(pageId, () => showCurrentNames(pageId, editor, text))) hasNewNames = true;
     } catch {
       // Without the current names, the mentions read as they were written.
     }
@@ -91,6 +92,13 @@ export function followMentions(pageId: string, editor: PageEditor, queue: Autosa
     queue?.subscribe(() => {
       const { pendingCount, isSaving } = queue.getState();
       if (pendingCount > 0 || isSaving) return;
+      if (hasNewNames && editor.saving.hasEdits) {
+        // After any edit, such as one of the title, the text is saved with the new names, and then the records follow.
+        hasNewNames = false;
+        recorded = null;
+        editor.saving.queuePageUpdate({ content: true });
+        return;
+      }
       const mentioned = mentionedPages(editor.blocks);
       if (mentioned !== recorded) update(false);
       recorded = mentioned;
@@ -98,6 +106,6 @@ export function followMentions(pageId: string, editor: PageEditor, queue: Autosa
   ];
   return () => {
     for (const stop of stops) stop?.();
-    if (editor.saving.hasEdits) update(true);
+    if (editor.saving.hasEdits && !hasNewNames) update(true);
   };
 }
