@@ -57,20 +57,28 @@ export async function createDatabaseCopies(
   blocks: readonly CopiedBlock[],
   made: readonly string[] = [],
 ): Promise<void> {
-  const groups: Map<string, string>[] = [];
-  for (const { id, type, properties } of blocks) {
+  const wanted = blocks.flatMap(({ id, type, properties }) => {
     const sourceId = type === 'database' ? nonEmptyText(asRecord(properties)._copyOf) : null;
-    if (!sourceId || made.includes(sourceId)) continue;
-    const [source] = await sql.query<BlockRecord>(
-      `select properties from talvo_mindra.blocks where id = $1 and type = 'database'`,
-      [sourceId],
-    );
+    return sourceId && !made.includes(sourceId) ? [{ id, sourceId }] : [];
+  });
+  if (wanted.length === 0) return;
+  const sources = await sql.query<BlockRecord>(
+    `select id, properties from talvo_mindra.blocks where id = any($1::text[]) and type = 'database'
+     order by coalesce(position, 0), created_at, id`,
+    [wanted.map(({ sourceId }) => sourceId)],
+  );
+  const groups: Map<string, string>[] = [];
+  for (const { id, sourceId } of wanted) {
+    const place = sources.findIndex((source) => source.id === sourceId);
+    const source = sources[place];
     if (!source) continue;
+    // The sidebar lists databases without a position by their age, so each copy needs one of its own.
     const created = await sql.query(
-      `insert into talvo_mindra.blocks (id, type, parent_id, teamspace_id, properties)
-       values ($1, 'database', $2, (select teamspace_id from talvo_mindra.blocks where id = $2), $3::jsonb)
+      `insert into talvo_mindra.blocks (id, type, parent_id, teamspace_id, properties, created_at)
+       values ($1, 'database', $2, (select teamspace_id from talvo_mindra.blocks where id = $2), $3::jsonb,
+         now() + $4 * interval '1 millisecond')
        on conflict (id) do nothing returning id`,
-      [id, pageId, storedJson(withoutOwnMarks(source.properties))],
+      [id, pageId, storedJson(withoutOwnMarks(source.properties)), place],
     );
     if (created.length === 0) continue;
     // When the same blocks are pasted twice, each copy of a database belongs with those beside it.
