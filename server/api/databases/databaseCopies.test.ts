@@ -99,6 +99,33 @@ it('relates databases that are copied together to each other, and still to those
   }
 });
 
+it('keeps what a copied page links to, mentions and lists below it', async () => {
+  const [target, page] = [await create({ title: 'Target' }), await create({ title: 'Garden' })];
+  const blocks: EditorBlock[] = [
+    { id: crypto.randomUUID(), type: 'paragraph', children: [{ text: 'Ask @Ben "B" Smith' }] },
+    { id: crypto.randomUUID(), type: 'page_link', children: [], properties: { page_id: target.id } },
+  ];
+  const titles = ['Jobs', 'Tools', 'Plants', 'Beds', 'Seeds'];
+  for (const title of titles) {
+    const { id } = await create({ title, type: 'database', parent_id: page.id, position: 0 });
+    blocks.unshift({ id, type: 'database' });
+  }
+  const mention = { source_page_id: page.id, source_block_id: 'line', mention_type: 'person' };
+  const texts = ['Ben "B" Smith', 'Somebody deleted'];
+  await anna.client.from('mentions').insert(texts.map((display_text) => ({ ...mention, display_text })));
+
+  const content = copyBlocks(blocks);
+  const copy = await create({ content, properties: { metadata: { duplicated_from: page.id } } });
+  const { data: backlinks } = await anna.client.rpc('get_backlinks', { target_page_id: target.id });
+  expect(backlinks).toMatchObject([{ source_page_id: copy.id, link_type: 'link' }]);
+  expect(await anna.send('GET', `/v1/mentions/page/${copy.id}`)).toMatchObject([
+    { source_block_id: content.at(-2)?.id, mention_type: 'person', display_text: texts[0] },
+  ]);
+  const below = anna.client.from('blocks').select('title_text').eq('parent_id', copy.id).eq('type', 'database');
+  expect((await below.order('created_at')).data?.map(({ title_text }) => title_text)).toEqual(titles);
+  expect(blocksOf(await load(copy.id))).toHaveLength(blocks.length);
+});
+
 it('copies a database once when the save is repeated, also into one of its own rows', async () => {
   const { tasks, rows } = await createTasks();
   const [block] = copyBlocks([{ id: tasks.id, type: 'database' }]);

@@ -88,10 +88,33 @@ export async function createDatabaseCopies(
   for (const copies of groups) await copyDatabases(sql, Object.fromEntries(copies), made);
 }
 
-/** The same for the text of a page or row that was just created. */
-export async function createDatabaseCopiesIn(sql: Sql, { id, content }: BlockRecord): Promise<void> {
-  if (typeof content !== 'string' || !content.includes('"_copyOf"')) return;
-  await createDatabaseCopies(sql, id, normalizeBlockContent(content, { recoverImages: false }));
+/** Makes the blocks that the text of a new page or row needs besides: its page links, and its copies of databases. */
+export async function createBlocksIn(
+  sql: Sql,
+  { id, content }: Pick<BlockRecord, 'id' | 'content'>,
+  made: readonly string[] = [],
+): Promise<void> {
+  if (typeof content !== 'string' || !/"(_copyOf|page_link)"/.test(content)) return;
+  const blocks = normalizeBlockContent(content, { recoverImages: false });
+  // A block that is stored without an id has another one at each reading.
+  await createPageLinks(
+    sql,
+    id,
+    blocks.filter((block) => content.includes(JSON.stringify(block.id))),
+  );
+  await createDatabaseCopies(sql, id, blocks, made);
+}
+
+/** Backlinks are found by the blocks that link to a page, not by the text around them. */
+async function createPageLinks(sql: Sql, pageId: string, blocks: readonly CopiedBlock[]): Promise<void> {
+  const links = blocks.filter(({ type, properties }) => type === 'page_link' && asRecord(properties).page_id);
+  if (links.length === 0) return;
+  await sql.query(
+    `insert into talvo_mindra.blocks (id, type, parent_id, properties)
+     select id, 'page_link', $1, properties from jsonb_to_recordset($2::jsonb) as given (id text, properties jsonb)
+     on conflict (id) do nothing`,
+    [pageId, storedJson(links.map(({ id, properties }) => ({ id, properties })))],
+  );
 }
 
 /** Gives empty databases the properties, views, rows and relation links of others. */
@@ -185,23 +208,22 @@ async function copyRows(sql: Sql, ids: string[], { from, to, made }: RowCopying,
     const { content } = mergePageChildrenIntoContent(toPage(row), row.parts);
     const own = normalizeBlockContent(content, { recoverImages: false }).filter(({ id }) => !made.includes(id));
     const blocks = copyBlocks(own);
-    const record = {
+    return {
       id: copyId(to, row.id),
       position: (offset + ids.indexOf(row.id) + 1) * 10,
       icon: row.icon,
       properties: withoutOwnMarks(row.properties),
       content: blocks.length > 0 ? JSON.stringify(blocks) : null,
     };
-    return { blocks, record };
   });
   await sql.query(
     `insert into talvo_mindra.blocks (id, type, parent_id, database_id, teamspace_id, position, icon, properties, content)
      select id, 'database_row', $1, $1, (select teamspace_id from talvo_mindra.blocks where id = $1),
        position, icon, properties, content
      from jsonb_to_recordset($2::jsonb) as given (id text, position float8, icon jsonb, properties jsonb, content text)`,
-    [to, storedJson(copies.map(({ record }) => record))],
+    [to, storedJson(copies)],
   );
-  for (const { record, blocks } of copies) await createDatabaseCopies(sql, record.id, blocks, made);
+  for (const copy of copies) await createBlocksIn(sql, copy, made);
 }
 
 /** A single row may be deleted meanwhile. When their whole database is, the copy must not pass for complete. */

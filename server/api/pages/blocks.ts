@@ -4,7 +4,7 @@ import type { BlockRecord, JsonRecord } from '../../../src/shared/records';
 import { storableText, storedJson } from '../../../src/shared/storableJson';
 import type { ServerContext } from '../../context';
 import type { Sql } from '../../database/database';
-import { createDatabaseCopiesIn, finishDatabaseCopies } from '../databases/databaseCopies';
+import { createBlocksIn, finishDatabaseCopies } from '../databases/databaseCopies';
 import { withFreeUniqueIds } from '../databases/uniqueIds';
 import { type ApiEnv, ApiFailure, readBody } from '../frame';
 import { PAGE_COLUMNS } from './blockRecords';
@@ -55,7 +55,7 @@ export async function createBlock(sql: Sql, record: JsonRecord): Promise<BlockRe
     ],
   );
   if (created) {
-    await createDatabaseCopiesIn(sql, created);
+    await createBlocksIn(sql, created);
     return created;
   }
   const [stored] = await sql.query<BlockRecord>(`select ${PAGE_COLUMNS} from talvo_mindra.blocks where id = $1`, [id]);

@@ -10,7 +10,7 @@ import type { Caller, Sql } from '../../database/database';
 import { bodyLimit } from '../../http/body';
 import { MAX_PAGE_BYTES, pageTooLong } from '../../http/jsonShape';
 import { sendPage } from '../../http/longReply';
-import { copyDatabases, createDatabaseCopiesIn } from '../databases/databaseCopies';
+import { copyDatabases, createBlocksIn } from '../databases/databaseCopies';
 import { copyRelationLinks } from '../databases/relationProperties';
 import { withFreeUniqueIds } from '../databases/uniqueIds';
 import { type ApiEnv, ApiFailure, readBody } from '../frame';
@@ -18,6 +18,7 @@ import { copyReminders } from '../reminders/copyReminders';
 import { syncDateReminders } from '../reminders/dateReminders';
 import { applyBlockChanges, lockSeveralPages, readBlockChanges } from './blockChanges';
 import { BLOCK_COLUMNS, PAGE_COLUMNS, toPage } from './blockRecords';
+import { copyMentions } from './copyMentions';
 import { createOnce } from './createOnce';
 import { beginDeletion, deleteBlocks, isLargeDeletion } from './deleteBlocks';
 import { HOME_REFUSAL, rescueHome } from './home';
@@ -250,8 +251,9 @@ export async function createPage(sql: Sql, body: JsonRecord, caller: Caller, now
   if (sourceId) {
     await copyReminders(sql, new Map([[sourceId, page.id]]));
     await copyRelationLinks(sql, sourceId, [page.id]);
+    await copyMentions(sql, sourceId, page);
   }
-  await createDatabaseCopiesIn(sql, page);
+  await createBlocksIn(sql, page);
   return page;
 }
 

@@ -40,9 +40,10 @@ export const mentionedPages = (blocks: readonly EditorBlock[]): string =>
 export async function recordCopiedMentions(
   pageId: string,
   blocks: readonly EditorBlock[],
-  recorded: readonly MentionRecord[] = [],
+  recorded?: readonly MentionRecord[],
 ): Promise<void> {
-  const known = new Set(recorded.map(({ target_id }) => target_id));
+  const earlier = recorded ?? (await MentionService.getMentionsOnPage(pageId));
+  const known = new Set(earlier.map(({ target_id }) => target_id));
   for (const mention of blocks.flatMap((block) => findMentions(pageId, block))) {
     const targetId = mention.target_id ?? '';
     if (known.has(targetId)) continue;
