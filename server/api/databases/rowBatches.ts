@@ -1,7 +1,7 @@
 import { Hono } from 'hono';
 import { createUniqueIdNumbering } from '../../../src/database/engine/rows/rows';
 import { chunksOf } from '../../../src/shared/chunks';
-import { withNewIds } from '../../../src/shared/copyBlocks';
+import { copyBlocks } from '../../../src/shared/copyBlocks';
 import type { DatabaseRow, RowProperties } from '../../../src/shared/databaseTypes';
 import { generateUuid } from '../../../src/shared/ids';
 import { asRecord, nonEmptyText } from '../../../src/shared/json';
@@ -10,10 +10,10 @@ import type { ServerContext } from '../../context';
 import { preferIndexScans, type Sql } from '../../database/database';
 import { type ApiEnv, ApiFailure, readBody } from '../frame';
 import { findCreated, rememberCreated } from '../pages/createOnce';
-import { copyInlineDatabases } from '../pages/pageCopies';
 import { readTemplateSource } from '../pages/templates';
 import { addDateReminders } from '../reminders/dateReminders';
 import { readSchema } from './computedRows';
+import { createBlocksIn } from './databaseCopies';
 import { requireDatabase } from './databaseSchemas';
 import { copyRelationLinks } from './relationProperties';
 import { highestUniqueIds, withoutUniqueIds } from './uniqueIds';
@@ -86,9 +86,8 @@ export async function createRows(
   const highest: DatabaseRow = { id: '', properties: await highestUniqueIds(sql, databaseId) };
   const number = createUniqueIdNumbering(await readSchema(sql, databaseId), [highest]);
   const records = rows.map((values, place) => {
-    const renamed = new Map<string, string>();
-    const content = template ? JSON.stringify(withNewIds(template.blocks, renamed)) : '[]';
-    return { id: generateUuid(), place, properties: number({ ...base, ...values }), content, renamed };
+    const content = template ? JSON.stringify(copyBlocks(template.blocks)) : '[]';
+    return { id: generateUuid(), place, properties: number({ ...base, ...values }), content };
   });
   // Rows without a position are listed by their creation time, so each needs one of its own.
   await sql.query(
@@ -97,11 +96,9 @@ export async function createRows(
      from jsonb_to_recordset($2::jsonb) as given (id text, place int, properties jsonb, content text),
        (select greatest(now(), max(created_at) + interval '1 millisecond') as first
         from talvo_mindra.blocks where database_id = $1 and created_at < now() + interval '1 hour') start`,
-    [databaseId, storedJson(records.map(({ renamed: _renamed, ...record }) => record))],
+    [databaseId, storedJson(records)],
   );
-  if (template?.blocks.some(({ type }) => type === 'database')) {
-    for (const { id, renamed } of records) await copyInlineDatabases(sql, renamed, id);
-  }
+  for (const record of records) await createBlocksIn(sql, record);
   const ids = records.map(({ id }) => id);
   if (template?.linksOf) await copyRelationLinks(sql, template.linksOf, ids);
   return ids;

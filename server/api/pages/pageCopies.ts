@@ -1,5 +1,4 @@
 import { normalizeBlockContent } from '../../../src/shared/blockContent';
-import { generateUuid } from '../../../src/shared/ids';
 import { asRecord } from '../../../src/shared/json';
 import { mergePageChildrenIntoContent } from '../../../src/shared/pageRecords';
 import type { BlockRecord, EditorBlock, JsonRecord } from '../../../src/shared/records';
@@ -32,7 +31,7 @@ export function copiedProperties(properties: JsonRecord): JsonRecord {
   return { ...rest, metadata: Object.fromEntries(kept) };
 }
 
-/** Gives a copied database, or the copy of one inside a page, the properties and views of the first, but no rows. */
+/** Gives a copied database the properties and views of the first, but no rows. */
 export async function copyDatabaseSetup(sql: Sql, from: string, to: string): Promise<void> {
   const properties = await listProperties(sql, from);
   // A relation belongs to its own database; the copy gets new ones when somebody sets them up.
@@ -50,21 +49,4 @@ export async function copyDatabaseSetup(sql: Sql, from: string, to: string): Pro
      from talvo_mindra.database_views where database_id = $1 order by created_at`,
     [from, to],
   );
-}
-
-/** Databases inside a page are rows of their own, so a copied page needs copies of them. */
-export async function copyInlineDatabases(sql: Sql, renamed: Map<string, string>, page: string): Promise<void> {
-  const found = await sql.query<BlockRecord>(
-    `select id, properties from talvo_mindra.blocks where type = 'database' and id = any($1::text[])`,
-    [[...renamed.keys()]],
-  );
-  for (const { id, properties } of found) {
-    const copy = renamed.get(id) ?? generateUuid();
-    await sql.query(
-      `insert into talvo_mindra.blocks (id, type, parent_id, teamspace_id, properties)
-       values ($1, 'database', $2, (select teamspace_id from talvo_mindra.blocks where id = $2), $3::jsonb)`,
-      [copy, page, storedJson(copiedProperties(properties))],
-    );
-    await copyDatabaseSetup(sql, id, copy);
-  }
 }

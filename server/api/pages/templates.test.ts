@@ -39,7 +39,7 @@ it('puts a page made from a template before its siblings, like any new page', as
   }
 });
 
-it('turns a page into a template and back, with its newest text and the setup of a database inside', async () => {
+it('turns a page into a template and back, with its newest text and a database inside', async () => {
   const block = { id: crypto.randomUUID(), type: 'paragraph', children: [{ text: 'old' }] };
   const inner = { id: crypto.randomUUID(), type: 'database', children: [] };
   const page = await send('POST', '/v1/pages', { title: 'Trip', content: JSON.stringify([block, inner]) });
@@ -52,6 +52,7 @@ it('turns a page into a template and back, with its newest text and the setup of
   });
   const property = { database_id: inner.id, property_id: 'title', property_name: 'Thing', property_type: 'title' };
   await send('POST', '/database-schema', property);
+  await send('POST', '/v1/pages', { type: 'database_row', database_id: inner.id, title: 'Rucksack' });
   await send('PUT', `/v1/pages/${page.id}`, { properties: { is_favorite: true } });
 
   const template = await send('POST', `/v1/templates/${page.id}/create-template`);
@@ -67,6 +68,8 @@ it('turns a page into a template and back, with its newest text and the setup of
   expect(database?.id).not.toBe(inner.id);
   const { schemas } = await send<{ schemas: object[] }>('GET', `/database-schema/${database?.id}`);
   expect(schemas).toMatchObject([{ property_name: 'Thing' }]);
+  const { data: rows } = await anna.client.from('blocks').select('title_text').eq('database_id', database?.id);
+  expect(rows).toEqual([{ title_text: 'Rucksack' }]);
 });
 
 it('fills an empty page, and adds to one that has text', async () => {

@@ -1,5 +1,5 @@
 import { Hono } from 'hono';
-import { withNewIds } from '../../../src/shared/copyBlocks';
+import { copyBlocks } from '../../../src/shared/copyBlocks';
 import { asRecord, nonEmptyText } from '../../../src/shared/json';
 import { toListedPage } from '../../../src/shared/pageRecords';
 import type { BlockRecord, EditorBlock, JsonRecord } from '../../../src/shared/records';
@@ -7,13 +7,14 @@ import { storedJson } from '../../../src/shared/storableJson';
 import { extractTitleFromProperties, UNTITLED } from '../../../src/shared/titles';
 import type { ServerContext } from '../../context';
 import type { Sql } from '../../database/database';
+import { createBlocksIn, finishDatabaseCopies } from '../databases/databaseCopies';
 import { copyRelationLinks } from '../databases/relationProperties';
 import { withoutUniqueIds } from '../databases/uniqueIds';
 import { type ApiEnv, ApiFailure, readBody } from '../frame';
 import { BLOCK_COLUMNS, PAGE_COLUMNS, toPage } from './blockRecords';
 import { BUILT_IN_TEMPLATES, builtInBlocks } from './builtInTemplates';
 import { toRuns } from './pageChanges';
-import { copiedProperties, copyDatabaseSetup, copyInlineDatabases, readBlocks } from './pageCopies';
+import { copiedProperties, copyDatabaseSetup, readBlocks } from './pageCopies';
 import { findPage, firstPosition } from './pages';
 
 const IS_TEMPLATE = `properties #>> '{metadata,is_template}' = 'true' and not in_trash and not archived`;
@@ -53,7 +54,9 @@ export function templates(context: ServerContext): Hono<ApiEnv> {
         `select ${PAGE_COLUMNS} from talvo_mindra.blocks where id = $1 and parent_id is not distinct from $2`,
         [id, parentId],
       );
-      return created ?? createFromTemplate(sql, await readTemplateSource(sql, c.req.param('id')), parentId, id);
+      if (!created) return createFromTemplate(sql, await readTemplateSource(sql, c.req.param('id')), parentId, id);
+      finishDatabaseCopies(sql, [created.id]);
+      return created;
     });
     return c.json(toPage(page), 201);
   });
@@ -200,7 +203,6 @@ async function createFromTemplate(
       ])
     : [];
   const teamspace = above?.teamspace_id ?? null;
-  const renamed = new Map<string, string>();
   const [page] = await sql.query<BlockRecord>(
     `insert into talvo_mindra.blocks (type, database_id, parent_id, teamspace_id, position, properties, content, id)
      values ($1, $2, $3, $4, $5, $6::jsonb, $7, $8)
@@ -212,14 +214,14 @@ async function createFromTemplate(
       teamspace,
       await firstPosition(sql, source.type, parent, teamspace),
       storedJson(databaseId ? await withoutUniqueIds(sql, databaseId, source.properties) : source.properties),
-      storedJson(withNewIds(source.blocks, renamed)),
+      storedJson(copyBlocks(source.blocks)),
       id ?? crypto.randomUUID(),
     ],
   );
   if (!page) throw new Error('The page was not stored.');
   if (source.setupOf) await copyDatabaseSetup(sql, source.setupOf, page.id);
   if (source.linksOf) await copyRelationLinks(sql, source.linksOf, [page.id]);
-  await copyInlineDatabases(sql, renamed, page.id);
+  await createBlocksIn(sql, page);
   return page;
 }
 
@@ -235,7 +237,7 @@ async function applyTemplate(sql: Sql, source: TemplateSource, page: BlockRecord
 
   const { title, metadata, ...values } = source.properties;
   const isUntitled = [UNTITLED, 'New Page'].includes(extractTitleFromProperties(page.properties));
-  const renamed = new Map<string, string>();
+  const added = copyBlocks(source.blocks);
   const [applied] = await sql.query<BlockRecord>(
     `update talvo_mindra.blocks set properties = $2::jsonb, content = $3, last_edited_by = auth.uid()
      where id = $1 returning ${PAGE_COLUMNS}`,
@@ -247,10 +249,10 @@ async function applyTemplate(sql: Sql, source: TemplateSource, page: BlockRecord
         ...(isUntitled && title ? { title } : {}),
         metadata: { ...asRecord(metadata), ...asRecord(page.properties.metadata) },
       }),
-      storedJson([...kept, ...withNewIds(source.blocks, renamed)]),
+      storedJson([...kept, ...added]),
     ],
   );
   if (source.linksOf) await copyRelationLinks(sql, source.linksOf, [page.id]);
-  await copyInlineDatabases(sql, renamed, page.id);
+  await createBlocksIn(sql, { id: page.id, content: JSON.stringify(added) });
   return applied ?? page;
 }
