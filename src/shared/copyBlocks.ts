@@ -5,21 +5,10 @@ import type { EditorBlock, RichTextSpan } from './records';
 const isBlock = (value: EditorBlock | RichTextSpan): value is EditorBlock =>
   isPlainRecord(value) && typeof value.id === 'string' && typeof value.type === 'string';
 
-function copyBlock(block: EditorBlock, finish: (copy: EditorBlock, original: EditorBlock) => EditorBlock): EditorBlock {
+function copyBlock(block: EditorBlock): EditorBlock {
   const copy: EditorBlock = { ...block, id: createBlockId() };
-  if (block.children)
-    copy.children = block.children.map((child) => (isBlock(child) ? copyBlock(child, finish) : child));
-  return finish(copy, block);
-}
-
-/** The same blocks under new ids; `renamed` learns which became which. */
-export function withNewIds(blocks: readonly EditorBlock[], renamed = new Map<string, string>()): EditorBlock[] {
-  return blocks.filter(isBlock).map((block) =>
-    copyBlock(block, (copy, original) => {
-      renamed.set(original.id, copy.id);
-      return copy;
-    }),
-  );
+  if (block.children) copy.children = block.children.map((child) => (isBlock(child) ? copyBlock(child) : child));
+  return markDatabaseCopy(copy, block);
 }
 
 /**
@@ -33,5 +22,4 @@ export function markDatabaseCopy(copy: EditorBlock, original: EditorBlock): Edit
 }
 
 /** The same blocks under new ids: two pages that share an id would write into each other's text. */
-export const copyBlocks = (blocks: readonly EditorBlock[]): EditorBlock[] =>
-  blocks.filter(isBlock).map((block) => copyBlock(block, markDatabaseCopy));
+export const copyBlocks = (blocks: readonly EditorBlock[]): EditorBlock[] => blocks.filter(isBlock).map(copyBlock);
