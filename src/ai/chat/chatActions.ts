@@ -106,6 +106,9 @@ async function nameConversation(id: string, target: ChatModel): Promise<void> {
   );
 }
 
+/** What helps against a failure, in its notice. */
+const offerFor = (error: unknown) => (isMissingKey(error) ? OPEN_AI_SETTINGS : undefined);
+
 function answerText(result: AnswerResult): string {
   if (result.end !== 'failed') return result.text || '[No response received from model]';
   // What arrived before the failure may be long and worth keeping.
@@ -204,8 +207,7 @@ export async function sendChatMessage(environment: ChatEnvironment): Promise<Cha
   appendMessage(id, answer);
   chatStore.setState({ activity: null, pendingAnswer: null });
   if (result.end === 'failed') {
-    const action = isMissingKey(result.error) ? OPEN_AI_SETTINGS : undefined;
-    notify({ message: errorText(result.error, 'Unknown error'), action });
+    notify({ message: errorText(result.error, 'Unknown error'), action: offerFor(result.error) });
   }
   // Saved before it is named: a slow title must not put the conversation at risk.
   const isAnswered = result.end !== 'failed';
@@ -220,8 +222,8 @@ export async function regenerateAnswer(
 ): Promise<string | null> {
   const original = selectCurrent(chatStore.getState());
   if (chatStore.getState().activity || !original?.isStored || original.messages[index]?.sender !== 'ai') return null;
-  const fail = (message: string) => {
-    notify({ message });
+  const fail = (message: string, action?: typeof OPEN_AI_SETTINGS) => {
+    notify({ message, action });
     return null;
   };
   const promptIndex = original.messages.slice(0, index).findLastIndex(({ sender }) => sender === 'user');
@@ -241,7 +243,9 @@ export async function regenerateAnswer(
   chatStore.setState({ activity: { kind: 'regenerating', stop: request.stop } });
   try {
     const result = await request.result;
-    if (result.end === 'failed') return fail(errorText(result.error, `Could not regenerate the answer. ${UNCHANGED}`));
+    if (result.end === 'failed') {
+      return fail(errorText(result.error, `Could not regenerate the answer. ${UNCHANGED}`), offerFor(result.error));
+    }
     if (result.end === 'stopped') return null;
     if (!result.text) return fail(`No replacement answer was returned. ${UNCHANGED}`);
     const id = generateUuid();
