@@ -137,6 +137,12 @@ test('cards move between the columns of a board, and come back when that is canc
   await page.setViewportSize({ width: 900, height: 720 });
   await card('Ship').focus();
   await expect(card('Ship')).toBeInViewport({ ratio: 1 });
+  // The browser's own search scrolls to a heading without focusing it.
+  const offset = () => page.getByRole('region', { name: 'Board columns', exact: true }).evaluate((it) => it.scrollLeft);
+  expect(await offset()).toBeGreaterThan(0);
+  const heading = page.locator('[data-column-header]').first();
+  await heading.evaluate((it) => it.scrollIntoView({ block: 'nearest' }));
+  await expect.poll(offset).toBe(0);
   await page.setViewportSize({ width: 1280, height: 800 });
 
   await page.getByRole('button', { name: 'Column actions for Doing' }).click();

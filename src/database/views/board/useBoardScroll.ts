@@ -18,17 +18,22 @@ function revealFocused(target: EventTarget | null): void {
 
 /** Keeps the header strip and the edge shadows in step with the columns. */
 function followScrolling(frame: HTMLElement, strip: HTMLElement, wrapper: HTMLElement, signal: AbortSignal): void {
+  let followedTo = 0;
   const update = () => {
     const { scrollLeft, canScrollLeft, canScrollRight } = getScrollMetrics(wrapper);
     strip.scrollLeft = scrollLeft;
+    followedTo = strip.scrollLeft;
     frame.toggleAttribute('data-more-left', canScrollLeft);
     frame.toggleAttribute('data-more-right', canScrollRight);
   };
   wrapper.addEventListener('scroll', update, { passive: true, signal });
-  // Tabbing to a header scrolls the strip to it.
-  strip.addEventListener('focusin', () => requestAnimationFrame(() => wrapper.scrollTo({ left: strip.scrollLeft })), {
-    signal,
-  });
+  // The browser scrolls the strip to a header that is tabbed to, found or read aloud.
+  const lead = () => {
+    if (strip.scrollLeft === followedTo) return;
+    wrapper.scrollLeft = strip.scrollLeft;
+    update();
+  };
+  strip.addEventListener('scroll', lead, { passive: true, signal });
   wrapper.addEventListener('focusin', ({ target }) => revealFocused(target), { signal });
   const observer = new ResizeObserver(update);
   for (const element of [wrapper, ...wrapper.children]) observer.observe(element);
