@@ -14,41 +14,44 @@ interface CalendarAgendaProps {
   settings: CalendarSettings;
 }
 
-type Line = { id: string; day: Day; row?: undefined } | { id: string; row: DatabaseRow };
+interface Line {
+  id: string;
+  /** Only on the first line of a day, which its first event shares. */
+  day?: Day;
+  row?: DatabaseRow;
+}
 
 /** Consecutive days, each with all of its events. */
 export function CalendarAgenda({ days, events, settings }: CalendarAgendaProps) {
   const lines = useMemo(
     () =>
-      days.flatMap((day): Line[] => [
-        { id: `day ${day}`, day },
-        ...(events.get(day) ?? []).map((row) => ({ id: row.id, row })),
-      ]),
+      days.flatMap((day): Line[] => {
+        const [first, ...others] = events.get(day) ?? [];
+        return [{ id: `day ${day}`, day, row: first }, ...others.map((row) => ({ id: row.id, row }))];
+      }),
     [days, events],
   );
   const editedId = useEditedRowId();
-  const kept = useIndexesOf(lines, editedId);
+  const kept = useIndexesOf(lines, editedId && lines.find(({ row }) => row?.id === editedId)?.id);
   return (
     <VirtualList items={lines} itemHeight={34} kept={kept}>
-      {(line) => {
-        if (line.row) {
-          return (
-            <div className={styles.agendaEvent}>
-              {line.id === editedId ? (
-                <RowTitle row={line.row} property={settings.title} className={styles.agendaEditor} />
-              ) : (
-                <RowButton row={line.row} titleProperty={settings.title} colorProperty={settings.color} />
-              )}
-            </div>
-          );
-        }
-        const { day } = line;
+      {({ day, row }) => {
+        const event = row && (
+          <div key={row.id} className={styles.agendaEvent}>
+            {row.id === editedId ? (
+              <RowTitle row={row} property={settings.title} className={styles.agendaEditor} />
+            ) : (
+              <RowButton row={row} titleProperty={settings.title} colorProperty={settings.color} />
+            )}
+          </div>
+        );
+        if (day === undefined) return event;
         return (
           <div className={styles.agendaDay} aria-current={day === today() ? 'date' : undefined}>
             <h4>
               {formatDay(day, 'weekday')} <span>{formatDay(day, 'short')}</span>
             </h4>
-            <p>{!events.has(day) && 'No events'}</p>
+            {event ?? <p>No events</p>}
             <NewOnDayButton day={day} dateProperty={settings.date} label={`New page on ${formatDay(day, 'long')}`} />
           </div>
         );
