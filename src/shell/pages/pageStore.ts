@@ -17,7 +17,7 @@ export interface PagesState {
   isLoading: boolean;
   /** A sentence for the user when the pages could not be loaded; the list stays as it was. */
   error: string | null;
-  /** There may be teamspaces, but they could not be loaded. */
+  /** There may be teamspaces, but they have not been loaded yet. */
   lacksTeamspaces: boolean;
   /** The summary of the page in the address: the list's own copy while the list has it. `openPages` has all of it. */
   selectedPage: PageRecord | null;
@@ -32,7 +32,7 @@ const EMPTY: PagesState = {
   teamspaces: [],
   isLoading: true,
   error: null,
-  lacksTeamspaces: false,
+  lacksTeamspaces: true,
   selectedPage: null,
   breadcrumbs: [],
 };

@@ -330,6 +330,17 @@ describe('what is done here', () => {
     expect(messages).toEqual(['Failed to update favorite. Please try again.', 'Move failed. Reverting...']);
   });
 
+  it('knows whether there are teamspaces while the server is away', async () => {
+    const errors = (['pages', 'teamspaces'] as const).map((source) => ({ source, error: new Error('offline') }));
+    serve([], errors);
+    await refreshWorkspace();
+    expect(pageStore.getState().lacksTeamspaces).toBe(true);
+    await load([samplePage('a')]);
+    serve([], errors);
+    await refreshWorkspace();
+    expect(pageStore.getState().lacksTeamspaces).toBe(false);
+  });
+
   it('notes each opening of a page once', async () => {
     const open = (id: string) => {
       showListedPage(id);

@@ -71,8 +71,10 @@ export async function refreshWorkspace(): Promise<void> {
     const { pages: before, byId } = pageStore.getState();
     setPages(receivePages(before, byId, withLaterChanges(pages, atStart, before)));
   }
-  const lacksTeamspaces = teamspaces.length === 0 && errors.some(({ source }) => source === 'teamspaces');
-  pageStore.setState({ teamspaces, lacksTeamspaces, isLoading: false, error: hasFailed ? PAGES_FAILED : null });
+  if (!errors.some(({ source }) => source === 'teamspaces')) {
+    pageStore.setState({ teamspaces, lacksTeamspaces: false });
+  }
+  pageStore.setState({ isLoading: false, error: hasFailed ? PAGES_FAILED : null });
 }
 
 /** Postpones background refreshes for a while; they run afterward. */

@@ -47,11 +47,11 @@ function TeamspaceBlock({ teamspace: { id, name, icon } }: { teamspace: Teamspac
 }
 
 function NoTeamspaces() {
-  const { isLoading, error } = usePagesStatus();
-  const couldNotLoad = useLacksTeamspaces();
-  // The lists of pages say so already, and one retry loads everything.
-  if (isLoading || error) return null;
-  if (!couldNotLoad) return <p className={styles.none}>No teamspaces yet</p>;
+  const { isLoading, error, isEmpty } = usePagesStatus();
+  const lacksTeamspaces = useLacksTeamspaces();
+  if (!lacksTeamspaces) return <p className={styles.none}>No teamspaces yet</p>;
+  // Empty lists of pages say so already, and one retry loads everything.
+  if (isLoading || (error && isEmpty)) return null;
   return (
     <StateLine state="failed" className={styles.none} retryText="Retry loading teamspaces" onRetry={refreshWorkspace}>
       Could not load your teamspaces. Check your connection and try again.
