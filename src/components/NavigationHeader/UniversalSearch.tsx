@@ -37,6 +37,8 @@ export function UniversalSearch({ pages, onOpenPage, onNavigate }: UniversalSear
   const selectSearchResult = (result: UniversalSearchResult) => {
     if (result.group === 'Apps') navigateInApp(result.path);
     else onOpenPage(result.page.id);
+    // After Enter, what is typed next is meant for the chosen screen, which takes the focus once the field has lost it.
+    if (isChoosing && document.activeElement instanceof HTMLElement) document.activeElement.blur();
     clear();
     setOpen(false);
     onNavigate?.();

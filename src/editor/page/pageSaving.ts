@@ -61,6 +61,8 @@ export class PageSaving {
   private readonly removedIds = new Set<string>();
   private pending: PageChanges | null = null;
   private contentEdited = false;
+  /** The text is saved as it stands then or later. */
+  textEditedAt = 0;
   private pendingSince = 0;
   private timer: ReturnType<typeof setTimeout> | undefined;
 
@@ -83,6 +85,7 @@ export class PageSaving {
     const { content, ...rest } = changes;
     if (content) {
       this.contentEdited = true;
+      this.textEditedAt = this.lastEditAt;
       this.options.queue().enqueuePageMetaUpdate(this.contentPayload);
     }
     if (Object.keys(rest).length > 0) this.options.queue().enqueuePageMetaUpdate(this.metaPayload(page, rest));

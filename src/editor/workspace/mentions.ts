@@ -68,14 +68,19 @@ async function updateMentions(pageId: string, { blocks }: PageEditor, isClosing:
 export function followMentions(pageId: string, editor: PageEditor, queue: AutosaveQueue | null): () => void {
   const update = (isClosing: boolean) => void inOrder(pageId, () => updateMentions(pageId, editor, isClosing));
   let recorded: string | null = mentionedPages(editor.blocks);
-  /** The stored text may still hold earlier names, and only the records tell that they are names of these pages. */
-  let hasNewNames = false;
+  let renamedAt = 0;
+  /** Until then the stored text holds earlier names, and only the records tell that they are names of these pages. */
+  const savesNewNames = () => editor.saving.textEditedAt >= renamedAt;
   const text = queue ? pageTextOf(queue) : undefined;
   const showNames = async () => {
     if (!mentionedPages(editor.blocks)) return;
     try {
       const { showCurrentNames } = await import('./mentionNames');
-      if (await inOrder(pageId, () => showCurrentNames(pageId, editor, text))) hasNewNames = true;
+      if (!(await inOrder(pageId, () => showCurrentNames(pageId, editor, text)))) return;
+      recorded = null;
+      renamedAt = performance.now();
+      // A save that is on its way may take the new names along.
+      if (queue && queue.getState().pendingCount > 0) editor.saving.queuePageUpdate({ content: true });
     } catch {
       // Without the current names, the mentions read as they were written.
     }
@@ -92,11 +97,9 @@ export function followMentions(pageId: string, editor: PageEditor, queue: Autosa
     queue?.subscribe(() => {
       const { pendingCount, isSaving } = queue.getState();
       if (pendingCount > 0 || isSaving) return;
-      if (hasNewNames && editor.saving.hasEdits) {
-        // After any edit, such as one of the title, the text is saved with the new names, and then the records follow.
-        hasNewNames = false;
-        recorded = null;
-        editor.saving.queuePageUpdate({ content: true });
+      if (!savesNewNames()) {
+        // After an edit of the title alone, the text follows with the new names, and then the records.
+        if (editor.saving.hasEdits) editor.saving.queuePageUpdate({ content: true });
         return;
       }
       const mentioned = mentionedPages(editor.blocks);
@@ -106,6 +109,6 @@ export function followMentions(pageId: string, editor: PageEditor, queue: Autosa
   ];
   return () => {
     for (const stop of stops) stop?.();
-    if (editor.saving.hasEdits && !hasNewNames) update(true);
+    if (editor.saving.hasEdits && savesNewNames()) update(true);
   };
 }
