@@ -1,4 +1,4 @@
-import { rowCopying } from '../api/databases/databaseCopies';
+import { rowCopying, rowFilling } from '../api/databases/databaseCopies';
 import { finishDeletionJob } from '../api/pages/deleteBlocks';
 import { subpageMoving } from '../api/pages/moveSubpages';
 import { columnReminding } from '../api/reminders/columnReminders';
@@ -15,6 +15,7 @@ export const JOBS: Job[] = [
   // Keep one job on each line.
   finishDeletionJob,
   rowCopying,
+  rowFilling,
   subpageMoving,
   columnReminding,
   searchIndexJob,

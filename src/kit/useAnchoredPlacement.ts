@@ -29,8 +29,9 @@ export function anchorBox(anchor: Anchor): AnchorBox | null {
 const HIDDEN: CSSProperties = { position: 'fixed', top: 0, left: 0, visibility: 'hidden' };
 
 /**
- * Keeps a floating element beside its anchor while `open`: measured when it opens, when either or what is around it changes its size, and on
- * every resize and scroll of the page, at most once per frame. Put `ref` and `style` on the floating element.
+ * Keeps a floating element beside its anchor while `open`: measured when it opens, when either of them or anything around
+ * the anchor changes its size, and on every resize and scroll of the page, at most once per frame. Put `ref` and `style` on
+ * the floating element.
  */
 export function useAnchoredPlacement(open: boolean, anchor: Anchor, options: PlacementOptions = {}) {
   const [floating, setFloating] = useState<HTMLElement | null>(null);

@@ -108,7 +108,8 @@ it('keeps what a copied page links to, mentions and lists below it', async () =>
   const titles = ['Jobs', 'Tools', 'Plants', 'Beds', 'Seeds'];
   for (const title of titles) {
     const { id } = await create({ title, type: 'database', parent_id: page.id, position: 0 });
-    blocks.unshift({ id, type: 'database' });
+    const database = { id, type: 'database' };
+    blocks.unshift(title === 'Beds' ? { id: crypto.randomUUID(), type: 'toggle', children: [database] } : database);
   }
   const mention = { source_page_id: page.id, source_block_id: 'line', mention_type: 'person' };
   const texts = ['Ben "B" Smith', 'Somebody deleted'];

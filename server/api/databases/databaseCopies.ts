@@ -88,26 +88,62 @@ export async function createDatabaseCopies(
   for (const copies of groups) await copyDatabases(sql, Object.fromEntries(copies), made);
 }
 
+const needsBlocks = (content: unknown): content is string =>
+  typeof content === 'string' && /"(_copyOf|page_link)"/.test(content);
+
+/** A block and all that it holds, such as the columns' blocks. */
+export const withInnerBlocks = (block: EditorBlock): EditorBlock[] => [
+  block,
+  ...(Array.isArray(block.children) ? block.children : []).flatMap((child) =>
+    'type' in child && 'id' in child ? withInnerBlocks(child as EditorBlock) : [],
+  ),
+];
+
 /** Makes the blocks that the text of a new page or row needs besides: its page links, and its copies of databases. */
 export async function createBlocksIn(
   sql: Sql,
   { id, content }: Pick<BlockRecord, 'id' | 'content'>,
   made: readonly string[] = [],
 ): Promise<void> {
-  if (typeof content !== 'string' || !/"(_copyOf|page_link)"/.test(content)) return;
+  if (!needsBlocks(content)) return;
   const blocks = normalizeBlockContent(content, { recoverImages: false });
-  // A block that is stored without an id has another one at each reading.
-  await createPageLinks(
-    sql,
-    id,
-    blocks.filter((block) => content.includes(JSON.stringify(block.id))),
-  );
-  await createDatabaseCopies(sql, id, blocks, made);
+  await createPageLinks(sql, id, blocks, content);
+  await createDatabaseCopies(sql, id, blocks.flatMap(withInnerBlocks), made);
+}
+
+/** The same for many new rows, few at once: each may get whole databases. */
+export const rowFilling = slicedTask<object>(
+  'fill-rows',
+  [
+    async (sql, ids) => {
+      const rows = await sql.query<BlockRecord>(
+        `select id, content from talvo_mindra.blocks where id = any($1::text[])`,
+        [ids],
+      );
+      for (const row of rows) await createBlocksIn(sql, row);
+    },
+  ],
+  5,
+);
+
+/** Rows that were just made from one template. */
+export async function createBlocksInRows(sql: Sql, rows: readonly Pick<BlockRecord, 'id' | 'content'>[]) {
+  if (needsBlocks(rows[0]?.content)) {
+    await rowFilling.start(
+      sql,
+      rows.map(({ id }) => id),
+      {},
+    );
+  }
 }
 
 /** Backlinks are found by the blocks that link to a page, not by the text around them. */
-async function createPageLinks(sql: Sql, pageId: string, blocks: readonly CopiedBlock[]): Promise<void> {
-  const links = blocks.filter(({ type, properties }) => type === 'page_link' && asRecord(properties).page_id);
+async function createPageLinks(sql: Sql, pageId: string, blocks: readonly EditorBlock[], content: string) {
+  const links = blocks.filter(
+    ({ id, type, properties }) =>
+      // A block that is stored without an id has another one at each reading.
+      type === 'page_link' && asRecord(properties).page_id && content.includes(JSON.stringify(id)),
+  );
   if (links.length === 0) return;
   await sql.query(
     `insert into talvo_mindra.blocks (id, type, parent_id, properties)

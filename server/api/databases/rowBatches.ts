@@ -13,7 +13,7 @@ import { findCreated, rememberCreated } from '../pages/createOnce';
 import { readTemplateSource } from '../pages/templates';
 import { addDateReminders } from '../reminders/dateReminders';
 import { readSchema } from './computedRows';
-import { createBlocksIn } from './databaseCopies';
+import { createBlocksInRows } from './databaseCopies';
 import { requireDatabase } from './databaseSchemas';
 import { copyRelationLinks } from './relationProperties';
 import { highestUniqueIds, withoutUniqueIds } from './uniqueIds';
@@ -98,7 +98,7 @@ export async function createRows(
         from talvo_mindra.blocks where database_id = $1 and created_at < now() + interval '1 hour') start`,
     [databaseId, storedJson(records)],
   );
-  for (const record of records) await createBlocksIn(sql, record);
+  await createBlocksInRows(sql, records);
   const ids = records.map(({ id }) => id);
   if (template?.linksOf) await copyRelationLinks(sql, template.linksOf, ids);
   return ids;

@@ -1,7 +1,9 @@
 import { normalizeBlockContent } from '../../../src/shared/blockContent';
 import type { BlockRecord } from '../../../src/shared/records';
 import { storedJson } from '../../../src/shared/storableJson';
+import { runsToText } from '../../../src/shared/textRuns';
 import type { Sql } from '../../database/database';
+import { withInnerBlocks } from '../databases/databaseCopies';
 
 interface Mention {
   display_text: string;
@@ -18,13 +20,20 @@ export async function copyMentions(sql: Sql, sourceId: string, { id, content }: 
     [sourceId],
   );
   if (mentions.length === 0) return;
-  const blocks = normalizeBlockContent(content, { recoverImages: false }).map((block) => ({
-    id: block.id,
-    text: JSON.stringify(block),
-  }));
+  const blocks = normalizeBlockContent(content, { recoverImages: false }).map((block) => {
+    const inner = withInnerBlocks(block);
+    return {
+      id: block.id,
+      json: JSON.stringify(block),
+      text: inner.map((each) => runsToText(each.children)).join('\n'),
+    };
+  });
   const copies = mentions.flatMap((mention) => {
-    const written = JSON.stringify(mention.display_text).slice(1, -1);
-    const block = blocks.find(({ text }) => text.includes(written));
+    // A page is named by its id, a person or a day only by the text.
+    const written = mention.mention_type === 'person' ? `@${mention.display_text}` : mention.display_text;
+    const block = blocks.find(({ json, text }) =>
+      mention.mention_type === 'page' ? json.includes(`"page_id":"${mention.target_id}"`) : text.includes(written),
+    );
     return block ? [{ ...mention, source_block_id: block.id }] : [];
   });
   await sql.query(

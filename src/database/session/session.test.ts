@@ -534,6 +534,22 @@ describe('the rows of a view', () => {
     },
   );
 
+  it('keep a new row whose value could not be saved', async () => {
+    const filter = [{ property: 'amount', condition: 'greater_than', value: 2 }];
+    const sorts = [{ id: 'sort', property_id: 'title', property: 'title', direction: 'asc' as const, order_index: 0 }];
+    const server = new FakeServer(makeRows(5), undefined, { query: { filter, sorts, groups: [] } });
+    const { session, actions, stop } = await openDatabase(server);
+    const row = await actions.addDatabaseRow();
+    server.failure = new TypeError('Failed to fetch');
+    await actions.saveCell(row?.id ?? '', 'amount', 7);
+    server.failure = null;
+    actions.moveTo(null);
+    await new Promise((resolve) => setTimeout(resolve));
+    for (let count = 0; count < 2; count++) await actions.refreshLoadedRows();
+    expect(session.rows.getState().order).toContain(row?.id);
+    stop();
+  });
+
   it('lose one that the filter leaves out once it is left: neither while it is edited nor while it has the focus', async () => {
     const filter = [{ property: 'note', condition: 'contains', value: 'Note' }];
     const server = new FakeServer(makeRows(3), undefined, { query: { filter, sorts: [], groups: [] } });

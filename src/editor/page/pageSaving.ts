@@ -55,14 +55,14 @@ export class PageSaving {
   readonly storedIds: Set<string>;
   /** `performance.now()` when the last change was queued. */
   lastEditAt = 0;
+  /** When the text was last queued. It is saved as it stands by then, or later. */
+  textEditedAt = 0;
   /** The content last published; a page that comes back with it has nothing new. */
   publishedContent: string | null = null;
 
   private readonly removedIds = new Set<string>();
   private pending: PageChanges | null = null;
   private contentEdited = false;
-  /** The text is saved as it stands then or later. */
-  textEditedAt = 0;
   private pendingSince = 0;
   private timer: ReturnType<typeof setTimeout> | undefined;
 

@@ -23,9 +23,6 @@ export const hasOpenPopup = (): boolean => findPopupOpener() !== null;
 /** The second press of a double click must find the same row as the first. */
 const DOUBLE_CLICK_MS = 500;
 let pressedAt = Number.NEGATIVE_INFINITY;
-const onPress = () => {
-  pressedAt = performance.now();
-};
 
 /** Whether rows must stay where they are: an open list would be left behind, beside another one. */
 export const mustStayPut = (): boolean => hasOpenPopup() || performance.now() - pressedAt < DOUBLE_CLICK_MS;
@@ -102,7 +99,8 @@ export function createRowPins({
 
     pinnedIds(answerIds) {
       const answered = new Set(answerIds);
-      for (const id of newIds) if (!freshIds.has(id) && isPlaced(id)) newIds.delete(id);
+      const { edits } = rows.getState();
+      for (const id of newIds) if (!freshIds.has(id) && !edits.has(id) && isPlaced(id)) newIds.delete(id);
       filteredOut = [...newIds].filter((id) => !answered.has(id));
       pinned = currentPins();
       for (const id of newIds) if (!pinned.includes(id)) newIds.delete(id);
@@ -149,10 +147,14 @@ export function createRowPins({
         display.subscribe(() => check()),
       ];
       document.addEventListener('focusout', checkSoon);
+      const onPress = () => {
+        pressedAt = performance.now();
+      };
       document.addEventListener('pointerdown', onPress, true);
       return () => {
         clearTimeout(timer);
         document.removeEventListener('focusout', checkSoon);
+        document.removeEventListener('pointerdown', onPress, true);
         for (const stop of stops) stop();
       };
     },

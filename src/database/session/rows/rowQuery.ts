@@ -156,7 +156,8 @@ export function createRowQueries({
     const isSorted = [wanted.sorts, wanted.groups].some((list) => list?.length);
     const stayPut = isRefresh && mustStayPut();
     rows.receive(gathered, { askedAt, append: cursor !== null, keepId, pinnedIds, isSorted, stayPut });
-    if (stayPut) refreshSoon();
+    const isInPlace = () => rows.getState().order.every((id, index) => id === gathered[index]?.id);
+    if (stayPut && !isInPlace()) refreshSoon();
     if (isRefresh && keepId && !gathered.some(({ id }) => id === keepId)) onEditedRowMissing(keepId);
     const { order, rows: held } = rows.getState();
     if (cursor === null) keptCount = answer.pageInfo.hasMore ? Math.max(0, order.length - gathered.length) : 0;

@@ -27,7 +27,7 @@ function useEditEnd(table: RefObject<HTMLElement | null>): void {
     const leave = ({ type, target }: Event) => {
       const { cell, isPassing } = edit.getState();
       if (!cell || !isPassing || !(target instanceof Element) || isSameCell(cellOf(target), cell)) return;
-      // Another row counts once it is clicked: the rows must not move while the button is down.
+      // Another cell counts once it is clicked: the rows must not move while the button is down.
       if (type === 'focusin' && table.current?.contains(target)) return;
       // What a cell opens, such as its options, stands beside the page.
       const layer = target.closest('body > *');
