@@ -72,6 +72,20 @@ it('turns a page into a template and back, with its newest text and a database i
   expect(rows).toEqual([{ title_text: 'Rucksack' }]);
 });
 
+it('gives each of many new rows its own copy of a database in the template, also of one inside a toggle', async () => {
+  const create = (fields: object) => send('POST', '/v1/pages', fields);
+  const databaseId = (await create({ title: 'Trips', type: 'database' })).id;
+  const row = await create({ title: 'Trip', type: 'database_row', database_id: databaseId });
+  const inner = await create({ title: 'Packing', type: 'database', parent_id: row.id });
+  await create({ title: 'Tent', type: 'database_row', database_id: inner.id });
+  const toggle = { id: 'toggle', type: 'toggle', children: [{ text: 'To pack' }, { id: inner.id, type: 'database' }] };
+  await send('PUT', `/v1/pages/${row.id}`, { content: JSON.stringify([toggle]) });
+  const { id: templateId } = await send('POST', `/v1/templates/${row.id}/create-template`);
+  await send('POST', '/v1/database-rows', { databaseId, templateId, rows: Array(7).fill({}) });
+  const { data } = await anna.client.from('blocks').select('database_id').eq('title_text', 'Tent');
+  expect(new Set(data?.map((copy) => copy.database_id)).size).toBe(2 + 7);
+});
+
 it('fills an empty page, and adds to one that has text', async () => {
   const template = (await listTemplates()).find((entry) => entry.title === 'Daily Journal');
   const apply = (page: PageRecord) => send('POST', `/v1/templates/${template?.id}/apply/${page.id}`);
