@@ -18,6 +18,9 @@ export interface RowPins {
 const findPopupOpener = () =>
   document.querySelector('[data-row-id] [data-property-id] [aria-haspopup][aria-expanded="true"]');
 
+/** The buttons that add a row, and the form in which a board names a new card. */
+const ADDS_ROW = '[data-adds-row], [data-column-id] form';
+
 export const hasOpenPopup = (): boolean => findPopupOpener() !== null;
 
 /** The second press of a double click must find the same row as the first. */
@@ -87,7 +90,7 @@ export function createRowPins({
   /** Says whether new rows were left whose values may keep them out of the view. Whoever adds the next one sees them all. */
   function leaveFreshRows(): boolean {
     const usedId = findUsedId();
-    const isAdding = document.activeElement?.matches('[data-adds-row]') || (usedId && freshIds.has(usedId));
+    const isAdding = document.activeElement?.closest(ADDS_ROW) || (usedId && freshIds.has(usedId));
     if (freshIds.size === 0 || isAdding) return false;
     freshIds.clear();
     return placesRows();
