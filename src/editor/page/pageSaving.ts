@@ -106,7 +106,12 @@ export class PageSaving {
       const old = changed.length === 1 ? null : new Map(before.map((block) => [block.id, block]));
       for (const block of changed) {
         // A database's row holds more than its block, and is written only when the database itself changes.
-        if (!this.storedIds.has(block.id) || block.type === 'database') continue;
+        if (block.type === 'database') continue;
+        if (!this.storedIds.has(block.id)) {
+          // Backlinks are found by the rows of links, and a page's first block has none.
+          if (block.type === 'page_link') this.createRow(block, pageId);
+          continue;
+        }
         const earlier = old ? old.get(block.id) : before.find(({ id }) => id === block.id);
         if (changesRow(earlier, block)) queue.enqueueBlockUpdate(block.id, this.rowPayload);
       }

@@ -9,15 +9,24 @@ import type { PageEditor } from '../page/pageEditor';
 
 /**
  * Shows mentioned pages by the names that they have by now. The names are stored with the next edit: neither opening a
- * page nor the renaming of another one must count as one. True when there are new ones.
+ * page nor the renaming of another one must count as one. True when there are new ones. `shown` keeps those that the text
+ * has had since it was opened, as the records don't know them.
  */
-export async function showCurrentNames(pageId: string, editor: PageEditor, text?: PageText): Promise<boolean> {
+export async function showCurrentNames(
+  pageId: string,
+  editor: PageEditor,
+  shown: Map<string, string[]>,
+  text?: PageText,
+): Promise<boolean> {
   const mentions = await MentionService.readMentionsOnPage(pageId);
   const found = await BlockService.findBlocks(mentionedPages(editor.blocks).split(','));
   const pages = new Map(
     found.map(({ id, properties }) => {
       const known = mentions.flatMap(({ target_id, display_text }) => (target_id === id && display_text) || []);
-      return [id, { name: extractTitleFromProperties(properties), known }];
+      const name = extractTitleFromProperties(properties);
+      const earlier = shown.get(id) ?? [];
+      shown.set(id, [...earlier, name]);
+      return [id, { name, known: [...known, ...earlier] }];
     }),
   );
   const adapt = (block: EditorBlock) => renameMentions(block, pages);

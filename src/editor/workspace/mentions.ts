@@ -68,6 +68,7 @@ async function updateMentions(pageId: string, { blocks }: PageEditor, isClosing:
 export function followMentions(pageId: string, editor: PageEditor, queue: AutosaveQueue | null): () => void {
   const update = (isClosing: boolean) => void inOrder(pageId, () => updateMentions(pageId, editor, isClosing));
   let recorded: string | null = mentionedPages(editor.blocks);
+  const shown = new Map<string, string[]>();
   let renamedAt = 0;
   /** Until then the stored text holds earlier names, and only the records tell that they are names of these pages. */
   const savesNewNames = () => editor.saving.textEditedAt >= renamedAt;
@@ -76,7 +77,7 @@ export function followMentions(pageId: string, editor: PageEditor, queue: Autosa
     if (!mentionedPages(editor.blocks)) return;
     try {
       const { showCurrentNames } = await import('./mentionNames');
-      if (!(await inOrder(pageId, () => showCurrentNames(pageId, editor, text)))) return;
+      if (!(await inOrder(pageId, () => showCurrentNames(pageId, editor, shown, text)))) return;
       recorded = null;
       renamedAt = performance.now();
       // A save that is on its way may take the new names along.
