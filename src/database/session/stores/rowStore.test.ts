@@ -14,3 +14,15 @@ it('keeps what is typed in one cell while another cell of the row is confirmed',
   expect(rows.getRow('1')?.properties).toEqual({ a: 'new a', b: 'new b', content: 'body' });
   expect(rows.getRow('2')).toBe(other);
 });
+
+it('knows a new row as one until it is stored, though the server lists it before that with the name of its template', () => {
+  const rows = createRowStore([]);
+  const release = rows.hold('1');
+  rows.add([row('1', { title: '', _uiState: { isNew: true } })]);
+  const listed = () => rows.receive([row('1', { title: 'Template' })], { askedAt: rows.now() });
+  listed();
+  expect(rows.getRow('1')?.properties).toEqual({ title: 'Template', _uiState: { isNew: true } });
+  release();
+  listed();
+  expect(rows.getRow('1')?.properties).toEqual({ title: 'Template' });
+});

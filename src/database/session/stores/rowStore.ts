@@ -226,7 +226,10 @@ export function createRowStore(rows: readonly DatabaseRow[] = []): RowStore {
       for (const row of answer) {
         const before = held.get(row.id);
         if (!row.id || next.has(row.id) || hiddenIds.has(row.id) || (isNewer(row.id) && !before)) continue;
-        const placed = before && unsavedPlaces.has(row.id) ? { ...row, position: before.position } : row;
+        let placed = before && unsavedPlaces.has(row.id) ? { ...row, position: before.position } : row;
+        // While a new row is being stored, what is typed in it replaces the values that a template gives it.
+        const uiState = heldIds.has(row.id) && before?.properties._uiState;
+        if (uiState) placed = { ...placed, properties: { ...row.properties, _uiState: uiState } };
         next.set(row.id, before && isNewer(row.id) ? before : keepValues(before, placed));
         if (!pinned.has(row.id)) nextOrder.push(row.id);
       }
