@@ -14,12 +14,24 @@ const CACHE_MS = 750;
 export function createSessions(tokens: Tokens, database: Database): Sessions {
   const lookups = new Map<string, Promise<boolean>>();
 
-  function isOpen(sessionId: string, userId: string): Promise<boolean> {
+  async function findOpen(sessionId: string, userId: string, refreshNumber: number): Promise<boolean> {
+    const turn = `session ${userId}`;
+    const [session] = await database.asService(
+      (sql) => sql.query<{ used_number: number }>('select used_number from auth.sessions where id = $1', [sessionId]),
+      turn,
+    );
+    if (session && session.used_number < refreshNumber) {
+      // On a full disk this fails, and reading must go on. The next request tries again.
+      const use = 'update auth.sessions set used_number = greatest(used_number, $2) where id = $1';
+      await database.asService((sql) => sql.query(use, [sessionId, refreshNumber]), turn).catch(() => {});
+    }
+    return session !== undefined;
+  }
+
+  function isOpen(sessionId: string, userId: string, refreshNumber: number): Promise<boolean> {
     const cached = lookups.get(sessionId);
     if (cached) return cached;
-    const lookup = database
-      .asService((sql) => sql.query('select 1 from auth.sessions where id = $1', [sessionId]), `session ${userId}`)
-      .then((rows) => rows.length > 0);
+    const lookup = findOpen(sessionId, userId, refreshNumber);
     lookups.set(sessionId, lookup);
     setTimeout(() => lookups.get(sessionId) === lookup && lookups.delete(sessionId), CACHE_MS).unref();
     return lookup;
@@ -29,7 +41,8 @@ export function createSessions(tokens: Tokens, database: Database): Sessions {
     async callerOf(accessToken) {
       const claims = await tokens.verify(accessToken);
       if (claims?.role !== 'authenticated' || typeof claims.sub !== 'string') return null;
-      if (typeof claims.session_id !== 'string' || !(await isOpen(claims.session_id, claims.sub))) return null;
+      if (typeof claims.session_id !== 'string') return null;
+      if (!(await isOpen(claims.session_id, claims.sub, Number(claims.refresh_number ?? 0)))) return null;
       return { userId: claims.sub, email: typeof claims.email === 'string' ? claims.email : null, accessToken };
     },
     closed(sessionIds) {

@@ -49,6 +49,7 @@ import relationAutomations from './250-relation-automations.sql?raw';
 import linksOfNewRows from './251-links-of-new-rows.sql?raw';
 import linksThatCompleteRows from './260-links-that-complete-rows.sql?raw';
 import movedRows from './270-moved-rows.sql?raw';
+import usedRenewals from './271-used-renewals.sql?raw';
 
 export interface SchemaStep {
   name: string;
@@ -108,4 +109,5 @@ export const schemaSteps: SchemaStep[] = [
   { name: '251-links-of-new-rows', sql: linksOfNewRows },
   { name: '260-links-that-complete-rows', sql: linksThatCompleteRows },
   { name: '270-moved-rows', sql: movedRows },
+  { name: '271-used-renewals', sql: usedRenewals },
 ];

@@ -81,6 +81,10 @@ test('a refresh token works once, and once more when its reply was lost', async 
   expect(next.error).toBeNull();
 
   clock += 61_000;
+  const lost = await refresh(first.data.session?.refresh_token ?? '');
+  expect(lost.data.session?.refresh_token, 'no reply has arrived yet').toBe(next.data.session?.refresh_token);
+  const headers = { Authorization: `Bearer ${lost.data.session?.access_token}` };
+  expect((await fetch(`${server.address}/api/v1/pages`, { headers })).status).toBe(200);
   const late = await refresh(first.data.session?.refresh_token ?? '');
   expect(late.error).toMatchObject({ code: 'refresh_token_already_used' });
   const holder = await refresh(next.data.session?.refresh_token ?? '');

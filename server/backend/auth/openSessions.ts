@@ -6,7 +6,10 @@ import { AuthFailure } from './failure';
 
 const ACCESS_SECONDS = 3600;
 const CODE_SECONDS = 600;
-/** How long the last refresh token still works after its successor was made: its reply may have been lost. */
+/**
+ * How long a refresh token still works after its successor was made, as two windows may renew at once. It works longer
+ * while nobody has used what it was renewed to: that reply was lost.
+ */
 const REUSE_SECONDS = 60;
 
 interface StoredSession {
@@ -15,6 +18,7 @@ interface StoredSession {
   began_with: string;
   refresh_number: number;
   refreshed_at: string;
+  used_number: number;
 }
 
 const equal = (given: string, expected: string) => {
@@ -37,6 +41,7 @@ async function sessionReply(context: ServerContext, session: StoredSession, acco
       role: 'authenticated',
       email: account.email,
       session_id: session.id,
+      refresh_number: session.refresh_number,
       amr: [{ method: session.began_with, timestamp: Math.floor(context.now().getTime() / 1000) }],
       app_metadata: account.raw_app_meta_data,
       user_metadata: account.raw_user_meta_data,
@@ -89,7 +94,8 @@ export async function refreshSession(context: ServerContext, token: string): Pro
       return { session: next ?? session, account };
     }
     const age = context.now().getTime() - Date.parse(session.refreshed_at);
-    if (given === session.refresh_number - 1 && age <= REUSE_SECONDS * 1000) return { session, account };
+    const mayRepeat = age <= REUSE_SECONDS * 1000 || session.used_number < session.refresh_number;
+    if (given === session.refresh_number - 1 && mayRepeat) return { session, account };
     // Two holders of one token: nobody can tell the owner from the thief, so both sign in again.
     await sql.query('delete from auth.sessions where id = $1', [id]);
     return 'reused';
