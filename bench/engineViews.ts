@@ -38,7 +38,7 @@ function property(id: string): SchemaProperty {
 /** How many times longer our work takes than the general library needs for the text alone, run in turn. */
 async function compare(name: string, work: () => unknown, library: () => unknown): Promise<Figure> {
   const times: { own: number[]; library: number[] } = { own: [], library: [] };
-  for (let run = 0; run < 5; run += 1) {
+  for (let run = 0; run < 9; run += 1) {
     times.library.push((await measure('', 0, library, 1)).value);
     times.own.push((await measure('', 0, work, 1)).value);
   }
