@@ -18,6 +18,8 @@ export interface SlicedTask<Details> extends Job {
   start(sql: Sql, ids: string[], details: Details): Promise<void>;
   /** Does what is left of a started task. Others may be at work on it, too: each slice is done once. */
   finish(transact: Transact, taskId: string): Promise<void>;
+  /** The same for tasks with these details, after the commit: a repeated request must not pass for done before they are. */
+  resume(sql: Sql, details: Details): Promise<void>;
 }
 
 /** Work on any number of a user's rows. Each pass goes through all of them before the next begins. */
@@ -58,10 +60,16 @@ export function slicedTask<Details>(
     finish,
     run: ({ database }, { payload, signal }) =>
       finish((work) => database.asUser({ userId: String(payload.owner), email: null }, work), payload.id, signal),
-    // With the growing waits between them, the tries span ten minutes.
-    maxAttempts: 8,
+    // With the growing waits between them, the tries span some days: a disk may stay full over a weekend.
+    maxAttempts: 100,
     async onFailure({ database }, { id }) {
       await database.asService((sql) => sql.query('delete from jobs.sliced_tasks where id = $1', [id]));
+    },
+    async resume(sql, details) {
+      const tasks = await sql.query<{ id: string }>('select id from jobs.sliced_tasks where details = $1::jsonb', [
+        storedJson(details),
+      ]);
+      for (const { id } of tasks) sql.afterCommit((transact) => finish(transact, id));
     },
     async start(sql, ids, details) {
       if (ids.length === 0) return;

@@ -252,6 +252,20 @@ describe('moving', () => {
     expect(await load(leaving)).toMatchObject({ teamspace_id: null });
   });
 
+  it('brings along what a broken-off move has left behind when the same move is asked for again', async () => {
+    const { data: teamspace } = await anna.client.from('teamspaces').insert({ name: 'Archive' }).select().single();
+    const page = await create({ title: 'Page' });
+    await anna.client.from('blocks').insert(Array(250).fill({ type: 'page', parent_id: page.id }));
+    const move = { parent_id: null, teamspace_id: teamspace.id };
+    const caller = { userId: anna.id, email: null };
+    await server.context.database.asUser(caller, (sql) =>
+      updatePage({ ...sql, afterCommit() {} }, page.id, move, caller, new Date()),
+    );
+    await change(page, move);
+    const moved = anna.client.from('blocks').select('id').eq('parent_id', page.id).eq('teamspace_id', teamspace.id);
+    expect((await moved).data).toHaveLength(250);
+  });
+
   it('takes an inline database out of the text that it leaves, also out of a column', async () => {
     const target = await create({ title: 'Target' });
     const page = await create({ title: 'Page' });

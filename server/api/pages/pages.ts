@@ -24,7 +24,7 @@ import { beginDeletion, deleteBlocks, isLargeDeletion } from './deleteBlocks';
 import { HOME_REFUSAL, rescueHome } from './home';
 import { type PreparedTexts, prepareTexts, readTextBeside } from './inlineDatabases';
 import { listPages } from './listPages';
-import { moveSubpages } from './moveSubpages';
+import { moveSubpages, subpageMoving } from './moveSubpages';
 import { applyPageChange, keepOthersWords } from './pageChanges';
 import { isSyncedBlock } from './syncedBlocks';
 import { blocksBeside } from './textBeside';
@@ -281,7 +281,7 @@ export async function updatePage(
   texts?: PreparedTexts,
 ): Promise<BlockRecord> {
   const blockChanges = patch.block_changes ? readBlockChanges(patch.block_changes) : null;
-  const { parent } = readPlace(patch);
+  const { parent, teamspace } = readPlace(patch);
   if (parent !== undefined || blockChanges?.upsert.some(isSyncedBlock)) await lockSeveralPages(sql, caller.userId);
   if (parent !== undefined) await lockPagesAround(sql, id, parent);
   const [stored] = await sql.query<BlockRecord>(
@@ -334,6 +334,8 @@ export async function updatePage(
   );
   if (!page) throw new ApiFailure(404, 'This page does not exist, or you have no access to it.', 'not_found');
   if (teamspaceId !== stored.teamspace_id) await moveSubpages(sql, id);
+  // It may be there since an earlier try that broke off before everything below it had followed.
+  else if (parent !== undefined || teamspace !== undefined) await subpageMoving.resume(sql, { pageId: id });
   if (stored.type === 'database' && parent !== undefined) {
     if (stored.parent_id && parentId !== stored.parent_id)
       await takeOutOfText(sql, stored.parent_id, id, caller, now, texts);
