@@ -112,7 +112,7 @@ export async function createBlocksIn(
 }
 
 /** The same for many new rows, few at once: each may get whole databases. */
-export const rowFilling = slicedTask<object>(
+export const rowFilling = slicedTask<{ firstRow?: string }>(
   'fill-rows',
   [
     async (sql, ids) => {
@@ -128,13 +128,8 @@ export const rowFilling = slicedTask<object>(
 
 /** Rows that were just made from one template. */
 export async function createBlocksInRows(sql: Sql, rows: readonly Pick<BlockRecord, 'id' | 'content'>[]) {
-  if (needsBlocks(rows[0]?.content)) {
-    await rowFilling.start(
-      sql,
-      rows.map(({ id }) => id),
-      {},
-    );
-  }
+  const ids = rows.map(({ id }) => id);
+  if (needsBlocks(rows[0]?.content)) await rowFilling.start(sql, ids, { firstRow: ids[0] });
 }
 
 /** Backlinks are found by the blocks that link to a page, not by the text around them. */

@@ -5,6 +5,7 @@ import { copyBlocks } from '../../../src/shared/copyBlocks';
 import type { DatabaseRow, RowProperties } from '../../../src/shared/databaseTypes';
 import { generateUuid } from '../../../src/shared/ids';
 import { asRecord, nonEmptyText } from '../../../src/shared/json';
+import type { BlockRecord } from '../../../src/shared/records';
 import { storedJson } from '../../../src/shared/storableJson';
 import type { ServerContext } from '../../context';
 import { preferIndexScans, type Sql } from '../../database/database';
@@ -13,7 +14,7 @@ import { findCreated, rememberCreated } from '../pages/createOnce';
 import { readTemplateSource } from '../pages/templates';
 import { addDateReminders } from '../reminders/dateReminders';
 import { readSchema } from './computedRows';
-import { createBlocksInRows } from './databaseCopies';
+import { createBlocksInRows, finishDatabaseCopies, rowFilling } from './databaseCopies';
 import { requireDatabase } from './databaseSchemas';
 import { copyRelationLinks } from './relationProperties';
 import { highestUniqueIds, withoutUniqueIds } from './uniqueIds';
@@ -35,7 +36,11 @@ export function rowBatches(context: ServerContext): Hono<ApiEnv> {
     const caller = c.get('caller');
     const ids = await context.database.asUser(caller, async (sql) => {
       await requireDatabase(sql, String(databaseId));
-      if (requestId && (await findCreated(sql, requestId))) return [];
+      const first = requestId ? await findCreated(sql, requestId) : undefined;
+      if (first) {
+        await finishRows(sql, first, rows.length);
+        return [];
+      }
       const options = { templateId: nonEmptyText(templateId), defaults: asRecord(defaults) };
       const created = await createRows(sql, String(databaseId), rows.map(asRecord), options);
       if (requestId && created[0]) await rememberCreated(sql, requestId, created[0]);
@@ -102,4 +107,18 @@ export async function createRows(
   const ids = records.map(({ id }) => id);
   if (template?.linksOf) await copyRelationLinks(sql, template.linksOf, ids);
   return ids;
+}
+
+/** Completes the databases in rows that `createRows` made for an earlier request, before the caller goes on. */
+async function finishRows(sql: Sql, first: BlockRecord, count: number): Promise<void> {
+  await rowFilling.resume(sql, { firstRow: first.id });
+  const rows = await sql.query<{ id: string }>(
+    `select id from talvo_mindra.blocks
+     where parent_id = $1 and created_at >= $2 and created_at < $2::timestamptz + $3 * interval '1 millisecond'`,
+    [first.database_id, first.created_at, count],
+  );
+  finishDatabaseCopies(
+    sql,
+    rows.map(({ id }) => id),
+  );
 }

@@ -1,6 +1,8 @@
 import { afterAll, beforeAll, expect, it } from 'vitest';
 import type { PageRecord } from '../../../src/shared/records';
 import { startTestServer, type TestServer, type TestUser } from '../../testing';
+import { createRows } from '../databases/rowBatches';
+import { rememberCreated } from './createOnce';
 
 let server: TestServer;
 let anna: TestUser;
@@ -84,6 +86,33 @@ it('gives each of many new rows its own copy of a database in the template, also
   await send('POST', '/v1/database-rows', { databaseId, templateId, rows: Array(7).fill({}) });
   const { data } = await anna.client.from('blocks').select('database_id').eq('title_text', 'Tent');
   expect(new Set(data?.map((copy) => copy.database_id)).size).toBe(2 + 7);
+});
+
+it('answers a repeated request for new rows only when the databases in them are complete', async () => {
+  const create = (fields: object) => send('POST', '/v1/pages', fields);
+  const databaseId = (await create({ title: 'Trips', type: 'database' })).id;
+  const template = await create({ title: 'Trip', type: 'database_row', database_id: databaseId });
+  const inner = await create({ title: 'Packing', type: 'database', parent_id: template.id });
+  const things = Array(120).fill({ title: 'Sock' });
+  await send('POST', '/v1/database-rows', { databaseId: inner.id, rows: things });
+  const templateId = template.id;
+  const countSocks = async () => {
+    const socks = anna.client.from('blocks').select('id', { count: 'exact', head: true }).eq('title_text', 'Sock');
+    return (await socks).count;
+  };
+  // The databases of few rows are made at once and filled later; those of many are all made later.
+  for (const [request_id, count, total] of [
+    ['few', 2, 3],
+    ['many', 7, 10],
+  ] as const) {
+    const rows = Array(count).fill({});
+    await server.context.database.asUser({ userId: anna.id, email: null }, async (sql) => {
+      const [first = ''] = await createRows({ ...sql, afterCommit() {} }, databaseId, rows, { templateId });
+      await rememberCreated(sql, request_id, first);
+    });
+    await send('POST', '/v1/database-rows', { databaseId, templateId, rows, request_id });
+    expect(await countSocks(), request_id).toBe(total * things.length);
+  }
 });
 
 it('fills an empty page, and adds to one that has text', async () => {
