@@ -89,6 +89,8 @@ describe.skipIf(!TEST_POSTGRES)('two processes on one PostgreSQL', () => {
     expect(new Set(homes.map(({ database }) => database.id)).size).toBe(1);
     const pages = await eightAtOnce((user) => user.send<Page>('POST', '/v1/pages', { request_id: 'once' }));
     expect(new Set(pages.map(({ id }) => id)).size).toBe(1);
+    const named = { id: crypto.randomUUID() };
+    await eightAtOnce((user) => user.send<Page>('POST', `/v1/templates/${pages[0]?.id}/instantiate`, named));
 
     const { id: database_id } = await createPage({ type: 'database' });
     const views = await eightAtOnce((user) =>

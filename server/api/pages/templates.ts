@@ -7,12 +7,13 @@ import { storedJson } from '../../../src/shared/storableJson';
 import { extractTitleFromProperties, UNTITLED } from '../../../src/shared/titles';
 import type { ServerContext } from '../../context';
 import type { Sql } from '../../database/database';
-import { createBlocksIn, finishDatabaseCopies } from '../databases/databaseCopies';
+import { createBlocksIn } from '../databases/databaseCopies';
 import { copyRelationLinks } from '../databases/relationProperties';
 import { withoutUniqueIds } from '../databases/uniqueIds';
 import { type ApiEnv, ApiFailure, readBody } from '../frame';
 import { BLOCK_COLUMNS, PAGE_COLUMNS, toPage } from './blockRecords';
 import { BUILT_IN_TEMPLATES, builtInBlocks } from './builtInTemplates';
+import { createOnce } from './createOnce';
 import { toRuns } from './pageChanges';
 import { copiedProperties, copyDatabaseSetup, readBlocks } from './pageCopies';
 import { findPage, firstPosition } from './pages';
@@ -48,16 +49,12 @@ export function templates(context: ServerContext): Hono<ApiEnv> {
   api.post('/v1/templates/:id/instantiate', async (c) => {
     const body = await readBody(c);
     const [id, parentId] = [nonEmptyText(body.id), nonEmptyText(body.parentId)];
-    const page = await database.asUser(c.get('caller'), async (sql) => {
+    const page = await database.asUser(c.get('caller'), (sql) =>
       // A client that names the new page may ask again after a lost answer.
-      const [created] = await sql.query<BlockRecord>(
-        `select ${PAGE_COLUMNS} from talvo_mindra.blocks where id = $1 and parent_id is not distinct from $2`,
-        [id, parentId],
-      );
-      if (!created) return createFromTemplate(sql, await readTemplateSource(sql, c.req.param('id')), parentId, id);
-      finishDatabaseCopies(sql, [created.id]);
-      return created;
-    });
+      createOnce(sql, id, async () =>
+        createFromTemplate(sql, await readTemplateSource(sql, c.req.param('id')), parentId, id),
+      ),
+    );
     return c.json(toPage(page), 201);
   });
 
