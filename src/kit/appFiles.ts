@@ -64,6 +64,8 @@ export const areFilesReachable = (): Promise<boolean> =>
 
 const FIRST_WAIT_MS = 250;
 const LONGEST_WAIT_MS = 3000;
+/** The browser tells when the network is back. Without one, only a server on this machine can come back. */
+const LONGEST_OFFLINE_WAIT_MS = 30_000;
 
 /** Waits before another attempt, longer each time, but only until the network is back. */
 export function waitForRetry(attempt: number): Promise<void> {
@@ -73,7 +75,8 @@ export function waitForRetry(attempt: number): Promise<void> {
       window.removeEventListener('online', done);
       resolve();
     };
-    const timer = setTimeout(done, Math.min(FIRST_WAIT_MS * 2 ** attempt, LONGEST_WAIT_MS));
+    const longest = navigator.onLine ? LONGEST_WAIT_MS : LONGEST_OFFLINE_WAIT_MS;
+    const timer = setTimeout(done, Math.min(FIRST_WAIT_MS * 2 ** attempt, longest));
     window.addEventListener('online', done);
   });
 }
