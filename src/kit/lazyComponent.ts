@@ -19,7 +19,8 @@ export const PART_NOT_LOADED = 'This part of the app could not be loaded. Reload
 /** Loads a part of the application. While its files are out of reach it waits instead of failing. */
 export async function loadWhenOnline<Part>(load: () => Promise<Part>, onDelay = () => {}): Promise<Part> {
   let failuresWithinReach = 0;
-  for (let attempt = 0; ; attempt += 1) {
+  let attempt = 0;
+  while (true) {
     try {
       return await load();
     } catch (error) {
@@ -32,8 +33,11 @@ export async function loadWhenOnline<Part>(load: () => Promise<Part>, onDelay = 
         if (askForReload(failure)) await new Promise((resolve) => setTimeout(resolve, RELOAD_MS));
         throw error;
       }
-      if (attempt === SILENT_ATTEMPTS) onDelay();
-      await waitForRetry(attempt);
+      do {
+        if (attempt === SILENT_ATTEMPTS) onDelay();
+        await waitForRetry(attempt);
+        attempt += 1;
+      } while (files === 'away' && !(await areFilesReachable()));
     }
   }
 }
