@@ -1,19 +1,22 @@
 import { useCallback, useState } from 'react';
-import { registerAccountCache } from '../core/accountCaches';
+import { registerAccountDraft } from '../core/accountCaches';
 import { setLeaveGuard } from '../data/autosave/leaveGuard';
 
-const drafts = new Map<string, string>();
+let drafts = new Map<string, string>();
 
 const guardDrafts = () =>
   setLeaveGuard(
-    drafts,
+    useDraft,
     [...drafts.values()].some((text) => text.trim() !== ''),
   );
 
-registerAccountCache(() => {
-  drafts.clear();
-  guardDrafts();
-});
+registerAccountDraft(
+  () => drafts,
+  (own = new Map()) => {
+    drafts = own;
+    guardDrafts();
+  },
+);
 
 /** The keys of the texts that were begun, by how they start. */
 export const findDrafts = (start: string): string[] => [...drafts.keys()].filter((key) => key.startsWith(start));

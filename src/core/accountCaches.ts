@@ -1,12 +1,29 @@
-const resets = new Set<() => void>();
+type Reset = (userId?: string, earlierId?: string) => void;
+
+const resets = new Set<Reset>();
+let signedInId: string | undefined;
 
 /** Registers what must be forgotten when another user, or nobody, is signed in. Returns its remover. */
-export function registerAccountCache(reset: () => void): () => void {
+export function registerAccountCache(reset: Reset): () => void {
   resets.add(reset);
   return () => resets.delete(reset);
 }
 
+/**
+ * Registers what somebody has begun to write. Another window may change the account at any time: the text then waits
+ * for its writer, and nobody else sees it.
+ */
+export function registerAccountDraft<Draft>(read: () => Draft, show: (draft: Draft | undefined) => void): void {
+  const waiting = new Map<string, Draft>();
+  registerAccountCache((userId, earlierId) => {
+    if (earlierId) waiting.set(earlierId, read());
+    show(userId ? waiting.get(userId) : undefined);
+  });
+}
+
 /** Run by the session layer whenever the id of the signed-in user changes. */
-export function resetAccountCaches(): void {
-  for (const reset of resets) reset();
+export function resetAccountCaches(userId?: string): void {
+  const earlierId = signedInId;
+  signedInId = userId;
+  for (const reset of resets) reset(userId, earlierId);
 }

@@ -1,7 +1,7 @@
 import { Brain, Plus } from 'lucide-react';
 import { useEffect, useState } from 'react';
 import { useStore } from 'zustand';
-import { registerAccountCache } from '../../core/accountCaches';
+import { registerAccountDraft } from '../../core/accountCaches';
 import { setLeaveGuard } from '../../data/autosave/leaveGuard';
 import { cx } from '../../kit';
 import { SettingsActionButton, SettingsPanel } from '../../kit/SettingsPanel';
@@ -19,7 +19,10 @@ function keepUnsaved(editor: MindraEditor | null): void {
   unsaved = editor;
 }
 
-registerAccountCache(() => keepUnsaved(null));
+registerAccountDraft(
+  () => unsaved,
+  (editor = null) => keepUnsaved(editor),
+);
 
 export function MindraProfilesPanel() {
   const [editor] = useState(() => unsaved ?? createMindraEditor());

@@ -1,5 +1,6 @@
 import { createStore } from 'zustand/vanilla';
-import { registerAccountCache } from '../../core/accountCaches';
+import { registerAccountDraft } from '../../core/accountCaches';
+import { trackAccountSave } from '../../core/accountSaves';
 import type { QuickTaskLaunch } from '../../core/links/quickTask';
 import { setLeaveGuard } from '../../data/autosave/leaveGuard';
 import { describeSpeechError, listenToSpeech } from '../../platform/speech';
@@ -26,9 +27,12 @@ const SILENCE_MS = 2000;
 
 /** A sentence that was typed and not sent, for the next opening: Escape closes the dialog without a question. */
 let unsentText = '';
-registerAccountCache(() => {
-  unsentText = '';
-});
+registerAccountDraft(
+  () => unsentText,
+  (text = '') => {
+    unsentText = text;
+  },
+);
 
 /** The state of one opening of the dialog. The next opening gets its own, so a late reply cannot reach it. */
 export function createQuickTaskForm(launch: QuickTaskLaunch, host: QuickTaskFormHost) {
@@ -96,7 +100,9 @@ export function createQuickTaskForm(launch: QuickTaskLaunch, host: QuickTaskForm
       if (creates) {
         const target = understood?.target_database ?? understood?.targetDatabase;
         const parsed = understood?.parsed ?? null;
-        const creation = await createQuickTask({ text, parsed, databaseId: target?.id ?? databaseId });
+        const creation = await trackAccountSave(
+          createQuickTask({ text, parsed, databaseId: target?.id ?? databaseId }),
+        );
         if (unsentText.trim() === text) keepUnsent('');
         host.onCreated(creation, isOpen);
       } else {

@@ -1,5 +1,5 @@
 import { createStore } from 'zustand/vanilla';
-import { registerAccountCache } from '../../../core/accountCaches';
+import { registerAccountDraft } from '../../../core/accountCaches';
 import { setLeaveGuard } from '../../../data/autosave/leaveGuard';
 import type { DatabaseAutomation } from '../../../shared/automationRecords';
 
@@ -8,7 +8,7 @@ export const unsavedAutomations = createStore<ReadonlyMap<string, DatabaseAutoma
 
 unsavedAutomations.subscribe((drafts) => setLeaveGuard(unsavedAutomations, drafts.size > 0));
 
-registerAccountCache(() => unsavedAutomations.setState(new Map(), true));
+registerAccountDraft(unsavedAutomations.getState, (drafts = new Map()) => unsavedAutomations.setState(drafts, true));
 
 export function keepUnsavedAutomation(databaseId: string, draft: DatabaseAutomation): void {
   unsavedAutomations.setState((drafts) => new Map(drafts).set(databaseId, draft), true);
