@@ -1,6 +1,6 @@
 import type { Page } from '@playwright/test';
 import type { PageRecord } from '../src/shared/records';
-import { expect, PASSWORD, type Person, signInWithForm, test } from './fixtures';
+import { chooseAccount, expect, PASSWORD, type Person, signInWithForm, test } from './fixtures';
 import { cellOf, createTable, storedRows } from './testData';
 
 const create = (person: Person, title: string) =>
@@ -9,12 +9,6 @@ const create = (person: Person, title: string) =>
 /** The titles of all pages that the workspace holds, on screen or not. */
 const heldTitles = (page: Page) =>
   page.evaluate(() => (window.__talvoMindraWorkspacePages ?? []).map((held) => 'title' in held && held.title));
-
-async function chooseAccount(page: Page, name: string): Promise<void> {
-  await page.getByRole('button', { name: 'User menu' }).click();
-  await page.getByRole('menuitem', { name: /^Switch from/ }).press('Enter');
-  await page.getByRole('menuitem', { name }).click();
-}
 
 test('switching accounts shows only what belongs to the other one', async ({ page, person, server }) => {
   const second = await server.signUp('second');

@@ -1,6 +1,6 @@
 import type { Page } from '@playwright/test';
 import { findChromium } from '../scripts/prepare.mjs';
-import { expect, type Person, test } from './fixtures';
+import { chooseAccount, expect, type Person, signInWithForm, test } from './fixtures';
 
 test.use({
   // Tracing films the page, which slows a running recorder down too much.
@@ -106,6 +106,36 @@ test('a voice recording survives a failed upload and becomes a page with a playe
   await expect.poll(() => secondsShown(page)).toBeGreaterThanOrEqual(1);
   await page.keyboard.press('Escape');
   expect((await openedPage(page, person)).id).not.toBe(id);
+});
+
+test('a recording and a begun task stay with their account when another window changes it', async ({
+  page,
+  person,
+  server,
+  context,
+}) => {
+  const second = await server.signUp('second');
+  await chooseAccount(page, 'Add account');
+  await signInWithForm(page, second);
+  await chooseAccount(page, person.email);
+  await button(page, 'Quick Task').click();
+  await page.getByLabel('Task description').fill('Feed the cat');
+  await page.keyboard.press('Escape');
+  await button(page, 'Start recording').click();
+  await expect.poll(() => secondsShown(page)).toBeGreaterThanOrEqual(1);
+
+  const other = await context.newPage();
+  await other.goto('/dashboard');
+  await chooseAccount(other, second.email);
+  await expect(page.getByText('Your recording has been saved in the account that it was made in.')).toBeVisible();
+  await button(page, 'Quick Task').click();
+  await expect(page.getByLabel('Task description')).toHaveValue('');
+  await page.keyboard.press('Escape');
+
+  await chooseAccount(page, person.email);
+  await expect(page.getByRole('region', { name: 'Latest recordings' }).getByRole('link')).toHaveCount(1);
+  await button(page, 'Quick Task').click();
+  await expect(page.getByLabel('Task description')).toHaveValue('Feed the cat');
 });
 
 test('a microphone that was asked for long before the connection came back does not start by itself', async ({

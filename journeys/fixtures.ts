@@ -100,6 +100,12 @@ export async function signInWithForm(page: Page, { email }: Person, destination 
   await expect(page).toHaveURL(destination);
 }
 
+export async function chooseAccount(page: Page, name: string): Promise<void> {
+  await page.getByRole('button', { name: 'User menu' }).click();
+  await page.getByRole('menuitem', { name: /^Switch from/ }).press('Enter');
+  await page.getByRole('menuitem', { name }).click();
+}
+
 export async function signIn(page: Page, person: Person): Promise<void> {
   await page.goto('/login');
   await signInWithForm(page, person);

@@ -27,7 +27,7 @@ interface CaptureHostProps {
 
 /** The ways of capturing that work on every screen. Each loads on first use. */
 export function CaptureHost({ user, getPages, onNewPage, onRefresh }: CaptureHostProps) {
-  const saves = useStore(unsavedRecordings).filter((save) => save.userId === user.id);
+  const saves = useStore(unsavedRecordings);
   const [inbox] = useState(() => new ShareInbox());
   useEffect(() => inbox.listen(), [inbox]);
   const hasShare = useStore(inbox.store, ({ sharePayload, savedItem }) => Boolean(sharePayload ?? savedItem));
@@ -35,7 +35,7 @@ export function CaptureHost({ user, getPages, onNewPage, onRefresh }: CaptureHos
     <>
       <QuickTaskHost onRefresh={onRefresh} />
       <AudioRecorder user={user} />
-      <OverlayPart>{saves.length > 0 && <UnsavedRecordingList saves={saves} />}</OverlayPart>
+      <OverlayPart>{saves.length > 0 && <UnsavedRecordingList userId={user.id} saves={saves} />}</OverlayPart>
       <OverlayPart>
         {hasShare && <ShareSaveDialog inbox={inbox} user={user} getPages={getPages} onNewPage={onNewPage} />}
       </OverlayPart>

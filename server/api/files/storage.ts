@@ -9,7 +9,10 @@ export async function withApiFailure<T>(work: Promise<T>): Promise<T> {
   try {
     return await work;
   } catch (error) {
-    if (error instanceof StorageFailure) throw new ApiFailure(error.status, error.message, error.code);
+    if (error instanceof StorageFailure) {
+      // The database's own words for a refusal name its tables.
+      throw new ApiFailure(error.status, error.status === 403 ? 'permission denied' : error.message, error.code);
+    }
     throw error;
   }
 }

@@ -128,7 +128,7 @@ export class AudioCapture {
 
   private startTranscript(microphone: MediaStream): LiveTranscript | null {
     const onChange = (transcript: TranscriptText) => this.store.setState({ transcript });
-    if (isAndroidUserAgent()) return startServerTranscript(microphone, onChange);
+    if (isAndroidUserAgent()) return startServerTranscript(this.userId, microphone, onChange);
     return startSpeechTranscript({
       onChange,
       restarts: true,

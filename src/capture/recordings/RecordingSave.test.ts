@@ -1,5 +1,6 @@
 // @vitest-environment happy-dom
 import { beforeEach, expect, it, vi } from 'vitest';
+import { resetAccountCaches } from '../../core/accountCaches';
 import { ApiError } from '../../core/backend/apiRequest';
 import { BackendClient } from '../../core/backend/BackendClient';
 import { repeatFailedLoads } from '../../kit/failedLoads';
@@ -29,19 +30,22 @@ beforeEach(() => {
   vi.mocked(createUploadedRecordingPage).mockResolvedValue(reply);
 });
 
-it('goes on when the network returns, but never in the account of another person', async () => {
-  const create = vi.mocked(createUploadedRecordingPage).mockRejectedValueOnce(new TypeError('Failed to fetch'));
+it('is saved as its owner while another account is signed in, or waits for the owner', async () => {
+  const upload = vi.mocked(uploadRecordingMedia).mockClear();
+  const remember = vi.spyOn(BackendClient.auth, 'getRememberedAccounts');
+  const user = { id: 'ada', sub: 'ada', email: 'ada@example.com', name: 'Ada', full_name: 'Ada' };
+  const account = { accountId: 'ada', user, savedAt: 0, isCurrent: false, token: { access_token: "ada's" } };
+  signIn('ben');
+  remember.mockResolvedValue({ data: { accounts: [account] }, error: null });
+  await new RecordingSave('ada', details, () => new Blob(['sound'])).run();
+  expect(upload.mock.calls).toMatchObject([[{ accessToken: "ada's" }]]);
+
+  remember.mockResolvedValue({ data: { accounts: [] }, error: null });
   const save = new RecordingSave('ada', details, () => new Blob(['sound']));
   await save.run();
-
-  const asked = signIn('ben');
-  window.dispatchEvent(new Event('online'));
-  await vi.waitFor(() => expect(asked).toHaveBeenCalled());
-  await new Promise((resolve) => setTimeout(resolve));
-  expect([create.mock.calls.length, save.store.getState().phase]).toEqual([1, 'failed']);
-
+  expect([upload.mock.calls.length, save.store.getState().phase]).toEqual([1, 'failed']);
   signIn('ada');
-  window.dispatchEvent(new Event('online'));
+  resetAccountCaches('ada');
   await vi.waitFor(() => expect(save.store.getState().phase).toBe('saved'));
 });
 

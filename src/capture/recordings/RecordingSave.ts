@@ -1,12 +1,14 @@
 import { createStore } from 'zustand/vanilla';
-import { BackendClient } from '../../core/backend/BackendClient';
+import { registerAccountCache } from '../../core/accountCaches';
 import { saveAttachment } from '../../core/saveExportFile';
 import { isUnreachable } from '../../data/autosave/reconnect';
 import { toSafeStorageFileName } from '../../data/blocks/mediaStorage';
 import { holdFailedLoad } from '../../kit/failedLoads';
 import { errorText } from '../../shared/errorText';
 import { logger } from '../../shared/logger';
+import type { PageRecord } from '../../shared/records';
 import { singleFlight } from '../../shared/singleFlight';
+import { getOwnerToken } from './ownerAccess';
 import { createUploadedRecordingPage, type RecordingDetails, uploadRecordingMedia } from './recordingsService';
 import { guardAgainstUnload, unsavedRecordings } from './unsavedRecordings';
 
@@ -17,6 +19,7 @@ export interface SavedRecording {
   url: string | undefined;
   filename: string | undefined;
   pageId: string;
+  page?: PageRecord;
   transcriptionInitiated?: boolean;
 }
 
@@ -32,6 +35,7 @@ export class RecordingSave {
   private uploaded: { signedUrl: string; fileSize: number } | null = null;
   private repeatsLeft = REPEATS;
   private stopHolding = () => {};
+  private stopFollowingAccount = () => {};
   private readonly releaseGuard = guardAgainstUnload();
   /** The address at which the user closed the recorder and waits for the page; null once saving has failed. */
   awaitedAt: string | null = null;
@@ -48,13 +52,17 @@ export class RecordingSave {
     try {
       this.uploaded ??= await this.upload();
       this.show({ phase: 'creating' });
-      const { page, transcriptionInitiated } = await createUploadedRecordingPage({ ...this.details, ...this.uploaded });
+      const { page, transcriptionInitiated } = await createUploadedRecordingPage(await getOwnerToken(this.userId), {
+        ...this.details,
+        ...this.uploaded,
+      });
       if (!page?.id) throw new Error('The server did not create a page for the recording.');
       this.releaseGuard();
       const saved = {
         url: this.uploaded.signedUrl,
         filename: this.details.fileName,
         pageId: page.id,
+        page,
         transcriptionInitiated,
       };
       this.show({ phase: 'saved', saved });
@@ -62,6 +70,8 @@ export class RecordingSave {
       logger.error('Error saving recording:', error);
       this.awaitedAt = null;
       window.addEventListener('online', this.retry);
+      // The owner may come back.
+      this.stopFollowingAccount = registerAccountCache(() => setTimeout(this.retry));
       const reason = error instanceof Error && error.cause ? error.cause : error;
       if (isUnreachable(reason) && this.repeatsLeft > 0) this.stopHolding = holdFailedLoad(this.repeat);
       this.show({ phase: 'failed', message: errorText(error, 'Unknown error') });
@@ -70,9 +80,7 @@ export class RecordingSave {
   });
 
   private readonly retry = async () => {
-    // Another person may be signed in by now, who has no right to its files.
-    const { session } = (await BackendClient.auth.getSession()).data;
-    if (session?.user.id === this.userId && this.store.getState().phase === 'failed') await this.run();
+    if (this.store.getState().phase === 'failed') await this.run();
   };
 
   private readonly repeat = () => {
@@ -82,6 +90,7 @@ export class RecordingSave {
 
   private stopWaiting(): void {
     window.removeEventListener('online', this.retry);
+    this.stopFollowingAccount();
     this.stopHolding();
   }
 
@@ -106,15 +115,15 @@ export class RecordingSave {
   }
 
   private async upload() {
+    const accessToken = await getOwnerToken(this.userId);
     const onProgress = (fraction: number) => this.show({ phase: 'uploading', fraction });
     onProgress(0);
     const file = await this.readMedia();
     const { fileName, filePath, mimeType } = this.details;
-    const reply = await uploadRecordingMedia({ file, fileName, filePath, contentType: mimeType, onProgress }).catch(
-      (error: unknown) => {
-        throw new Error(`Upload failed: ${errorText(error, 'Unknown error')}`, { cause: error });
-      },
-    );
+    const upload = { file, fileName, filePath, accessToken, contentType: mimeType, onProgress };
+    const reply = await uploadRecordingMedia(upload).catch((error: unknown) => {
+      throw new Error(`Upload failed: ${errorText(error, 'Unknown error')}`, { cause: error });
+    });
     if (!reply?.signedUrl) throw new Error('Failed to generate secure access URL');
     return { signedUrl: reply.signedUrl, fileSize: file.size };
   }

@@ -2,10 +2,11 @@ import { useEffect } from 'react';
 import { useStore } from 'zustand';
 import { navigateInApp } from '../../core/links/openLink';
 import { useNotification } from '../../core/notices/NotificationProvider';
+import { dispatchRowInserted } from '../../data/live/rowSyncEvents';
 import { buildPagePath } from '../../database/engine/layouts/links';
 import capture from '../capture.module.css';
 import type { RecordingSave } from './RecordingSave';
-import { describeSavedAudio, SCREEN_RECORDING_SAVED } from './recordingTexts';
+import { describeSavedAudio, OTHER_ACCOUNT_TEXTS, SCREEN_RECORDING_SAVED } from './recordingTexts';
 import { SaveStatus } from './SaveStatus';
 import styles from './UnsavedRecordingList.module.css';
 
@@ -15,6 +16,8 @@ function UnsavedRecording({ save }: { save: RecordingSave }) {
   useEffect(() => {
     if (!saved) return;
     save.forget();
+    // Its account may only just have come back, and the live feed with it.
+    dispatchRowInserted(saved.page?.database_id, saved.page);
     const { mode, transcript } = save.details;
     const message = mode === 'audio' ? describeSavedAudio(transcript, saved) : SCREEN_RECORDING_SAVED;
     const open = () => navigateInApp(buildPagePath(saved.pageId));
@@ -35,12 +38,31 @@ function UnsavedRecording({ save }: { save: RecordingSave }) {
   );
 }
 
-export function UnsavedRecordingList({ saves }: { saves: readonly RecordingSave[] }) {
+/** The recording itself is only its owner's to open, download or discard. */
+function OtherAccountRecording({ save }: { save: RecordingSave }) {
+  const { showNotification } = useNotification();
+  const phase = useStore(save.store, (progress) => progress.phase);
+  useEffect(() => {
+    if (phase !== 'saved') return;
+    save.forget();
+    // Whoever has changed the account in another window is looking there.
+    showNotification({ type: 'info', message: OTHER_ACCOUNT_TEXTS.saved, until: new Promise(() => {}) });
+  }, [phase, save, showNotification]);
+  return <li role="status">{OTHER_ACCOUNT_TEXTS[phase === 'failed' ? 'failed' : 'saving']}</li>;
+}
+
+interface UnsavedRecordingListProps {
+  userId: string;
+  saves: readonly RecordingSave[];
+}
+
+export function UnsavedRecordingList({ userId, saves }: UnsavedRecordingListProps) {
   return (
     <ul className={styles.list} aria-label="Unsaved recordings">
-      {saves.map((save) => (
-        <UnsavedRecording key={save.details.filePath} save={save} />
-      ))}
+      {saves.map((save) => {
+        const Recording = save.userId === userId ? UnsavedRecording : OtherAccountRecording;
+        return <Recording key={save.details.filePath} save={save} />;
+      })}
     </ul>
   );
 }

@@ -1,6 +1,7 @@
 import { getSpeechRecognition, listenToSpeech } from '../../platform/speech';
 import { logger } from '../../shared/logger';
 import { withTimeout } from '../../shared/withTimeout';
+import { getOwnerToken } from './ownerAccess';
 import { DEFAULT_AUDIO_TYPE, pickAudioRecorderMimeType } from './recorderRules';
 import { transcribeRecordingPreview } from './recordingsService';
 
@@ -95,6 +96,7 @@ const LAST_PREVIEW_WAIT_MS = 10_000;
 
 /** By the server, which is sent all the audio so far, one request at a time. */
 export function startServerTranscript(
+  userId: string,
   microphone: MediaStream,
   onChange: (text: TranscriptText) => void,
 ): LiveTranscript {
@@ -107,7 +109,8 @@ export function startServerTranscript(
   async function requestLivePreview(): Promise<void> {
     sentSlices = slices.length;
     try {
-      const reply = await transcribeRecordingPreview(new Blob(slices, { type: slices[0]?.type || DEFAULT_AUDIO_TYPE }));
+      const audio = new Blob(slices, { type: slices[0]?.type || DEFAULT_AUDIO_TYPE });
+      const reply = await transcribeRecordingPreview(await getOwnerToken(userId), audio);
       isAvailable = reply.available !== false;
       const settled = tidy(reply.transcript || reply.transcription?.text || '');
       if (settled) onChange({ settled, interim: '' });

@@ -2,6 +2,14 @@ import type { SavedRecording } from './RecordingSave';
 
 export const SCREEN_RECORDING_SAVED = 'Screen recording saved to TalvoDocs!';
 
+/** What whoever is signed in now hears of a recording that another account has made in this window. */
+export const OTHER_ACCOUNT_TEXTS = {
+  saving: 'The account has changed. Your recording is being saved in the account that it was made in.',
+  saved: 'The account has changed. Your recording has been saved in the account that it was made in.',
+  failed:
+    'The account has changed. Your recording is kept in this window, and is saved when the account that it was made in is signed in again.',
+};
+
 export function describeSavedAudio(transcript: string | undefined, { transcriptionInitiated }: SavedRecording): string {
   if (transcript) return 'Private transcription saved to TalvoDocs successfully!';
   return `Recording saved to TalvoDocs.${transcriptionInitiated ? ' Transcription will continue in the background.' : ''}`;

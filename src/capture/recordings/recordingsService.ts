@@ -40,12 +40,13 @@ interface MediaUpload {
   file: Blob;
   fileName: string;
   filePath: string;
+  accessToken: string;
   contentType?: string;
   onProgress?: (fraction: number) => void;
 }
 
 export async function uploadRecordingMedia(upload: MediaUpload): Promise<{ signedUrl?: string } | null> {
-  const { file, fileName, filePath, contentType, onProgress } = upload;
+  const { file, fileName, filePath, accessToken, contentType, onProgress } = upload;
   if (!file || !fileName || !filePath) throw new Error('file, fileName, and filePath are required');
   const baseType = (contentType || file.type || 'application/octet-stream').replace(/;.*/, '').trim();
   const form = new FormData();
@@ -55,6 +56,7 @@ export async function uploadRecordingMedia(upload: MediaUpload): Promise<{ signe
   return apiRequest<{ signedUrl?: string } | null>('/recordings/media', {
     method: 'POST',
     body: form,
+    accessToken,
     onUploadProgress: onProgress,
     // It replaces what stands at its path.
     isRepeatable: true,
@@ -65,10 +67,11 @@ export async function uploadRecordingMedia(upload: MediaUpload): Promise<{ signe
   });
 }
 
-function post<Reply>(path: string, body: unknown): Promise<Reply> {
+function post<Reply>(path: string, accessToken: string, body: unknown): Promise<Reply> {
   return apiRequest(`/recordings/${path}`, {
     method: 'POST',
     body,
+    accessToken,
     errorKeys: ['error'],
     fallbackMessage: (status) => `HTTP error! status: ${status}`,
   });
@@ -81,11 +84,14 @@ export interface LiveTranscriptReply {
   available?: boolean;
 }
 
-export async function transcribeRecordingPreview(audio: Blob | null): Promise<LiveTranscriptReply> {
+export async function transcribeRecordingPreview(
+  accessToken: string,
+  audio: Blob | null,
+): Promise<LiveTranscriptReply> {
   if (!audio?.size) return { transcript: '' };
   const form = new FormData();
   form.append('audio', audio, 'recording-preview.webm');
-  return post('transcribe-preview', form);
+  return post('transcribe-preview', accessToken, form);
 }
 
 /** What is known of a recording when it has been stopped. */
@@ -107,13 +113,13 @@ export interface RecordingPageReply {
   transcriptionInitiated: boolean;
 }
 
-export async function createUploadedRecordingPage({
-  recordedAt,
-  ...request
-}: RecordingDetails & { signedUrl: string; fileSize?: number }): Promise<RecordingPageReply> {
+export async function createUploadedRecordingPage(
+  accessToken: string,
+  { recordedAt, ...request }: RecordingDetails & { signedUrl: string; fileSize?: number },
+): Promise<RecordingPageReply> {
   const { signedUrl, fileName, filePath, duration = 0, fileSize = 0, transcript = '', source = 'web_app' } = request;
   if (!signedUrl || !fileName || !filePath) throw new Error('signedUrl, fileName, and filePath are required');
-  return post('uploaded', {
+  return post('uploaded', accessToken, {
     ...request,
     duration,
     fileSize,

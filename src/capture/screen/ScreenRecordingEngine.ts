@@ -94,7 +94,8 @@ export class ScreenRecordingEngine {
       const { includeMicrophone, quality } = this.get().recordingOptions;
       this.native = null;
       if (usesNativeScreenRecorder()) await startNativeAndroidRecording({ includeMicrophone, quality });
-      const take = new ScreenTake(usesNativeScreenRecorder() ? null : await this.recordInBrowser(), this.set);
+      const media = usesNativeScreenRecorder() ? null : await this.recordInBrowser();
+      const take = new ScreenTake(this.userId, media, this.set);
       this.take = take;
       this.detachSave();
       this.set({ isPreviewActive: true, recordingStatus: 'recording' });

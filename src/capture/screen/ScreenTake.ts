@@ -22,6 +22,7 @@ export class ScreenTake {
   private isFinished = false;
 
   constructor(
+    private readonly userId: string,
     readonly media: MediaCapture | null,
     private readonly report: (change: { recordingTime: number } | { transcript: TranscriptText }) => void,
   ) {
@@ -40,7 +41,7 @@ export class ScreenTake {
       const stream = microphone ?? (await acquireMicrophone());
       if (!microphone) this.ownMicrophone = stream;
       if (this.isFinished) stopTracks(this.ownMicrophone);
-      else this.words = startServerTranscript(stream, onChange);
+      else this.words = startServerTranscript(this.userId, stream, onChange);
     } catch (error) {
       logger.warn('[useScreenRecording] Live screen transcription unavailable:', error);
     }

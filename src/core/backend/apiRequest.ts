@@ -35,6 +35,8 @@ export interface ApiFetchOptions {
   noSessionMessage?: string;
   /** Sends the request without a token when nobody is signed in, and leaves the decision to the server. */
   isSessionOptional?: boolean;
+  /** Sends the request as the account of this token, which need not be the one that is signed in. */
+  accessToken?: string;
   /** Answers a 401 once with a refreshed session and a repeat. */
   retryAfterRefresh?: boolean;
   cache?: RequestCache;
@@ -73,6 +75,7 @@ export async function apiFetch(path: string, options: ApiFetchOptions = {}): Pro
     headers,
     noSessionMessage = 'User not authenticated',
     isSessionOptional,
+    accessToken,
     retryAfterRefresh,
     onUploadProgress,
     signal,
@@ -85,7 +88,7 @@ export async function apiFetch(path: string, options: ApiFetchOptions = {}): Pro
     if (value !== null && value !== undefined) url.searchParams.set(key, String(value));
   }
   const isRaw = body instanceof FormData || body instanceof Blob;
-  const send = async (session: AuthSession | null) => {
+  const send = async (session: Pick<AuthSession, 'access_token'> | null) => {
     const request = {
       ...rest,
       headers: {
@@ -104,6 +107,7 @@ export async function apiFetch(path: string, options: ApiFetchOptions = {}): Pro
     return isRepeatable && length < LONG_BODY ? sendRead(sendOnce, signal) : sendOnce({ signal });
   };
 
+  if (accessToken) return send({ access_token: accessToken });
   if (isSessionOptional) return send((await BackendClient.auth.getSession({ refreshIfNeeded: true })).data.session);
   const session = await getFreshSession(noSessionMessage, { refreshIfNeeded: true });
   const response = await send(session);
