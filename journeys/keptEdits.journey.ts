@@ -484,6 +484,40 @@ test('an inline database is duplicated whole, and moves with cut and paste', asy
   expect(JSON.stringify(await storedRows(person, id))).not.toContain('only in the copy');
 });
 
+test('a database inside columns is copied and moved with them', async ({ page, person, context }) => {
+  await context.grantPermissions(['clipboard-read', 'clipboard-write']);
+  const [from, to] = [await createPage(person, 'From', []), await createPage(person, 'To', ['Here'])];
+  const { id } = await createTable(person, 'Tasks', 2, { parent_id: from });
+  const block = (type: string, ...children: unknown[]) => ({ id: crypto.randomUUID(), type, children });
+  const columns = block('column_list', block('column', { id, type: 'database' }), block('column', block('paragraph')));
+  const content = JSON.stringify([
+    block('paragraph', { text: 'Above' }),
+    columns,
+    block('paragraph', { text: 'Below' }),
+  ]);
+  await person.api(`/v1/pages/${from}`, { content }, 'PUT');
+  const rowNames = page.getByText('Row 2', { exact: true });
+  const carry = async (keys: string) => {
+    await open(page, from);
+    await expect(rowNames).toHaveCount(1);
+    await page.getByText('Above').click();
+    for (const key of ['Control+a', 'Control+a', keys]) await page.keyboard.press(key);
+    await page.getByRole('link', { name: 'To', exact: true }).first().click();
+    await typeAfter(page, 'Here', '\n');
+    await page.keyboard.press('Control+v');
+  };
+  await carry('Control+c');
+  await expect(rowNames).toHaveCount(1);
+  await waitUntilSaved(page);
+  const [copy] = await person.api<PageRecord[]>(`/v1/pages?parent_id=${to}`);
+  expect(copy?.id).not.toBe(id);
+  expect(await storedRows(person, copy?.id ?? '')).toHaveLength(2);
+
+  await carry('Control+x');
+  await expect(rowNames).toHaveCount(2);
+  await expect.poll(() => person.api(`/v1/pages/${id}`)).toMatchObject({ parent_id: to, in_trash: false });
+});
+
 test('a table follows its own edits and those of another window, and a locked one takes no rows', async ({
   page,
   person,

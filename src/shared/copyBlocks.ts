@@ -17,7 +17,8 @@ function copyBlock(block: EditorBlock): EditorBlock {
  */
 export function markDatabaseCopy(copy: EditorBlock, original: EditorBlock): EditorBlock {
   const properties = asRecord(copy.properties);
-  if (original.type !== 'database' || nonEmptyText(properties._databaseReferenced)) return copy;
+  if (original.type !== 'database' || copy.id === original.id || nonEmptyText(properties._databaseReferenced))
+    return copy;
   return { ...copy, properties: { ...properties, _copyOf: original.id } };
 }
 

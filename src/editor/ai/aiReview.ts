@@ -90,7 +90,7 @@ export class AiReview {
     if (review?.status !== 'ready' || !editor.mayEdit()) return;
     const place = this.#findTarget(review);
     if (!place) return;
-    const blocks = review.blocks.map((block) => sanitizePastedBlock(block, place.container !== null));
+    const blocks = review.blocks.map((block) => sanitizePastedBlock(block));
     const [first] = blocks;
     if (!first) return;
     const placed = mode === 'replace' ? [...blocks, ...getNestedBlocks(place.block)] : [place.block, ...blocks];

@@ -3,7 +3,7 @@ import { asRecord } from '../../shared/json';
 import type { EditorBlock } from '../../shared/records';
 import { getNestedBlocks } from '../model/blocks';
 import { getRichTextPlainText } from '../model/plainText';
-import type { EditorContextValue } from '../page/EditorContext';
+import { type EditorContextValue, useRowView } from '../page/EditorContext';
 import type { BlockComponentProps } from './blockProps';
 import { CalloutBlock } from './CalloutBlock';
 import { CodeBlock } from './CodeBlock';
@@ -98,25 +98,23 @@ export function renderBlockByType({ props, context, listIndex, renderNestedBlock
   }
 }
 
+/** Draws itself anew once the database is stored, also inside another block. */
+function StoredDatabase({ id, children }: { id: string; children: ReactNode }) {
+  if (!useRowView(id).isPreparing) return children;
+  return (
+    <div className="block-fallback-text" role="status">
+      Creating the database...
+    </div>
+  );
+}
+
 function renderForeignBlock({ props, context, renderNestedBlocks }: RenderBlockOptions): ReactNode {
   const { data, onChange, isActive, onFocus, readOnly, editorBackgroundHex } = props;
   const { renderDatabase, renderBlock: components } = context.slots();
   const userId = context.userId();
-  if (data.type === 'database' && context.editor.store.rowView(data.id).isPreparing) {
-    return (
-      <div className="block-fallback-text" role="status">
-        Creating the database...
-      </div>
-    );
-  }
   if (data.type === 'database' && renderDatabase) {
-    return renderDatabase({
-      data,
-      onChange,
-      isActive,
-      userId,
-      onRowClick: context.handleRowClick,
-    });
+    const database = renderDatabase({ data, onChange, isActive, userId, onRowClick: context.handleRowClick });
+    return <StoredDatabase id={data.id}>{database}</StoredDatabase>;
   }
   const Component = components?.[data.type];
   if (Component) {

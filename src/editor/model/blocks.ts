@@ -54,6 +54,13 @@ export function getNestedBlocks(block: EditorBlock): EditorBlock[] {
   return Array.isArray(block.children) ? block.children.filter(isBlockLike) : [];
 }
 
+/** The databases among the blocks and inside them. Those in a synced block belong to every page that shows it. */
+export const databasesIn = (blocks: readonly EditorBlock[]): EditorBlock[] =>
+  blocks.flatMap((block) => {
+    if (block.type === 'database') return [block];
+    return block.type === 'synced_block' ? [] : databasesIn(getNestedBlocks(block));
+  });
+
 /** The markup in the body of a toggle, wherever an import left it. */
 export function getToggleContent({ content, properties }: EditorBlock): string {
   return typeof content === 'string' && content !== '' ? content : runsToText(asRecord(properties).content);
@@ -94,10 +101,13 @@ function deepCopy(value: unknown): unknown {
   return Object.fromEntries(Object.entries(value).map(([key, entry]) => [key, deepCopy(entry)]));
 }
 
-/** A copy that shares no block id with its source, at any depth. */
-export function cloneBlockWithFreshIds(block: EditorBlock, makeId: () => string = generateBlockId): EditorBlock {
+/** A copy that shares no block id with its source, at any depth, unless `makeId` keeps one. */
+export function cloneBlockWithFreshIds(
+  block: EditorBlock,
+  makeId: (block: EditorBlock) => string = generateBlockId,
+): EditorBlock {
   const { onRowClick: _transient, children, ...fields } = block;
-  const copy: EditorBlock = { ...deepCopy(fields), id: makeId(), type: block.type };
+  const copy: EditorBlock = { ...deepCopy(fields), id: makeId(block), type: block.type };
   if (Array.isArray(children)) {
     copy.children = children.map((child) =>
       isBlockLike(child) ? cloneBlockWithFreshIds(child, makeId) : deepCopy(child),

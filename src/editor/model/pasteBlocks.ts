@@ -22,18 +22,18 @@ const JOINS_TEXT = new Set([
 /** Whether text from another block can go on in this one. */
 export const joinsText = ({ type }: EditorBlock): boolean => JOINS_TEXT.has(type);
 
-/** A database stands below a page. Inside another block it is shown from where it is, not made once more. */
+/** A synced block stands on several pages, and a database below one. So it is shown there from where it is. */
 function linkToDatabase({ id, properties }: EditorBlock): EditorBlock {
   const database_id = nonEmptyText(asRecord(properties)._databaseReferenced) ?? id;
   return { id, type: 'database_embed', database_id, children: [] };
 }
 
-function cleanBlock(block: EditorBlock, isNested: boolean): EditorBlock {
+function cleanBlock(block: EditorBlock, isSynced: boolean): EditorBlock {
   const { content, children } = block;
   const type = normalizeBlockType(block.type);
-  if (type === 'database' && isNested) return linkToDatabase(block);
+  if (type === 'database' && isSynced) return linkToDatabase(block);
   const cleanChild = (child: BlockChild): BlockChild => {
-    if (isBlockLike(child)) return cleanBlock(child, true);
+    if (isBlockLike(child)) return cleanBlock(child, isSynced || type === 'synced_block');
     return type === 'code' && isTextSpan(child) ? { ...child, text: filterCodeMarkup(child.text) } : child;
   };
   return {
@@ -45,8 +45,12 @@ function cleanBlock(block: EditorBlock, isNested: boolean): EditorBlock {
 }
 
 /** A block from outside, with new ids and without markup that could run. */
-export function sanitizePastedBlock(block: EditorBlock, isNested = false): EditorBlock {
-  return cloneBlockWithFreshIds(cleanBlock(block, isNested));
+export function sanitizePastedBlock(
+  block: EditorBlock,
+  isSynced = false,
+  makeId?: (block: EditorBlock) => string,
+): EditorBlock {
+  return cloneBlockWithFreshIds(cleanBlock(block, isSynced), makeId);
 }
 
 function joinRuns(...parts: RichTextSpan[][]): RichTextSpan[] {

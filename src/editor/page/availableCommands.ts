@@ -15,7 +15,7 @@ export function commandActionOf({ action, type }: SlashCommandItem): string | nu
 /** The menu's entries that something stands behind. */
 export function availableCommands(slots: EditorSlots, isNested: boolean): SlashCommandItem[] {
   return slashCommandItems.filter((item) => {
-    // A database is a page of its own below this one, which a block inside another block cannot be.
+    // A new database is made on the page itself, not inside another of its blocks.
     if (item.type === 'database' && isNested) return false;
     const action = commandActionOf(item);
     if (action !== null) return slots.commands?.[action] !== undefined;

@@ -14,7 +14,14 @@ import {
   type Placement,
   pickBlocksById,
 } from '../model/blockLists';
-import { cloneBlockWithFreshIds, createBlockOfType, getNestedBlocks, getTextRuns } from '../model/blocks';
+import {
+  cloneBlockWithFreshIds,
+  createBlockOfType,
+  databasesIn,
+  generateBlockId,
+  getNestedBlocks,
+  getTextRuns,
+} from '../model/blocks';
 import { editSiblings, findBlock, findBlockPlace, findTopBlock, replaceBlock } from '../model/blockTree';
 import { blocksToLines, moveImageIntoCallout } from '../model/clipboard';
 import { columnAround, isColumnFrame } from '../model/columns';
@@ -65,7 +72,12 @@ export function createBlockOperations(editor: PageEditor) {
   };
 
   const prepareCopiedDatabases = (copies: readonly EditorBlock[]) => {
-    for (const { id, type } of copies) if (type === 'database') void editor.prepareDatabase(id);
+    for (const { id } of databasesIn(copies)) if (!isRemovedDatabase(id)) void editor.prepareDatabase(id);
+  };
+
+  const isInSyncedBlock = (blockId: string): boolean => {
+    const container = findBlockPlace(editor.blocks, blockId)?.container;
+    return !!container && (container.type === 'synced_block' || isInSyncedBlock(container.id));
   };
 
   const operations = {
@@ -174,13 +186,13 @@ export function createBlockOperations(editor: PageEditor) {
       const place = findBlockPlace(editor.blocks, blockId);
       if (!place || blocks.length === 0) return;
       // A database that was cut moves here with its rows; any other block is copied.
-      const isMoved = (block: EditorBlock) => block.type === 'database' && isRemovedDatabase(block.id);
-      const movesOut = place.container !== null && blocks.some(isMoved);
-      const isNested = place.container !== null && !movesOut;
-      const adopted = blocks.map((block) => (isMoved(block) ? block : sanitizePastedBlock(block, isNested)));
-      prepareCopiedDatabases(adopted.filter((block) => !isMoved(block)));
+      const keepId = ({ id }: EditorBlock) => (isRemovedDatabase(id) ? id : generateBlockId());
+      const isSynced = isInSyncedBlock(blockId);
+      const movesOut = isSynced && databasesIn(blocks).some(({ id }) => isRemovedDatabase(id));
+      const adopted = blocks.map((block) => sanitizePastedBlock(block, isSynced && !movesOut, keepId));
+      prepareCopiedDatabases(adopted);
       if (movesOut) {
-        // A database cannot stand inside another block, so it goes below that one.
+        // A database cannot stand inside a synced block, so it goes below that one.
         const below = findTopBlock(editor.blocks, blockId)?.id;
         if (editor.mayEdit()) editor.change(insertBlocks(editor.blocks, adopted, below));
         return;

@@ -2,7 +2,7 @@ import { describe, expect, it, vi } from 'vitest';
 import type { EditorBlock, PageRecord } from '../../shared/records';
 import { AiReview } from '../ai/aiReview';
 import { blocksToJson } from '../model/blockIdentity';
-import { createBlockOfType, getNestedBlocks, getTextRuns } from '../model/blocks';
+import { createBlockOfType, databasesIn, getNestedBlocks, getTextRuns } from '../model/blocks';
 import { getBlockPlainText } from '../model/plainText';
 import { copyTextRange, type TextRange } from '../model/textRange';
 import { caretAt } from '../model/textSelection';
@@ -354,11 +354,34 @@ describe('operations', () => {
     expect(server.log).toEqual([]);
   });
 
-  it('shows a database that is pasted into a column from where it is', () => {
-    const { editor, operations } = open(PAGE);
-    operations.handlePasteBlocks('e21', [{ ...createBlockOfType('database'), id: 'db' }], { start: 3, end: 3 });
-    const [, right] = getNestedBlocks(editor.blocks[4] as EditorBlock);
-    expect(right?.children).toMatchObject([{ id: 'e21' }, { type: 'database_embed', database_id: 'db' }]);
+  it('copies and moves a database inside a list item as one on the page', async () => {
+    const item = {
+      ...text('i', 'item', 'bulleted-list'),
+      children: [{ text: 'item' }, { ...createBlockOfType('database'), id: 'db' }],
+    };
+    const { editor, operations, server, databases } = open([text('a'), item]);
+    const databaseIn = (index: number) => getNestedBlocks(editor.blocks[index] as EditorBlock)[0];
+    operations.handleDuplicateBlock(item);
+    const copy = databaseIn(2);
+    expect(copy).toMatchObject({ type: 'database', properties: { _copyOf: 'db' } });
+    expect(server.log).toContain(`create ${copy?.id}`);
+
+    server.rows.set('db', null);
+    editor.saving.storedIds.add('db');
+    operations.handleDeleteBlock('i');
+    await vi.waitFor(() => expect(databases.moveToTrash).toHaveBeenCalledWith('db'));
+    operations.handlePasteBlocks('a', [item], { start: 1, end: 1 });
+    await vi.waitFor(() => expect(databases.restoreFromTrash).toHaveBeenCalledWith('db'));
+    operations.handlePasteBlocks('a', [item], { start: 1, end: 1 });
+    const pasted = databasesIn(editor.blocks).map(({ id, properties }) => (id === 'db' ? id : properties?._copyOf));
+    expect(pasted).toEqual(['db', 'db', 'db']);
+    expect(new Set(databasesIn(editor.blocks).map(({ id }) => id)).size).toBe(3);
+  });
+
+  it('shows a database that is pasted into a synced block from where it is', () => {
+    const { editor, operations } = open([{ id: 's', type: 'synced_block', children: [text('s1')] }]);
+    operations.handlePasteBlocks('s1', [{ ...createBlockOfType('database'), id: 'db' }], { start: 2, end: 2 });
+    expect(editor.blocks[0]?.children).toMatchObject([{ id: 's1' }, { type: 'database_embed', database_id: 'db' }]);
   });
 
   it('leaves one empty paragraph, which is no row, when the last block goes', () => {

@@ -3,7 +3,7 @@ import { logger } from '../../shared/logger';
 import type { EditorBlock, JsonRecord, PageIcon, PageRecord, TextOrigin } from '../../shared/records';
 import { runSerially } from '../../shared/runSerially';
 import { blocksToJson, diffBlockLists } from '../model/blockIdentity';
-import { toPersistedBlockProperties } from '../model/blocks';
+import { databasesIn, toPersistedBlockProperties } from '../model/blocks';
 import { removedDatabases } from './removedDatabases';
 import type { SaveQueue } from './saveQueue';
 
@@ -98,23 +98,23 @@ export class PageSaving {
     if (!pageId) return;
     const queue = this.options.queue();
     const { removed, added, changed } = diffBlockLists(before, after);
-    for (const block of removed) this.removeRow(block, pageId);
-    for (const block of added) {
-      if (!contentOnly?.has(block.id)) this.createRow(block, pageId);
+    const old = changed.length > 1 ? new Map(before.map((block) => [block.id, block])) : null;
+    const earlier = changed.map(({ id }) => (old ? old.get(id) : before.find((block) => block.id === id)));
+    // A database has a row of its own inside another block too, and keeps it when it moves in or out.
+    const had = databasesIn([...removed, ...earlier.filter((block) => block !== undefined)]);
+    const has = databasesIn([...added, ...changed]);
+    const [hadIds, hasIds] = [had, has].map((databases) => new Set(databases.map(({ id }) => id)));
+    for (const block of new Set([...removed, ...had])) if (!hasIds?.has(block.id)) this.removeRow(block, pageId);
+    for (const block of new Set([...added, ...has])) {
+      if (!hadIds?.has(block.id) && !contentOnly?.has(block.id)) this.createRow(block, pageId);
     }
-    if (changed.length > 0) {
-      const old = changed.length === 1 ? null : new Map(before.map((block) => [block.id, block]));
-      for (const block of changed) {
-        // A database's row holds more than its block, and is written only when the database itself changes.
-        if (block.type === 'database') continue;
-        if (!this.storedIds.has(block.id)) {
-          // Backlinks are found by the rows of links, and a page's first block has none.
-          if (block.type === 'page_link') this.createRow(block, pageId);
-          continue;
-        }
-        const earlier = old ? old.get(block.id) : before.find(({ id }) => id === block.id);
-        if (changesRow(earlier, block)) queue.enqueueBlockUpdate(block.id, this.rowPayload);
-      }
+    for (const [index, block] of changed.entries()) {
+      // A database's row holds more than its block, and is written only when the database itself changes.
+      if (block.type === 'database') continue;
+      if (!this.storedIds.has(block.id)) {
+        // Backlinks are found by the rows of links, and a page's first block has none.
+        if (block.type === 'page_link') this.createRow(block, pageId);
+      } else if (changesRow(earlier[index], block)) queue.enqueueBlockUpdate(block.id, this.rowPayload);
     }
     this.queuePageUpdate({ content: true });
   }
