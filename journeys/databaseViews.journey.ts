@@ -260,7 +260,9 @@ for (const [timezoneId, month, monthName] of [
 
 test('the names of new pages are typed one after the other, each beside the first one', async ({ page, person }) => {
   // So many that the header of their group scrolls out of the document.
-  const old = Array.from({ length: 160 }, (_, index) => [`Old ${index}`, { note: 'Home', status: 'open' }]);
+  const date = new Date(Date.now() + 3 * 86_400_000);
+  const due = { start: date.toLocaleDateString('sv') };
+  const old = Array.from({ length: 160 }, (_, index) => [`Old ${index}`, { note: 'Home', status: 'open', due }]);
   const { storedValue } = await openDatabase(page, person, Object.fromEntries(old));
   const typeNames = async (names: readonly string[]) => {
     for (const name of names) {
@@ -303,6 +305,15 @@ test('the names of new pages are typed one after the other, each beside the firs
   const lines = ['Tea', 'Green soap', 'Salt'];
   await typeNames(lines);
   await expect.poll(valuesOf(lines, 'status')).toEqual(['open', 'open', 'open']);
+
+  await addView(page, 'Calendar');
+  await page.getByRole('button', { name: 'Agenda', exact: true }).click();
+  const longDate = date.toLocaleDateString('en-US', { dateStyle: 'long' });
+  await page.getByRole('button', { name: `New page on ${longDate}` }).click();
+  const events = ['Lunch', 'Long walk', 'Dinner'];
+  await typeNames(events);
+  await expect(page.getByRole('button', { name: 'Dinner' })).toBeInViewport();
+  await expect.poll(valuesOf(events, 'due')).toEqual([due, due, due]);
 });
 
 test('a view that is opened by its link shows its tab', async ({ page, person }) => {

@@ -29,12 +29,17 @@ export const addsRow = {
   },
 };
 
+const isAbove = (button: Element, element: Element): boolean =>
+  (button.compareDocumentPosition(element) & Node.DOCUMENT_POSITION_FOLLOWING) !== 0;
+
 /** The button that adds a row beside that of an element: in a table the one of its group, else the nearest. */
 function findAddsRow(element: Element): HTMLElement | null {
   let header = element.closest('tr')?.previousElementSibling;
   while (header && !header.matches('.notion-db-group-header')) header = header.previousElementSibling;
   for (let place: Element | null = header ?? element; place; place = place.parentElement) {
-    const button = place.querySelector<HTMLElement>('[data-adds-row]');
+    const buttons = [...place.querySelectorAll<HTMLElement>('[data-adds-row]')];
+    // In an agenda, each day has its own above its events.
+    const button = buttons.findLast((candidate) => isAbove(candidate, element)) ?? buttons[0];
     if (button) return button;
   }
   return null;
@@ -58,13 +63,14 @@ function focusLaterOne(button: HTMLElement, next: HTMLElement | null | undefined
 /** Puts the focus on what adds the next row, so that names can be typed one after the other. */
 export function restAfterNewRow(target: EventTarget): () => void {
   const nearest = target instanceof Element ? findAddsRow(target) : null;
+  const isHeading = nearest !== null && target instanceof Element && isAbove(nearest, target);
   const last = nearest?.closest('table')?.querySelector<HTMLElement>('tfoot [data-adds-row]');
   return () => {
     const button = nearest?.isConnected ? nearest : last;
     button?.focus({ preventScroll: true });
     if (button) focusLaterOne(button, last);
-    // The header of a long group stays where it is, or the table would jump with each name.
-    if (!button?.closest('tbody')) button?.scrollIntoView?.({ block: 'nearest', inline: 'nearest' });
+    // The heading of a long group or day stays where it is, or the view would jump with each name.
+    if (button !== nearest || !isHeading) button?.scrollIntoView?.({ block: 'nearest', inline: 'nearest' });
   };
 }
 

@@ -4,7 +4,7 @@ import { type Day, formatDay, today } from '../../engine/layouts/days';
 import { NewOnDayButton } from '../shared/NewOnDayButton';
 import { RowButton } from '../shared/RowList';
 import { RowTitle, useEditedRowId } from '../shared/RowTitle';
-import { useIndexesOf, VirtualList } from '../shared/VirtualList';
+import { VirtualList } from '../shared/VirtualList';
 import styles from './calendar.module.css';
 import type { CalendarSettings } from './calendarDays';
 
@@ -32,7 +32,11 @@ export function CalendarAgenda({ days, events, settings }: CalendarAgendaProps) 
     [days, events],
   );
   const editedId = useEditedRowId();
-  const kept = useIndexesOf(lines, editedId && lines.find(({ row }) => row?.id === editedId)?.id);
+  // The button of each day stays as well: it takes the focus after the name of a new event, for the next one.
+  const kept = useMemo(
+    () => lines.flatMap(({ day, row }, index) => (day !== undefined || row?.id === editedId ? [index] : [])),
+    [lines, editedId],
+  );
   return (
     <VirtualList items={lines} itemHeight={34} kept={kept}>
       {({ day, row }) => {
