@@ -99,6 +99,11 @@ test('find and open: a row by a part of its title, screens before pages', async 
   await page.getByRole('searchbox', { name: 'Universal search' }).click();
   await page.keyboard.type('trash\n');
   await expect(page).toHaveURL(/\/trash$/);
+  await expect(page.getByRole('main')).toBeFocused();
+  // The open screen can be chosen as well.
+  await page.getByRole('searchbox', { name: 'Universal search' }).click();
+  await page.keyboard.type('trash\n');
+  await expect(page.getByRole('main')).toBeFocused();
 });
 
 test('by keyboard, one press leads past the sidebar', async ({ page, person }) => {

@@ -1,7 +1,9 @@
 import { Search, X } from 'lucide-react';
 import { type KeyboardEvent, useId, useState } from 'react';
 import { AppPart, createPart, usePreload } from '../../core/app/AppPart';
+import { watchScreen } from '../../core/app/historyNavigation';
 import { navigateInApp } from '../../core/links/openLink';
+import { makeFocusable } from '../../kit/focusHandover';
 import type { PageRecord } from '../../shared/records';
 import type { UniversalSearchResult } from './searchResults';
 import styles from './UniversalSearch.module.css';
@@ -35,10 +37,14 @@ export function UniversalSearch({ pages, onOpenPage, onNavigate }: UniversalSear
   };
   const clear = () => search('');
   const selectSearchResult = (result: UniversalSearchResult) => {
+    const hasLeft = watchScreen();
     if (result.group === 'Apps') navigateInApp(result.path);
     else onOpenPage(result.page.id);
     // After Enter, what is typed next is meant for the chosen screen, which takes the focus once the field has lost it.
     if (isChoosing && document.activeElement instanceof HTMLElement) document.activeElement.blur();
+    // When that screen is open already, nothing changes, and the field would get the focus back.
+    const openScreen = document.querySelector('main');
+    if (isChoosing && !hasLeft() && openScreen) makeFocusable(openScreen).focus({ preventScroll: true });
     clear();
     setOpen(false);
     onNavigate?.();
