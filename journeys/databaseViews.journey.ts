@@ -125,6 +125,8 @@ test('cards move between the columns of a board, and come back when that is canc
   await allowWrites();
 
   await handle('Test').focus();
+  // The keyboard moves the focused card, wherever the pointer rests.
+  await card('Ship').hover();
   await page.keyboard.press('Space');
   await expect(page.locator('[data-drag-preview]')).toBeAttached();
   await page.keyboard.press('ArrowRight');

@@ -73,15 +73,14 @@ export const BoardCard = memo(function BoardCard({
   settings,
   drag,
 }: CardProps & { drag: DragStore<BoardTarget> }) {
-  const isDragged = useStore(drag, (state) => state.id === row.id && !state.isKeyboard);
+  // Without a pointer that carries a copy, the card itself shows that it is picked up.
+  const dragClass = useStore(drag, ({ id, isKeyboard }) => {
+    if (id !== row.id) return undefined;
+    return isKeyboard ? styles.carried : styles.dragged;
+  });
   const title = titleOf(row, settings.title);
   return (
-    <RowCard
-      row={row}
-      label={title}
-      className={cx(cards.card, styles.card, isDragged && styles.dragged)}
-      data-drag-id={row.id}
-    >
+    <RowCard row={row} label={title} className={cx(cards.card, styles.card, dragClass)} data-drag-id={row.id}>
       <BoardCardContent row={row} settings={settings} />
       <DragHandle label={`Drag ${title}`} />
     </RowCard>

@@ -64,7 +64,7 @@ const PLUGINS = [AutoScroller.configure({ threshold: 0.08 })];
 
 const itemOf = (target: EventTarget) => (target instanceof Element ? target.closest(ITEM) : null);
 
-/** One draggable stands for the item that was last hovered or focused, so that a thousand items cost no more than one. */
+/** One draggable stands for the item under the pointer or the last key press: a thousand of them would be slow. */
 function Items({ pressed, children }: { pressed: RefObject<Element | null>; children: ReactNode }) {
   const draggable = useInstance((manager) => new Draggable({ id: 'item', register: false }, manager));
   const track = ({ target }: SyntheticEvent) => {
@@ -74,14 +74,13 @@ function Items({ pressed, children }: { pressed: RefObject<Element | null>; chil
     draggable.handle = item.querySelector(DRAG_HANDLE) ?? item;
   };
   return (
-    // biome-ignore lint/a11y/noStaticElementInteractions: the items inside are the controls
     <div
       onPointerDownCapture={({ target }) => {
         pressed.current = itemOf(target);
       }}
       onPointerOver={track}
       onPointerMove={track}
-      onFocus={track}
+      onKeyDownCapture={track}
     >
       {children}
     </div>
