@@ -13,7 +13,7 @@ const TOUCH_DRAGGING = 'notion-db-board-wrapper-touch-dragging';
 /** The browser scrolls only to what is wholly out of sight. A press must not move a card from under the pointer. */
 function revealFocused(target: EventTarget | null): void {
   if (!(target instanceof Element) || !target.matches(':is(article, button):focus-visible')) return;
-  (target.closest('article') ?? target).scrollIntoView({ block: 'nearest', inline: 'nearest' });
+  (target.closest('article, [data-column-header]') ?? target).scrollIntoView({ block: 'nearest', inline: 'nearest' });
 }
 
 /** Keeps the header strip and the edge shadows in step with the columns. */
@@ -34,7 +34,8 @@ function followScrolling(frame: HTMLElement, strip: HTMLElement, wrapper: HTMLEl
     update();
   };
   strip.addEventListener('scroll', lead, { passive: true, signal });
-  wrapper.addEventListener('focusin', ({ target }) => revealFocused(target), { signal });
+  for (const part of [strip, wrapper])
+    part.addEventListener('focusin', ({ target }) => revealFocused(target), { signal });
   const observer = new ResizeObserver(update);
   for (const element of [wrapper, ...wrapper.children]) observer.observe(element);
   signal.addEventListener('abort', () => observer.disconnect());
