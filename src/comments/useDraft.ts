@@ -23,15 +23,17 @@ export const findDrafts = (start: string): string[] => [...drafts.keys()].filter
 
 /** A text that is being written. It is still there when its panel was closed and is opened again. */
 export function useDraft(key: string, initial = ''): [text: string, setText: (text: string | null) => void] {
-  const [text, setText] = useState(() => drafts.get(key) ?? initial);
+  // A reply that arrives after a change of the account still belongs to the writer.
+  const [own] = useState(() => drafts);
+  const [text, setText] = useState(() => own.get(key) ?? initial);
   const change = useCallback(
     (next: string | null) => {
       setText(next ?? initial);
-      if (next === null || next === initial) drafts.delete(key);
-      else drafts.set(key, next);
+      if (next === null || next === initial) own.delete(key);
+      else own.set(key, next);
       guardDrafts();
     },
-    [key, initial],
+    [own, key, initial],
   );
   return [text, change];
 }

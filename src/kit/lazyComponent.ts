@@ -37,7 +37,8 @@ export async function loadWhenOnline<Part>(load: () => Promise<Part>, onDelay = 
         if (attempt === SILENT_ATTEMPTS) onDelay();
         await waitForRetry(attempt);
         attempt += 1;
-      } while (files === 'away' && !(await areFilesReachable()));
+        // A small question goes first, but some hosts answer nothing else than the file itself.
+      } while (files === 'away' && attempt % 4 > 0 && !(await areFilesReachable()));
     }
   }
 }

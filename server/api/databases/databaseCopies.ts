@@ -25,6 +25,8 @@ interface RowCopying {
 
 export const rowCopying: SlicedTask<RowCopying> = {
   ...slicedTask<RowCopying>('copy-rows', [copyRows, copyConnections]),
+  // Its request was told of the failure, and a deleted original never comes back.
+  maxAttempts: 8,
   /**
    * The task stays, so that a repeated request tries the rest again, instead of taking the copy for complete. Tasks of
    * copies that were deleted go, or they would gather.

@@ -11,7 +11,7 @@ import { useDatabaseSession } from '../../session/session';
 import type { DatabaseViewProps } from '../registry';
 import { FormField } from './FormField';
 import styles from './form.module.css';
-import { keepFormDraft, readFormDraft } from './formDrafts';
+import { getFormDrafts, keepFormDraft } from './formDrafts';
 
 const NOTICES = {
   closed: { heading: 'This form is closed', text: 'Submissions are not being accepted for this database view.' },
@@ -27,8 +27,9 @@ const FAILURE =
 /** A form that adds one row with each submission. */
 export function FormView({ view, properties }: DatabaseViewProps) {
   const { actions } = useDatabaseSession();
-  const [values, setValues] = useState(() => readFormDraft(view.id));
-  useEffect(() => keepFormDraft(view.id, values), [view.id, values]);
+  const [drafts] = useState(getFormDrafts);
+  const [values, setValues] = useState(() => drafts.get(view.id) ?? {});
+  useEffect(() => keepFormDraft(drafts, view.id, values), [drafts, view.id, values]);
   const [phase, setPhase] = useState<'editing' | 'submitting' | 'saved' | 'failed'>('editing');
   const { reason } = getFormSubmitState(view.format);
   const visible = getVisiblePropertyIds(properties, view).flatMap(
@@ -44,7 +45,7 @@ export function FormView({ view, properties }: DatabaseViewProps) {
     if (row) {
       setValues({});
       // The form may have been left meanwhile.
-      keepFormDraft(view.id, {});
+      keepFormDraft(drafts, view.id, {});
     }
     setPhase(row ? 'saved' : 'failed');
   };

@@ -16,10 +16,11 @@ registerAccountDraft(
   },
 );
 
-export const readFormDraft = (viewId: string): FormDraft => drafts.get(viewId) ?? {};
+/** Those of whoever is signed in now. A form that is answered after a change of the account still belongs to its writer. */
+export const getFormDrafts = () => drafts;
 
-export function keepFormDraft(viewId: string, draft: FormDraft): void {
-  if (Object.values(draft).some((value) => value !== '' && value !== false)) drafts.set(viewId, draft);
-  else drafts.delete(viewId);
+export function keepFormDraft(own: Map<string, FormDraft>, viewId: string, draft: FormDraft): void {
+  if (Object.values(draft).some((value) => value !== '' && value !== false)) own.set(viewId, draft);
+  else own.delete(viewId);
   guardDrafts();
 }
