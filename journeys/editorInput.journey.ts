@@ -532,6 +532,36 @@ test('Control and A take the line and then the page, whose list items Tab indent
   expect(await blocksOf(page)).toEqual(['bulleted-list: new']);
 });
 
+test('what stands at the edges of a page is selected, cut and pasted with it', async ({ page, context }) => {
+  await context.grantPermissions(['clipboard-read', 'clipboard-write']);
+  await writeIntoEmptyPage(page);
+  for (const text of ['/divider', 'line', '/toggle', 'Tog', 'inner words']) {
+    await page.keyboard.type(text);
+    if (text !== 'inner words') await page.keyboard.press('Enter');
+  }
+  const line = page.locator('[data-rich-text-display]', { hasText: 'line' });
+  const written = ['divider: ', 'paragraph: line', 'toggle: Tog'];
+  for (const select of [
+    ['Control+a', 'Control+a'],
+    ['Home', 'Shift+ArrowUp', 'Shift+ArrowUp', 'Control+a'],
+  ]) {
+    await line.click();
+    for (const key of [...select, 'Control+x']) await page.keyboard.press(key);
+    expect(await blocksOf(page)).toEqual(['paragraph: ']);
+    await page.keyboard.press('Control+v');
+    await expect.poll(() => blocksOf(page)).toEqual(written);
+    await expect(page.locator('.toggle-body')).toHaveText('inner words');
+  }
+  await line.click();
+  for (const key of ['Home', 'Shift+ArrowDown', 'Shift+ArrowDown', 'Shift+ArrowDown', 'Delete']) {
+    await page.keyboard.press(key);
+  }
+  expect(await blocksOf(page)).toEqual(['divider: ', 'paragraph: ']);
+  await page.keyboard.press('Control+z');
+  expect(await blocksOf(page)).toEqual(written);
+  await expect(page.locator('.toggle-body')).toHaveText('inner words');
+});
+
 test('letters typed on a text that only has the focus go into it', async ({ page }) => {
   await open(page, 'blocks=3');
   await page.locator('[data-rich-text-display]').first().click();

@@ -72,6 +72,26 @@ it.each([
   expect(outline(removeTextRange(blocks, range)?.blocks ?? [])).toBe(left);
 });
 
+it.each([
+  ['a database at the end', 'above', 2, 'database', 'ove tasks', 'ab'],
+  ['columns at the end', 'above', 0, 'columns', 'above tasks ((one) (two))', ''],
+  ['a database at the start', 'database', 0, 'columns', 'tasks ((one) (two))', 'above '],
+])('takes whole blocks along with the text: %s', (_, from, start, to, copied, left) => {
+  const columns = [column('left', line('one', 'one')), column('right', line('two', 'two'))];
+  const blocks: EditorBlock[] = [
+    line('above', 'above'),
+    { id: 'database', type: 'database', children: [{ text: 'tasks' }] },
+    { id: 'columns', type: 'column_list', children: columns },
+  ].slice(0, to === 'database' ? 2 : 3);
+  const first = { blockId: from, offset: start, isWhole: from === 'database' };
+  const range = { first, last: { blockId: to, offset: Number.MAX_SAFE_INTEGER, isWhole: true } };
+  expect(outline(copyTextRange(blocks, range))).toBe(copied);
+  const rest = removeTextRange(blocks, range)?.blocks ?? [];
+  expect(outline(rest)).toBe(left);
+  // A line that had a database's id would be written over its rows.
+  expect(rest.map(({ id }) => id)).not.toContain('database');
+});
+
 it('leaves no mention of a page that has only a part of its name', () => {
   const mention = { text: '@Plans', href: '/files/editor/p', page_id: 'p' };
   const blocks: EditorBlock[] = [

@@ -1,31 +1,38 @@
 import { asRecord } from '../../shared/json';
 import type { EditorBlock, RichTextSpan } from '../../shared/records';
-import { getNestedBlocks, getTextRuns, getToggleContent, isToggleOpen } from './blocks';
+import { createBlockOfType, getNestedBlocks, getTextRuns, getToggleContent, isToggleOpen } from './blocks';
 import { findBlock, replaceBlock, withNestedBlocks } from './blockTree';
 import { joinsText } from './pasteBlocks';
 import { holdsOnlyText, runsLength, type StructuralChange, sliceTextRuns } from './splitMerge';
 import { caretAt } from './textSelection';
 
-/** A selection that begins in the text of one block and ends in that of a later one, at any depth of the page. */
+/** One end of a selection: a place in a block's text, or a whole block with all that it holds. */
+interface RangeEnd {
+  blockId: string;
+  offset: number;
+  isWhole?: boolean;
+}
+
+/** A selection that begins in one block and ends in a later one, at any depth of the page. */
 export interface TextRange {
-  first: { blockId: string; offset: number };
-  last: { blockId: string; offset: number };
+  first: RangeEnd;
+  last: RangeEnd;
 }
 
 /** What a closed toggle hides was not selected. */
 export const isClosed = (block: EditorBlock) => block.type === 'toggle' && !isToggleOpen(block);
 
-/** A toggle with its heading only. */
-function withoutBody({ content: _content, ...toggle }: EditorBlock): EditorBlock {
-  const { content: _stored, ...properties } = asRecord(toggle.properties);
-  return { ...toggle, properties };
+/** A toggle with its heading only, or a callout without its pictures. */
+function withoutBody({ content: _content, ...block }: EditorBlock): EditorBlock {
+  const { content: _stored, media: _media, ...properties } = asRecord(block.properties);
+  return { ...block, properties };
 }
 
 /** Text can be taken out between these two ends; code, for one, joins no other text. */
 export function hasTextAtEnds(blocks: EditorBlock[], { first, last }: TextRange): boolean {
-  return [first, last].every(({ blockId }) => {
+  return [first, last].every(({ blockId, isWhole }) => {
     const block = findBlock(blocks, blockId);
-    return block !== null && joinsText(block);
+    return block !== null && (isWhole || joinsText(block));
   });
 }
 
@@ -33,6 +40,8 @@ interface RangeParts {
   blocks: EditorBlock[];
   /** Text behind the range that goes on where the range began. */
   joined: RichTextSpan[];
+  /** The block that the range began in. */
+  startId: string;
 }
 
 /** The blocks with only the text in the range, or with all but that. */
@@ -41,6 +50,7 @@ function partOfBlocks(blocks: EditorBlock[], { first, last }: TextRange, isInRan
   /** A column or synced block holds one end and not the other: their texts stay apart. */
   let isApart = false;
   let joined: RichTextSpan[] = [];
+  let startId = first.blockId;
 
   const visit = (block: EditorBlock): EditorBlock[] => {
     const entered = place;
@@ -48,6 +58,14 @@ function partOfBlocks(blocks: EditorBlock[], { first, last }: TextRange, isInRan
     const isFirst = block.id === first.blockId;
     const isLast = block.id === last.blockId;
     const isFrame = !joinsText(block);
+    if ((isFirst && first.isWhole) || (isLast && last.isWhole)) {
+      place = isLast ? 'behind' : 'inside';
+      if (isInRange) return [block];
+      if (!isFirst) return [];
+      const start = isFrame ? createBlockOfType('paragraph') : { ...withoutBody(block), children: [{ text: '' }] };
+      startId = start.id;
+      return [start];
+    }
     if (isFirst) place = 'inside';
     if (isLast) place = 'behind';
     if (isFrame && entered === 'inside') isApart = true;
@@ -84,7 +102,7 @@ function partOfBlocks(blocks: EditorBlock[], { first, last }: TextRange, isInRan
     joined = after;
     return [];
   };
-  return { blocks: blocks.flatMap(visit), joined };
+  return { blocks: blocks.flatMap(visit), joined, startId };
 }
 
 /** What the range holds, as blocks to copy; of the first and the last one only the selected text. */
@@ -95,8 +113,8 @@ export function copyTextRange(blocks: EditorBlock[], range: TextRange): EditorBl
 /** The text before the range and the text after it become one; a last block that holds more than text stays. */
 export function removeTextRange(blocks: EditorBlock[], range: TextRange): StructuralChange | null {
   if (!hasTextAtEnds(blocks, range)) return null;
-  const { blocks: left, joined } = partOfBlocks(blocks, range, false);
-  const start = findBlock(left, range.first.blockId);
+  const { blocks: left, joined, startId } = partOfBlocks(blocks, range, false);
+  const start = findBlock(left, startId);
   if (!start) return null;
   const before = getTextRuns(start);
   const text = [...before, ...joined].filter((run) => run.text !== '');

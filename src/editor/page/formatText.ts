@@ -15,10 +15,10 @@ function changeSelected(editor: PageEditor, range: TextRange, change: (blocks: E
   selectText(range);
 }
 
-/** Gives a mark to text that is selected over several blocks. */
-export const formatText = (editor: PageEditor, range: TextRange, mark: RichTextMark): void =>
-  changeSelected(editor, range, (blocks) => toggleMarkInRange(blocks, range, mark));
+/** Gives a mark to the texts among what is selected over several blocks. */
+export const formatText = (editor: PageEditor, range: TextRange, texts: TextRange, mark: RichTextMark): void =>
+  changeSelected(editor, range, (blocks) => toggleMarkInRange(blocks, texts, mark));
 
 /** Indents the list items among several blocks with selected text, or takes an indent from each. */
-export const indentText = (editor: PageEditor, range: TextRange, delta: 1 | -1): void =>
-  changeSelected(editor, range, (blocks) => indentListsInRange(blocks, range, delta));
+export const indentText = (editor: PageEditor, range: TextRange, texts: TextRange, delta: 1 | -1): void =>
+  changeSelected(editor, range, (blocks) => indentListsInRange(blocks, texts, delta));

@@ -1,9 +1,11 @@
 import type { TextRange } from '../model/textRange';
 import { placeAtOffset } from '../text/fieldCaret';
 
-/** Where a character stands in a displayed text, which is one that nobody writes in. */
-export function displayedPlace({ blockId, offset }: TextRange['first']) {
-  const text = document.getElementById(`block-${blockId}`)?.querySelector<HTMLElement>('[data-rich-text-display]');
+/** Where a character stands in a displayed text, which is one that nobody writes in; or the edge of a whole block. */
+export function displayedPlace({ blockId, offset, isWhole }: TextRange['first']) {
+  const block = document.getElementById(`block-${blockId}`);
+  if (block && isWhole) return { node: block, offset: offset && block.childNodes.length };
+  const text = block?.querySelector<HTMLElement>('[data-rich-text-display]');
   return text && placeAtOffset(text, offset);
 }
 

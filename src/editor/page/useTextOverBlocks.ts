@@ -16,6 +16,10 @@ import { displayedPlace } from './selectText';
 
 const DISPLAYED_TEXT = '[data-rich-text-display]';
 const TEXT = `.rich-text-editor, ${DISPLAYED_TEXT}`;
+/** What a selection can take: texts and whole blocks, but no single column, which has its place beside the others. */
+const CONTENT = `${DISPLAYED_TEXT}, .block-container:not([data-block-type="column"])`;
+/** All that can stand at an edge of the page. The body of a toggle is no displayed text. */
+const PARTS = '.block-container, .toggle-body';
 /** Some browsers keep the selection of the page while a field is typed in. */
 const FIELD = 'input, textarea, select, [contenteditable="true"]';
 
@@ -29,18 +33,25 @@ function lengthUpTo(text: Element, node: Node, offset: number): number {
   return before.toString().replaceAll('\uFEFF', '').length;
 }
 
-/** Where the browser's selection reaches over the displayed texts of several blocks, or null. */
-function selectedTextRange(list: HTMLElement): TextRange | null {
+/** Where the browser's selection reaches over several displayed texts or whole blocks, or null. */
+function selectedTextRange(list: HTMLElement, content = CONTENT): TextRange | null {
   const selection = document.getSelection();
   if (!selection?.rangeCount || selection.isCollapsed) return null;
   const range = selection.getRangeAt(0);
-  const texts = Array.from(list.querySelectorAll<HTMLElement>(DISPLAYED_TEXT));
-  const selected = texts.filter((text) => range.intersectsNode(text));
-  const [first, last] = [selected[0], selected.at(-1)];
-  if (!first || !last || first === last) return null;
-  const placeIn = (text: HTMLElement, node: Node, offset: number, outside: number) => ({
-    blockId: blockElementOf(text)?.dataset.blockId ?? '',
-    offset: text.contains(node) ? lengthUpTo(text, node, offset) : outside,
+  const isText = (element: HTMLElement) => element.matches(DISPLAYED_TEXT);
+  const selected = Array.from(list.querySelectorAll<HTMLElement>(content)).filter((element) =>
+    isText(element)
+      ? range.intersectsNode(element)
+      : [0, element.childNodes.length].every((edge) => range.comparePoint(element, edge) === 0),
+  );
+  const [first, end] = [selected[0], selected.at(-1)];
+  const last = end && selected.find((element) => element.contains(end));
+  // A single text is changed by its own editor.
+  if (!first || !last || (first === last && isText(first) && content === CONTENT)) return null;
+  const placeIn = (element: HTMLElement, node: Node, offset: number, outside: number) => ({
+    blockId: blockElementOf(element)?.dataset.blockId ?? '',
+    offset: isText(element) && element.contains(node) ? lengthUpTo(element, node, offset) : outside,
+    isWhole: !isText(element),
   });
   return {
     first: placeIn(first, range.startContainer, range.startOffset, 0),
@@ -80,7 +91,7 @@ function isWholeLineSelected(list: HTMLElement, target: EventTarget | null): boo
   const from = placeInText(anchorNode, anchorOffset);
   const to = placeInText(focusNode, focusOffset);
   if (!from || from.text !== to?.text || from.text !== target) return false;
-  return Math.abs(from.offset - to.offset) === from.length && list.querySelectorAll(TEXT).length > 1;
+  return Math.abs(from.offset - to.offset) === from.length && list.querySelectorAll(PARTS).length > 1;
 }
 
 /** The browser lets no selection into an editor or out of it: one that leads across goes on without the editor. */
@@ -134,15 +145,28 @@ function selectAcrossEditor(list: HTMLElement, { store }: PageEditor, signal: Ab
     const selection = document.getSelection();
     const from = placeInText(selection?.anchorNode, selection?.anchorOffset);
     const reached = placeInText(selection?.focusNode, selection?.focusOffset);
+    const texts = Array.from(list.querySelectorAll<HTMLElement>(TEXT));
+    const edge = isDown ? Number.MAX_SAFE_INTEGER : 0;
+    if (selection?.focusNode === list) {
+      const isBeyond = selection.focusOffset > 0 === isDown;
+      const back = texts.at(isDown ? 0 : -1);
+      // The browser would go on into the rest of the app.
+      if (isBeyond || from) event.preventDefault();
+      if (isBeyond || !from || !back) return;
+      const place = placeAtOffset(back, Number.MAX_SAFE_INTEGER - edge);
+      selectFrom(from, place.node, place.offset);
+      return;
+    }
     if (!from || !reached || !list.contains(reached.text)) return;
     if (reached.offset !== (isDown ? reached.length : 0)) return;
     event.preventDefault();
     event.stopPropagation();
-    const texts = Array.from(list.querySelectorAll<HTMLElement>(TEXT));
     const next = texts[texts.indexOf(reached.text) + (isDown ? 1 : -1)];
-    if (!next) return;
+    // What has no such text may still stand at the page's edge.
+    const part = Array.from(list.querySelectorAll(PARTS)).at(isDown ? -1 : 0);
+    if (!next && (!part || part.contains(reached.text) || blockElementOf(part)?.contains(from.text))) return;
     flushSync(() => store.setActive(null));
-    const place = placeAtOffset(next, isDown ? Number.MAX_SAFE_INTEGER : 0);
+    const place = next ? placeAtOffset(next, edge) : { node: list, offset: edge && list.childNodes.length };
     selectFrom(from, place.node, place.offset);
   };
 
@@ -213,16 +237,19 @@ function editSelectedText(
     }
     if (!range || isAll) return;
     event.stopPropagation();
+    const texts = isDeletion || isWriting ? range : (selectedTextRange(list, DISPLAYED_TEXT) ?? range);
     if (isMove) {
       event.preventDefault();
-      const { blockId, offset } = key === 'ArrowLeft' || key === 'ArrowUp' ? range.first : range.last;
+      const { blockId, offset } = key === 'ArrowLeft' || key === 'ArrowUp' ? texts.first : texts.last;
+      // A block without a text leaves it, and the next letter would replace it.
+      document.getSelection()?.removeAllRanges();
       editor.requestFocus(caretAt(blockId, offset));
       return;
     }
     if (mark || isIndent) {
       event.preventDefault();
       void import('./formatText').then(({ formatText, indentText }) =>
-        mark ? formatText(editor, range, mark) : indentText(editor, range, event.shiftKey ? -1 : 1),
+        mark ? formatText(editor, range, texts, mark) : indentText(editor, range, texts, event.shiftKey ? -1 : 1),
       );
       return;
     }
