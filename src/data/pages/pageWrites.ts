@@ -148,6 +148,17 @@ function deletePage(pageId: string, permanent: boolean, onlyFromTrash = false): 
 }
 
 export const moveToTrash = (pageId: string): Promise<JsonRecord> => deletePage(pageId, false);
+
+/** Moves a page to the trash, unless it stands below another one than this by now. */
+export async function moveToTrashFrom(parentId: string, pageId: string): Promise<void> {
+  const { data, error } = await BackendClient.from<BlockRecord>('blocks')
+    .select('parent_id')
+    .eq('id', pageId)
+    .maybeSingle();
+  if (error) throw error;
+  if (data?.parent_id === parentId) await moveToTrash(pageId);
+}
+
 /** With `onlyFromTrash`, the server refuses with the code "not_in_trash" when the page was restored meanwhile. */
 export const deletePermanently = (pageId: string, { onlyFromTrash = false } = {}): Promise<JsonRecord> =>
   deletePage(pageId, true, onlyFromTrash);

@@ -130,6 +130,21 @@ export function mergeBlocks(
   return [...(following.get(null) ?? []), ...kept.flatMap((block) => [block, ...(following.get(block.id) ?? [])])];
 }
 
+/** A database that two windows moved to different places stays in the first one: it has only one row. */
+export function withoutRepeatedDatabases(blocks: EditorBlock[], seen = new Set<string>()): EditorBlock[] {
+  const kept = blocks.flatMap((block) => {
+    if (block.type === 'database') {
+      const isRepeated = seen.has(block.id);
+      seen.add(block.id);
+      return isRepeated ? [] : [block];
+    }
+    const nested = getNestedBlocks(block);
+    const rest = withoutRepeatedDatabases(nested, seen);
+    return [rest === nested ? block : withNestedBlocks(block, rest)];
+  });
+  return kept.length === blocks.length && kept.every((block, index) => block === blocks[index]) ? blocks : kept;
+}
+
 const withoutIds = (block: EditorBlock) => JSON.stringify(block, (key, value) => (key === 'id' ? undefined : value));
 
 const STORED_ID = /"id": ?"([^"]+)"/g;

@@ -3,8 +3,10 @@ import { AutosaveQueue } from '../../data/autosave/autosaveQueue';
 import type { BlockChanges } from '../../data/autosave/blockWriter';
 import type { LoadedPage } from '../../data/pages/routePages';
 import type { EditorBlock, JsonRecord, PageRecord } from '../../shared/records';
+import { databasesIn } from '../model/blocks';
 import { getBlockPlainText } from '../model/plainText';
 import { OpenPage } from './openPage';
+import { removedDatabases } from './removedDatabases';
 import type { SavePayload, SaveQueue } from './saveQueue';
 
 const text = (id: string, content: string): EditorBlock => ({ id, type: 'paragraph', children: [{ text: content }] });
@@ -20,7 +22,10 @@ function pageWith(blocks: EditorBlock[], more: Partial<LoadedPage> = {}): Loaded
 }
 
 function open(page: PageRecord, queue?: SaveQueue) {
-  const state = { page, isBusy: false, sent: [] as JsonRecord[], created: [] as string[], handed: [] as PageRecord[] };
+  const state = {
+    ...{ page, isBusy: false, sent: [] as JsonRecord[], created: [] as string[], handed: [] as PageRecord[] },
+    trash: new Set<string>(),
+  };
   const send = (payload: SavePayload) => {
     const record = typeof payload === 'function' ? payload('page') : payload;
     if (record) state.sent.push(record);
@@ -37,7 +42,11 @@ function open(page: PageRecord, queue?: SaveQueue) {
         enqueuePageMetaUpdate: send,
         flushQueue: async () => true,
       },
-    databases: () => ({ moveToTrash: async () => {}, restoreFromTrash: async () => {}, moveBelow: async () => {} }),
+    databases: () => ({
+      moveToTrash: async (id) => state.trash.add(id),
+      restoreFromTrash: async (id) => state.trash.delete(id),
+      moveBelow: async () => {},
+    }),
     isBusy: () => state.isBusy,
     onTextLoaded: () => {},
     isLocked: () => false,
@@ -60,6 +69,7 @@ beforeEach(() => {
   vi.advanceTimersByTime(1000);
 });
 afterEach(() => {
+  removedDatabases.clear();
   vi.useRealTimers();
 });
 
@@ -193,4 +203,52 @@ it('removes the row that another window made for a line after it was joined here
   opened.editor.merge('b', 'backward');
   await queue.flushQueue();
   expect([shown(), removed]).toEqual(['onetwo three', [['b']]]);
+});
+
+describe('a database inside a block', () => {
+  const plan = (title: string): EditorBlock => {
+    return { ...text('plan', title), type: 'toggle', children: [{ text: title }, { id: 'db', type: 'database' }] };
+  };
+  const page = (...blocks: EditorBlock[]) => pageWith([text('a', 'Own'), ...blocks]);
+  const settled = () => new Promise((resolve) => setImmediate(resolve));
+
+  it.each<[string, EditorBlock[], (page: OpenPage) => unknown]>([
+    [
+      'is deleted here while another window writes beside it',
+      [plan('Plan B')],
+      (to) => to.operations.handleDeleteBlock('plan'),
+    ],
+    [
+      'is deleted in another window while this one writes beside it',
+      [],
+      (to) => to.editor.handleBlockChange('plan', { children: plan('Plan B').children }),
+    ],
+    [
+      'moves with cut and paste while another window writes at its old place',
+      [plan('Plan B')],
+      (to) => {
+        to.operations.handleDeleteBlock('plan');
+        to.operations.handlePasteBlocks('a', [plan('Plan')], { start: 3, end: 3 });
+      },
+    ],
+  ])('stays alive, and in one place, when it %s', async (_what, there, edit) => {
+    const { opened, state } = open(page(plan('Plan')));
+    for (const id of ['a', 'plan', 'db']) opened.saving.storedIds.add(id);
+    const common = opened.editor.blocks;
+    if (there.length === 0) state.trash.add('db');
+    edit(opened);
+    await settled();
+    opened.text.mergeRemote(page(...there), common, []);
+    await settled();
+    expect([databasesIn(opened.editor.blocks).map(({ id }) => id), [...state.trash]]).toEqual([['db'], []]);
+  });
+
+  it('is left alone when it belongs to another page', async () => {
+    const { opened, state } = open(page(plan('Plan')));
+    opened.operations.handleDeleteBlock('plan');
+    opened.editor.history('undo');
+    opened.editor.history('redo');
+    await settled();
+    expect([[...state.trash], state.created]).toEqual([[], ['plan']]);
+  });
 });

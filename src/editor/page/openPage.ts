@@ -5,7 +5,7 @@ import type { LoadedPage } from '../../data/pages/routePages';
 import { isBlockContentEmpty } from '../../shared/blockContent';
 import type { EditorBlock, PageRecord } from '../../shared/records';
 import { areSameBlocks, blocksToJson, diffBlockLists } from '../model/blockIdentity';
-import { mergeBlocks, withKnownIds } from '../model/mergeBlocks';
+import { mergeBlocks, withKnownIds, withoutRepeatedDatabases } from '../model/mergeBlocks';
 import { blocksOfPage, prepareBlocks } from '../model/pageBlocks';
 import type { CaretNavigator } from '../text/editing';
 import { type BlockOperations, createBlockOperations } from './blockOperations';
@@ -92,13 +92,14 @@ export class OpenPage {
       const common = unanswered.find((sent) => areSameBlocks(sent, stored)) ?? confirmed;
       this.addStoredIds(page);
       const versions = new Set([...this.editor.blocks, ...stored]);
-      const merged = mergeBlocks(common, this.editor.blocks, stored, unanswered.length > 0);
+      const merged = withoutRepeatedDatabases(mergeBlocks(common, this.editor.blocks, stored, unanswered.length > 0));
       if (merged.length > 0 && blocksToJson(merged) !== blocksToJson(this.editor.blocks)) {
         this.saving.forgetRemoved(diffBlockLists(this.editor.blocks, merged).removed);
         this.editor.mergeRemote(merged);
         this.saving.publishRemoteChange();
       }
       if (merged.length > 0) this.saving.removeOutdatedRows(diffBlockLists(stored, merged).removed);
+      this.saving.restoreMergedDatabases(common, stored);
       const mergedIds = new Set(merged.filter((block) => !versions.has(block)).map(({ id }) => id));
       if (this.host.isBusy()) this.saving.requeueMergedRows(mergedIds);
       // Undoing the removal would write the copy's older lines into every page that shows them.

@@ -343,12 +343,11 @@ describe('operations', () => {
     operations.handleDeleteBlock('db');
     const hide = vi.fn();
     void notifySaving.mock.calls[0]?.[2]?.then(hide);
-    await Promise.resolve();
+    await vi.waitFor(() => expect(databases.moveToTrash).toHaveBeenCalledWith('db', 'page'));
     expect(hide).not.toHaveBeenCalled();
     editor.history('undo');
     await vi.waitFor(() => expect(hide).toHaveBeenCalled());
     await vi.waitFor(() => expect(databases.restoreFromTrash).toHaveBeenCalledWith('db'));
-    expect(databases.moveToTrash).toHaveBeenCalledBefore(databases.restoreFromTrash);
     operations.turnInto(database, 'paragraph');
     expect(editor.blocks[1]?.type).toBe('database');
     expect(server.log).toEqual([]);
@@ -369,7 +368,7 @@ describe('operations', () => {
     server.rows.set('db', null);
     editor.saving.storedIds.add('db');
     operations.handleDeleteBlock('i');
-    await vi.waitFor(() => expect(databases.moveToTrash).toHaveBeenCalledWith('db'));
+    await vi.waitFor(() => expect(databases.moveToTrash).toHaveBeenCalledWith('db', 'page'));
     operations.handlePasteBlocks('a', [item], { start: 1, end: 1 });
     await vi.waitFor(() => expect(databases.restoreFromTrash).toHaveBeenCalledWith('db'));
     operations.handlePasteBlocks('a', [item], { start: 1, end: 1 });

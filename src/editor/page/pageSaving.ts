@@ -4,12 +4,14 @@ import type { EditorBlock, JsonRecord, PageIcon, PageRecord, TextOrigin } from '
 import { runSerially } from '../../shared/runSerially';
 import { blocksToJson, diffBlockLists } from '../model/blockIdentity';
 import { databasesIn, toPersistedBlockProperties } from '../model/blocks';
+import { findBlock } from '../model/blockTree';
 import { removedDatabases } from './removedDatabases';
 import type { SaveQueue } from './saveQueue';
 
 /** Databases live on when their block leaves a page: in the trash, from where undo or a paste brings them back. */
 export interface DatabaseTrash {
-  moveToTrash(databaseId: string): Promise<unknown>;
+  /** Leaves a database alone that stands below another page. */
+  moveToTrash(databaseId: string, pageId: string): Promise<unknown>;
   restoreFromTrash(databaseId: string): Promise<unknown>;
   moveBelow(databaseId: string, pageId: string): Promise<unknown>;
 }
@@ -142,6 +144,17 @@ export class PageSaving {
     if (rows.length > 0) this.options.queue().enqueuePageMetaUpdate(this.contentPayload);
   }
 
+  /** After a merge: a database that it kept or brought back must not stay in the trash, whichever window removed it. */
+  restoreMergedDatabases(common: readonly EditorBlock[], stored: readonly EditorBlock[]): void {
+    const pageId = this.options.page()?.id;
+    if (!pageId) return;
+    const [before, there] = [common, stored].map((blocks) => new Set(databasesIn(blocks).map(({ id }) => id)));
+    for (const { id } of databasesIn(this.options.blocks())) {
+      const isRemovedThere = before?.has(id) && !there?.has(id) && this.storedIds.has(id);
+      if (isRemovedThere || removedDatabases.get(id)?.pageId === pageId) this.restoreDatabase(id, pageId);
+    }
+  }
+
   /** After a merge without these blocks. */
   forgetRemoved(blocks: readonly EditorBlock[]): void {
     if (blocks.length > 0) this.options.queue().forgetBlocks(blocks.map(({ id }) => id));
@@ -218,18 +231,9 @@ export class PageSaving {
   }
 
   private createRow(block: EditorBlock, pageId: string): void {
+    if (block.type === 'database' && this.restoreDatabase(block.id, pageId)) return;
     this.storedIds.add(block.id);
     this.removedIds.delete(block.id);
-    const removed = removedDatabases.get(block.id);
-    if (removed) {
-      removedDatabases.delete(block.id);
-      removed.hideNotice();
-      this.queueTrashAction(block.id, 'Could not bring back the database. You find it in the trash.', async (trash) => {
-        if (removed.pageId !== pageId) await trash.moveBelow(block.id, pageId);
-        await trash.restoreFromTrash(block.id);
-      });
-      return;
-    }
     this.options.queue().enqueueBlockCreation(block.id, {
       id: block.id,
       type: block.type,
@@ -238,26 +242,54 @@ export class PageSaving {
     });
   }
 
+  /** Takes a database out of the trash that stands on the page again. False for a new one. */
+  private restoreDatabase(id: string, pageId: string): boolean {
+    const removed = removedDatabases.get(id);
+    // One that belongs to another page was left alone when its block went.
+    if (!removed && !this.storedIds.has(id)) return this.removedIds.has(id);
+    this.storedIds.add(id);
+    this.removedIds.delete(id);
+    removedDatabases.delete(id);
+    removed?.hideNotice();
+    this.queueTrashAction(id, 'Could not bring back the database. You find it in the trash.', async (trash) => {
+      if (removed && removed.pageId !== pageId) await trash.moveBelow(id, pageId);
+      await trash.restoreFromTrash(id);
+    });
+    return true;
+  }
+
   /** A row that was deleted here may still stand in a copy of the page that was loaded before. */
   wasRemoved(blockId: string): boolean {
     return this.removedIds.has(blockId);
   }
 
-  private removeRow(block: EditorBlock, pageId: string): void {
-    // Another window may have brought back what was removed here before.
-    if (!this.storedIds.delete(block.id) && !this.removedIds.has(block.id)) return;
-    this.removedIds.add(block.id);
-    if (block.type !== 'database') {
-      this.options.queue().enqueueBlockDeletion(block.id);
+  private removeRow({ id, type }: EditorBlock, pageId: string): void {
+    if (type === 'database') {
+      this.removeDatabase(id, pageId);
       return;
     }
+    // Another window may have brought back what was removed here before.
+    if (!this.storedIds.delete(id) && !this.removedIds.has(id)) return;
+    this.removedIds.add(id);
+    this.options.queue().enqueueBlockDeletion(id);
+  }
+
+  private removeDatabase(id: string, pageId: string): void {
+    const isShown = () => findBlock(this.options.blocks(), id) !== null;
+    if (isShown()) return;
+    this.removedIds.add(id);
+    // It may only be shown here, from another page.
+    if (!this.storedIds.delete(id) && removedDatabases.get(id)?.pageId !== pageId) return;
     const isOver = new Promise<void>((hideNotice) => {
-      removedDatabases.set(block.id, { pageId, hideNotice });
+      removedDatabases.set(id, { pageId, hideNotice });
       setTimeout(hideNotice, TRASH_NOTICE_MS);
     });
     this.options.notify('info', 'Database moved to trash. Undo or paste brings it back.', isOver);
     const failure = 'Could not move the database to the trash. It is still in your workspace.';
-    this.queueTrashAction(block.id, failure, (trash) => trash.moveToTrash(block.id));
+    this.queueTrashAction(id, failure, async (trash) => {
+      // An undo or a merge with another window's text may have brought it back by now.
+      if (!isShown()) await trash.moveToTrash(id, pageId);
+    });
   }
 
   /** One after another for each database, so that a quick undo never overtakes the removal. */

@@ -1,6 +1,6 @@
 import type { AutosaveTelemetry } from '../../data/autosave/autosaveQueue';
 import { openAutosaveQueue } from '../../data/autosave/autosaveQueues';
-import { moveToTrash, restoreFromTrash, updatePage } from '../../data/pages/pageWrites';
+import { moveToTrashFrom, restoreFromTrash, updatePage } from '../../data/pages/pageWrites';
 import { logger } from '../../shared/logger';
 import { lastSeenRowSchema } from '../properties/useRowSchema';
 import type { DatabaseTrash } from './pageSaving';
@@ -15,7 +15,11 @@ export interface PageServices {
 
 export const pageServices: PageServices = {
   openQueue: openAutosaveQueue,
-  databases: { moveToTrash, restoreFromTrash, moveBelow: (id, pageId) => updatePage(id, { parent_id: pageId }) },
+  databases: {
+    moveToTrash: (id, pageId) => moveToTrashFrom(pageId, id),
+    restoreFromTrash,
+    moveBelow: (id, pageId) => updatePage(id, { parent_id: pageId }),
+  },
   getDatabaseSchema: lastSeenRowSchema,
 };
 
