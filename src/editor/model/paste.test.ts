@@ -115,6 +115,17 @@ describe('copied blocks', () => {
     expect(section.map(({ type }) => type)).toEqual(['heading-1', 'paragraph']);
     const rule = pasteBlocksIntoText(current, [{ id: 'x', type: 'divider' }], 2, 2);
     expect(texts(rule)).toEqual(['ab', undefined, 'cd']);
+    const callout = pasteBlocksIntoText(
+      { ...current, type: 'callout' },
+      [paragraph('x', '1'), { id: 'd', type: 'database' }],
+      4,
+      4,
+    );
+    expect(callout).toMatchObject([
+      { id: 'here', type: 'callout' },
+      { id: 'd', type: 'database' },
+    ]);
+    expect(texts(callout)[0]).toBe('abcd1');
   });
 
   it.each<[string, string, EditorBlock, string]>([

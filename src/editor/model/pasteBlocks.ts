@@ -12,7 +12,7 @@ import {
   isTextSpan,
 } from './blocks';
 import { filterBodyMarkup, filterCodeMarkup } from './markupFilter';
-import { holdsOnlyText, runsLength, sliceTextRuns } from './splitMerge';
+import { FRAMED_TYPES, holdsOnlyText, runsLength, sliceTextRuns } from './splitMerge';
 
 const JOINS_TEXT = new Set([
   ...['paragraph', 'heading-1', 'heading-2', 'heading-3', 'bulleted-list', 'numbered-list', 'to_do', 'quote'],
@@ -21,6 +21,10 @@ const JOINS_TEXT = new Set([
 
 /** Whether text from another block can go on in this one. */
 export const joinsText = ({ type }: EditorBlock): boolean => JOINS_TEXT.has(type);
+
+/** Whether pasting them as text alone would lose something. */
+export const holdMoreThanText = (blocks: readonly EditorBlock[]): boolean =>
+  !blocks.every((block) => joinsText(block) && holdsOnlyText(block));
 
 /** A synced block stands on several pages, and a database below one. So it is shown there from where it is. */
 function linkToDatabase({ id, properties }: EditorBlock): EditorBlock {
@@ -86,14 +90,15 @@ export function pasteBlocksIntoText(
     return [withText(current, joinRuns(before, getTextRuns(first), after))];
   }
   const nested = getNestedBlocks(current);
-  if (before.length === 0 && nested.length === 0) {
+  const isFramed = FRAMED_TYPES.has(current.type);
+  if (!isFramed && before.length === 0 && nested.length === 0) {
     // A database's id names its rows.
     if (first.type !== 'database') result[0] = { ...first, id: current.id };
-  } else if (joinsText(first)) {
+  } else if (joinsText(first) && (!isFramed || holdsOnlyText(first))) {
     const children = [...joinRuns(before, getTextRuns(first)), ...getNestedBlocks(first), ...nested];
     // A heading that goes on with the rest of one stays a heading.
     const isRest = first.type === 'paragraph' && current.type.startsWith('heading');
-    result[0] = { ...(isRest ? current : first), id: current.id, children };
+    result[0] = { ...(isRest || isFramed ? current : first), id: current.id, children };
   } else {
     result.unshift(withText(current, joinRuns(before)));
   }

@@ -93,7 +93,7 @@ export function splitTextBlock(
 
 export type MergeDirection = 'backward' | 'forward';
 
-const FRAMED_TYPES = new Set(['quote', 'callout', 'toggle', 'code']);
+export const FRAMED_TYPES = new Set(['quote', 'callout', 'toggle', 'code']);
 
 /** Whether a block holds one text and nothing else: no other blocks, no toggle's body, no callout's images. */
 export function holdsOnlyText(block: EditorBlock): boolean {

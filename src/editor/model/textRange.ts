@@ -3,7 +3,7 @@ import type { EditorBlock, RichTextSpan } from '../../shared/records';
 import { createBlockOfType, getNestedBlocks, getTextRuns, getToggleContent, isToggleOpen } from './blocks';
 import { findBlock, replaceBlock, withNestedBlocks } from './blockTree';
 import { joinsText } from './pasteBlocks';
-import { holdsOnlyText, runsLength, type StructuralChange, sliceTextRuns } from './splitMerge';
+import { FRAMED_TYPES, holdsOnlyText, runsLength, type StructuralChange, sliceTextRuns } from './splitMerge';
 import { caretAt } from './textSelection';
 
 /** One end of a selection: a place in a block's text, or a whole block with all that it holds. */
@@ -13,7 +13,7 @@ interface RangeEnd {
   isWhole?: boolean;
 }
 
-/** A selection that begins in one block and ends in a later one, at any depth of the page. */
+/** A selection over several blocks, at any depth of the page, or over a whole one. */
 export interface TextRange {
   first: RangeEnd;
   last: RangeEnd;
@@ -62,7 +62,9 @@ function partOfBlocks(blocks: EditorBlock[], { first, last }: TextRange, isInRan
       place = isLast ? 'behind' : 'inside';
       if (isInRange) return [block];
       if (!isFirst) return [];
-      const start = isFrame ? createBlockOfType('paragraph') : { ...withoutBody(block), children: [{ text: '' }] };
+      // A quote, callout or toggle takes other blocks as text, also those that were just cut.
+      const isLine = !isFrame && !FRAMED_TYPES.has(block.type);
+      const start = isLine ? { ...block, children: [{ text: '' }] } : createBlockOfType('paragraph');
       startId = start.id;
       return [start];
     }

@@ -252,10 +252,16 @@ export class PageSaving {
     removedDatabases.delete(id);
     removed?.hideNotice();
     this.queueTrashAction(id, 'Could not bring back the database. You find it in the trash.', async (trash) => {
+      // A merge may have taken it off the page again.
+      if (!this.isShown(id)) return;
       if (removed && removed.pageId !== pageId) await trash.moveBelow(id, pageId);
       await trash.restoreFromTrash(id);
     });
     return true;
+  }
+
+  private isShown(id: string): boolean {
+    return findBlock(this.options.blocks(), id) !== null;
   }
 
   /** A row that was deleted here may still stand in a copy of the page that was loaded before. */
@@ -275,8 +281,7 @@ export class PageSaving {
   }
 
   private removeDatabase(id: string, pageId: string): void {
-    const isShown = () => findBlock(this.options.blocks(), id) !== null;
-    if (isShown()) return;
+    if (this.isShown(id)) return;
     this.removedIds.add(id);
     // It may only be shown here, from another page.
     if (!this.storedIds.delete(id) && removedDatabases.get(id)?.pageId !== pageId) return;
@@ -288,7 +293,7 @@ export class PageSaving {
     const failure = 'Could not move the database to the trash. It is still in your workspace.';
     this.queueTrashAction(id, failure, async (trash) => {
       // An undo or a merge with another window's text may have brought it back by now.
-      if (!isShown()) await trash.moveToTrash(id, pageId);
+      if (!this.isShown(id)) await trash.moveToTrash(id, pageId);
     });
   }
 

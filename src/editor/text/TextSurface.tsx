@@ -2,7 +2,10 @@ import { memo, useMemo } from 'react';
 import { cx } from '../../kit/cx';
 import type { EditorBlock } from '../../shared/records';
 import { getNestedBlocks, getTextRuns } from '../model/blocks';
+import { readBlockClipboard } from '../model/clipboard';
 import { richTextToDisplayHtml } from '../model/displayMarkup';
+import { holdMoreThanText } from '../model/pasteBlocks';
+import { useEditor } from '../page/EditorContext';
 import { getRichTextDisplayProps } from './displayText';
 import { RichTextEditor, type RichTextEditorProps } from './RichTextEditor';
 
@@ -29,6 +32,7 @@ export function TextSurface({
   onBackspaceEmpty,
   ...editorProps
 }: TextSurfaceProps) {
+  const { operations } = useEditor();
   const spans = useMemo(() => getTextRuns(block), [block]);
   if (isActive && !editorProps.readOnly) {
     const nested = getNestedBlocks(block);
@@ -39,6 +43,13 @@ export function TextSurface({
         spans={spans}
         onFocus={onActivate}
         onChange={(text) => onChange([...text, ...nested])}
+        onPaste={(event, target) => {
+          if (editorProps.onPaste?.(event, target)) return true;
+          const blocks = readBlockClipboard(event.clipboardData);
+          if (!holdMoreThanText(blocks)) return false;
+          operations.handlePasteBlocks(block.id, blocks, { start: target.selectionStart, end: target.selectionEnd });
+          return true;
+        }}
         // The blocks inside would go with it.
         onBackspaceEmpty={nested.length > 0 ? undefined : onBackspaceEmpty}
       />
