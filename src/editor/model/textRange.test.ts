@@ -15,8 +15,8 @@ const show = (blocks: readonly EditorBlock[]) =>
 it.each([
   ['open', true, 0, ['Head|Body', 'Be'], ['low|']],
   ['open', true, 2, ['ad|Body', 'Be'], ['Helow|']],
-  // What it hides was not selected.
-  ['closed', false, 0, ['Head|', 'Be'], ['low|Body']],
+  // What it hides goes with the whole heading only.
+  ['closed', false, 0, ['Head|Body', 'Be'], ['low']],
   ['closed', false, 2, ['ad', 'Be'], ['Helow|Body']],
 ])('cuts from an %s toggle what it shows (%s, from %i)', (_, isOpen, offset, copied, left) => {
   const toggle: EditorBlock = {

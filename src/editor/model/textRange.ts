@@ -19,7 +19,7 @@ export interface TextRange {
   last: RangeEnd;
 }
 
-/** What a closed toggle hides was not selected. */
+/** What a closed toggle hides is selected only with its whole heading. */
 export const isClosed = (block: EditorBlock) => block.type === 'toggle' && !isToggleOpen(block);
 
 /** A toggle with its heading only, or a callout without its pictures. */
@@ -44,8 +44,18 @@ interface RangeParts {
   startId: string;
 }
 
+/** Whether an end of a selection takes the block with all that it holds: a closed toggle with its whole heading, too. */
+function takesWhole(block: EditorBlock, { first, last }: TextRange): boolean {
+  const [isFirst, isLast] = [block.id === first.blockId, block.id === last.blockId];
+  if (!isFirst && !isLast) return false;
+  if ((isFirst && first.isWhole) || (isLast && last.isWhole)) return true;
+  if (!isClosed(block) || (isFirst && first.offset > 0)) return false;
+  return !isLast || last.offset >= runsLength(getTextRuns(block));
+}
+
 /** The blocks with only the text in the range, or with all but that. */
-function partOfBlocks(blocks: EditorBlock[], { first, last }: TextRange, isInRange: boolean): RangeParts {
+function partOfBlocks(blocks: EditorBlock[], range: TextRange, isInRange: boolean, isWrittenOver = false): RangeParts {
+  const { first, last } = range;
   let place: 'before' | 'inside' | 'behind' = 'before';
   /** A column or synced block holds one end and not the other: their texts stay apart. */
   let isApart = false;
@@ -58,12 +68,12 @@ function partOfBlocks(blocks: EditorBlock[], { first, last }: TextRange, isInRan
     const isFirst = block.id === first.blockId;
     const isLast = block.id === last.blockId;
     const isFrame = !joinsText(block);
-    if ((isFirst && first.isWhole) || (isLast && last.isWhole)) {
+    if (takesWhole(block, range)) {
       place = isLast ? 'behind' : 'inside';
       if (isInRange) return [block];
       if (!isFirst) return [];
-      // A quote, callout or toggle takes other blocks as text, also those that were just cut.
-      const isLine = !isFrame && !FRAMED_TYPES.has(block.type);
+      // What is pasted into a list goes on in it, and a callout takes it as text, also what was just cut there.
+      const isLine = isWrittenOver && !isFrame && !FRAMED_TYPES.has(block.type);
       const start = isLine ? { ...block, children: [{ text: '' }] } : createBlockOfType('paragraph');
       startId = start.id;
       return [start];
@@ -113,9 +123,13 @@ export function copyTextRange(blocks: EditorBlock[], range: TextRange): EditorBl
 }
 
 /** The text before the range and the text after it become one; a last block that holds more than text stays. */
-export function removeTextRange(blocks: EditorBlock[], range: TextRange): StructuralChange | null {
+export function removeTextRange(
+  blocks: EditorBlock[],
+  range: TextRange,
+  isWrittenOver = false,
+): StructuralChange | null {
   if (!hasTextAtEnds(blocks, range)) return null;
-  const { blocks: left, joined, startId } = partOfBlocks(blocks, range, false);
+  const { blocks: left, joined, startId } = partOfBlocks(blocks, range, false, isWrittenOver);
   const start = findBlock(left, startId);
   if (!start) return null;
   const before = getTextRuns(start);

@@ -285,7 +285,7 @@ export function createBlockOperations(editor: PageEditor) {
     /** Takes out text that was selected over several blocks; what is written in its place belongs to the same step. */
     removeText(range: TextRange, takesNext = false): boolean {
       if (!editor.mayEdit()) return false;
-      const removed = removeTextRange(editor.blocks, range);
+      const removed = removeTextRange(editor.blocks, range, takesNext);
       if (!removed) return false;
       const selections = { selectionBefore: range, selectionAfter: removed.selection };
       if (!editor.change(removed.blocks, { takesNext, ...selections })) return false;
