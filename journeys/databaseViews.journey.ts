@@ -301,6 +301,13 @@ test('the names of new pages are typed one after the other, each beside the firs
   const cards = ['Buy milk', 'Call Anna today', 'Rent'];
   await typeNames(cards);
   await expect.poll(valuesOf(cards, 'status')).toEqual(['doing', 'doing', 'doing']);
+  await page.getByRole('region', { name: 'Open column' }).getByRole('button', { name: 'New' }).click();
+  await typeNames(['Last card']);
+  const lastCard = page.getByRole('article', { name: 'Last card' });
+  await expect(lastCard).toBeInViewport({ ratio: 1 });
+  // The form for the next name is higher than the button.
+  await page.keyboard.press('Enter');
+  await expect(lastCard).toBeInViewport({ ratio: 1 });
 
   await addView(page, 'List');
   await page.getByRole('region', { name: 'Database' }).getByRole('button', { name: 'Add a page' }).click();

@@ -265,6 +265,7 @@ export function createRowActions(context: RowActionContext): Actions {
       id,
       type: 'database_row',
       database_id: databaseId,
+      created_at: facts.createdAt,
       properties: { ...values, ...uiState },
       ...(links && { computed: links }),
     };

@@ -15,6 +15,12 @@ interface QuickAddProps {
   onClose: () => void;
 }
 
+/** Shows the end of the column's cards, where a new one is added. */
+function showLastCard(form: Element | null): void {
+  const list = form?.parentElement?.previousElementSibling;
+  list?.scrollTo({ top: list.scrollHeight });
+}
+
 /** Adds a card to a column. */
 export function QuickAdd({ column, settings: { group, title }, drafts, onClose }: QuickAddProps) {
   const { actions } = useDatabaseSession();
@@ -47,6 +53,8 @@ export function QuickAdd({ column, settings: { group, title }, drafts, onClose }
   const placeholder = column.isNoValueColumn ? 'Untitled ungrouped page' : `Untitled in ${column.name}`;
   return (
     <form
+      // The form is higher than the button that it replaces, and would cover the card that was just added.
+      ref={showLastCard}
       className={cx(cards.card, styles.quickAdd)}
       onSubmit={submit}
       onKeyDown={(event) => {
