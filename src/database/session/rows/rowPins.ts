@@ -27,8 +27,23 @@ export const hasOpenPopup = (): boolean => findPopupOpener() !== null;
 const DOUBLE_CLICK_MS = 500;
 let pressedAt = Number.NEGATIVE_INFINITY;
 
-/** Whether rows must stay where they are: an open list would be left behind, beside another one. */
-export const mustStayPut = (): boolean => hasOpenPopup() || performance.now() - pressedAt < DOUBLE_CLICK_MS;
+/** A mouse that came to rest on a row clicks it within this time, or stays there while somebody reads. */
+const AIM_MS = 1000;
+/** On its way, the mouse also crosses what lies between two rows. */
+const TRAVEL_MS = 200;
+/** For a mouse that never rests, no row stands in the wrong place any longer than this. */
+const MAX_AIM_MS = 1500;
+let aimsUntil = Number.NEGATIVE_INFINITY;
+
+/**
+ * Whether rows whose places were due to change at `dueAt` must stay where they are: an open list would be left behind,
+ * beside another one, and a click that is about to come would hit another row.
+ */
+export function mustStayPut(dueAt: number): boolean {
+  const now = performance.now();
+  if (hasOpenPopup() || now - pressedAt < DOUBLE_CLICK_MS) return true;
+  return now < aimsUntil && now - dueAt < MAX_AIM_MS;
+}
 
 /** The row that somebody works in: whose value is being chosen, or that has the focus. */
 export function findRowInUse(): string | undefined {
@@ -153,11 +168,18 @@ export function createRowPins({
       const onPress = () => {
         pressedAt = performance.now();
       };
+      const onMove = ({ pointerType, target }: PointerEvent) => {
+        if (pointerType === 'touch') return;
+        const isOnRow = target instanceof Element && target.closest('[data-row-id]') !== null;
+        aimsUntil = performance.now() + (isOnRow ? AIM_MS : TRAVEL_MS);
+      };
       document.addEventListener('pointerdown', onPress, true);
+      document.addEventListener('pointermove', onMove, true);
       return () => {
         clearTimeout(timer);
         document.removeEventListener('focusout', checkSoon);
         document.removeEventListener('pointerdown', onPress, true);
+        document.removeEventListener('pointermove', onMove, true);
         for (const stop of stops) stop();
       };
     },

@@ -94,3 +94,43 @@ it('loads the next rows when all loaded ones are deleted, and shows a failure as
   await deleteShown();
   expect([shownCount(), server.queries]).toEqual([0, []]);
 });
+
+const SORTED = {
+  filter: [],
+  sorts: [{ id: 'sort', property_id: 'note', property: 'note', direction: 'asc' as const, order_index: 0 }],
+  groups: [],
+};
+
+// One step every 25 ms; after the last the mouse rests.
+it.each([
+  ['at once beside a mouse that rests elsewhere', 'row page', 0, 400],
+  ['at once after a touch', 'touch', 0, 400],
+  ['when a mouse that came to a row has had time to click', 'page row', 900, 1400],
+  ['after two seconds at most, however long the mouse moves', 'row '.repeat(100), 1400, 2000],
+  ['after as long when it is left late', `edit ${'row '.repeat(40)} leave ${'row '.repeat(100)}`, 2400, 3000],
+])('a changed row goes to its place %s', async (_case, steps, earliest, latest) => {
+  const { server, session } = await open(3, { query: SORTED });
+  vi.useFakeTimers();
+  document.body.innerHTML = '<article data-row-id="row-1"></article>';
+  const take = (step: string | undefined) => {
+    if (step === 'edit') session.actions.moveTo({ rowId: 'row-0', propertyId: 'note' });
+    else if (step === 'leave') session.actions.moveTo(null);
+    else if (step) {
+      const target = step === 'page' ? document.body : document.querySelector('article');
+      const pointerType = step === 'touch' ? 'touch' : 'mouse';
+      target?.dispatchEvent(new PointerEvent('pointermove', { pointerType, bubbles: true }));
+    }
+  };
+  const [first, ...others] = steps.trim().split(/ +/);
+  take(first);
+  server.rows = server.rows.toReversed();
+  void session.actions.refreshLoadedRows();
+  let waited = 0;
+  for (; session.rows.getState().order[0] === 'row-0' && waited < 5000; waited += 25) {
+    take(others.shift());
+    await vi.advanceTimersByTimeAsync(25);
+  }
+  vi.useRealTimers();
+  expect(waited).toBeGreaterThanOrEqual(earliest);
+  expect(waited).toBeLessThanOrEqual(latest);
+});

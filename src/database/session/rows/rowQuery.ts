@@ -89,6 +89,8 @@ export function createRowQueries({
   /** Rows that are shown although their place is beyond the loaded ones. */
   let keptCount = 0;
   let lastViewId: string | null = null;
+  /** Since when rows wait for their new places. */
+  let dueAt = Number.POSITIVE_INFINITY;
   let loadingRest: Promise<void> | null = null;
   let timer: ReturnType<typeof setTimeout> | undefined;
   let stopListening: (() => void) | null = null;
@@ -116,6 +118,11 @@ export function createRowQueries({
     if (search || sorts?.length || groups?.length) return true;
     const row = rows.getRow(rowId);
     return row !== undefined && compileFilter(filters, schema.getState().properties)?.(row) === false;
+  }
+
+  function mustWait(): boolean {
+    dueAt = Math.min(dueAt, performance.now());
+    return mustStayPut(dueAt);
   }
 
   const loadedCount = () => rows.getState().order.length;
@@ -154,10 +161,11 @@ export function createRowQueries({
     loadedQuery = wanted;
     const pinnedIds = isRefresh ? pins.pinnedIds(gathered.map(({ id }) => id)) : [];
     const isSorted = [wanted.sorts, wanted.groups].some((list) => list?.length);
-    const stayPut = isRefresh && mustStayPut();
+    const stayPut = isRefresh && mustWait();
     rows.receive(gathered, { askedAt, append: cursor !== null, keepId, pinnedIds, isSorted, stayPut });
     const isInPlace = () => rows.getState().order.every((id, index) => id === gathered[index]?.id);
     if (stayPut && !isInPlace()) refreshSoon();
+    else dueAt = Number.POSITIVE_INFINITY;
     if (isRefresh && keepId && !gathered.some(({ id }) => id === keepId)) onEditedRowMissing(keepId);
     const { order, rows: held } = rows.getState();
     if (cursor === null) keptCount = answer.pageInfo.hasMore ? Math.max(0, order.length - gathered.length) : 0;
@@ -235,7 +243,7 @@ export function createRowQueries({
     // A query that is about to be sent does it as well.
     if (!dequal(loadedQuery, currentQuery())) return;
     clearTimeout(timer);
-    timer = setTimeout(() => void (mustStayPut() ? refreshSoon() : refresh()), QUERY_DELAY_MS);
+    timer = setTimeout(() => void (mustWait() ? refreshSoon() : refresh()), QUERY_DELAY_MS);
   }
 
   /** Loads the first page anew when all loaded rows were removed and the server has others. */
@@ -251,7 +259,11 @@ export function createRowQueries({
       const stops = [
         views.subscribe(follow),
         host.subscribe(follow),
-        pins.watch(refreshSoon),
+        pins.watch(() => {
+          // The row that was just left has not waited yet.
+          dueAt = Number.POSITIVE_INFINITY;
+          refreshSoon();
+        }),
         rows.subscribe(({ order }, before) => {
           // An answer without rows also says, in the same turn, whether there are more.
           if (order.length === 0 && before.order.length > 0) queueMicrotask(replaceRemovedRows);
