@@ -27,11 +27,11 @@ export const hasOpenPopup = (): boolean => findPopupOpener() !== null;
 const DOUBLE_CLICK_MS = 500;
 let pressedAt = Number.NEGATIVE_INFINITY;
 
-/** A mouse that came to rest on a row clicks it within this time, or stays there while somebody reads. */
+/** A mouse that has come to rest on a row for longer than this is hardly about to click it. */
 const AIM_MS = 1000;
-/** On its way, the mouse also crosses what lies between two rows. */
+/** On its way to a row, the mouse also crosses what lies between others. */
 const TRAVEL_MS = 200;
-/** For a mouse that never rests, no row stands in the wrong place any longer than this. */
+/** Rows wait no longer than this for a mouse that never rests. */
 const MAX_AIM_MS = 1500;
 let aimsUntil = Number.NEGATIVE_INFINITY;
 

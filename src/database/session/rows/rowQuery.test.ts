@@ -104,7 +104,7 @@ const SORTED = {
 // One step every 25 ms; after the last the mouse rests.
 it.each([
   ['at once beside a mouse that rests elsewhere', 'row page', 0, 400],
-  ['at once after a touch', 'touch', 0, 400],
+  ['at once after a touch', 'page touch', 0, 400],
   ['when a mouse that came to a row has had time to click', 'page row', 900, 1400],
   ['after two seconds at most, however long the mouse moves', 'row '.repeat(100), 1400, 2000],
   ['after as long when it is left late', `edit ${'row '.repeat(40)} leave ${'row '.repeat(100)}`, 2400, 3000],

@@ -260,7 +260,7 @@ export function createRowQueries({
         views.subscribe(follow),
         host.subscribe(follow),
         pins.watch(() => {
-          // The row that was just left has not waited yet.
+          // The row that was just left has not waited yet: rows ticked off quickly, one by one, go together at the end.
           dueAt = Number.POSITIVE_INFINITY;
           refreshSoon();
         }),
