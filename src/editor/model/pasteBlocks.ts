@@ -116,6 +116,9 @@ const PLAIN_TYPES = new Set(['paragraph', 'bulleted-list']);
 
 /** What is pasted into a list goes on in it: paragraphs and bullets become items like the one that they are pasted into. */
 export function continueList(item: EditorBlock, pasted: readonly EditorBlock[]): EditorBlock[] {
+  const isEmpty = runsLength(getTextRuns(item)) === 0;
+  // What was cut here comes back as it was.
+  if (isEmpty && pasted[0]?.type === item.type && getIndent(pasted[0]) === getIndent(item)) return [...pasted];
   return pasted.map((block) => {
     if (!ITEM_TYPES.has(block.type)) return block;
     const indent = getIndent(item) + getIndent(block);

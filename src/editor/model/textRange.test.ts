@@ -13,7 +13,7 @@ const show = (blocks: readonly EditorBlock[]) =>
   });
 
 it.each([
-  ['open', true, 0, ['Head|Body', 'Be'], ['low|']],
+  ['open', true, 0, ['Head|Body', 'Be'], ['low']],
   ['open', true, 2, ['ad|Body', 'Be'], ['Helow|']],
   // What it hides goes with the whole heading only.
   ['closed', false, 0, ['Head|Body', 'Be'], ['low']],

@@ -44,13 +44,14 @@ interface RangeParts {
   startId: string;
 }
 
-/** Whether an end of a selection takes the block with all that it holds: a closed toggle with its whole heading, too. */
+/** Whether an end of a selection takes the block with all that it holds, as its whole text may do. */
 function takesWhole(block: EditorBlock, { first, last }: TextRange): boolean {
   const [isFirst, isLast] = [block.id === first.blockId, block.id === last.blockId];
   if (!isFirst && !isLast) return false;
   if ((isFirst && first.isWhole) || (isLast && last.isWhole)) return true;
-  if (!isClosed(block) || (isFirst && first.offset > 0)) return false;
-  return !isLast || last.offset >= runsLength(getTextRuns(block));
+  if (isFirst && first.offset > 0) return false;
+  if (isLast) return isClosed(block) && last.offset >= runsLength(getTextRuns(block));
+  return FRAMED_TYPES.has(block.type) && !findBlock(getNestedBlocks(block), last.blockId);
 }
 
 /** The blocks with only the text in the range, or with all but that. */
