@@ -1,6 +1,7 @@
-import { type ReactNode, useEffect, useLayoutEffect, useRef, useState } from 'react';
+import { type ReactNode, type RefObject, useEffect, useLayoutEffect, useRef, useState } from 'react';
 import { cx } from '../../../kit';
 import { Pressable } from '../../../kit/Pressable';
+import { useOutsidePress } from '../../../kit/useOutsidePress';
 import type { DatabaseRow, PropertyType, SchemaProperty } from '../../../shared/databaseTypes';
 import { normalizePropertyType } from '../../engine/values/propertyTypes';
 import { isComputedProperty } from '../../engine/values/values';
@@ -33,15 +34,22 @@ const ALWAYS_LIVE = new Set<PropertyType>([
 /** Types whose cells have tools, such as one that computes the value again, but no editor. */
 const COMPUTED = new Set<PropertyType>(['formula', 'rollup']);
 
+/** Lists of choices, date pickers and dialogs stand outside the cell that opens them. */
+const isInEditorsPopup = (element: Element | null): boolean =>
+  isInDatePopover(element) || Boolean(element?.closest('.notion-property-dropdown, [data-isolated-dialog]'));
+
 /** A value on a card or in a line: text until it is pressed, then its cell, until the focus leaves that. */
 export function InlineValue({ row, property, text, placeholder = '', renderCell }: InlineValueProps) {
   const [isOpen, setOpen] = useState(false);
   const resting = useRef<HTMLDivElement>(null);
   const wasOpen = useRef(false);
-  // An editor that closes takes the focus with it.
+  const isPressedAway = useRef(false);
+  // An editor that closes takes the focus with it. Whoever pressed beside it has left the row.
   useEffect(() => {
-    if (wasOpen.current && document.activeElement === document.body) resting.current?.focus({ preventScroll: true });
+    const hasLostFocus = wasOpen.current && document.activeElement === document.body && !isPressedAway.current;
+    if (hasLostFocus) resting.current?.focus({ preventScroll: true });
     wasOpen.current = isOpen;
+    isPressedAway.current = false;
   }, [isOpen]);
   const type = normalizePropertyType(property.property_type);
   if (ALWAYS_LIVE.has(type)) return renderCell(row, property);
@@ -52,7 +60,7 @@ export function InlineValue({ row, property, text, placeholder = '', renderCell 
   const isComputed = COMPUTED.has(type);
   if (isOpen) {
     return (
-      <OpenValue isComputed={isComputed} onLeave={() => setOpen(false)}>
+      <OpenValue isComputed={isComputed} isPressedAway={isPressedAway} onLeave={() => setOpen(false)}>
         {renderCell(row, property)}
       </OpenValue>
     );
@@ -71,11 +79,13 @@ export function InlineValue({ row, property, text, placeholder = '', renderCell 
 
 interface OpenValueProps {
   isComputed: boolean;
+  /** Whether the last press was beside the value and all that belongs to it. */
+  isPressedAway: RefObject<boolean>;
   onLeave: () => void;
   children: ReactNode;
 }
 
-function OpenValue({ isComputed, onLeave, children }: OpenValueProps) {
+function OpenValue({ isComputed, isPressedAway, onLeave, children }: OpenValueProps) {
   const box = useRef<HTMLDivElement>(null);
   const frame = useRef(0);
   // The press that opened the cell also starts its edit.
@@ -86,10 +96,11 @@ function OpenValue({ isComputed, onLeave, children }: OpenValueProps) {
   }, [isComputed]);
   useEffect(() => () => cancelAnimationFrame(frame.current), []);
 
-  const isInside = (element: Element | null) =>
-    box.current?.contains(element) ||
-    isInDatePopover(element) ||
-    Boolean(element?.closest('.notion-property-dropdown, [data-isolated-dialog]'));
+  useOutsidePress(box, ({ target }) => {
+    isPressedAway.current = target instanceof Element && !isInEditorsPopup(target);
+  });
+
+  const isInside = (element: Element | null) => box.current?.contains(element) || isInEditorsPopup(element);
   return (
     // biome-ignore lint/a11y/noStaticElementInteractions: only watches where the focus goes
     <div

@@ -45,6 +45,34 @@ export function mustStayPut(dueAt: number): boolean {
   return now < aimsUntil && now - dueAt < MAX_AIM_MS;
 }
 
+/** Who presses this soon after rows have moved has not seen it yet. */
+const REACTION_MS = 300;
+let movedAt = Number.NEGATIVE_INFINITY;
+/** The row that the mouse was moved to. */
+let aimedId: string | undefined;
+
+export function noteMovedRows(): void {
+  movedAt = performance.now();
+}
+
+const rowIdOf = (target: EventTarget | null): string | undefined =>
+  target instanceof Element ? target.closest<HTMLElement>('[data-row-id]')?.dataset.rowId : undefined;
+
+/** A click on a row that has just come under a resting mouse was meant for another one. */
+function dropMissedClick(press: PointerEvent): void {
+  if (press.pointerType !== 'mouse' || performance.now() - movedAt > REACTION_MS) return;
+  if (!aimedId || rowIdOf(press.target) === aimedId) return;
+  const drop = (event: Event) => {
+    event.preventDefault();
+    event.stopPropagation();
+  };
+  drop(press);
+  document.addEventListener('click', drop, { capture: true, once: true });
+  // A press that is dragged away makes no click.
+  const forget = () => setTimeout(() => document.removeEventListener('click', drop, true));
+  document.addEventListener('pointerup', forget, { capture: true, once: true });
+}
+
 /** The row that somebody works in: whose value is being chosen, or that has the focus. */
 export function findRowInUse(): string | undefined {
   const control = findPopupOpener() ?? document.activeElement;
@@ -165,13 +193,14 @@ export function createRowPins({
         display.subscribe(() => check()),
       ];
       document.addEventListener('focusout', checkSoon);
-      const onPress = () => {
+      const onPress = (event: PointerEvent) => {
         pressedAt = performance.now();
+        dropMissedClick(event);
       };
       const onMove = ({ pointerType, target }: PointerEvent) => {
         if (pointerType === 'touch') return;
-        const isOnRow = target instanceof Element && target.closest('[data-row-id]') !== null;
-        aimsUntil = performance.now() + (isOnRow ? AIM_MS : TRAVEL_MS);
+        aimedId = rowIdOf(target);
+        aimsUntil = performance.now() + (aimedId ? AIM_MS : TRAVEL_MS);
       };
       document.addEventListener('pointerdown', onPress, true);
       document.addEventListener('pointermove', onMove, true);

@@ -134,3 +134,26 @@ it.each([
   expect(waited).toBeGreaterThanOrEqual(earliest);
   expect(waited).toBeLessThanOrEqual(latest);
 });
+
+it('drops a click that was meant for a row which has just moved from under the mouse', async () => {
+  const { server, session } = await open(3, { query: SORTED });
+  vi.useFakeTimers();
+  document.body.innerHTML = '<article data-row-id="row-0"></article><article data-row-id="row-2"></article>';
+  const send = (index: number, type: string) =>
+    document
+      .querySelectorAll('article')
+      [index]?.dispatchEvent(new PointerEvent(type, { pointerType: 'mouse', bubbles: true, cancelable: true }));
+  const onClick = vi.fn();
+  document.body.addEventListener('click', onClick);
+  const press = () => ['pointerdown', 'pointerup', 'click'].map((type) => send(1, type));
+  send(0, 'pointermove');
+  server.rows = server.rows.toReversed();
+  void session.actions.refreshLoadedRows();
+  while (session.rows.getState().order[0] === 'row-0') await vi.advanceTimersByTimeAsync(25);
+  press();
+  expect(onClick).not.toHaveBeenCalled();
+  await vi.advanceTimersByTimeAsync(400);
+  press();
+  expect(onClick).toHaveBeenCalledTimes(1);
+  vi.useRealTimers();
+});

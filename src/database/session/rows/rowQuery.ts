@@ -15,7 +15,7 @@ import type { PagingStore } from '../stores/pagingStore';
 import type { RowStore } from '../stores/rowStore';
 import type { SchemaStore } from '../stores/schemaStore';
 import { currentViewOf, type ViewStore } from '../stores/viewStore';
-import { createRowPins, mustStayPut } from './rowPins';
+import { createRowPins, mustStayPut, noteMovedRows } from './rowPins';
 
 const QUERY_DELAY_MS = 150;
 
@@ -162,7 +162,9 @@ export function createRowQueries({
     const pinnedIds = isRefresh ? pins.pinnedIds(gathered.map(({ id }) => id)) : [];
     const isSorted = [wanted.sorts, wanted.groups].some((list) => list?.length);
     const stayPut = isRefresh && mustWait();
+    const { order: earlier } = rows.getState();
     rows.receive(gathered, { askedAt, append: cursor !== null, keepId, pinnedIds, isSorted, stayPut });
+    if (isRefresh && !dequal(earlier, rows.getState().order)) noteMovedRows();
     const isInPlace = () => rows.getState().order.every((id, index) => id === gathered[index]?.id);
     if (stayPut && !isInPlace()) refreshSoon();
     else dueAt = Number.POSITIVE_INFINITY;
