@@ -33,6 +33,18 @@ it.each([
   expect(show(removeTextRange(blocks, range)?.blocks ?? [])).toEqual(left);
 });
 
+it('leaves a closed toggle without a name alone when a selection only reaches it', () => {
+  const toggle: EditorBlock = {
+    id: 'toggle',
+    type: 'toggle',
+    properties: { content: 'Body' },
+    children: [{ text: '' }],
+  };
+  const range = { first: { blockId: 'above', offset: 2 }, last: { blockId: 'toggle', offset: 0 } };
+  const left = removeTextRange([line('above', 'above'), { ...toggle, isOpen: false }], range)?.blocks ?? [];
+  expect(show(left)).toEqual(['ab', '|Body']);
+});
+
 const item = (text: string, ...inside: EditorBlock[]): EditorBlock => ({
   id: text,
   type: 'bulleted-list',

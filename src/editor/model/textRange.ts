@@ -50,7 +50,8 @@ function takesWhole(block: EditorBlock, { first, last }: TextRange): boolean {
   if (!isFirst && !isLast) return false;
   if ((isFirst && first.isWhole) || (isLast && last.isWhole)) return true;
   if (isFirst && first.offset > 0) return false;
-  if (isLast) return isClosed(block) && last.offset >= runsLength(getTextRuns(block));
+  // A heading without words is reached, not selected.
+  if (isLast) return isClosed(block) && last.offset > 0 && last.offset >= runsLength(getTextRuns(block));
   return FRAMED_TYPES.has(block.type) && !findBlock(getNestedBlocks(block), last.blockId);
 }
 

@@ -61,7 +61,8 @@ const rowIdOf = (target: EventTarget | null): string | undefined =>
 /** A click on a row that has just come under a resting mouse was meant for another one. */
 function dropMissedClick(press: PointerEvent): void {
   if (press.pointerType !== 'mouse' || performance.now() - movedAt > REACTION_MS) return;
-  if (!aimedId || rowIdOf(press.target) === aimedId) return;
+  const pressedId = rowIdOf(press.target);
+  if (!aimedId || !pressedId || pressedId === aimedId) return;
   const drop = (event: Event) => {
     event.preventDefault();
     event.stopPropagation();
@@ -70,7 +71,8 @@ function dropMissedClick(press: PointerEvent): void {
   document.addEventListener('click', drop, { capture: true, once: true });
   // A press that is dragged away makes no click.
   const forget = () => setTimeout(() => document.removeEventListener('click', drop, true));
-  document.addEventListener('pointerup', forget, { capture: true, once: true });
+  for (const end of ['pointerup', 'pointercancel'])
+    document.addEventListener(end, forget, { capture: true, once: true });
 }
 
 /** The row that somebody works in: whose value is being chosen, or that has the focus. */
