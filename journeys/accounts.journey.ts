@@ -1,6 +1,6 @@
 import type { Page } from '@playwright/test';
 import type { PageRecord } from '../src/shared/records';
-import { chooseAccount, expect, PASSWORD, type Person, signInWithForm, test } from './fixtures';
+import { addAccount, chooseAccount, expect, PASSWORD, type Person, test } from './fixtures';
 import { cellOf, createTable, storedRows } from './testData';
 
 const create = (person: Person, title: string) =>
@@ -17,8 +17,7 @@ test('switching accounts shows only what belongs to the other one', async ({ pag
   await page.goto('/trash');
   await expect.poll(() => heldTitles(page)).toEqual(["The first one's plans"]);
 
-  await chooseAccount(page, 'Add account');
-  await signInWithForm(page, second);
+  await addAccount(page, second);
   await expect(page.getByRole('link', { name: "The second one's notes" }).first()).toBeVisible();
   expect(await heldTitles(page)).toEqual(["The second one's notes"]);
 
@@ -67,8 +66,7 @@ test('a window whose session is ended elsewhere tells that another account has t
   server,
 }) => {
   const second = await server.signUp('second');
-  await chooseAccount(page, 'Add account');
-  await signInWithForm(page, second);
+  await addAccount(page, second);
   const headers = { Authorization: `Bearer ${second.accessToken}` };
   await page.request.post('/auth/v1/logout?scope=global', { headers });
   await page.getByRole('link', { name: 'Trash' }).click();
@@ -88,8 +86,7 @@ test('a page that is open in another window does not take the account back', asy
 }) => {
   const second = await server.signUp('second');
   await create(second, "The second one's notes");
-  await chooseAccount(page, 'Add account');
-  await signInWithForm(page, second);
+  await addAccount(page, second);
   await chooseAccount(page, person.email);
   const { id } = await create(person, "The first one's plans");
   const other = await context.newPage();

@@ -1,6 +1,6 @@
 import type { Page } from '@playwright/test';
 import { findChromium } from '../scripts/prepare.mjs';
-import { chooseAccount, expect, type Person, signInWithForm, test } from './fixtures';
+import { addAccount, chooseAccount, expect, type Person, test } from './fixtures';
 
 test.use({
   // Tracing films the page, which slows a running recorder down too much.
@@ -115,8 +115,7 @@ test('a recording and a begun task stay with their account when another window c
   context,
 }) => {
   const second = await server.signUp('second');
-  await chooseAccount(page, 'Add account');
-  await signInWithForm(page, second);
+  await addAccount(page, second);
   await chooseAccount(page, person.email);
   await button(page, 'Quick Task').click();
   await page.getByLabel('Task description').fill('Feed the cat');

@@ -106,6 +106,12 @@ export async function chooseAccount(page: Page, name: string): Promise<void> {
   await page.getByRole('menuitem', { name }).click();
 }
 
+/** Signs in with one more account, beside those that the browser holds already. */
+export async function addAccount(page: Page, person: Person): Promise<void> {
+  await chooseAccount(page, 'Add account');
+  await signInWithForm(page, person);
+}
+
 export async function signIn(page: Page, person: Person): Promise<void> {
   await page.goto('/login');
   await signInWithForm(page, person);
