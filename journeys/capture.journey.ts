@@ -126,12 +126,14 @@ test('a recording and a begun task stay with their account when another window c
   const other = await context.newPage();
   await other.goto('/dashboard');
   await chooseAccount(other, second.email);
-  await expect(page.getByText('Your recording has been saved in the account that it was made in.')).toBeVisible();
+  const notice = page.getByText('Your recording has been saved in the account that it was made in.');
+  await expect(notice).toBeVisible();
   await button(page, 'Quick Task').click();
   await expect(page.getByLabel('Task description')).toHaveValue('');
   await page.keyboard.press('Escape');
 
   await chooseAccount(page, person.email);
+  await expect(notice).toBeHidden();
   await expect(page.getByRole('region', { name: 'Latest recordings' }).getByRole('link')).toHaveCount(1);
   await button(page, 'Quick Task').click();
   await expect(page.getByLabel('Task description')).toHaveValue('Feed the cat');

@@ -1,5 +1,6 @@
 import { useEffect } from 'react';
 import { useStore } from 'zustand';
+import { registerAccountCache } from '../../core/accountCaches';
 import { navigateInApp } from '../../core/links/openLink';
 import { useNotification } from '../../core/notices/NotificationProvider';
 import { dispatchRowInserted } from '../../data/live/rowSyncEvents';
@@ -38,6 +39,14 @@ function UnsavedRecording({ save }: { save: RecordingSave }) {
   );
 }
 
+const nextAccountChange = () =>
+  new Promise<void>((resolve) => {
+    const unregister = registerAccountCache(() => {
+      unregister();
+      resolve();
+    });
+  });
+
 /** The recording itself is only its owner's to open, download or discard. */
 function OtherAccountRecording({ save }: { save: RecordingSave }) {
   const { showNotification } = useNotification();
@@ -46,7 +55,7 @@ function OtherAccountRecording({ save }: { save: RecordingSave }) {
     if (phase !== 'saved') return;
     save.forget();
     // Whoever has changed the account in another window is looking there.
-    showNotification({ type: 'info', message: OTHER_ACCOUNT_TEXTS.saved, until: new Promise(() => {}) });
+    showNotification({ type: 'info', message: OTHER_ACCOUNT_TEXTS.saved, until: nextAccountChange() });
   }, [phase, save, showNotification]);
   return <li role="status">{OTHER_ACCOUNT_TEXTS[phase === 'failed' ? 'failed' : 'saving']}</li>;
 }
