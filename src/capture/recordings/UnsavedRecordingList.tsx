@@ -1,4 +1,4 @@
-import { useEffect } from 'react';
+import { useEffect, useRef } from 'react';
 import { useStore } from 'zustand';
 import { registerAccountCache } from '../../core/accountCaches';
 import { navigateInApp } from '../../core/links/openLink';
@@ -66,8 +66,24 @@ interface UnsavedRecordingListProps {
 }
 
 export function UnsavedRecordingList({ userId, saves }: UnsavedRecordingListProps) {
+  const list = useRef<HTMLUListElement>(null);
+  // On a phone, notices would lie on the buttons.
+  useEffect(() => {
+    const element = list.current;
+    if (!element) return;
+    const { style } = document.documentElement;
+    const observer = new ResizeObserver(() =>
+      style.setProperty('--unsaved-recordings-room', `calc(${element.offsetHeight}px + var(--space-2))`),
+    );
+    observer.observe(element);
+    return () => {
+      observer.disconnect();
+      style.removeProperty('--unsaved-recordings-room');
+    };
+  }, []);
+
   return (
-    <ul className={styles.list} aria-label="Unsaved recordings">
+    <ul ref={list} className={styles.list} aria-label="Unsaved recordings">
       {saves.map((save) => {
         const Recording = save.userId === userId ? UnsavedRecording : OtherAccountRecording;
         return <Recording key={save.details.filePath} save={save} />;
