@@ -62,8 +62,9 @@ const fetchBeforeImports: Plugin = {
   },
 };
 
-/** A screen that imports one piece of the kit, or one rule about models, does not load the others. */
-const hasSideEffects = (id: string) => (/\/src\/(kit|ai\/models)\/\w+\.tsx?$/.test(id) ? false : undefined);
+/** A screen that imports one piece of the kit or of the databases, or one rule about models, does not load the others. */
+const hasSideEffects = (id: string) =>
+  /\/src\/(kit|ai\/models|database\/controls)\/\w+\.tsx?$/.test(id) ? false : undefined;
 
 export default defineConfig({
   plugins: [react(), nativeResizeObserver, fetchBeforeImports, compressScripts, nameSitemap()],

@@ -2,7 +2,6 @@ import { apiRequest } from '../../core/backend/apiRequest';
 import { BackendClient } from '../../core/backend/BackendClient';
 import { onMissedChanges } from '../../core/backend/missedChanges';
 import { createSharedRequest } from '../../core/sharedRequest';
-import { addSelectOption } from '../../database/engine/values/options';
 import { normalizeSchemaProperties, normalizeSchemaProperty } from '../../database/engine/values/schema';
 import type { SelectOption } from '../../shared/databaseTypes';
 import { randomSuffix } from '../../shared/ids';
@@ -204,6 +203,8 @@ export function addPropertyOption(databaseId: string, propertyId: string, option
     const property = normalizeSchemaProperties(stored).find(({ property_id }) => property_id === propertyId);
     if (!property) throw new Error('This property does not exist any more.');
     const { property_name: name, property_type: type, property_config } = property;
+    // The cells that add options have loaded this already, and most pages never need it.
+    const { addSelectOption } = await import('../../database/engine/values/options');
     const config = { ...property_config, options: addSelectOption(property_config.options, option) };
     return storeProperty(databaseId, propertyId, { name, type, config });
   };

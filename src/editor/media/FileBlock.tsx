@@ -1,7 +1,8 @@
 import { Download, FileIcon } from 'lucide-react';
-import { downloadAttachment } from '../../data/blocks/downloadAttachment';
+import { usePreload } from '../../core/app/AppPart';
 import { getFileErrorMessage, uploadEditorFile } from '../../data/blocks/mediaStorage';
 import { Button, cx, FileButton, Spinner } from '../../kit';
+import { loadWhenOnline, PART_NOT_LOADED } from '../../kit/lazyComponent';
 import { errorText } from '../../shared/errorText';
 import { formatFileSize } from '../../shared/fileSize';
 import type { BlockSlotProps } from '../page/EditorContext';
@@ -17,6 +18,9 @@ import { DropZone } from './DropZone';
 import styles from './media.module.css';
 import { useBlockUpload } from './useBlockUpload';
 import { useDownload } from './useDownload';
+
+const loadDownloads = () => import('../../data/blocks/downloadAttachment');
+const PRELOADED = [{ load: loadDownloads }];
 
 const OUTCOMES: Readonly<Record<string, string>> = {
   saved: 'File saved.',
@@ -34,7 +38,13 @@ function FileCard({ data, onChange, onFocus, readOnly }: BlockSlotProps) {
   const size = getFileBlockSize(data);
   const details = [getFileTypeLabel(data, name), size !== null && formatFileSize(size)].filter(Boolean).join(' · ');
   const description = getFileBlockDescription(data);
-  const [state, download] = useDownload(() => downloadAttachment(data.url ?? '', name));
+  usePreload(PRELOADED);
+  const [state, download] = useDownload(async () => {
+    const { downloadAttachment } = await loadWhenOnline(loadDownloads).catch((cause: unknown) => {
+      throw new Error(PART_NOT_LOADED, { cause });
+    });
+    return downloadAttachment(data.url ?? '', name);
+  });
   const isDownloading = state.status === 'running';
   return (
     <div className={styles.block}>

@@ -4,7 +4,6 @@ import { IconOrImage } from '../../comments/IconOrImage';
 import { navigateInApp, openExternalUrl } from '../../core/links/openLink';
 import { useSignedUrl } from '../../data/blocks/useMediaAddress';
 import { buildPagePath } from '../../database/engine/layouts/links';
-import { formatDateForDisplay } from '../../database/engine/values/format';
 import { cx } from '../../kit/cx';
 import type { JsonRecord } from '../../shared/records';
 import { extractTitleFromProperty, UNTITLED } from '../../shared/titles';
@@ -110,6 +109,9 @@ const TYPES: Readonly<Record<string, { name: string; Icon: LucideIcon }>> = {
 };
 const PAGE = { name: 'Page', Icon: FileText };
 
+/** "January 5, 2026". The databases' dates come in many more forms, and their code is large. */
+const longDate = (time: string) => new Date(time).toLocaleDateString('en-US', { dateStyle: 'long' });
+
 interface PagePreviewProps {
   preview: PageLinkPreview;
   isActive: boolean;
@@ -120,7 +122,7 @@ function PagePreview({ preview, isActive, onOpen }: PagePreviewProps) {
   const { icon, title, type, updatedAt, isInTrash, contentPreview = '' } = preview;
   const { name, Icon } = TYPES[type] ?? PAGE;
   const character = characterIcon(icon);
-  const state = isInTrash ? 'In the trash' : updatedAt && `Updated ${formatDateForDisplay(updatedAt)}`;
+  const state = isInTrash ? 'In the trash' : updatedAt && `Updated ${longDate(updatedAt)}`;
   const picture = useSignedUrl(character === null && icon ? icon : '');
   return (
     <LinkCard
