@@ -22,6 +22,8 @@ export interface EditorUndoEntry {
   selectionAfter: StepSelection;
   mergeKey: string | null;
   takesNext?: boolean;
+  /** What the step cut, as the clipboard holds it. */
+  cut?: string;
   timestamp: number;
 }
 
@@ -41,6 +43,7 @@ export interface UndoStepOptions {
   joinsLast?: boolean;
   /** The next change within a second is part of this step, as what is written over a selection. */
   takesNext?: boolean;
+  cut?: string;
   selectionBefore?: StepSelection;
   selectionAfter?: StepSelection;
   timestamp?: number;
@@ -102,6 +105,7 @@ export function pushUndoEntry(
     mergeKey = null,
     joinsLast = false,
     takesNext = false,
+    cut,
     selectionBefore = null,
     selectionAfter = null,
     timestamp = Date.now(),
@@ -113,6 +117,7 @@ export function pushUndoEntry(
   const last = history.undo.at(-1);
   const continuesLast =
     last !== undefined &&
+    cut === undefined &&
     (joinsLast ||
       ((last.takesNext || (mergeKey !== null && last.mergeKey === mergeKey)) &&
         timestamp - last.timestamp < MERGE_WINDOW_MS));
@@ -120,12 +125,20 @@ export function pushUndoEntry(
   if (continuesLast) {
     rebase(last, before);
     last.after = after;
-    if (!joinsLast) Object.assign(last, { selectionAfter, mergeKey, takesNext });
+    if (!joinsLast) Object.assign(last, { selectionAfter, mergeKey, takesNext, cut });
     last.timestamp = timestamp;
   } else {
-    pushLimited(history.undo, { before, after, selectionBefore, selectionAfter, mergeKey, takesNext, timestamp });
+    pushLimited(history.undo, { before, after, selectionBefore, selectionAfter, mergeKey, takesNext, cut, timestamp });
   }
   history.redo.length = 0;
+}
+
+/** The page as it was before the last step, when this is what that step cut. */
+export function findCut(history: EditorHistory, cut: string, current: EditorBlock[]): EditorUndoEntry | null {
+  const last = history.undo.at(-1);
+  if (!last || last.cut !== cut) return null;
+  rebase(last, current);
+  return last;
 }
 
 export type HistoryDirection = 'undo' | 'redo';

@@ -111,7 +111,8 @@ describe('copied blocks', () => {
     expect(texts(two)).toEqual(['a1', '2cd']);
     expect(two[0]?.id).toBe('here');
     const heading = { ...current, type: 'heading-1' };
-    const section = pasteBlocksIntoText(heading, [paragraph('x', '1'), paragraph('y', '2')], 1, 2);
+    const todo = { ...paragraph('x', '1'), type: 'to_do' };
+    const section = pasteBlocksIntoText(heading, [todo, paragraph('y', '2')], 1, 2);
     expect(section.map(({ type }) => type)).toEqual(['heading-1', 'paragraph']);
     const rule = pasteBlocksIntoText(current, [{ id: 'x', type: 'divider' }], 2, 2);
     expect(texts(rule)).toEqual(['ab', undefined, 'cd']);

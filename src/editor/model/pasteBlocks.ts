@@ -96,9 +96,9 @@ export function pasteBlocksIntoText(
     if (first.type !== 'database') result[0] = { ...first, id: current.id };
   } else if (joinsText(first) && (!isFramed || holdsOnlyText(first))) {
     const children = [...joinRuns(before, getTextRuns(first)), ...getNestedBlocks(first), ...nested];
-    // A heading that goes on with the rest of one stays a heading.
-    const isRest = first.type === 'paragraph' && current.type.startsWith('heading');
-    result[0] = { ...(isRest || isFramed ? current : first), id: current.id, children };
+    // A line that only goes on stays what it is.
+    const goesOn = before.length > 0 && holdsOnlyText(first);
+    result[0] = { ...(goesOn || isFramed ? current : first), id: current.id, children };
   } else {
     result.unshift(withText(current, joinRuns(before)));
   }

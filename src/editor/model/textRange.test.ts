@@ -85,6 +85,16 @@ it.each([
 });
 
 it.each([
+  ['to the end of the last block in it', 'second', 6, ['paragraph', 'paragraph']],
+  ['to the first one', 'first', 5, ['toggle', 'paragraph']],
+])('takes out an open toggle that was selected from its start %s', (_, to, end, left) => {
+  const inside = [line('first', 'first'), line('second', 'second')];
+  const toggle = { id: 'toggle', type: 'toggle', isOpen: true, children: [{ text: 'Head' }, ...inside] };
+  const range = { first: { blockId: 'toggle', offset: 0 }, last: { blockId: to, offset: end } };
+  expect(removeTextRange([toggle, line('below', 'Below')], range)?.blocks.map(({ type }) => type)).toEqual(left);
+});
+
+it.each([
   ['a database at the end', 'above', 2, 'database', 'ove tasks', 'ab'],
   ['columns at the end', 'above', 0, 'columns', 'above tasks ((one) (two))', ''],
   ['a database at the start', 'database', 0, 'columns', 'tasks ((one) (two))', 'above '],

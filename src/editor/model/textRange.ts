@@ -44,6 +44,14 @@ interface RangeParts {
   startId: string;
 }
 
+/** Whether the range's end is also that of the block, in the last one that stands in it. */
+function endsWith(block: EditorBlock, last: RangeEnd): boolean {
+  if (block.id === last.blockId && last.isWhole) return true;
+  const inside = getNestedBlocks(block).at(-1);
+  if (inside) return endsWith(inside, last);
+  return block.id === last.blockId && last.offset >= runsLength(getTextRuns(block));
+}
+
 /** Whether an end of a selection takes the block with all that it holds, as its whole text may do. */
 function takesWhole(block: EditorBlock, { first, last }: TextRange): boolean {
   const [isFirst, isLast] = [block.id === first.blockId, block.id === last.blockId];
@@ -52,7 +60,7 @@ function takesWhole(block: EditorBlock, { first, last }: TextRange): boolean {
   if (isFirst && first.offset > 0) return false;
   // A heading without words is reached, not selected.
   if (isLast) return isClosed(block) && last.offset > 0 && last.offset >= runsLength(getTextRuns(block));
-  return FRAMED_TYPES.has(block.type) && !findBlock(getNestedBlocks(block), last.blockId);
+  return FRAMED_TYPES.has(block.type) && (endsWith(block, last) || !findBlock(getNestedBlocks(block), last.blockId));
 }
 
 /** The blocks with only the text in the range, or with all but that. */
@@ -71,7 +79,7 @@ function partOfBlocks(blocks: EditorBlock[], range: TextRange, isInRange: boolea
     const isLast = block.id === last.blockId;
     const isFrame = !joinsText(block);
     if (takesWhole(block, range)) {
-      place = isLast ? 'behind' : 'inside';
+      place = isLast || endsWith(block, last) ? 'behind' : 'inside';
       if (isInRange) return [block];
       if (!isFirst) return [];
       // What is pasted into a list goes on in it, and a callout takes it as text, also what was just cut there.

@@ -92,7 +92,7 @@ export function SelectionToolbar({ count, menuPosition, onCloseMenu }: Selection
             className="block-selection-toolbar-danger"
             aria-label="Delete selected blocks"
             title="Delete selected blocks"
-            onClick={operations.deleteSelection}
+            onClick={() => operations.deleteSelection()}
           >
             <Trash2 aria-hidden size={16} />
             <span>Delete</span>

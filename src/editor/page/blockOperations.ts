@@ -23,11 +23,11 @@ import {
   getTextRuns,
 } from '../model/blocks';
 import { editSiblings, findBlock, findBlockPlace, findTopBlock, replaceBlock } from '../model/blockTree';
-import { blocksToLines, moveImageIntoCallout } from '../model/clipboard';
-import { columnAround, isColumnFrame } from '../model/columns';
+import { blocksToLines, moveImageIntoCallout, serializeBlockClipboard } from '../model/clipboard';
+import { blockForCaret, columnAround, isColumnFrame } from '../model/columns';
 import { pasteBlocksIntoText, sanitizePastedBlock } from '../model/pasteBlocks';
 import { runsLength, sliceTextRuns } from '../model/splitMerge';
-import { removeTextRange, type TextRange } from '../model/textRange';
+import { copyTextRange, removeTextRange, type TextRange } from '../model/textRange';
 import { caretAt } from '../model/textSelection';
 import { contentBeside, turnBlockInto } from '../model/turnInto';
 import { copyBlocksToClipboard } from './clipboardAccess';
@@ -283,12 +283,13 @@ export function createBlockOperations(editor: PageEditor) {
     },
 
     /** Takes out text that was selected over several blocks; what is written in its place belongs to the same step. */
-    removeText(range: TextRange, takesNext = false): boolean {
+    removeText(range: TextRange, takesNext = false, isCut = false): boolean {
       if (!editor.mayEdit()) return false;
+      const cut = isCut ? serializeBlockClipboard(copyTextRange(editor.blocks, range)) : undefined;
       const removed = removeTextRange(editor.blocks, range, takesNext);
       if (!removed) return false;
       const selections = { selectionBefore: range, selectionAfter: removed.selection };
-      if (!editor.change(removed.blocks, { takesNext, ...selections })) return false;
+      if (!editor.change(removed.blocks, { takesNext, cut, ...selections })) return false;
       editor.requestFocus(removed.selection);
       return true;
     },
@@ -318,7 +319,7 @@ export function createBlockOperations(editor: PageEditor) {
     },
 
     async cutSelection(): Promise<void> {
-      if (editor.mayEdit() && (await operations.copySelection())) operations.deleteSelection();
+      if (editor.mayEdit() && (await operations.copySelection())) operations.deleteSelection(true);
     },
 
     duplicateSelection(): void {
@@ -345,14 +346,17 @@ export function createBlockOperations(editor: PageEditor) {
       }
     },
 
-    deleteSelection(): void {
-      const selected = new Set(operations.selectedBlocks().map((block) => block.id));
+    deleteSelection(isCut = false): void {
+      const taken = operations.selectedBlocks();
+      const selected = new Set(taken.map((block) => block.id));
       if (selected.size === 0 || !editor.mayEdit()) return;
       const index = editor.blocks.findIndex((block) => selected.has(block.id));
       const { blocks, contentOnly } = ensureOneBlock(editor.blocks.filter((block) => !selected.has(block.id)));
-      editor.change(blocks, { contentOnly });
+      const next = blocks[index] ?? blocks.at(-1);
+      const selectionAfter = next && caretAt(blockForCaret(next, false).id, 0);
+      editor.change(blocks, { contentOnly, selectionAfter, cut: isCut ? serializeBlockClipboard(taken) : undefined });
       editor.store.clearBlockSelection();
-      focusAfterDeletion(blocks, index, false);
+      if (selectionAfter) editor.requestFocus(selectionAfter);
     },
 
     colorSelection(key: AppearanceKey, color: ColorToken | null): void {

@@ -3,6 +3,7 @@ import type { EditorBlock, PageRecord } from '../../shared/records';
 import { AiReview } from '../ai/aiReview';
 import { blocksToJson } from '../model/blockIdentity';
 import { createBlockOfType, databasesIn, getNestedBlocks, getTextRuns } from '../model/blocks';
+import { serializeBlockClipboard } from '../model/clipboard';
 import { getBlockPlainText } from '../model/plainText';
 import { copyTextRange, type TextRange } from '../model/textRange';
 import { caretAt } from '../model/textSelection';
@@ -402,6 +403,21 @@ describe('operations', () => {
       operations.handleMoveBlock(moved, 'up');
       expect(editor.takeFocusRequest(blockId)).toEqual(caret);
     }
+  });
+
+  it.each([
+    ['as it was at the same place', caretAt('a', 1), 'a', true],
+    ['only as a copy elsewhere in the line', caretAt('a', 0), 'a', false],
+    ['only as a copy in another block', caretAt('a', 1), 'c', false],
+  ])('brings back what was cut %s', (_, caret, blockId, isBack) => {
+    const blocks = [text('a', 'ab'), text('b', 'b', 'quote'), text('c')];
+    const { editor, operations } = open(blocks);
+    const range = { first: { blockId: 'a', offset: 1 }, last: { blockId: 'b', offset: 1 } };
+    operations.removeText(range, false, true);
+    expect(editor.blocks).toHaveLength(2);
+    editor.selectionChanged(caret, false);
+    expect(editor.pasteBack(serializeBlockClipboard(copyTextRange(blocks, range)), blockId, true)).toBe(isBack);
+    expect(blocksToJson(editor.blocks) === blocksToJson(blocks)).toBe(isBack);
   });
 
   it('refuses every edit of a locked page', () => {

@@ -7,6 +7,7 @@ import {
   applyUndoRedo,
   createEditorHistory,
   type EditorHistory,
+  findCut,
   type HistoryDirection,
   pushUndoEntry,
   type StepSelection,
@@ -46,6 +47,8 @@ export interface ChangeOptions {
   mergeKey?: string;
   /** The next change within a second is part of the same step. */
   takesNext?: boolean;
+  /** What the change cut, as the clipboard holds it. */
+  cut?: string;
   /** Unless it is the text selected in the block that is written in. */
   selectionBefore?: TextRange;
   selectionAfter?: StepSelection;
@@ -101,7 +104,7 @@ export class PageEditor implements BlockEditingController {
 
   /** The one way a block list changes. False when it is the very same list. */
   change(next: EditorBlock[], options: ChangeOptions = {}): boolean {
-    const { mergeKey, takesNext, selectionBefore, selectionAfter, contentOnly } = options;
+    const { mergeKey, takesNext, cut, selectionBefore, selectionAfter, contentOnly } = options;
     const before = this.blocks;
     if (next === before) return false;
     if (mergeKey === undefined) this.breakHistoryGroup();
@@ -109,11 +112,27 @@ export class PageEditor implements BlockEditingController {
       mergeKey: mergeKey === undefined ? null : `${mergeKey}:${this.historyGroup}`,
       joinsLast: this.isAmending,
       takesNext,
+      cut,
       selectionBefore: selectionBefore ?? this.selectionToRestore(),
       selectionAfter,
     });
     this.show(next);
     this.saving.queueBlockChanges(before, next, contentOnly);
+    return true;
+  }
+
+  /** What was just cut comes back as it was when it is pasted at the same place. */
+  pasteBack(cut: string, blockId: string, isInText: boolean): boolean {
+    const step = this.isLocked ? null : findCut(this.editHistory, cut, this.blocks);
+    const [place, at] = [step?.selectionAfter, this.lastSelection];
+    if (!step || !place || !('start' in place) || place.blockId !== blockId) return false;
+    if (isInText && (at?.blockId !== blockId || at.start !== place.start || at.end !== place.end)) return false;
+    const { before, selectionBefore: selected } = step;
+    const last = before.findLast(({ id }) => !this.store.hasBlock(id));
+    this.change(before);
+    if (selected && 'last' in selected && !selected.last.isWhole) {
+      this.focusBlock(selected.last.blockId, selected.last.offset);
+    } else if (last) this.focusBlock(last.id, 'end');
     return true;
   }
 

@@ -1,7 +1,7 @@
 import { type RefObject, useEffect } from 'react';
 import { flushSync } from 'react-dom';
 import { isMac } from '../../kit/keys';
-import { blocksToLines } from '../model/clipboard';
+import { BLOCK_CLIPBOARD_MIME, blocksToLines } from '../model/clipboard';
 import { copyTextRange, type TextRange } from '../model/textRange';
 import { caretAt } from '../model/textSelection';
 import { caretPlaceAt } from '../text/caretGeometry';
@@ -255,11 +255,21 @@ function editSelectedText(
     }
     if (command === 'x') document.execCommand('copy');
     // The browser writes or pastes where the focus is after this.
-    const isRemoved = flushSync(() => operations.removeText(range, isWriting));
+    const isRemoved = flushSync(() => operations.removeText(range, isWriting, command === 'x' || command === 'v'));
     if (isDeletion || !isRemoved) event.preventDefault();
   };
 
+  const onPaste = (event: ClipboardEvent) => {
+    const cut = event.clipboardData?.getData(BLOCK_CLIPBOARD_MIME);
+    const block = event.target instanceof Element && list.contains(event.target) && blockElementOf(event.target);
+    if (!cut || !block || !editor.pasteBack(cut, block.dataset.blockId ?? '', isInField(event))) return;
+    event.preventDefault();
+    event.stopPropagation();
+  };
+
   document.addEventListener('copy', onCopy, { signal });
+  // Before the text that it would go into sees it.
+  document.addEventListener('paste', onPaste, { signal, capture: true });
   // Before the text that the selection began in sees the key.
   document.addEventListener('keydown', onKeyDown, { signal, capture: true });
 }
