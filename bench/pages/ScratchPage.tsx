@@ -25,7 +25,7 @@ const services: PageServices = {
         window.savedPages.push(patch);
       },
     }),
-  databases: { moveToTrash: async () => {}, restoreFromTrash: async () => {}, moveBelow: async () => {} },
+  databases: { moveToTrash: async () => true, restoreFromTrash: async () => {}, moveBelow: async () => {} },
   getDatabaseSchema: async () => [],
 };
 

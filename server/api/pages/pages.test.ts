@@ -402,6 +402,26 @@ it('deletes a page for good with all that lies below it', async () => {
   expect(await load(below)).toMatchObject({ in_trash: true, parent_id: trashed.id });
 });
 
+it('leaves a removed database alone while the text of its page shows it, unless it is deleted by itself', async () => {
+  const page = await create({ title: 'Plan' });
+  const { id } = await create({ title: 'Tasks', type: 'database', parent_id: page.id });
+  const show = (...children: object[]) =>
+    change(page, {
+      content: JSON.stringify([{ id: 'toggle', type: 'toggle', children: [{ text: 'a' }, ...children] }]),
+    });
+  const remove = async (query = '') => {
+    const { success } = await send<{ success: boolean }>('DELETE', `/v1/pages/${id}${query}`);
+    return [success, (await load({ id })).in_trash];
+  };
+  await show({ id, type: 'database' });
+  expect(await remove('?unless_shown=true')).toEqual([false, false]);
+  await show();
+  expect(await remove('?unless_shown=true')).toEqual([true, true]);
+  await anna.client.from('blocks').update({ in_trash: false }).eq('id', id);
+  await show({ id, type: 'database' });
+  expect(await remove()).toEqual([true, true]);
+});
+
 it('treats the pages of others as if they did not exist', async () => {
   const page = await create({ title: 'Secret' });
   const attempts: Array<[method: string, path: string, body?: object]> = [

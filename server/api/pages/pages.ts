@@ -110,7 +110,10 @@ export function pages(context: ServerContext): Hono<ApiEnv> {
     const id = c.req.param('id');
     const permanent = c.req.query('permanent') === 'true';
     const caller = c.get('caller');
-    const needsSlices = await database.asUser(caller, async (sql) => {
+    // An editor asks for this when a database's block was removed. Another window may have saved it back meanwhile.
+    const unlessShown = !permanent && c.req.query('unless_shown') === 'true';
+    const texts = unlessShown ? await prepareTexts(database, caller, id, null) : undefined;
+    const result = await database.asUser(caller, async (sql) => {
       // Nobody may restore the page between the question whether it is in the trash and its deletion.
       if (permanent) await sql.query('select id from talvo_mindra.blocks where id = $1 for update', [id]);
       const page = await findPage(sql, id, BLOCK_COLUMNS);
@@ -122,21 +125,22 @@ export function pages(context: ServerContext): Hono<ApiEnv> {
         throw new ApiFailure(409, 'This page is no longer in the trash.', 'not_in_trash');
       }
       if (!permanent) {
+        if (unlessShown && (await readTextBeside(sql, page.parent_id, id, texts))?.heldDatabase) return 'kept';
         await rescueHome(sql, id);
         await sql.query('update talvo_mindra.blocks set in_trash = true, last_edited_by = auth.uid() where id = $1', [
           id,
         ]);
-        return false;
+        return 'deleted';
       }
       await keepTrashedSubpages(sql, id);
       // Everything else below the page, and all that belongs to it, goes with it.
       const isLarge = await isLargeDeletion(sql, [id]);
       if (isLarge) await beginDeletion(sql, caller, id, context.now());
       else await sql.query('delete from talvo_mindra.blocks where id = $1', [id]);
-      return isLarge;
+      return isLarge ? 'begun' : 'deleted';
     });
-    if (needsSlices) await deleteBlocks(database, caller, [id]);
-    return c.json({ success: true, id });
+    if (result === 'begun') await deleteBlocks(database, caller, [id]);
+    return c.json({ success: result !== 'kept', id });
   });
 
   return api;

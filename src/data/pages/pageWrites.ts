@@ -130,13 +130,17 @@ export async function markPageOpened(
   }
 }
 
-function deletePage(pageId: string, permanent: boolean, onlyFromTrash = false): Promise<JsonRecord> {
+function deletePage(
+  pageId: string,
+  permanent: boolean,
+  condition?: 'only_from_trash' | 'unless_shown' | false,
+): Promise<JsonRecord> {
   return logged(
     permanent ? 'Error permanently deleting page:' : 'Error moving page to trash:',
     async () => {
       const reply = await apiRequest<JsonRecord>(pagePath(pageId), {
         method: 'DELETE',
-        query: { permanent: permanent ? 'true' : null, only_from_trash: onlyFromTrash ? 'true' : null },
+        query: { permanent: permanent ? 'true' : null, ...(condition && { [condition]: 'true' }) },
         errorKeys: ['error'],
         fallbackMessage: permanent ? 'Failed to permanently delete page' : 'Failed to move page to trash',
       });
@@ -149,19 +153,22 @@ function deletePage(pageId: string, permanent: boolean, onlyFromTrash = false): 
 
 export const moveToTrash = (pageId: string): Promise<JsonRecord> => deletePage(pageId, false);
 
-/** Moves a page to the trash, unless it stands below another one than this by now. */
-export async function moveToTrashFrom(parentId: string, pageId: string): Promise<void> {
+/**
+ * Moves a database to the trash whose block was removed from a page. False when it was left alone: it stands below
+ * another page by now, or in the text of this one again.
+ */
+export async function moveToTrashFrom(parentId: string, pageId: string): Promise<boolean> {
   const { data, error } = await BackendClient.from<BlockRecord>('blocks')
     .select('parent_id')
     .eq('id', pageId)
     .maybeSingle();
   if (error) throw error;
-  if (data?.parent_id === parentId) await moveToTrash(pageId);
+  return data?.parent_id === parentId && (await deletePage(pageId, false, 'unless_shown')).success !== false;
 }
 
 /** With `onlyFromTrash`, the server refuses with the code "not_in_trash" when the page was restored meanwhile. */
 export const deletePermanently = (pageId: string, { onlyFromTrash = false } = {}): Promise<JsonRecord> =>
-  deletePage(pageId, true, onlyFromTrash);
+  deletePage(pageId, true, onlyFromTrash && 'only_from_trash');
 
 export function restoreFromTrash(pageId: string): Promise<PageRecord> {
   return logged('Error restoring page from trash:', async () => {

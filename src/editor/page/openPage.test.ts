@@ -43,7 +43,7 @@ function open(page: PageRecord, queue?: SaveQueue) {
         flushQueue: async () => true,
       },
     databases: () => ({
-      moveToTrash: async (id) => state.trash.add(id),
+      moveToTrash: async (id) => state.trash.add(id).has(id),
       restoreFromTrash: async (id) => state.trash.delete(id),
       moveBelow: async () => {},
     }),

@@ -51,7 +51,7 @@ function fakeServer(blocks: EditorBlock[]) {
 function open(blocks: EditorBlock[], { isLocked = false } = {}) {
   const server = fakeServer(blocks);
   const databases = {
-    moveToTrash: vi.fn(async () => {}),
+    moveToTrash: vi.fn(async () => true),
     restoreFromTrash: vi.fn(async () => {}),
     moveBelow: vi.fn(async () => {}),
   };
@@ -341,10 +341,19 @@ describe('operations', () => {
   it('moves a database to the trash instead of deleting its rows, and brings it back without a notice of it', async () => {
     const database = { ...createBlockOfType('database'), id: 'db' };
     const { editor, operations, server, databases, notifySaving } = open([text('a'), database]);
+    databases.moveToTrash.mockResolvedValueOnce(false);
     operations.handleDeleteBlock('db');
+    await vi.waitFor(() => expect(databases.moveToTrash).toHaveBeenCalledWith('db', 'page'));
+    editor.history('undo');
+    await vi.waitFor(() => expect(databases.restoreFromTrash).toHaveBeenCalledWith('db'));
+    // The page that another window has saved still shows it.
+    expect(notifySaving).not.toHaveBeenCalled();
+    databases.restoreFromTrash.mockClear();
+
+    operations.handleDeleteBlock('db');
+    await vi.waitFor(() => expect(notifySaving).toHaveBeenCalled());
     const hide = vi.fn();
     void notifySaving.mock.calls[0]?.[2]?.then(hide);
-    await vi.waitFor(() => expect(databases.moveToTrash).toHaveBeenCalledWith('db', 'page'));
     expect(hide).not.toHaveBeenCalled();
     editor.history('undo');
     await vi.waitFor(() => expect(hide).toHaveBeenCalled());

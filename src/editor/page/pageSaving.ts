@@ -10,8 +10,8 @@ import type { SaveQueue } from './saveQueue';
 
 /** Databases live on when their block leaves a page: in the trash, from where undo or a paste brings them back. */
 export interface DatabaseTrash {
-  /** Leaves a database alone that stands below another page. */
-  moveToTrash(databaseId: string, pageId: string): Promise<unknown>;
+  /** Says false when it left the database alone: it belongs to another page, or the stored text of this one shows it. */
+  moveToTrash(databaseId: string, pageId: string): Promise<boolean>;
   restoreFromTrash(databaseId: string): Promise<unknown>;
   moveBelow(databaseId: string, pageId: string): Promise<unknown>;
 }
@@ -285,15 +285,21 @@ export class PageSaving {
     this.removedIds.add(id);
     // It may only be shown here, from another page.
     if (!this.storedIds.delete(id) && removedDatabases.get(id)?.pageId !== pageId) return;
-    const isOver = new Promise<void>((hideNotice) => {
+    const isBack = new Promise<void>((hideNotice) => {
       removedDatabases.set(id, { pageId, hideNotice });
-      setTimeout(hideNotice, TRASH_NOTICE_MS);
     });
-    this.options.notify('info', 'Database moved to trash. Undo or paste brings it back.', isOver);
     const failure = 'Could not move the database to the trash. It is still in your workspace.';
-    this.queueTrashAction(id, failure, async (trash) => {
+    this.queueTrashAction(id, failure, async (trash, isSaved) => {
       // An undo or a merge with another window's text may have brought it back by now.
-      if (!this.isShown(id)) await trash.moveToTrash(id, pageId);
+      if (this.isShown(id)) return;
+      if (!(await trash.moveToTrash(id, pageId))) {
+        // The text without it could not be saved, so the stored one still shows it.
+        if (!isSaved) throw new Error('The page was not saved.');
+        return;
+      }
+      const isOver = new Promise((resolve) => setTimeout(resolve, TRASH_NOTICE_MS));
+      const message = 'Database moved to trash. Undo or paste brings it back.';
+      this.options.notify('info', message, Promise.race([isBack, isOver]));
     });
   }
 
@@ -301,11 +307,11 @@ export class PageSaving {
   private queueTrashAction(
     databaseId: string,
     failure: string,
-    action: (trash: DatabaseTrash) => Promise<unknown>,
+    action: (trash: DatabaseTrash, isSaved: boolean) => Promise<unknown>,
   ): void {
     runSerially(`trash ${databaseId}`, async () => {
-      await this.options.queue().flushQueue();
-      await action(this.options.databases());
+      const isSaved = await this.options.queue().flushQueue();
+      await action(this.options.databases(), isSaved);
     }).catch((error: unknown) => {
       logger.error(`[NotionPage] ${failure}`, error);
       this.options.notify('error', failure);
