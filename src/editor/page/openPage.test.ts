@@ -205,6 +205,32 @@ it('removes the row that another window made for a line after it was joined here
   expect([shown(), removed]).toEqual(['onetwo three', [['b']]]);
 });
 
+it('never stores a database that was added and taken back without a connection, unless it is brought back', async () => {
+  const stored: string[] = [];
+  let isOffline = true;
+  const queue = new AutosaveQueue('page', {
+    savePage: async () => {},
+    write: async () => {},
+    remove: async () => {},
+    savePageWithBlocks: async (_pageId, _patch, takeBlocks) => {
+      const { written } = takeBlocks();
+      if (isOffline) throw new TypeError('Failed to fetch');
+      stored.push(...written.map(({ blockId }) => blockId));
+    },
+  });
+  queue.configure({ maxRetries: 0 });
+  const { opened } = open(pageWith([text('a', 'Own')]), queue);
+  opened.editor.change([...opened.editor.blocks, { id: 'db', type: 'database', children: [] }]);
+  await queue.flushQueue();
+  opened.editor.history('undo');
+  isOffline = false;
+  await queue.flushQueue();
+  expect(stored).toEqual([]);
+  opened.editor.history('redo');
+  await queue.flushQueue();
+  expect(stored).toEqual(['db']);
+});
+
 describe('a database inside a block', () => {
   const plan = (title: string): EditorBlock => {
     return { ...text('plan', title), type: 'toggle', children: [{ text: title }, { id: 'db', type: 'database' }] };

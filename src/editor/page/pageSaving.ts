@@ -1,3 +1,4 @@
+import { saveWhenReachable } from '../../data/autosave/reconnect';
 import { asRecord, isPlainRecord } from '../../shared/json';
 import { logger } from '../../shared/logger';
 import type { EditorBlock, JsonRecord, PageIcon, PageRecord, TextOrigin } from '../../shared/records';
@@ -242,7 +243,7 @@ export class PageSaving {
     });
   }
 
-  /** Takes a database out of the trash that stands on the page again. False for a new one. */
+  /** Takes a database out of the trash that stands on the page again. False for one that may not be stored. */
   private restoreDatabase(id: string, pageId: string): boolean {
     const removed = removedDatabases.get(id);
     // One that belongs to another page was left alone when its block went.
@@ -257,7 +258,7 @@ export class PageSaving {
       if (removed && removed.pageId !== pageId) await trash.moveBelow(id, pageId);
       await trash.restoreFromTrash(id);
     });
-    return true;
+    return !removed?.isNew;
   }
 
   private isShown(id: string): boolean {
@@ -285,8 +286,12 @@ export class PageSaving {
     this.removedIds.add(id);
     // It may only be shown here, from another page.
     if (!this.storedIds.delete(id) && removedDatabases.get(id)?.pageId !== pageId) return;
+    const queue = this.options.queue();
+    const isNew = queue.holdsBlock(id);
+    // Stored later, it would stand on the page again.
+    if (isNew) queue.forgetBlocks([id]);
     const isBack = new Promise<void>((hideNotice) => {
-      removedDatabases.set(id, { pageId, hideNotice });
+      removedDatabases.set(id, { pageId, hideNotice, isNew });
     });
     const failure = 'Could not move the database to the trash. It is still in your workspace.';
     this.queueTrashAction(id, failure, async (trash, isSaved) => {
@@ -309,10 +314,11 @@ export class PageSaving {
     failure: string,
     action: (trash: DatabaseTrash, isSaved: boolean) => Promise<unknown>,
   ): void {
-    runSerially(`trash ${databaseId}`, async () => {
+    const save = async () => {
       const isSaved = await this.options.queue().flushQueue();
       await action(this.options.databases(), isSaved);
-    }).catch((error: unknown) => {
+    };
+    runSerially(`trash ${databaseId}`, () => saveWhenReachable(save)).catch((error: unknown) => {
       logger.error(`[NotionPage] ${failure}`, error);
       this.options.notify('error', failure);
     });

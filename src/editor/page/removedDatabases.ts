@@ -1,7 +1,15 @@
 import { registerAccountCache } from '../../core/accountCaches';
 
-/** Inline databases whose block was cut or deleted in this window, with the page that held each and what hides the notice of it. */
-export const removedDatabases = new Map<string, { pageId: string; hideNotice: () => void }>();
+interface RemovedDatabase {
+  /** The page that held it. */
+  pageId: string;
+  hideNotice: () => void;
+  /** Removed before it was certainly stored. */
+  isNew: boolean;
+}
+
+/** Inline databases whose block was cut or deleted in this window. */
+export const removedDatabases = new Map<string, RemovedDatabase>();
 
 registerAccountCache(() => removedDatabases.clear());
 
