@@ -9,6 +9,7 @@ import type { BlockRecord } from '../../../src/shared/records';
 import { storedJson } from '../../../src/shared/storableJson';
 import type { ServerContext } from '../../context';
 import { preferIndexScans, type Sql } from '../../database/database';
+import { refusalFor } from '../../http/refusal';
 import { type ApiEnv, ApiFailure, readBody } from '../frame';
 import { findCreated, rememberCreated } from '../pages/createOnce';
 import { readTemplateSource } from '../pages/templates';
@@ -34,22 +35,33 @@ export function rowBatches(context: ServerContext): Hono<ApiEnv> {
       throw new ApiFailure(400, `Send a list of at most ${MAX_ROWS} rows.`, 'invalid_rows');
     }
     const caller = c.get('caller');
-    const ids = await context.database.asUser(caller, async (sql) => {
+    let areStored = false;
+    const store = async (sql: Sql) => {
       await requireDatabase(sql, String(databaseId));
+      let ids: string[] = [];
+      // Before the rows get what their template holds, as that can fail.
+      sql.afterCommit(async () => {
+        areStored = true;
+        // Whoever heard of a failure would add them once more.
+        await addDateReminders(context, caller, String(databaseId), ids).catch((error: unknown) =>
+          context.log.error('The dates of new rows will not remind', error),
+        );
+      });
       const first = requestId ? await findCreated(sql, requestId) : undefined;
-      if (first) {
-        await finishRows(sql, first, rows.length);
-        return [];
-      }
+      if (first) return finishRows(sql, first, rows.length);
       const options = { templateId: nonEmptyText(templateId), defaults: asRecord(defaults) };
-      const created = await createRows(sql, String(databaseId), rows.map(asRecord), options);
-      if (requestId && created[0]) await rememberCreated(sql, requestId, created[0]);
-      return created;
+      ids = await createRows(sql, String(databaseId), rows.map(asRecord), options);
+      if (requestId && ids[0]) await rememberCreated(sql, requestId, ids[0]);
+    };
+    await context.database.asUser(caller, store).catch((error: unknown) => {
+      if (!areStored || error instanceof ApiFailure || refusalFor(error)) throw error;
+      context.log.error('New rows lack a part of their template', error);
+      throw new ApiFailure(
+        500,
+        'The rows were added, but some still lack what their template holds.',
+        'incomplete_rows',
+      );
     });
-    // The rows are stored by now. Whoever heard of a failure would add them once more.
-    await addDateReminders(context, caller, String(databaseId), ids).catch((error: unknown) =>
-      context.log.error('The dates of new rows will not remind', error),
-    );
     return c.json({ created: rows.length }, 201);
   });
 

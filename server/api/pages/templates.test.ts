@@ -1,6 +1,7 @@
-import { afterAll, beforeAll, expect, it } from 'vitest';
+import { afterAll, beforeAll, expect, it, vi } from 'vitest';
 import type { PageRecord } from '../../../src/shared/records';
 import { startTestServer, type TestServer, type TestUser } from '../../testing';
+import { rowFilling } from '../databases/databaseCopies';
 import { createRows } from '../databases/rowBatches';
 import { rememberCreated } from './createOnce';
 
@@ -86,6 +87,36 @@ it('gives each of many new rows its own copy of a database in the template, also
   await send('POST', '/v1/database-rows', { databaseId, templateId, rows: Array(7).fill({}) });
   const { data } = await anna.client.from('blocks').select('database_id').eq('title_text', 'Tent');
   expect(new Set(data?.map((copy) => copy.database_id)).size).toBe(2 + 7);
+});
+
+it('says that new rows are stored when what their template holds cannot be made, and reminds of their dates', async () => {
+  const databaseId = (await send('POST', '/v1/pages', { title: 'Trips', type: 'database' })).id;
+  const due = {
+    property_id: 'due',
+    property_name: 'Due',
+    property_type: 'date',
+    property_config: { reminder: 'at_time' },
+  };
+  await send('PUT', `/database-schema/${databaseId}/reorder`, { properties: [due] });
+  const template = await send('POST', '/v1/pages', { type: 'database_row', database_id: databaseId });
+  await send('POST', '/v1/pages', { title: 'Packing', type: 'database', parent_id: template.id });
+  const rows = Array(2).fill({ due: '2999-05-01T09:00' });
+  const fill = vi
+    .spyOn(rowFilling, 'start')
+    .mockImplementationOnce(async (sql) =>
+      sql.afterCommit(() => Promise.reject(new Error('A fault in the copied database'))),
+    );
+  const reply = await anna.api('/v1/database-rows', {
+    method: 'POST',
+    body: { databaseId, templateId: template.id, rows },
+  });
+  fill.mockRestore();
+  expect([reply.status, await reply.json()]).toMatchObject([
+    500,
+    { error: expect.stringContaining('rows were added') },
+  ]);
+  const { data } = await anna.client.from('reminders').select('target_block_id').like('source_property_id', 'due');
+  expect(data).toHaveLength(2);
 });
 
 it('answers a repeated request for new rows only when the databases in them are complete', async () => {
