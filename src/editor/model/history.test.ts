@@ -147,6 +147,19 @@ describe('undo and redo', () => {
     expect(step(history, 'redo', twice)).toEqual(once);
   });
 
+  it('shows a database once when others have moved it too', () => {
+    const database = { id: 'db', type: 'database' };
+    const list = (...holders: string[]) =>
+      ['left', 'middle', 'right'].map((id) => ({
+        ...{ id, type: 'quote' },
+        children: [{ text: id }, ...(holders.includes(id) ? [database] : [])],
+      }));
+    const history = createEditorHistory();
+    pushUndoEntry(history, list('left'), list('middle'));
+    const shown = applyUndoRedo(history, 'undo', list('right'))?.before ?? [];
+    expect(JSON.stringify(shown).match(/"db"/g)).toHaveLength(1);
+  });
+
   it('goes back 100 steps', () => {
     const letters = Array.from({ length: 101 }, (_, at): [string, number] => [`${at}`, at * 1000]);
     expect(type(undefined, letters).history.undo).toHaveLength(100);

@@ -4,7 +4,7 @@ import { runsToText } from '../../shared/textRuns';
 import { areSameBlocks, blockIdsOf, diffBlockLists } from './blockIdentity';
 import { getTextRuns } from './blocks';
 import { findBlock } from './blockTree';
-import { mergeBlock, mergeBlocks } from './mergeBlocks';
+import { mergeBlock, mergeBlocks, withoutRepeatedDatabases } from './mergeBlocks';
 import type { TextRange } from './textRange';
 import type { BlockTextSelection } from './textSelection';
 
@@ -82,7 +82,7 @@ function rebase(entry: EditorUndoEntry, current: EditorBlock[]): void {
   if (after === current) return;
   const [old, now] = [new Set(blockIdsOf(before)), new Set(blockIdsOf(current))];
   const known = new Map(after.map((block) => [block.id, block]));
-  entry.before = mergeBlocks(after, current, before, false).flatMap((block) => {
+  const united = mergeBlocks(after, current, before, false).flatMap((block) => {
     const removed = now.has(block.id) ? undefined : known.get(block.id);
     // What they removed stays removed, unless the step brings words back to it.
     if (removed && lengthOf(block) <= lengthOf(removed)) return [];
@@ -92,6 +92,7 @@ function rebase(entry: EditorUndoEntry, current: EditorBlock[]): void {
     const emptied = { ...made, children: getTextRuns(made).map((run) => ({ ...run, text: '' })) };
     return made.type === 'database' ? [] : [mergeBlock(made, block, emptied) ?? block];
   });
+  entry.before = withoutRepeatedDatabases(united);
   entry.after = current;
   entry.selectionBefore = followText(entry.selectionBefore, before, entry.before);
   entry.selectionAfter = followText(entry.selectionAfter, after, current);
