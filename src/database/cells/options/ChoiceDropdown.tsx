@@ -30,6 +30,9 @@ interface ChoiceDropdownProps {
   children: ReactNode;
 }
 
+/** In a list of several, one more is looked for, and Enter on a chosen one would take it away. */
+const ONLY_CHOICE = '[role="listbox"]:not([aria-multiselectable="true"]) [aria-selected="true"]';
+
 function useWidthOf(element: RefObject<HTMLElement | null>): number {
   const [width, setWidth] = useState(0);
   const measure = useCallback(() => setWidth(element.current?.offsetWidth ?? 0), [element]);
@@ -72,9 +75,12 @@ export function ChoiceDropdown({
     if (event.target instanceof HTMLSelectElement || (event.key !== 'ArrowDown' && event.key !== 'ArrowUp')) return;
     event.preventDefault();
     const choices = [...event.currentTarget.querySelectorAll<HTMLElement>('[data-choice]')];
-    const isLeavingUp = event.key === 'ArrowUp' && document.activeElement === choices[0];
-    if (isLeavingUp) searchField.current?.focus();
-    else focusNeighbor(choices, event.key === 'ArrowDown' ? 1 : -1);
+    const isDown = event.key === 'ArrowDown';
+    const place = choices.findIndex((choice) => choice === document.activeElement);
+    const chosen = isDown && place < 0 && !query && event.currentTarget.querySelector<HTMLElement>(ONLY_CHOICE);
+    if (!isDown && place === 0) searchField.current?.focus();
+    else if (chosen) chosen.focus();
+    else focusNeighbor(choices, isDown ? 1 : -1);
   };
 
   return (
@@ -106,15 +112,10 @@ export function ChoiceDropdown({
   );
 }
 
-export function ClearChoice({ isSearching, onClear }: { isSearching: boolean; onClear: () => void }) {
+/** Reached with Tab: Down and Enter take an option, and must not clear the value. */
+export function ClearChoice({ onClear }: { onClear: () => void }) {
   return (
-    <button
-      type="button"
-      // Down and Enter after a search take what was found, and must not clear the value.
-      data-choice={isSearching ? undefined : ''}
-      className={cx(popup.line, styles.quiet)}
-      onClick={onClear}
-    >
+    <button type="button" className={cx(popup.line, styles.quiet)} onClick={onClear}>
       Clear
     </button>
   );

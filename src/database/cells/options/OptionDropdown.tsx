@@ -48,7 +48,7 @@ export function OptionDropdown({ anchor, host, list, focusSearch, onClose }: Opt
       onClose={onClose}
     >
       <div ref={handOverFocus} className={styles.scroller}>
-        {chosen.length > 0 && <ClearChoice isSearching={wanted !== ''} onClear={() => finish(list.clear)} />}
+        {chosen.length > 0 && <ClearChoice onClear={() => finish(list.clear)} />}
         <div className={styles.options} onPointerLeave={() => setReachedLine(null)}>
           {/* Controls are no part of a list box, so each option's stand beside it, in the same line of the grid. */}
           <div

@@ -116,6 +116,16 @@ describe('choosing', () => {
     expect(onUpdate).toHaveBeenLastCalledWith([DONE, added]);
   });
 
+  it.each([
+    ['keeps the chosen option with Down and Enter', '{Enter}{ArrowDown}{Enter}', LATER],
+    ['clears the value with Tab and Enter', '{Enter}{Tab}{Enter}', null],
+  ])('%s right after opening', async (_, keys, expected) => {
+    render(<Host type="status" start="option_later" />);
+    await userEvent.tab();
+    await userEvent.keyboard(keys);
+    expect(onUpdate.mock.calls).toEqual([[expected]]);
+  });
+
   it('adds to several tags, takes one out again, and closes on Escape', async () => {
     render(<Host type="multi_select" start={['option_done']} />);
     await open();

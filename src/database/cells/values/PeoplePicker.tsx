@@ -159,7 +159,6 @@ function PeopleDropdown({ anchor, label, chosen, onUpdate, focusSearch, onClose 
     >
       {chosen.length > 0 && (
         <ClearChoice
-          isSearching={wanted !== ''}
           onClear={() => {
             onUpdate([]);
             onClose();
