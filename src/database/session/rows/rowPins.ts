@@ -27,6 +27,9 @@ export const hasOpenPopup = (): boolean => findPopupOpener() !== null;
 const DOUBLE_CLICK_MS = 500;
 let pressedAt = Number.NEGATIVE_INFINITY;
 
+/** A value that was ticked or chosen by mouse keeps the focus. Whoever does nothing more for this long is through with it. */
+const DONE_MS = 3000;
+
 /** A mouse that has come to rest on a row for longer than this is hardly about to click it. */
 const AIM_MS = 1000;
 /** On its way to a row, the mouse also crosses what lies between others. */
@@ -112,6 +115,7 @@ export function createRowPins({
   let filteredOut: string[] = [];
   let pinned: string[] = [];
   let pageIndex = display.getState().paging.pageIndex;
+  let isDone = false;
 
   const add = (rowId: string) => {
     newIds.add(rowId);
@@ -122,7 +126,8 @@ export function createRowPins({
     const editedId = edit.getState().cell?.rowId;
     if (editedId) return editedId;
     const rowId = findRowInUse();
-    return rowId && rows.getRow(rowId) && rowId;
+    if (!rowId || (isDone && !hasOpenPopup() && !freshIds.has(rowId))) return undefined;
+    return rows.getRow(rowId) && rowId;
   }
 
   function currentPins(): string[] {
@@ -182,6 +187,7 @@ export function createRowPins({
         onRelease();
       };
       let timer: ReturnType<typeof setTimeout> | undefined;
+      let doneTimer: ReturnType<typeof setTimeout> | undefined;
       // While the focus moves on, it is nowhere.
       const checkSoon = () => {
         clearTimeout(timer);
@@ -195,8 +201,17 @@ export function createRowPins({
         display.subscribe(() => check()),
       ];
       document.addEventListener('focusout', checkSoon);
+      const goOn = () => {
+        clearTimeout(doneTimer);
+        isDone = false;
+      };
       const onPress = (event: PointerEvent) => {
         pressedAt = performance.now();
+        goOn();
+        doneTimer = setTimeout(() => {
+          isDone = true;
+          check();
+        }, DONE_MS);
         dropMissedClick(event);
       };
       const onMove = ({ pointerType, target }: PointerEvent) => {
@@ -204,11 +219,14 @@ export function createRowPins({
         aimedId = rowIdOf(target);
         aimsUntil = performance.now() + (aimedId ? AIM_MS : TRAVEL_MS);
       };
+      document.addEventListener('keydown', goOn, true);
       document.addEventListener('pointerdown', onPress, true);
       document.addEventListener('pointermove', onMove, true);
       return () => {
         clearTimeout(timer);
+        goOn();
         document.removeEventListener('focusout', checkSoon);
+        document.removeEventListener('keydown', goOn, true);
         document.removeEventListener('pointerdown', onPress, true);
         document.removeEventListener('pointermove', onMove, true);
         for (const stop of stops) stop();

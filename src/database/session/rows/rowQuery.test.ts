@@ -135,6 +135,25 @@ it.each([
   expect(waited).toBeLessThanOrEqual(latest);
 });
 
+it.each([
+  ['leaves the view a while after a choice by mouse', 'pointerdown', ['row-0', 'row-2']],
+  ['stays after one by keyboard, from where Tab leads on', 'keydown', ['row-0', 'row-1', 'row-2']],
+])('a row that its new value hides %s', async (_case, type, later) => {
+  const { server, session } = await open(3, { query: SORTED });
+  vi.useFakeTimers();
+  document.body.innerHTML = '<article data-row-id="row-1"><button></button></article>';
+  const button = document.querySelector('button');
+  button?.focus();
+  button?.dispatchEvent(new Event(type, { bubbles: true }));
+  server.rows = server.rows.filter(({ id }) => id !== 'row-1');
+  void session.actions.refreshLoadedRows();
+  await vi.advanceTimersByTimeAsync(2500);
+  const soon = session.rows.getState().order;
+  await vi.advanceTimersByTimeAsync(2500);
+  vi.useRealTimers();
+  expect([soon, session.rows.getState().order]).toEqual([['row-0', 'row-1', 'row-2'], later]);
+});
+
 it('drops a click that was meant for a row which has just moved from under the mouse', async () => {
   const { server, session } = await open(3, { query: SORTED });
   vi.useFakeTimers();
