@@ -2,9 +2,12 @@ import { ChevronRight } from 'lucide-react';
 import { useEffect, useMemo, useRef } from 'react';
 import { asRecord } from '../../shared/json';
 import type { EditorBlock } from '../../shared/records';
-import { getToggleContent, isTextSpan, isToggleOpen } from '../model/blocks';
+import { databasesIn, getTextRuns, getToggleContent, isTextSpan, isToggleOpen } from '../model/blocks';
+import { readBlockClipboard } from '../model/clipboard';
 import { filterBodyMarkup } from '../model/markupFilter';
 import { getRichTextPlainText } from '../model/plainText';
+import { runsLength } from '../model/splitMerge';
+import { useEditor } from '../page/EditorContext';
 import { MarkupField } from '../text/MarkupField';
 import { TextSurface } from '../text/TextSurface';
 import { type BlockComponentProps, textPropsOf } from './blockProps';
@@ -12,6 +15,7 @@ import { type BlockComponentProps, textPropsOf } from './blockProps';
 export function ToggleBlock(props: BlockComponentProps) {
   const { data, onChange, readOnly } = props;
   const { children } = data;
+  const { operations } = useEditor();
   const isOpen = isToggleOpen(data);
   const stored = getToggleContent(data);
   const content = useMemo(() => filterBodyMarkup(stored), [stored]);
@@ -67,6 +71,14 @@ export function ToggleBlock(props: BlockComponentProps) {
           markup={content}
           readOnly={readOnly}
           onChange={(markup) => write({ content: filterBodyMarkup(markup) })}
+          onPaste={({ clipboardData }) => {
+            // This text can't hold a database, which goes below the toggle.
+            const blocks = readBlockClipboard(clipboardData);
+            if (databasesIn(blocks).length === 0) return false;
+            const end = runsLength(getTextRuns(data));
+            operations.handlePasteBlocks(data.id, blocks, { start: end, end, isBeside: true });
+            return true;
+          }}
         />
       )}
     </div>

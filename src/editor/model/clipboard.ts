@@ -13,6 +13,8 @@ import { htmlToPlainText, type PastedData } from './pastedText';
 import { getBlockPlainText } from './plainText';
 
 export const BLOCK_CLIPBOARD_MIME = 'application/x-talvomindra-blocks';
+/** Marks blocks that were copied as a text, which goes on where it is pasted. Others stay blocks of their own. */
+export const TEXT_OF_BLOCKS_MIME = 'application/x-talvomindra-text';
 const CLIPBOARD_SOURCE = 'talvomindra.blocks';
 const CLIPBOARD_VERSION = 1;
 

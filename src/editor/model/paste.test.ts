@@ -10,7 +10,7 @@ import {
 } from './clipboard';
 import { richTextToDisplayHtml } from './displayMarkup';
 import { filterBodyMarkup, filterCodeMarkup } from './markupFilter';
-import { continueList, pasteBlocksIntoText, sanitizePastedBlock } from './pasteBlocks';
+import { continueList, pasteBlocksBeside, pasteBlocksIntoText, sanitizePastedBlock } from './pasteBlocks';
 import { getPastedPlainText, splitPastedTextIntoBlocks } from './pastedText';
 import { getBlockPlainText } from './plainText';
 import { contentBeside } from './turnInto';
@@ -138,6 +138,20 @@ describe('copied blocks', () => {
     const [block, ...others] = pasteBlocksIntoText(paragraph('here', text), [copied], caret, caret);
     expect(`${block?.type}: ${block && getBlockPlainText(block)}`).toBe(expected);
     expect([block?.id, others]).toEqual(['here', []]);
+  });
+
+  it.each([
+    ['above', 0, ['to_do: 1', 'quote: 2', 'heading-1: ab']],
+    ['between its two parts', 1, ['heading-1: a', 'to_do: 1', 'quote: 2', 'paragraph: b']],
+    ['below', 2, ['heading-1: ab', 'to_do: 1', 'quote: 2']],
+  ])('stay what they are beside a line: %s', (_where, caret, expected) => {
+    const current = { ...paragraph('here', 'ab'), type: 'heading-1' };
+    const whole = [
+      { ...paragraph('x', '1'), type: 'to_do' },
+      { ...paragraph('y', '2'), type: 'quote' },
+    ];
+    const blocks = pasteBlocksBeside(current, whole, caret, caret);
+    expect(blocks.map((block) => `${block.type}: ${getBlockPlainText(block)}`)).toEqual(expected);
   });
 
   it('are readable markup for other programs', () => {

@@ -5,10 +5,12 @@ import {
   type BlockChild,
   cloneBlockWithFreshIds,
   createBlockOfType,
+  generateBlockId,
   getIndent,
   getNestedBlocks,
   getTextRuns,
   isBlockLike,
+  isListBlock,
   isTextSpan,
 } from './blocks';
 import { filterBodyMarkup, filterCodeMarkup } from './markupFilter';
@@ -109,6 +111,23 @@ export function pasteBlocksIntoText(
     else result.push({ ...createBlockOfType('paragraph'), children: after });
   }
   return result;
+}
+
+/** Whole blocks pasted into a line stay what they are: above it, below it, or between its two parts. */
+export function pasteBlocksBeside(
+  current: EditorBlock,
+  pasted: readonly EditorBlock[],
+  start: number,
+  end: number,
+): EditorBlock[] {
+  const runs = getTextRuns(current);
+  const length = runsLength(runs);
+  const before = withText(current, sliceTextRuns(runs, 0, start));
+  if (end >= length) return [before, ...pasted];
+  const after = sliceTextRuns(runs, end, length);
+  if (start === 0) return [...pasted, withText(current, after)];
+  const rest = isListBlock(current) ? { ...current, id: generateBlockId() } : createBlockOfType('paragraph');
+  return [before, ...pasted, { ...rest, children: after }];
 }
 
 const ITEM_TYPES = new Set(['paragraph', 'bulleted-list', 'numbered-list', 'to_do']);

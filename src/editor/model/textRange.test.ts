@@ -2,6 +2,7 @@ import { expect, it } from 'vitest';
 import type { EditorBlock } from '../../shared/records';
 import { getNestedBlocks, getTextRuns, getToggleContent } from './blocks';
 import { copyTextRange, removeTextRange } from './textRange';
+import { caretAt } from './textSelection';
 
 const line = (id: string, text: string): EditorBlock => ({ id, type: 'paragraph', children: [{ text }] });
 
@@ -82,6 +83,16 @@ it.each([
   const range = { first: { blockId: from, offset: start }, last: { blockId: to, offset: end } };
   expect(outline(copyTextRange(blocks, range))).toBe(copied);
   expect(outline(removeTextRange(blocks, range)?.blocks ?? [])).toBe(left);
+});
+
+it.each([
+  ['a text', { type: 'quote' }],
+  ['a text over others, which is joined to none', { type: 'toggle', isOpen: true, content: 'Body' }],
+])('leaves %s what it is when all lines above it are taken out', (_, kind) => {
+  const left: EditorBlock = { ...line('left', 'Left'), ...kind };
+  const blocks = [{ ...line('a', 'a'), type: 'heading-1' }, line('b', 'b'), left];
+  const range = { first: { blockId: 'a', offset: 0 }, last: { blockId: 'left', offset: 0 } };
+  expect(removeTextRange(blocks, range)).toEqual({ blocks: [left], selection: caretAt('left', 0) });
 });
 
 it.each([

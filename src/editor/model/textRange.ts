@@ -1,7 +1,7 @@
 import { asRecord } from '../../shared/json';
 import type { EditorBlock, RichTextSpan } from '../../shared/records';
 import { createBlockOfType, getNestedBlocks, getTextRuns, getToggleContent, isToggleOpen } from './blocks';
-import { findBlock, replaceBlock, withNestedBlocks } from './blockTree';
+import { editSiblings, findBlock, findBlockPlace, replaceBlock, withNestedBlocks } from './blockTree';
 import { joinsText } from './pasteBlocks';
 import { FRAMED_TYPES, holdsOnlyText, runsLength, type StructuralChange, sliceTextRuns } from './splitMerge';
 import { caretAt } from './textSelection';
@@ -143,10 +143,23 @@ export function removeTextRange(
   const start = findBlock(left, startId);
   if (!start) return null;
   const before = getTextRuns(start);
+  const { siblings = [] } = findBlockPlace(left, start.id) ?? {};
+  const next = siblings[siblings.indexOf(start) + 1];
+  const isEmpty = runsLength([...before, ...joined]) === 0 && getNestedBlocks(start).length === 0;
+  if (isEmpty && next?.id === range.last.blockId && joinsText(next)) {
+    // It holds more than text, so it was not joined. Nothing is left of the line above.
+    return {
+      blocks: editSiblings(left, next.id, (all) => all.filter((block) => block !== start)),
+      selection: caretAt(next.id, 0),
+    };
+  }
   const text = [...before, ...joined].filter((run) => run.text !== '');
   const children = [...(text.length > 0 ? text : [{ text: '' }]), ...getNestedBlocks(start)];
+  // Of two lines, the one whose text is left stays what it is.
+  const end = runsLength(before) === 0 && runsLength(joined) > 0 ? findBlock(blocks, range.last.blockId) : null;
+  const kept = { ...(end ?? start), children };
   return {
-    blocks: replaceBlock(left, start.id, { ...start, children }),
-    selection: caretAt(start.id, runsLength(before)),
+    blocks: replaceBlock(left, start.id, kept),
+    selection: caretAt(kept.id, runsLength(before)),
   };
 }

@@ -23,9 +23,9 @@ import {
   getTextRuns,
 } from '../model/blocks';
 import { editSiblings, findBlock, findBlockPlace, findTopBlock, replaceBlock } from '../model/blockTree';
-import { blocksToLines, moveImageIntoCallout, serializeBlockClipboard } from '../model/clipboard';
+import { moveImageIntoCallout, serializeBlockClipboard } from '../model/clipboard';
 import { blockForCaret, columnAround, isColumnFrame } from '../model/columns';
-import { pasteBlocksIntoText, sanitizePastedBlock } from '../model/pasteBlocks';
+import { pasteBlocksBeside, pasteBlocksIntoText, sanitizePastedBlock } from '../model/pasteBlocks';
 import { runsLength, sliceTextRuns } from '../model/splitMerge';
 import { copyTextRange, removeTextRange, type TextRange } from '../model/textRange';
 import { caretAt } from '../model/textSelection';
@@ -161,7 +161,7 @@ export function createBlockOperations(editor: PageEditor) {
 
     async handleCopyBlock(block: EditorBlock): Promise<void> {
       try {
-        await copyBlocksToClipboard([block], blocksToLines([block]));
+        await copyBlocksToClipboard([block], { isText: true });
         editor.notify('success', 'Block copied');
       } catch (error) {
         logger.warn('Failed to copy block:', error);
@@ -182,7 +182,11 @@ export function createBlockOperations(editor: PageEditor) {
     },
 
     /** Copied blocks pasted over a stretch of a block's text. */
-    handlePasteBlocks(blockId: string, blocks: EditorBlock[], at: { start: number; end: number }): void {
+    handlePasteBlocks(
+      blockId: string,
+      blocks: EditorBlock[],
+      at: { start: number; end: number; isBeside?: boolean },
+    ): void {
       const place = findBlockPlace(editor.blocks, blockId);
       if (!place || blocks.length === 0) return;
       // A database that was cut moves here with its rows; any other block is copied.
@@ -197,13 +201,21 @@ export function createBlockOperations(editor: PageEditor) {
         if (editor.mayEdit()) editor.change(insertBlocks(editor.blocks, adopted, below));
         return;
       }
+      if (at.isBeside) {
+        operations.replaceByPasted(
+          blockId,
+          pasteBlocksBeside(place.block, adopted, at.start, at.end),
+          0,
+          adopted.at(-1),
+        );
+        return;
+      }
       const placed = pasteBlocksIntoText(place.block, adopted, at.start, at.end);
       operations.replaceByPasted(blockId, placed, runsLength(getTextRuns(place.block)) - at.end);
     },
 
     /** Puts blocks in place of one whose text they already hold; the last `behind` characters stood after the caret. */
-    replaceByPasted(blockId: string, blocks: EditorBlock[], behind: number): void {
-      const last = blocks.at(-1);
+    replaceByPasted(blockId: string, blocks: EditorBlock[], behind: number, last = blocks.at(-1)): void {
       if (!last || !editor.store.hasBlock(blockId) || !editor.mayEdit()) return;
       const caret = caretAt(last.id, Math.max(0, runsLength(getTextRuns(last)) - Math.max(0, behind)));
       const next = editSiblings(editor.blocks, blockId, (siblings) => {
@@ -319,7 +331,7 @@ export function createBlockOperations(editor: PageEditor) {
     },
 
     async cutSelection(): Promise<void> {
-      if (editor.mayEdit() && (await operations.copySelection())) operations.deleteSelection(true);
+      if (editor.mayEdit() && (await operations.copySelection())) operations.deleteSelection({ isCut: true });
     },
 
     duplicateSelection(): void {
@@ -346,15 +358,23 @@ export function createBlockOperations(editor: PageEditor) {
       }
     },
 
-    deleteSelection(isCut = false): void {
+    /** With `line`, that block takes the place of the selected ones: what is pasted next goes into it. */
+    deleteSelection({ isCut = false, line }: { isCut?: boolean; line?: EditorBlock } = {}): void {
       const taken = operations.selectedBlocks();
       const selected = new Set(taken.map((block) => block.id));
-      if (selected.size === 0 || !editor.mayEdit()) return;
+      const [first, last] = [taken[0], taken.at(-1)];
+      if (!first || !last || !editor.mayEdit()) return;
       const index = editor.blocks.findIndex((block) => selected.has(block.id));
-      const { blocks, contentOnly } = ensureOneBlock(editor.blocks.filter((block) => !selected.has(block.id)));
+      const left = editor.blocks.filter((block) => !selected.has(block.id));
+      const { blocks, contentOnly } = ensureOneBlock(line ? left.toSpliced(index, 0, line) : left);
       const next = blocks[index] ?? blocks.at(-1);
       const selectionAfter = next && caretAt(blockForCaret(next, false).id, 0);
-      editor.change(blocks, { contentOnly, selectionAfter, cut: isCut ? serializeBlockClipboard(taken) : undefined });
+      const selectionBefore = {
+        first: { blockId: first.id, offset: 0, isWhole: true },
+        last: { blockId: last.id, offset: Number.MAX_SAFE_INTEGER, isWhole: true },
+      };
+      const cut = isCut || line ? serializeBlockClipboard(taken) : undefined;
+      editor.change(blocks, { contentOnly, selectionBefore, selectionAfter, cut, takesNext: line !== undefined });
       editor.store.clearBlockSelection();
       if (selectionAfter) editor.requestFocus(selectionAfter);
     },

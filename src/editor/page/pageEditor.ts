@@ -1,6 +1,6 @@
 import type { EditorBlock } from '../../shared/records';
 import { blockToJson, diffBlockLists } from '../model/blockIdentity';
-import { createBlockOfType, getToggleContent, isListBlock } from '../model/blocks';
+import { createBlockOfType, databasesIn, getTextRuns, getToggleContent, isListBlock } from '../model/blocks';
 import { editSiblings, findBlock, findBlockPlace, findTopBlock, replaceBlock } from '../model/blockTree';
 import { blockForCaret } from '../model/columns';
 import {
@@ -17,6 +17,7 @@ import {
   indentListBlock,
   type MergeDirection,
   mergeTextBlocks,
+  runsLength,
   type StructuralChange,
   splitTextBlock,
 } from '../model/splitMerge';
@@ -25,6 +26,7 @@ import { type BlockTextSelection, caretAt } from '../model/textSelection';
 import type { BlockEditingController } from '../text/editing';
 import { EditorStore } from './editorStore';
 import type { PageSaving } from './pageSaving';
+import { isRemovedDatabase } from './removedDatabases';
 
 export type NoticeType = 'success' | 'info' | 'warning' | 'error';
 
@@ -128,13 +130,23 @@ export class PageEditor implements BlockEditingController {
     if (!step || !place || !('start' in place) || place.blockId !== blockId) return false;
     if (isInText && (at?.blockId !== blockId || at.start !== place.start || at.end !== place.end)) return false;
     const { before, selectionBefore: selected } = step;
-    const last = before.findLast(({ id }) => !this.store.hasBlock(id));
-    this.change(before);
-    if (selected && 'last' in selected && !selected.last.isWhole) {
-      this.focusBlock(selected.last.blockId, selected.last.offset);
-    } else if (last) this.focusBlock(last.id, 'end');
+    // One that was pasted into another page since then belongs there.
+    if (databasesIn(before).some(({ id }) => !this.store.hasBlock(id) && !isRemovedDatabase(id))) return false;
+    const end = selected && 'last' in selected ? selected.last : null;
+    const last = end && findBlock(before, end.blockId);
+    const block = last && blockForCaret(last, true);
+    const caret = block && caretAt(block.id, Math.min(end.offset, runsLength(getTextRuns(block))));
+    this.change(before, { selectionAfter: caret });
+    if (caret) this.requestFocus(caret);
     return true;
   }
+
+  /** Whoever points at a line wants the blocks that were cut there, and not where they stood. */
+  forgetCutBlocks = (): void => {
+    const last = this.editHistory.undo.at(-1);
+    if (last?.selectionBefore && 'first' in last.selectionBefore && last.selectionBefore.first.isWhole)
+      last.cut = undefined;
+  };
 
   /** A block's own change of itself: the given fields over the old ones, or a whole block of another type. */
   handleBlockChange(blockId: string, changes: Partial<EditorBlock>): void {

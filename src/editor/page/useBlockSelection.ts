@@ -1,6 +1,7 @@
 import { type MouseEvent, type PointerEvent, type RefObject, useEffect, useMemo, useRef, useState } from 'react';
+import { flushSync } from 'react-dom';
 import { getBlockIdRange } from '../model/blockLists';
-import { getNestedBlocks, getTextRuns, isSplittableTextBlock } from '../model/blocks';
+import { createBlockOfType, getNestedBlocks, getTextRuns, isSplittableTextBlock } from '../model/blocks';
 import { findBlock } from '../model/blockTree';
 import { blockElementOf } from '../text/caretHints';
 import { getCaretOffsetFromPoint } from '../text/displayText';
@@ -71,7 +72,11 @@ export function useBlockSelection(list: RefObject<HTMLElement | null>) {
       else if (command === 'c') void operations.copySelection();
       else if (command === 'x') void operations.cutSelection();
       else if (event.key === 'Delete' || event.key === 'Backspace') operations.deleteSelection();
-      else return;
+      else if (command === 'v') {
+        // The browser pastes where the focus is after this.
+        flushSync(() => operations.deleteSelection({ line: createBlockOfType('paragraph') }));
+        return;
+      } else return;
       event.preventDefault();
       event.stopPropagation();
     };

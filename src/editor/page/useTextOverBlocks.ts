@@ -1,7 +1,7 @@
 import { type RefObject, useEffect } from 'react';
 import { flushSync } from 'react-dom';
 import { isMac } from '../../kit/keys';
-import { BLOCK_CLIPBOARD_MIME, blocksToLines } from '../model/clipboard';
+import { BLOCK_CLIPBOARD_MIME } from '../model/clipboard';
 import { copyTextRange, type TextRange } from '../model/textRange';
 import { caretAt } from '../model/textSelection';
 import { caretPlaceAt } from '../text/caretGeometry';
@@ -194,8 +194,7 @@ function editSelectedText(
     const range = event.defaultPrevented ? null : rangeFor(event);
     const blocks = range ? copyTextRange(editor.blocks, range) : [];
     if (!event.clipboardData || blocks.length === 0) return;
-    // The browser's own text has empty lines wherever the page leaves room.
-    writeBlocks(event.clipboardData, blocks, blocks.map((block) => blocksToLines([block])).join('\n'));
+    writeBlocks(event.clipboardData, blocks, { isText: true });
     event.preventDefault();
   };
 
@@ -267,6 +266,7 @@ function editSelectedText(
     event.stopPropagation();
   };
 
+  list.addEventListener('pointerdown', editor.forgetCutBlocks, { signal });
   document.addEventListener('copy', onCopy, { signal });
   // Before the text that it would go into sees it.
   document.addEventListener('paste', onPaste, { signal, capture: true });

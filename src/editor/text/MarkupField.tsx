@@ -14,10 +14,21 @@ interface MarkupFieldProps {
   placeholder: string;
   readOnly: boolean;
   className?: string;
+  /** Sees every paste first; true consumes it. */
+  onPaste?: (event: ClipboardEvent) => boolean;
 }
 
 /** A field whose text is stored as its markup. */
-export function MarkupField({ ref, markup, onChange, label, placeholder, readOnly, className }: MarkupFieldProps) {
+export function MarkupField({
+  ref,
+  markup,
+  onChange,
+  label,
+  placeholder,
+  readOnly,
+  className,
+  onPaste,
+}: MarkupFieldProps) {
   const own = useRef<HTMLDivElement>(null);
   const field = ref ?? own;
   const shown = useRef<string | null>(null);
@@ -48,8 +59,9 @@ export function MarkupField({ ref, markup, onChange, label, placeholder, readOnl
     onChange(element.innerHTML);
   };
 
-  const onPaste = (event: ClipboardEvent) => {
+  const paste = (event: ClipboardEvent) => {
     event.preventDefault();
+    if (onPaste?.(event)) return;
     const text = event.clipboardData.getData('text/plain').replace(/\r\n?/g, '\n');
     const beginsLine = text.endsWith('\n');
     // As text, each line would be a change of its own, and a long text would take minutes.
@@ -83,7 +95,7 @@ export function MarkupField({ ref, markup, onChange, label, placeholder, readOnl
       }}
       onClick={onClick}
       onInput={onInput}
-      onPaste={onPaste}
+      onPaste={paste}
       onKeyDown={handleFieldKey}
     />
   );

@@ -2,7 +2,7 @@ import { memo, useMemo } from 'react';
 import { cx } from '../../kit/cx';
 import type { EditorBlock } from '../../shared/records';
 import { getNestedBlocks, getTextRuns } from '../model/blocks';
-import { readBlockClipboard } from '../model/clipboard';
+import { readBlockClipboard, TEXT_OF_BLOCKS_MIME } from '../model/clipboard';
 import { richTextToDisplayHtml } from '../model/displayMarkup';
 import { holdMoreThanText } from '../model/pasteBlocks';
 import { useEditor } from '../page/EditorContext';
@@ -44,10 +44,17 @@ export function TextSurface({
         onFocus={onActivate}
         onChange={(text) => onChange([...text, ...nested])}
         onPaste={(event, target) => {
+          const { clipboardData } = event;
+          const blocks = readBlockClipboard(clipboardData);
+          const at = { start: target.selectionStart, end: target.selectionEnd };
+          const isBeside = at.end - at.start < target.text.length && !clipboardData.getData(TEXT_OF_BLOCKS_MIME);
+          if (blocks.length > 0 && isBeside) {
+            operations.handlePasteBlocks(block.id, blocks, { ...at, isBeside });
+            return true;
+          }
           if (editorProps.onPaste?.(event, target)) return true;
-          const blocks = readBlockClipboard(event.clipboardData);
           if (!holdMoreThanText(blocks)) return false;
-          operations.handlePasteBlocks(block.id, blocks, { start: target.selectionStart, end: target.selectionEnd });
+          operations.handlePasteBlocks(block.id, blocks, at);
           return true;
         }}
         // The blocks inside would go with it.
