@@ -416,7 +416,10 @@ it('leaves a removed database alone while the text of its page shows it, unless 
   await show({ id, type: 'database' });
   expect(await remove('?unless_shown=true')).toEqual([false, false]);
   await show();
+  const { updated_at, content } = await load(page);
   expect(await remove('?unless_shown=true')).toEqual([true, true]);
+  // Windows that show the database follow a new revision of the text.
+  expect(await load(page)).toMatchObject({ content, updated_at: expect.not.stringContaining(updated_at) });
   await anna.client.from('blocks').update({ in_trash: false }).eq('id', id);
   await show({ id, type: 'database' });
   expect(await remove()).toEqual([true, true]);

@@ -125,11 +125,16 @@ export function pages(context: ServerContext): Hono<ApiEnv> {
         throw new ApiFailure(409, 'This page is no longer in the trash.', 'not_in_trash');
       }
       if (!permanent) {
-        if (unlessShown && (await readTextBeside(sql, page.parent_id, id, texts))?.heldDatabase) return 'kept';
+        const text = unlessShown ? await readTextBeside(sql, page.parent_id, id, texts) : null;
+        if (text?.heldDatabase) return 'kept';
         await rescueHome(sql, id);
         await sql.query('update talvo_mindra.blocks set in_trash = true, last_edited_by = auth.uid() where id = $1', [
           id,
         ]);
+        // A window that read the page just before still shows the database below its text, and follows a new revision.
+        if (page.parent_id && !page.in_trash && text && text.others !== '[]') {
+          await updatePage(sql, page.parent_id, { content: text.others }, caller, context.now());
+        }
         return 'deleted';
       }
       await keepTrashedSubpages(sql, id);
