@@ -179,6 +179,9 @@ export class AutosaveQueue {
 
   holdsBlock = (blockId: string): boolean => this.#blocks.has(blockId) || this.#inFlightBlocks.has(blockId);
 
+  createsBlock = (blockId: string): boolean =>
+    [this.#blocks, this.#inFlightBlocks].some((blocks) => blocks.get(blockId)?.operation === 'create');
+
   /** Whether a value of the page, such as its title, waits or is on its way. */
   holdsField(key: string): boolean {
     const sources = [this.#inFlightPage, this.#page].flatMap((entry) => entry?.payloads ?? []);
@@ -211,6 +214,18 @@ export class AutosaveQueue {
     }
     return this.#nextCommit;
   };
+
+  /** Waits until nothing is left to save, without asking the server more often than the queue does by itself. */
+  whenSaved = (): Promise<void> =>
+    new Promise((resolve) => {
+      const check = () => {
+        if (this.#state.pendingCount > 0) return;
+        leave();
+        resolve();
+      };
+      const leave = this.subscribe(check);
+      check();
+    });
 
   /** The window may be gone before the running save ends. The server can merge short texts that come beside it. */
   sendShortTexts(): void {

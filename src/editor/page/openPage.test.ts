@@ -39,8 +39,10 @@ function open(page: PageRecord, queue?: SaveQueue) {
         enqueueBlockDeletion: () => {},
         forgetBlocks: () => {},
         holdsBlock: () => false,
+        createsBlock: () => false,
         enqueuePageMetaUpdate: send,
         flushQueue: async () => true,
+        whenSaved: async () => {},
       },
     databases: () => ({
       moveToTrash: async (id) => state.trash.add(id).has(id),
@@ -229,6 +231,36 @@ it('never stores a database that was added and taken back without a connection, 
   opened.editor.history('redo');
   await queue.flushQueue();
   expect(stored).toEqual(['db']);
+});
+
+it('moves a database to the trash once the page is saved without it, and does not create it again after an undo', async () => {
+  const stored: string[] = [];
+  let isRefused = true;
+  const queue = new AutosaveQueue('page', {
+    savePage: async () => {},
+    write: async () => {},
+    remove: async () => {},
+    savePageWithBlocks: async (_pageId, _patch, takeBlocks) => {
+      const { written } = takeBlocks();
+      if (isRefused) throw new Error('Internal error');
+      stored.push(...written.map(({ blockId, operation }) => `${operation} ${blockId}`));
+    },
+  });
+  queue.configure({ maxRetries: 0 });
+  const { opened, state } = open(pageWith([text('a', 'Own'), { id: 'db', type: 'database' }]), queue);
+  opened.saving.storedIds.add('db');
+  queue.enqueueBlockUpdate('db', { type: 'database' });
+  opened.operations.handleDeleteBlock('db');
+  await queue.flushQueue();
+  await new Promise((resolve) => setImmediate(resolve));
+  expect([...state.trash]).toEqual([]);
+  isRefused = false;
+  await queue.flushQueue();
+  await vi.waitFor(() => expect([...state.trash]).toEqual(['db']));
+  opened.editor.history('undo');
+  await queue.flushQueue();
+  await vi.waitFor(() => expect([...state.trash]).toEqual([]));
+  expect(stored.filter((write) => write.startsWith('create'))).toEqual([]);
 });
 
 describe('a database inside a block', () => {

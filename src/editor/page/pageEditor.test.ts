@@ -40,10 +40,12 @@ function fakeServer(blocks: EditorBlock[]) {
     },
     forgetBlocks: () => {},
     holdsBlock: () => false,
+    createsBlock: () => false,
     enqueuePageMetaUpdate: (payload) => {
       content = read(payload, 'page')?.content ?? content;
     },
     flushQueue: async () => true,
+    whenSaved: async () => {},
   };
   return { queue, rows, log, content: () => content };
 }

@@ -287,7 +287,7 @@ export class PageSaving {
     // It may only be shown here, from another page.
     if (!this.storedIds.delete(id) && removedDatabases.get(id)?.pageId !== pageId) return;
     const queue = this.options.queue();
-    const isNew = queue.holdsBlock(id);
+    const isNew = queue.createsBlock(id);
     // Stored later, it would stand on the page again.
     if (isNew) queue.forgetBlocks([id]);
     const isBack = new Promise<void>((hideNotice) => {
@@ -295,13 +295,10 @@ export class PageSaving {
     });
     const failure = 'Could not move the database to the trash. It is still in your workspace.';
     this.queueTrashAction(id, failure, async (trash, isSaved) => {
+      // It is left alone while the stored text shows it.
+      if (!isSaved) await queue.whenSaved();
       // An undo or a merge with another window's text may have brought it back by now.
-      if (this.isShown(id)) return;
-      if (!(await trash.moveToTrash(id, pageId))) {
-        // The text without it could not be saved, so the stored one still shows it.
-        if (!isSaved) throw new Error('The page was not saved.');
-        return;
-      }
+      if (this.isShown(id) || !(await trash.moveToTrash(id, pageId))) return;
       const isOver = new Promise((resolve) => setTimeout(resolve, TRASH_NOTICE_MS));
       const message = 'Database moved to trash. Undo or paste brings it back.';
       this.options.notify('info', message, Promise.race([isBack, isOver]));

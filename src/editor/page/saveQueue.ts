@@ -11,7 +11,11 @@ export interface SaveQueue {
   forgetBlocks(blockIds: readonly string[]): void;
   /** Whether a write of the block waits or is on its way. */
   holdsBlock(blockId: string): boolean;
+  /** Whether that write creates the block, which may not be stored yet. */
+  createsBlock(blockId: string): boolean;
   enqueuePageMetaUpdate(payload: SavePayload): void;
   /** True when everything queued was written. */
   flushQueue(): Promise<boolean>;
+  /** Waits until everything queued was written, however often that has to be tried. */
+  whenSaved(): Promise<void>;
 }
