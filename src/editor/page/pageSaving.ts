@@ -1,3 +1,4 @@
+import { registerAccountCache } from '../../core/accountCaches';
 import { saveWhenReachable } from '../../data/autosave/reconnect';
 import { asRecord, isPlainRecord } from '../../shared/json';
 import { logger } from '../../shared/logger';
@@ -315,10 +316,17 @@ export class PageSaving {
       const isSaved = await this.options.queue().flushQueue();
       await action(this.options.databases(), isSaved);
     };
-    runSerially(`trash ${databaseId}`, () => saveWhenReachable(save)).catch((error: unknown) => {
-      logger.error(`[NotionPage] ${failure}`, error);
-      this.options.notify('error', failure);
+    let hasLeft = false;
+    const forget = registerAccountCache(() => {
+      hasLeft = true;
     });
+    runSerially(`trash ${databaseId}`, () => saveWhenReachable(save))
+      .catch((error: unknown) => {
+        logger.error(`[NotionPage] ${failure}`, error);
+        // Another account has no such database.
+        if (!hasLeft) this.options.notify('error', failure);
+      })
+      .finally(forget);
   }
 
   private schedulePublish(changes: PageChanges): void {
