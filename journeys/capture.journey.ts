@@ -93,6 +93,8 @@ test('a voice recording survives a failed upload and becomes a page with a playe
   await expect(button(page, 'Download')).toBeVisible();
   await page.unroute('**/assets/**');
   await page.getByRole('list', { name: 'Unsaved recordings' }).getByRole('button', { name: 'Try again' }).waitFor();
+  // It lies on no button of the frame.
+  await page.getByRole('button', { name: 'Go to AI Chat' }).click({ trial: true });
   await page.evaluate(() => window.dispatchEvent(new Event('online')));
   await expect(listed).toHaveCount(2);
   await page
@@ -123,9 +125,19 @@ test('a recording and a begun task stay with their account when another window c
   await button(page, 'Start recording').click();
   await expect.poll(() => secondsShown(page)).toBeGreaterThanOrEqual(1);
 
+  await page.route('**/api/recordings/media', (route) => route.fulfill({ status: 500 }));
   const other = await context.newPage();
   await other.goto('/dashboard');
   await chooseAccount(other, second.email);
+  const kept = page.getByText('Your recording is kept in this window');
+  await expect(kept).toBeVisible();
+  await button(page, 'Close notification').last().click();
+  const tryAgain = () => page.evaluate(() => window.dispatchEvent(new Event('online')));
+  await Promise.all([page.waitForResponse('**/api/recordings/media'), tryAgain()]);
+  await page.waitForTimeout(300);
+  await expect(kept).toBeHidden();
+  await page.unroute('**/api/recordings/media');
+  await tryAgain();
   const notice = page.getByText('Your recording has been saved in the account that it was made in.');
   await expect(notice).toBeVisible();
   await button(page, 'Quick Task').click();

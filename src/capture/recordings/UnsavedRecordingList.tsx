@@ -1,4 +1,4 @@
-import { useEffect, useRef } from 'react';
+import { useEffect, useState } from 'react';
 import { useStore } from 'zustand';
 import { registerAccountCache } from '../../core/accountCaches';
 import { navigateInApp } from '../../core/links/openLink';
@@ -47,17 +47,42 @@ const nextAccountChange = () =>
     });
   });
 
-/** The recording itself is only its owner's to open, download or discard. */
+/** The recording itself is only its owner's to open, download or discard; anyone else may put the line about it away. */
 function OtherAccountRecording({ save }: { save: RecordingSave }) {
   const { showNotification } = useNotification();
   const phase = useStore(save.store, (progress) => progress.phase);
+  const [hasFailed, setHasFailed] = useState(phase === 'failed');
+  // Further attempts begin by themselves, and must not bring back a line that was put away.
+  if (phase === 'failed' && !hasFailed) setHasFailed(true);
+  const message = OTHER_ACCOUNT_TEXTS[hasFailed ? 'failed' : 'saving'];
+  useEffect(() => {
+    let hide = () => {};
+    const until = new Promise<void>((resolve) => {
+      hide = resolve;
+    });
+    showNotification({ type: 'info', message, until });
+    return hide;
+  }, [message, showNotification]);
   useEffect(() => {
     if (phase !== 'saved') return;
     save.forget();
     // Whoever has changed the account in another window is looking there.
     showNotification({ type: 'info', message: OTHER_ACCOUNT_TEXTS.saved, until: nextAccountChange() });
   }, [phase, save, showNotification]);
-  return <li role="status">{OTHER_ACCOUNT_TEXTS[phase === 'failed' ? 'failed' : 'saving']}</li>;
+  return null;
+}
+
+/** Notices stand above the list, or they would lie on its buttons. */
+function liftNotices(list: HTMLUListElement) {
+  const { style } = document.documentElement;
+  const observer = new ResizeObserver(() =>
+    style.setProperty('--unsaved-recordings-room', `calc(${list.offsetHeight}px + var(--space-2))`),
+  );
+  observer.observe(list);
+  return () => {
+    observer.disconnect();
+    style.removeProperty('--unsaved-recordings-room');
+  };
 }
 
 interface UnsavedRecordingListProps {
@@ -66,28 +91,20 @@ interface UnsavedRecordingListProps {
 }
 
 export function UnsavedRecordingList({ userId, saves }: UnsavedRecordingListProps) {
-  const list = useRef<HTMLUListElement>(null);
-  // On a phone, notices would lie on the buttons.
-  useEffect(() => {
-    const element = list.current;
-    if (!element) return;
-    const { style } = document.documentElement;
-    const observer = new ResizeObserver(() =>
-      style.setProperty('--unsaved-recordings-room', `calc(${element.offsetHeight}px + var(--space-2))`),
-    );
-    observer.observe(element);
-    return () => {
-      observer.disconnect();
-      style.removeProperty('--unsaved-recordings-room');
-    };
-  }, []);
-
+  const own = saves.filter((save) => save.userId === userId);
   return (
-    <ul ref={list} className={styles.list} aria-label="Unsaved recordings">
-      {saves.map((save) => {
-        const Recording = save.userId === userId ? UnsavedRecording : OtherAccountRecording;
-        return <Recording key={save.details.filePath} save={save} />;
-      })}
-    </ul>
+    <>
+      {own.length > 0 && (
+        <ul ref={liftNotices} className={styles.list} aria-label="Unsaved recordings">
+          {own.map((save) => (
+            <UnsavedRecording key={save.details.filePath} save={save} />
+          ))}
+        </ul>
+      )}
+      {saves.map(
+        (save) =>
+          save.userId !== userId && <OtherAccountRecording key={`${userId} ${save.details.filePath}`} save={save} />,
+      )}
+    </>
   );
 }
