@@ -2,11 +2,11 @@ import { ChevronRight } from 'lucide-react';
 import { useEffect, useMemo, useRef } from 'react';
 import { asRecord } from '../../shared/json';
 import type { EditorBlock } from '../../shared/records';
-import { databasesIn, getTextRuns, getToggleContent, isTextSpan, isToggleOpen } from '../model/blocks';
-import { readBlockClipboard } from '../model/clipboard';
+import { getToggleContent, isTextSpan, isToggleOpen } from '../model/blocks';
+import { isTextOfBlocks, readBlockClipboard } from '../model/clipboard';
 import { filterBodyMarkup } from '../model/markupFilter';
+import { holdMoreThanText } from '../model/pasteBlocks';
 import { getRichTextPlainText } from '../model/plainText';
-import { runsLength } from '../model/splitMerge';
 import { useEditor } from '../page/EditorContext';
 import { MarkupField } from '../text/MarkupField';
 import { TextSurface } from '../text/TextSurface';
@@ -72,12 +72,10 @@ export function ToggleBlock(props: BlockComponentProps) {
           readOnly={readOnly}
           onChange={(markup) => write({ content: filterBodyMarkup(markup) })}
           onPaste={({ clipboardData }) => {
-            // This text can't hold a database, which goes below the toggle.
             const blocks = readBlockClipboard(clipboardData);
-            if (databasesIn(blocks).length === 0) return false;
-            const end = runsLength(getTextRuns(data));
-            operations.handlePasteBlocks(data.id, blocks, { start: end, end, isBeside: true });
-            return true;
+            if (isTextOfBlocks(clipboardData) && !holdMoreThanText(blocks)) return false;
+            operations.handlePasteBlocks(data.id, blocks, 'inside');
+            return blocks.length > 0;
           }}
         />
       )}

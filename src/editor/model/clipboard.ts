@@ -36,6 +36,8 @@ export function parseBlockClipboardJson(text: string): EditorBlock[] {
   }
 }
 
+export const isTextOfBlocks = (transfer: PastedData): boolean => transfer.getData(TEXT_OF_BLOCKS_MIME) !== '';
+
 export function readBlockClipboard(transfer: PastedData | null | undefined): EditorBlock[] {
   if (!transfer) return [];
   const blocks = parseBlockClipboardJson(transfer.getData(BLOCK_CLIPBOARD_MIME));

@@ -130,6 +130,11 @@ export function pasteBlocksBeside(
   return [before, ...pasted, { ...rest, children: after }];
 }
 
+/** Blocks pasted into a toggle's text, which can't hold them, follow it inside the toggle. */
+export const pasteBlocksInside = (toggle: EditorBlock, pasted: readonly EditorBlock[]): EditorBlock[] => [
+  { ...toggle, children: [...getTextRuns(toggle), ...pasted, ...getNestedBlocks(toggle)] },
+];
+
 const ITEM_TYPES = new Set(['paragraph', 'bulleted-list', 'numbered-list', 'to_do']);
 const PLAIN_TYPES = new Set(['paragraph', 'bulleted-list']);
 

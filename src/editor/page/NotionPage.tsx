@@ -125,6 +125,8 @@ function OpenNotionPage(props: OpenNotionPageProps) {
         flushSync(() => opened.editor.store.setActive(null));
         selectText(range);
       },
+      showBlock: (blockId) =>
+        requestAnimationFrame(() => document.getElementById(`block-${blockId}`)?.scrollIntoView({ block: 'nearest' })),
       hasFocus: (blockId) => document.getElementById(`block-${blockId}`)?.contains(document.activeElement) ?? false,
     });
     const context: EditorContextValue = {

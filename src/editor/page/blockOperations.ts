@@ -25,7 +25,7 @@ import {
 import { editSiblings, findBlock, findBlockPlace, findTopBlock, replaceBlock } from '../model/blockTree';
 import { moveImageIntoCallout, serializeBlockClipboard } from '../model/clipboard';
 import { blockForCaret, columnAround, isColumnFrame } from '../model/columns';
-import { pasteBlocksBeside, pasteBlocksIntoText, sanitizePastedBlock } from '../model/pasteBlocks';
+import { pasteBlocksBeside, pasteBlocksInside, pasteBlocksIntoText, sanitizePastedBlock } from '../model/pasteBlocks';
 import { runsLength, sliceTextRuns } from '../model/splitMerge';
 import { copyTextRange, removeTextRange, type TextRange } from '../model/textRange';
 import { caretAt } from '../model/textSelection';
@@ -42,6 +42,12 @@ const WITHOUT_TEXT = new Set(['divider', 'table_of_contents']);
 
 /** A database is more than its block, and columns hold blocks that another type would not show. */
 export const canTurnInto = (block: EditorBlock): boolean => block.type !== 'database' && !isColumnFrame(block);
+
+/** A selection of whole blocks, for the step that changes them. */
+const wholeBlocks = (blocks: readonly EditorBlock[]): TextRange => ({
+  first: { blockId: blocks[0]?.id ?? '', offset: 0, isWhole: true },
+  last: { blockId: blocks.at(-1)?.id ?? '', offset: Number.MAX_SAFE_INTEGER, isWhole: true },
+});
 
 export interface AddBlockOptions {
   placement?: Placement;
@@ -181,11 +187,11 @@ export function createBlockOperations(editor: PageEditor) {
       }
     },
 
-    /** Copied blocks pasted over a stretch of a block's text. */
+    /** Copied blocks pasted over a stretch of a block's text, beside it, or into the text of a toggle. */
     handlePasteBlocks(
       blockId: string,
       blocks: EditorBlock[],
-      at: { start: number; end: number; isBeside?: boolean },
+      at: { start: number; end: number; isBeside?: boolean } | 'inside',
     ): void {
       const place = findBlockPlace(editor.blocks, blockId);
       if (!place || blocks.length === 0) return;
@@ -201,13 +207,12 @@ export function createBlockOperations(editor: PageEditor) {
         if (editor.mayEdit()) editor.change(insertBlocks(editor.blocks, adopted, below));
         return;
       }
-      if (at.isBeside) {
-        operations.replaceByPasted(
-          blockId,
-          pasteBlocksBeside(place.block, adopted, at.start, at.end),
-          0,
-          adopted.at(-1),
-        );
+      if (at === 'inside' || at.isBeside) {
+        const isInside = at === 'inside';
+        const beside = isInside
+          ? pasteBlocksInside(place.block, adopted)
+          : pasteBlocksBeside(place.block, adopted, at.start, at.end);
+        operations.replaceByPasted(blockId, beside, 0, adopted.at(-1));
         return;
       }
       const placed = pasteBlocksIntoText(place.block, adopted, at.start, at.end);
@@ -340,21 +345,18 @@ export function createBlockOperations(editor: PageEditor) {
       const copies = blocks.map((block) => cloneBlockWithFreshIds(block));
       const ids = copies.map((block) => block.id);
       prepareCopiedDatabases(copies);
-      editor.change(insertBlocks(editor.blocks, copies, blocks.at(-1)?.id));
-      editor.store.setSelection({
-        anchorId: ids[0] ?? null,
-        focusId: ids.at(-1) ?? null,
-        selectedIds: ids,
-        isDragging: false,
-        isSelecting: false,
-      });
+      const selections = { selectionBefore: wholeBlocks(blocks), selectionAfter: wholeBlocks(copies) };
+      editor.change(insertBlocks(editor.blocks, copies, blocks.at(-1)?.id), selections);
+      editor.selectBlocks(ids);
     },
 
     moveSelection(direction: Direction): void {
-      const { selection } = editor.store.get();
-      if (selection.selectedIds.length === 0 || !editor.mayEdit()) return;
-      if (editor.change(moveBlockSelection(editor.blocks, selection.selectedIds, direction))) {
-        editor.store.setSelection({ ...selection, isDragging: false, isSelecting: false });
+      const { selectedIds } = editor.store.get().selection;
+      if (selectedIds.length === 0 || !editor.mayEdit()) return;
+      const range = wholeBlocks(operations.selectedBlocks());
+      const moved = moveBlockSelection(editor.blocks, selectedIds, direction);
+      if (editor.change(moved, { selectionBefore: range, selectionAfter: range })) {
+        editor.selectBlocks(selectedIds, direction === 'down');
       }
     },
 
@@ -362,17 +364,13 @@ export function createBlockOperations(editor: PageEditor) {
     deleteSelection({ isCut = false, line }: { isCut?: boolean; line?: EditorBlock } = {}): void {
       const taken = operations.selectedBlocks();
       const selected = new Set(taken.map((block) => block.id));
-      const [first, last] = [taken[0], taken.at(-1)];
-      if (!first || !last || !editor.mayEdit()) return;
+      if (selected.size === 0 || !editor.mayEdit()) return;
       const index = editor.blocks.findIndex((block) => selected.has(block.id));
       const left = editor.blocks.filter((block) => !selected.has(block.id));
       const { blocks, contentOnly } = ensureOneBlock(line ? left.toSpliced(index, 0, line) : left);
       const next = blocks[index] ?? blocks.at(-1);
       const selectionAfter = next && caretAt(blockForCaret(next, false).id, 0);
-      const selectionBefore = {
-        first: { blockId: first.id, offset: 0, isWhole: true },
-        last: { blockId: last.id, offset: Number.MAX_SAFE_INTEGER, isWhole: true },
-      };
+      const selectionBefore = wholeBlocks(taken);
       const cut = isCut || line ? serializeBlockClipboard(taken) : undefined;
       editor.change(blocks, { contentOnly, selectionBefore, selectionAfter, cut, takesNext: line !== undefined });
       editor.store.clearBlockSelection();

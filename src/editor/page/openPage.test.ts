@@ -55,6 +55,7 @@ function open(page: PageRecord, queue?: SaveQueue) {
     notify: () => {},
     focusBlockElement: () => {},
     selectText: () => {},
+    showBlock: () => {},
     hasFocus: () => true,
     onPageChanged: (changed) => {
       state.handed.push(changed);

@@ -75,6 +75,7 @@ function open(blocks: EditorBlock[], { isLocked = false } = {}) {
     notify: (_type, message) => notices.push(message),
     focusBlockElement: () => {},
     selectText: (range) => selected.push(range),
+    showBlock: () => {},
     hasFocus: () => true,
   });
   return { editor, operations: createBlockOperations(editor), server, databases, notices, selected, notifySaving };
@@ -414,6 +415,18 @@ describe('operations', () => {
       operations.handleMoveBlock(moved, 'up');
       expect(editor.takeFocusRequest(blockId)).toEqual(caret);
     }
+  });
+
+  it.each<[string, (operations: BlockOperations) => void]>([
+    ['deleted', (operations) => operations.deleteSelection()],
+    ['moved', (operations) => operations.moveSelection('down')],
+    ['duplicated', (operations) => operations.duplicateSelection()],
+  ])('selects the blocks again that were %s when that is undone', (_, act) => {
+    const { editor, operations } = open([text('a'), text('b'), text('c')]);
+    editor.selectBlocks(['a', 'b']);
+    act(operations);
+    editor.history('undo');
+    expect(editor.store.get().selection.selectedIds).toEqual(['a', 'b']);
   });
 
   it.each([

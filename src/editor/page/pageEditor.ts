@@ -1,5 +1,6 @@
 import type { EditorBlock } from '../../shared/records';
 import { blockToJson, diffBlockLists } from '../model/blockIdentity';
+import { getBlockIdRange } from '../model/blockLists';
 import { createBlockOfType, databasesIn, getTextRuns, getToggleContent, isListBlock } from '../model/blocks';
 import { editSiblings, findBlock, findBlockPlace, findTopBlock, replaceBlock } from '../model/blockTree';
 import { blockForCaret } from '../model/columns';
@@ -40,6 +41,8 @@ export interface PageEditorHost {
   focusBlockElement(blockId: string, isInBody?: boolean): void;
   /** Selects text that reaches over several blocks. */
   selectText(range: TextRange): void;
+  /** Scrolls to a block that lies outside of the window. */
+  showBlock(blockId: string): void;
   /** Whether the keys go into this block. */
   hasFocus(blockId: string): boolean;
 }
@@ -281,7 +284,7 @@ export class PageEditor implements BlockEditingController {
     const { activeId } = this.store.get();
     const [changed] = diffBlockLists(before, restored).changed;
     const earlier = before.find(({ id }) => id === changed?.id);
-    if (selection && 'first' in selection) this.host.selectText(selection);
+    if (selection && 'first' in selection) this.selectRange(selection);
     else if (selection && this.store.hasBlock(selection.blockId)) this.requestFocus(selection);
     // A checkbox, which still has the focus, or a toggle's body, which may have lost it to the toggle's own line.
     else if (changed) {
@@ -304,6 +307,28 @@ export class PageEditor implements BlockEditingController {
     const newest = this.editHistory.undo.at(-1);
     if (contentChanged && newest) newest.selectionAfter = selection;
   };
+
+  private selectRange(range: TextRange): void {
+    const { first, last } = range;
+    const ids = first.isWhole && last.isWhole ? getBlockIdRange(this.blocks, first.blockId, last.blockId) : [];
+    if (ids.length > 0) this.selectBlocks(ids);
+    else this.host.selectText(range);
+  }
+
+  /** Selects whole blocks, and scrolls to the first of them or to the last. */
+  selectBlocks(ids: readonly string[], isLastShown = false): void {
+    const [first, last] = [ids[0] ?? null, ids.at(-1) ?? null];
+    this.store.setActive(null);
+    this.store.setSelection({
+      anchorId: first,
+      focusId: last,
+      selectedIds: [...ids],
+      isDragging: false,
+      isSelecting: false,
+    });
+    const shown = isLastShown ? last : first;
+    if (shown) this.host.showBlock(shown);
+  }
 
   /** In a text that was left, an undo restores only the caret: the next key would replace a selection. */
   private selectionToRestore(): BlockTextSelection | null {

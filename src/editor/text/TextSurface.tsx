@@ -2,9 +2,10 @@ import { memo, useMemo } from 'react';
 import { cx } from '../../kit/cx';
 import type { EditorBlock } from '../../shared/records';
 import { getNestedBlocks, getTextRuns } from '../model/blocks';
-import { readBlockClipboard, TEXT_OF_BLOCKS_MIME } from '../model/clipboard';
+import { isTextOfBlocks, readBlockClipboard } from '../model/clipboard';
 import { richTextToDisplayHtml } from '../model/displayMarkup';
 import { holdMoreThanText } from '../model/pasteBlocks';
+import { FRAMED_TYPES } from '../model/splitMerge';
 import { useEditor } from '../page/EditorContext';
 import { getRichTextDisplayProps } from './displayText';
 import { RichTextEditor, type RichTextEditorProps } from './RichTextEditor';
@@ -44,16 +45,17 @@ export function TextSurface({
         onFocus={onActivate}
         onChange={(text) => onChange([...text, ...nested])}
         onPaste={(event, target) => {
-          const { clipboardData } = event;
-          const blocks = readBlockClipboard(clipboardData);
+          const blocks = readBlockClipboard(event.clipboardData);
           const at = { start: target.selectionStart, end: target.selectionEnd };
-          const isBeside = at.end - at.start < target.text.length && !clipboardData.getData(TEXT_OF_BLOCKS_MIME);
-          if (blocks.length > 0 && isBeside) {
-            operations.handlePasteBlocks(block.id, blocks, { ...at, isBeside });
+          const isText = isTextOfBlocks(event.clipboardData);
+          const isFilled = at.end - at.start < target.text.length;
+          const [first] = blocks;
+          if (first && !isText && (isFilled || (FRAMED_TYPES.has(block.type) && first.type !== 'paragraph'))) {
+            operations.handlePasteBlocks(block.id, blocks, { ...at, isBeside: true });
             return true;
           }
           if (editorProps.onPaste?.(event, target)) return true;
-          if (!holdMoreThanText(blocks)) return false;
+          if (!holdMoreThanText(blocks) && (isText || blocks.length < 2)) return false;
           operations.handlePasteBlocks(block.id, blocks, at);
           return true;
         }}
