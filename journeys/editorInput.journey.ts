@@ -345,7 +345,11 @@ test('an address that is pasted over a word links it, and not what is typed next
   await page.keyboard.press('ArrowRight');
   await page.keyboard.type(' now');
   await expect(page.getByRole('link')).toHaveText('this');
-  expect(await blocksOf(page)).toEqual(['paragraph: read this now']);
+  await page.keyboard.press('Control+Shift+ArrowLeft');
+  await page.evaluate(() => navigator.clipboard.writeText('later'));
+  await page.keyboard.press('Control+v');
+  await expect(page.getByRole('link')).toHaveText('this');
+  expect(await blocksOf(page)).toEqual(['paragraph: read this later']);
 });
 
 test('words that were selected by dragging over them are changed by the next key', async ({ page }) => {

@@ -29,7 +29,7 @@ export function HeadingBlock({ level, ...props }: BlockComponentProps & { level:
         placeholder={name}
         onChange={(children) => onChange({ children })}
         onPaste={({ clipboardData }, { selectionStart: start, selectionEnd: end }) => {
-          // A section that was cut comes back as it was. All else becomes text of the heading.
+          // Several lines stay blocks, as when a section moves. One gives its words to the heading.
           const blocks = readBlockClipboard(clipboardData);
           if (blocks.length > 1) operations.handlePasteBlocks(data.id, blocks, { start, end });
           return blocks.length > 1;

@@ -5,7 +5,7 @@ import type { EditorBlock } from '../../shared/records';
 import { getToggleContent, isTextSpan, isToggleOpen } from '../model/blocks';
 import { isTextOfBlocks, readBlockClipboard } from '../model/clipboard';
 import { filterBodyMarkup } from '../model/markupFilter';
-import { holdMoreThanText } from '../model/pasteBlocks';
+import { holdMoreThanText, pasteBlocksInside } from '../model/pasteBlocks';
 import { getRichTextPlainText } from '../model/plainText';
 import { useEditor } from '../page/EditorContext';
 import { MarkupField } from '../text/MarkupField';
@@ -56,7 +56,7 @@ export function ToggleBlock(props: BlockComponentProps) {
           placeholder="Toggle heading..."
           onChange={(next) => write({ children: next })}
           onEnter={() => {
-            shouldEnterBody.current = true;
+            shouldEnterBody.current = !isOpen;
             if (isOpen) body.current?.focus();
             else write({ isOpen: true });
           }}
@@ -73,9 +73,10 @@ export function ToggleBlock(props: BlockComponentProps) {
           onChange={(markup) => write({ content: filterBodyMarkup(markup) })}
           onPaste={({ clipboardData }) => {
             const blocks = readBlockClipboard(clipboardData);
-            if (isTextOfBlocks(clipboardData) && !holdMoreThanText(blocks)) return false;
-            operations.handlePasteBlocks(data.id, blocks, 'inside');
-            return blocks.length > 0;
+            if (blocks.length === 0 || (isTextOfBlocks(clipboardData) && !holdMoreThanText(blocks))) return false;
+            if (document.getSelection()?.isCollapsed === false) document.execCommand('delete');
+            operations.handlePasteBlocks(data.id, blocks, { start: 0, end: 0 }, pasteBlocksInside);
+            return true;
           }}
         />
       )}

@@ -123,7 +123,8 @@ export function pasteBlocksBeside(
   const runs = getTextRuns(current);
   const length = runsLength(runs);
   const before = withText(current, sliceTextRuns(runs, 0, start));
-  if (end >= length) return [before, ...pasted];
+  const isReplaced = start === 0 && length > 0 && holdsOnlyText(current);
+  if (end >= length) return isReplaced ? [...pasted] : [before, ...pasted];
   const after = sliceTextRuns(runs, end, length);
   if (start === 0) return [...pasted, withText(current, after)];
   const rest = isListBlock(current) ? { ...current, id: generateBlockId() } : createBlockOfType('paragraph');

@@ -95,6 +95,16 @@ it.each([
   expect(removeTextRange(blocks, range)).toEqual({ blocks: [left], selection: caretAt('left', 0) });
 });
 
+it('leaves a quote what it is when its first words are taken out up to a line in it', () => {
+  const quote: EditorBlock = {
+    id: 'q',
+    type: 'quote',
+    children: [{ text: 'Quote' }, line('in', 'inside'), line('b', 'b')],
+  };
+  const range = { first: { blockId: 'q', offset: 0 }, last: { blockId: 'in', offset: 2 } };
+  expect(removeTextRange([quote], range)?.blocks).toEqual([{ ...quote, children: [{ text: 'side' }, line('b', 'b')] }]);
+});
+
 it.each([
   ['to the end of the last block in it', 'second', 6, ['paragraph', 'paragraph']],
   ['to the first one', 'first', 5, ['toggle', 'paragraph']],

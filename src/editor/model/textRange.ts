@@ -155,9 +155,11 @@ export function removeTextRange(
   }
   const text = [...before, ...joined].filter((run) => run.text !== '');
   const children = [...(text.length > 0 ? text : [{ text: '' }]), ...getNestedBlocks(start)];
-  // Of two lines, the one whose text is left stays what it is.
-  const end = runsLength(before) === 0 && runsLength(joined) > 0 ? findBlock(blocks, range.last.blockId) : null;
-  const kept = { ...(end ?? start), children };
+  // Of two lines, the one whose text is left stays what it is, unless it stood in the other one.
+  const isLastLeft = runsLength(before) === 0 && runsLength(joined) > 0;
+  const first = findBlock(blocks, range.first.blockId);
+  const end = isLastLeft && first && !findBlock([first], range.last.blockId) && findBlock(blocks, range.last.blockId);
+  const kept = { ...(end || start), children };
   return {
     blocks: replaceBlock(left, start.id, kept),
     selection: caretAt(kept.id, runsLength(before)),

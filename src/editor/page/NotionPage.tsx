@@ -71,6 +71,8 @@ export function NotionPage(props: NotionPageProps) {
 /** From this contrast of the text on, muted text and links have the 4.5 that small text needs. */
 const LOWEST_RATIO_FOR_OTHER_TEXT = 7.5;
 
+const FIELD = ':is(input, textarea, [contenteditable="true"])';
+
 const TRASHED_MESSAGE = 'Restore the page to edit it';
 
 type OpenNotionPageProps = NotionPageProps & { page: PageRecord };
@@ -125,8 +127,13 @@ function OpenNotionPage(props: OpenNotionPageProps) {
         flushSync(() => opened.editor.store.setActive(null));
         selectText(range);
       },
-      showBlock: (blockId) =>
-        requestAnimationFrame(() => document.getElementById(`block-${blockId}`)?.scrollIntoView({ block: 'nearest' })),
+      showBlock: (blockId) => {
+        // The next keys are for the selected blocks, not for a field of the page.
+        const { activeElement } = document;
+        if (activeElement instanceof HTMLElement && activeElement.matches(`.block-container ${FIELD}`))
+          activeElement.blur();
+        requestAnimationFrame(() => document.getElementById(`block-${blockId}`)?.scrollIntoView({ block: 'nearest' }));
+      },
       hasFocus: (blockId) => document.getElementById(`block-${blockId}`)?.contains(document.activeElement) ?? false,
     });
     const context: EditorContextValue = {

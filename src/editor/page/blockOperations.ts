@@ -25,7 +25,7 @@ import {
 import { editSiblings, findBlock, findBlockPlace, findTopBlock, replaceBlock } from '../model/blockTree';
 import { moveImageIntoCallout, serializeBlockClipboard } from '../model/clipboard';
 import { blockForCaret, columnAround, isColumnFrame } from '../model/columns';
-import { pasteBlocksBeside, pasteBlocksInside, pasteBlocksIntoText, sanitizePastedBlock } from '../model/pasteBlocks';
+import { pasteBlocksIntoText, sanitizePastedBlock } from '../model/pasteBlocks';
 import { runsLength, sliceTextRuns } from '../model/splitMerge';
 import { copyTextRange, removeTextRange, type TextRange } from '../model/textRange';
 import { caretAt } from '../model/textSelection';
@@ -187,11 +187,12 @@ export function createBlockOperations(editor: PageEditor) {
       }
     },
 
-    /** Copied blocks pasted over a stretch of a block's text, beside it, or into the text of a toggle. */
+    /** Copied blocks pasted over a stretch of a block's text. `arrange` says how they stand with what is left of it. */
     handlePasteBlocks(
       blockId: string,
       blocks: EditorBlock[],
-      at: { start: number; end: number; isBeside?: boolean } | 'inside',
+      at: { start: number; end: number },
+      arrange = pasteBlocksIntoText,
     ): void {
       const place = findBlockPlace(editor.blocks, blockId);
       if (!place || blocks.length === 0) return;
@@ -207,16 +208,10 @@ export function createBlockOperations(editor: PageEditor) {
         if (editor.mayEdit()) editor.change(insertBlocks(editor.blocks, adopted, below));
         return;
       }
-      if (at === 'inside' || at.isBeside) {
-        const isInside = at === 'inside';
-        const beside = isInside
-          ? pasteBlocksInside(place.block, adopted)
-          : pasteBlocksBeside(place.block, adopted, at.start, at.end);
-        operations.replaceByPasted(blockId, beside, 0, adopted.at(-1));
-        return;
-      }
-      const placed = pasteBlocksIntoText(place.block, adopted, at.start, at.end);
-      operations.replaceByPasted(blockId, placed, runsLength(getTextRuns(place.block)) - at.end);
+      const placed = arrange(place.block, adopted, at.start, at.end);
+      const behind = runsLength(getTextRuns(place.block)) - at.end;
+      if (arrange === pasteBlocksIntoText) operations.replaceByPasted(blockId, placed, behind);
+      else operations.replaceByPasted(blockId, placed, 0, adopted.at(-1));
     },
 
     /** Puts blocks in place of one whose text they already hold; the last `behind` characters stood after the caret. */

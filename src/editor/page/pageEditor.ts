@@ -27,7 +27,6 @@ import { type BlockTextSelection, caretAt } from '../model/textSelection';
 import type { BlockEditingController } from '../text/editing';
 import { EditorStore } from './editorStore';
 import type { PageSaving } from './pageSaving';
-import { isRemovedDatabase } from './removedDatabases';
 
 export type NoticeType = 'success' | 'info' | 'warning' | 'error';
 
@@ -133,8 +132,7 @@ export class PageEditor implements BlockEditingController {
     if (!step || !place || !('start' in place) || place.blockId !== blockId) return false;
     if (isInText && (at?.blockId !== blockId || at.start !== place.start || at.end !== place.end)) return false;
     const { before, selectionBefore: selected } = step;
-    // One that was pasted into another page since then belongs there.
-    if (databasesIn(before).some(({ id }) => !this.store.hasBlock(id) && !isRemovedDatabase(id))) return false;
+    if (databasesIn(before).some(({ id }) => !this.store.hasBlock(id) && this.saving.hasMovedAway(id))) return false;
     const end = selected && 'last' in selected ? selected.last : null;
     const last = end && findBlock(before, end.blockId);
     const block = last && blockForCaret(last, true);
@@ -142,6 +140,11 @@ export class PageEditor implements BlockEditingController {
     this.change(before, { selectionAfter: caret });
     if (caret) this.requestFocus(caret);
     return true;
+  }
+
+  /** Brings back what the last step took out to make room for something else. */
+  restoreReplaced(): void {
+    if (this.editHistory.undo.at(-1)?.takesNext) this.history('undo');
   }
 
   /** Whoever points at a line wants the blocks that were cut there, and not where they stood. */
@@ -284,8 +287,11 @@ export class PageEditor implements BlockEditingController {
     const { activeId } = this.store.get();
     const [changed] = diffBlockLists(before, restored).changed;
     const earlier = before.find(({ id }) => id === changed?.id);
-    if (selection && 'first' in selection) this.selectRange(selection);
-    else if (selection && this.store.hasBlock(selection.blockId)) this.requestFocus(selection);
+    const isRange = selection && 'first' in selection;
+    const ends = !selection ? [] : isRange ? [selection.first, selection.last] : [selection];
+    const isThere = ends.every(({ blockId }) => this.store.hasBlock(blockId));
+    if (isRange && isThere) this.selectRange(selection);
+    else if (selection && !isRange && isThere) this.requestFocus(selection);
     // A checkbox, which still has the focus, or a toggle's body, which may have lost it to the toggle's own line.
     else if (changed) {
       this.host.focusBlockElement(changed.id, earlier && getToggleContent(earlier) !== getToggleContent(changed));

@@ -65,6 +65,8 @@ export class PageSaving {
   publishedContent: string | null = null;
 
   private readonly removedIds = new Set<string>();
+  /** Databases that belonged to this page when their block was removed. */
+  private readonly trashedIds = new Set<string>();
   private pending: PageChanges | null = null;
   private contentEdited = false;
   private pendingSince = 0;
@@ -262,6 +264,11 @@ export class PageSaving {
     return !removed?.isNew;
   }
 
+  /** Whether a database that was cut here has been pasted into another page. */
+  hasMovedAway(id: string): boolean {
+    return this.trashedIds.has(id) && !removedDatabases.has(id);
+  }
+
   private isShown(id: string): boolean {
     return findBlock(this.options.blocks(), id) !== null;
   }
@@ -287,6 +294,7 @@ export class PageSaving {
     this.removedIds.add(id);
     // It may only be shown here, from another page.
     if (!this.storedIds.delete(id) && removedDatabases.get(id)?.pageId !== pageId) return;
+    this.trashedIds.add(id);
     const queue = this.options.queue();
     const isNew = queue.createsBlock(id);
     // Stored later, it would stand on the page again.
@@ -295,26 +303,30 @@ export class PageSaving {
       removedDatabases.set(id, { pageId, hideNotice, isNew });
     });
     const failure = 'Could not move the database to the trash. It is still in your workspace.';
-    this.queueTrashAction(id, failure, async (trash, isSaved) => {
-      // It is left alone while the stored text shows it.
-      if (!isSaved) await queue.whenSaved();
-      // An undo or a merge with another window's text may have brought it back by now.
-      if (this.isShown(id) || !(await trash.moveToTrash(id, pageId))) return;
-      const isOver = new Promise((resolve) => setTimeout(resolve, TRASH_NOTICE_MS));
-      const message = 'Database moved to trash. Undo or paste brings it back.';
-      this.options.notify('info', message, Promise.race([isBack, isOver]));
-    });
+    const moveToTrash = () =>
+      this.queueTrashAction(id, failure, async (trash) => {
+        // An undo or a merge with another window's text may have brought it back by now.
+        if (this.isShown(id) || !(await trash.moveToTrash(id, pageId))) return;
+        const isOver = new Promise((resolve) => setTimeout(resolve, TRASH_NOTICE_MS));
+        const message = 'Database moved to trash. Undo or paste brings it back.';
+        this.options.notify('info', message, Promise.race([isBack, isOver]));
+      });
+    // The server leaves it alone while the stored text shows it. Meanwhile it may be pasted into another page.
+    void queue
+      .flushQueue()
+      .then((isSaved) => (isSaved ? undefined : queue.whenSaved()))
+      .then(moveToTrash);
   }
 
   /** One after another for each database, so that a quick undo never overtakes the removal. */
   private queueTrashAction(
     databaseId: string,
     failure: string,
-    action: (trash: DatabaseTrash, isSaved: boolean) => Promise<unknown>,
+    action: (trash: DatabaseTrash) => Promise<unknown>,
   ): void {
     const save = async () => {
-      const isSaved = await this.options.queue().flushQueue();
-      await action(this.options.databases(), isSaved);
+      await this.options.queue().flushQueue();
+      await action(this.options.databases());
     };
     let hasLeft = false;
     const forget = registerAccountCache(() => {

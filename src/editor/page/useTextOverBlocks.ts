@@ -259,7 +259,10 @@ function editSelectedText(
   };
 
   const onPaste = (event: ClipboardEvent) => {
-    const cut = event.clipboardData?.getData(BLOCK_CLIPBOARD_MIME);
+    const data = event.clipboardData;
+    // Nothing comes in place of what was taken out for it.
+    if (data?.files.length === 0 && data.types.every((type) => data.getData(type) === '')) editor.restoreReplaced();
+    const cut = data?.getData(BLOCK_CLIPBOARD_MIME);
     const block = event.target instanceof Element && list.contains(event.target) && blockElementOf(event.target);
     if (!cut || !block || !editor.pasteBack(cut, block.dataset.blockId ?? '', isInField(event))) return;
     event.preventDefault();

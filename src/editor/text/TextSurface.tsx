@@ -4,7 +4,7 @@ import type { EditorBlock } from '../../shared/records';
 import { getNestedBlocks, getTextRuns } from '../model/blocks';
 import { isTextOfBlocks, readBlockClipboard } from '../model/clipboard';
 import { richTextToDisplayHtml } from '../model/displayMarkup';
-import { holdMoreThanText } from '../model/pasteBlocks';
+import { holdMoreThanText, pasteBlocksBeside } from '../model/pasteBlocks';
 import { FRAMED_TYPES } from '../model/splitMerge';
 import { useEditor } from '../page/EditorContext';
 import { getRichTextDisplayProps } from './displayText';
@@ -51,7 +51,7 @@ export function TextSurface({
           const isFilled = at.end - at.start < target.text.length;
           const [first] = blocks;
           if (first && !isText && (isFilled || (FRAMED_TYPES.has(block.type) && first.type !== 'paragraph'))) {
-            operations.handlePasteBlocks(block.id, blocks, { ...at, isBeside: true });
+            operations.handlePasteBlocks(block.id, blocks, at, pasteBlocksBeside);
             return true;
           }
           if (editorProps.onPaste?.(event, target)) return true;

@@ -12,6 +12,9 @@ export interface RichTextBorders {
   mergeForward(): boolean;
 }
 
+/** "https://a.example/b", also without its scheme. A word or a number over another one replaces it. */
+const ADDRESS = /^(https?:\/\/\S+|[^\s/@]+\.[a-z]{2,}([:/?#]\S*)?)$/i;
+
 function insertLinkedText(editor: Editor, text: string): void {
   for (const segment of splitTextIntoLinkSegments(text)) {
     if (segment.href) Editor.addMark(editor, 'href', segment.href);
@@ -88,7 +91,7 @@ export function withRichTextPlugin<Base extends Editor>(editor: Base, borders: R
       return;
     }
     const trimmed = text.trim();
-    const href = /\s/.test(trimmed) ? '' : toSafeHttpUrl(trimmed, { allowProtocolLess: true });
+    const href = ADDRESS.test(trimmed) ? toSafeHttpUrl(trimmed, { allowProtocolLess: true }) : '';
     if (Range.isExpanded(selection) && href) {
       Editor.addMark(editor, 'href', href);
       return;
