@@ -6,7 +6,7 @@ import type { CellProps } from './cellContext';
 import styles from './cells.module.css';
 import { DatabaseDateEditor, withOptionalTime } from './dates';
 import { RestingCell } from './RestingCell';
-import { restAfterKey } from './restingFocus';
+import { letTabLeadOn, restAfterKey } from './restingFocus';
 import { ReminderMark, reminderTextOf } from './values/ReminderMark';
 import { EMPTY } from './values/valueTexts';
 
@@ -112,7 +112,10 @@ function DateField({
               rowId,
               propertyId,
             );
-            queueMicrotask(rest);
+            queueMicrotask(() => {
+              rest();
+              letTabLeadOn();
+            });
           }
         }}
       />

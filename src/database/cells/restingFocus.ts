@@ -79,7 +79,7 @@ let entered: Element | null = null;
 /** Whether Tab leads on from a value at rest to the next cell, as from an edited one, past what else its cell offers. */
 export const leadsOnByTab = (element: Element): boolean => element === entered;
 
-/** For the value that has the focus after one was entered: whoever fills in a row goes on with Tab. */
+/** For the value that has the focus after one was entered, or its list was closed: whoever fills in a row goes on with Tab. */
 export function letTabLeadOn(): void {
   entered = document.activeElement;
   entered?.addEventListener('blur', () => (entered = null), { once: true });

@@ -2,7 +2,6 @@ import { type RefObject, useState } from 'react';
 import { ConfirmTrashDialog } from '../../../kit';
 import { handOverFocus } from '../../../kit/focusHandover';
 import type { SelectOption } from '../../../shared/databaseTypes';
-import { letTabLeadOn } from '../restingFocus';
 import { ChoiceDropdown, ClearChoice } from './ChoiceDropdown';
 import { OptionChoice, OptionTools } from './OptionChoice';
 import { OptionCreator } from './OptionCreator';
@@ -35,7 +34,6 @@ export function OptionDropdown({ anchor, host, list, focusSearch, onClose }: Opt
   const finish = (work: () => unknown) => {
     work();
     onClose();
-    letTabLeadOn();
   };
 
   return (

@@ -1,5 +1,6 @@
 import { type KeyboardEvent, type MouseEvent, useRef, useState } from 'react';
 import { isTypedKey } from '../../../kit';
+import { letTabLeadOn } from '../restingFocus';
 import styles from './options.module.css';
 
 /** The button that covers a value and opens its list of choices. `dropdown` is null while the list is closed. */
@@ -11,7 +12,9 @@ export function useChoiceTrigger() {
 
   const close = (returnFocus = true) => {
     setOpenedBy(null);
-    if (returnFocus) button.current?.focus({ preventScroll: true });
+    if (!returnFocus) return;
+    button.current?.focus({ preventScroll: true });
+    letTabLeadOn();
   };
 
   const onClick = (event: MouseEvent) => {

@@ -78,6 +78,28 @@ it('leads through the cells by keys, which stay in a text for as long as they me
   stop();
 });
 
+it('leads on by Tab to the next cell after Escape has closed what a value opened', async () => {
+  const schema = [
+    property('title', 'title'),
+    property('stage', 'select'),
+    property('done', 'checkbox'),
+    property('due', 'date'),
+    property('note', 'text'),
+  ];
+  const { stop } = await showTable(new FakeServer(makeRows(3), schema));
+  act(() => document.querySelector<HTMLElement>('[data-row-id="row-1"] [aria-haspopup="listbox"]')?.focus());
+  const steps = [
+    ['{Enter}{Escape}{Tab}', 'row-1 done'],
+    [' {Escape}{Tab}', 'row-1 due'],
+    ['{Enter}{Escape}{Tab}', 'row-1 note "Note 1"'],
+  ] as const;
+  for (const [keys, expected] of steps) {
+    await userEvent.keyboard(keys);
+    expect([keys, place()]).toEqual([keys, expected]);
+  }
+  stop();
+});
+
 it('edits a date that keys led to until its row is left', async () => {
   const { session, stop } = await showTable(new FakeServer(makeRows(3), SCHEMA));
   const options = document.body.appendChild(document.createElement('button'));
