@@ -81,7 +81,7 @@ export function ListView({ view: { format }, properties }: DatabaseViewProps) {
           </div>
         )}
       >
-        <VirtualList items={rows} itemHeight={LINE_HEIGHTS[density]} kept={kept}>
+        <VirtualList items={rows} itemHeight={LINE_HEIGHTS[density]} kept={kept} holdsPlace>
           {(row) => <ListLine row={row} settings={settings} />}
         </VirtualList>
       </SortableRows>

@@ -8,6 +8,8 @@ interface VirtualListProps<Item> {
   itemHeight: number;
   /** Indexes of items that stay mounted wherever they are, such as one being edited. */
   kept?: readonly number[];
+  /** The items are the view's rows, and those in sight stay there when others above them come or go. */
+  holdsPlace?: boolean;
   className?: string;
   children: (item: Item, index: number) => ReactNode;
 }
@@ -23,6 +25,7 @@ export function VirtualList<Item extends { id: string }>({
   items,
   itemHeight,
   kept = NONE,
+  holdsPlace,
   className,
   children,
 }: VirtualListProps<Item>) {
@@ -36,6 +39,7 @@ export function VirtualList<Item extends { id: string }>({
     rowHeight: itemHeight,
     isMeasured: true,
     kept,
+    holdsPlace,
     threshold: Math.ceil(WHOLE_HEIGHT / itemHeight),
     overscan: Math.ceil(OVERSCAN_HEIGHT / itemHeight),
   });

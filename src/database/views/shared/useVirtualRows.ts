@@ -1,21 +1,14 @@
 import { defaultRangeExtractor, useVirtualizer } from '@tanstack/react-virtual';
 import { type RefObject, useLayoutEffect, useState } from 'react';
 import { useIsPrinting } from '../../../kit/useIsPrinting';
+import { scrollParentOf } from './scrollParentOf';
+import { useHeldRow } from './useHeldRow';
 
 /** Up to this many entries all are drawn: the browser's own search finds them, and nothing has to be measured. */
 export const VIRTUAL_FROM = 150;
 
 /** Rows drawn beyond both edges of the window, so that a fast wheel finds them there. */
 const OVERSCAN = 16;
-
-function scrollParentOf(element: Element): HTMLElement {
-  for (let parent = element.parentElement; parent; parent = parent.parentElement) {
-    const { overflowY } = getComputedStyle(parent);
-    // The table's own frame scrolls sideways only.
-    if ((overflowY === 'auto' || overflowY === 'scroll') && parent.dataset.tableFrame === undefined) return parent;
-  }
-  return document.documentElement;
-}
 
 interface VirtualRow {
   index: number;
@@ -38,6 +31,7 @@ export function useVirtualRows({
   rowHeight,
   isMeasured,
   kept,
+  holdsPlace = false,
   threshold = VIRTUAL_FROM,
   overscan = OVERSCAN,
 }: {
@@ -49,6 +43,8 @@ export function useVirtualRows({
   isMeasured: boolean;
   /** Entries that stay in the document wherever they are. */
   kept: readonly number[];
+  /** The entries are the view's rows, and those in sight stay there when others above them come or go. */
+  holdsPlace?: boolean;
   threshold?: number;
   overscan?: number;
 }): VirtualRows | null {
@@ -56,6 +52,7 @@ export function useVirtualRows({
   const isPrinting = useIsPrinting();
   const [scroller, setScroller] = useState<HTMLElement | null>(null);
   const [margin, setMargin] = useState(0);
+  const held = useHeldRow(body, holdsPlace);
 
   useLayoutEffect(() => {
     const element = body.current;
@@ -84,7 +81,10 @@ export function useVirtualRows({
     initialRect: { width: 0, height: 800 },
     rangeExtractor: (range) => {
       const shown = defaultRangeExtractor(range);
-      const added = kept.filter((index) => index >= 0 && index < range.count && !shown.includes(index));
+      const heldId = held.current?.id;
+      const heldIndex = heldId ? Array.from({ length: range.count }, (_, index) => keyOf(index)).indexOf(heldId) : -1;
+      const wanted = new Set([...kept, heldIndex]);
+      const added = [...wanted].filter((index) => index >= 0 && index < range.count && !shown.includes(index));
       return added.length > 0 ? [...shown, ...added].sort((one, other) => one - other) : shown;
     },
   });

@@ -69,6 +69,7 @@ export function TableBody({ columns, columnCount }: { columns: readonly DrawnCol
     rowHeight: ROW_HEIGHTS[height],
     isMeasured: isWrapped,
     kept,
+    holdsPlace: true,
     threshold: Math.min(VIRTUAL_FROM, Math.floor(MAX_CELLS / columnCount)),
   });
 
