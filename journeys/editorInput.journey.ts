@@ -279,7 +279,7 @@ test('undo leaves the caret where something was undone, in code and with blocks 
   expect((await blocksOf(page))[1]).toBe('paragraph: Text');
   await page.keyboard.press('Control+z');
   expect(await blocksOf(page)).toEqual(written);
-  await expect(page.getByText('1 block selected')).toBeHidden();
+  await expect(page.getByText('1 block selected')).toBeVisible();
 
   await page.locator('[data-rich-text-display]').last().click();
   await page.keyboard.press('Enter');

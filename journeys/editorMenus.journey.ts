@@ -119,7 +119,8 @@ test('the bar of selected blocks follows the page, and only a click on free room
   await chooseInMenu(page, 'Duplicate selected blocks');
   await expect(blocks).toHaveText(['one', 'two', 'one', 'two', 'three words here']);
   await page.keyboard.press('Control+z');
-  await expect(page.getByRole('toolbar', { name: 'Selected block actions' })).toBeHidden();
+  await expect(page.getByText('2 blocks selected')).toBeVisible();
+  await expect(blocks).toHaveCount(3);
 
   await selectTwo();
   await page.getByRole('button', { name: 'Move selected blocks down' }).click();

@@ -71,8 +71,6 @@ export function NotionPage(props: NotionPageProps) {
 /** From this contrast of the text on, muted text and links have the 4.5 that small text needs. */
 const LOWEST_RATIO_FOR_OTHER_TEXT = 7.5;
 
-const FIELD = ':is(input, textarea, [contenteditable="true"])';
-
 const TRASHED_MESSAGE = 'Restore the page to edit it';
 
 type OpenNotionPageProps = NotionPageProps & { page: PageRecord };
@@ -127,13 +125,16 @@ function OpenNotionPage(props: OpenNotionPageProps) {
         flushSync(() => opened.editor.store.setActive(null));
         selectText(range);
       },
-      showBlock: (blockId) => {
-        // The next keys are for the selected blocks, not for a field of the page.
-        const { activeElement } = document;
-        if (activeElement instanceof HTMLElement && activeElement.matches(`.block-container ${FIELD}`))
-          activeElement.blur();
-        requestAnimationFrame(() => document.getElementById(`block-${blockId}`)?.scrollIntoView({ block: 'nearest' }));
-      },
+      showBlock: (blockId) =>
+        requestAnimationFrame(() => {
+          const block = document.getElementById(`block-${blockId}`);
+          // The next keys are for the selected blocks, unless a button of theirs was pressed.
+          if (block && !document.activeElement?.closest('.block-selection-toolbar')) {
+            block.tabIndex = -1;
+            block.focus({ preventScroll: true });
+          }
+          block?.scrollIntoView({ block: 'nearest' });
+        }),
       hasFocus: (blockId) => document.getElementById(`block-${blockId}`)?.contains(document.activeElement) ?? false,
     });
     const context: EditorContextValue = {

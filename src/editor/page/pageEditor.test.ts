@@ -425,6 +425,8 @@ describe('operations', () => {
     const { editor, operations } = open([text('a'), text('b'), text('c')]);
     editor.selectBlocks(['a', 'b']);
     act(operations);
+    const { activeId } = editor.store.get();
+    if (activeId) editor.selectionChanged(caretAt(activeId, 0), false);
     editor.history('undo');
     expect(editor.store.get().selection.selectedIds).toEqual(['a', 'b']);
   });

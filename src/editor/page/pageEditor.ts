@@ -128,9 +128,9 @@ export class PageEditor implements BlockEditingController {
   /** What was just cut comes back as it was when it is pasted at the same place. */
   pasteBack(cut: string, blockId: string, isInText: boolean): boolean {
     const step = this.isLocked ? null : findCut(this.editHistory, cut, this.blocks);
-    const [place, at] = [step?.selectionAfter, this.lastSelection];
+    const place = step?.selectionAfter;
     if (!step || !place || !('start' in place) || place.blockId !== blockId) return false;
-    if (isInText && (at?.blockId !== blockId || at.start !== place.start || at.end !== place.end)) return false;
+    if (isInText && !this.isAt(place)) return false;
     const { before, selectionBefore: selected } = step;
     if (databasesIn(before).some(({ id }) => !this.store.hasBlock(id) && this.saving.hasMovedAway(id))) return false;
     const end = selected && 'last' in selected ? selected.last : null;
@@ -276,8 +276,10 @@ export class PageEditor implements BlockEditingController {
     const before = this.blocks;
     const step = applyUndoRedo(this.editHistory, direction, before);
     if (!step) return false;
-    const { before: restored, selectionBefore: selection } = step;
+    const { before: restored, selectionBefore: selection, selectionAfter: left } = step;
     const { activeId: writtenIn } = this.store.get();
+    // Whoever has gone on writing elsewhere means the next Backspace for that text, not for the blocks that come back.
+    const isElsewhere = writtenIn !== null && !(left && 'start' in left && this.isAt(left));
     this.breakHistoryGroup();
     this.historyRevision += 1;
     // The keys go to what was restored, no longer to the selected blocks.
@@ -290,7 +292,7 @@ export class PageEditor implements BlockEditingController {
     const isRange = selection && 'first' in selection;
     const ends = !selection ? [] : isRange ? [selection.first, selection.last] : [selection];
     const isThere = ends.every(({ blockId }) => this.store.hasBlock(blockId));
-    if (isRange && isThere) this.selectRange(selection);
+    if (isRange && isThere) this.selectRange(selection, isElsewhere);
     else if (selection && !isRange && isThere) this.requestFocus(selection);
     // A checkbox, which still has the focus, or a toggle's body, which may have lost it to the toggle's own line.
     else if (changed) {
@@ -314,10 +316,16 @@ export class PageEditor implements BlockEditingController {
     if (contentChanged && newest) newest.selectionAfter = selection;
   };
 
-  private selectRange(range: TextRange): void {
+  private isAt({ blockId, start, end }: BlockTextSelection): boolean {
+    const { lastSelection: at } = this;
+    return at?.blockId === blockId && at.start === start && at.end === end;
+  }
+
+  private selectRange(range: TextRange, isElsewhere: boolean): void {
     const { first, last } = range;
     const ids = first.isWhole && last.isWhole ? getBlockIdRange(this.blocks, first.blockId, last.blockId) : [];
-    if (ids.length > 0) this.selectBlocks(ids);
+    if (ids.length > 0 && isElsewhere) this.focusBlock(last.blockId, 'end');
+    else if (ids.length > 0) this.selectBlocks(ids);
     else this.host.selectText(range);
   }
 

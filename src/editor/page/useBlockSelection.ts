@@ -68,24 +68,15 @@ export function useBlockSelection(list: RefObject<HTMLElement | null>) {
         isInside(target, '.block-selection-toolbar');
       if ((isInside(target, EDITABLE) || isInside(target, INTERACTIVE)) && !isOwn) return;
       const command = event.ctrlKey || event.metaKey ? event.key.toLowerCase() : null;
-      const isMove = event.key.startsWith('Arrow') && !command && !isInside(target, INTERACTIVE);
-      if (event.key === 'Escape' || isMove) {
-        const isBack = event.key === 'ArrowUp' || event.key === 'ArrowLeft';
-        const blockId = selectedIds.at(isBack ? 0 : -1);
-        operations.clearBlockSelection();
-        if (blockId) editor.focusBlock(blockId, isBack ? 0 : 'end');
-      } else if (command === 'c') void operations.copySelection();
+      if (event.key === 'Escape') operations.clearBlockSelection();
+      else if (command === 'c') void operations.copySelection();
       else if (command === 'x') void operations.cutSelection();
       else if (event.key === 'Delete' || event.key === 'Backspace') operations.deleteSelection();
       else if (command === 'v') {
         // The browser pastes where the focus is after this.
         flushSync(() => operations.deleteSelection({ line: createBlockOfType('paragraph') }));
         return;
-      } else {
-        // Whoever writes is elsewhere with their thoughts, and the next Backspace must not delete the blocks.
-        if (event.key.length === 1 && !command && !event.altKey) operations.clearBlockSelection();
-        return;
-      }
+      } else return;
       event.preventDefault();
       event.stopPropagation();
     };
