@@ -71,6 +71,8 @@ export function NotionPage(props: NotionPageProps) {
 /** From this contrast of the text on, muted text and links have the 4.5 that small text needs. */
 const LOWEST_RATIO_FOR_OTHER_TEXT = 7.5;
 
+const FIELD = ':is(input, textarea, [contenteditable="true"])';
+
 const TRASHED_MESSAGE = 'Restore the page to edit it';
 
 type OpenNotionPageProps = NotionPageProps & { page: PageRecord };
@@ -135,6 +137,7 @@ function OpenNotionPage(props: OpenNotionPageProps) {
           }
           block?.scrollIntoView({ block: 'nearest' });
         }),
+      isWriting: () => document.activeElement?.matches(`.block-container ${FIELD}`) ?? false,
       hasFocus: (blockId) => document.getElementById(`block-${blockId}`)?.contains(document.activeElement) ?? false,
     });
     const context: EditorContextValue = {

@@ -57,6 +57,7 @@ function open(page: PageRecord, queue?: SaveQueue) {
     selectText: () => {},
     showBlock: () => {},
     hasFocus: () => true,
+    isWriting: () => true,
     onPageChanged: (changed) => {
       state.handed.push(changed);
       state.page = changed;

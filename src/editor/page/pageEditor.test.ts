@@ -77,6 +77,7 @@ function open(blocks: EditorBlock[], { isLocked = false } = {}) {
     selectText: (range) => selected.push(range),
     showBlock: () => {},
     hasFocus: () => true,
+    isWriting: () => editor.store.get().activeId !== null,
   });
   return { editor, operations: createBlockOperations(editor), server, databases, notices, selected, notifySaving };
 }

@@ -44,6 +44,8 @@ export interface PageEditorHost {
   showBlock(blockId: string): void;
   /** Whether the keys go into this block. */
   hasFocus(blockId: string): boolean;
+  /** Whether the keys go into any text or field of the page. */
+  isWriting(): boolean;
 }
 
 export interface ChangeOptions {
@@ -279,7 +281,7 @@ export class PageEditor implements BlockEditingController {
     const { before: restored, selectionBefore: selection, selectionAfter: left } = step;
     const { activeId: writtenIn } = this.store.get();
     // Whoever has gone on writing elsewhere means the next Backspace for that text, not for the blocks that come back.
-    const isElsewhere = writtenIn !== null && !(left && 'start' in left && this.isAt(left));
+    const isElsewhere = this.host.isWriting() && !(left && 'start' in left && this.isAt(left));
     this.breakHistoryGroup();
     this.historyRevision += 1;
     // The keys go to what was restored, no longer to the selected blocks.
