@@ -1,6 +1,6 @@
 import type { Page } from '@playwright/test';
 import { findChromium } from '../scripts/prepare.mjs';
-import { addAccount, chooseAccount, expect, type Person, test } from './fixtures';
+import { addAccount, chooseAccount, expect, type Person, signInWithForm, test } from './fixtures';
 
 test.use({
   // Tracing films the page, which slows a running recorder down too much.
@@ -108,6 +108,22 @@ test('a voice recording survives a failed upload and becomes a page with a playe
   await expect.poll(() => secondsShown(page)).toBeGreaterThanOrEqual(1);
   await page.keyboard.press('Escape');
   expect((await openedPage(page, person)).id).not.toBe(id);
+
+  // Signing out leaves what could not be saved in this window.
+  await page.goto('/dashboard');
+  await failOnce(page, '/recordings/uploaded');
+  await button(page, 'Start recording').click();
+  await expect.poll(() => secondsShown(page)).toBeGreaterThanOrEqual(1);
+  await page.keyboard.press('Escape');
+  await expect(button(page, 'Download')).toBeVisible();
+  await button(page, 'User menu').click();
+  await page.getByRole('menuitem', { name: /^Log out/ }).click();
+  const kept = page.getByText('Recordings that are not saved yet are kept in this window');
+  await expect(kept).toBeVisible();
+  await button(page, 'Continue to Sign In').click();
+  await signInWithForm(page, person);
+  await expect(listed).toHaveCount(3);
+  await expect(kept).toBeHidden();
 });
 
 test('a recording and a begun task stay with their account when another window changes it', async ({

@@ -1,6 +1,5 @@
 import { useEffect, useState } from 'react';
 import { useStore } from 'zustand';
-import { registerAccountCache } from '../../core/accountCaches';
 import { navigateInApp } from '../../core/links/openLink';
 import { useNotification } from '../../core/notices/NotificationProvider';
 import { dispatchRowInserted } from '../../data/live/rowSyncEvents';
@@ -10,6 +9,7 @@ import type { RecordingSave } from './RecordingSave';
 import { describeSavedAudio, OTHER_ACCOUNT_TEXTS, SCREEN_RECORDING_SAVED } from './recordingTexts';
 import { SaveStatus } from './SaveStatus';
 import styles from './UnsavedRecordingList.module.css';
+import { nextAccountChange } from './unsavedRecordings';
 
 function UnsavedRecording({ save }: { save: RecordingSave }) {
   const { showNotification } = useNotification();
@@ -38,14 +38,6 @@ function UnsavedRecording({ save }: { save: RecordingSave }) {
     </li>
   );
 }
-
-const nextAccountChange = () =>
-  new Promise<void>((resolve) => {
-    const unregister = registerAccountCache(() => {
-      unregister();
-      resolve();
-    });
-  });
 
 /** The recording itself is only its owner's to open, download or discard; anyone else may put the line about it away. */
 function OtherAccountRecording({ save }: { save: RecordingSave }) {

@@ -10,6 +10,9 @@ export const OTHER_ACCOUNT_TEXTS = {
     'The account has changed. Your recording is kept in this window, and is saved when the account that it was made in is signed in again.',
 };
 
+export const KEPT_WHILE_SIGNED_OUT =
+  'You are signed out. Recordings that are not saved yet are kept in this window, and are saved when their account is signed in again.';
+
 export function describeSavedAudio(transcript: string | undefined, { transcriptionInitiated }: SavedRecording): string {
   if (transcript) return 'Private transcription saved to TalvoDocs successfully!';
   return `Recording saved to TalvoDocs.${transcriptionInitiated ? ' Transcription will continue in the background.' : ''}`;
