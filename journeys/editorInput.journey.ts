@@ -342,7 +342,6 @@ test('an address that is pasted over a word links it, and not what is typed next
   await page.keyboard.press('Control+Shift+ArrowLeft');
   await page.evaluate(() => navigator.clipboard.writeText('https://a.example'));
   await page.keyboard.press('Control+v');
-  await page.keyboard.press('ArrowRight');
   await page.keyboard.type(' now');
   await expect(page.getByRole('link')).toHaveText('this');
   await page.keyboard.press('Control+Shift+ArrowLeft');

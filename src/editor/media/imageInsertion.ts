@@ -78,6 +78,7 @@ export async function insertImageFiles(
   editor.notify('info', way.running(files.length), uploads);
   const { images, failures } = await uploads;
   const last = images.at(-1);
+  if (!last && editor.blocks === blocksBefore && how === 'paste') editor.restoreReplaced();
   if (!last) return editor.notify('error', failures[0] ?? way.failure);
   if (how === 'dropOnCallout' && findBlock(editor.blocks, targetId ?? '')?.type !== 'callout') {
     return editor.notify('error', 'The callout is no longer available. Try the drop again.');

@@ -45,7 +45,10 @@ export function createImageTransfers({ editor, operations }: EditorContextValue)
       if (!target) return;
       if (files.length === 0) {
         const isOtherFile = event.clipboardData.files.length > 0 && !event.clipboardData.getData('text/plain');
-        if (isOtherFile) editor.notify('info', onlyImages('pasted'));
+        if (isOtherFile) {
+          editor.restoreReplaced();
+          editor.notify('info', onlyImages('pasted'));
+        }
         return;
       }
       if (isTextWithPicture(event.clipboardData)) return;

@@ -147,6 +147,14 @@ describe('undo and redo', () => {
     expect(step(history, 'redo', twice)).toEqual(once);
   });
 
+  it('takes back a pasted image whose proportions came after the next step', () => {
+    const history = createEditorHistory();
+    const image = (properties = {}) => ({ id: 'image', type: 'image', url: '/a.png', properties });
+    const [start, pasted] = [[block('a', 'a')], [block('a', 'a'), image()]];
+    pushUndoEntry(history, start, pasted);
+    expect(applyUndoRedo(history, 'undo', [block('a', 'a'), image({ aspectRatio: 2 })])?.before).toEqual(start);
+  });
+
   it('shows a database once when others have moved it too', () => {
     const database = { id: 'db', type: 'database' };
     const list = (...holders: string[]) =>

@@ -5,6 +5,7 @@ import { areSameBlocks, blockIdsOf, diffBlockLists } from './blockIdentity';
 import { getTextRuns } from './blocks';
 import { findBlock } from './blockTree';
 import { mergeBlock, mergeBlocks, withoutRepeatedDatabases } from './mergeBlocks';
+import { getBlockPlainText } from './plainText';
 import type { TextRange } from './textRange';
 import type { BlockTextSelection } from './textSelection';
 
@@ -88,6 +89,8 @@ function rebase(entry: EditorUndoEntry, current: EditorBlock[]): void {
     if (removed && lengthOf(block) <= lengthOf(removed)) return [];
     const made = old.has(block.id) ? undefined : known.get(block.id);
     if (!made) return [block];
+    // Its proportions only came when it had loaded.
+    if (made.type === 'image' && getBlockPlainText(made) === getBlockPlainText(block)) return [];
     // A database changes without steps. Of any other block that the step made, only their words stay.
     const emptied = { ...made, children: getTextRuns(made).map((run) => ({ ...run, text: '' })) };
     return made.type === 'database' ? [] : [mergeBlock(made, block, emptied) ?? block];

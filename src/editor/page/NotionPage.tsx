@@ -127,14 +127,15 @@ function OpenNotionPage(props: OpenNotionPageProps) {
         flushSync(() => opened.editor.store.setActive(null));
         selectText(range);
       },
-      showBlock: (blockId) =>
+      showBlocks: (blockIds) =>
         requestAnimationFrame(() => {
-          const block = document.getElementById(`block-${blockId}`);
+          const [block, last] = [blockIds[0], blockIds.at(-1)].map((id) => document.getElementById(`block-${id}`));
           // The next keys are for the selected blocks, unless a button of theirs was pressed.
           if (block && !document.activeElement?.closest('.block-selection-toolbar')) {
             block.tabIndex = -1;
             block.focus({ preventScroll: true });
           }
+          last?.scrollIntoView({ block: 'nearest' });
           block?.scrollIntoView({ block: 'nearest' });
         }),
       isWriting: () => document.activeElement?.matches(`.block-container ${FIELD}`) ?? false,

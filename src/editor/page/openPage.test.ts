@@ -55,7 +55,7 @@ function open(page: PageRecord, queue?: SaveQueue) {
     notify: () => {},
     focusBlockElement: () => {},
     selectText: () => {},
-    showBlock: () => {},
+    showBlocks: () => {},
     hasFocus: () => true,
     isWriting: () => true,
     onPageChanged: (changed) => {

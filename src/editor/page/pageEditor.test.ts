@@ -75,7 +75,7 @@ function open(blocks: EditorBlock[], { isLocked = false } = {}) {
     notify: (_type, message) => notices.push(message),
     focusBlockElement: () => {},
     selectText: (range) => selected.push(range),
-    showBlock: () => {},
+    showBlocks: () => {},
     hasFocus: () => true,
     isWriting: () => editor.store.get().activeId !== null,
   });

@@ -40,8 +40,8 @@ export interface PageEditorHost {
   focusBlockElement(blockId: string, isInBody?: boolean): void;
   /** Selects text that reaches over several blocks. */
   selectText(range: TextRange): void;
-  /** Scrolls to a block that lies outside of the window. */
-  showBlock(blockId: string): void;
+  /** Scrolls to blocks that lie outside of the window; when not all have room there, to the first of these. */
+  showBlocks(blockIds: readonly string[]): void;
   /** Whether the keys go into this block. */
   hasFocus(blockId: string): boolean;
   /** Whether the keys go into any text or field of the page. */
@@ -146,7 +146,8 @@ export class PageEditor implements BlockEditingController {
 
   /** Brings back what the last step took out to make room for something else. */
   restoreReplaced(): void {
-    if (this.editHistory.undo.at(-1)?.takesNext) this.history('undo');
+    const last = this.editHistory.undo.at(-1);
+    if (last?.takesNext && last.cut !== undefined) this.history('undo');
   }
 
   /** Whoever points at a line wants the blocks that were cut there, and not where they stood. */
@@ -342,8 +343,7 @@ export class PageEditor implements BlockEditingController {
       isDragging: false,
       isSelecting: false,
     });
-    const shown = isLastShown ? last : first;
-    if (shown) this.host.showBlock(shown);
+    this.host.showBlocks(isLastShown ? ids.toReversed() : ids);
   }
 
   /** In a text that was left, an undo restores only the caret: the next key would replace a selection. */

@@ -256,9 +256,9 @@ export class PageSaving {
     removedDatabases.delete(id);
     removed?.hideNotice();
     this.queueTrashAction(id, 'Could not bring back the database. You find it in the trash.', async (trash) => {
+      if (removed && removed.pageId !== pageId) await trash.moveBelow(id, pageId);
       // A merge may have taken it off the page again.
       if (!this.isShown(id)) return;
-      if (removed && removed.pageId !== pageId) await trash.moveBelow(id, pageId);
       await trash.restoreFromTrash(id);
     });
     return !removed?.isNew;

@@ -13,7 +13,7 @@ export interface RichTextBorders {
 }
 
 /** "https://a.example/b", also without its scheme. A word or a number over another one replaces it. */
-const ADDRESS = /^(https?:\/\/\S+|[^\s/@]+\.[a-z]{2,}([:/?#]\S*)?)$/i;
+const ADDRESS = /^(https?:\/\/\S+|[^\s/@:?#]+\.[a-z]{2,}([:/?#]\S*)?)$/i;
 
 function insertLinkedText(editor: Editor, text: string): void {
   for (const segment of splitTextIntoLinkSegments(text)) {
@@ -94,6 +94,9 @@ export function withRichTextPlugin<Base extends Editor>(editor: Base, borders: R
     const href = ADDRESS.test(trimmed) ? toSafeHttpUrl(trimmed, { allowProtocolLess: true }) : '';
     if (Range.isExpanded(selection) && href) {
       Editor.addMark(editor, 'href', href);
+      // What is typed next follows the linked words.
+      Transforms.collapse(editor, { edge: 'end' });
+      Editor.removeMark(editor, 'href');
       return;
     }
     const spans = copiedSpans(data);

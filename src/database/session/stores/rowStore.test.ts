@@ -26,3 +26,16 @@ it('knows a new row as one until it is stored, though the server lists it before
   listed();
   expect(rows.getRow('1')?.properties).toEqual({ title: 'Template' });
 });
+
+it.each([
+  ['a row above has left', '345', '3245'],
+  ['others came above', '01345', '013245'],
+  ['its neighbors have parted', '5143', '51243'],
+])('a row that must not move stays between its neighbors, or at its index: %s', (_, answer, expected) => {
+  const rows = createRowStore([...'132456'].map((id) => row(id)));
+  rows.receive(
+    [...answer].map((id) => row(id)),
+    { askedAt: rows.now(), pinnedIds: ['2'] },
+  );
+  expect(rows.getState().order.join('')).toBe(expected);
+});

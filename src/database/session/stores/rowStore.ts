@@ -112,6 +112,16 @@ function mergeRowsById(held: RowState['rows'], incoming: readonly DatabaseRow[])
 const isSameList = (one: readonly string[], other: readonly string[]) =>
   one.length === other.length && one.every((id, index) => id === other[index]);
 
+/** Where a row stays among others: between the two that it stood between, or at its index if these have parted. */
+function placeAmong(others: readonly string[], id: string, order: readonly string[]): number {
+  const index = order.indexOf(id);
+  const left = new Set(others);
+  const above = order.slice(0, index).findLast((other) => left.has(other));
+  const below = order.slice(index + 1).find((other) => left.has(other));
+  const place = above === undefined ? 0 : others.indexOf(above) + 1;
+  return below === undefined || others[place] === below ? place : index;
+}
+
 const byPosition = (one: DatabaseRow | undefined, other: DatabaseRow | undefined) =>
   (one?.position ?? Number.MAX_VALUE) - (other?.position ?? Number.MAX_VALUE);
 
@@ -239,7 +249,7 @@ export function createRowStore(rows: readonly DatabaseRow[] = []): RowStore {
         if (!row || (!isMissing && !pinned.has(id))) continue;
         if (!next.has(id)) next.set(id, row);
         // The edited row must not jump away from under the cursor.
-        nextOrder.splice(id === keepId || pinned.has(id) ? order.indexOf(id) : nextOrder.length, 0, id);
+        nextOrder.splice(id === keepId || pinned.has(id) ? placeAmong(nextOrder, id, order) : nextOrder.length, 0, id);
       }
       isInOwnOrder = !isSorted;
       if (isInOwnOrder && (reorderedAt > askedAt || unsavedPlaces.size > 0))

@@ -9,5 +9,8 @@ export function findRowToHold(idsInSight: readonly string[], nextIds: readonly s
     const below = staying[index + 1];
     return below !== undefined && places.get(below) === (places.get(id) ?? 0) + 1;
   };
-  return staying.find(isFollowed) ?? staying[0];
+  const held = staying.find(isFollowed) ?? staying[0];
+  const above = held === undefined ? undefined : nextIds[(places.get(held) ?? 0) - 1];
+  // A row that was moved up to it would be pushed out of sight.
+  return above !== undefined && idsInSight.indexOf(above) > idsInSight.indexOf(held ?? '') ? undefined : held;
 }
