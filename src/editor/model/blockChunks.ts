@@ -46,7 +46,11 @@ export function chunkBlocks(
   const before = old.length === 0 ? first.pop() : undefined;
   const middleIds = before ? [...before.ids, ...changed] : changed;
   const only = before ?? (old.length === 1 ? old[0] : undefined);
+  // A block that moves from one chunk to the next leaves the others on the screen as they are.
+  const keys = old.map(({ key }) => key);
   const middle =
-    only && middleIds.length <= 2 * CHUNK_SIZE ? [{ key: only.key, ids: middleIds }] : cut(middleIds, makeKey);
+    only && middleIds.length <= 2 * CHUNK_SIZE
+      ? [{ key: only.key, ids: middleIds }]
+      : cut(middleIds, () => keys.shift() ?? makeKey());
   return [...first, ...middle, ...last];
 }
