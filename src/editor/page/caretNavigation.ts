@@ -1,11 +1,13 @@
 import { insertBlock } from '../model/blockLists';
 import { createBlockOfType, isSplittableTextBlock } from '../model/blocks';
+import { caretAt } from '../model/textSelection';
 import { leaveCaretHint } from '../text/caretHints';
 import type { CaretMove, CaretNavigator } from '../text/editing';
+import { placeFieldCaret } from '../text/fieldCaret';
 import type { PageEditor } from './pageEditor';
 
 /** Every place in the page where text is shown or written, in document order. */
-const TEXT_PLACES = '[data-rich-text-display], .rich-text-editor, [data-field-text]';
+const TEXT_PLACES = '[data-rich-text-display], .rich-text-editor, [data-field-text], .toggle-body';
 
 function hasBox(element: HTMLElement): boolean {
   return element.getClientRects().length > 0;
@@ -55,6 +57,17 @@ export function createCaretNavigator(editor: PageEditor): CaretNavigator {
     const neighbor = neighborOf(move, list);
     const block = neighbor?.closest<HTMLElement>('[data-block-id]');
     if (!neighbor || !block?.dataset.blockId) return direction === 'down' && appendParagraph(editor);
+    const offset = direction === 'up' || direction === 'left' ? Number.MAX_SAFE_INTEGER : 0;
+    if (neighbor.matches('.toggle-body')) {
+      // The block's own editor is that of its heading.
+      neighbor.focus();
+      placeFieldCaret(neighbor, offset);
+      return true;
+    }
+    if (editor.store.get().activeId === block.dataset.blockId) {
+      editor.requestFocus(caretAt(block.dataset.blockId, offset));
+      return true;
+    }
     if (direction === 'right') leaveCaretHint(block, { offset: 0 });
     else if (direction === 'left') leaveCaretHint(block, { offset: Number.MAX_SAFE_INTEGER });
     else leaveCaretHint(block, { direction, x });
