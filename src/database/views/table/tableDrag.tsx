@@ -7,7 +7,7 @@ import {
   PreventSelection,
 } from '@dnd-kit/dom';
 import { DragDropProvider, useDraggable } from '@dnd-kit/react';
-import { type ReactNode, useRef } from 'react';
+import { type ReactNode, useCallback, useEffect, useRef } from 'react';
 import { VisuallyHidden } from '../../../kit';
 import { parseTableRowDragId, toTableRowDragId } from '../../session/rows/rowOrder';
 import { useDatabaseSession } from '../../session/session';
@@ -26,6 +26,8 @@ interface Drag {
   selector: string;
   source: HTMLElement;
   target: HTMLElement | null;
+  /** Where the pointer is. */
+  at?: { x: number; y: number };
 }
 
 const idOf = ({ dataset }: HTMLElement): string => dataset.rowId ?? dataset.propertyId ?? '';
@@ -62,16 +64,26 @@ export function TableDragArea({ children }: { children: ReactNode }) {
     if (liveRegion.current) liveRegion.current.textContent = text;
   };
 
+  /** At the edges the table scrolls under a pointer that rests. */
+  const markAtPointer = useCallback(() => {
+    const { current } = drag;
+    const table = area.current;
+    if (!current?.at || !table) return;
+    const box = table.getBoundingClientRect();
+    const y = current.selector === ROWS ? current.at.y : current.source.getBoundingClientRect().top + 4;
+    const x = current.selector === ROWS ? box.left + 24 : current.at.x;
+    const found = document.elementFromPoint(x, y)?.closest<HTMLElement>(current.selector);
+    if (found && table.contains(found)) mark(current, found);
+  }, []);
+  useEffect(() => () => document.removeEventListener('scroll', markAtPointer, true), [markAtPointer]);
+
   const move = (event: DragMoveEvent, manager: DragDropManager) => {
     const { current } = drag;
     const table = area.current;
     if (!current || !table) return;
+    current.at = event.to;
     if (event.to) {
-      const box = table.getBoundingClientRect();
-      const y = current.selector === ROWS ? event.to.y : current.source.getBoundingClientRect().top + 4;
-      const x = current.selector === ROWS ? box.left + 24 : event.to.x;
-      const found = document.elementFromPoint(x, y)?.closest<HTMLElement>(current.selector);
-      if (found && table.contains(found)) mark(current, found);
+      markAtPointer();
       return;
     }
     event.preventDefault();
@@ -95,6 +107,7 @@ export function TableDragArea({ children }: { children: ReactNode }) {
         const element = source?.element?.closest<HTMLElement>(selector);
         if (!element) return;
         drag.current = { selector, source: element, target: null };
+        document.addEventListener('scroll', markAtPointer, true);
         element.classList.add('dragging');
         selection.setState({ draggedRowId: rowId });
         announce('Picked up. Arrow keys choose a place, Space drops, Escape cancels.');
@@ -103,6 +116,7 @@ export function TableDragArea({ children }: { children: ReactNode }) {
       onDragEnd={({ canceled }) => {
         const { current } = drag;
         drag.current = null;
+        document.removeEventListener('scroll', markAtPointer, true);
         selection.setState({ draggedRowId: null });
         if (!current) return;
         const { source, target, selector } = current;
