@@ -68,6 +68,18 @@ function open(page: PageRecord, queue?: SaveQueue) {
   return { opened, state, shown, type };
 }
 
+/** A queue that tries each save of the page once. */
+function queueThat(saves: (takeBlocks: () => BlockChanges) => void): AutosaveQueue {
+  const queue = new AutosaveQueue('page', {
+    savePage: async () => {},
+    write: async () => {},
+    remove: async () => {},
+    savePageWithBlocks: async (_pageId, _patch, takeBlocks) => saves(takeBlocks),
+  });
+  queue.configure({ maxRetries: 0 });
+  return queue;
+}
+
 beforeEach(() => {
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'performance'] });
   vi.advanceTimersByTime(1000);
@@ -169,15 +181,10 @@ describe('a synced block that is deleted here while another page writes in it', 
 
 it('saves the merged text of a block when a save is repeated after another window was faster', async () => {
   const sent: BlockChanges[] = [];
-  const queue = new AutosaveQueue('page', {
-    savePage: async () => {},
-    write: async () => {},
-    remove: async () => {},
-    savePageWithBlocks: async (_pageId, _patch, takeBlocks) => {
-      sent.push(takeBlocks());
-      opened.text.mergeRemote(pageWith([text('a', 'AAA one'), text('b', 'new two')]), common, []);
-      sent.push(takeBlocks());
-    },
+  const queue = queueThat((takeBlocks) => {
+    sent.push(takeBlocks());
+    opened.text.mergeRemote(pageWith([text('a', 'AAA one'), text('b', 'new two')]), common, []);
+    sent.push(takeBlocks());
   });
   const { opened, state, shown, type } = open(pageWith([text('a', 'one two')]), queue);
   const common = opened.editor.blocks;
@@ -192,14 +199,9 @@ it('saves the merged text of a block when a save is repeated after another windo
 
 it('removes the row that another window made for a line after it was joined here', async () => {
   const removed: Array<readonly string[]> = [];
-  const queue = new AutosaveQueue('page', {
-    savePage: async () => {},
-    write: async () => {},
-    remove: async () => {},
-    savePageWithBlocks: async (_pageId, _patch, takeBlocks) => {
-      opened.text.mergeRemote(pageWith([text('a', 'one'), text('b', 'two three')]), common, []);
-      removed.push(takeBlocks().removed);
-    },
+  const queue = queueThat((takeBlocks) => {
+    opened.text.mergeRemote(pageWith([text('a', 'one'), text('b', 'two three')]), common, []);
+    removed.push(takeBlocks().removed);
   });
   const { opened, state, shown } = open(pageWith([text('a', 'one'), text('b', 'two')]), queue);
   const common = opened.editor.blocks;
@@ -212,17 +214,11 @@ it('removes the row that another window made for a line after it was joined here
 it('never stores a database that was added and taken back without a connection, unless it is brought back', async () => {
   const stored: string[] = [];
   let isOffline = true;
-  const queue = new AutosaveQueue('page', {
-    savePage: async () => {},
-    write: async () => {},
-    remove: async () => {},
-    savePageWithBlocks: async (_pageId, _patch, takeBlocks) => {
-      const { written } = takeBlocks();
-      if (isOffline) throw new TypeError('Failed to fetch');
-      stored.push(...written.map(({ blockId }) => blockId));
-    },
+  const queue = queueThat((takeBlocks) => {
+    const { written } = takeBlocks();
+    if (isOffline) throw new TypeError('Failed to fetch');
+    stored.push(...written.map(({ blockId }) => blockId));
   });
-  queue.configure({ maxRetries: 0 });
   const { opened } = open(pageWith([text('a', 'Own')]), queue);
   opened.editor.change([...opened.editor.blocks, { id: 'db', type: 'database', children: [] }]);
   await queue.flushQueue();
@@ -238,17 +234,11 @@ it('never stores a database that was added and taken back without a connection, 
 it('moves a database to the trash once the page is saved without it, and does not create it again after an undo', async () => {
   const stored: string[] = [];
   let isRefused = true;
-  const queue = new AutosaveQueue('page', {
-    savePage: async () => {},
-    write: async () => {},
-    remove: async () => {},
-    savePageWithBlocks: async (_pageId, _patch, takeBlocks) => {
-      const { written } = takeBlocks();
-      if (isRefused) throw new Error('Internal error');
-      stored.push(...written.map(({ blockId, operation }) => `${operation} ${blockId}`));
-    },
+  const queue = queueThat((takeBlocks) => {
+    const { written } = takeBlocks();
+    if (isRefused) throw new Error('Internal error');
+    stored.push(...written.map(({ blockId, operation }) => `${operation} ${blockId}`));
   });
-  queue.configure({ maxRetries: 0 });
   const { opened, state } = open(pageWith([text('a', 'Own'), { id: 'db', type: 'database' }]), queue);
   opened.saving.storedIds.add('db');
   queue.enqueueBlockUpdate('db', { type: 'database' });
