@@ -59,7 +59,7 @@ export function createDisplay({
   let seen: readonly unknown[] = [];
 
   function update(): void {
-    const { order, columns, rows: held } = rows.getState();
+    const { order, keptIds, columns, rows: held } = rows.getState();
     const { properties, byId } = schema.getState();
     const view = currentViewOf(views.getState());
     const hostState = host.getState();
@@ -74,6 +74,7 @@ export function createDisplay({
     const inputs = [
       isPaged,
       order,
+      isPaged && keptIds,
       groups.length > 0 ? properties : null,
       hasSystemGroup ? held : null,
       groups,
@@ -92,9 +93,13 @@ export function createDisplay({
     const userId = hostState.userId;
     const accessible = rows.getRows().filter((row) => isRowVisibleToUser({ row, userId, config: access }));
     const shownSize = getRowPageSize({ isNativeAndroid, configuredPageSize: view?.format?.page_size });
-    const totalRows = isPaged ? accessible.length : 0;
     const { pageIndex: shownIndex, addedIds } = views.getState();
     const pageSize = isPrinting ? Math.max(shownSize, PRINTED_ROW_COUNT) : shownSize;
+    // A row that is about to leave makes no second page.
+    const leaving = accessible.filter(({ id }) => keptIds.includes(id) && !addedIds.includes(id));
+    const isOnePage = shownIndex === 0 && accessible.length - leaving.length <= pageSize;
+    const shownCount = isOnePage ? Math.min(accessible.length, pageSize) : accessible.length;
+    const totalRows = isPaged ? shownCount : 0;
     const pageIndex = Math.floor((shownIndex * shownSize) / pageSize);
     const page = getRowPaginationState({ totalRows, pageIndex, pageSize });
     let { end } = page;

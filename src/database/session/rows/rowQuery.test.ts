@@ -136,10 +136,11 @@ it.each([
 });
 
 it.each([
-  ['leaves the view a while after a choice by mouse', 'pointerdown', ['row-0', 'row-2']],
+  ['leaves the view a while after a choice by mouse', 'pointerdown', ['row-0', 'row-2', 'row-3']],
   ['stays after one by keyboard, from where Tab leads on', 'keydown', ['row-0', 'row-1', 'row-2']],
 ])('a row that its new value hides %s', async (_case, type, later) => {
-  const { server, session } = await open(3, { query: SORTED });
+  const { server, session } = await open(150, { query: SORTED });
+  const firstRows = () => session.rows.getState().order.slice(0, 3);
   vi.useFakeTimers();
   document.body.innerHTML = '<article data-row-id="row-1"><button></button></article>';
   const button = document.querySelector('button');
@@ -148,10 +149,12 @@ it.each([
   server.rows = server.rows.filter(({ id }) => id !== 'row-1');
   void session.actions.refreshLoadedRows();
   await vi.advanceTimersByTimeAsync(2500);
-  const soon = session.rows.getState().order;
+  const soon = firstRows();
+  // The row that follows the loaded ones makes no second page.
+  expect([session.rows.getState().order.length, session.display.getState().paging.enabled]).toEqual([101, false]);
   await vi.advanceTimersByTimeAsync(2500);
   vi.useRealTimers();
-  expect([soon, session.rows.getState().order]).toEqual([['row-0', 'row-1', 'row-2'], later]);
+  expect([soon, firstRows()]).toEqual([['row-0', 'row-1', 'row-2'], later]);
 });
 
 it('drops a click that was meant for a row which has just moved from under the mouse', async () => {

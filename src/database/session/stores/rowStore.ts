@@ -18,6 +18,8 @@ interface RowState {
   /** As the server has them. */
   rows: ReadonlyMap<string, DatabaseRow>;
   order: readonly string[];
+  /** Rows that are still shown, though the server's newest answer lacks them. */
+  keptIds: readonly string[];
   /** By row, then by property. */
   edits: ReadonlyMap<string, RowEdits>;
   /** A version per property, incremented when its value changes in any row. */
@@ -129,6 +131,7 @@ export function createRowStore(rows: readonly DatabaseRow[] = []): RowStore {
   const store = createStore<RowState>(() => ({
     rows: new Map(rows.map((row) => [row.id, row])),
     order: rows.map((row) => row.id),
+    keptIds: [],
     edits: new Map(),
     columns: {},
   }));
@@ -156,18 +159,19 @@ export function createRowStore(rows: readonly DatabaseRow[] = []): RowStore {
     return raised;
   }
 
-  function replace(next: ReadonlyMap<string, DatabaseRow>, order: readonly string[]): void {
-    const { rows: before, order: orderBefore, columns } = getState();
-    const keptOrder = isSameList(orderBefore, order) ? orderBefore : order;
+  function replace(next: ReadonlyMap<string, DatabaseRow>, newOrder: readonly string[], newKeptIds?: string[]): void {
+    const { rows: before, order: orderBefore, keptIds: keptBefore, columns } = getState();
+    const order = isSameList(orderBefore, newOrder) ? orderBefore : newOrder;
+    const keptIds = newKeptIds && !isSameList(keptBefore, newKeptIds) ? newKeptIds : keptBefore;
     const changed = new Set<string>();
-    let isSame = keptOrder === orderBefore && next.size === before.size;
+    let isSame = order === orderBefore && keptIds === keptBefore && next.size === before.size;
     for (const [id, row] of next) {
       if (before.get(id) === row) continue;
       isSame = false;
       if (before.has(id)) for (const column of changedColumns(before.get(id), row)) changed.add(column);
     }
     if (isSame) return;
-    setState({ rows: next, order: keptOrder, columns: changed.size > 0 ? bumpVersions(columns, changed) : columns });
+    setState({ rows: next, order, keptIds, columns: changed.size > 0 ? bumpVersions(columns, changed) : columns });
   }
 
   function showPositions(updates: ReadonlyArray<Pick<DatabaseRow, 'id' | 'position'>>): void {
@@ -254,10 +258,11 @@ export function createRowStore(rows: readonly DatabaseRow[] = []): RowStore {
       isInOwnOrder = !isSorted;
       if (isInOwnOrder && (reorderedAt > askedAt || unsavedPlaces.size > 0))
         nextOrder.sort((one, other) => byPosition(next.get(one), next.get(other)));
-      if (stayPut) {
-        for (const [id, row] of held) if (!next.has(id)) next.set(id, row);
-        replace(next, [...order, ...nextOrder.filter((id) => !held.has(id))]);
-      } else replace(next, nextOrder);
+      const newOrder = stayPut ? [...order, ...nextOrder.filter((id) => !held.has(id))] : nextOrder;
+      if (stayPut) for (const [id, row] of held) if (!next.has(id)) next.set(id, row);
+      const answeredIds = new Set(answer.map(({ id }) => id));
+      const keptIds = (append ? getState().keptIds : newOrder).filter((id) => !answeredIds.has(id));
+      replace(next, newOrder, keptIds);
     },
 
     change(rowIds, change) {
