@@ -344,6 +344,26 @@ test('rows and columns are dragged, and rows are copied, commented on, searched 
   await expect.poll(storedNames).toEqual(['Food', 'Rent', 'Books']);
   await drag(header(page, 'Note').getByText('Note'), header(page, 'Amount'));
   await expect(page.locator('th [data-name]')).toHaveText(['Name', 'Note', 'Amount']);
+  // Held beyond the edge of a table that is wider than the window, a column goes to its end.
+  await page.setViewportSize({ width: 700, height: 720 });
+  const frame = page.locator('[data-table-frame]');
+  const scrolled = () =>
+    frame.evaluate(({ scrollLeft, scrollWidth, clientWidth }) => [scrollLeft, scrollWidth - clientWidth]);
+  for (const [name, x, order] of [
+    ['Note', 699, ['Name', 'Amount', 'Note']],
+    ['Note', 1, ['Name', 'Note', 'Amount']],
+  ] as const) {
+    await header(page, name).getByText(name).hover();
+    const y = (await header(page, name).boundingBox())?.y ?? 0;
+    await page.mouse.down();
+    await page.mouse.move(350, y + 12);
+    await page.mouse.move(x, y + 12, { steps: 5 });
+    await expect.poll(async () => (await scrolled()).at(0)).toBe(x > 1 ? (await scrolled()).at(1) : 0);
+    await page.mouse.up();
+    await hasEnded();
+    await expect(page.locator('th [data-name]')).toHaveText([...order]);
+  }
+  await page.setViewportSize({ width: 1280, height: 720 });
 
   await (await cell(page, 'Food', 'Amount')).hover();
   await page.getByRole('button', { name: 'Open comments for Amount on Food, 0 active comments' }).click();

@@ -1,6 +1,6 @@
+import { scrollAtEdges } from '../../kit/edgeScroll';
 import { type DropPlace, dropPlaceAt, findNearestBlockByY, scrollParentOf } from './blockGeometry';
 import type { EditorContextValue } from './EditorContext';
-import { scrollAtEdges } from './edgeScroll';
 
 /** Pointer travel from which on a press on the handle is a drag and no click. */
 const BLOCK_HANDLE_DRAG_THRESHOLD = 10;
@@ -97,7 +97,7 @@ export function startBlockDrag(
       place = dropPlaceAt(list, last.clientY);
       if (place) line.show(place.lineTop);
     };
-    const endScroll = scrollAtEdges(scroller, start.clientY, () => last.clientY, find);
+    const endScroll = scrollAtEdges(scroller, start.clientY, () => last.clientY, { onScroll: find });
 
     /** An image held over the middle of a callout goes into it. */
     const calloutUnderPointer = () => {

@@ -1,5 +1,6 @@
 import { type MouseEvent, type PointerEvent, type RefObject, useEffect, useMemo, useRef, useState } from 'react';
 import { flushSync } from 'react-dom';
+import { scrollAtEdges } from '../../kit/edgeScroll';
 import { getBlockIdRange } from '../model/blockLists';
 import { createBlockOfType, getNestedBlocks, getTextRuns, isSplittableTextBlock } from '../model/blocks';
 import { findBlock } from '../model/blockTree';
@@ -7,7 +8,6 @@ import { blockElementOf } from '../text/caretHints';
 import { getCaretOffsetFromPoint } from '../text/displayText';
 import { findNearestBlockByY, scrollParentOf, topBlockElement } from './blockGeometry';
 import { useEditor } from './EditorContext';
-import { scrollAtEdges } from './edgeScroll';
 import type { PopupPosition } from './editorStore';
 
 /** Pointer travel from which on a press on the margin selects blocks. */
@@ -118,7 +118,9 @@ export function useBlockSelection(list: RefObject<HTMLElement | null>) {
       const focusId = current && blocks && findNearestBlockByY(blocks, current.y)?.dataset.blockId;
       if (!focusId) return;
       current.isActive = true;
-      current.endScroll ??= scrollAtEdges(scrollParentOf(blocks), current.startY, () => current.y, selectUpToPointer);
+      current.endScroll ??= scrollAtEdges(scrollParentOf(blocks), current.startY, () => current.y, {
+        onScroll: selectUpToPointer,
+      });
       editor.store.setActive(null);
       window.getSelection()?.removeAllRanges();
       const { selection } = editor.store.get();

@@ -1,22 +1,19 @@
-import {
-  AutoScroller,
-  Cursor,
-  type DragDropManager,
-  type DragMoveEvent,
-  Feedback,
-  PreventSelection,
-} from '@dnd-kit/dom';
+import { Cursor, type DragDropManager, type DragMoveEvent, Feedback, PreventSelection } from '@dnd-kit/dom';
 import { DragDropProvider, useDraggable } from '@dnd-kit/react';
 import { type ReactNode, useCallback, useEffect, useRef } from 'react';
 import { VisuallyHidden } from '../../../kit';
+import { scrollAtEdges } from '../../../kit/edgeScroll';
 import { parseTableRowDragId, toTableRowDragId } from '../../session/rows/rowOrder';
 import { useDatabaseSession } from '../../session/session';
 import { useRowDragSensors } from '../shared/dragSensors';
+import { scrollParentOf } from '../shared/scrollParentOf';
 
-const PLUGINS = [AutoScroller, Cursor, Feedback, PreventSelection];
+const PLUGINS = [Cursor, Feedback, PreventSelection];
 
 const ROWS = 'tr[data-row-id]';
 const COLUMNS = 'th[data-property-id]';
+/** A table whose end is this far inside the window scrolls no further. */
+const END_IN_SIGHT = 100;
 
 export const useRowHandle = (rowId: string) => useDraggable({ id: toTableRowDragId(rowId) }).ref;
 export const useColumnHandle = (propertyId: string, disabled: boolean) =>
@@ -28,6 +25,7 @@ interface Drag {
   target: HTMLElement | null;
   /** Where the pointer is. */
   at?: { x: number; y: number };
+  endScroll?: () => void;
 }
 
 const idOf = ({ dataset }: HTMLElement): string => dataset.rowId ?? dataset.propertyId ?? '';
@@ -36,12 +34,19 @@ const nameOf = (element: HTMLElement): string =>
 const isBefore = (one: Element, other: Element) =>
   (one.compareDocumentPosition(other) & Node.DOCUMENT_POSITION_FOLLOWING) !== 0;
 
-/** Marks where the dragged row or column would land: behind the target when it moves forward, before it otherwise. */
+const boxOf = (element: Element | undefined) => element?.getBoundingClientRect();
+const clamp = (value: number, low = value, high = value) => Math.max(low + 2, Math.min(value, high - 2));
+
+/**
+ * Marks where the dragged row or column would land: behind the target when it moves forward, before it otherwise.
+ * The names stay the first column.
+ */
 function mark(drag: Drag, target: HTMLElement | null): void {
   if (drag.target === target) return;
   drag.target?.removeAttribute('data-drop');
   drag.target = target;
-  if (target && target !== drag.source) target.dataset.drop = isBefore(drag.source, target) ? 'after' : 'before';
+  if (!target || target === drag.source) return;
+  target.dataset.drop = target.matches('.title-header') || isBefore(drag.source, target) ? 'after' : 'before';
 }
 
 function neighborOf({ selector, source, target }: Drag, step: 1 | -1, table: Element): HTMLElement | null {
@@ -69,13 +74,39 @@ export function TableDragArea({ children }: { children: ReactNode }) {
     const { current } = drag;
     const table = area.current;
     if (!current?.at || !table) return;
-    const box = table.getBoundingClientRect();
-    const y = current.selector === ROWS ? current.at.y : current.source.getBoundingClientRect().top + 4;
-    const x = current.selector === ROWS ? box.left + 24 : current.at.x;
+    const isRow = current.selector === ROWS;
+    const frame = table.getBoundingClientRect();
+    const all = [...table.querySelectorAll(current.selector)];
+    const [first, last] = [boxOf(all[0]), boxOf(all.at(-1))];
+    // Beyond the table's edge, the nearest place counts.
+    const x = isRow ? frame.left + 24 : clamp(clamp(current.at.x, first?.left, last?.right), frame.left, frame.right);
+    const y = isRow ? clamp(current.at.y, first?.top, last?.bottom) : current.source.getBoundingClientRect().top + 4;
     const found = document.elementFromPoint(x, y)?.closest<HTMLElement>(current.selector);
     if (found && table.contains(found)) mark(current, found);
   }, []);
-  useEffect(() => () => document.removeEventListener('scroll', markAtPointer, true), [markAtPointer]);
+  const endScroll = useCallback(() => {
+    document.removeEventListener('scroll', markAtPointer, true);
+    drag.current?.endScroll?.();
+  }, [markAtPointer]);
+  useEffect(() => endScroll, [endScroll]);
+
+  /** Rows scroll the page, up to the table's ends, and columns the table. */
+  const scrollWithPointer = (current: Drag, table: HTMLElement) => {
+    const frame = table.querySelector<HTMLElement>('[data-table-frame]');
+    if (!current.at || !frame) return undefined;
+    const isSideways = current.selector === COLUMNS;
+    const axis = isSideways ? 'x' : 'y';
+    const isAtEnd = (isBackwards: boolean) => {
+      const { top, bottom } = frame.getBoundingClientRect();
+      return isBackwards ? top > END_IN_SIGHT : bottom < window.innerHeight - END_IN_SIGHT;
+    };
+    return scrollAtEdges(
+      isSideways ? frame : scrollParentOf(frame),
+      current.at[axis],
+      () => current.at?.[axis] ?? 0,
+      isSideways ? { isSideways } : { isAtEnd },
+    );
+  };
 
   const move = (event: DragMoveEvent, manager: DragDropManager) => {
     const { current } = drag;
@@ -83,6 +114,7 @@ export function TableDragArea({ children }: { children: ReactNode }) {
     if (!current || !table) return;
     current.at = event.to;
     if (event.to) {
+      current.endScroll ??= scrollWithPointer(current, table);
       markAtPointer();
       return;
     }
@@ -115,8 +147,8 @@ export function TableDragArea({ children }: { children: ReactNode }) {
       onDragMove={move}
       onDragEnd={({ canceled }) => {
         const { current } = drag;
+        endScroll();
         drag.current = null;
-        document.removeEventListener('scroll', markAtPointer, true);
         selection.setState({ draggedRowId: null });
         if (!current) return;
         const { source, target, selector } = current;

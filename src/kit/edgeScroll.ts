@@ -1,0 +1,41 @@
+/** Within this distance of an edge the content scrolls, faster the nearer. */
+const SCROLL_EDGE = 80;
+const FASTEST_SCROLL = 18;
+/** Columns are few: quicker ones would run away from whoever wants to drop something between two of them. */
+const FASTEST_SIDEWAYS = 10;
+
+interface EdgeScrollOptions {
+  onScroll?: () => void;
+  /** Scrolls at the scroller's own left and right edges instead of the window's upper and lower ones. */
+  isSideways?: boolean;
+  /** Where there is nothing more to reach, the content stands still. */
+  isAtEnd?: (isBackwards: boolean) => boolean;
+}
+
+/**
+ * Scrolls while a pressed pointer is near an edge. A press that began there scrolls only once it moves further out.
+ * Returns what ends it.
+ */
+export function scrollAtEdges(
+  scroller: HTMLElement,
+  startedAt: number,
+  pointerAt: () => number,
+  { onScroll, isSideways = false, isAtEnd }: EdgeScrollOptions = {},
+): () => void {
+  const scroll = () => {
+    const at = pointerAt();
+    const { left, right } = scroller.getBoundingClientRect();
+    const [start, end] = isSideways ? [Math.max(left, 0), Math.min(right, window.innerWidth)] : [0, window.innerHeight];
+    const isBackwards = at - start < end - at;
+    const depth = SCROLL_EDGE - Math.min(at - start, end - at);
+    if (depth > 0 && (isBackwards ? at < startedAt : at > startedAt) && !isAtEnd?.(isBackwards)) {
+      const fastest = isSideways ? FASTEST_SIDEWAYS : FASTEST_SCROLL;
+      const speed = Math.ceil((Math.min(depth, SCROLL_EDGE) / SCROLL_EDGE) * fastest) * (isBackwards ? -1 : 1);
+      scroller.scrollBy(isSideways ? speed : 0, isSideways ? 0 : speed);
+      onScroll?.();
+    }
+    frame = requestAnimationFrame(scroll);
+  };
+  let frame = requestAnimationFrame(scroll);
+  return () => cancelAnimationFrame(frame);
+}
