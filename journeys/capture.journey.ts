@@ -255,6 +255,24 @@ test('a screen recording that is stopped at once is saved', async ({ page, perso
     .toBeGreaterThan(0);
 });
 
+test('what is typed before Quick Task or a new chat is there begins their text', async ({ page, person: _ }) => {
+  await page.route('**/assets/*.js', async (route) => {
+    await new Promise((resolve) => setTimeout(resolve, 300));
+    await route.continue();
+  });
+  for (const [name, field] of [
+    ['Quick Task', page.getByRole('dialog').getByLabel('Task description')],
+    [/^New AI chat/, page.getByRole('region', { name: 'AI chat' }).getByRole('textbox', { name: 'Message' })],
+  ] as const) {
+    await page.getByRole('button', { name }).click();
+    await page.keyboard.type('Water the plants', { delay: 10 });
+    await expect(field).toHaveValue('Water the plants');
+    await page.keyboard.type(' today');
+    await expect(field).toHaveValue('Water the plants today');
+    await page.keyboard.press('Escape');
+  }
+});
+
 test('a link makes a task of a sentence, its reminder arrives once, and a removed one is canceled', async ({
   page,
   person,

@@ -1,6 +1,6 @@
 /**
- * People start typing as soon as they ask for a new page, before it exists. A hidden field collects that text until the
- * page takes it. It also keeps a phone's keyboard open, which only a user gesture can open.
+ * People start typing as soon as they ask for a new page, a task or a chat, before its field is there. A hidden field
+ * collects that text until the other one takes it. It also keeps a phone's keyboard open, which only a user gesture can open.
  */
 
 const LONGEST_WAIT_MS = 15_000;
@@ -10,12 +10,12 @@ let timer: ReturnType<typeof setTimeout> | undefined;
 let release = () => '';
 
 /** Call it from the press that asks for the page. When no page will take the text, what it returns gives that text. */
-export function catchTyping(): () => string {
+export function catchTyping(label = 'Title of the new page'): () => string {
   takeTypedAhead();
   const before = document.activeElement;
   const own = document.createElement('textarea');
   field = own;
-  field.setAttribute('aria-label', 'Title of the new page');
+  field.setAttribute('aria-label', label);
   field.style.cssText = 'position: fixed; top: 0; left: 0; width: 1px; height: 1px; opacity: 0; font-size: 16px';
   document.body.append(field);
   field.focus({ preventScroll: true });

@@ -1,5 +1,7 @@
 import { ArrowUp, ImagePlus, Square, X } from 'lucide-react';
 import { type ChangeEvent, type KeyboardEvent, type RefObject, useEffect, useRef } from 'react';
+import { useLocation } from 'react-router';
+import { isCatchingTyping, takeTypedAhead } from '../../core/typedAhead';
 import { setLeaveGuard } from '../../data/autosave/leaveGuard';
 import { Button, isTouchFirst } from '../../kit';
 import type { ModelChoice } from '../models/savedModel';
@@ -59,8 +61,18 @@ function MessageField({ field, placeholder, onSend }: MessageFieldProps) {
   // biome-ignore lint/correctness/useExhaustiveDependencies: another conversation has other prompts, and is opened to write in
   useEffect(() => {
     browsing.current = null;
-    focusField(field.current);
+    if (!isCatchingTyping()) focusField(field.current);
   }, [currentId, field]);
+
+  // A new chat opens at an address of its own first.
+  const { key, search } = useLocation();
+  // biome-ignore lint/correctness/useExhaustiveDependencies: each visit begins with what was typed on the way to it
+  useEffect(() => {
+    if (search.includes('newChat') || !isCatchingTyping()) return;
+    const typed = takeTypedAhead().trimStart();
+    chatStore.setState(({ input: draft }) => ({ input: draft + typed }));
+    focusField(field.current);
+  }, [key, search, field]);
 
   const handleInputChange = ({ target }: ChangeEvent<HTMLTextAreaElement>) => {
     browsing.current = null;

@@ -1,3 +1,7 @@
+import { navigateInApp } from '../../core/links/openLink';
+import { catchTyping } from '../../core/typedAhead';
+import { isTouchFirst } from '../../kit/keys';
+
 export const CHAT_PATH = '/ai-chat';
 
 /** The chat's address without its request for a new chat. Keys that are not the chat's own stay. */
@@ -11,4 +15,10 @@ export function chatPathFrom(search: string, sessionId: string | null): string {
 export const chatSessionPath = (sessionId: string): string => chatPathFrom('', sessionId);
 
 /** The time makes each such address a new one, so that it also works from the chat page itself. */
+/** Opens an empty chat. What is typed from here on begins its first message. */
+export function openNewChat(): void {
+  if (!isTouchFirst()) catchTyping('Message');
+  navigateInApp(newChatPath());
+}
+
 export const newChatPath = (): string => `${CHAT_PATH}?newChat=true&ts=${Date.now()}`;

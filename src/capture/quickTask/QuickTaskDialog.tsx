@@ -3,6 +3,7 @@ import { type KeyboardEvent, useEffect, useRef, useState } from 'react';
 import { useStore } from 'zustand';
 import { useNotification } from '../../core/notices/NotificationProvider';
 import { useSettings } from '../../core/settings/SettingsProvider';
+import { takeTypedAhead } from '../../core/typedAhead';
 import { Button } from '../../kit/Button';
 import { cx } from '../../kit/cx';
 import { Dialog, DialogContent, DialogDescription, DialogFooter, DialogHeader, DialogTitle } from '../../kit/Dialog';
@@ -87,6 +88,8 @@ export function QuickTaskDialog(props: QuickTaskDialogProps) {
   const sentence = useRef<HTMLTextAreaElement>(null);
   const beginWriting = () => {
     const field = sentence.current;
+    const typed = takeTypedAhead().replaceAll('\n', ' ').trimStart();
+    if (typed !== '') form.edit(initialText + typed);
     field?.focus();
     // Typing replaces the sentence that an earlier opening left. One that a link brought is there to be completed.
     field?.setSelectionRange(initialText === '' ? 0 : field.value.length, field.value.length);

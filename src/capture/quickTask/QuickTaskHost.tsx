@@ -8,6 +8,7 @@ import {
   type QuickTaskLaunch,
 } from '../../core/links/quickTask';
 import { useSettings } from '../../core/settings/SettingsProvider';
+import { catchTyping } from '../../core/typedAhead';
 import { dispatchRowInserted } from '../../data/live/rowSyncEvents';
 import { buildPagePath } from '../../database/engine/layouts/links';
 import { clearDatabaseSnapshot } from '../../database/engine/rows/rowSync';
@@ -34,9 +35,10 @@ export function QuickTaskHost({ onRefresh }: { onRefresh: () => void }) {
 
   useEffect(
     () =>
-      onOpenQuickTask((launch) =>
-        setOpening((before) => ({ key: (before?.key ?? 0) + 1, askedAt: Date.now(), launch })),
-      ),
+      onOpenQuickTask((launch) => {
+        if (!launch.listen && !launch.autoPreview) catchTyping('Task description');
+        setOpening((before) => ({ key: (before?.key ?? 0) + 1, askedAt: Date.now(), launch }));
+      }),
     [],
   );
 

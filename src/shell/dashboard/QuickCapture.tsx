@@ -1,5 +1,5 @@
 import { FolderOpen, type LucideIcon, Mic, MonitorUp, Sparkles } from 'lucide-react';
-import { newChatPath } from '../../ai';
+import { openNewChat } from '../../ai';
 import { openAudioRecorder, useImportDialog } from '../../capture';
 import { navigateInApp } from '../../core/links/openLink';
 import { Button } from '../../kit/Button';
@@ -38,12 +38,7 @@ export function QuickCapture() {
           text="Capture a walkthrough"
           run={() => navigateInApp('/screen-record')}
         />
-        <Tool
-          Icon={Sparkles}
-          title="New AI chat"
-          text="Work with your memories"
-          run={() => navigateInApp(newChatPath())}
-        />
+        <Tool Icon={Sparkles} title="New AI chat" text="Work with your memories" run={openNewChat} />
         <Tool Icon={FolderOpen} title="Browse files" text="Import existing material" run={openImportDialog} />
       </fieldset>
     </div>

@@ -9,7 +9,7 @@ import {
   deleteChatSession,
   followChatSessions,
   listChatSessions,
-  newChatPath,
+  openNewChat,
 } from '../../ai';
 import { useAuth } from '../../core/auth/useAuth';
 import { useNotification } from '../../core/notices/NotificationProvider';
@@ -129,7 +129,14 @@ function Chats({ go }: { go: (path: string) => void }) {
         itemName={chatToDelete?.title}
         confirmButtonText="Delete"
       />
-      <button type="button" className={styles.newChat} onClick={() => go(newChatPath())}>
+      <button
+        type="button"
+        className={styles.newChat}
+        onClick={() => {
+          openNewChat();
+          closeSidebarOnPhone();
+        }}
+      >
         <Plus aria-hidden />
         New Chat
       </button>
