@@ -100,6 +100,9 @@ interface PageMenuItemsProps {
 function PageItems({ page, onMove, onShowVersions, onExport, onExportWithOptions }: PageMenuItemsProps) {
   const showsProperties = useFrame((state) => state.showPropertiesPanel);
   const isLocked = isPageLocked(page);
+  const moveToTrash = async () => {
+    if (await movePageToTrash(page.id)) notify(`Moved "${page.title || 'Untitled'}" to trash.`, 'success');
+  };
   return (
     <>
       <DropdownMenuLabel className={styles.label}>Page</DropdownMenuLabel>
@@ -137,7 +140,7 @@ function PageItems({ page, onMove, onShowVersions, onExport, onExportWithOptions
         <History aria-hidden /> Version history
       </DropdownMenuItem>
       <DropdownMenuSeparator />
-      <DropdownMenuItem destructive onClick={() => movePageToTrash(page.id)}>
+      <DropdownMenuItem destructive onClick={moveToTrash}>
         <Trash2 aria-hidden /> Move to Trash
       </DropdownMenuItem>
     </>
