@@ -675,6 +675,41 @@ test('the caret crosses blocks and keeps its column', async ({ page }) => {
   await expect(page.locator('#block-block-0')).toContainText('.!');
 });
 
+test('the arrow keys stop on every line of a long text, also in a toggle and from the start of a line', async ({
+  page,
+}) => {
+  await page.setViewportSize({ width: 700, height: 760 });
+  await writeIntoEmptyPage(page);
+  const long = 'one two three four five six seven eight nine ten '.repeat(4).trim();
+  for (const text of ['Head', long, '/toggle', 'Plans', long]) {
+    await page.keyboard.insertText(text);
+    await page.keyboard.press('Enter');
+  }
+  const body = page.getByRole('textbox', { name: 'Toggle content' });
+  await page.keyboard.type('last');
+  const countLines = (element: Element) => {
+    const tops = new Set<number>();
+    const texts = document.createTreeWalker(element, NodeFilter.SHOW_TEXT);
+    for (let text = texts.nextNode(); text; text = texts.nextNode()) {
+      const range = document.createRange();
+      range.selectNode(text);
+      for (const { top } of range.getClientRects()) tops.add(Math.round(top));
+    }
+    return tops.size;
+  };
+  const lines =
+    (await body.evaluate(countLines)) + (await page.locator('.rich-text-display').nth(1).evaluate(countLines));
+  expect(lines).toBeGreaterThan(6);
+  await page.keyboard.press('ArrowDown');
+  let presses = 0;
+  for (; presses < 40 && !(await page.locator('.rich-text-editor', { hasText: 'Head' }).isVisible()); presses += 1) {
+    await page.keyboard.press('Home');
+    await page.keyboard.press('ArrowUp');
+  }
+  // The toggle's heading and the line above all come on top.
+  expect(presses).toBe(lines + 2);
+});
+
 test.describe('without key names', () => {
   const insert = (client: CDPSession, text: string) => client.send('Input.insertText', { text });
   /** A key event with key code 229, as virtual keyboards send it, and the edit that follows. */

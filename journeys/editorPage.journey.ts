@@ -232,6 +232,35 @@ test('a page open in two windows: both see what the other writes, and neither ov
   await expect.poll(() => texts(page)).toEqual(await texts(other));
 });
 
+test('a toggle that another window closes stays open for whoever writes in it', async ({ page, person, context }) => {
+  const toggle = {
+    id: crypto.randomUUID(),
+    type: 'toggle',
+    isOpen: true,
+    children: [{ text: 'Plans' }],
+    content: 'one',
+  };
+  const pageId = await newPage(person, 'Shared', [toggle]);
+  const other = await context.newPage();
+  for (const window of [page, other]) await window.goto(`/files/editor/${pageId}`);
+  const body = (window: Page) => window.getByRole('textbox', { name: 'Toggle content' });
+  await body(page).click();
+  await page.keyboard.press('End');
+  await other.getByRole('button', { name: 'Collapse toggle' }).click();
+  const storedToggle = async () => {
+    const { content } = await person.api<{ content: string }>(`/v1/pages/${pageId}`);
+    const [{ isOpen, content: text }] = JSON.parse(content);
+    return `${isOpen} ${text}`;
+  };
+  await expect.poll(storedToggle).toBe('false one');
+  await page.keyboard.type(' two');
+  await expect.poll(storedToggle).toContain('one two');
+  await page.keyboard.type(' three');
+  await expect.poll(storedToggle).toContain('one two three');
+  await page.getByRole('button', { name: 'Collapse toggle' }).click();
+  await expect(body(page)).toBeHidden();
+});
+
 test('two windows that write in one line at once keep the words of both', async ({ page, person, context }) => {
   const pageId = await newPage(person, 'Shared', [paragraph(crypto.randomUUID(), 'start end')]);
   const other = await context.newPage();

@@ -4,7 +4,7 @@ import type { EditorBlock } from '../../shared/records';
 import { runText } from '../../shared/textRuns';
 import { blockElementOf, takeCaretHint } from '../text/caretHints';
 import { BlockEditingContext } from '../text/editing';
-import { fieldSelection, placeFieldCaret, rewriteField } from '../text/fieldCaret';
+import { enterField, fieldSelection, placeFieldCaret, rewriteField } from '../text/fieldCaret';
 import { useFieldKeys } from '../text/useFieldKeys';
 import type { BlockComponentProps } from './blockProps';
 
@@ -67,9 +67,10 @@ export function CodeBlock({ data, onChange, isActive, onFocus, readOnly }: Block
       writeAt(request.start);
       return true;
     };
-    const { direction } = takeCaretHint(block);
+    const { direction, x, offset = 0 } = takeCaretHint(block);
     if (!applyFocusRequest() && element !== document.activeElement) {
-      writeAt(direction === 'up' ? Number.MAX_SAFE_INTEGER : 0);
+      writeAt(offset);
+      if (direction && x !== undefined) enterField(element, direction, x);
     }
     // Text that came with the request is drawn first.
     return controller?.subscribeFocus(() => queueMicrotask(applyFocusRequest));

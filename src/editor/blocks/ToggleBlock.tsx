@@ -1,5 +1,5 @@
 import { ChevronRight } from 'lucide-react';
-import { useEffect, useMemo, useRef } from 'react';
+import { useEffect, useMemo, useRef, useState } from 'react';
 import { asRecord } from '../../shared/json';
 import type { EditorBlock } from '../../shared/records';
 import { getToggleContent, isTextSpan, isToggleOpen } from '../model/blocks';
@@ -16,7 +16,9 @@ export function ToggleBlock(props: BlockComponentProps) {
   const { data, onChange, readOnly } = props;
   const { children } = data;
   const { operations } = useEditor();
-  const isOpen = isToggleOpen(data);
+  /** Another window may close a toggle while somebody writes in it here. */
+  const [isWritten, setWritten] = useState(false);
+  const isOpen = isToggleOpen(data) || isWritten;
   const stored = getToggleContent(data);
   const content = useMemo(() => filterBodyMarkup(stored), [stored]);
   const body = useRef<HTMLDivElement>(null);
@@ -70,6 +72,7 @@ export function ToggleBlock(props: BlockComponentProps) {
           placeholder="Toggle content..."
           markup={content}
           readOnly={readOnly}
+          onWriting={setWritten}
           onChange={(markup) => write({ content: filterBodyMarkup(markup) })}
           onPaste={({ clipboardData }) => {
             const blocks = readBlockClipboard(clipboardData);

@@ -68,7 +68,9 @@ export interface MentionItem {
 export function createBlockOperations(editor: PageEditor) {
   const focusAfterDeletion = (siblings: readonly EditorBlock[], index: number, towardsStart: boolean) => {
     const target = towardsStart ? siblings[Math.max(0, index - 1)] : (siblings[index] ?? siblings.at(-1));
-    if (target) editor.focusBlock(target.id, towardsStart && index > 0 ? 'end' : 0);
+    if (!target) return;
+    if (towardsStart && index > 0) editor.focusEnd(target.id);
+    else editor.focusBlock(target.id);
   };
 
   const ensureOneBlock = (blocks: EditorBlock[]): { blocks: EditorBlock[]; contentOnly?: ReadonlySet<string> } => {

@@ -3,7 +3,7 @@ import { createBlockOfType, isSplittableTextBlock } from '../model/blocks';
 import { caretAt } from '../model/textSelection';
 import { leaveCaretHint } from '../text/caretHints';
 import type { CaretMove, CaretNavigator } from '../text/editing';
-import { placeFieldCaret } from '../text/fieldCaret';
+import { enterField, placeFieldCaret } from '../text/fieldCaret';
 import type { PageEditor } from './pageEditor';
 
 /** Every place in the page where text is shown or written, in document order. */
@@ -48,6 +48,14 @@ function appendParagraph(editor: PageEditor): boolean {
   return true;
 }
 
+/** Above the first line stands the page's title. */
+function enterTitle(list: HTMLElement): boolean {
+  const title = list.closest('.notion-page-wrapper')?.querySelector<HTMLTextAreaElement>('.page-title-editable');
+  title?.focus();
+  title?.setSelectionRange(title.value.length, title.value.length);
+  return title !== undefined && title !== null;
+}
+
 /** The arrow keys' way from one block's text into the next one's. */
 export function createCaretNavigator(editor: PageEditor): CaretNavigator {
   return function moveCaretToAdjacentBlock(move) {
@@ -56,12 +64,15 @@ export function createCaretNavigator(editor: PageEditor): CaretNavigator {
     if (!list || editor.isLocked) return false;
     const neighbor = neighborOf(move, list);
     const block = neighbor?.closest<HTMLElement>('[data-block-id]');
-    if (!neighbor || !block?.dataset.blockId) return direction === 'down' && appendParagraph(editor);
+    if (!neighbor || !block?.dataset.blockId) {
+      return direction === 'up' ? enterTitle(list) : direction === 'down' && appendParagraph(editor);
+    }
     const offset = direction === 'up' || direction === 'left' ? Number.MAX_SAFE_INTEGER : 0;
     if (neighbor.matches('.toggle-body')) {
       // The block's own editor is that of its heading.
       neighbor.focus();
-      placeFieldCaret(neighbor, offset);
+      if (direction === 'up' || direction === 'down') enterField(neighbor, direction, x);
+      else placeFieldCaret(neighbor, offset);
       return true;
     }
     if (editor.store.get().activeId === block.dataset.blockId) {

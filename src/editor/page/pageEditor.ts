@@ -223,6 +223,14 @@ export class PageEditor implements BlockEditingController {
     this.requestFocus(caretAt(id, offset === 'end' ? Number.MAX_SAFE_INTEGER : offset));
   }
 
+  /** Puts the caret behind all that is written in a block: in an open toggle, that is the text below its heading. */
+  focusEnd(blockId: string): void {
+    this.focusBlock(blockId, 'end');
+    const block = findBlock(this.blocks, blockId);
+    const last = block && blockForCaret(block, true);
+    if (last?.type === 'toggle') this.host.focusBlockElement(last.id, true);
+  }
+
   /** Goes on where the block was last written in, for example after it has moved. */
   returnToBlock(blockId: string): void {
     const block = findBlock(this.blocks, blockId);
@@ -308,7 +316,7 @@ export class PageEditor implements BlockEditingController {
       // In a database the keys would undo nothing more of the page.
       const isText = ({ type }: EditorBlock) => type !== 'database';
       const above = restored.slice(0, index).findLast(isText) ?? restored.find(isText);
-      if (above) this.focusBlock(above.id, 'end');
+      if (above) this.focusEnd(above.id);
     }
     return true;
   };

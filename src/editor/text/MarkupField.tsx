@@ -14,6 +14,8 @@ interface MarkupFieldProps {
   placeholder: string;
   readOnly: boolean;
   className?: string;
+  /** Hears when somebody begins to write in the field, and when they leave it. */
+  onWriting?: (isWriting: boolean) => void;
   /** Sees every paste first; true consumes it. */
   onPaste?: (event: ClipboardEvent) => boolean;
 }
@@ -27,6 +29,7 @@ export function MarkupField({
   placeholder,
   readOnly,
   className,
+  onWriting,
   onPaste,
 }: MarkupFieldProps) {
   const own = useRef<HTMLDivElement>(null);
@@ -92,7 +95,10 @@ export function MarkupField({
       onFocus={() => {
         controller?.breakHistoryGroup();
         controller?.selectionChanged(null, false);
+        onWriting?.(!readOnly);
       }}
+      // Another window takes the focus for a while only.
+      onBlur={({ currentTarget }) => onWriting?.(document.activeElement === currentTarget)}
       onClick={onClick}
       onInput={onInput}
       onPaste={paste}

@@ -17,6 +17,22 @@ export function caretPlaceAt(x: number, y: number): TextPlace | null {
   return range ? { node: range.startContainer, offset: range.startOffset } : null;
 }
 
+/**
+ * The caret's own box. Where a line wraps, one place in the text ends that line and begins the next: only a step to the
+ * line's start tells which of them the caret stands on.
+ */
+export function rectOfCaret(): DOMRect | undefined {
+  const selection = document.getSelection();
+  if (!selection?.rangeCount) return undefined;
+  const rects = selection.getRangeAt(0).getClientRects();
+  if (rects.length < 2 || !selection.isCollapsed) return rects[0];
+  const { anchorNode, anchorOffset } = selection;
+  selection.modify('move', 'backward', 'lineboundary');
+  const endsLine = selection.anchorNode !== anchorNode || selection.anchorOffset !== anchorOffset;
+  if (endsLine) selection.modify('move', 'forward', 'lineboundary');
+  return rects[endsLine ? 0 : 1];
+}
+
 export function rectOfPoint(editor: Editor, point: Point): DOMRect | null {
   try {
     const range = ReactEditor.toDOMRange(editor, { anchor: point, focus: point });
@@ -47,7 +63,8 @@ const sameLine = (one: DOMRect, other: DOMRect) =>
 /** The caret's own box when it stands on the first (or last) line of the text, else null. */
 export function caretOnEdgeLine(editor: Editor, edge: 'first' | 'last'): DOMRect | null {
   if (!editor.selection) return null;
-  const caret = rectOfPoint(editor, editor.selection.focus);
+  const drawn = rectOfCaret();
+  const caret = drawn?.height ? drawn : rectOfPoint(editor, editor.selection.focus);
   const end = rectOfPoint(editor, edge === 'first' ? SlateEditor.start(editor, []) : SlateEditor.end(editor, []));
   return caret && end && sameLine(caret, end) ? caret : null;
 }

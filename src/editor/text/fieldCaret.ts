@@ -1,6 +1,7 @@
 /* The caret of a field that is not the rich-text editor: code, the body of a toggle, a caption. */
 
 import { shiftOffset } from '../../shared/mergeText';
+import { caretPlaceAt, rectOfCaret } from './caretGeometry';
 
 /** The selected stretch of a field's text, or null when the selection lies elsewhere. */
 export function fieldSelection(field: HTMLElement): { start: number; end: number } | null {
@@ -30,6 +31,38 @@ export function placeAtOffset(field: HTMLElement, offset: number): { node: Node;
 export function placeFieldCaret(field: HTMLElement, offset: number): void {
   const place = placeAtOffset(field, offset);
   document.getSelection()?.collapse(place.node, place.offset);
+}
+
+/** The caret's box in a field, also where it stands beside an element, as behind a whole text. */
+function caretBoxIn(field: HTMLElement): DOMRect | undefined {
+  const caret = rectOfCaret();
+  const range = document.getSelection()?.getRangeAt(0);
+  if (caret || !range || !field.contains(range.startContainer)) return caret;
+  const { startContainer, startOffset } = range;
+  const next = startContainer.childNodes[startOffset];
+  let beside = next ?? startContainer.lastChild;
+  while (beside?.lastChild) beside = next ? beside.firstChild : beside.lastChild;
+  if (!beside) return undefined;
+  const box = document.createRange();
+  box.selectNode(beside);
+  return Array.from(box.getClientRects()).at(next ? 0 : -1);
+}
+
+/** Leads the caret into a field from the line above or below it, in the column that it came from. */
+export function enterField(field: HTMLElement, direction: 'up' | 'down', x: number): void {
+  placeFieldCaret(field, direction === 'up' ? Number.MAX_SAFE_INTEGER : 0);
+  const caret = caretBoxIn(field);
+  const { left, right } = field.getBoundingClientRect();
+  const within = Math.min(Math.max(x, left + 1), right - 1);
+  const place = caret && caretPlaceAt(within, (caret.top + caret.bottom) / 2);
+  if (place && field.contains(place.node)) document.getSelection()?.collapse(place.node, place.offset);
+}
+
+/** Whether nothing of the field's text stands before (or behind) the caret. */
+export function isAtFieldEnd(field: HTMLElement, edge: 'first' | 'last'): boolean {
+  const at = field.isContentEditable && isOnEdgeLine(field, edge) ? fieldSelection(field) : null;
+  if (!at) return false;
+  return edge === 'first' ? at.end === 0 : (field.textContent ?? '').slice(at.start).trimEnd() === '';
 }
 
 /**
@@ -71,7 +104,7 @@ export function isOnEdgeLine(field: HTMLElement, edge: 'first' | 'last'): boolea
   const selection = document.getSelection();
   const at = fieldSelection(field);
   if (!selection?.isCollapsed || !at) return false;
-  const caret = selection.getRangeAt(0).getClientRects()[0];
+  const caret = caretBoxIn(field);
   if (!caret) {
     // An empty line has no place on the screen.
     const text = field.textContent ?? '';

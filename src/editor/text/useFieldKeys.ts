@@ -1,7 +1,7 @@
 import { type KeyboardEvent, use } from 'react';
 import { blockElementOf } from './caretHints';
 import { BlockEditingContext, CaretNavigationContext, endsHistoryGroup, historyKey } from './editing';
-import { isOnEdgeLine } from './fieldCaret';
+import { isAtFieldEnd, isOnEdgeLine } from './fieldCaret';
 
 type FieldKeyHandler = (event: KeyboardEvent<HTMLElement>) => boolean;
 
@@ -22,6 +22,11 @@ export function useLeavingKeys(): FieldKeyHandler {
         if (block) block.tabIndex = -1;
         block?.focus();
         return block !== null;
+      }
+      if (key === 'ArrowLeft' || key === 'ArrowRight') {
+        const isBackwards = (key === 'ArrowLeft') !== (getComputedStyle(field).direction === 'rtl');
+        if (!isAtFieldEnd(field, isBackwards ? 'first' : 'last')) return false;
+        return Boolean(navigate?.({ element: field, direction: isBackwards ? 'left' : 'right', x: 0 }));
       }
       if (key !== 'ArrowUp' && key !== 'ArrowDown') return false;
       if (!isOnEdgeLine(field, key === 'ArrowUp' ? 'first' : 'last')) return false;

@@ -6,6 +6,7 @@ import { cx } from '../../kit/cx';
 import { extractTitle, isUntitledTitle } from '../../shared/titles';
 import type { PageChrome } from '../page/notionPageProps';
 import { PageQueueContext } from '../page/useSaveState';
+import { isOnEdgeLine } from '../text/fieldCaret';
 import styles from './PageHeader.module.css';
 
 interface PageHeaderProps {
@@ -91,7 +92,9 @@ function Title({ chrome, onChange }: { chrome: PageChrome; onChange: PageChrome[
   }, []);
 
   const onKeyDown = (event: KeyboardEvent) => {
-    if (event.key !== 'Enter' || event.nativeEvent.isComposing) return;
+    const isLeaving =
+      event.key === 'ArrowDown' && !event.shiftKey && field.current && isOnEdgeLine(field.current, 'last');
+    if ((event.key !== 'Enter' && !isLeaving) || event.nativeEvent.isComposing) return;
     event.preventDefault();
     event.stopPropagation();
     if (title !== title.trim()) write(title.trim());
