@@ -1,8 +1,9 @@
-/** Within this distance of an edge the content scrolls, faster the nearer. */
-const SCROLL_EDGE = 80;
+/**
+ * Within this distance of an edge the content scrolls, so slowly at first that it does not run away from whoever means
+ * the last thing in sight.
+ */
+const SCROLL_EDGE = 48;
 const FASTEST_SCROLL = 18;
-/** Columns are few: quicker ones would run away from whoever wants to drop something between two of them. */
-const FASTEST_SIDEWAYS = 10;
 
 interface EdgeScrollOptions {
   onScroll?: () => void;
@@ -29,8 +30,7 @@ export function scrollAtEdges(
     const isBackwards = at - start < end - at;
     const depth = SCROLL_EDGE - Math.min(at - start, end - at);
     if (depth > 0 && (isBackwards ? at < startedAt : at > startedAt) && !isAtEnd?.(isBackwards)) {
-      const fastest = isSideways ? FASTEST_SIDEWAYS : FASTEST_SCROLL;
-      const speed = Math.ceil((Math.min(depth, SCROLL_EDGE) / SCROLL_EDGE) * fastest) * (isBackwards ? -1 : 1);
+      const speed = Math.ceil(Math.min(depth / SCROLL_EDGE, 1) ** 2 * FASTEST_SCROLL) * (isBackwards ? -1 : 1);
       scroller.scrollBy(isSideways ? speed : 0, isSideways ? 0 : speed);
       onScroll?.();
     }

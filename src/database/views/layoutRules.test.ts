@@ -18,9 +18,10 @@ describe('a board', () => {
   it.each([
     ['in the margin beside it', { x: 380, y: 400 }, 361],
     ['far beside it', { x: 600, y: 400 }, null],
-    ['below it', { x: 200, y: 720 }, null],
+    ['below it', { x: 200, y: 650 }, null],
+    ['below it at the edge of the window, which scrolls', { x: 200, y: 760 }, 200],
   ])('reaches for a card held %s', (_, point, edge) => {
-    expect(edgeBeside({ left: 28, right: 361, top: 320, bottom: 710 }, point)).toBe(edge);
+    expect(edgeBeside({ left: 28, right: 361, top: 320, bottom: 620 }, point)).toBe(edge);
   });
 
   const columns = Object.entries({ open: 'abc', Running: '', __board_no_value__: 'd' }).map(([id, cards]) => ({

@@ -27,6 +27,7 @@ import {
 } from './pageMarks';
 import {
   computeReorderPosition,
+  insertByPosition,
   isDescendantOrSelf,
   type PageMoveAction,
   type PagePlace,
@@ -275,12 +276,10 @@ function applyOptimisticMove(page: PageRecord, place: PagePlace): () => void {
   const followers = page.teamspace_id === place.teamspaceId ? new Set() : collectDescendantIds(pages, page.id);
   const put = (copy: PageRecord) => withPlace(copy, place);
   holdChange(page.id, 'place', put);
-  setPages(
-    pages.map((other) => {
-      if (other.id === page.id) return { ...put(other), updated_at: new Date().toISOString() };
-      return followers.has(other.id) ? { ...other, teamspace_id: place.teamspaceId } : other;
-    }),
-  );
+  const others = pages
+    .filter(({ id }) => id !== page.id)
+    .map((other) => (followers.has(other.id) ? { ...other, teamspace_id: place.teamspaceId } : other));
+  setPages(insertByPosition(others, [{ ...put(findPage(page.id) ?? page), updated_at: new Date().toISOString() }]));
   return () => releaseChange(page.id, 'place');
 }
 

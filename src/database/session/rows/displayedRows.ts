@@ -96,10 +96,10 @@ export function createDisplay({
     const { pageIndex: shownIndex, addedIds } = views.getState();
     const pageSize = isPrinting ? Math.max(shownSize, PRINTED_ROW_COUNT) : shownSize;
     // A row that is about to leave makes no second page.
-    const leaving = accessible.filter(({ id }) => keptIds.includes(id) && !addedIds.includes(id));
-    const isOnePage = shownIndex === 0 && accessible.length - leaving.length <= pageSize;
-    const shownCount = isOnePage ? Math.min(accessible.length, pageSize) : accessible.length;
-    const totalRows = isPaged ? shownCount : 0;
+    const leavingIds = new Set(isPaged && shownIndex === 0 ? keptIds.filter((id) => !addedIds.includes(id)) : []);
+    const stayingCount = accessible.filter(({ id }) => !leavingIds.has(id)).length;
+    const pagedCount = stayingCount <= pageSize ? Math.min(accessible.length, pageSize) : accessible.length;
+    const totalRows = isPaged ? pagedCount : 0;
     const pageIndex = Math.floor((shownIndex * shownSize) / pageSize);
     const page = getRowPaginationState({ totalRows, pageIndex, pageSize });
     let { end } = page;

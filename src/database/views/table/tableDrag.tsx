@@ -21,6 +21,8 @@ export const useColumnHandle = (propertyId: string, disabled: boolean) =>
 
 interface Drag {
   selector: string;
+  /** Where the press was. */
+  from: { x: number; y: number };
   source: HTMLElement;
   target: HTMLElement | null;
   /** Where the pointer is. */
@@ -34,7 +36,7 @@ const nameOf = (element: HTMLElement): string =>
 const isBefore = (one: Element, other: Element) =>
   (one.compareDocumentPosition(other) & Node.DOCUMENT_POSITION_FOLLOWING) !== 0;
 
-const boxOf = (element: Element | undefined) => element?.getBoundingClientRect();
+const boxOf = (element: Element | null | undefined) => element?.getBoundingClientRect();
 const clamp = (value: number, low = value, high = value) => Math.max(low + 2, Math.min(value, high - 2));
 
 /**
@@ -75,12 +77,15 @@ export function TableDragArea({ children }: { children: ReactNode }) {
     const table = area.current;
     if (!current?.at || !table) return;
     const isRow = current.selector === ROWS;
-    const frame = table.getBoundingClientRect();
+    // It may reach into the margins of a page.
+    const frame = (table.querySelector('[data-table-frame]') ?? table).getBoundingClientRect();
     const all = [...table.querySelectorAll(current.selector)];
     const [first, last] = [boxOf(all[0]), boxOf(all.at(-1))];
+    // While rows scroll, the column headings lie over the first ones.
+    const top = Math.max(first?.top ?? 0, boxOf(table.querySelector('thead'))?.bottom ?? 0);
     // Beyond the table's edge, the nearest place counts.
     const x = isRow ? frame.left + 24 : clamp(clamp(current.at.x, first?.left, last?.right), frame.left, frame.right);
-    const y = isRow ? clamp(current.at.y, first?.top, last?.bottom) : current.source.getBoundingClientRect().top + 4;
+    const y = isRow ? clamp(current.at.y, top, last?.bottom) : current.source.getBoundingClientRect().top + 4;
     const found = document.elementFromPoint(x, y)?.closest<HTMLElement>(current.selector);
     if (found && table.contains(found)) mark(current, found);
   }, []);
@@ -93,7 +98,7 @@ export function TableDragArea({ children }: { children: ReactNode }) {
   /** Rows scroll the page, up to the table's ends, and columns the table. */
   const scrollWithPointer = (current: Drag, table: HTMLElement) => {
     const frame = table.querySelector<HTMLElement>('[data-table-frame]');
-    if (!current.at || !frame) return undefined;
+    if (!frame) return undefined;
     const isSideways = current.selector === COLUMNS;
     const axis = isSideways ? 'x' : 'y';
     const isAtEnd = (isBackwards: boolean) => {
@@ -102,8 +107,8 @@ export function TableDragArea({ children }: { children: ReactNode }) {
     };
     return scrollAtEdges(
       isSideways ? frame : scrollParentOf(frame),
-      current.at[axis],
-      () => current.at?.[axis] ?? 0,
+      current.from[axis],
+      () => (current.at ?? current.from)[axis],
       isSideways ? { isSideways } : { isAtEnd },
     );
   };
@@ -133,12 +138,12 @@ export function TableDragArea({ children }: { children: ReactNode }) {
     <DragDropProvider
       sensors={sensors}
       plugins={PLUGINS}
-      onDragStart={({ operation: { source } }) => {
+      onDragStart={({ operation: { source, position } }) => {
         const rowId = parseTableRowDragId(source?.id);
         const selector = rowId ? ROWS : COLUMNS;
         const element = source?.element?.closest<HTMLElement>(selector);
         if (!element) return;
-        drag.current = { selector, source: element, target: null };
+        drag.current = { selector, from: position.initial, source: element, target: null };
         document.addEventListener('scroll', markAtPointer, true);
         element.classList.add('dragging');
         selection.setState({ draggedRowId: rowId });
