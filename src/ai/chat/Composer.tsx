@@ -69,8 +69,8 @@ function MessageField({ field, placeholder, onSend }: MessageFieldProps) {
   // biome-ignore lint/correctness/useExhaustiveDependencies: each visit begins with what was typed on the way to it
   useEffect(() => {
     if (search.includes('newChat') || !isCatchingTyping()) return;
-    const typed = takeTypedAhead().trimStart();
-    chatStore.setState(({ input: draft }) => ({ input: draft + typed }));
+    const typed = takeTypedAhead();
+    chatStore.setState(({ input: draft }) => ({ input: (draft + typed).trimStart() }));
     focusField(field.current);
   }, [key, search, field]);
 

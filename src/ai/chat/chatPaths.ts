@@ -15,10 +15,10 @@ export function chatPathFrom(search: string, sessionId: string | null): string {
 export const chatSessionPath = (sessionId: string): string => chatPathFrom('', sessionId);
 
 /** The time makes each such address a new one, so that it also works from the chat page itself. */
+export const newChatPath = (): string => `${CHAT_PATH}?newChat=true&ts=${Date.now()}`;
+
 /** Opens an empty chat. What is typed from here on begins its first message. */
 export function openNewChat(): void {
-  if (!isTouchFirst()) catchTyping('Message');
+  if (!isTouchFirst()) catchTyping('Text of the new chat');
   navigateInApp(newChatPath());
 }
-
-export const newChatPath = (): string => `${CHAT_PATH}?newChat=true&ts=${Date.now()}`;

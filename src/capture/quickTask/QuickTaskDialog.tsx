@@ -21,6 +21,8 @@ const SPEECH_RECOGNITION_AVAILABLE = getSpeechRecognition() !== null;
 
 interface QuickTaskDialogProps {
   askedAt: number;
+  /** Gets the focus back. */
+  opener?: Element | null;
   onClose: () => void;
   onTaskCreated: (creation: QuickTaskCreation, isStillOpen: boolean) => void;
   initialText?: string;
@@ -50,7 +52,7 @@ function Preview({ understood: { preview, target_database, targetDatabase } }: {
 
 /** Open while it is mounted. Each opening starts afresh, or with the sentence that was left in the one before. */
 export function QuickTaskDialog(props: QuickTaskDialogProps) {
-  const { askedAt, onClose, initialText = '', autoStartListening = false, autoPreview = false } = props;
+  const { askedAt, opener, onClose, initialText = '', autoStartListening = false, autoPreview = false } = props;
   const { settings } = useSettings();
   const { showNotification } = useNotification();
   const skipPreview = Boolean(settings.quickTaskSkipPreview);
@@ -88,8 +90,8 @@ export function QuickTaskDialog(props: QuickTaskDialogProps) {
   const sentence = useRef<HTMLTextAreaElement>(null);
   const beginWriting = () => {
     const field = sentence.current;
-    const typed = takeTypedAhead().replaceAll('\n', ' ').trimStart();
-    if (typed !== '') form.edit(initialText + typed);
+    const typed = takeTypedAhead().replaceAll('\n', ' ');
+    if (typed.trim() !== '') form.edit((initialText + typed).trimStart());
     field?.focus();
     // Typing replaces the sentence that an earlier opening left. One that a link brought is there to be completed.
     field?.setSelectionRange(initialText === '' ? 0 : field.value.length, field.value.length);
@@ -107,7 +109,11 @@ export function QuickTaskDialog(props: QuickTaskDialogProps) {
 
   return (
     <Dialog open onOpenChange={onClose}>
-      <DialogContent className="quick-task-dialog" initialFocus={beginWriting}>
+      <DialogContent
+        className="quick-task-dialog"
+        initialFocus={beginWriting}
+        finalFocus={() => (opener instanceof HTMLElement && opener !== document.body ? opener : true)}
+      >
         <DialogHeader>
           <div className={cx('quick-task-dialog__title-row', styles.titleRow)}>
             <img className="quick-task-dialog__logo" src="/talvomindra_tasks_logo.png" alt="" width={24} height={24} />

@@ -24,6 +24,9 @@ interface Opening {
   key: number;
   askedAt: number;
   launch: Partial<QuickTaskLaunch>;
+  /** What had the focus. */
+  opener: Element | null;
+  stopCatching?: () => void;
 }
 
 /** Opens Quick Task on the window event and at its address. */
@@ -36,8 +39,9 @@ export function QuickTaskHost({ onRefresh }: { onRefresh: () => void }) {
   useEffect(
     () =>
       onOpenQuickTask((launch) => {
-        if (!launch.listen && !launch.autoPreview) catchTyping('Task description');
-        setOpening((before) => ({ key: (before?.key ?? 0) + 1, askedAt: Date.now(), launch }));
+        const opener = document.activeElement;
+        const stopCatching = launch.listen || launch.autoPreview ? undefined : catchTyping('Text of the new task');
+        setOpening((before) => ({ key: (before?.key ?? 0) + 1, askedAt: Date.now(), launch, opener, stopCatching }));
       }),
     [],
   );
@@ -55,18 +59,24 @@ export function QuickTaskHost({ onRefresh }: { onRefresh: () => void }) {
     if (database?.id && isStillOpen) navigate(buildPagePath(database.id));
   };
 
+  const close = () => {
+    opening?.stopCatching?.();
+    setOpening(null);
+  };
+
   // A link that submits by itself waits for the settings, or its task would go to the wrong database.
   if (!opening || (opening.launch.autoPreview && !isLoaded)) return null;
   return (
-    <OverlayPart onCancel={() => setOpening(null)}>
+    <OverlayPart onCancel={close}>
       <QuickTaskDialog
         key={opening.key}
         askedAt={opening.askedAt}
+        opener={opening.opener}
         initialText={opening.launch.text}
         autoStartListening={opening.launch.listen}
         autoPreview={opening.launch.autoPreview}
         onTaskCreated={showTask}
-        onClose={() => setOpening(null)}
+        onClose={close}
       />
     </OverlayPart>
   );

@@ -31,7 +31,7 @@ export function ToggleBlock(props: BlockComponentProps) {
   });
 
   const write = (changes: { children?: EditorBlock['children']; content?: string; isOpen?: boolean }) => {
-    const next = { children, content, isOpen, ...changes };
+    const next = { children, content, isOpen: isToggleOpen(data), ...changes };
     onChange({
       ...next,
       summary: getRichTextPlainText(next.children?.filter(isTextSpan)),
@@ -48,7 +48,12 @@ export function ToggleBlock(props: BlockComponentProps) {
           aria-label={isOpen ? 'Collapse toggle' : 'Expand toggle'}
           aria-expanded={isOpen}
           disabled={readOnly}
-          onClick={() => write({ isOpen: !isOpen })}
+          // The text below keeps the focus, and so stays open, until the click.
+          onMouseDown={(event) => event.preventDefault()}
+          onClick={({ currentTarget }) => {
+            currentTarget.focus();
+            write({ isOpen: !isOpen });
+          }}
         >
           <ChevronRight aria-hidden size={18} />
         </button>

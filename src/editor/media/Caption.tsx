@@ -35,6 +35,7 @@ export function CaptionField({ data, onFocus, text, label, onWrite, ...field }: 
       {...field}
       ref={area}
       className={styles.caption}
+      data-caption
       rows={1}
       dir="auto"
       aria-label={label}

@@ -7,7 +7,8 @@ import { enterField, placeFieldCaret } from '../text/fieldCaret';
 import type { PageEditor } from './pageEditor';
 
 /** Every place in the page where text is shown or written, in document order. */
-const TEXT_PLACES = '[data-rich-text-display], .rich-text-editor, [data-field-text], .toggle-body';
+const TEXT_PLACES =
+  '[data-rich-text-display], .rich-text-editor, [data-field-text], .toggle-body, [data-caption]:not(:placeholder-shown)';
 
 function hasBox(element: HTMLElement): boolean {
   return element.getClientRects().length > 0;
@@ -48,12 +49,10 @@ function appendParagraph(editor: PageEditor): boolean {
   return true;
 }
 
-/** Above the first line stands the page's title. */
-function enterTitle(list: HTMLElement): boolean {
-  const title = list.closest('.notion-page-wrapper')?.querySelector<HTMLTextAreaElement>('.page-title-editable');
-  title?.focus();
-  title?.setSelectionRange(title.value.length, title.value.length);
-  return title !== undefined && title !== null;
+function enterTextarea(field: HTMLTextAreaElement, offset: number): true {
+  field.focus();
+  field.setSelectionRange(offset, offset);
+  return true;
 }
 
 /** The arrow keys' way from one block's text into the next one's. */
@@ -65,9 +64,14 @@ export function createCaretNavigator(editor: PageEditor): CaretNavigator {
     const neighbor = neighborOf(move, list);
     const block = neighbor?.closest<HTMLElement>('[data-block-id]');
     if (!neighbor || !block?.dataset.blockId) {
-      return direction === 'up' ? enterTitle(list) : direction === 'down' && appendParagraph(editor);
+      if (direction === 'down') return appendParagraph(editor);
+      const title = list.closest('.notion-page-wrapper')?.querySelector<HTMLTextAreaElement>('.page-title-editable');
+      return direction === 'up' && title ? enterTextarea(title, title.value.length) : false;
     }
-    const offset = direction === 'up' || direction === 'left' ? Number.MAX_SAFE_INTEGER : 0;
+    const isBackwards = direction === 'up' || direction === 'left';
+    const offset = isBackwards ? Number.MAX_SAFE_INTEGER : 0;
+    if (neighbor instanceof HTMLTextAreaElement)
+      return enterTextarea(neighbor, isBackwards ? neighbor.value.length : 0);
     if (neighbor.matches('.toggle-body')) {
       // The block's own editor is that of its heading.
       neighbor.focus();

@@ -9,7 +9,10 @@ interface TextPlace {
   offset: number;
 }
 
-export function caretPlaceAt(x: number, y: number): TextPlace | null {
+const sameLine = (one: DOMRect, other: DOMRect) =>
+  Math.abs(one.top - other.top) < Math.min(one.height, other.height) / 2;
+
+function placeAt(x: number, y: number): TextPlace | null {
   const position = document.caretPositionFromPoint?.(x, y);
   if (position) return { node: position.offsetNode, offset: position.offset };
   // The older query, where the standard one is missing.
@@ -17,20 +20,32 @@ export function caretPlaceAt(x: number, y: number): TextPlace | null {
   return range ? { node: range.startContainer, offset: range.startOffset } : null;
 }
 
+/** Behind the blank at which a line wraps, a caret is drawn on the next line: on this one it stands before the blank. */
+export function caretPlaceAt(x: number, y: number): TextPlace | null {
+  const place = placeAt(x, y);
+  if (!place || !/\s/.test(place.node.nodeValue?.charAt(place.offset - 1) ?? '')) return place;
+  const range = document.createRange();
+  range.setStart(place.node, place.offset);
+  const [, next] = range.getClientRects();
+  return next && y < next.top ? { ...place, offset: place.offset - 1 } : place;
+}
+
 /**
  * The caret's own box. Where a line wraps, one place in the text ends that line and begins the next: only a step to the
- * line's start tells which of them the caret stands on.
+ * line's start tells which of them the caret stands on. The browser then forgets the caret's column, so this is asked
+ * only when one of the two lines matters.
  */
-export function rectOfCaret(): DOMRect | undefined {
+export function rectOfCaret(matters: (box: DOMRect) => boolean = () => true): DOMRect | undefined {
   const selection = document.getSelection();
   if (!selection?.rangeCount) return undefined;
-  const rects = selection.getRangeAt(0).getClientRects();
-  if (rects.length < 2 || !selection.isCollapsed) return rects[0];
+  const [box, next] = selection.getRangeAt(0).getClientRects();
+  if (!box || !next || !selection.isCollapsed || sameLine(box, next)) return box;
+  if (!matters(box) && !matters(next)) return box;
   const { anchorNode, anchorOffset } = selection;
   selection.modify('move', 'backward', 'lineboundary');
   const endsLine = selection.anchorNode !== anchorNode || selection.anchorOffset !== anchorOffset;
   if (endsLine) selection.modify('move', 'forward', 'lineboundary');
-  return rects[endsLine ? 0 : 1];
+  return endsLine ? box : next;
 }
 
 export function rectOfPoint(editor: Editor, point: Point): DOMRect | null {
@@ -57,14 +72,12 @@ export function pointAtPlace(editor: Editor, surface: Element, x: number, y: num
   }
 }
 
-const sameLine = (one: DOMRect, other: DOMRect) =>
-  Math.abs(one.top - other.top) < Math.min(one.height, other.height) / 2;
-
 /** The caret's own box when it stands on the first (or last) line of the text, else null. */
 export function caretOnEdgeLine(editor: Editor, edge: 'first' | 'last'): DOMRect | null {
   if (!editor.selection) return null;
-  const drawn = rectOfCaret();
-  const caret = drawn?.height ? drawn : rectOfPoint(editor, editor.selection.focus);
   const end = rectOfPoint(editor, edge === 'first' ? SlateEditor.start(editor, []) : SlateEditor.end(editor, []));
-  return caret && end && sameLine(caret, end) ? caret : null;
+  if (!end) return null;
+  const drawn = rectOfCaret((box) => sameLine(box, end));
+  const caret = drawn?.height ? drawn : rectOfPoint(editor, editor.selection.focus);
+  return caret && sameLine(caret, end) ? caret : null;
 }

@@ -34,8 +34,8 @@ export function placeFieldCaret(field: HTMLElement, offset: number): void {
 }
 
 /** The caret's box in a field, also where it stands beside an element, as behind a whole text. */
-function caretBoxIn(field: HTMLElement): DOMRect | undefined {
-  const caret = rectOfCaret();
+function caretBoxIn(field: HTMLElement, matters?: (box: DOMRect) => boolean): DOMRect | undefined {
+  const caret = rectOfCaret(matters);
   const range = document.getSelection()?.getRangeAt(0);
   if (caret || !range || !field.contains(range.startContainer)) return caret;
   const { startContainer, startOffset } = range;
@@ -62,7 +62,7 @@ export function enterField(field: HTMLElement, direction: 'up' | 'down', x: numb
 export function isAtFieldEnd(field: HTMLElement, edge: 'first' | 'last'): boolean {
   const at = field.isContentEditable && isOnEdgeLine(field, edge) ? fieldSelection(field) : null;
   if (!at) return false;
-  return edge === 'first' ? at.end === 0 : (field.textContent ?? '').slice(at.start).trimEnd() === '';
+  return edge === 'first' ? at.end === 0 : (field.textContent ?? '').slice(at.start).replace(/\n$/, '') === '';
 }
 
 /**
@@ -104,16 +104,18 @@ export function isOnEdgeLine(field: HTMLElement, edge: 'first' | 'last'): boolea
   const selection = document.getSelection();
   const at = fieldSelection(field);
   if (!selection?.isCollapsed || !at) return false;
-  const caret = caretBoxIn(field);
+  const range = document.createRange();
+  range.selectNodeContents(field);
+  const lines = Array.from(range.getClientRects());
+  const isOnEdge = (box: DOMRect) => {
+    const middle = (box.top + box.bottom) / 2;
+    return !lines.some(({ top, bottom }) => (edge === 'first' ? bottom <= middle : top >= middle));
+  };
+  const caret = caretBoxIn(field, isOnEdge);
   if (!caret) {
     // An empty line has no place on the screen.
     const text = field.textContent ?? '';
     return !(edge === 'first' ? text.slice(0, at.start) : text.slice(at.start).trimEnd()).includes('\n');
   }
-  const middle = (caret.top + caret.bottom) / 2;
-  const lines = document.createRange();
-  lines.selectNodeContents(field);
-  return !Array.from(lines.getClientRects()).some(({ top, bottom }) =>
-    edge === 'first' ? bottom <= middle : top >= middle,
-  );
+  return isOnEdge(caret);
 }

@@ -15,7 +15,8 @@ export interface RichTextKeyContext {
   column: { x: number | null };
 }
 
-const hasModifier = ({ metaKey, ctrlKey, altKey, shiftKey }: KeyboardEvent) => metaKey || ctrlKey || altKey || shiftKey;
+export const hasModifier = ({ metaKey, ctrlKey, altKey, shiftKey }: KeyboardEvent) =>
+  metaKey || ctrlKey || altKey || shiftKey;
 
 /** Left and right at the ends of the text lead into the neighboring block, in the text's own direction. */
 function leaveSideways({ editor, surface, navigate }: RichTextKeyContext, key: string): boolean {

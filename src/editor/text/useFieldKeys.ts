@@ -1,14 +1,13 @@
 import { type KeyboardEvent, use } from 'react';
+import { rectOfCaret } from './caretGeometry';
 import { blockElementOf } from './caretHints';
 import { BlockEditingContext, CaretNavigationContext, endsHistoryGroup, historyKey } from './editing';
 import { isAtFieldEnd, isOnEdgeLine } from './fieldCaret';
 
 type FieldKeyHandler = (event: KeyboardEvent<HTMLElement>) => boolean;
 
-function caretLeft(field: HTMLElement): number {
-  const caret = field.isContentEditable ? document.getSelection()?.getRangeAt(0) : null;
-  return (caret ?? field).getBoundingClientRect().left;
-}
+const caretLeft = (field: HTMLElement): number =>
+  ((field.isContentEditable && rectOfCaret()) || field.getBoundingClientRect()).left;
 
 /** The arrow keys and Escape lead out of any field of a block. True when the key was taken. */
 export function useLeavingKeys(): FieldKeyHandler {

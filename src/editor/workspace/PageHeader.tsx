@@ -7,6 +7,7 @@ import { extractTitle, isUntitledTitle } from '../../shared/titles';
 import type { PageChrome } from '../page/notionPageProps';
 import { PageQueueContext } from '../page/useSaveState';
 import { isOnEdgeLine } from '../text/fieldCaret';
+import { hasModifier } from '../text/richTextKeys';
 import styles from './PageHeader.module.css';
 
 interface PageHeaderProps {
@@ -93,7 +94,7 @@ function Title({ chrome, onChange }: { chrome: PageChrome; onChange: PageChrome[
 
   const onKeyDown = (event: KeyboardEvent) => {
     const isLeaving =
-      event.key === 'ArrowDown' && !event.shiftKey && field.current && isOnEdgeLine(field.current, 'last');
+      event.key === 'ArrowDown' && !hasModifier(event) && field.current && isOnEdgeLine(field.current, 'last');
     if ((event.key !== 'Enter' && !isLeaving) || event.nativeEvent.isComposing) return;
     event.preventDefault();
     event.stopPropagation();
