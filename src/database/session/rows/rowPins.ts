@@ -54,6 +54,8 @@ let movedAt = Number.NEGATIVE_INFINITY;
 /** The row that the mouse was moved to. */
 let aimedId: string | undefined;
 
+export const getAimedRowId = () => aimedId;
+
 export function noteMovedRows(): void {
   movedAt = performance.now();
 }

@@ -7,6 +7,9 @@ it.each([
   ['the first one in sight was moved down', 'cde', 'abdefc', 'd'],
   ['the only one in sight', 'c', 'bcd', 'c'],
   ['none of them is left', 'cde', 'abf', undefined],
-])('holds the first row in sight that does not move by itself: %s', (_, inSight, next, held) => {
-  expect(findRowToHold([...inSight], [...next])).toBe(held);
+  ['one above the mouse has left', 'cdefg', 'abcefgh', 'f', 'f'],
+  ['the one under the mouse has left', 'cdefg', 'abcdegh', 'c', 'f'],
+])('holds the row under the mouse, or the first in sight that does not move by itself: %s', (...given) => {
+  const [, inSight, next, held, aimed] = given;
+  expect(findRowToHold([...inSight], [...next], aimed)).toBe(held);
 });

@@ -7,6 +7,7 @@ import { parseTableRowDragId, toTableRowDragId } from '../../session/rows/rowOrd
 import { useDatabaseSession } from '../../session/session';
 import { useRowDragSensors } from '../shared/dragSensors';
 import { scrollParentOf } from '../shared/scrollParentOf';
+import styles from './table.module.css';
 
 const PLUGINS = [Cursor, Feedback, PreventSelection];
 
@@ -64,6 +65,7 @@ export function TableDragArea({ children }: { children: ReactNode }) {
   const { selection, actions } = useDatabaseSession();
   const { sensors } = useRowDragSensors();
   const area = useRef<HTMLDivElement>(null);
+  const line = useRef<HTMLDivElement>(null);
   const liveRegion = useRef<HTMLSpanElement>(null);
   const drag = useRef<Drag | null>(null);
 
@@ -71,11 +73,47 @@ export function TableDragArea({ children }: { children: ReactNode }) {
     if (liveRegion.current) liveRegion.current.textContent = text;
   };
 
+  /** Shows where it would land, at the edge of what can be seen if that lies beyond. */
+  const drawLine = useCallback(() => {
+    const { current } = drag;
+    const [table, element] = [area.current, line.current];
+    const target = current?.target;
+    if (!element || !table) return;
+    element.hidden = !target || target === current.source;
+    if (element.hidden || !target) return;
+    const place = target.getBoundingClientRect();
+    const isBehind = target.dataset.drop === 'after';
+    const frame = (table.querySelector('[data-table-frame]') ?? table).getBoundingClientRect();
+    const top = Math.max(frame.top, 0);
+    const bottom = Math.min(frame.bottom, window.innerHeight);
+    const head = boxOf(table.querySelector('thead'))?.bottom ?? top;
+    const box =
+      current.selector === ROWS
+        ? {
+            x: frame.left,
+            y: clamp(isBehind ? place.bottom : place.top, head, bottom) - 1,
+            width: frame.width,
+            height: 2,
+          }
+        : {
+            x: clamp(isBehind ? place.right : place.left, frame.left, frame.right) - 1,
+            y: top,
+            width: 2,
+            height: bottom - top,
+          };
+    const { left: originX, top: originY } = table.getBoundingClientRect();
+    element.style.cssText = `left: ${box.x - originX}px; top: ${box.y - originY}px; width: ${box.width}px; height: ${box.height}px`;
+  }, []);
+
   /** At the edges the table scrolls under a pointer that rests. */
   const markAtPointer = useCallback(() => {
     const { current } = drag;
     const table = area.current;
-    if (!current?.at || !table) return;
+    if (!current || !table) return;
+    if (!current.at) {
+      drawLine();
+      return;
+    }
     const isRow = current.selector === ROWS;
     // It may reach into the margins of a page.
     const frame = (table.querySelector('[data-table-frame]') ?? table).getBoundingClientRect();
@@ -88,7 +126,8 @@ export function TableDragArea({ children }: { children: ReactNode }) {
     const y = isRow ? clamp(current.at.y, top, last?.bottom) : current.source.getBoundingClientRect().top + 4;
     const found = document.elementFromPoint(x, y)?.closest<HTMLElement>(current.selector);
     if (found && table.contains(found)) mark(current, found);
-  }, []);
+    drawLine();
+  }, [drawLine]);
   const endScroll = useCallback(() => {
     document.removeEventListener('scroll', markAtPointer, true);
     drag.current?.endScroll?.();
@@ -129,6 +168,7 @@ export function TableDragArea({ children }: { children: ReactNode }) {
     if (!next) return;
     mark(current, next);
     next.scrollIntoView({ block: 'nearest', inline: 'nearest' });
+    drawLine();
     const { left, top } = next.getBoundingClientRect();
     manager.actions.move({ to: { x: left + 4, y: top + 4 }, cancelable: false, propagate: false });
     announce(next === current.source ? 'Back at its own place' : `At the place of ${nameOf(next)}`);
@@ -154,6 +194,7 @@ export function TableDragArea({ children }: { children: ReactNode }) {
         const { current } = drag;
         endScroll();
         drag.current = null;
+        if (line.current) line.current.hidden = true;
         selection.setState({ draggedRowId: null });
         if (!current) return;
         const { source, target, selector } = current;
@@ -166,7 +207,10 @@ export function TableDragArea({ children }: { children: ReactNode }) {
         else void actions.reorderSchemaProperties(idOf(source), idOf(target));
       }}
     >
-      <div ref={area}>{children}</div>
+      <div ref={area} className={styles.dropArea}>
+        {children}
+        <div ref={line} className={styles.dropLine} hidden />
+      </div>
       <VisuallyHidden>
         <span ref={liveRegion} role="status" aria-live="assertive" />
       </VisuallyHidden>
