@@ -1,4 +1,4 @@
-import { type ReactNode, Suspense, useEffect, useRef } from 'react';
+import { type ReactNode, Suspense, useEffect, useEffectEvent, useRef } from 'react';
 import styles from './OverlayPart.module.css';
 import { StatePanel } from './States';
 
@@ -8,11 +8,14 @@ const CARD_AFTER_MS = 300;
 /** As a popover it closes with Escape, with a press beside it, and when the next one opens: only the last one waits. */
 function WaitingCard({ onCancel }: { onCancel?: () => void }) {
   const card = useRef<HTMLDivElement>(null);
+  const cancel = useEffectEvent(() => onCancel?.());
   useEffect(() => {
     const timer = setTimeout(() => card.current?.showPopover?.(), CARD_AFTER_MS);
-    // The browser closes the card all the same; a dialog below it stays open.
     const keepEscape = (event: KeyboardEvent) => {
-      if (event.key === 'Escape' && card.current?.checkVisibility?.()) event.stopPropagation();
+      if (event.key !== 'Escape') return;
+      // The browser closes the card all the same; a dialog below it stays open.
+      if (card.current?.checkVisibility?.()) event.stopPropagation();
+      else cancel();
     };
     window.addEventListener('keydown', keepEscape, true);
     return () => {

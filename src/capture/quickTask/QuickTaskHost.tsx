@@ -41,7 +41,10 @@ export function QuickTaskHost({ onRefresh }: { onRefresh: () => void }) {
       onOpenQuickTask((launch) => {
         const opener = document.activeElement;
         const stopCatching = launch.listen || launch.autoPreview ? undefined : catchTyping('Text of the new task');
-        setOpening((before) => ({ key: (before?.key ?? 0) + 1, askedAt: Date.now(), launch, opener, stopCatching }));
+        setOpening((before) => ({
+          ...{ key: (before?.key ?? 0) + 1, askedAt: Date.now(), launch, stopCatching },
+          opener: before?.opener ?? opener,
+        }));
       }),
     [],
   );

@@ -15,7 +15,7 @@ import { type BlockComponentProps, textPropsOf } from './blockProps';
 export function ToggleBlock(props: BlockComponentProps) {
   const { data, onChange, readOnly } = props;
   const { children } = data;
-  const { operations } = useEditor();
+  const { editor, operations } = useEditor();
   /** Another window may close a toggle while somebody writes in it here. */
   const [isWritten, setWritten] = useState(false);
   const isOpen = isToggleOpen(data) || isWritten;
@@ -48,11 +48,11 @@ export function ToggleBlock(props: BlockComponentProps) {
           aria-label={isOpen ? 'Collapse toggle' : 'Expand toggle'}
           aria-expanded={isOpen}
           disabled={readOnly}
-          // The text below keeps the focus, and so stays open, until the click.
+          // The caret stays where it is, and a text that is closed hands it to its heading.
           onMouseDown={(event) => event.preventDefault()}
-          onClick={({ currentTarget }) => {
-            currentTarget.focus();
+          onClick={() => {
             write({ isOpen: !isOpen });
+            if (isWritten) editor.focusBlock(data.id, 'end');
           }}
         >
           <ChevronRight aria-hidden size={18} />

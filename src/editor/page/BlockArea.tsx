@@ -7,6 +7,7 @@ import { OverlayPart } from '../../kit/OverlayPart';
 import { AiReviewPanel } from '../ai/AiReviewPanel';
 import { MENUS, selectionToolbar } from '../menus/menuParts';
 import { findBlock } from '../model/blockTree';
+import { caretColumn } from '../text/caretHints';
 import { CaretNavigationContext } from '../text/editing';
 import { BlockList } from './BlockList';
 import { DatabaseArea } from './DatabaseArea';
@@ -109,6 +110,9 @@ function Blocks() {
           ref={list}
           className="block-editor-container"
           onKeyDown={onBlockKey}
+          onPointerDownCapture={() => {
+            caretColumn.x = null;
+          }}
           onPointerOver={showControls}
           onPointerLeave={() => store.setControls(null)}
         >

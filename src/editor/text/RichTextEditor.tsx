@@ -30,7 +30,7 @@ import { mergeText, shiftOffset } from '../../shared/mergeText';
 import type { RichTextSpan } from '../../shared/records';
 import { formattingToolbar } from '../menus/menuParts';
 import { pointAtPlace, rectOfPoint } from './caretGeometry';
-import { blockElementOf, takeCaretHint } from './caretHints';
+import { blockElementOf, caretColumn, takeCaretHint } from './caretHints';
 import { BlockEditingContext, CaretNavigationContext } from './editing';
 import type { FormattingToolbarProps } from './FormattingToolbar';
 import { keepCaretInView } from './keepCaretInView';
@@ -188,7 +188,6 @@ export function RichTextEditor(props: RichTextEditorProps) {
   });
 
   const surface = useRef<HTMLDivElement>(null);
-  const column = useRef<{ x: number | null }>({ x: null });
   const lastInputType = useRef('');
   const settled = useRef<SettledText | null>(null);
 
@@ -313,7 +312,7 @@ export function RichTextEditor(props: RichTextEditorProps) {
     if ((request || offset === undefined) && drawn?.rangeCount) keepCaretInView(editor, drawn.getRangeAt(0));
 
     if (direction && x !== undefined && editor.selection) {
-      column.current.x = x;
+      caretColumn.x = x;
       const caret = rectOfPoint(editor, editor.selection.anchor);
       const bounds = element.getBoundingClientRect();
       const within = Math.min(Math.max(x, bounds.left + 1), bounds.right - 1);
@@ -354,7 +353,7 @@ export function RichTextEditor(props: RichTextEditorProps) {
     const caret = { text: richTextOf(editor), cursorOffset: getCaretTextOffset(editor) };
     const isDone =
       latest.current.onKeyDown?.(event, caret) ||
-      handleRichTextKeyDown(event, { editor, surface: surface.current, controller, navigate, column: column.current });
+      handleRichTextKeyDown(event, { editor, surface: surface.current, controller, navigate });
     if (isDone) event.preventDefault();
     return isDone;
   };
@@ -433,10 +432,7 @@ export function RichTextEditor(props: RichTextEditorProps) {
           scrollSelectionIntoView={keepCaretInView}
           onKeyDown={onKeyDown}
           onDOMBeforeInput={onDOMBeforeInput}
-          onPointerDown={() => {
-            column.current.x = null;
-            controller?.breakHistoryGroup();
-          }}
+          onPointerDown={() => controller?.breakHistoryGroup()}
           onCompositionEnd={() => void setTimeout(receiveText)}
           onFocus={() => latest.current.onFocus?.()}
           onBlur={() => latest.current.onBlur?.()}

@@ -30,6 +30,19 @@ export function caretPlaceAt(x: number, y: number): TextPlace | null {
   return next && y < next.top ? { ...place, offset: place.offset - 1 } : place;
 }
 
+/** Bold words or a link may begin a line: the text before them ends on the line above. */
+function boxBehindText({ startContainer: text, startOffset }: Range): DOMRect | undefined {
+  const root = text.parentElement?.closest('[contenteditable]');
+  if (!root || startOffset < (text.nodeValue?.length ?? Number.POSITIVE_INFINITY)) return undefined;
+  const texts = document.createTreeWalker(root, NodeFilter.SHOW_TEXT);
+  texts.currentNode = text;
+  const next = texts.nextNode();
+  if (!next) return undefined;
+  const range = document.createRange();
+  range.setStart(next, 0);
+  return range.getClientRects()[0];
+}
+
 /**
  * The caret's own box. Where a line wraps, one place in the text ends that line and begins the next: only a step to the
  * line's start tells which of them the caret stands on. The browser then forgets the caret's column, so this is asked
@@ -38,7 +51,8 @@ export function caretPlaceAt(x: number, y: number): TextPlace | null {
 export function rectOfCaret(matters: (box: DOMRect) => boolean = () => true): DOMRect | undefined {
   const selection = document.getSelection();
   if (!selection?.rangeCount) return undefined;
-  const [box, next] = selection.getRangeAt(0).getClientRects();
+  const range = selection.getRangeAt(0);
+  const [box, next = boxBehindText(range)] = range.getClientRects();
   if (!box || !next || !selection.isCollapsed || sameLine(box, next)) return box;
   if (!matters(box) && !matters(next)) return box;
   const { anchorNode, anchorOffset } = selection;

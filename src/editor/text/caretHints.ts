@@ -7,6 +7,9 @@ export interface CaretHint {
   x?: number;
 }
 
+/** The column that the caret keeps while it is led up and down, also through shorter lines. */
+export const caretColumn: { x: number | null } = { x: null };
+
 export function blockElementOf(element: Element): HTMLElement | null {
   return element.closest<HTMLElement>('[data-block-id]');
 }

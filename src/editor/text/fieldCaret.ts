@@ -60,6 +60,10 @@ export function enterField(field: HTMLElement, direction: 'up' | 'down', x: numb
 
 /** Whether nothing of the field's text stands before (or behind) the caret. */
 export function isAtFieldEnd(field: HTMLElement, edge: 'first' | 'last'): boolean {
+  if (field instanceof HTMLTextAreaElement) {
+    const { selectionStart: start, selectionEnd: end, value } = field;
+    return start === end && start === (edge === 'first' ? 0 : value.length);
+  }
   const at = field.isContentEditable && isOnEdgeLine(field, edge) ? fieldSelection(field) : null;
   if (!at) return false;
   return edge === 'first' ? at.end === 0 : (field.textContent ?? '').slice(at.start).replace(/\n$/, '') === '';

@@ -1,8 +1,8 @@
 import type { KeyboardEvent } from 'react';
 import { Editor, Range, Transforms } from 'slate';
 import { isMac } from '../../kit/keys';
-import { caretOnEdgeLine } from './caretGeometry';
-import { blockElementOf } from './caretHints';
+import { caretOnEdgeLine, rectOfCaret } from './caretGeometry';
+import { blockElementOf, caretColumn } from './caretHints';
 import { type BlockEditingController, type CaretNavigator, endsHistoryGroup, historyKey, markKey } from './editing';
 import { toggleRichTextMark } from './richTextMarks';
 
@@ -11,8 +11,6 @@ export interface RichTextKeyContext {
   surface: HTMLElement;
   controller: BlockEditingController | null;
   navigate: CaretNavigator | null;
-  /** The column that the caret keeps over several moves up or down. */
-  column: { x: number | null };
 }
 
 export const hasModifier = ({ metaKey, ctrlKey, altKey, shiftKey }: KeyboardEvent) =>
@@ -41,13 +39,13 @@ function endSelectionAtEdge({ editor, surface }: RichTextKeyContext, key: string
   return true;
 }
 
-function leaveVertically({ editor, surface, navigate, column }: RichTextKeyContext, key: string): boolean {
+function leaveVertically({ editor, surface, navigate }: RichTextKeyContext, key: string): boolean {
   if (!navigate || !editor.selection || Range.isExpanded(editor.selection)) return false;
   const isUp = key === 'ArrowUp';
+  caretColumn.x ??= rectOfCaret()?.left ?? null;
   const caret = caretOnEdgeLine(editor, isUp ? 'first' : 'last');
   if (!caret) return false;
-  column.x ??= caret.left;
-  return navigate({ element: surface, direction: isUp ? 'up' : 'down', x: column.x });
+  return navigate({ element: surface, direction: isUp ? 'up' : 'down', x: caretColumn.x ?? caret.left });
 }
 
 /**
@@ -55,14 +53,14 @@ function leaveVertically({ editor, surface, navigate, column }: RichTextKeyConte
  * Enter, Backspace and Delete are no keys here: `withRichTextPlugin` answers the operations they stand for.
  */
 export function handleRichTextKeyDown(event: KeyboardEvent, context: RichTextKeyContext): boolean {
-  const { editor, surface, controller, column } = context;
+  const { editor, surface, controller } = context;
   const { key } = event;
   const isPlain = !hasModifier(event);
   const isCommand = (event.metaKey || event.ctrlKey) && !event.altKey;
 
   if (endsHistoryGroup(event)) controller?.breakHistoryGroup();
   const isVertical = key === 'ArrowUp' || key === 'ArrowDown';
-  if (!isVertical || !isPlain) column.x = null;
+  if (!isVertical || !isPlain) caretColumn.x = null;
 
   const direction = historyKey(event);
   if (direction && controller) {

@@ -1,8 +1,9 @@
 import { type KeyboardEvent, use } from 'react';
 import { rectOfCaret } from './caretGeometry';
-import { blockElementOf } from './caretHints';
+import { blockElementOf, caretColumn } from './caretHints';
 import { BlockEditingContext, CaretNavigationContext, endsHistoryGroup, historyKey } from './editing';
 import { isAtFieldEnd, isOnEdgeLine } from './fieldCaret';
+import { hasModifier } from './richTextKeys';
 
 type FieldKeyHandler = (event: KeyboardEvent<HTMLElement>) => boolean;
 
@@ -14,7 +15,9 @@ export function useLeavingKeys(): FieldKeyHandler {
   const navigate = use(CaretNavigationContext);
   return (event) => {
     const { key, currentTarget: field } = event;
-    if (event.nativeEvent.isComposing || event.metaKey || event.ctrlKey || event.altKey || event.shiftKey) return false;
+    const isVertical = key === 'ArrowUp' || key === 'ArrowDown';
+    if (!isVertical || hasModifier(event)) caretColumn.x = null;
+    if (event.nativeEvent.isComposing || hasModifier(event)) return false;
     const isTaken = () => {
       if (key === 'Escape') {
         const block = blockElementOf(field);
@@ -27,9 +30,10 @@ export function useLeavingKeys(): FieldKeyHandler {
         if (!isAtFieldEnd(field, isBackwards ? 'first' : 'last')) return false;
         return Boolean(navigate?.({ element: field, direction: isBackwards ? 'left' : 'right', x: 0 }));
       }
-      if (key !== 'ArrowUp' && key !== 'ArrowDown') return false;
+      if (!isVertical) return false;
+      caretColumn.x ??= caretLeft(field);
       if (!isOnEdgeLine(field, key === 'ArrowUp' ? 'first' : 'last')) return false;
-      return Boolean(navigate?.({ element: field, direction: key === 'ArrowUp' ? 'up' : 'down', x: caretLeft(field) }));
+      return Boolean(navigate?.({ element: field, direction: key === 'ArrowUp' ? 'up' : 'down', x: caretColumn.x }));
     };
     if (!isTaken()) return false;
     event.preventDefault();

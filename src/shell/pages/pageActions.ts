@@ -270,8 +270,11 @@ export async function handleToggleFavorite(pageOrId?: string | { id?: unknown } 
   }
 }
 
-/** Moves a page and its descendants in the store, and returns the function that rolls the move back. */
-function applyOptimisticMove(page: PageRecord, place: PagePlace): () => void {
+/**
+ * Moves a page and its descendants in the store, and returns the function that rolls the move back. `index` is its place
+ * in the list, where several pages may have one position.
+ */
+function applyOptimisticMove(page: PageRecord, place: PagePlace, index?: number): () => void {
   const { pages } = pageStore.getState();
   const followers = page.teamspace_id === place.teamspaceId ? new Set() : collectDescendantIds(pages, page.id);
   const put = (copy: PageRecord) => withPlace(copy, place);
@@ -279,12 +282,14 @@ function applyOptimisticMove(page: PageRecord, place: PagePlace): () => void {
   const others = pages
     .filter(({ id }) => id !== page.id)
     .map((other) => (followers.has(other.id) ? { ...other, teamspace_id: place.teamspaceId } : other));
-  setPages(insertByPosition(others, [{ ...put(findPage(page.id) ?? page), updated_at: new Date().toISOString() }]));
+  const moved = { ...put(page), updated_at: new Date().toISOString() };
+  setPages(index === undefined ? insertByPosition(others, [moved]) : others.toSpliced(index, 0, moved));
   return () => releaseChange(page.id, 'place');
 }
 
 async function savePlace(page: PageRecord, place: PagePlace, position?: number): Promise<void> {
   postponeRefreshes(MOVE_PAUSE_MS);
+  const index = pageStore.getState().pages.findIndex(({ id }) => id === page.id);
   const release = applyOptimisticMove(page, place);
   try {
     const saved = await PageService.moveBlock(page.id, place.parentId, place.teamspaceId, position);
@@ -298,7 +303,7 @@ async function savePlace(page: PageRecord, place: PagePlace, position?: number):
     // Without a connection the reload fails as well.
     const shown = findPage(page.id);
     const { parent_id: parentId, teamspace_id: teamspaceId } = page;
-    if (shown) applyOptimisticMove(shown, { parentId, teamspaceId, position: page.position })();
+    if (shown) applyOptimisticMove(shown, { parentId, teamspaceId, position: page.position }, index)();
     void refreshWorkspace();
     throw error;
   }

@@ -21,7 +21,13 @@ function Action({ label, title = label, run, children }: ActionProps) {
   };
   return (
     <Tooltip>
-      <TooltipTrigger className={styles.action} aria-label={label} onClick={press}>
+      <TooltipTrigger
+        className={styles.action}
+        aria-label={label}
+        // Whoever writes goes on there afterwards.
+        onMouseDown={(event) => event.preventDefault()}
+        onClick={press}
+      >
         {children}
       </TooltipTrigger>
       <TooltipContent side="bottom">{title}</TooltipContent>
