@@ -8,6 +8,8 @@ interface EdgeScrollOptions {
   onScroll?: () => void;
   /** Scrolls at the scroller's own left and right edges instead of the window's upper and lower ones. */
   isSideways?: boolean;
+  /** What lies above hides the content. */
+  startsAt?: () => number;
   /** Where there is nothing more to reach, the content stands still. */
   isAtEnd?: (isBackwards: boolean) => boolean;
 }
@@ -20,22 +22,29 @@ export function scrollAtEdges(
   scroller: HTMLElement,
   startedAt: number,
   pointerAt: () => number,
-  { onScroll, isSideways = false, isAtEnd }: EdgeScrollOptions = {},
+  { onScroll, isSideways = false, startsAt = () => 0, isAtEnd }: EdgeScrollOptions = {},
 ): () => void {
-  let restedAt = performance.now();
+  let last = performance.now();
+  /** For how long the pointer has been near an edge. A trembling hand leaves it for moments only. */
+  let held = 0;
   const scroll = () => {
     const now = performance.now();
+    const passed = now - last;
+    last = now;
     const at = pointerAt();
     const { left, right } = scroller.getBoundingClientRect();
-    const [start, end] = isSideways ? [Math.max(left, 0), Math.min(right, window.innerWidth)] : [0, window.innerHeight];
+    const [start, end] = isSideways
+      ? [Math.max(left, 0), Math.min(right, window.innerWidth)]
+      : [startsAt(), window.innerHeight];
     const isBackwards = at - start < end - at;
     const depth = SCROLL_EDGE - Math.min(at - start, end - at);
     if (depth > 0 && (isBackwards ? at < startedAt : at > startedAt) && !isAtEnd?.(isBackwards)) {
-      const part = Math.min(depth / SCROLL_EDGE, 1) * Math.min((now - restedAt) / START_MS, 1);
+      held = Math.min(held + passed, START_MS);
+      const part = Math.min(depth / SCROLL_EDGE, 1) * (held / START_MS);
       const speed = Math.round(part * FASTEST_SCROLL) * (isBackwards ? -1 : 1);
       scroller.scrollBy(isSideways ? speed : 0, isSideways ? 0 : speed);
       if (speed !== 0) onScroll?.();
-    } else restedAt = now;
+    } else held = Math.max(0, held - 4 * passed);
     frame = requestAnimationFrame(scroll);
   };
   let frame = requestAnimationFrame(scroll);

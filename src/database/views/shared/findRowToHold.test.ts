@@ -8,6 +8,8 @@ it.each([
   ['the only one in sight', 'c', 'bcd', 'c'],
   ['none of them is left', 'cde', 'abf', undefined],
   ['one above the mouse has left', 'cdefg', 'abcefgh', 'f', 'f'],
+  ['one above the mouse on the last one has left', 'cdefg', 'abcefgh', 'g', 'g'],
+  ['one was moved up to the mouse', 'cdefg', 'abcdgef', undefined, 'e'],
   ['the one under the mouse has left', 'cdefg', 'abcdegh', 'c', 'f'],
 ])('holds the row under the mouse, or the first in sight that does not move by itself: %s', (...given) => {
   const [, inSight, next, held, aimed] = given;

@@ -57,6 +57,42 @@ function neighborOf({ selector, source, target }: Drag, step: 1 | -1, table: Ele
   return all[all.indexOf(target ?? source) + step] ?? null;
 }
 
+/** What can be seen of a table: its frame, which may reach into the margins of a page, and its rows below the headings. */
+function sightOf(table: Element) {
+  const { left, right, top } = (table.querySelector('[data-table-frame]') ?? table).getBoundingClientRect();
+  const bottom = Math.min(boxOf(table.querySelector('tbody'))?.bottom ?? window.innerHeight, window.innerHeight);
+  return { left, right, top: Math.max(top, 0), rowsTop: boxOf(table.querySelector('thead'))?.bottom ?? top, bottom };
+}
+
+/** Draws the line where the dragged row or column would land, at the edge of what can be seen if that lies beyond. */
+function drawLine(line: HTMLElement | null, { selector, source, target }: Drag, table: Element): void {
+  if (!line) return;
+  line.hidden = !target || target === source;
+  if (!target) return;
+  const { left, right, top, rowsTop, bottom } = sightOf(table);
+  const place = target.getBoundingClientRect();
+  const isBehind = target.dataset.drop === 'after';
+  const isRow = selector === ROWS;
+  const x = isRow ? left : clamp(isBehind ? place.right : place.left, left, right) - 1;
+  const y = isRow ? clamp(isBehind ? place.bottom : place.top, rowsTop, bottom) - 1 : top;
+  const origin = table.getBoundingClientRect();
+  Object.assign(line.style, {
+    left: `${x - origin.left}px`,
+    top: `${y - origin.top}px`,
+    width: `${isRow ? right - left : 2}px`,
+    height: `${isRow ? 2 : bottom - top}px`,
+  });
+}
+
+/** A row that was dropped at the edge may be half hidden. */
+function bringIntoSight(rowId: string, table: Element): void {
+  const row = table.querySelector<HTMLElement>(`${ROWS}[data-row-id="${CSS.escape(rowId)}"]`);
+  if (!row) return;
+  const { top, bottom } = row.getBoundingClientRect();
+  const above = Math.min(top - sightOf(table).rowsTop, 0);
+  scrollParentOf(row).scrollBy(0, above || Math.max(bottom - window.innerHeight, 0));
+}
+
 /**
  * Lets the rows and columns of a table change places, by pointer, finger or keys. Nothing but the dragged handle is
  * known to the drag: the place under the pointer is looked up while it moves, so a long table starts as fast as a short.
@@ -73,61 +109,28 @@ export function TableDragArea({ children }: { children: ReactNode }) {
     if (liveRegion.current) liveRegion.current.textContent = text;
   };
 
-  /** Shows where it would land, at the edge of what can be seen if that lies beyond. */
-  const drawLine = useCallback(() => {
-    const { current } = drag;
-    const [table, element] = [area.current, line.current];
-    const target = current?.target;
-    if (!element || !table) return;
-    element.hidden = !target || target === current.source;
-    if (element.hidden || !target) return;
-    const place = target.getBoundingClientRect();
-    const isBehind = target.dataset.drop === 'after';
-    const frame = (table.querySelector('[data-table-frame]') ?? table).getBoundingClientRect();
-    const top = Math.max(frame.top, 0);
-    const bottom = Math.min(frame.bottom, window.innerHeight);
-    const head = boxOf(table.querySelector('thead'))?.bottom ?? top;
-    const box =
-      current.selector === ROWS
-        ? {
-            x: frame.left,
-            y: clamp(isBehind ? place.bottom : place.top, head, bottom) - 1,
-            width: frame.width,
-            height: 2,
-          }
-        : {
-            x: clamp(isBehind ? place.right : place.left, frame.left, frame.right) - 1,
-            y: top,
-            width: 2,
-            height: bottom - top,
-          };
-    const { left: originX, top: originY } = table.getBoundingClientRect();
-    element.style.cssText = `left: ${box.x - originX}px; top: ${box.y - originY}px; width: ${box.width}px; height: ${box.height}px`;
-  }, []);
-
   /** At the edges the table scrolls under a pointer that rests. */
   const markAtPointer = useCallback(() => {
     const { current } = drag;
     const table = area.current;
     if (!current || !table) return;
     if (!current.at) {
-      drawLine();
+      drawLine(line.current, current, table);
       return;
     }
     const isRow = current.selector === ROWS;
-    // It may reach into the margins of a page.
-    const frame = (table.querySelector('[data-table-frame]') ?? table).getBoundingClientRect();
+    const { left, right, rowsTop } = sightOf(table);
     const all = [...table.querySelectorAll(current.selector)];
     const [first, last] = [boxOf(all[0]), boxOf(all.at(-1))];
-    // While rows scroll, the column headings lie over the first ones.
-    const top = Math.max(first?.top ?? 0, boxOf(table.querySelector('thead'))?.bottom ?? 0);
-    // Beyond the table's edge, the nearest place counts.
-    const x = isRow ? frame.left + 24 : clamp(clamp(current.at.x, first?.left, last?.right), frame.left, frame.right);
-    const y = isRow ? clamp(current.at.y, top, last?.bottom) : current.source.getBoundingClientRect().top + 4;
+    // Beyond the table's edge, the nearest place counts. While rows scroll, the headings lie over the first ones.
+    const x = isRow ? left + 24 : clamp(clamp(current.at.x, first?.left, last?.right), left, right);
+    const y = isRow
+      ? clamp(current.at.y, Math.max(first?.top ?? 0, rowsTop), last?.bottom)
+      : current.source.getBoundingClientRect().top + 4;
     const found = document.elementFromPoint(x, y)?.closest<HTMLElement>(current.selector);
     if (found && table.contains(found)) mark(current, found);
-    drawLine();
-  }, [drawLine]);
+    drawLine(line.current, current, table);
+  }, []);
   const endScroll = useCallback(() => {
     document.removeEventListener('scroll', markAtPointer, true);
     drag.current?.endScroll?.();
@@ -148,7 +151,9 @@ export function TableDragArea({ children }: { children: ReactNode }) {
       isSideways ? frame : scrollParentOf(frame),
       current.from[axis],
       () => (current.at ?? current.from)[axis],
-      isSideways ? { isSideways } : { isAtEnd },
+      isSideways
+        ? { isSideways, onScroll: markAtPointer }
+        : { isAtEnd, onScroll: markAtPointer, startsAt: () => sightOf(table).rowsTop },
     );
   };
 
@@ -168,7 +173,7 @@ export function TableDragArea({ children }: { children: ReactNode }) {
     if (!next) return;
     mark(current, next);
     next.scrollIntoView({ block: 'nearest', inline: 'nearest' });
-    drawLine();
+    drawLine(line.current, current, table);
     const { left, top } = next.getBoundingClientRect();
     manager.actions.move({ to: { x: left + 4, y: top + 4 }, cancelable: false, propagate: false });
     announce(next === current.source ? 'Back at its own place' : `At the place of ${nameOf(next)}`);
@@ -203,8 +208,10 @@ export function TableDragArea({ children }: { children: ReactNode }) {
         const isMoved = !canceled && target !== null && target !== source;
         announce(isMoved ? `Dropped at the place of ${nameOf(target)}` : 'Left at its own place');
         if (!isMoved) return;
-        if (selector === ROWS) void actions.reorderRows(idOf(source), idOf(target));
-        else void actions.reorderSchemaProperties(idOf(source), idOf(target));
+        if (selector === ROWS) {
+          void actions.reorderRows(idOf(source), idOf(target));
+          requestAnimationFrame(() => area.current && bringIntoSight(idOf(source), area.current));
+        } else void actions.reorderSchemaProperties(idOf(source), idOf(target));
       }}
     >
       <div ref={area} className={styles.dropArea}>
