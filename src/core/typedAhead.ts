@@ -3,6 +3,8 @@
  * collects that text until the other one takes it. It also keeps a phone's keyboard open, which only a user gesture can open.
  */
 
+import { rememberFocus } from '../kit/rememberFocus';
+
 const LONGEST_WAIT_MS = 15_000;
 
 let field: HTMLTextAreaElement | null = null;
@@ -12,7 +14,7 @@ let release = () => '';
 /** Call it from the press that asks for the page. When no page will take the text, what it returns gives that text. */
 export function catchTyping(label = 'Title of the new page'): () => string {
   takeTypedAhead();
-  const before = document.activeElement;
+  const giveFocusBack = rememberFocus();
   const own = document.createElement('textarea');
   field = own;
   field.setAttribute('aria-label', label);
@@ -24,7 +26,7 @@ export function catchTyping(label = 'Title of the new page'): () => string {
     if (field !== own) return '';
     const hadFocus = isCatchingTyping();
     const text = takeTypedAhead();
-    if (hadFocus && before instanceof HTMLElement) before.focus({ preventScroll: true });
+    if (hadFocus) giveFocusBack();
     return text;
   };
   return release;

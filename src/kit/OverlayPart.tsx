@@ -13,9 +13,9 @@ function WaitingCard({ onCancel }: { onCancel?: () => void }) {
     const timer = setTimeout(() => card.current?.showPopover?.(), CARD_AFTER_MS);
     const keepEscape = (event: KeyboardEvent) => {
       if (event.key !== 'Escape') return;
-      // The browser closes the card all the same; a dialog below it stays open.
-      if (card.current?.checkVisibility?.()) event.stopPropagation();
-      else cancel();
+      // The browser closes the card all the same; a dialog or a text below it keeps the focus.
+      event.stopPropagation();
+      if (!card.current?.checkVisibility?.()) cancel();
     };
     window.addEventListener('keydown', keepEscape, true);
     return () => {

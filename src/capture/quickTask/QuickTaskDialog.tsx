@@ -21,8 +21,8 @@ const SPEECH_RECOGNITION_AVAILABLE = getSpeechRecognition() !== null;
 
 interface QuickTaskDialogProps {
   askedAt: number;
-  /** Gets the focus back. */
-  opener?: Element | null;
+  /** Leads back to where the person was; false when that is not there. */
+  giveFocusBack?: () => boolean;
   onClose: () => void;
   onTaskCreated: (creation: QuickTaskCreation, isStillOpen: boolean) => void;
   initialText?: string;
@@ -52,7 +52,7 @@ function Preview({ understood: { preview, target_database, targetDatabase } }: {
 
 /** Open while it is mounted. Each opening starts afresh, or with the sentence that was left in the one before. */
 export function QuickTaskDialog(props: QuickTaskDialogProps) {
-  const { askedAt, opener, onClose, initialText = '', autoStartListening = false, autoPreview = false } = props;
+  const { askedAt, giveFocusBack, onClose, initialText = '', autoStartListening = false, autoPreview = false } = props;
   const { settings } = useSettings();
   const { showNotification } = useNotification();
   const skipPreview = Boolean(settings.quickTaskSkipPreview);
@@ -109,11 +109,7 @@ export function QuickTaskDialog(props: QuickTaskDialogProps) {
 
   return (
     <Dialog open onOpenChange={onClose}>
-      <DialogContent
-        className="quick-task-dialog"
-        initialFocus={beginWriting}
-        finalFocus={() => (opener instanceof HTMLElement && opener !== document.body ? opener : true)}
-      >
+      <DialogContent className="quick-task-dialog" initialFocus={beginWriting} finalFocus={() => !giveFocusBack?.()}>
         <DialogHeader>
           <div className={cx('quick-task-dialog__title-row', styles.titleRow)}>
             <img className="quick-task-dialog__logo" src="/talvomindra_tasks_logo.png" alt="" width={24} height={24} />

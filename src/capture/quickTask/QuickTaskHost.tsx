@@ -14,6 +14,7 @@ import { buildPagePath } from '../../database/engine/layouts/links';
 import { clearDatabaseSnapshot } from '../../database/engine/rows/rowSync';
 import { lazyComponent } from '../../kit/lazyComponent';
 import { OverlayPart } from '../../kit/OverlayPart';
+import { rememberFocus } from '../../kit/rememberFocus';
 import type { QuickTaskCreation } from '../../shared/quickTask';
 
 const QuickTaskDialog = lazyComponent(async () => ({
@@ -24,8 +25,7 @@ interface Opening {
   key: number;
   askedAt: number;
   launch: Partial<QuickTaskLaunch>;
-  /** What had the focus. */
-  opener: Element | null;
+  giveFocusBack: () => boolean;
   stopCatching?: () => void;
 }
 
@@ -39,11 +39,14 @@ export function QuickTaskHost({ onRefresh }: { onRefresh: () => void }) {
   useEffect(
     () =>
       onOpenQuickTask((launch) => {
-        const opener = document.activeElement;
+        const giveFocusBack = rememberFocus();
         const stopCatching = launch.listen || launch.autoPreview ? undefined : catchTyping('Text of the new task');
         setOpening((before) => ({
-          ...{ key: (before?.key ?? 0) + 1, askedAt: Date.now(), launch, stopCatching },
-          opener: before?.opener ?? opener,
+          key: (before?.key ?? 0) + 1,
+          askedAt: Date.now(),
+          launch,
+          stopCatching,
+          giveFocusBack: before?.giveFocusBack ?? giveFocusBack,
         }));
       }),
     [],
@@ -74,7 +77,7 @@ export function QuickTaskHost({ onRefresh }: { onRefresh: () => void }) {
       <QuickTaskDialog
         key={opening.key}
         askedAt={opening.askedAt}
-        opener={opening.opener}
+        giveFocusBack={opening.giveFocusBack}
         initialText={opening.launch.text}
         autoStartListening={opening.launch.listen}
         autoPreview={opening.launch.autoPreview}

@@ -80,6 +80,7 @@ export function createCaretNavigator(editor: PageEditor): CaretNavigator {
       return true;
     }
     if (editor.store.get().activeId === block.dataset.blockId) {
+      if (direction === 'up' || direction === 'down') leaveCaretHint(block, { direction, x });
       editor.requestFocus(caretAt(block.dataset.blockId, offset));
       return true;
     }

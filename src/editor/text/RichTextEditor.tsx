@@ -311,8 +311,8 @@ export function RichTextEditor(props: RichTextEditorProps) {
     const drawn = document.getSelection();
     if ((request || offset === undefined) && drawn?.rangeCount) keepCaretInView(editor, drawn.getRangeAt(0));
 
+    caretColumn.x = (direction && x) ?? null;
     if (direction && x !== undefined && editor.selection) {
-      caretColumn.x = x;
       const caret = rectOfPoint(editor, editor.selection.anchor);
       const bounds = element.getBoundingClientRect();
       const within = Math.min(Math.max(x, bounds.left + 1), bounds.right - 1);

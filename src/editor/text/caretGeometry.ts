@@ -1,6 +1,7 @@
 import type { Editor, Point } from 'slate';
 import { Editor as SlateEditor } from 'slate';
 import { ReactEditor } from 'slate-react';
+import { caretColumn } from './caretHints';
 
 /* Places on the screen and places in the text. Each function answers null when the browser cannot tell. */
 
@@ -73,6 +74,22 @@ export function rectOfPoint(editor: Editor, point: Point): DOMRect | null {
   } catch {
     return null;
   }
+}
+
+/**
+ * Leads the caret to its column in the line above or below. The browser would go on in that of a shorter line in which the
+ * caret has come into the text.
+ */
+export function moveToColumn(surface: HTMLElement, direction: 'up' | 'down'): boolean {
+  const caret = rectOfCaret();
+  const { x } = caretColumn;
+  if (!caret || x === null || Math.abs(caret.left - x) < caret.height / 2) return false;
+  const { left, right } = surface.getBoundingClientRect();
+  const y = direction === 'up' ? caret.top - caret.height / 2 : caret.bottom + caret.height / 2;
+  const place = caretPlaceAt(Math.min(Math.max(x, left + 1), right - 1), y);
+  if (!place || !surface.contains(place.node)) return false;
+  document.getSelection()?.collapse(place.node, place.offset);
+  return true;
 }
 
 /** The text point nearest to a place on the screen, when that place lies in the editor's surface. */

@@ -1,7 +1,7 @@
 import type { KeyboardEvent } from 'react';
 import { Editor, Range, Transforms } from 'slate';
 import { isMac } from '../../kit/keys';
-import { caretOnEdgeLine, rectOfCaret } from './caretGeometry';
+import { caretOnEdgeLine, moveToColumn, rectOfCaret } from './caretGeometry';
 import { blockElementOf, caretColumn } from './caretHints';
 import { type BlockEditingController, type CaretNavigator, endsHistoryGroup, historyKey, markKey } from './editing';
 import { toggleRichTextMark } from './richTextMarks';
@@ -41,11 +41,11 @@ function endSelectionAtEdge({ editor, surface }: RichTextKeyContext, key: string
 
 function leaveVertically({ editor, surface, navigate }: RichTextKeyContext, key: string): boolean {
   if (!navigate || !editor.selection || Range.isExpanded(editor.selection)) return false;
-  const isUp = key === 'ArrowUp';
+  const direction = key === 'ArrowUp' ? 'up' : 'down';
   caretColumn.x ??= rectOfCaret()?.left ?? null;
-  const caret = caretOnEdgeLine(editor, isUp ? 'first' : 'last');
-  if (!caret) return false;
-  return navigate({ element: surface, direction: isUp ? 'up' : 'down', x: caretColumn.x ?? caret.left });
+  const caret = caretOnEdgeLine(editor, direction === 'up' ? 'first' : 'last');
+  if (!caret) return moveToColumn(surface, direction);
+  return navigate({ element: surface, direction, x: caretColumn.x ?? caret.left });
 }
 
 /**

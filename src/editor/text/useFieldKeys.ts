@@ -1,5 +1,5 @@
 import { type KeyboardEvent, use } from 'react';
-import { rectOfCaret } from './caretGeometry';
+import { moveToColumn, rectOfCaret } from './caretGeometry';
 import { blockElementOf, caretColumn } from './caretHints';
 import { BlockEditingContext, CaretNavigationContext, endsHistoryGroup, historyKey } from './editing';
 import { isAtFieldEnd, isOnEdgeLine } from './fieldCaret';
@@ -32,8 +32,11 @@ export function useLeavingKeys(): FieldKeyHandler {
       }
       if (!isVertical) return false;
       caretColumn.x ??= caretLeft(field);
-      if (!isOnEdgeLine(field, key === 'ArrowUp' ? 'first' : 'last')) return false;
-      return Boolean(navigate?.({ element: field, direction: key === 'ArrowUp' ? 'up' : 'down', x: caretColumn.x }));
+      const direction = key === 'ArrowUp' ? 'up' : 'down';
+      if (!isOnEdgeLine(field, direction === 'up' ? 'first' : 'last')) {
+        return field.isContentEditable && moveToColumn(field, direction);
+      }
+      return Boolean(navigate?.({ element: field, direction, x: caretColumn.x }));
     };
     if (!isTaken()) return false;
     event.preventDefault();

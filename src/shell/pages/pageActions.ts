@@ -287,9 +287,13 @@ function applyOptimisticMove(page: PageRecord, place: PagePlace, index?: number)
   return () => releaseChange(page.id, 'place');
 }
 
-async function savePlace(page: PageRecord, place: PagePlace, position?: number): Promise<void> {
+async function savePlace(
+  page: PageRecord,
+  place: PagePlace,
+  position?: number,
+  index = pageStore.getState().pages.indexOf(page),
+): Promise<void> {
   postponeRefreshes(MOVE_PAUSE_MS);
-  const index = pageStore.getState().pages.findIndex(({ id }) => id === page.id);
   const release = applyOptimisticMove(page, place);
   try {
     const saved = await PageService.moveBlock(page.id, place.parentId, place.teamspaceId, position);
@@ -356,10 +360,10 @@ export async function handleMovePage(move: PageMoveAction): Promise<void> {
     const sibling = byId.get(id);
     if (!sibling) return null;
     const { parent_id: parentId, teamspace_id: teamspaceId } = sibling;
-    return savePlace(sibling, { parentId, teamspaceId, position }, position);
+    return savePlace(sibling, { parentId, teamspaceId, position }, position, pages.indexOf(sibling));
   });
   try {
-    await Promise.all([savePlace(page, place, place.position), ...shifts]);
+    await Promise.all([savePlace(page, place, place.position, pages.indexOf(page)), ...shifts]);
   } catch (error) {
     logger.error('Error during moving page:', error);
     notify('Move failed. Reverting...');
