@@ -18,8 +18,7 @@ describe('a board', () => {
   it.each([
     ['in the margin beside it', { x: 380, y: 400 }, 361],
     ['far beside it', { x: 600, y: 400 }, null],
-    ['just above it', { x: 200, y: 200 }, 200],
-    ['far above it', { x: 200, y: 130 }, null],
+    ['above it', { x: 200, y: 130 }, 200],
     ['below it', { x: 200, y: 650 }, null],
     ['below it at the edge of the window, which scrolls', { x: 200, y: 760 }, 200],
   ])('reaches for a card held %s', (_, point, edge) => {

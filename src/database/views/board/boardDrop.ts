@@ -28,18 +28,17 @@ export function setRowGroupValue(row: DatabaseRow, propertyId: string, columnId:
 
 /** In pixels; as wide as the margin beside a board on a phone. */
 const REACH = 32;
-/** The part of the window at its upper and lower edge in which a held card makes the page scroll. */
+/** The part of the window at its lower edge in which a held card makes the page scroll. */
 const SCROLL_PART = 0.08;
-/** The page that scrolls back brings the board down from under the card, by about the height of its title. */
-const SLIDE = 130;
 
 /** The edge of a board next to a point. Whoever holds a card there to make the board scroll still means its column. */
 export function edgeBeside(
   board: Record<'left' | 'right' | 'top' | 'bottom', number> | undefined,
   { x, y }: { x: number; y: number },
 ): number | null {
-  const isScrolling = Math.min(y, window.innerHeight - y) < window.innerHeight * SCROLL_PART;
-  if (!board || (!isScrolling && (y < board.top - SLIDE || y > board.bottom))) return null;
+  // Above the board a card means the top of a column: the page that scrolls back brings the board down from under it.
+  const isScrolling = y > window.innerHeight * (1 - SCROLL_PART);
+  if (!board || (y > board.bottom && !isScrolling)) return null;
   const edge = Math.max(board.left, Math.min(x, board.right));
   return Math.abs(x - edge) <= REACH ? edge : null;
 }

@@ -119,13 +119,13 @@ export function TableDragArea({ children }: { children: ReactNode }) {
       return;
     }
     const isRow = current.selector === ROWS;
-    const { left, right, rowsTop } = sightOf(table);
+    const { left, right, rowsTop, bottom } = sightOf(table);
     const all = [...table.querySelectorAll(current.selector)];
     const [first, last] = [boxOf(all[0]), boxOf(all.at(-1))];
     // Beyond the table's edge, the nearest place counts. While rows scroll, the headings lie over the first ones.
     const x = isRow ? left + 24 : clamp(clamp(current.at.x, first?.left, last?.right), left, right);
     const y = isRow
-      ? clamp(current.at.y, Math.max(first?.top ?? 0, rowsTop), last?.bottom)
+      ? clamp(current.at.y, Math.max(first?.top ?? 0, rowsTop), Math.min(last?.bottom ?? bottom, bottom))
       : current.source.getBoundingClientRect().top + 4;
     const found = document.elementFromPoint(x, y)?.closest<HTMLElement>(current.selector);
     if (found && table.contains(found)) mark(current, found);
