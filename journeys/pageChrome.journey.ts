@@ -2,7 +2,7 @@ import { readFile } from 'node:fs/promises';
 import type { Page } from '@playwright/test';
 import type { PageRecord } from '../src/shared/records';
 import { expect, type Person, test } from './fixtures';
-import { asksBeforeLeaving, cellOf, createTable } from './testData';
+import { asksBeforeLeaving, cellOf, createPage, createTable } from './testData';
 
 /* What stands around a page's text: cover, icon, properties, templates, backlinks, comments, export. */
 
@@ -379,4 +379,44 @@ test('a sheet of paper shows the wide tables and lines of code of a page to thei
     const hidden = await page.locator(wide).evaluate((element) => element.scrollWidth - element.clientWidth);
     expect(hidden, wide).toBeLessThanOrEqual(1);
   }
+});
+
+test('writing goes on at the same place after a menu around the page, and after its dialog', async ({
+  page,
+  person,
+}) => {
+  await createPage(person, 'Other', []);
+  await page.goto(`/files/editor/${await createPage(person, 'Draft', ['one two'])}`);
+  const text = page.getByRole('textbox', { name: 'Paragraph' });
+  await page.getByText('one two').click();
+  await page.keyboard.press('Home');
+  const row = page.getByRole('listitem').filter({ hasText: 'Other' }).first();
+  const pageMenu = page.getByRole('button', { name: 'More options' });
+  const goesOn = async (letter: string, written: string) => {
+    await expect(text).toBeFocused();
+    await page.keyboard.type(letter);
+    await expect(text).toHaveText(written);
+  };
+
+  await pageMenu.click();
+  await expect(page.getByRole('menu')).toBeVisible();
+  await page.keyboard.press('Escape');
+  await goesOn('a ', 'a one two');
+
+  await pageMenu.click();
+  await page.getByRole('menuitem', { name: 'Move to', exact: true }).click();
+  await page.getByLabel('Search move destinations').fill('Oth');
+  await page.keyboard.press('Escape');
+  await goesOn('b ', 'a b one two');
+
+  await row.hover();
+  await row.getByRole('button', { name: 'Page actions' }).click();
+  await page.getByRole('menuitem', { name: 'Delete' }).click();
+  await page.getByRole('alertdialog').getByRole('button', { name: 'Move to Trash' }).click();
+  await goesOn('c ', 'a b c one two');
+
+  // Whoever came by the keyboard goes on there.
+  await pageMenu.press('Enter');
+  await page.keyboard.press('Escape');
+  await expect(pageMenu).toBeFocused();
 });

@@ -1,3 +1,12 @@
+/** The nearest element around this one that scrolls up and down, or the document. `counts` leaves some of them out. */
+export function findScrollParent(element: Element, counts: (parent: HTMLElement) => boolean): HTMLElement {
+  for (let parent = element.parentElement; parent; parent = parent.parentElement) {
+    const { overflowY } = getComputedStyle(parent);
+    if ((overflowY === 'auto' || overflowY === 'scroll') && counts(parent)) return parent;
+  }
+  return document.documentElement;
+}
+
 /** Within this distance of an edge the content scrolls, faster the nearer. */
 const SCROLL_EDGE = 48;
 const FASTEST_SCROLL = 18;

@@ -121,7 +121,7 @@ export function handOverFocus(region: HTMLElement | null, only = '*'): (() => vo
   };
 }
 
-const TEXT_FIELD =
+export const TEXT_FIELD =
   'textarea, [contenteditable="true"], input:not([type="checkbox"], [type="radio"], [type="range"], [type="file"])';
 
 const MOST_VISITED = 20;

@@ -1,6 +1,7 @@
 import { Suspense, useEffect, useSyncExternalStore } from 'react';
 import { useLocation } from 'react-router';
 import { returnLostFocus } from '../../kit/focusHandover';
+import { keepWritingPlace } from '../../kit/writingPlace';
 import { answerOtherWindows } from '../accountSaves';
 import { authTrace } from '../auth/authTrace';
 import { AUTH_TOKEN_KEY } from '../auth/keys';
@@ -65,6 +66,7 @@ export function AppRouter({ signedInApp }: { signedInApp: LoadablePart }) {
 
   useEffect(installDesktopLinkInterceptor, []);
   useEffect(returnLostFocus, []);
+  useEffect(keepWritingPlace, []);
   useEffect(answerOtherWindows, []);
   useEffect(() => {
     window.addEventListener('storage', leaveEarlierAccount);

@@ -1,3 +1,4 @@
+import { findScrollParent } from '../../kit/edgeScroll';
 import type { Placement } from '../model/blockLists';
 import type { PopupPosition } from './editorStore';
 
@@ -46,13 +47,8 @@ export function dropPlaceAt(list: HTMLElement, y: number): DropPlace | null {
   return { besideId, placement, lineTop: line - list.getBoundingClientRect().top };
 }
 
-export function scrollParentOf(element: HTMLElement): HTMLElement {
-  for (let parent = element.parentElement; parent; parent = parent.parentElement) {
-    const { overflowY } = getComputedStyle(parent);
-    if ((overflowY === 'auto' || overflowY === 'scroll') && parent.scrollHeight > parent.clientHeight) return parent;
-  }
-  return document.documentElement;
-}
+export const scrollParentOf = (element: Element): HTMLElement =>
+  findScrollParent(element, ({ scrollHeight, clientHeight }) => scrollHeight > clientHeight);
 
 /** Where a menu opens that belongs to the text being written. */
 export function placeBelowText(text: Element | null | undefined): PopupPosition {

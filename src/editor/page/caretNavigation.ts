@@ -25,17 +25,19 @@ function isInNearestColumn(place: HTMLElement, x: number): boolean {
   return Math.min(...Array.from(column.parentElement.children, distanceTo)) === distanceTo(column);
 }
 
+const isVertical = (direction: CaretMove['direction']): direction is 'up' | 'down' =>
+  direction === 'up' || direction === 'down';
+
 /** The nearest text before or after an element that is a text itself, or a block without one. */
 function neighborOf({ element, direction, x }: CaretMove, list: HTMLElement): HTMLElement | null {
   const isBackwards = direction === 'up' || direction === 'left';
-  const isVertical = direction === 'up' || direction === 'down';
   const wanted = isBackwards ? Node.DOCUMENT_POSITION_PRECEDING : Node.DOCUMENT_POSITION_FOLLOWING;
   const places = Array.from(list.querySelectorAll<HTMLElement>(TEXT_PLACES));
   const isNext = (place: HTMLElement) =>
     !element.contains(place) &&
     (element.compareDocumentPosition(place) & wanted) !== 0 &&
     hasBox(place) &&
-    (!isVertical || isInNearestColumn(place, x));
+    (!isVertical(direction) || isInNearestColumn(place, x));
   return (isBackwards ? places.findLast(isNext) : places.find(isNext)) ?? null;
 }
 
@@ -75,12 +77,12 @@ export function createCaretNavigator(editor: PageEditor): CaretNavigator {
     if (neighbor.matches('.toggle-body')) {
       // The block's own editor is that of its heading.
       neighbor.focus();
-      if (direction === 'up' || direction === 'down') enterField(neighbor, direction, x);
+      if (isVertical(direction)) enterField(neighbor, direction, x);
       else placeFieldCaret(neighbor, offset);
       return true;
     }
     if (editor.store.get().activeId === block.dataset.blockId) {
-      if (direction === 'up' || direction === 'down') leaveCaretHint(block, { direction, x });
+      if (isVertical(direction)) leaveCaretHint(block, { direction, x });
       editor.requestFocus(caretAt(block.dataset.blockId, offset));
       return true;
     }

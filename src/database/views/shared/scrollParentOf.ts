@@ -1,8 +1,5 @@
-export function scrollParentOf(element: Element): HTMLElement {
-  for (let parent = element.parentElement; parent; parent = parent.parentElement) {
-    const { overflowY } = getComputedStyle(parent);
-    // The table's own frame scrolls sideways only.
-    if ((overflowY === 'auto' || overflowY === 'scroll') && parent.dataset.tableFrame === undefined) return parent;
-  }
-  return document.documentElement;
-}
+import { findScrollParent } from '../../../kit/edgeScroll';
+
+/** The table's own frame scrolls sideways only. */
+export const scrollParentOf = (element: Element): HTMLElement =>
+  findScrollParent(element, ({ dataset }) => dataset.tableFrame === undefined);

@@ -189,6 +189,7 @@ export function TableDragArea({ children }: { children: ReactNode }) {
         const element = source?.element?.closest<HTMLElement>(selector);
         if (!element) return;
         drag.current = { selector, from: position.initial, source: element, target: null };
+        // For the wheel and the keys. The scrolling at the edges marks by itself, or the line would be a frame late.
         document.addEventListener('scroll', markAtPointer, true);
         element.classList.add('dragging');
         selection.setState({ draggedRowId: rowId });
