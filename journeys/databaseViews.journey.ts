@@ -286,11 +286,13 @@ test('a card that is dropped above or below a scrolled column lands at the line 
     if (!line || !frame) throw new Error('The line is not shown.');
     expect(line.y).toBeGreaterThanOrEqual(frame.y - 1);
     expect(line.y).toBeLessThan(frame.y + frame.height);
-    const next = await slot.getByRole('article').last().textContent();
+    const next = await slot.getByRole('article').last().getAttribute('aria-label');
     await page.mouse.up();
-    await expect.poll(async () => (await storedRows()).get(title)?.properties.status).toBe('done');
-    const order = [...(await storedRows()).keys()];
-    expect(next).toContain(order[order.indexOf(title) + 1]);
+    const nextStored = async () => {
+      const order = [...(await storedRows()).keys()];
+      return order[order.indexOf(title) + 1];
+    };
+    await expect.poll(nextStored).toBe(next);
   }
 });
 

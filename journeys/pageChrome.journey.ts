@@ -381,7 +381,7 @@ test('a sheet of paper shows the wide tables and lines of code of a page to thei
   }
 });
 
-test('writing goes on at the same place after a menu around the page, and after its dialog', async ({
+test('writing goes on at the same place after the buttons around the page, their menus and dialogs', async ({
   page,
   person,
 }) => {
@@ -399,21 +399,30 @@ test('writing goes on at the same place after a menu around the page, and after 
   };
 
   await pageMenu.click();
-  await expect(page.getByRole('menu')).toBeVisible();
+  await expect(page.locator('[role="menu"]:focus-within')).toBeVisible();
   await page.keyboard.press('Escape');
   await goesOn('a ', 'a one two');
 
   await pageMenu.click();
+  await expect(page.locator('[role="menu"]:focus-within')).toBeVisible();
+  await page.mouse.click(700, 600);
+  await goesOn('b ', 'a b one two');
+
+  await pageMenu.click();
   await page.getByRole('menuitem', { name: 'Move to', exact: true }).click();
   await page.getByLabel('Search move destinations').fill('Oth');
-  await page.keyboard.press('Escape');
-  await goesOn('b ', 'a b one two');
+  // Beside the dialog.
+  await page.mouse.click(20, 700);
+  await goesOn('c ', 'a b c one two');
 
   await row.hover();
   await row.getByRole('button', { name: 'Page actions' }).click();
   await page.getByRole('menuitem', { name: 'Delete' }).click();
   await page.getByRole('alertdialog').getByRole('button', { name: 'Move to Trash' }).click();
-  await goesOn('c ', 'a b c one two');
+  await goesOn('d ', 'a b c d one two');
+
+  await page.getByRole('button', { name: 'Add to favorites' }).first().click();
+  await goesOn('e ', 'a b c d e one two');
 
   // Whoever came by the keyboard goes on there.
   await pageMenu.press('Enter');

@@ -1,4 +1,4 @@
-/** The nearest element around this one that scrolls up and down, or the document. `counts` leaves some of them out. */
+/** The nearest element around this one that scrolls up and down and that `counts` accepts, or the document. */
 export function findScrollParent(element: Element, counts: (parent: HTMLElement) => boolean): HTMLElement {
   for (let parent = element.parentElement; parent; parent = parent.parentElement) {
     const { overflowY } = getComputedStyle(parent);

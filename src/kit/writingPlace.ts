@@ -3,40 +3,48 @@ import { rememberFocus } from './rememberFocus';
 
 const OVERLAY = '[role="menu"], [role$="dialog"]';
 
+const isInOverlay = (target: EventTarget | null) => target instanceof Element && !!target.closest(OVERLAY);
+
 /**
- * For the whole window: whoever writes and opens a menu around the text with the mouse goes on writing at the same place
- * afterwards, also after a dialog that was chosen from the menu. Its button would take the next words otherwise, and open the
- * menu again at the first blank.
+ * For the whole window: whoever writes and presses a button around the text with the mouse goes on writing at the same place,
+ * also after the menu or dialog that it opens. The button would take the next words otherwise, and open the menu again at the
+ * first blank.
  */
 export function keepWritingPlace(): () => void {
   let place: { text: Element; button: Element; giveFocusBack: () => boolean } | null = null;
 
-  const onMouseDown = (event: MouseEvent) => {
-    const { target } = event;
-    if (!(target instanceof Element)) return;
-    const button = target.closest('[aria-haspopup="menu"]');
-    const text = document.activeElement;
-    // The menus of a screen's content give the focus back by rules of their own.
-    if (button && text?.matches(TEXT_FIELD) && !text.closest('main')?.contains(button)) {
-      place = { text, button, giveFocusBack: rememberFocus() };
-    } else if (place?.button !== button && !target.closest(OVERLAY)) place = null;
-    // The text keeps the focus until the menu takes it.
-    if (place && button) event.preventDefault();
+  const forget = ({ target }: Event) => {
+    // A press beside an open menu or dialog only closes it.
+    const isOpen = place?.button.getAttribute('aria-expanded') === 'true' || isInOverlay(document.activeElement);
+    // For a moment after that, nothing has the focus.
+    if (!isOpen && !isInOverlay(target) && target !== document.body) place = null;
   };
-  const onKeyDown = ({ target }: KeyboardEvent) => {
-    if (target instanceof Element && !target.closest(OVERLAY)) place = null;
+  const onPointerDown = (event: PointerEvent) => {
+    const button = event.target instanceof Element ? event.target.closest('button') : null;
+    const text = document.activeElement;
+    const screen = text?.closest('main');
+    // The buttons of a screen's content give the focus back by rules of their own.
+    if (button && text?.matches(TEXT_FIELD) && screen && !screen.contains(button)) {
+      place = { text, button, giveFocusBack: rememberFocus() };
+    } else if (button !== place?.button) forget(event);
+  };
+  const onMouseDown = (event: MouseEvent) => {
+    // The text keeps the focus until something that opens takes it.
+    if (event.target instanceof Node && place?.button.contains(event.target)) event.preventDefault();
   };
   const onFocusIn = ({ target }: FocusEvent) => {
     // A text that gets the focus back has its caret at the start.
     if (place && (target === place.button || target === place.text)) place.giveFocusBack();
   };
 
+  document.addEventListener('pointerdown', onPointerDown, true);
   document.addEventListener('mousedown', onMouseDown, true);
-  document.addEventListener('keydown', onKeyDown, true);
+  document.addEventListener('keydown', forget, true);
   document.addEventListener('focusin', onFocusIn);
   return () => {
+    document.removeEventListener('pointerdown', onPointerDown, true);
     document.removeEventListener('mousedown', onMouseDown, true);
-    document.removeEventListener('keydown', onKeyDown, true);
+    document.removeEventListener('keydown', forget, true);
     document.removeEventListener('focusin', onFocusIn);
   };
 }

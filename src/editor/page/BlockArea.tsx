@@ -81,7 +81,7 @@ function Blocks() {
     if (isTypedKey(event)) {
       // The browser writes the letter where the focus is after this.
       flushSync(() => {
-        if (block.querySelector('[data-rich-text-display]')) editor.focusBlock(blockId, 'end');
+        if (block.querySelector('[data-rich-text-display], .rich-text-editor')) editor.focusBlock(blockId, 'end');
         else operations.handleAddBlock('paragraph', findBlock(editor.blocks, blockId));
       });
       return;
@@ -95,7 +95,8 @@ function Blocks() {
       if (!navigate?.({ element: block, direction, x: block.getBoundingClientRect().left })) return;
       // The next Backspace is for the text that the caret went to.
       operations.clearBlockSelection();
-    } else return;
+      // At a blank the browser would turn a page: whoever types goes on here.
+    } else if (event.key !== ' ') return;
     event.preventDefault();
   };
 

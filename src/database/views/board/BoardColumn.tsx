@@ -59,8 +59,8 @@ export function BoardColumn({ column, settings, drag, isDeferred, quickAdd, onOp
       data-drop={target && (gap === null || rows.length === 0) ? 'inside' : undefined}
     >
       <div className={cx(styles.cards, rows.length > LONG_COLUMN && styles.long)}>
-        {rows.length === 0 && <p className={styles.empty}>{target ? 'Drop here' : 'No pages'}</p>}
         {(gap === null || rows.length === 0) && guest}
+        {rows.length === 0 && <p className={styles.empty}>{target ? 'Drop here' : 'No pages'}</p>}
         <VirtualList
           items={isDeferred ? NO_ROWS : rows}
           itemHeight={settings.badges.length > 0 ? CARD_HEIGHTS.withBadges : CARD_HEIGHTS.titleOnly}

@@ -44,6 +44,7 @@ interface BoardColumnHeaderProps {
 export function BoardColumnHeader({ column, format, isStatus, drag, onOpenQuickAdd, onHide }: BoardColumnHeaderProps) {
   const { actions } = useDatabaseSession();
   const isTarget = useStore(drag, (state) => state.target?.columnId === column.id);
+  const isSource = useStore(drag, ({ id }) => id !== null && column.rows.some((row) => row.id === id));
   const count = column.rows.length + useHoveringCard(column, drag);
   const menu = usePopover();
   const name = column.name || 'column';
@@ -52,7 +53,7 @@ export function BoardColumnHeader({ column, format, isStatus, drag, onOpenQuickA
   const change = (patch: ViewFormat) => void actions.queueViewFormatUpdate(patch);
   return (
     <div
-      className={cx(styles.header, isTarget && styles.dropTarget)}
+      className={cx(styles.header, isSource && styles.dragSource, isTarget && styles.dropTarget)}
       style={columnColorStyle(column)}
       data-column-id={column.id}
       data-column-header

@@ -8,7 +8,8 @@ import { type BoardTarget, boardMove, boardTargetAfterKey, edgeBeside, findCard 
 import { COLUMN_GAP } from './boardPaging';
 
 const SENSORS = createDragSensors({ distance: 5, from: 'handle' });
-const LINE_HEIGHT = 4;
+/** What must be in sight above a card for the line there to show. */
+const LINE_ROOM = 4;
 
 /** The gap above the first rendered card whose middle is below the pointer; beyond the column, the nearest one in sight. */
 function gapAt(column: Element, y: number): number {
@@ -27,7 +28,7 @@ function gapAt(column: Element, y: number): number {
     if (isBelow) break;
   }
   // The line of a card that is cut off would not show. Inside the column, the card is scrolled into sight anyway.
-  if (at !== y) list?.scrollBy(0, Math.min(line - start, 0) || Math.max(line + LINE_HEIGHT - end, 0));
+  if (at !== y) list?.scrollBy(0, Math.min(line - start, 0) || Math.max(line + LINE_ROOM - end, 0));
   return gap;
 }
 
