@@ -260,40 +260,30 @@ for (const [timezoneId, month, monthName] of [
   });
 }
 
-test('a card that is dropped above or below a scrolled column lands at the line that shows there', async ({
+test('a card that is held above or below a long column makes it scroll, and lands at its end', async ({
   page,
   person,
 }) => {
   const names = Array.from({ length: 20 }, (_, index) => `Card ${index + 1}`);
-  const rows = ['Above', 'Below'].map((title) => [title, { status: 'open' }] as const);
   const { storedRows } = await openDatabase(page, person, {
-    ...Object.fromEntries(rows),
+    ...Object.fromEntries(['Above', 'Below'].map((title) => [title, { status: 'open' }])),
     ...Object.fromEntries(names.map((title) => [title, { status: 'done' }])),
   });
   await addView(page, 'Board');
   const column = page.getByRole('region', { name: 'Done column' });
   const list = column.locator('> div').first();
-  // Cards 3 and 4 of the column are cut off, one above and one below the middle.
-  await list.evaluate((it) => it.scrollTo(0, 170));
-  for (const [title, shareY] of [
-    ['Above', -0.05],
-    ['Below', 1.03],
+  await list.evaluate((it) => it.scrollTo(0, 400));
+  for (const [title, shareY, end] of [
+    ['Above', -0.05, 'Card 1'],
+    ['Below', 1.03, 'Card 20'],
   ] as const) {
     await carry(page, page.getByRole('button', { name: `Drag ${title}` }), () => pointOn(list, 0.5, shareY));
-    const slot = column.locator('[data-drop]');
-    await expect(slot).toBeInViewport();
-    const [line, frame] = [await slot.boundingBox(), await list.boundingBox()];
-    if (!line || !frame) throw new Error('The line is not shown.');
-    expect(line.y).toBeGreaterThanOrEqual(frame.y - 1);
-    expect(line.y).toBeLessThan(frame.y + frame.height);
-    const next = await slot.getByRole('article').last().getAttribute('aria-label');
+    await expect(column.locator('[data-drop]').getByRole('article', { name: end })).toBeInViewport();
     await page.mouse.up();
-    const nextStored = async () => {
-      const order = [...(await storedRows()).keys()];
-      return order[order.indexOf(title) + 1];
-    };
-    await expect.poll(nextStored).toBe(next);
+    await expect.poll(async () => (await storedRows()).get(title)?.properties.status).toBe('done');
   }
+  const order = async () => [...(await storedRows()).keys()];
+  await expect.poll(order).toEqual(['Above', ...names, 'Below']);
 });
 
 test('the names of new pages are typed one after the other, each beside the first one', async ({ page, person }) => {

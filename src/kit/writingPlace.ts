@@ -15,7 +15,8 @@ export function keepWritingPlace(): () => void {
 
   const forget = ({ target }: Event) => {
     // A press beside an open menu or dialog only closes it.
-    const isOpen = place?.button.getAttribute('aria-expanded') === 'true' || isInOverlay(document.activeElement);
+    const isOpen =
+      place?.button.matches('[aria-haspopup][aria-expanded="true"]') || isInOverlay(document.activeElement);
     // For a moment after that, nothing has the focus.
     if (!isOpen && !isInOverlay(target) && target !== document.body) place = null;
   };
@@ -28,22 +29,16 @@ export function keepWritingPlace(): () => void {
       place = { text, button, giveFocusBack: rememberFocus() };
     } else if (button !== place?.button) forget(event);
   };
-  const onMouseDown = (event: MouseEvent) => {
-    // The text keeps the focus until something that opens takes it.
-    if (event.target instanceof Node && place?.button.contains(event.target)) event.preventDefault();
-  };
   const onFocusIn = ({ target }: FocusEvent) => {
-    // A text that gets the focus back has its caret at the start.
+    // What the text saves when it is left is saved by now. One that gets the focus back has its caret at the start.
     if (place && (target === place.button || target === place.text)) place.giveFocusBack();
   };
 
   document.addEventListener('pointerdown', onPointerDown, true);
-  document.addEventListener('mousedown', onMouseDown, true);
   document.addEventListener('keydown', forget, true);
   document.addEventListener('focusin', onFocusIn);
   return () => {
     document.removeEventListener('pointerdown', onPointerDown, true);
-    document.removeEventListener('mousedown', onMouseDown, true);
     document.removeEventListener('keydown', forget, true);
     document.removeEventListener('focusin', onFocusIn);
   };

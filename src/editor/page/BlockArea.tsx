@@ -81,7 +81,7 @@ function Blocks() {
     if (isTypedKey(event)) {
       // The browser writes the letter where the focus is after this.
       flushSync(() => {
-        if (block.querySelector('[data-rich-text-display], .rich-text-editor')) editor.focusBlock(blockId, 'end');
+        if (block.querySelector('[data-rich-text-display]')) editor.focusBlock(blockId, 'end');
         else operations.handleAddBlock('paragraph', findBlock(editor.blocks, blockId));
       });
       return;

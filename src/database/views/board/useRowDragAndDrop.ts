@@ -8,27 +8,23 @@ import { type BoardTarget, boardMove, boardTargetAfterKey, edgeBeside, findCard 
 import { COLUMN_GAP } from './boardPaging';
 
 const SENSORS = createDragSensors({ distance: 5, from: 'handle' });
-/** What must be in sight above a card for the line there to show. */
-const LINE_ROOM = 4;
+/** In pixels a frame. */
+const SCROLL_STEP = 10;
 
 /** The gap above the first rendered card whose middle is below the pointer; beyond the column, the nearest one in sight. */
 function gapAt(column: Element, y: number): number {
   const list = column.firstElementChild;
   const { top: start, bottom: end } = (list ?? column).getBoundingClientRect();
   const at = Math.max(start, Math.min(y, end));
+  // Held over its heading or below it, a card makes a column scroll. That asks for the place again, up to the column's end.
+  if (at !== y) list?.scrollBy(0, y < at ? -SCROLL_STEP : SCROLL_STEP);
   let gap = 0;
-  let line = start;
   for (const card of column.querySelectorAll('[data-drag-id]')) {
-    const slot = card.closest('[data-index]');
-    const index = Number(slot?.getAttribute('data-index'));
-    const { top, bottom } = card.getBoundingClientRect();
-    const isBelow = at < (top + bottom) / 2;
-    gap = isBelow ? index : index + 1;
-    line = (isBelow ? slot?.getBoundingClientRect().top : bottom) ?? top;
-    if (isBelow) break;
+    const index = Number(card.closest('[data-index]')?.getAttribute('data-index'));
+    const { top, height } = card.getBoundingClientRect();
+    if (at < top + height / 2) return index;
+    gap = index + 1;
   }
-  // The line of a card that is cut off would not show. Inside the column, the card is scrolled into sight anyway.
-  if (at !== y) list?.scrollBy(0, Math.min(line - start, 0) || Math.max(line + LINE_ROOM - end, 0));
   return gap;
 }
 

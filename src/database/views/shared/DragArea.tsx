@@ -60,7 +60,7 @@ export interface DragAreaProps<Target> {
 
 const ITEM = '[data-drag-id]';
 /** The library's own preview adds a style sheet for each drag, which lays the whole page out again. */
-const PLUGINS = [AutoScroller.configure({ threshold: 0.08 })];
+const PLUGINS = [AutoScroller.configure({ threshold: 0.08, acceleration: 10 })];
 
 const itemOf = (target: EventTarget) => (target instanceof Element ? target.closest(ITEM) : null);
 
