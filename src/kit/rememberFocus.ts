@@ -14,6 +14,7 @@ export function rememberFocus(): () => boolean {
       selection?.removeAllRanges();
       selection?.addRange(range);
     }
-    return true;
+    // It may be hidden by now, like a sidebar that covered the page.
+    return document.activeElement === element;
   };
 }

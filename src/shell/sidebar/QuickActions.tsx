@@ -1,5 +1,6 @@
 import { AudioLines, MonitorUp, Upload } from 'lucide-react';
 import type { ReactNode } from 'react';
+import { flushSync } from 'react-dom';
 import { openAudioRecorder, useImportDialog } from '../../capture';
 import { navigateInApp } from '../../core/links/openLink';
 import { dispatchOpenQuickTask } from '../../core/links/quickTask';
@@ -16,8 +17,9 @@ interface ActionProps {
 
 function Action({ label, title = label, run, children }: ActionProps) {
   const press = () => {
+    // What opens gives the focus back to where it is now: the text, once a phone's sidebar is gone.
+    flushSync(closeSidebarOnPhone);
     run?.();
-    closeSidebarOnPhone();
   };
   return (
     <Tooltip>
