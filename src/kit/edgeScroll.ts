@@ -19,6 +19,9 @@ interface EdgeScrollOptions {
   isSideways?: boolean;
   /** What lies above hides the content. */
   startsAt?: () => number;
+  endsAt?: () => number;
+  /** In pixels a frame. */
+  fastest?: number;
   /** Where there is nothing more to reach, the content stands still. */
   isAtEnd?: (isBackwards: boolean) => boolean;
 }
@@ -31,7 +34,14 @@ export function scrollAtEdges(
   scroller: HTMLElement,
   startedAt: number,
   pointerAt: () => number,
-  { onScroll, isSideways = false, startsAt = () => 0, isAtEnd }: EdgeScrollOptions = {},
+  {
+    onScroll,
+    isSideways = false,
+    startsAt = () => 0,
+    endsAt = () => window.innerHeight,
+    fastest = FASTEST_SCROLL,
+    isAtEnd,
+  }: EdgeScrollOptions = {},
 ): () => void {
   let last = performance.now();
   /** For how long the pointer has been near an edge. A trembling hand leaves it for moments only. */
@@ -42,15 +52,13 @@ export function scrollAtEdges(
     last = now;
     const at = pointerAt();
     const { left, right } = scroller.getBoundingClientRect();
-    const [start, end] = isSideways
-      ? [Math.max(left, 0), Math.min(right, window.innerWidth)]
-      : [startsAt(), window.innerHeight];
+    const [start, end] = isSideways ? [Math.max(left, 0), Math.min(right, window.innerWidth)] : [startsAt(), endsAt()];
     const isBackwards = at - start < end - at;
     const depth = SCROLL_EDGE - Math.min(at - start, end - at);
     if (depth > 0 && (isBackwards ? at < startedAt : at > startedAt) && !isAtEnd?.(isBackwards)) {
       held = Math.min(held + passed, START_MS);
       const part = Math.min(depth / SCROLL_EDGE, 1) * (held / START_MS);
-      const speed = Math.round(part * FASTEST_SCROLL) * (isBackwards ? -1 : 1);
+      const speed = Math.round(part * fastest) * (isBackwards ? -1 : 1);
       scroller.scrollBy(isSideways ? speed : 0, isSideways ? 0 : speed);
       if (speed !== 0) onScroll?.();
     } else held = Math.max(0, held - 4 * passed);

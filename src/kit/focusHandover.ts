@@ -122,7 +122,7 @@ export function handOverFocus(region: HTMLElement | null, only = '*'): (() => vo
 }
 
 export const TEXT_FIELD =
-  'textarea, [contenteditable="true"], input:not([type="checkbox"], [type="radio"], [type="range"], [type="file"])';
+  'textarea, [contenteditable]:not([contenteditable="false"]), input:not([type="checkbox"], [type="radio"], [type="range"], [type="file"])';
 
 const MOST_VISITED = 20;
 /** Whoever places the focus by rules of its own has done so by then. */

@@ -2,6 +2,7 @@ import { TEXT_FIELD } from './focusHandover';
 import { rememberFocus } from './rememberFocus';
 
 const OVERLAY = '[role="menu"], [role$="dialog"]';
+const SAVED_AS_TYPED = '[data-saved-as-typed]';
 
 const isInOverlay = (target: EventTarget | null) => target instanceof Element && !!target.closest(OVERLAY);
 
@@ -29,16 +30,24 @@ export function keepWritingPlace(): () => void {
       place = { text, button, giveFocusBack: rememberFocus() };
     } else if (button !== place?.button) forget(event);
   };
+  const onMouseDown = (event: MouseEvent) => {
+    // A text that needs no leaving to be saved keeps the focus.
+    if (event.target instanceof Node && place?.button.contains(event.target) && place.text.matches(SAVED_AS_TYPED)) {
+      event.preventDefault();
+    }
+  };
   const onFocusIn = ({ target }: FocusEvent) => {
     // What the text saves when it is left is saved by now. One that gets the focus back has its caret at the start.
     if (place && (target === place.button || target === place.text)) place.giveFocusBack();
   };
 
   document.addEventListener('pointerdown', onPointerDown, true);
+  document.addEventListener('mousedown', onMouseDown, true);
   document.addEventListener('keydown', forget, true);
   document.addEventListener('focusin', onFocusIn);
   return () => {
     document.removeEventListener('pointerdown', onPointerDown, true);
+    document.removeEventListener('mousedown', onMouseDown, true);
     document.removeEventListener('keydown', forget, true);
     document.removeEventListener('focusin', onFocusIn);
   };

@@ -3,6 +3,7 @@ import { mobileShell } from '../../platform/mobile';
 import { isDesktopShell, isMobileNativeShell } from '../../platform/shells';
 import { logger } from '../../shared/logger';
 import { currentPath, navigateHistory } from '../app/historyNavigation';
+import { isCatchingTyping } from '../typedAhead';
 import { classifyAppLink, normalizeLink, pagePath } from './appLinks';
 import { toSafeUrl } from './safeUrl';
 
@@ -49,7 +50,12 @@ export async function openExternalUrl(text: string): Promise<void> {
 
 /** Moves the app to one of its own paths. */
 export function navigateInApp(path: string): void {
-  if (path && path !== currentPath()) navigateHistory(path);
+  if (!path || path === currentPath()) return;
+  const { activeElement } = document;
+  const isOtherScreen = new URL(path, window.location.href).pathname !== window.location.pathname;
+  // Some fields save what was typed when they are left, which no field is told that goes with its screen.
+  if (isOtherScreen && !isCatchingTyping() && activeElement instanceof HTMLElement) activeElement.blur();
+  navigateHistory(path);
 }
 
 export interface OpenLinkOptions {

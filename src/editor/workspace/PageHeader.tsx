@@ -108,6 +108,7 @@ function Title({ chrome, onChange }: { chrome: PageChrome; onChange: PageChrome[
         ref={field}
         className="page-title-editable"
         aria-label="Page title"
+        data-saved-as-typed
         placeholder="New Page"
         rows={1}
         readOnly={chrome.isLocked}

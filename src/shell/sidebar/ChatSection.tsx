@@ -1,7 +1,7 @@
 import { useQuery, useQueryClient } from '@tanstack/react-query';
 import { ArrowUpRight, Plus, Trash2, X } from 'lucide-react';
 import { useEffect, useRef, useState } from 'react';
-import { useLocation, useNavigate } from 'react-router';
+import { useLocation } from 'react-router';
 import {
   CHAT_PATH,
   CHAT_SESSIONS_UPDATED_EVENT,
@@ -12,6 +12,7 @@ import {
   openNewChat,
 } from '../../ai';
 import { useAuth } from '../../core/auth/useAuth';
+import { navigateInApp } from '../../core/links/openLink';
 import { useNotification } from '../../core/notices/NotificationProvider';
 import { ConfirmTrashDialog } from '../../kit/ConfirmTrashDialog';
 import { StateLine } from '../../kit/States';
@@ -146,7 +147,6 @@ function Chats({ go }: { go: (path: string) => void }) {
 
 /** The list of AI chats. It opens on the chat page, and makes room for the pages in the editor. */
 export function ChatSection() {
-  const navigate = useNavigate();
   const { pathname } = useLocation();
 
   useEffect(() => {
@@ -155,7 +155,7 @@ export function ChatSection() {
   }, [pathname]);
 
   const go = (path: string) => {
-    void navigate(path);
+    navigateInApp(path);
     closeSidebarOnPhone();
   };
 

@@ -2,27 +2,25 @@ import type { RefObject } from 'react';
 import { acceptsCards, type BoardColumnInfo } from '../../engine/layouts/board';
 import { useDatabaseSession } from '../../session/session';
 import { useCanReorderRows } from '../shared/canReorderRows';
-import { type DragAreaProps, useDragStore } from '../shared/DragArea';
+import { type DragAreaProps, type Point, useDragStore } from '../shared/DragArea';
 import { createDragSensors } from '../shared/dragSensors';
 import { type BoardTarget, boardMove, boardTargetAfterKey, edgeBeside, findCard } from './boardDrop';
 import { COLUMN_GAP } from './boardPaging';
 
 const SENSORS = createDragSensors({ distance: 5, from: 'handle' });
-/** In pixels a frame. */
-const SCROLL_STEP = 10;
+const LINE_HEIGHT = 2;
 
 /** The gap above the first rendered card whose middle is below the pointer; beyond the column, the nearest one in sight. */
 function gapAt(column: Element, y: number): number {
-  const list = column.firstElementChild;
-  const { top: start, bottom: end } = (list ?? column).getBoundingClientRect();
-  const at = Math.max(start, Math.min(y, end));
-  // Held over its heading or below it, a card makes a column scroll. That asks for the place again, up to the column's end.
-  if (at !== y) list?.scrollBy(0, y < at ? -SCROLL_STEP : SCROLL_STEP);
+  const { top: start, bottom: end } = (column.firstElementChild ?? column).getBoundingClientRect();
   let gap = 0;
-  for (const card of column.querySelectorAll('[data-drag-id]')) {
-    const index = Number(card.closest('[data-index]')?.getAttribute('data-index'));
-    const { top, height } = card.getBoundingClientRect();
-    if (at < top + height / 2) return index;
+  for (const slot of column.querySelectorAll('[data-index]')) {
+    const card = slot.querySelector('[data-drag-id]')?.getBoundingClientRect();
+    if (!card) continue;
+    const index = Number(slot.getAttribute('data-index'));
+    const line = slot.getBoundingClientRect().top;
+    if (y > end && line > end - LINE_HEIGHT) return Math.max(index - 1, 0);
+    if (y < start ? line >= start : y < card.top + card.height / 2) return index;
     gap = index + 1;
   }
   return gap;
@@ -36,20 +34,26 @@ export function useRowDragAndDrop(
 ): Omit<DragAreaProps<BoardTarget>, 'children'> {
   const { actions } = useDatabaseSession();
   const canReorder = useCanReorderRows();
+  /** A column reaches from its header to the bottom of the board, however short it is. */
+  const columnAt = (element: Element | null, point: Point): HTMLElement | null => {
+    const x = element ? point.x : edgeBeside(wrapper.current?.getBoundingClientRect(), point);
+    if (x === null) return null;
+    const columnElements = [...(wrapper.current?.querySelectorAll<HTMLElement>('[data-column-id]') ?? [])];
+    const column = columnElements.findLast((candidate) => candidate.getBoundingClientRect().left <= x);
+    return column && x <= column.getBoundingClientRect().right + COLUMN_GAP ? column : null;
+  };
   return {
     store: useDragStore<BoardTarget>(),
     sensors: SENSORS,
     targetAt(_rowId, element, point) {
-      const { y } = point;
-      const x = element ? point.x : edgeBeside(wrapper.current?.getBoundingClientRect(), point);
-      if (x === null) return null;
-      // A column reaches from its header to the bottom of the board, however short it is.
-      const bodies = [...(wrapper.current?.querySelectorAll<HTMLElement>('[data-column-id]') ?? [])];
-      const body = bodies.findLast((candidate) => candidate.getBoundingClientRect().left <= x);
-      const columnId = body?.dataset.columnId;
-      if (!body || columnId === undefined || !acceptsCards(columnId)) return null;
-      if (x > body.getBoundingClientRect().right + COLUMN_GAP) return null;
-      return { columnId, gap: canReorder ? gapAt(body, y) : null };
+      const column = columnAt(element, point);
+      const columnId = column?.dataset.columnId;
+      if (!column || columnId === undefined || !acceptsCards(columnId)) return null;
+      return { columnId, gap: canReorder ? gapAt(column, point.y) : null };
+    },
+    scrollerAt(element, point) {
+      const list = columnAt(element, point)?.firstElementChild;
+      return list instanceof HTMLElement ? list : null;
     },
     targetAfterKey: (rowId, target, step) => boardTargetAfterKey(columns, rowId, target, step, canReorder),
     describe({ columnId, gap }, rowId) {

@@ -14,8 +14,10 @@ import {
 import { createPortal } from 'react-dom';
 import { createStore, type StoreApi, useStore } from 'zustand';
 import { VisuallyHidden } from '../../../kit';
+import { scrollAtEdges } from '../../../kit/edgeScroll';
 import styles from './cards.module.css';
 import { DRAG_HANDLE } from './dragSensors';
+import { scrollParentOf } from './scrollParentOf';
 
 export interface Point {
   x: number;
@@ -48,6 +50,8 @@ export interface DragAreaProps<Target> {
   onStart?: (id: string, origin: Point) => void;
   /** `element` is the element of this area under the pointer, if any. */
   targetAt: (id: string, element: Element | null, point: Point) => Target | null;
+  /** What scrolls up and down by itself where something is held. Once it is at its end, the page scrolls. */
+  scrollerAt?: (element: Element | null, point: Point) => HTMLElement | null;
   /** The target after an arrow key; `step` is -1, 0 or 1 on each axis. */
   targetAfterKey?: (id: string, target: Target | null, step: Point) => Target | null;
   /** What screen readers say about a target. */
@@ -61,6 +65,23 @@ export interface DragAreaProps<Target> {
 const ITEM = '[data-drag-id]';
 /** The library's own preview adds a style sheet for each drag, which lays the whole page out again. */
 const PLUGINS = [AutoScroller.configure({ threshold: 0.08, acceleration: 10 })];
+const SIDEWAYS_PLUGINS = [AutoScroller.configure({ threshold: { x: 0.08, y: 0 }, acceleration: 6 })];
+/** In pixels a frame: slow enough to stop at a card. */
+const FASTEST_SCROLL = 10;
+
+/** Scrolls while something is held near an edge of what can be seen of an element, or beyond. Returns what ends it. */
+function scrollUnderHeld(scroller: HTMLElement, startedAt: number, heldAt: () => number): () => void {
+  const box = () => scroller.getBoundingClientRect();
+  const page = () => scrollParentOf(scroller).getBoundingClientRect();
+  return scrollAtEdges(scroller, startedAt, heldAt, {
+    startsAt: () => Math.max(box().top, page().top, 0),
+    endsAt: () => Math.min(box().bottom, window.innerHeight),
+    fastest: FASTEST_SCROLL,
+  });
+}
+
+const canScroll = ({ scrollTop, scrollHeight, clientHeight }: HTMLElement, isBackwards: boolean) =>
+  isBackwards ? scrollTop > 0 : scrollTop + clientHeight < scrollHeight - 1;
 
 const itemOf = (target: EventTarget) => (target instanceof Element ? target.closest(ITEM) : null);
 
@@ -124,13 +145,25 @@ function DragFeedback<Target>({ store, describe, renderPreview, grip, preview }:
 
 /** Lets the elements with `data-drag-id` inside be dragged by mouse, finger or keyboard. */
 export function DragArea<Target>(props: DragAreaProps<Target>) {
-  const { store, sensors, onStart, targetAt, targetAfterKey, describe, onDrop, children } = props;
+  const { store, sensors, onStart, targetAt, scrollerAt, targetAfterKey, describe, onDrop, children } = props;
   const area = useRef<HTMLDivElement>(null);
   const pointer = useRef<Point | null>(null);
   const grip = useRef<Grip | null>(null);
   /** The item under the last press: a quick pointer is over another one by the time the drag begins. */
   const pressed = useRef<Element>(null);
   const preview = useRef<HTMLDivElement>(null);
+  const scrolling = useRef<{ scroller: HTMLElement; end: () => void } | null>(null);
+
+  const scrollUnder = (scroller: HTMLElement | null) => {
+    if (scroller === (scrolling.current?.scroller ?? null)) return;
+    scrolling.current?.end();
+    const startedAt = grip.current?.origin.y ?? 0;
+    scrolling.current = scroller && {
+      scroller,
+      end: scrollUnderHeld(scroller, startedAt, () => pointer.current?.y ?? startedAt),
+    };
+  };
+  useEffect(() => () => scrolling.current?.end(), []);
 
   const setTarget = (target: Target | null) => {
     if (!dequal(target, store.getState().target)) store.setState({ target });
@@ -138,8 +171,14 @@ export function DragArea<Target>(props: DragAreaProps<Target>) {
   const followPointer = () => {
     const { id } = store.getState();
     if (id === null || !pointer.current) return;
-    const element = document.elementFromPoint(pointer.current.x, pointer.current.y);
-    setTarget(targetAt(id, area.current?.contains(element) ? element : null, pointer.current));
+    const found = document.elementFromPoint(pointer.current.x, pointer.current.y);
+    const element = area.current?.contains(found) ? found : null;
+    setTarget(targetAt(id, element, pointer.current));
+    if (!scrollerAt || !area.current) return;
+    const scroller = scrollerAt(element, pointer.current);
+    const { top = 0, height = 0 } = scroller?.getBoundingClientRect() ?? {};
+    const isInner = scroller && canScroll(scroller, pointer.current.y < top + height / 2);
+    scrollUnder(isInner ? scroller : scrollParentOf(area.current));
   };
   // Scrolling moves other targets under a resting pointer.
   const onScroll = useEffectEvent(followPointer);
@@ -157,7 +196,7 @@ export function DragArea<Target>(props: DragAreaProps<Target>) {
   return (
     <DragDropProvider
       sensors={sensors}
-      plugins={PLUGINS}
+      plugins={scrollerAt ? SIDEWAYS_PLUGINS : PLUGINS}
       onDragStart={({ operation: { source, position, activatorEvent } }, manager) => {
         const isKeyboard = activatorEvent instanceof KeyboardEvent;
         const item = isKeyboard ? source?.element : pressed.current;
@@ -191,6 +230,7 @@ export function DragArea<Target>(props: DragAreaProps<Target>) {
           followPointer();
         }
         const { id, target, isKeyboard } = store.getState();
+        scrollUnder(null);
         pointer.current = null;
         if (id === null) return;
         const isDropped = !canceled && target !== null;

@@ -46,6 +46,7 @@ export function SortableRows({ store, rows, columnCount = 1, renderPreview, chil
         // In the gap between two cards the last target stays.
         return over ? targetAtIndex(id, indexOf(over)) : element && store.getState().target;
       }}
+      scrollerAt={() => null}
       targetAfterKey={(id, target, { x, y }) => targetAtIndex(id, (target?.index ?? indexOf(id)) + x + y * columnCount)}
       describe={({ index }) => `Position ${index + 1} of ${rows.length}`}
       onDrop={(id, { rowId }) => void actions.reorderRows(parseTableRowDragId(id) ?? '', rowId)}
