@@ -278,7 +278,7 @@ test('a card that is held above or below a long column makes it scroll, and land
     ['Below', 1.03, 'Card 20'],
   ] as const) {
     await carry(page, page.getByRole('button', { name: `Drag ${title}` }), () => pointOn(list, 0.5, shareY));
-    await expect(column.locator('[data-drop]').getByRole('article', { name: end })).toBeInViewport();
+    await expect(column.locator('[data-drop]').getByRole('article', { name: end, exact: true })).toBeInViewport();
     await page.mouse.up();
     await expect.poll(async () => (await storedRows()).get(title)?.properties.status).toBe('done');
   }

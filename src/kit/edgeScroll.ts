@@ -8,10 +8,11 @@ export function findScrollParent(element: Element, counts: (parent: HTMLElement)
 }
 
 /** Within this distance of an edge the content scrolls, faster the nearer. */
-const SCROLL_EDGE = 48;
+export const SCROLL_EDGE = 48;
 const FASTEST_SCROLL = 18;
 /** It takes this long to get going, or it would run away from whoever means the last thing in sight. */
 const START_MS = 1500;
+const FRAME_MS = 1000 / 60;
 
 interface EdgeScrollOptions {
   onScroll?: () => void;
@@ -20,7 +21,7 @@ interface EdgeScrollOptions {
   /** What lies above hides the content. */
   startsAt?: () => number;
   endsAt?: () => number;
-  /** In pixels a frame. */
+  /** In pixels for each sixtieth of a second. */
   fastest?: number;
   /** Where there is nothing more to reach, the content stands still. */
   isAtEnd?: (isBackwards: boolean) => boolean;
@@ -46,6 +47,9 @@ export function scrollAtEdges(
   let last = performance.now();
   /** For how long the pointer has been near an edge. A trembling hand leaves it for moments only. */
   let held = 0;
+  /** What is too little to scroll by yet. */
+  let rest = 0;
+  let isAtStart = true;
   const scroll = () => {
     const now = performance.now();
     const passed = now - last;
@@ -55,13 +59,22 @@ export function scrollAtEdges(
     const [start, end] = isSideways ? [Math.max(left, 0), Math.min(right, window.innerWidth)] : [startsAt(), endsAt()];
     const isBackwards = at - start < end - at;
     const depth = SCROLL_EDGE - Math.min(at - start, end - at);
-    if (depth > 0 && (isBackwards ? at < startedAt : at > startedAt) && !isAtEnd?.(isBackwards)) {
+    if (depth <= 0) isAtStart = false;
+    const isFurtherOut = !isAtStart || (isBackwards ? at < startedAt : at > startedAt);
+    if (depth > 0 && isFurtherOut && !isAtEnd?.(isBackwards)) {
       held = Math.min(held + passed, START_MS);
       const part = Math.min(depth / SCROLL_EDGE, 1) * (held / START_MS);
-      const speed = Math.round(part * fastest) * (isBackwards ? -1 : 1);
-      scroller.scrollBy(isSideways ? speed : 0, isSideways ? 0 : speed);
-      if (speed !== 0) onScroll?.();
-    } else held = Math.max(0, held - 4 * passed);
+      rest += part * fastest * Math.min(passed / FRAME_MS, 4) * (isBackwards ? -1 : 1);
+      const step = Math.trunc(rest);
+      rest -= step;
+      if (step !== 0) {
+        scroller.scrollBy(isSideways ? step : 0, isSideways ? 0 : step);
+        onScroll?.();
+      }
+    } else {
+      held = Math.max(0, held - 4 * passed);
+      rest = 0;
+    }
     frame = requestAnimationFrame(scroll);
   };
   let frame = requestAnimationFrame(scroll);

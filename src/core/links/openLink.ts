@@ -1,3 +1,4 @@
+import { TEXT_FIELD } from '../../kit/focusHandover';
 import { desktopShell } from '../../platform/desktop';
 import { mobileShell } from '../../platform/mobile';
 import { isDesktopShell, isMobileNativeShell } from '../../platform/shells';
@@ -53,8 +54,9 @@ export function navigateInApp(path: string): void {
   if (!path || path === currentPath()) return;
   const { activeElement } = document;
   const isOtherScreen = new URL(path, window.location.href).pathname !== window.location.pathname;
+  const isText = activeElement instanceof HTMLElement && activeElement.matches(TEXT_FIELD) && !isCatchingTyping();
   // Some fields save what was typed when they are left, which no field is told that goes with its screen.
-  if (isOtherScreen && !isCatchingTyping() && activeElement instanceof HTMLElement) activeElement.blur();
+  if (isOtherScreen && isText) activeElement.blur();
   navigateHistory(path);
 }
 

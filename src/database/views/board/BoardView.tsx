@@ -6,6 +6,7 @@ import { useDatabaseSession } from '../../session/session';
 import type { DatabaseViewProps } from '../registry';
 import cards from '../shared/cards.module.css';
 import { DragArea } from '../shared/DragArea';
+import { getFormDrafts, keepFormDraft } from '../shared/formDrafts';
 import { useDisplayedRows } from '../shared/useDisplayedRows';
 import { useFocusAfterChange } from '../shared/useFocusAfterChange';
 import { useIsFirstPaint } from '../shared/useIsFirstPaint';
@@ -22,7 +23,7 @@ import { useRowDragAndDrop } from './useRowDragAndDrop';
 const FIRST_PAINT_COLUMNS = 4;
 
 /** The rows as cards in one column for each option of a status or select property. */
-export function BoardView({ view: { format }, properties }: DatabaseViewProps) {
+export function BoardView({ view: { id: viewId, format }, properties }: DatabaseViewProps) {
   const session = useDatabaseSession();
   const rows = useDisplayedRows();
   const settings = useMemo(() => readBoardSettings(format, properties), [format, properties]);
@@ -34,8 +35,10 @@ export function BoardView({ view: { format }, properties }: DatabaseViewProps) {
       hidden: all.filter(({ id }) => hiddenIds.includes(id)),
     };
   }, [rows, settings, format]);
-  const [quickAddId, setQuickAddId] = useState<string | null>(null);
-  const [drafts] = useState(() => new Map<string, string>());
+  // The names of new cards that were typed and not added yet, by column.
+  const [drafts] = useState(getFormDrafts);
+  const namesOf = () => drafts.get(viewId) ?? {};
+  const [quickAddId, setQuickAddId] = useState(() => Object.keys(namesOf()).find((id) => namesOf()[id]) ?? null);
   const isFirstPaint = useIsFirstPaint();
   const isPaged = getBoardMobileLayout(format) === 'paged';
   const wrapper = useRef<HTMLElement>(null);
@@ -110,7 +113,8 @@ export function BoardView({ view: { format }, properties }: DatabaseViewProps) {
                     <QuickAdd
                       column={column}
                       settings={settings}
-                      drafts={drafts}
+                      draft={String(namesOf()[column.id] ?? '')}
+                      onType={(name) => keepFormDraft(drafts, viewId, { ...namesOf(), [column.id]: name })}
                       onClose={() => closeQuickAdd(column.id)}
                     />
                   )

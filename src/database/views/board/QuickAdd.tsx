@@ -10,8 +10,9 @@ import type { BoardSettings } from './boardSettings';
 interface QuickAddProps {
   column: BoardColumnInfo;
   settings: BoardSettings;
-  /** What was typed in each column, kept while another column's form is open. */
-  drafts: Map<string, string>;
+  /** What was typed before. */
+  draft: string;
+  onType: (name: string) => void;
   onClose: () => void;
 }
 
@@ -22,14 +23,14 @@ function showLastCard(form: Element | null): void {
 }
 
 /** Adds a card to a column. */
-export function QuickAdd({ column, settings: { group, title }, drafts, onClose }: QuickAddProps) {
+export function QuickAdd({ column, settings: { group, title }, draft, onType, onClose }: QuickAddProps) {
   const { actions } = useDatabaseSession();
-  const [text, setText] = useState(drafts.get(column.id) ?? '');
+  const [text, setText] = useState(draft);
 
   const close = (form: Element | null) => {
     const body = form?.closest('[data-column-id]');
     const hadFocus = form?.contains(document.activeElement);
-    drafts.delete(column.id);
+    onType('');
     onClose();
     // Before the next key, which may begin another card.
     if (hadFocus) queueMicrotask(() => body?.querySelector<HTMLElement>('[data-quick-add]')?.focus());
@@ -71,7 +72,7 @@ export function QuickAdd({ column, settings: { group, title }, drafts, onClose }
         value={text}
         onChange={(event) => {
           setText(event.target.value);
-          drafts.set(column.id, event.target.value);
+          onType(event.target.value);
         }}
       />
       <Button type="submit" size="sm">

@@ -1,3 +1,4 @@
+import { SCROLL_EDGE } from '../../../kit/edgeScroll';
 import type { DatabaseRow } from '../../../shared/databaseTypes';
 import { isRecord } from '../../../shared/objects';
 import { acceptsCards, type BoardColumnInfo, boardColumnIdToValue } from '../../engine/layouts/board';
@@ -28,8 +29,6 @@ export function setRowGroupValue(row: DatabaseRow, propertyId: string, columnId:
 
 /** In pixels; as wide as the margin beside a board on a phone. */
 const REACH = 32;
-/** The part of the window at its lower edge in which a held card makes the page scroll. */
-const SCROLL_PART = 0.08;
 
 /** The edge of a board next to a point. Whoever holds a card there to make the board scroll still means its column. */
 export function edgeBeside(
@@ -37,7 +36,7 @@ export function edgeBeside(
   { x, y }: { x: number; y: number },
 ): number | null {
   // Above the board a card means the top of a column: the page that scrolls back brings the board down from under it.
-  const isScrolling = y > window.innerHeight * (1 - SCROLL_PART);
+  const isScrolling = y > window.innerHeight - SCROLL_EDGE;
   if (!board || (y > board.bottom && !isScrolling)) return null;
   const edge = Math.max(board.left, Math.min(x, board.right));
   return Math.abs(x - edge) <= REACH ? edge : null;

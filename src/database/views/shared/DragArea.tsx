@@ -50,7 +50,10 @@ export interface DragAreaProps<Target> {
   onStart?: (id: string, origin: Point) => void;
   /** `element` is the element of this area under the pointer, if any. */
   targetAt: (id: string, element: Element | null, point: Point) => Target | null;
-  /** What scrolls up and down by itself where something is held. Once it is at its end, the page scrolls. */
+  /**
+   * What scrolls up and down by itself where something is held, if anything. Once it is at its end, the page scrolls. Without
+   * this function, the library scrolls whatever is under the pointer.
+   */
   scrollerAt?: (element: Element | null, point: Point) => HTMLElement | null;
   /** The target after an arrow key; `step` is -1, 0 or 1 on each axis. */
   targetAfterKey?: (id: string, target: Target | null, step: Point) => Target | null;
@@ -66,17 +69,21 @@ const ITEM = '[data-drag-id]';
 /** The library's own preview adds a style sheet for each drag, which lays the whole page out again. */
 const PLUGINS = [AutoScroller.configure({ threshold: 0.08, acceleration: 10 })];
 const SIDEWAYS_PLUGINS = [AutoScroller.configure({ threshold: { x: 0.08, y: 0 }, acceleration: 6 })];
-/** In pixels a frame: slow enough to stop at a card. */
-const FASTEST_SCROLL = 10;
+/** Slow enough to stop at a card. */
+const CARD_SCROLL = 10;
 
 /** Scrolls while something is held near an edge of what can be seen of an element, or beyond. Returns what ends it. */
-function scrollUnderHeld(scroller: HTMLElement, startedAt: number, heldAt: () => number): () => void {
+function scrollUnderHeld(
+  scroller: HTMLElement,
+  page: HTMLElement,
+  startedAt: number,
+  heldAt: () => number,
+): () => void {
   const box = () => scroller.getBoundingClientRect();
-  const page = () => scrollParentOf(scroller).getBoundingClientRect();
   return scrollAtEdges(scroller, startedAt, heldAt, {
-    startsAt: () => Math.max(box().top, page().top, 0),
+    startsAt: () => Math.max(box().top, page.getBoundingClientRect().top, 0),
     endsAt: () => Math.min(box().bottom, window.innerHeight),
-    fastest: FASTEST_SCROLL,
+    fastest: CARD_SCROLL,
   });
 }
 
@@ -154,14 +161,12 @@ export function DragArea<Target>(props: DragAreaProps<Target>) {
   const preview = useRef<HTMLDivElement>(null);
   const scrolling = useRef<{ scroller: HTMLElement; end: () => void } | null>(null);
 
-  const scrollUnder = (scroller: HTMLElement | null) => {
+  const scrollUnder = (scroller: HTMLElement | null, page = scroller) => {
     if (scroller === (scrolling.current?.scroller ?? null)) return;
     scrolling.current?.end();
     const startedAt = grip.current?.origin.y ?? 0;
-    scrolling.current = scroller && {
-      scroller,
-      end: scrollUnderHeld(scroller, startedAt, () => pointer.current?.y ?? startedAt),
-    };
+    const heldAt = () => pointer.current?.y ?? startedAt;
+    scrolling.current = scroller && page && { scroller, end: scrollUnderHeld(scroller, page, startedAt, heldAt) };
   };
   useEffect(() => () => scrolling.current?.end(), []);
 
@@ -178,7 +183,8 @@ export function DragArea<Target>(props: DragAreaProps<Target>) {
     const scroller = scrollerAt(element, pointer.current);
     const { top = 0, height = 0 } = scroller?.getBoundingClientRect() ?? {};
     const isInner = scroller && canScroll(scroller, pointer.current.y < top + height / 2);
-    scrollUnder(isInner ? scroller : scrollParentOf(area.current));
+    const page = scrollParentOf(area.current);
+    scrollUnder(isInner ? scroller : page, page);
   };
   // Scrolling moves other targets under a resting pointer.
   const onScroll = useEffectEvent(followPointer);
