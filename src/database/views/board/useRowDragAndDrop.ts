@@ -45,6 +45,7 @@ export function useRowDragAndDrop(
   return {
     store: useDragStore<BoardTarget>(),
     sensors: SENSORS,
+    sideways: wrapper,
     targetAt(_rowId, element, point) {
       const column = columnAt(element, point);
       const columnId = column?.dataset.columnId;

@@ -142,6 +142,7 @@ export function CalendarGrid({ days, currentDay, events, settings, onOpenDay }: 
         const cell = element?.closest<HTMLElement>('[data-day]');
         return cell ? Number(cell.dataset.day) : null;
       }}
+      scrollerAt={() => null}
       targetAfterKey={(rowId, target, { x, y }) =>
         days[days.indexOf(target ?? dayOfRow(rowId) ?? currentDay) + x + y * columnCount] ?? null
       }

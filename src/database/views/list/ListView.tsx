@@ -70,13 +70,14 @@ export function ListView({ view: { format }, properties }: DatabaseViewProps) {
   const drag = useDragStore<SortTarget>();
   const draggedId = useStore(drag, (state) => parseTableRowDragId(state.id));
   const kept = useIndexesOf(rows, useEditedRowId(), draggedId);
+  const look = cx(styles.list, `notion-db-list-density-${density}`);
   return (
-    <div className={cx(styles.list, `notion-db-list-density-${density}`)}>
+    <div className={look}>
       <SortableRows
         store={drag}
         rows={rows}
         renderPreview={(row) => (
-          <div className={cx(cards.card, styles.line)}>
+          <div className={cx(look, cards.card, styles.line)}>
             <LineContent row={row} settings={settings} />
           </div>
         )}

@@ -55,6 +55,8 @@ export interface DragAreaProps<Target> {
    * this function, the library scrolls whatever is under the pointer.
    */
   scrollerAt?: (element: Element | null, point: Point) => HTMLElement | null;
+  /** What scrolls to the sides while something is held at its left or right edge. */
+  sideways?: RefObject<HTMLElement | null>;
   /** The target after an arrow key; `step` is -1, 0 or 1 on each axis. */
   targetAfterKey?: (id: string, target: Target | null, step: Point) => Target | null;
   /** What screen readers say about a target. */
@@ -67,8 +69,8 @@ export interface DragAreaProps<Target> {
 
 const ITEM = '[data-drag-id]';
 /** The library's own preview adds a style sheet for each drag, which lays the whole page out again. */
-const PLUGINS = [AutoScroller.configure({ threshold: 0.08, acceleration: 10 })];
-const SIDEWAYS_PLUGINS = [AutoScroller.configure({ threshold: { x: 0.08, y: 0 }, acceleration: 6 })];
+const PLUGINS = [AutoScroller];
+const NO_PLUGINS: typeof PLUGINS = [];
 /** Slow enough to stop at a card. */
 const CARD_SCROLL = 10;
 
@@ -152,7 +154,7 @@ function DragFeedback<Target>({ store, describe, renderPreview, grip, preview }:
 
 /** Lets the elements with `data-drag-id` inside be dragged by mouse, finger or keyboard. */
 export function DragArea<Target>(props: DragAreaProps<Target>) {
-  const { store, sensors, onStart, targetAt, scrollerAt, targetAfterKey, describe, onDrop, children } = props;
+  const { store, sensors, onStart, targetAt, scrollerAt, sideways, targetAfterKey, describe, onDrop, children } = props;
   const area = useRef<HTMLDivElement>(null);
   const pointer = useRef<Point | null>(null);
   const grip = useRef<Grip | null>(null);
@@ -168,7 +170,23 @@ export function DragArea<Target>(props: DragAreaProps<Target>) {
     const heldAt = () => pointer.current?.y ?? startedAt;
     scrolling.current = scroller && page && { scroller, end: scrollUnderHeld(scroller, page, startedAt, heldAt) };
   };
-  useEffect(() => () => scrolling.current?.end(), []);
+  const endSideways = useRef<(() => void) | null>(null);
+  const scrollToSides = () => {
+    const startedAt = grip.current?.origin.x ?? 0;
+    const heldAt = () => pointer.current?.x ?? startedAt;
+    if (!sideways?.current || endSideways.current) return;
+    endSideways.current = scrollAtEdges(sideways.current, startedAt, heldAt, {
+      isSideways: true,
+      fastest: CARD_SCROLL,
+    });
+  };
+  const endScrolling = () => {
+    scrollUnder(null);
+    endSideways.current?.();
+    endSideways.current = null;
+  };
+  const onLeave = useEffectEvent(endScrolling);
+  useEffect(() => onLeave, []);
 
   const setTarget = (target: Target | null) => {
     if (!dequal(target, store.getState().target)) store.setState({ target });
@@ -185,6 +203,7 @@ export function DragArea<Target>(props: DragAreaProps<Target>) {
     const isInner = scroller && canScroll(scroller, pointer.current.y < top + height / 2);
     const page = scrollParentOf(area.current);
     scrollUnder(isInner ? scroller : page, page);
+    scrollToSides();
   };
   // Scrolling moves other targets under a resting pointer.
   const onScroll = useEffectEvent(followPointer);
@@ -202,7 +221,7 @@ export function DragArea<Target>(props: DragAreaProps<Target>) {
   return (
     <DragDropProvider
       sensors={sensors}
-      plugins={scrollerAt ? SIDEWAYS_PLUGINS : PLUGINS}
+      plugins={scrollerAt ? NO_PLUGINS : PLUGINS}
       onDragStart={({ operation: { source, position, activatorEvent } }, manager) => {
         const isKeyboard = activatorEvent instanceof KeyboardEvent;
         const item = isKeyboard ? source?.element : pressed.current;
@@ -236,7 +255,7 @@ export function DragArea<Target>(props: DragAreaProps<Target>) {
           followPointer();
         }
         const { id, target, isKeyboard } = store.getState();
-        scrollUnder(null);
+        endScrolling();
         pointer.current = null;
         if (id === null) return;
         const isDropped = !canceled && target !== null;
