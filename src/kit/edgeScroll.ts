@@ -28,8 +28,8 @@ interface EdgeScrollOptions {
 }
 
 /**
- * Scrolls while a pressed pointer is near an edge. A press that began there scrolls only once it moves further out.
- * Returns what ends it.
+ * Scrolls while a pressed pointer is near an edge. A press that began there scrolls only once it moves further out,
+ * or has left the edge in between. Returns what ends it.
  */
 export function scrollAtEdges(
   scroller: HTMLElement,

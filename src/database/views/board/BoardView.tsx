@@ -6,7 +6,6 @@ import { useDatabaseSession } from '../../session/session';
 import type { DatabaseViewProps } from '../registry';
 import cards from '../shared/cards.module.css';
 import { DragArea } from '../shared/DragArea';
-import { getFormDrafts, keepFormDraft } from '../shared/formDrafts';
 import { useDisplayedRows } from '../shared/useDisplayedRows';
 import { useFocusAfterChange } from '../shared/useFocusAfterChange';
 import { useIsFirstPaint } from '../shared/useIsFirstPaint';
@@ -16,6 +15,7 @@ import { BoardColumnHeader, HiddenColumns } from './BoardColumnHeader';
 import styles from './board.module.css';
 import { boardGeometry } from './boardPaging';
 import { readBoardSettings } from './boardSettings';
+import { newCardNames } from './newCardNames';
 import { QuickAdd } from './QuickAdd';
 import { useBoardScroll } from './useBoardScroll';
 import { useRowDragAndDrop } from './useRowDragAndDrop';
@@ -35,17 +35,20 @@ export function BoardView({ view: { id: viewId, format }, properties }: Database
       hidden: all.filter(({ id }) => hiddenIds.includes(id)),
     };
   }, [rows, settings, format]);
-  // The names of new cards that were typed and not added yet, by column.
-  const [drafts] = useState(getFormDrafts);
-  const namesOf = () => drafts.get(viewId) ?? {};
-  const [quickAddId, setQuickAddId] = useState(() => Object.keys(namesOf()).find((id) => namesOf()[id]) ?? null);
+  const [drafts] = useState(() => newCardNames(viewId));
+  /** The column that gets a new card. */
+  const [adding, setAdding] = useState(() => {
+    const columnId = [...drafts.keys()].find((id) => drafts.get(id));
+    return columnId ? { columnId, isRestored: true } : null;
+  });
   const isFirstPaint = useIsFirstPaint();
   const isPaged = getBoardMobileLayout(format) === 'paged';
   const wrapper = useRef<HTMLElement>(null);
   const dragging = useRowDragAndDrop(columns, settings.group?.property_id, wrapper);
   const drag = dragging.store;
   const { frame, strip } = useBoardScroll(wrapper, isPaged, drag);
-  const closeQuickAdd = (columnId: string) => setQuickAddId((id) => (id === columnId ? null : id));
+  const openQuickAdd = (columnId: string) => setAdding({ columnId, isRestored: false });
+  const closeQuickAdd = (columnId: string) => setAdding((open) => (open?.columnId === columnId ? null : open));
   // The menu that hides a column, or shows the last hidden one, goes away with its button.
   const keepFocus = useFocusAfterChange(hidden.length, () => wrapper.current);
 
@@ -83,7 +86,7 @@ export function BoardView({ view: { id: viewId, format }, properties }: Database
                 format={format}
                 isStatus={settings.group?.property_type === 'status'}
                 drag={drag}
-                onOpenQuickAdd={() => setQuickAddId(column.id)}
+                onOpenQuickAdd={() => openQuickAdd(column.id)}
                 onHide={() => {
                   closeQuickAdd(column.id);
                   keepFocus();
@@ -107,14 +110,14 @@ export function BoardView({ view: { id: viewId, format }, properties }: Database
                 column={column}
                 settings={settings}
                 drag={drag}
-                onOpenQuickAdd={() => setQuickAddId(column.id)}
+                onOpenQuickAdd={() => openQuickAdd(column.id)}
                 quickAdd={
-                  quickAddId === column.id && (
+                  adding?.columnId === column.id && (
                     <QuickAdd
                       column={column}
                       settings={settings}
-                      draft={String(namesOf()[column.id] ?? '')}
-                      onType={(name) => keepFormDraft(drafts, viewId, { ...namesOf(), [column.id]: name })}
+                      drafts={drafts}
+                      isRestored={adding.isRestored}
                       onClose={() => closeQuickAdd(column.id)}
                     />
                   )

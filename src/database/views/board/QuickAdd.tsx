@@ -10,9 +10,10 @@ import type { BoardSettings } from './boardSettings';
 interface QuickAddProps {
   column: BoardColumnInfo;
   settings: BoardSettings;
-  /** What was typed before. */
-  draft: string;
-  onType: (name: string) => void;
+  /** What was typed in each column, kept while another column's form is open. */
+  drafts: Map<string, string>;
+  /** It was open when the board was left, and nobody pressed its button. */
+  isRestored: boolean;
   onClose: () => void;
 }
 
@@ -23,14 +24,14 @@ function showLastCard(form: Element | null): void {
 }
 
 /** Adds a card to a column. */
-export function QuickAdd({ column, settings: { group, title }, draft, onType, onClose }: QuickAddProps) {
+export function QuickAdd({ column, settings: { group, title }, drafts, isRestored, onClose }: QuickAddProps) {
   const { actions } = useDatabaseSession();
-  const [text, setText] = useState(draft);
+  const [text, setText] = useState(drafts.get(column.id) ?? '');
 
   const close = (form: Element | null) => {
     const body = form?.closest('[data-column-id]');
     const hadFocus = form?.contains(document.activeElement);
-    onType('');
+    drafts.delete(column.id);
     onClose();
     // Before the next key, which may begin another card.
     if (hadFocus) queueMicrotask(() => body?.querySelector<HTMLElement>('[data-quick-add]')?.focus());
@@ -66,13 +67,13 @@ export function QuickAdd({ column, settings: { group, title }, draft, onType, on
     >
       <input
         // biome-ignore lint/a11y/noAutofocus: it replaces the button that was just pressed
-        autoFocus
+        autoFocus={!isRestored}
         aria-label={`Title of the new page in ${column.name}`}
         placeholder={placeholder}
         value={text}
         onChange={(event) => {
           setText(event.target.value);
-          onType(event.target.value);
+          drafts.set(column.id, event.target.value);
         }}
       />
       <Button type="submit" size="sm">

@@ -30,6 +30,21 @@ const tintOf = ({ row, settings }: EventProps): CSSProperties & { '--event-color
   '--event-color': getRowOptionColor(row, settings.color) ?? undefined,
 });
 
+function EventContent({ row, settings, isEditable = true }: EventProps & { isEditable?: boolean }) {
+  return (
+    <>
+      <RowTitle row={row} property={settings.title} isEditable={isEditable} className={styles.title} />
+      <PropertyLines
+        row={row}
+        properties={settings.previews}
+        limit={VALUE_LIMIT}
+        isUnformatted
+        className={styles.previews}
+      />
+    </>
+  );
+}
+
 const CalendarEvent = memo(function CalendarEvent({ drag, ...event }: EventProps & { drag: DragStore<Day> }) {
   const { row, settings } = event;
   const isDragged = useStore(drag, (state) => state.id === row.id);
@@ -44,14 +59,7 @@ const CalendarEvent = memo(function CalendarEvent({ drag, ...event }: EventProps
       title={canMove ? 'Drag to move this event to another day' : undefined}
       data-drag-id={canMove ? row.id : undefined}
     >
-      <RowTitle row={row} property={settings.title} className={styles.title} />
-      <PropertyLines
-        row={row}
-        properties={settings.previews}
-        limit={VALUE_LIMIT}
-        isUnformatted
-        className={styles.previews}
-      />
+      <EventContent {...event} />
       {canMove && <DragHandle label={`Drag ${title}`} />}
     </RowCard>
   );
@@ -158,7 +166,7 @@ export function CalendarGrid({ days, currentDay, events, settings, onOpenDay }: 
         return (
           row && (
             <div className={styles.event} style={tintOf({ row, settings })}>
-              <RowTitle row={row} property={settings.title} isEditable={false} className={styles.title} />
+              <EventContent row={row} settings={settings} isEditable={false} />
             </div>
           )
         );

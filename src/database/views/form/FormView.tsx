@@ -9,9 +9,9 @@ import {
 } from '../../engine/values/formValues';
 import { useDatabaseSession } from '../../session/session';
 import type { DatabaseViewProps } from '../registry';
-import { getFormDrafts, keepFormDraft } from '../shared/formDrafts';
 import { FormField } from './FormField';
 import styles from './form.module.css';
+import { getFormDrafts, keepFormDraft } from './formDrafts';
 
 const NOTICES = {
   closed: { heading: 'This form is closed', text: 'Submissions are not being accepted for this database view.' },

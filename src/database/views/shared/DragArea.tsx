@@ -14,7 +14,7 @@ import {
 import { createPortal } from 'react-dom';
 import { createStore, type StoreApi, useStore } from 'zustand';
 import { VisuallyHidden } from '../../../kit';
-import { scrollAtEdges } from '../../../kit/edgeScroll';
+import { SCROLL_EDGE, scrollAtEdges } from '../../../kit/edgeScroll';
 import styles from './cards.module.css';
 import { DRAG_HANDLE } from './dragSensors';
 import { scrollParentOf } from './scrollParentOf';
@@ -172,13 +172,16 @@ export function DragArea<Target>(props: DragAreaProps<Target>) {
   };
   const endSideways = useRef<(() => void) | null>(null);
   const scrollToSides = () => {
+    const frame = sideways?.current;
+    if (!frame || endSideways.current) return;
+    const heldAt = () => {
+      const { left, right, top, bottom } = frame.getBoundingClientRect();
+      const { x, y } = pointer.current ?? { x: 0, y: -1 };
+      // Far above or below, nothing is held at an edge.
+      return y > top - SCROLL_EDGE && y < bottom + SCROLL_EDGE ? x : (left + right) / 2;
+    };
     const startedAt = grip.current?.origin.x ?? 0;
-    const heldAt = () => pointer.current?.x ?? startedAt;
-    if (!sideways?.current || endSideways.current) return;
-    endSideways.current = scrollAtEdges(sideways.current, startedAt, heldAt, {
-      isSideways: true,
-      fastest: CARD_SCROLL,
-    });
+    endSideways.current = scrollAtEdges(frame, startedAt, heldAt, { isSideways: true, fastest: CARD_SCROLL });
   };
   const endScrolling = () => {
     scrollUnder(null);
