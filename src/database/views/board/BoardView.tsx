@@ -38,7 +38,7 @@ export function BoardView({ view: { id: viewId, format }, properties }: Database
   const [drafts] = useState(() => newCardNames(viewId));
   /** The column that gets a new card. */
   const [adding, setAdding] = useState(() => {
-    const columnId = [...drafts.keys()].find((id) => drafts.get(id));
+    const columnId = [...drafts.keys()].findLast((id) => drafts.get(id));
     return columnId ? { columnId, isRestored: true } : null;
   });
   const isFirstPaint = useIsFirstPaint();

@@ -1,4 +1,5 @@
 import { type FormEvent, useState } from 'react';
+import { useBeforeUnloadGuard } from '../../../data/autosave/useAutosaveQueue';
 import { Button, cx } from '../../../kit';
 import { type BoardColumnInfo, boardColumnIdToValue } from '../../engine/layouts/board';
 import { toRichText } from '../../engine/values/text';
@@ -27,6 +28,7 @@ function showLastCard(form: Element | null): void {
 export function QuickAdd({ column, settings: { group, title }, drafts, isRestored, onClose }: QuickAddProps) {
   const { actions } = useDatabaseSession();
   const [text, setText] = useState(drafts.get(column.id) ?? '');
+  useBeforeUnloadGuard(text.trim() !== '');
 
   const close = (form: Element | null) => {
     const body = form?.closest('[data-column-id]');
@@ -73,6 +75,8 @@ export function QuickAdd({ column, settings: { group, title }, drafts, isRestore
         value={text}
         onChange={(event) => {
           setText(event.target.value);
+          // The one that was typed in last opens again.
+          drafts.delete(column.id);
           drafts.set(column.id, event.target.value);
         }}
       />

@@ -30,21 +30,6 @@ const tintOf = ({ row, settings }: EventProps): CSSProperties & { '--event-color
   '--event-color': getRowOptionColor(row, settings.color) ?? undefined,
 });
 
-function EventContent({ row, settings, isEditable = true }: EventProps & { isEditable?: boolean }) {
-  return (
-    <>
-      <RowTitle row={row} property={settings.title} isEditable={isEditable} className={styles.title} />
-      <PropertyLines
-        row={row}
-        properties={settings.previews}
-        limit={VALUE_LIMIT}
-        isUnformatted
-        className={styles.previews}
-      />
-    </>
-  );
-}
-
 const CalendarEvent = memo(function CalendarEvent({ drag, ...event }: EventProps & { drag: DragStore<Day> }) {
   const { row, settings } = event;
   const isDragged = useStore(drag, (state) => state.id === row.id);
@@ -59,7 +44,14 @@ const CalendarEvent = memo(function CalendarEvent({ drag, ...event }: EventProps
       title={canMove ? 'Drag to move this event to another day' : undefined}
       data-drag-id={canMove ? row.id : undefined}
     >
-      <EventContent {...event} />
+      <RowTitle row={row} property={settings.title} className={styles.title} />
+      <PropertyLines
+        row={row}
+        properties={settings.previews}
+        limit={VALUE_LIMIT}
+        isUnformatted
+        className={styles.previews}
+      />
       {canMove && <DragHandle label={`Drag ${title}`} />}
     </RowCard>
   );
@@ -165,8 +157,8 @@ export function CalendarGrid({ days, currentDay, events, settings, onOpenDay }: 
         const row = rows.getRow(rowId);
         return (
           row && (
-            <div className={styles.event} style={tintOf({ row, settings })}>
-              <EventContent row={row} settings={settings} isEditable={false} />
+            <div className={cx(styles.event, styles.carried)} style={tintOf({ row, settings })}>
+              <RowTitle row={row} property={settings.title} isEditable={false} className={styles.title} />
             </div>
           )
         );

@@ -131,7 +131,7 @@ interface FeedbackProps<Target> extends Pick<DragAreaProps<Target>, 'store' | 'd
 }
 
 function DragFeedback<Target>({ store, describe, renderPreview, grip, preview }: FeedbackProps<Target>) {
-  const { left, top, width } = grip.current?.box ?? {};
+  const { left, top, width, height } = grip.current?.box ?? {};
   const { id, target, isKeyboard, outcome } = useStore(store);
   const hint = id === null ? outcome : 'Picked up. Arrow keys choose a place, Space drops, Escape cancels.';
   return (
@@ -143,7 +143,7 @@ function DragFeedback<Target>({ store, describe, renderPreview, grip, preview }:
       </VisuallyHidden>
       {id !== null &&
         createPortal(
-          <div ref={preview} className={styles.preview} style={{ left, top, width }} data-drag-preview inert>
+          <div ref={preview} className={styles.preview} style={{ left, top, width, height }} data-drag-preview inert>
             {!isKeyboard && renderPreview?.(id)}
           </div>,
           document.body,
@@ -177,8 +177,9 @@ export function DragArea<Target>(props: DragAreaProps<Target>) {
     const heldAt = () => {
       const { left, right, top, bottom } = frame.getBoundingClientRect();
       const { x, y } = pointer.current ?? { x: 0, y: -1 };
-      // Far above or below, nothing is held at an edge.
-      return y > top - SCROLL_EDGE && y < bottom + SCROLL_EDGE ? x : (left + right) / 2;
+      const isNear = Math.max(left - x, x - right) < SCROLL_EDGE && Math.max(top - y, y - bottom) < SCROLL_EDGE;
+      // What is held far away means no edge.
+      return isNear ? x : (left + right) / 2;
     };
     const startedAt = grip.current?.origin.x ?? 0;
     endSideways.current = scrollAtEdges(frame, startedAt, heldAt, { isSideways: true, fastest: CARD_SCROLL });
