@@ -38,7 +38,7 @@ export function BoardView({ view: { id: viewId, format }, properties }: Database
   const [drafts] = useState(() => newCardNames(viewId));
   /** The column that gets a new card. */
   const [adding, setAdding] = useState(() => {
-    const columnId = [...drafts.keys()].findLast((id) => drafts.get(id));
+    const columnId = [...drafts.keys()].findLast((id) => drafts.get(id) && columns.some((column) => column.id === id));
     return columnId ? { columnId, isRestored: true } : null;
   });
   const isFirstPaint = useIsFirstPaint();
@@ -114,6 +114,8 @@ export function BoardView({ view: { id: viewId, format }, properties }: Database
                 quickAdd={
                   adding?.columnId === column.id && (
                     <QuickAdd
+                      // Pressing its button gives it the focus.
+                      key={String(adding.isRestored)}
                       column={column}
                       settings={settings}
                       drafts={drafts}

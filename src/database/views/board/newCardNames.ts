@@ -10,7 +10,7 @@ registerAccountDraft(
   },
 );
 
-/** The names of new cards that were typed on a board and not added yet, by column. They wait while the board is left. */
+/** The names of new cards that were typed on a board and not added yet, by column. A reload forgets them. */
 export function newCardNames(viewId: string): Map<string, string> {
   const own = names.get(viewId) ?? new Map<string, string>();
   names.set(viewId, own);

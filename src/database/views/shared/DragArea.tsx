@@ -177,8 +177,8 @@ export function DragArea<Target>(props: DragAreaProps<Target>) {
     const heldAt = () => {
       const { left, right, top, bottom } = frame.getBoundingClientRect();
       const { x, y } = pointer.current ?? { x: 0, y: -1 };
-      const isNear = Math.max(left - x, x - right) < SCROLL_EDGE && Math.max(top - y, y - bottom) < SCROLL_EDGE;
-      // What is held far away means no edge.
+      const isNear = left - x < SCROLL_EDGE && Math.max(top - y, y - bottom) < SCROLL_EDGE;
+      // Over the sidebar, or far above or below, nothing scrolls: the middle is near no edge.
       return isNear ? x : (left + right) / 2;
     };
     const startedAt = grip.current?.origin.x ?? 0;
