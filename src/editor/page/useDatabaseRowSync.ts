@@ -1,4 +1,5 @@
 import { useEffect } from 'react';
+import { isFieldUnsaved } from '../../data/autosave/openSaves';
 import { DATABASE_ROW_SYNC_EVENT } from '../../data/live/rowSyncEvents';
 import { mergeIntoOpenPage } from '../../data/pages/openPages';
 import type { RowSyncEvent } from '../../shared/databaseTypes';
@@ -29,7 +30,9 @@ export function useDatabaseRowSync(page: PageRecord): void {
       const detail: RowSyncEvent | null = event instanceof CustomEvent ? event.detail : null;
       if (detail?.type !== 'row-properties-updated' || detail.databaseId !== databaseId || detail.rowId !== rowId)
         return;
-      mergeIntoOpenPage(rowId, (current) => withRowValues(current, detail.properties, detail.updatedAt));
+      // The stored value is older than what was typed here and is not saved yet.
+      const received = Object.entries(detail.properties).filter(([key]) => !isFieldUnsaved(rowId, key));
+      mergeIntoOpenPage(rowId, (current) => withRowValues(current, Object.fromEntries(received), detail.updatedAt));
     };
     window.addEventListener(DATABASE_ROW_SYNC_EVENT, onSync);
     return () => window.removeEventListener(DATABASE_ROW_SYNC_EVENT, onSync);
