@@ -1,5 +1,5 @@
 import { defineConfig } from '@playwright/test';
-import { findChromium } from './scripts/prepare.mjs';
+import { findHeadlessChromium } from './scripts/prepare.mjs';
 
 /** Journeys: what a person does, in a real browser, each worker against a server and data folder of its own. */
 export default defineConfig({
@@ -18,6 +18,6 @@ export default defineConfig({
     // Pictures of every step would take a tenth of the time; one of the failure is kept.
     trace: { mode: 'retain-on-failure', screenshots: false },
     screenshot: 'only-on-failure',
-    launchOptions: { executablePath: findChromium() },
+    launchOptions: { executablePath: findHeadlessChromium() },
   },
 });

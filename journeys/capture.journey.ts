@@ -1,12 +1,12 @@
 import type { Page } from '@playwright/test';
-import { findChromium } from '../scripts/prepare.mjs';
+import { findHeadlessChromium } from '../scripts/prepare.mjs';
 import { addAccount, chooseAccount, expect, type Person, signInWithForm, test } from './fixtures';
 
 test.use({
   // Tracing films the page, which slows a running recorder down too much.
   trace: 'off',
   launchOptions: {
-    executablePath: findChromium(),
+    executablePath: findHeadlessChromium(),
     args: [
       '--use-fake-device-for-media-stream',
       '--use-fake-ui-for-media-stream',

@@ -29,16 +29,22 @@ export interface Server {
 
 let people = 0;
 
-export async function signUp(address: string, name: string): Promise<Person> {
-  people += 1;
-  const email = `${name}-${process.pid}-${people}@example.com`;
-  const headers = { 'Content-Type': 'application/json' };
-  const reply = await fetch(`${address}/auth/v1/signup`, {
+const headers = { 'Content-Type': 'application/json' };
+
+/** Signs up or in, and returns the session. */
+async function askForSession(address: string, path: string, email: string) {
+  const reply = await fetch(`${address}/auth/v1/${path}`, {
     method: 'POST',
     headers,
     body: JSON.stringify({ email, password: PASSWORD }),
   });
-  const { access_token, user } = await reply.json();
+  return reply.json();
+}
+
+export async function signUp(address: string, name: string): Promise<Person> {
+  people += 1;
+  const email = `${name}-${process.pid}-${people}@example.com`;
+  const { access_token, user } = await askForSession(address, 'signup', email);
   return {
     id: user.id,
     email,
@@ -117,6 +123,20 @@ export async function signIn(page: Page, person: Person): Promise<void> {
   await signInWithForm(page, person);
 }
 
+/** Opens the workspace as it is after signing in, without the second that each journey would spend in the form. */
+async function openSignedIn(page: Page, address: string, { email }: Person): Promise<void> {
+  const { origin, hostname } = new URL(address);
+  const session = await askForSession(address, 'token?grant_type=password', email);
+  const { user, ...tokens } = session;
+  const stored = {
+    [`talvomindra-${hostname.split('.')[0]}-auth-token`]: session,
+    'talvomindra.backend.accounts': [{ accountId: user.id, user, tokens, savedAt: Date.now() }],
+  };
+  const localStorage = Object.entries(stored).map(([name, value]) => ({ name, value: JSON.stringify(value) }));
+  await page.context().setStorageState({ cookies: [], origins: [{ origin, localStorage }] });
+  await page.goto('/dashboard');
+}
+
 /** `server`: one for each worker, over a folder of its own. `person`: a fresh account, signed in on the page. */
 export const test = base.extend<{ person: Person }, { server: Server; serverSettings: Settings }>({
   serverSettings: [{}, { scope: 'worker' }],
@@ -143,7 +163,7 @@ export const test = base.extend<{ person: Person }, { server: Server; serverSett
   baseURL: async ({ server }, use) => use(server.address),
   person: async ({ server, page }, use) => {
     const person = await server.signUp('person');
-    await signIn(page, person);
+    await openSignedIn(page, server.address, person);
     await use(person);
   },
 });

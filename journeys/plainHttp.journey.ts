@@ -1,4 +1,4 @@
-import { findChromium } from '../scripts/prepare.mjs';
+import { findHeadlessChromium } from '../scripts/prepare.mjs';
 import { expect, signInWithForm, test } from './fixtures';
 
 const serverSettings: Record<string, string> = {};
@@ -6,7 +6,7 @@ const serverSettings: Record<string, string> = {};
 // Any name but localhost is an insecure context, where browsers hide many functions.
 test.use({
   serverSettings,
-  launchOptions: { executablePath: findChromium(), args: ['--host-resolver-rules=MAP notes.test 127.0.0.1'] },
+  launchOptions: { executablePath: findHeadlessChromium(), args: ['--host-resolver-rules=MAP notes.test 127.0.0.1'] },
 });
 
 test('on a plain-http address a person writes a page and learns why nothing is recorded', async ({ page, server }) => {
@@ -32,6 +32,14 @@ test('on a plain-http address a person writes a page and learns why nothing is r
   await expect(reason).toBeVisible();
   await page.keyboard.press('Escape');
   await expect(dialog).toHaveCount(0);
+  // A Chromium without windows has no recognizer that could answer.
+  await page.evaluate(() => {
+    Object.assign(Reflect.get(window, 'webkitSpeechRecognition').prototype, {
+      start(this: { onerror(event: { error: string }): void }) {
+        setTimeout(() => this.onerror({ error: 'not-allowed' }));
+      },
+    });
+  });
   await page.getByRole('button', { name: 'Quick Task' }).click();
   await dialog.getByRole('button', { name: 'Start voice input' }).click();
   await expect(reason).toBeVisible();

@@ -3,7 +3,7 @@ import { join } from 'node:path';
 import { buildClient, buildServer, ensureChromium, installPackages, root, run, tool } from './prepare.mjs';
 
 await installPackages();
-const chromium = await ensureChromium();
+const chromium = ensureChromium();
 await Promise.all([buildServer(), buildClient()]);
 await run(tool('esbuild'), [
   'bench/main.ts',

@@ -99,25 +99,45 @@ export function installDebianPackages(names) {
   });
 }
 
-const chromiumNames = ['chromium', 'chromium-browser', 'google-chrome', 'google-chrome-stable'];
+const browserNames = ['chromium', 'chromium-browser', 'google-chrome', 'google-chrome-stable'];
+/** Chromium without the code of its windows: the journeys take a third less time in it. */
+const HEADLESS_SHELL = 'chromium-headless-shell';
 
-export function findChromium() {
-  if (process.env.CHROMIUM_PATH) return process.env.CHROMIUM_PATH;
+function findOnPath(names) {
   const folders = (process.env.PATH ?? '').split(delimiter);
-  return folders.flatMap((folder) => chromiumNames.map((name) => join(folder, name))).find((path) => existsSync(path));
+  return names.flatMap((name) => folders.map((folder) => join(folder, name))).find((path) => existsSync(path));
 }
 
-/** A Chromium for the journeys: from a setting, from PATH, or, on Debian as root, installed. */
-export async function ensureChromium() {
-  const found = findChromium();
-  if (found) return found;
-  if (canInstall()) {
-    console.log('Installing Chromium for the journeys ...');
-    installDebianPackages(['chromium', 'fonts-noto-core', 'fonts-noto-color-emoji']);
-    const installed = findChromium();
-    if (installed) return installed;
+export const findChromium = () => process.env.CHROMIUM_PATH || findOnPath(browserNames);
+
+/** The browser of the journeys. */
+export const findHeadlessChromium = () => process.env.CHROMIUM_PATH || findOnPath([HEADLESS_SHELL, ...browserNames]);
+
+function installChromium(name) {
+  if (!canInstall()) return;
+  console.log(`Installing ${name} ...`);
+  installDebianPackages([name, 'fonts-noto-core', 'fonts-noto-color-emoji']);
+}
+
+function orExplain(path) {
+  if (path) return path;
+  throw new Error('Chromium is missing. Install it so that "chromium" is on your PATH, or name it in CHROMIUM_PATH.');
+}
+
+/** A Chromium: from a setting, from PATH, or, on Debian as root, installed. */
+export function ensureChromium() {
+  if (!findChromium()) installChromium('chromium');
+  return orExplain(findChromium());
+}
+
+export function ensureHeadlessChromium() {
+  if (!process.env.CHROMIUM_PATH && !findOnPath([HEADLESS_SHELL])) {
+    try {
+      installChromium(HEADLESS_SHELL);
+    } catch (error) {
+      // A whole browser does too.
+      if (!findChromium()) throw error;
+    }
   }
-  throw new Error(
-    'The journeys need Chromium. Install it so that "chromium" is on your PATH, or name it in the setting CHROMIUM_PATH.',
-  );
+  return orExplain(findHeadlessChromium());
 }

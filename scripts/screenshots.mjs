@@ -2,7 +2,7 @@
 import { buildClient, buildServer, ensureChromium, installPackages, run, tool } from './prepare.mjs';
 
 await installPackages();
-const chromium = await ensureChromium();
+const chromium = ensureChromium();
 await Promise.all([buildServer(), buildClient()]);
 await run(tool('playwright'), ['test', '--reporter=line'], {
   env: { ...process.env, CHROMIUM_PATH: chromium, JOURNEY_FILES: 'screenshots.ts' },

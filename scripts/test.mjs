@@ -2,7 +2,7 @@
 import { existsSync, mkdirSync, readFileSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
 import { startPostgres } from './postgres.mjs';
-import { buildClient, buildServer, ensureChromium, installPackages, root, run, tool } from './prepare.mjs';
+import { buildClient, buildServer, ensureHeadlessChromium, installPackages, root, run, tool } from './prepare.mjs';
 
 const results = join(root, 'test-results');
 const unitReport = join(results, 'unit.json');
@@ -47,7 +47,7 @@ try {
   await installPackages();
   rmSync(results, { recursive: true, force: true });
   mkdirSync(results, { recursive: true });
-  const chromium = await ensureChromium();
+  const chromium = ensureHeadlessChromium();
   await step('types, lint and layers', () =>
     Promise.all([
       run(tool('tsc'), ['--noEmit', '-p', '.']),
