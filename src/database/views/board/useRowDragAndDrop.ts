@@ -46,8 +46,8 @@ export function useRowDragAndDrop(
     store: useDragStore<BoardTarget>(),
     sensors: SENSORS,
     sideways: wrapper,
-    targetAt(_rowId, element, point) {
-      const column = columnAt(element, point);
+    targetAt(_rowId, _element, point, scroller) {
+      const column = scroller?.closest<HTMLElement>('[data-column-id]');
       const columnId = column?.dataset.columnId;
       if (!column || columnId === undefined || !acceptsCards(columnId)) return null;
       return { columnId, gap: canReorder ? gapAt(column, point.y) : null };

@@ -14,10 +14,9 @@ import {
 import { createPortal } from 'react-dom';
 import { createStore, type StoreApi, useStore } from 'zustand';
 import { VisuallyHidden } from '../../../kit';
-import { SCROLL_EDGE, scrollAtEdges } from '../../../kit/edgeScroll';
 import styles from './cards.module.css';
 import { DRAG_HANDLE } from './dragSensors';
-import { scrollParentOf } from './scrollParentOf';
+import { useHeldScrolling } from './useHeldScrolling';
 
 export interface Point {
   x: number;
@@ -48,8 +47,8 @@ export interface DragAreaProps<Target> {
   sensors: Sensors;
   /** `origin` is where the press began. */
   onStart?: (id: string, origin: Point) => void;
-  /** `element` is the element of this area under the pointer, if any. */
-  targetAt: (id: string, element: Element | null, point: Point) => Target | null;
+  /** `element` is the element of this area under the pointer, if any, and `scroller` what `scrollerAt` found there. */
+  targetAt: (id: string, element: Element | null, point: Point, scroller: HTMLElement | null) => Target | null;
   /**
    * What scrolls up and down by itself where something is held, if anything. Once it is at its end, the page scrolls. Without
    * this function, the library scrolls whatever is under the pointer.
@@ -71,27 +70,6 @@ const ITEM = '[data-drag-id]';
 /** The library's own preview adds a style sheet for each drag, which lays the whole page out again. */
 const PLUGINS = [AutoScroller];
 const NO_PLUGINS: typeof PLUGINS = [];
-/** Slow enough to stop at a card. */
-const CARD_SCROLL = 10;
-
-/** Scrolls while something is held near an edge of what can be seen of an element, or beyond. Returns what ends it. */
-function scrollUnderHeld(
-  scroller: HTMLElement,
-  page: HTMLElement,
-  startedAt: number,
-  heldAt: () => number,
-): () => void {
-  const box = () => scroller.getBoundingClientRect();
-  return scrollAtEdges(scroller, startedAt, heldAt, {
-    startsAt: () => Math.max(box().top, page.getBoundingClientRect().top, 0),
-    endsAt: () => Math.min(box().bottom, window.innerHeight),
-    fastest: CARD_SCROLL,
-  });
-}
-
-const canScroll = ({ scrollTop, scrollHeight, clientHeight }: HTMLElement, isBackwards: boolean) =>
-  isBackwards ? scrollTop > 0 : scrollTop + clientHeight < scrollHeight - 1;
-
 const itemOf = (target: EventTarget) => (target instanceof Element ? target.closest(ITEM) : null);
 
 /** One draggable stands for the item under the pointer or the last key press: a thousand of them would be slow. */
@@ -161,36 +139,7 @@ export function DragArea<Target>(props: DragAreaProps<Target>) {
   /** The item under the last press: a quick pointer is over another one by the time the drag begins. */
   const pressed = useRef<Element>(null);
   const preview = useRef<HTMLDivElement>(null);
-  const scrolling = useRef<{ scroller: HTMLElement; end: () => void } | null>(null);
-
-  const scrollUnder = (scroller: HTMLElement | null, page = scroller) => {
-    if (scroller === (scrolling.current?.scroller ?? null)) return;
-    scrolling.current?.end();
-    const startedAt = grip.current?.origin.y ?? 0;
-    const heldAt = () => pointer.current?.y ?? startedAt;
-    scrolling.current = scroller && page && { scroller, end: scrollUnderHeld(scroller, page, startedAt, heldAt) };
-  };
-  const endSideways = useRef<(() => void) | null>(null);
-  const scrollToSides = () => {
-    const frame = sideways?.current;
-    if (!frame || endSideways.current) return;
-    const heldAt = () => {
-      const { left, right, top, bottom } = frame.getBoundingClientRect();
-      const { x, y } = pointer.current ?? { x: 0, y: -1 };
-      const isNear = left - x < SCROLL_EDGE && Math.max(top - y, y - bottom) < SCROLL_EDGE;
-      // Over the sidebar, or far above or below, nothing scrolls: the middle is near no edge.
-      return isNear ? x : (left + right) / 2;
-    };
-    const startedAt = grip.current?.origin.x ?? 0;
-    endSideways.current = scrollAtEdges(frame, startedAt, heldAt, { isSideways: true, fastest: CARD_SCROLL });
-  };
-  const endScrolling = () => {
-    scrollUnder(null);
-    endSideways.current?.();
-    endSideways.current = null;
-  };
-  const onLeave = useEffectEvent(endScrolling);
-  useEffect(() => onLeave, []);
+  const scrolling = useHeldScrolling({ area, pointer, origin: () => grip.current?.origin, sideways });
 
   const setTarget = (target: Target | null) => {
     if (!dequal(target, store.getState().target)) store.setState({ target });
@@ -200,14 +149,9 @@ export function DragArea<Target>(props: DragAreaProps<Target>) {
     if (id === null || !pointer.current) return;
     const found = document.elementFromPoint(pointer.current.x, pointer.current.y);
     const element = area.current?.contains(found) ? found : null;
-    setTarget(targetAt(id, element, pointer.current));
-    if (!scrollerAt || !area.current) return;
-    const scroller = scrollerAt(element, pointer.current);
-    const { top = 0, height = 0 } = scroller?.getBoundingClientRect() ?? {};
-    const isInner = scroller && canScroll(scroller, pointer.current.y < top + height / 2);
-    const page = scrollParentOf(area.current);
-    scrollUnder(isInner ? scroller : page, page);
-    scrollToSides();
+    const scroller = scrollerAt?.(element, pointer.current) ?? null;
+    setTarget(targetAt(id, element, pointer.current, scroller));
+    if (scrollerAt) scrolling.follow(scroller);
   };
   // Scrolling moves other targets under a resting pointer.
   const onScroll = useEffectEvent(followPointer);
@@ -259,7 +203,7 @@ export function DragArea<Target>(props: DragAreaProps<Target>) {
           followPointer();
         }
         const { id, target, isKeyboard } = store.getState();
-        endScrolling();
+        scrolling.end();
         pointer.current = null;
         if (id === null) return;
         const isDropped = !canceled && target !== null;
