@@ -6,7 +6,7 @@ import type { DatabaseRow } from '../src/shared/databaseTypes';
 import type { JsonRecord, PageRecord } from '../src/shared/records';
 import { menuViolations } from './accessibility';
 import { expect, type Person, test } from './fixtures';
-import { createTable } from './testData';
+import { asksBeforeLeaving, createTable } from './testData';
 
 /* The layouts of a database: what people do in them, and what is stored of it. */
 
@@ -349,6 +349,35 @@ test('the names of new pages are typed one after the other, each beside the firs
   await typeNames(events);
   await expect(page.getByRole('button', { name: 'Dinner' })).toBeInViewport();
   await expect.poll(valuesOf(events, 'due')).toEqual([due, due, due]);
+});
+
+test('the name of a card that is not added yet waits on its board, and no reload loses it', async ({
+  page,
+  person,
+}) => {
+  const { storedValue } = await openDatabase(page, person, { Tea: { status: 'open' } });
+  await addView(page, 'Board');
+  const name = page.getByRole('textbox', { name: 'Title of the new page in Open' });
+  await page.getByRole('region', { name: 'Open column' }).getByRole('button', { name: 'New' }).click();
+  await page.keyboard.type('Buy');
+  await page.getByRole('region', { name: 'Done column' }).getByRole('button', { name: 'New' }).click();
+  await expect(name).toBeHidden();
+  expect(await asksBeforeLeaving(page)).toBe(true);
+  await page.getByRole('tab', { name: 'Table view' }).click();
+  expect(await asksBeforeLeaving(page)).toBe(true);
+  await page.getByRole('tab', { name: 'Board view' }).click();
+  await expect(name).toHaveValue('Buy');
+  // Asked for again, it has the focus, as often as that is.
+  for (const word of [' green', ' soap']) {
+    await page.getByRole('button', { name: 'Column actions for Open' }).click();
+    await page.getByRole('menuitem', { name: /^New/ }).click();
+    await expect(name).toBeFocused();
+    await page.keyboard.press('End');
+    await page.keyboard.type(word);
+  }
+  await page.keyboard.press('Enter');
+  await expect.poll(() => storedValue('Buy green soap', 'status')).toBe('open');
+  expect(await asksBeforeLeaving(page)).toBe(false);
 });
 
 test('a view that is opened by its link shows its tab', async ({ page, person }) => {

@@ -130,13 +130,13 @@ export function ensureChromium() {
   return orExplain(findChromium());
 }
 
+/** Where it cannot be installed, as on an older Debian, a whole browser does too. */
 export function ensureHeadlessChromium() {
   if (!process.env.CHROMIUM_PATH && !findOnPath([HEADLESS_SHELL])) {
     try {
       installChromium(HEADLESS_SHELL);
-    } catch (error) {
-      // A whole browser does too.
-      if (!findChromium()) throw error;
+    } catch {
+      return ensureChromium();
     }
   }
   return orExplain(findHeadlessChromium());

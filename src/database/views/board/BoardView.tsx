@@ -39,7 +39,7 @@ export function BoardView({ view: { id: viewId, format }, properties }: Database
   /** The column that gets a new card. */
   const [adding, setAdding] = useState(() => {
     const columnId = [...drafts.keys()].findLast((id) => drafts.get(id) && columns.some((column) => column.id === id));
-    return columnId ? { columnId, isRestored: true } : null;
+    return columnId ? { columnId, presses: 0 } : null;
   });
   const isFirstPaint = useIsFirstPaint();
   const isPaged = getBoardMobileLayout(format) === 'paged';
@@ -47,7 +47,7 @@ export function BoardView({ view: { id: viewId, format }, properties }: Database
   const dragging = useRowDragAndDrop(columns, settings.group?.property_id, wrapper);
   const drag = dragging.store;
   const { frame, strip } = useBoardScroll(wrapper, isPaged, drag);
-  const openQuickAdd = (columnId: string) => setAdding({ columnId, isRestored: false });
+  const openQuickAdd = (columnId: string) => setAdding((open) => ({ columnId, presses: (open?.presses ?? 0) + 1 }));
   const closeQuickAdd = (columnId: string) => setAdding((open) => (open?.columnId === columnId ? null : open));
   // The menu that hides a column, or shows the last hidden one, goes away with its button.
   const keepFocus = useFocusAfterChange(hidden.length, () => wrapper.current);
@@ -114,12 +114,12 @@ export function BoardView({ view: { id: viewId, format }, properties }: Database
                 quickAdd={
                   adding?.columnId === column.id && (
                     <QuickAdd
-                      // Pressing its button gives it the focus.
-                      key={String(adding.isRestored)}
+                      // Each press of a button for it gives it the focus.
+                      key={adding.presses}
                       column={column}
                       settings={settings}
                       drafts={drafts}
-                      isRestored={adding.isRestored}
+                      isRestored={adding.presses === 0}
                       onClose={() => closeQuickAdd(column.id)}
                     />
                   )

@@ -1,5 +1,4 @@
 import { type FormEvent, useState } from 'react';
-import { useBeforeUnloadGuard } from '../../../data/autosave/useAutosaveQueue';
 import { Button, cx } from '../../../kit';
 import { type BoardColumnInfo, boardColumnIdToValue } from '../../engine/layouts/board';
 import { toRichText } from '../../engine/values/text';
@@ -7,6 +6,7 @@ import { useDatabaseSession } from '../../session/session';
 import cards from '../shared/cards.module.css';
 import styles from './board.module.css';
 import type { BoardSettings } from './boardSettings';
+import { keepNewCardName } from './newCardNames';
 
 interface QuickAddProps {
   column: BoardColumnInfo;
@@ -28,12 +28,11 @@ function showLastCard(form: Element | null): void {
 export function QuickAdd({ column, settings: { group, title }, drafts, isRestored, onClose }: QuickAddProps) {
   const { actions } = useDatabaseSession();
   const [text, setText] = useState(drafts.get(column.id) ?? '');
-  useBeforeUnloadGuard(text.trim() !== '');
 
   const close = (form: Element | null) => {
     const body = form?.closest('[data-column-id]');
     const hadFocus = form?.contains(document.activeElement);
-    drafts.delete(column.id);
+    keepNewCardName(drafts, column.id, null);
     onClose();
     // Before the next key, which may begin another card.
     if (hadFocus) queueMicrotask(() => body?.querySelector<HTMLElement>('[data-quick-add]')?.focus());
@@ -75,9 +74,7 @@ export function QuickAdd({ column, settings: { group, title }, drafts, isRestore
         value={text}
         onChange={(event) => {
           setText(event.target.value);
-          // The one that was typed in last opens again.
-          drafts.delete(column.id);
-          drafts.set(column.id, event.target.value);
+          keepNewCardName(drafts, column.id, event.target.value);
         }}
       />
       <Button type="submit" size="sm">
