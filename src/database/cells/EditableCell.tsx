@@ -1,6 +1,8 @@
 import { RotateCw } from 'lucide-react';
 import { useEffect } from 'react';
-import { extractTextFromRichText } from '../engine/values/text';
+import type { PropertyValue } from '../../shared/databaseTypes';
+import { formatPreviewValue } from '../engine/layouts/cards';
+import { getPropertyValue } from '../engine/values/values';
 import type { EditActions } from '../session/actions';
 import type { DatabaseTableCellProps } from '../session/cells/cellProps';
 import type { CellSaves } from '../session/cells/cellSave';
@@ -24,6 +26,10 @@ export function EditableCell({ actions, mark, ...props }: EditableCellProps) {
     if (isEditing) return () => actions.saveDraft(rowId, propertyId);
   }, [isEditing, actions, rowId, propertyId]);
 
+  const unsavedText = (value: PropertyValue) => {
+    const unsaved = { ...row, properties: { ...row.properties, [propertyId]: value } };
+    return formatPreviewValue(getPropertyValue(unsaved, property), undefined, property);
+  };
   return (
     <>
       <DatabaseTableCell
@@ -42,7 +48,7 @@ export function EditableCell({ actions, mark, ...props }: EditableCellProps) {
           data-retry
           data-hands-over-focus
           title={`Not saved: ${mark.message}. Try again`}
-          aria-label={`Not saved: ${mark.message}. Save "${extractTextFromRichText(mark.value)}" again`}
+          aria-label={`Not saved: ${mark.message}. Save "${unsavedText(mark.value)}" again`}
           onClick={() => void actions.retryCell(rowId, propertyId)}
         >
           <RotateCw size={13} aria-hidden />
