@@ -358,11 +358,18 @@ test('the name of a card that is not added yet waits on its board, and no reload
   const { storedValue } = await openDatabase(page, person, { Tea: { status: 'open' } });
   await addView(page, 'Board');
   const name = page.getByRole('textbox', { name: 'Title of the new page in Open' });
-  await page.getByRole('region', { name: 'Open column' }).getByRole('button', { name: 'New' }).click();
-  await page.keyboard.type('Buy');
-  await page.getByRole('region', { name: 'Done column' }).getByRole('button', { name: 'New' }).click();
+  const begin = async (column: string, text: string) => {
+    await page
+      .getByRole('region', { name: `${column} column` })
+      .getByRole('button', { name: 'New' })
+      .click();
+    await page.keyboard.type(text);
+  };
+  await begin('Open', 'Buy');
+  await begin('Done', 'Sell');
   await expect(name).toBeHidden();
   expect(await asksBeforeLeaving(page)).toBe(true);
+  await begin('Open', '');
   await page.getByRole('tab', { name: 'Table view' }).click();
   expect(await asksBeforeLeaving(page)).toBe(true);
   await page.getByRole('tab', { name: 'Board view' }).click();
@@ -377,6 +384,8 @@ test('the name of a card that is not added yet waits on its board, and no reload
   }
   await page.keyboard.press('Enter');
   await expect.poll(() => storedValue('Buy green soap', 'status')).toBe('open');
+  await begin('Done', '');
+  await page.keyboard.press('Escape');
   expect(await asksBeforeLeaving(page)).toBe(false);
 });
 

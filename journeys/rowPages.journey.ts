@@ -95,6 +95,12 @@ test('a row beside its table: every change shows in both, and is stored', async 
   await page.goBack();
   await expect(peek).toBeHidden();
   await expect(line).toContainText('High');
+
+  await openRow(page, 'Mend the fence');
+  await peek.getByLabel('Page title').press('Escape');
+  await expect(peek).toBeFocused();
+  await page.keyboard.press('Escape');
+  await expect(peek).toBeHidden();
 });
 
 test('options created offline, in a table and on a row page, join those that others have added by then', async ({

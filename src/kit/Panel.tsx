@@ -43,10 +43,13 @@ export function Panel({ label, modal = false, onClose, ...props }: PanelProps) {
   }, []);
 
   const onKeyDown = (event: KeyboardEvent) => {
-    // What was opened inside the panel closes first; in a text, Escape leaves the text.
-    const { target } = event;
-    const isOwn = target instanceof HTMLElement && panel.current?.contains(target) && !isField(target);
-    if (event.key === 'Escape' && isOwn && !event.defaultPrevented) onClose();
+    const { target, key, nativeEvent } = event;
+    if (key !== 'Escape' || event.defaultPrevented || nativeEvent.isComposing) return;
+    // What was opened inside the panel closes first.
+    if (!(target instanceof HTMLElement) || !panel.current?.contains(target)) return;
+    if (!isField(target)) onClose();
+    // The first one leaves the field.
+    else if (document.activeElement === target) panel.current.focus({ preventScroll: true });
   };
   return (
     <section

@@ -15,7 +15,7 @@ import { BoardColumnHeader, HiddenColumns } from './BoardColumnHeader';
 import styles from './board.module.css';
 import { boardGeometry } from './boardPaging';
 import { readBoardSettings } from './boardSettings';
-import { newCardNames } from './newCardNames';
+import { keepNewCardName, newCardNames } from './newCardNames';
 import { QuickAdd } from './QuickAdd';
 import { useBoardScroll } from './useBoardScroll';
 import { useRowDragAndDrop } from './useRowDragAndDrop';
@@ -47,7 +47,11 @@ export function BoardView({ view: { id: viewId, format }, properties }: Database
   const dragging = useRowDragAndDrop(columns, settings.group?.property_id, wrapper);
   const drag = dragging.store;
   const { frame, strip } = useBoardScroll(wrapper, isPaged, drag);
-  const openQuickAdd = (columnId: string) => setAdding((open) => ({ columnId, presses: (open?.presses ?? 0) + 1 }));
+  const openQuickAdd = (columnId: string) => {
+    // The one used last opens again when somebody comes back.
+    keepNewCardName(drafts, columnId, drafts.get(columnId) ?? null);
+    setAdding((open) => ({ columnId, presses: (open?.presses ?? 0) + 1 }));
+  };
   const closeQuickAdd = (columnId: string) => setAdding((open) => (open?.columnId === columnId ? null : open));
   // The menu that hides a column, or shows the last hidden one, goes away with its button.
   const keepFocus = useFocusAfterChange(hidden.length, () => wrapper.current);

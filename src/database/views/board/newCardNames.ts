@@ -19,7 +19,7 @@ registerAccountDraft(
   },
 );
 
-/** The names of new cards that were typed on a board and not added yet, by column. The one typed in last comes last. */
+/** The names of new cards that were typed on a board and not added yet, by column. The one used last comes last. */
 export function newCardNames(viewId: string): Map<string, string> {
   const own = names.get(viewId) ?? new Map<string, string>();
   names.set(viewId, own);
