@@ -97,7 +97,9 @@ export function restAfterKey(target: EventTarget, key: string, isUnchanged = fal
     // Skip the row's handle and checkbox, which come before its title.
     const resting = next?.querySelector<HTMLElement>('.title-cell-name') ?? next?.querySelector<HTMLElement>(RESTING);
     const isText = resting instanceof HTMLTextAreaElement;
-    const place = isText && key === 'Escape' && isUnchanged ? cell : resting;
+    const isLeft = isText && key === 'Escape' && isUnchanged;
+    // In the panel of a row, the value has no cell that takes the focus.
+    const place = isLeft ? cell?.closest<HTMLElement>('td, [role="dialog"]') : resting;
     place?.focus({ preventScroll: true });
     place?.scrollIntoView?.({ block: 'nearest', inline: 'nearest' });
     if (key === 'Enter') letTabLeadOn();
