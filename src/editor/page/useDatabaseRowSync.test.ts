@@ -43,9 +43,19 @@ it('shows what came for a field that was unsaved then, once it is saved and noth
   await vi.runAllTimersAsync();
   expect(shown()).toBe('mine and theirs');
 
+  // Not while it cannot be saved, and only once where nothing is stored any more.
   isUnsaved = true;
-  receive('left', 4);
+  receive('mine', 4);
+  await vi.advanceTimersByTimeAsync(20_000);
+  expect(read).toHaveBeenCalledTimes(1);
+  read.mockResolvedValue({ ...rowWith('', 5), properties: {} });
+  isUnsaved = false;
+  await vi.runAllTimersAsync();
+  expect(shown()).toBeUndefined();
+
+  isUnsaved = true;
+  receive('left', 6);
   unmount();
   await vi.runAllTimersAsync();
-  expect(read).toHaveBeenCalledTimes(1);
+  expect(read).toHaveBeenCalledTimes(2);
 });

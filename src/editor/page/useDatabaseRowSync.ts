@@ -49,10 +49,15 @@ export function useDatabaseRowSync(page: PageRecord): void {
     };
     // The value that comes with the last save ends the wait. Where that one came before the answer, none follows.
     const readHeldBack = async () => {
+      if ([...heldBack].some((key) => isFieldUnsaved(rowId, key))) {
+        timer = setTimeout(readHeldBack, SAVED_MS);
+        return;
+      }
       try {
         const { properties, updated_at } = await PageService.getPage(rowId);
-        const stored = Object.entries(asRecord(properties)).filter(([key]) => heldBack.has(key));
-        if (timer) receive(Object.fromEntries(stored), updated_at);
+        const stored = asRecord(properties);
+        // A value that was taken away is missing there.
+        if (timer) receive(Object.fromEntries([...heldBack].map((key) => [key, stored[key]])), updated_at);
       } catch (error) {
         logger.warn('[useDatabaseRowSync] Could not read a row again:', rowId, error);
       }
