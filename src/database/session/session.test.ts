@@ -131,6 +131,15 @@ describe('editing a cell', () => {
     expect(shown('row-1', 'note')).toBe('a sentence');
     await settled();
     expect(server.saves).toEqual([{ rowId: 'row-1', propertyId: 'note', value: 'a sentence' }]);
+
+    // Stored because the window seemed to close, and then discarded: the words of others stay.
+    type('row-1', 'note', 'a sentence of mine');
+    window.dispatchEvent(new Event('pagehide'));
+    await settled();
+    await actions.saveCell('row-1', 'note', 'a long sentence of mine');
+    actions.pressKeyInCell(key, 'row-1', 'note');
+    await settled();
+    expect(server.saves.at(-1)).toMatchObject({ value: 'a long sentence' });
   });
 
   it.each<[string, (opened: Awaited<ReturnType<typeof openDatabase>>) => void]>([

@@ -26,7 +26,7 @@ export interface CellSaves {
 }
 
 /** Half of one address or number and half of another make no third one. */
-const TEXTS = new Set(['title', 'text', 'rich_text']);
+export const TEXTS: ReadonlySet<string> = new Set(['title', 'text', 'rich_text']);
 const LISTS = new Set(['multi_select', 'people', 'files']);
 
 /** What the server has where a text or a list is changed, and what it may have got of earlier edits of the cell. */

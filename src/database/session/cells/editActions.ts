@@ -1,11 +1,13 @@
 import { setLeaveGuard } from '../../../data/autosave/leaveGuard';
 import type { PropertyValue } from '../../../shared/databaseTypes';
+import { mergePlainText } from '../../../shared/mergeText';
+import { extractTextFromRichText } from '../../engine/values/text';
 import { getPropertyValue, propertyStub } from '../../engine/values/values';
 import type { EditActions } from '../actions';
 import { type CellId, type EditStore, isCell, isSameCell } from '../stores/editStore';
 import type { RowStore } from '../stores/rowStore';
 import { type SchemaStore, titlePropertyOf } from '../stores/schemaStore';
-import type { CellSaves } from './cellSave';
+import { type CellSaves, TEXTS } from './cellSave';
 
 function blur(target: EventTarget | null): void {
   if (target instanceof HTMLElement) target.blur();
@@ -26,16 +28,25 @@ export function createEditActions({
   schema: SchemaStore;
   saveCell: CellSaves['saveCell'];
 }): EditActions {
-  /** What the edited cell held before its draft was saved with the cell still open. */
-  let before: (CellId & { value: PropertyValue }) | null = null;
+  /** What the edited cell held before its draft was saved with the cell still open, and what was saved last. */
+  let before: (CellId & { value: PropertyValue; saved: PropertyValue }) | null = null;
+
+  const heldValueOf = ({ rowId, propertyId }: CellId): PropertyValue =>
+    getPropertyValue(rows.getRow(rowId), schema.getState().byId.get(propertyId) ?? propertyStub(propertyId));
 
   function saveOpenDraft(): void {
     const { draft } = edit.getState();
     if (!draft) return;
     const { rowId, propertyId, value } = draft;
-    const property = schema.getState().byId.get(propertyId) ?? propertyStub(propertyId);
-    before ??= { rowId, propertyId, value: getPropertyValue(rows.getRow(rowId), property) };
+    before = { rowId, propertyId, value: before ? before.value : heldValueOf(draft), saved: value };
     void saveCell(rowId, propertyId, value, { isQuiet: true });
+  }
+
+  /** Takes back what was saved of a discarded draft. In a text, the words that others have added since stay. */
+  function restore(cell: CellId, value: PropertyValue, saved: PropertyValue): void {
+    const isText = TEXTS.has(schema.getState().byId.get(cell.propertyId)?.property_type ?? '');
+    const [typed = '', earlier = '', shown = ''] = [saved, value, heldValueOf(cell)].map(extractTextFromRichText);
+    void saveCell(cell.rowId, cell.propertyId, isText ? mergePlainText(typed, earlier, shown) : value);
   }
 
   edit.subscribe(() => {
@@ -79,7 +90,7 @@ export function createEditActions({
       if (event.key === 'Escape') {
         event.stopPropagation();
         if (isCell(edit.getState().draft, rowId, propertyId)) edit.setState({ draft: null });
-        if (before && isCell(before, rowId, propertyId)) void saveCell(rowId, propertyId, before.value);
+        if (before && isCell(before, rowId, propertyId)) restore(before, before.value, before.saved);
       }
       endEdit(rowId, propertyId);
       blur(event.target);
