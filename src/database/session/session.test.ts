@@ -132,14 +132,20 @@ describe('editing a cell', () => {
     await settled();
     expect(server.saves).toEqual([{ rowId: 'row-1', propertyId: 'note', value: 'a sentence' }]);
 
-    // Stored because the window seemed to close, and then discarded: the words of others stay.
-    type('row-1', 'note', 'a sentence of mine');
-    window.dispatchEvent(new Event('pagehide'));
-    await settled();
-    await actions.saveCell('row-1', 'note', 'a long sentence of mine');
-    actions.pressKeyInCell(key, 'row-1', 'note');
-    await settled();
-    expect(server.saves.at(-1)).toMatchObject({ value: 'a long sentence' });
+    // Stored because the window seemed to close, and then discarded. What others have written in since stays.
+    for (const [others, kept] of [
+      ['a sentence of mine', 'a sentence'],
+      ['a long sentence of mine', 'a long sentence of mine'],
+    ] as const) {
+      type('row-1', 'note', 'a sentence of mine');
+      window.dispatchEvent(new Event('pagehide'));
+      await settled();
+      await actions.saveCell('row-1', 'note', others);
+      actions.pressKeyInCell(key, 'row-1', 'note');
+      await settled();
+      expect(shown('row-1', 'note')).toBe(kept);
+      expect(server.saves.at(-1)).toMatchObject({ value: kept });
+    }
   });
 
   it.each<[string, (opened: Awaited<ReturnType<typeof openDatabase>>) => void]>([

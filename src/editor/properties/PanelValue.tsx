@@ -1,3 +1,4 @@
+import { dequal } from 'dequal';
 import { type KeyboardEvent, useEffect, useEffectEvent, useRef, useState } from 'react';
 import { useBeforeUnloadGuard } from '../../data/autosave/useAutosaveQueue';
 import { NotionPropertyRenderer } from '../../database/cells';
@@ -18,11 +19,12 @@ interface PanelValueProps {
 export function PanelValue({ property, value, ownerId, onSave, onConfigure }: PanelValueProps) {
   const [draft, setDraft] = useState<{ value: PropertyValue; isUnsaved: boolean } | null>(null);
   const unsaved = useRef<{ value: PropertyValue } | null>(null);
-  /** What was stored before the draft was saved with the field still open. */
-  const before = useRef<{ value: PropertyValue } | null>(null);
+  /** What was stored before the draft was saved with the field still open, and what was saved last. */
+  const before = useRef<{ value: PropertyValue; saved: PropertyValue } | null>(null);
   useBeforeUnloadGuard(draft?.isUnsaved ?? false, () => {
-    before.current ??= { value };
-    if (unsaved.current) onSave(unsaved.current.value);
+    if (!unsaved.current) return;
+    before.current = { value: before.current ? before.current.value : value, saved: unsaved.current.value };
+    onSave(unsaved.current.value);
   });
   // A date's editor saves each change itself, and its parts take the focus from one another.
   const isTyped = property.property_type !== 'date';
@@ -33,7 +35,8 @@ export function PanelValue({ property, value, ownerId, onSave, onConfigure }: Pa
     setDraft(null);
   };
   const cancel = () => {
-    if (before.current) onSave(before.current.value);
+    // Another window may have replaced it since.
+    if (before.current && dequal(before.current.saved, value)) onSave(before.current.value);
     close();
   };
   const save = () => {

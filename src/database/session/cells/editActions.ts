@@ -1,6 +1,5 @@
 import { setLeaveGuard } from '../../../data/autosave/leaveGuard';
 import type { PropertyValue } from '../../../shared/databaseTypes';
-import { mergePlainText } from '../../../shared/mergeText';
 import { extractTextFromRichText } from '../../engine/values/text';
 import { getPropertyValue, propertyStub } from '../../engine/values/values';
 import type { EditActions } from '../actions';
@@ -42,11 +41,11 @@ export function createEditActions({
     void saveCell(rowId, propertyId, value, { isQuiet: true });
   }
 
-  /** Takes back what was saved of a discarded draft. In a text, the words that others have added since stay. */
+  /** Takes back what was saved of a discarded draft, unless others have written in that text since. */
   function restore(cell: CellId, value: PropertyValue, saved: PropertyValue): void {
     const isText = TEXTS.has(schema.getState().byId.get(cell.propertyId)?.property_type ?? '');
-    const [typed = '', earlier = '', shown = ''] = [saved, value, heldValueOf(cell)].map(extractTextFromRichText);
-    void saveCell(cell.rowId, cell.propertyId, isText ? mergePlainText(typed, earlier, shown) : value);
+    const [shown, typed] = [heldValueOf(cell), saved].map((one) => extractTextFromRichText(one).trim());
+    if (!isText || shown === typed) void saveCell(cell.rowId, cell.propertyId, value);
   }
 
   edit.subscribe(() => {
