@@ -200,8 +200,8 @@ export function TrashPage() {
 
 function describe(pendingDelete: PendingDelete | null): string {
   const [first] = pendingDelete?.pages ?? [];
-  const what = pendingDelete?.isBulk
-    ? `${pendingDelete.pages.length} item(s)`
-    : `"${first ? titleOf(first) : 'Untitled'}"`;
-  return `Are you sure you want to permanently delete ${what}? This action cannot be undone.`;
+  const [what, within] = pendingDelete?.isBulk
+    ? [`${pendingDelete.pages.length} item(s)`, 'them']
+    : [`"${first ? titleOf(first) : 'Untitled'}"`, 'it'];
+  return `Are you sure you want to permanently delete ${what}? This action cannot be undone. Everything inside ${within} is deleted, too.`;
 }
