@@ -133,14 +133,18 @@ describe('editing a cell', () => {
     expect(server.saves).toEqual([{ rowId: 'row-1', propertyId: 'note', value: 'a sentence' }]);
 
     // Stored because the window seemed to close, and then discarded. What others have written in since stays.
-    for (const [others, kept] of [
-      ['a sentence of mine', 'a sentence'],
-      ['a long sentence of mine', 'a long sentence of mine'],
+    const [mine, longer] = ['a sentence of mine', 'a longer sentence of mine'];
+    for (const [kept, ...saves] of [
+      ['a sentence', { typed: mine, stored: mine }],
+      [longer, { typed: mine, stored: longer }],
+      [longer, { typed: mine, stored: longer }, { typed: `${longer}, too`, stored: `${longer}, too` }],
     ] as const) {
-      type('row-1', 'note', 'a sentence of mine');
-      window.dispatchEvent(new Event('pagehide'));
-      await settled();
-      await actions.saveCell('row-1', 'note', others);
+      for (const { typed, stored } of saves) {
+        type('row-1', 'note', typed);
+        window.dispatchEvent(new Event('pagehide'));
+        await settled();
+        await actions.saveCell('row-1', 'note', stored);
+      }
       actions.pressKeyInCell(key, 'row-1', 'note');
       await settled();
       expect(shown('row-1', 'note')).toBe(kept);

@@ -23,7 +23,8 @@ export function PanelValue({ property, value, ownerId, onSave, onConfigure }: Pa
   const before = useRef<{ value: PropertyValue; saved: PropertyValue } | null>(null);
   useBeforeUnloadGuard(draft?.isUnsaved ?? false, () => {
     if (!unsaved.current) return;
-    before.current = { value: before.current ? before.current.value : value, saved: unsaved.current.value };
+    const isOwn = before.current && dequal(before.current.saved, value);
+    before.current = { value: isOwn ? before.current?.value : value, saved: unsaved.current.value };
     onSave(unsaved.current.value);
   });
   // A date's editor saves each change itself, and its parts take the focus from one another.

@@ -12,6 +12,12 @@ function blur(target: EventTarget | null): void {
   if (target instanceof HTMLElement) target.blur();
 }
 
+/** What the edited cell held before its draft was saved with the cell still open, and what was saved last. */
+interface SavedDraft extends CellId {
+  value: PropertyValue;
+  saved: PropertyValue;
+}
+
 /**
  * The edit of one cell. One rule ends it: whenever the edited cell changes, for whatever reason, its draft is saved.
  * Only Escape discards a draft.
@@ -27,25 +33,26 @@ export function createEditActions({
   schema: SchemaStore;
   saveCell: CellSaves['saveCell'];
 }): EditActions {
-  /** What the edited cell held before its draft was saved with the cell still open, and what was saved last. */
-  let before: (CellId & { value: PropertyValue; saved: PropertyValue }) | null = null;
+  let before: SavedDraft | null = null;
 
   const heldValueOf = ({ rowId, propertyId }: CellId): PropertyValue =>
     getPropertyValue(rows.getRow(rowId), schema.getState().byId.get(propertyId) ?? propertyStub(propertyId));
+
+  /** Whether others have written in a text since it was saved with its cell open. */
+  function isChangedElsewhere({ saved, ...cell }: SavedDraft): boolean {
+    const [shown, typed] = [heldValueOf(cell), saved].map((value) => extractTextFromRichText(value).trim());
+    return TEXTS.has(schema.getState().byId.get(cell.propertyId)?.property_type ?? '') && shown !== typed;
+  }
 
   function saveOpenDraft(): void {
     const { draft } = edit.getState();
     if (!draft) return;
     const { rowId, propertyId, value } = draft;
-    before = { rowId, propertyId, value: before ? before.value : heldValueOf(draft), saved: value };
+    before = {
+      ...{ rowId, propertyId, saved: value },
+      value: before && !isChangedElsewhere(before) ? before.value : heldValueOf(draft),
+    };
     void saveCell(rowId, propertyId, value, { isQuiet: true });
-  }
-
-  /** Takes back what was saved of a discarded draft, unless others have written in that text since. */
-  function restore(cell: CellId, value: PropertyValue, saved: PropertyValue): void {
-    const isText = TEXTS.has(schema.getState().byId.get(cell.propertyId)?.property_type ?? '');
-    const [shown, typed] = [heldValueOf(cell), saved].map((one) => extractTextFromRichText(one).trim());
-    if (!isText || shown === typed) void saveCell(cell.rowId, cell.propertyId, value);
   }
 
   edit.subscribe(() => {
@@ -89,7 +96,8 @@ export function createEditActions({
       if (event.key === 'Escape') {
         event.stopPropagation();
         if (isCell(edit.getState().draft, rowId, propertyId)) edit.setState({ draft: null });
-        if (before && isCell(before, rowId, propertyId)) restore(before, before.value, before.saved);
+        if (before && isCell(before, rowId, propertyId) && !isChangedElsewhere(before))
+          void saveCell(rowId, propertyId, before.value);
       }
       endEdit(rowId, propertyId);
       blur(event.target);
