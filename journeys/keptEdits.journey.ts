@@ -43,6 +43,26 @@ test('a reload in mid-typing stores the whole edit or none of it', async ({ page
   expect(['first / base', 'first / base one two three / new line']).toContain(await storedLines(person, id));
 });
 
+test('what was typed since the running save began is stored when the window closes', async ({ page, person }) => {
+  page.on('dialog', (dialog) => setTimeout(() => void dialog.accept(), 300));
+  for (const hasArrived of [false, true]) {
+    const id = await createPage(person, 'Letter', ['first']);
+    await open(page, id);
+    let isSaving = false;
+    await page.route(`**/api/v1/pages/${id}*`, async (route) => {
+      if (isSaving || !route.request().postData()?.includes('draft')) return route.continue();
+      if (hasArrived) await route.fetch();
+      // Its answer does not come.
+      isSaving = true;
+    });
+    await typeAfter(page, 'first', ' draft');
+    await expect.poll(() => isSaving).toBe(true);
+    await page.keyboard.type(' and more');
+    await page.goto('about:blank');
+    await expect.poll(() => storedLines(person, id)).toBe('first draft and more');
+  }
+});
+
 test('a new page that is closed a moment later keeps what was typed', async ({ page, person }) => {
   await page.goto('/dashboard');
   await page.getByRole('button', { name: 'New page' }).first().click();

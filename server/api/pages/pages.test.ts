@@ -1,6 +1,7 @@
 import { afterAll, beforeAll, describe, expect, it } from 'vitest';
 import { toListedPage } from '../../../src/shared/pageRecords';
-import type { PageRecord } from '../../../src/shared/records';
+import type { JsonRecord, PageRecord } from '../../../src/shared/records';
+import { textDigest } from '../../../src/shared/textDigest';
 import { startTestServer, type TestServer, type TestUser } from '../../testing';
 import { updatePage } from './pages';
 
@@ -62,6 +63,22 @@ describe('saving a page', () => {
     expect([quiet.status, await quiet.json()]).toEqual([200, { code: 'block_update_conflict' }]);
     expect((await load(page)).title).toBe('One');
     await change(page, { title: 'Two', expected_updated_at: first.updated_at });
+  });
+
+  it('takes the last text of a closing window before or after the save that was running, but not over that of others', async () => {
+    const put = async (id: string, body: JsonRecord) =>
+      (await anna.api(`/v1/pages/${id}`, { method: 'PUT', body })).status;
+    for (const runningIsFirst of [true, false]) {
+      const { id, updated_at } = await create({ title: 'Plan' });
+      const running = { content: '["one"]', expected_updated_at: updated_at };
+      const last = { ...running, content: '["one more"]', expected_texts: [textDigest(running.content)] };
+      if (runningIsFirst) expect(await put(id, running)).toBe(200);
+      expect(await put(id, last)).toBe(200);
+      if (!runningIsFirst) expect(await put(id, running)).toBe(409);
+      expect((await load({ id })).content).toBe(last.content);
+      await change({ id }, { content: '["of others"]' });
+      expect(await put(id, last)).toBe(409);
+    }
   });
 
   it.each<[string, typed: string, from: string, sent: string[], stored: string, kept: string]>([

@@ -5,6 +5,7 @@ import { asRecord, nonEmptyText } from '../../../src/shared/json';
 import { mergePageChildrenIntoContent, toListedPage } from '../../../src/shared/pageRecords';
 import type { BlockRecord, JsonRecord } from '../../../src/shared/records';
 import { storableText, storedJson } from '../../../src/shared/storableJson';
+import { textDigest } from '../../../src/shared/textDigest';
 import type { ServerContext } from '../../context';
 import type { Caller, Sql } from '../../database/database';
 import { bodyLimit } from '../../http/body';
@@ -300,7 +301,8 @@ export async function updatePage(
   );
   if (!stored) throw new ApiFailure(404, 'This page does not exist, or you have no access to it.', 'not_found');
   const expected = nonEmptyText(patch.expected_updated_at);
-  if (expected && Date.parse(expected) !== Date.parse(stored.updated_at)) {
+  const isExpected = !expected || Date.parse(expected) === Date.parse(stored.updated_at);
+  if (!isExpected && !(await holdsText(sql, id, patch.expected_texts))) {
     const message = 'This page has changed since you loaded it. Reload it and try again.';
     throw new ApiFailure(409, message, CONFLICT);
   }
@@ -351,6 +353,15 @@ export async function updatePage(
     await addToText(sql, page, caller, now, texts);
   }
   return page;
+}
+
+/** A window that closes sends its last text beside earlier saves of its own, which may have been stored meanwhile. */
+async function holdsText(sql: Sql, id: string, digests: unknown): Promise<boolean> {
+  if (!Array.isArray(digests)) return false;
+  const [page] = await sql.query<{ content: string | null }>('select content from talvo_mindra.blocks where id = $1', [
+    id,
+  ]);
+  return digests.includes(textDigest(page?.content ?? ''));
 }
 
 /** A page is saved together with its databases: whoever moves one of them locks the pages first, too. */

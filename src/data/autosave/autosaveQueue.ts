@@ -25,6 +25,8 @@ export interface AutosaveServices extends BlockWriter {
    * `takeBlocks` for each request, together with reading the page's text: it gives the changes up to that moment.
    */
   savePageWithBlocks?(pageId: string, patch: JsonRecord, takeBlocks: () => BlockChanges): Promise<unknown>;
+  /** Saves the page's latest text and its blocks beside a save that is running. */
+  saveLastText?(blocks: BlockChanges): Promise<unknown>;
   /** Throws when the signed-in person is not the one who made the edits. */
   authorize?(): Promise<void>;
 }
@@ -238,6 +240,17 @@ export class AutosaveQueue {
     this.#services.savePage(this.pageId, fields).catch(() => {
       this.#sentPage = null;
     });
+  }
+
+  /** The window closes, and will not see the running save end. One that stays open would not know what was stored. */
+  sendLastText(): void {
+    const edits = this.#isSaving ? this.unsavedEdits() : null;
+    if (edits?.page?.content === undefined) return;
+    const written = edits.blocks.flatMap(({ operation, ...block }) =>
+      operation === 'delete' ? [] : { ...block, operation },
+    );
+    const removed = edits.blocks.flatMap(({ operation, blockId }) => (operation === 'delete' ? blockId : []));
+    this.#services.saveLastText?.({ written, removed }).catch(() => {});
   }
 
   /** The connection may be back: ends a wait between two attempts, or starts a save when the last one failed. */

@@ -39,6 +39,7 @@ function servicesFor(userId: string, text: PageText): AutosaveServices {
       });
       await finishBlockChanges(changes, pageId, reply);
     },
+    saveLastText: (blocks) => text.saveLast(toPagePatch(blocks)),
     async authorize() {
       const { data } = await BackendClient.auth.ensureFreshSession();
       const current = data.session?.user.id;
@@ -151,6 +152,9 @@ function watchWindow(): void {
   document.addEventListener('visibilitychange', () => document.visibilityState === 'hidden' && saveBeforeClosing());
   window.addEventListener('beforeunload', saveBeforeClosing);
   window.addEventListener('pagehide', saveBeforeClosing);
+  window.addEventListener('pagehide', () => {
+    for (const queue of queues.keys()) queue.sendLastText();
+  });
 }
 
 // Edits of one account wait while another one is signed in.

@@ -3,6 +3,7 @@ import { parseBlockList } from '../../shared/blockContent';
 import { asRecord, isPlainRecord } from '../../shared/json';
 import { logger } from '../../shared/logger';
 import type { EditorBlock, JsonRecord, PageRecord } from '../../shared/records';
+import { textDigest } from '../../shared/textDigest';
 import { subscribeToTable, type TableChange } from '../live/tableChanges';
 import { getPageViaApi } from './pageApi';
 import { isUpdateConflict, updatePage } from './pageWrites';
@@ -67,6 +68,8 @@ export class PageText {
   #announced: string | null = null;
   /** Texts whose save failed, but may have been stored with only the answer lost. */
   #unanswered: Blocks[] = [];
+  /** What the latest save brings or brought. */
+  #sent: Blocks = [];
   #adapt: Adapt | null = null;
   #isSaving = false;
   #isOpen = false;
@@ -128,6 +131,7 @@ export class PageText {
         if (this.#revision === null || wasTouched) await this.#catchUp(editor);
         const blocks = editor.blocks();
         const text = { content: editor.toContent(blocks), expected_updated_at: this.#revision };
+        this.#sent = blocks;
         try {
           const page = await updatePage(this.pageId, { ...patch, ...text, ...blockChanges() });
           this.#common = blocks;
@@ -145,6 +149,18 @@ export class PageText {
       if (this.#revision !== null && isLater(this.#announced, this.#revision)) this.#followSoon();
     }
   };
+
+  /**
+   * Sends the text of a window that closes beside the save that is running. The server takes it whichever of them comes
+   * first, unless others have written in the text.
+   */
+  async saveLast(blockChanges: JsonRecord): Promise<void> {
+    const editor = this.#editor;
+    if (!editor || this.#revision === null) return;
+    const known = [this.#common, this.#sent, ...this.#unanswered].map((text) => textDigest(editor.toContent(text)));
+    const expected = { expected_updated_at: this.#revision, expected_texts: known };
+    await updatePage(this.pageId, { content: editor.toContent(editor.blocks()), ...expected, ...blockChanges });
+  }
 
   /** The earliest are kept: once the connection is gone, later saves do not arrive at all. */
   #noteUnanswered(blocks: Blocks): void {

@@ -74,8 +74,9 @@ async function noteTypedTexts<Reply>(patch: JsonRecord, save: Promise<Reply>): P
   }
 }
 
-/** Browsers send only little on behalf of a window that is gone, and refuse more. */
-const LONGEST_KEPT_ALIVE = 5000;
+/** Browsers send only 64 kB at a time on behalf of windows that are gone, and refuse more. */
+const MOST_KEPT_ALIVE = 60_000;
+let keptAlive = 0;
 
 /**
  * Saves some fields of a page; `properties` and `metadata` are merged key by key on the server. The error carries
@@ -86,6 +87,9 @@ export function updatePage(pageId: string, patch: JsonRecord): Promise<PageRecor
     'Error updating page:',
     async () => {
       const content = typeof patch.content === 'string' ? patch.content : undefined;
+      const size = mayBeClosing() ? new Blob([JSON.stringify(patch)]).size : 0;
+      const keepalive = size > 0 && keptAlive + size < MOST_KEPT_ALIVE;
+      if (keepalive) keptAlive += size;
       const save = apiRequest<PageRecord>(pagePath(pageId), {
         method: 'PUT',
         body: patch,
@@ -97,11 +101,15 @@ export function updatePage(pageId: string, patch: JsonRecord): Promise<PageRecor
         retryAfterRefresh: true,
         // A page moves with everything below it, which may take long.
         isSave: !('parent_id' in patch),
-        keepalive: mayBeClosing() && JSON.stringify(patch).length < LONGEST_KEPT_ALIVE,
-      }).then((reply) => {
-        if (asRecord(reply).code === CONFLICT) throw new ApiError('The page has changed.', 409, CONFLICT);
-        return reply;
-      });
+        keepalive,
+      })
+        .finally(() => {
+          if (keepalive) keptAlive -= size;
+        })
+        .then((reply) => {
+          if (asRecord(reply).code === CONFLICT) throw new ApiError('The page has changed.', 409, CONFLICT);
+          return reply;
+        });
       const page = await noteTypedTexts(patch, save);
       clearNativePageListCache();
       return content === undefined ? page : { content, ...page };
