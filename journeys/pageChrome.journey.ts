@@ -221,9 +221,10 @@ test('a page keeps properties of its own, and is exported with what was just typ
     if (route.request().postData()?.includes('By train')) isGuarded.push(await asksBeforeLeaving(page));
     await route.continue();
   });
-  // A press beside the panel closes it, and what was typed is kept.
-  await page.getByLabel('Page title').click();
+  // A press beside the panel closes it and does what it was meant for, and what was typed is kept.
+  await button(page, 'Add description').click({ delay: 300 });
   await expect(panel).toBeHidden();
+  await expect(page.getByLabel('Page description')).toBeFocused();
   const values = async () => Object.values((await stored()).metadata);
   await expect.poll(values).toContain('By train');
   expect(isGuarded).toEqual([true, true]);

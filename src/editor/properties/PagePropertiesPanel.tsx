@@ -70,7 +70,14 @@ export default function PagePropertiesPanel({
   useOutsidePress(panel, ({ target }) => {
     // Menus and pickers, those of this panel among them, stand outside the application's frame.
     const isInFrame = target instanceof Element && target.closest('.app-layout') && !target.closest(TOGGLE);
-    if (isInFrame) onRequestClose();
+    if (!isInFrame) return;
+    // The page moves when the panel goes, and the press would meet something else there.
+    const press = new AbortController();
+    const endPress = () => {
+      press.abort();
+      setTimeout(onRequestClose);
+    };
+    for (const end of ['pointerup', 'pointercancel']) window.addEventListener(end, endPress, press);
   });
   useLayoutEffect(() => {
     const place = () => {
