@@ -179,14 +179,20 @@ test('a row becomes the default template, and a color rule marks its copies', as
   await cellOf(page, rowIds[1], 'title').click({ button: 'right' });
   await page.getByRole('menuitem', { name: 'Save as template', description: 'Save Row 2 as template' }).click();
   await expect(page.getByText('Template created successfully')).toBeVisible();
-  await button(page, 'Open new page menu').first().click();
-  await expect(page.getByRole('menuitem', { name: 'Row 2', description: 'Use Row 2 template' })).toBeVisible();
-  await page.getByRole('menuitem', { name: 'Manage templates', description: 'Manage database templates' }).click();
+  const openGallery = async () => {
+    await button(page, 'Open new page menu').first().click();
+    await expect(page.getByRole('menuitem', { name: 'Row 2', description: 'Use Row 2 template' })).toBeVisible();
+    await page.getByRole('menuitem', { name: 'Manage templates', description: 'Manage database templates' }).click();
+  };
+  await openGallery();
   await page
     .getByRole('article')
     .getByRole('button', { name: /default/i })
     .click();
   await expect(page.getByText('Default template updated')).toBeVisible();
+  await page.keyboard.press('Escape');
+  await openGallery();
+  await expect(page.getByRole('dialog').locator(':focus')).toHaveCount(1);
   await page.keyboard.press('Escape');
 
   // The name is typed before the server has answered.

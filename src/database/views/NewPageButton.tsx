@@ -75,7 +75,7 @@ interface NewPageButtonProps {
 
 /** Adds a row and puts the cursor into its name; its menu offers the database's templates. */
 export function NewPageButton({ buttonText = 'New', variant = 'toolbar' }: NewPageButtonProps) {
-  const { actions, edit, views } = useDatabaseSession();
+  const { actions, edit, templates, views } = useDatabaseSession();
   // The name of a row that is added before there is a view would have no place to be typed in.
   const isWaiting = useStore(views, (state) => state.isLoading && !currentViewOf(state));
   const isInToolbar = variant === 'toolbar';
@@ -102,8 +102,8 @@ export function NewPageButton({ buttonText = 'New', variant = 'toolbar' }: NewPa
           aria-label="New page menu"
           align={isInToolbar ? 'end' : 'start'}
           className={styles.menu}
-          // A new row's name keeps the cursor.
-          finalFocus={() => edit.getState().cell === null}
+          // A new row's name keeps the cursor, and the gallery its focus.
+          finalFocus={() => edit.getState().cell === null && !templates.getState().isGalleryOpen}
         >
           <DropdownMenuItem
             icon={<File />}
