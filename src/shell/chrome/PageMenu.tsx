@@ -42,8 +42,8 @@ export function PageMenu({ page }: { page: PageRecord }) {
   const [subpageCount, setSubpageCount] = useState(0);
   const openExport = () => {
     // Of a database's rows the page list holds only those that were opened.
-    const isCounted = page.type !== 'database';
-    setSubpageCount(isCounted ? collectDescendantIds(pageStore.getState().pages, page.id).size : 0);
+    const pages = pageStore.getState().pages.filter(({ type }) => type !== 'database_row');
+    setSubpageCount(page.type === 'database' ? 0 : collectDescendantIds(pages, page.id).size);
     setOpened('export');
   };
   const close = () => setOpened(null);
