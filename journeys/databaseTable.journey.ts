@@ -365,6 +365,14 @@ test('rows and columns are dragged, and rows are copied, commented on, searched 
   }
   await page.setViewportSize({ width: 1280, height: 720 });
 
+  // A copied cell of a spreadsheet ends with a line break.
+  await page.evaluate(() => navigator.clipboard.writeText('Weekly\r\n'));
+  const note = (await cell(page, 'Food', 'Note')).getByRole('textbox');
+  await note.click();
+  await page.keyboard.press('ControlOrMeta+v');
+  await expect(note).toHaveValue(/Weekly$/);
+  await page.keyboard.press('Enter');
+
   await (await cell(page, 'Food', 'Amount')).hover();
   await page.getByRole('button', { name: 'Open comments for Amount on Food, 0 active comments' }).click();
   const thread = page.getByRole('complementary', { name: 'Amount on Food comments' });

@@ -1,3 +1,4 @@
+import type { ClipboardEvent } from 'react';
 import { LinkifiedText } from '../../core/links/LinkifiedText';
 import { openLink } from '../../core/links/openLink';
 import { textHasLink } from '../../core/links/textLinks';
@@ -24,15 +25,28 @@ export function TextCell(props: CellProps) {
   );
 }
 
+/** A line that is copied as a whole, such as a cell of a spreadsheet, ends with a break. */
+function pasteLine(event: ClipboardEvent): void {
+  const [, line] = /^(.+)\r?\n$/.exec(event.clipboardData.getData('text/plain')) ?? [];
+  if (line) event.preventDefault();
+  if (line) document.execCommand('insertText', false, line);
+}
+
 function LiveText({ text, ...props }: CellProps & { text: string }) {
   const { inputProps, shownText } = useCellInput<HTMLTextAreaElement>(props, text);
+  const [first, ...others] = shownText.split('\n');
   return (
     // The copy of the text behind the field makes it as high as its lines, in tables that wrap them.
-    <label className={styles.liveText} data-text={`${shownText}\n`}>
+    <label
+      className={styles.liveText}
+      data-text={`${shownText}\n`}
+      data-line={others.length > 0 ? `${first} …` : undefined}
+    >
       <textarea
         {...inputProps}
         rows={1}
         aria-label={props.label}
+        onPaste={pasteLine}
         onBlur={(event) => {
           // A long text shows its beginning again.
           event.currentTarget.scrollTo?.(0, 0);
