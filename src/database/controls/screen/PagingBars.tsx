@@ -1,4 +1,4 @@
-import { useLayoutEffect } from 'react';
+import { type MouseEvent, useLayoutEffect } from 'react';
 import { useStore } from 'zustand';
 import { Button, Spinner } from '../../../kit';
 import { useIsPrinting } from '../../../kit/useIsPrinting';
@@ -60,6 +60,12 @@ export function PagingBars() {
     display,
     (state) => state.paging,
   );
+  const turnTo = (index: number) => (event: MouseEvent) => {
+    actions.showPage(index);
+    // The buttons stand below the last row, and one reads on from the first.
+    const database = event.currentTarget.closest('section');
+    if (database && database.getBoundingClientRect().top < 0) database.scrollIntoView();
+  };
   return (
     <>
       <ServerPaging />
@@ -68,10 +74,10 @@ export function PagingBars() {
           <span>
             Showing {start + 1}-{end} of {Math.max(totalRows, storedRows)}
           </span>
-          <Button variant="outline" size="sm" disabled={!canPrevious} onClick={() => actions.showPage(pageIndex - 1)}>
+          <Button variant="outline" size="sm" disabled={!canPrevious} onClick={turnTo(pageIndex - 1)}>
             Previous
           </Button>
-          <Button variant="outline" size="sm" disabled={!canNext} onClick={() => actions.showPage(pageIndex + 1)}>
+          <Button variant="outline" size="sm" disabled={!canNext} onClick={turnTo(pageIndex + 1)}>
             Next
           </Button>
         </nav>
