@@ -63,6 +63,29 @@ test('what was typed since the running save began is stored when the window clos
   }
 });
 
+test('a value that waits for another one of its row is stored when the window closes', async ({ page, person }) => {
+  const { id, rowIds } = await createTable(person, 'Tasks', 1);
+  await open(page, id);
+  let isSaving = false;
+  await page.route('**/rest/v1/blocks*', (route) => {
+    if (route.request().method() !== 'PATCH') return route.continue();
+    // It stays on its way.
+    isSaving = true;
+  });
+  await cellOf(page, rowIds[0], 'note').getByRole('textbox').click();
+  await page.keyboard.type('Milk');
+  await page.keyboard.press('Enter');
+  await expect.poll(() => isSaving).toBe(true);
+  await cellOf(page, rowIds[0], 'amount').click();
+  await page.keyboard.press('ControlOrMeta+a');
+  await page.keyboard.type('42');
+  await page.keyboard.press('Enter');
+  page.on('dialog', (dialog) => setTimeout(() => void dialog.accept(), 300));
+  await page.goto('about:blank');
+  const stored = async () => (await storedRows(person, id))[0]?.properties;
+  await expect.poll(stored).toMatchObject({ note: 'Milk', amount: 42 });
+});
+
 test('a new page that is closed a moment later keeps what was typed', async ({ page, person }) => {
   await page.goto('/dashboard');
   await page.getByRole('button', { name: 'New page' }).first().click();

@@ -1,5 +1,5 @@
 /** Who holds something unsaved, and what stores it while its field stays open. */
-const reasons = new Map<unknown, (() => void) | undefined>();
+const reasons = new Map<unknown, ((isGone: boolean) => void) | undefined>();
 let isClosing = false;
 
 /** Whether the window may be gone before any answer comes. Then a change must be sent at once, and whole. */
@@ -15,7 +15,7 @@ export function noteClosing(): void {
 function saveOpenFields({ type }: Event): void {
   if (type === 'visibilitychange' && document.visibilityState === 'visible') return;
   noteClosing();
-  for (const save of reasons.values()) save?.();
+  for (const save of reasons.values()) save?.(type === 'pagehide');
 }
 
 function askBeforeUnload(event: BeforeUnloadEvent): void {
@@ -27,9 +27,10 @@ function askBeforeUnload(event: BeforeUnloadEvent): void {
 
 /**
  * The browser asks before the window closes for as long as any owner has something unsaved. `save` is called then, and
- * when the window closes or is hidden, as on a phone nothing else may come. The person may stay and go on typing.
+ * when the window closes or is hidden, as on a phone nothing else may come. The person may stay and go on typing, unless
+ * the window `isGone`.
  */
-export function setLeaveGuard(owner: unknown, hasUnsaved: boolean, save?: () => void): void {
+export function setLeaveGuard(owner: unknown, hasUnsaved: boolean, save?: (isGone: boolean) => void): void {
   if (hasUnsaved) reasons.set(owner, save);
   else reasons.delete(owner);
   if (typeof window === 'undefined') return;

@@ -6,7 +6,6 @@ import { getDefaultUniqueIdConfig, SYSTEM_PROPERTY_TYPES } from '../../database/
 import { getDefaultNumberConfig } from '../../database/engine/values/format';
 import { getDefaultOptions } from '../../database/engine/values/options';
 import { getDefaultPropertyNames } from '../../database/engine/values/presentation';
-import { toRichText } from '../../database/engine/values/text';
 import { getDefaultPlaceConfig } from '../../database/engine/values/values';
 import type {
   DatabaseRow,
@@ -23,6 +22,7 @@ import { isUnreachable } from '../autosave/reconnect';
 import { DatabaseService, type SchemaInput } from './DatabaseService';
 import { loadProperties, storeProperties } from './databaseProperties';
 import { withoutNetworkError } from './networkFailure';
+import { toStoredValue } from './rowWrites';
 
 export interface RowContext {
   schema?: readonly SchemaProperty[];
@@ -174,7 +174,7 @@ export function createDatabaseOperations(
         logger.error('[useDatabaseOperations] userId is missing, skipping cell update');
         return undefined;
       }
-      const stored = propertyId === 'title' && !Array.isArray(value) ? toRichText(String(value ?? '')) : value;
+      const stored = toStoredValue(propertyId, value);
       const save = async () => {
         if (!row.database_id) throw new Error('Database row is missing database_id reference');
         return DatabaseService.updateRowProperties(rowId, {

@@ -2,6 +2,7 @@ import { trackAccountSave } from '../../core/accountSaves';
 import { ApiError, apiRequest } from '../../core/backend/apiRequest';
 import { BackendClient } from '../../core/backend/BackendClient';
 import { joinChosenEntries } from '../../database/engine/values/chosenEntries';
+import { toRichText } from '../../database/engine/values/text';
 import { joinTypedTexts } from '../../database/engine/values/typedTexts';
 import type { RowProperties } from '../../shared/databaseTypes';
 import { asRecord } from '../../shared/json';
@@ -88,6 +89,10 @@ export async function changeStoredProperties(
   }
   throw new Error('Somebody else keeps changing this. Wait a moment and try again.');
 }
+
+/** A typed title is stored like one that another screen has written. */
+export const toStoredValue = (propertyId: string, value: unknown): unknown =>
+  propertyId === 'title' && !Array.isArray(value) ? toRichText(String(value ?? '')) : value;
 
 /**
  * Reading what is stored takes an answer, for which a closing window has no time. What is sent here is written again in

@@ -1,6 +1,7 @@
 import { registerAccountCache } from '../../../core/accountCaches';
 import { setLeaveGuard } from '../../../data/autosave/leaveGuard';
 import { RECONNECT_INTERVAL_MS } from '../../../data/autosave/reconnect';
+import { sendBeforeClosing, toStoredValue } from '../../../data/databases/rowWrites';
 import type { CellId } from '../stores/editStore';
 import type { CellEdit, RowStore } from '../stores/rowStore';
 
@@ -32,6 +33,16 @@ function resendAll(): void {
   for (const { resend } of [...unsaved.values()]) resend?.();
 }
 
+/** A window that closes sees no save end, and sends none that waits for another one. */
+function sendLast(isGone: boolean): void {
+  if (!isGone) return;
+  for (const { rowId, propertyId, edit } of unsaved.values()) {
+    const { value, origin } = edit;
+    const typedOver = origin && { [propertyId]: origin };
+    sendBeforeClosing(rowId, { [propertyId]: toStoredValue(propertyId, value) }, typedOver);
+  }
+}
+
 export const findUnsavedCell = (cell: CellId): CellEdit | undefined => unsaved.get(keyOf(cell))?.edit;
 
 /** Whether a value that could not be saved is sent again by itself. */
@@ -41,7 +52,7 @@ export const isSentLater = (cell: CellId): boolean => unsaved.get(keyOf(cell))?.
 export function setUnsavedCell(origin: RowStore, cell: CellId, edit: CellEdit | null, resend?: () => void): void {
   if (edit) unsaved.set(keyOf(cell), { ...cell, edit, resend });
   else unsaved.delete(keyOf(cell));
-  setLeaveGuard(unsaved, unsaved.size > 0);
+  setLeaveGuard(unsaved, unsaved.size > 0, sendLast);
   for (const rows of new Set([origin, ...screens])) rows.setEdit(cell.rowId, cell.propertyId, edit);
   if (!resend) return;
   timer ??= setTimeout(resendAll, RECONNECT_INTERVAL_MS);
