@@ -104,6 +104,8 @@ export interface PageRecord {
   children?: BlockRecord[];
   /** The client's own stamp of a copy with unsaved or just saved edits; never sent. */
   _localSyncTimestamp?: number;
+  /** Of the text as the server sent it, before anything was laid over it; never sent. */
+  _textDigest?: string;
 }
 
 export interface Teamspace {

@@ -358,10 +358,8 @@ export async function updatePage(
 /** A window that closes sends its last text beside earlier saves of its own, which may have been stored meanwhile. */
 async function holdsText(sql: Sql, id: string, digests: unknown): Promise<boolean> {
   if (!Array.isArray(digests)) return false;
-  const [page] = await sql.query<{ content: string | null }>('select content from talvo_mindra.blocks where id = $1', [
-    id,
-  ]);
-  return digests.includes(textDigest(page?.content ?? ''));
+  const [page] = await sql.query<BlockRecord>(`select ${PAGE_COLUMNS} from talvo_mindra.blocks where id = $1`, [id]);
+  return page !== undefined && digests.includes(textDigest(toPage(page).content));
 }
 
 /** A page is saved together with its databases: whoever moves one of them locks the pages first, too. */

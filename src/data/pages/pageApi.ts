@@ -6,6 +6,7 @@ import { asRecord, nonEmptyText } from '../../shared/json';
 import { logger } from '../../shared/logger';
 import { mergePageChildrenIntoContent, transformBlockToPage } from '../../shared/pageRecords';
 import type { BlockRecord, JsonRecord, PageRecord } from '../../shared/records';
+import { textDigest } from '../../shared/textDigest';
 import { findUnsavedEdits, finishPageSave } from '../autosave/openSaves';
 import { applyUnsavedEdits } from '../autosave/unsavedEdits';
 
@@ -77,7 +78,8 @@ async function fetchPage(
     retryAfterRefresh,
   });
   if (!reply.ok) throw await failedReply(reply, 'Failed to load page');
-  return reply.json();
+  const page: PageRecord = await reply.json();
+  return { ...page, _textDigest: textDigest(page.content) };
 }
 
 /** One page as the server has it, its child blocks merged into its text; read with `accessToken` when one is given. */

@@ -1,4 +1,6 @@
 import { afterEach, expect, test, vi } from 'vitest';
+import { textDigest } from '../../shared/textDigest';
+import { noteClosing } from '../autosave/leaveGuard';
 import { noteTouchedPage, PageText } from './pageText';
 
 const { getPageViaApi, maybeSingle, subscribeToTable, updatePage } = vi.hoisted(() => ({
@@ -13,6 +15,13 @@ vi.mock('../../core/backend/BackendClient', () => ({
 vi.mock('./pageApi', () => ({ getPageViaApi }));
 vi.mock('./pageWrites', () => ({ updatePage }));
 vi.mock('../live/tableChanges', () => ({ subscribeToTable }));
+const noEditor = {
+  blocks: () => [],
+  loadedRevision: (): string | null => null,
+  loadedDigest: () => '',
+  toContent: () => '',
+  mergeRemote: () => [],
+};
 afterEach(() => {
   vi.useRealTimers();
   vi.unstubAllGlobals();
@@ -21,7 +30,7 @@ afterEach(() => {
 test('text written elsewhere is asked for until the server answers, and no longer once the page is closed', async () => {
   vi.useFakeTimers();
   const mergeRemote = vi.fn(() => []);
-  const editor = { blocks: () => [], loadedRevision: () => null, toContent: () => '', mergeRemote };
+  const editor = { ...noEditor, mergeRemote };
   const close = new PageText('page').open(editor, false);
   const join = () => subscribeToTable.mock.lastCall?.[2]();
   const down = new Error('Bad Gateway');
@@ -43,7 +52,7 @@ test('text written elsewhere is asked for until the server answers, and no longe
 test('the first save of a row builds on the revision that opening it made', async () => {
   const [loaded, touched, saved] = ['2026-01-01T10:00:00Z', '2026-01-02T10:00:00Z', '2026-01-03T10:00:00Z'];
   const text = new PageText('row');
-  text.open({ blocks: () => [], loadedRevision: () => loaded, toContent: () => '', mergeRemote: () => [] }, false);
+  text.open({ ...noEditor, loadedRevision: () => loaded }, false);
   noteTouchedPage('row', touched);
   getPageViaApi.mockReset().mockResolvedValue({ updated_at: touched });
   updatePage.mockResolvedValue({ updated_at: saved });
@@ -53,12 +62,31 @@ test('the first save of a row builds on the revision that opening it made', asyn
   expect(getPageViaApi).toHaveBeenCalledTimes(1);
 });
 
+test('a window that closes does not read a newer revision first, but names the texts that it knows', async () => {
+  const [loaded, touched] = ['2026-01-01T10:00:00Z', '2026-01-02T10:00:00Z'];
+  const text = new PageText('closing');
+  const loadedDigest = () => 'old';
+  text.open({ ...noEditor, loadedRevision: () => loaded, loadedDigest, toContent: () => 'new' }, false);
+  noteTouchedPage('closing', touched);
+  getPageViaApi.mockReset();
+  updatePage.mockReset().mockResolvedValue({ updated_at: touched });
+  noteClosing();
+  await text.save({ content: '' });
+  await text.saveLast({ block_changes: {} });
+  const digest = textDigest('new');
+  expect(updatePage.mock.calls.map(([, patch]) => patch)).toEqual([
+    { content: 'new', expected_updated_at: loaded, expected_texts: ['old', ''] },
+    { content: 'new', expected_updated_at: touched, expected_texts: [digest, digest], block_changes: {} },
+  ]);
+  expect(getPageViaApi).not.toHaveBeenCalled();
+});
+
 test('text that arrives while this window saves its own is not taken for words of another one', async () => {
   vi.useFakeTimers();
   const [loaded, saved] = ['2026-01-01T10:00:00Z', '2026-01-02T10:00:00Z'];
   const mergeRemote = vi.fn(() => []);
   const text = new PageText('page');
-  const close = text.open({ blocks: () => [], loadedRevision: () => loaded, toContent: () => '', mergeRemote }, false);
+  const close = text.open({ ...noEditor, loadedRevision: () => loaded, mergeRemote }, false);
   const answerAfter = (delay: number) => () =>
     new Promise((resolve) => setTimeout(() => resolve({ updated_at: saved }), delay));
   getPageViaApi.mockReset().mockImplementation(answerAfter(2000));
@@ -79,7 +107,7 @@ test('a window that somebody returns to asks for text that it has not heard of',
   vi.stubGlobal('window', page);
   vi.stubGlobal('document', Object.assign(new EventTarget(), { visibilityState: 'visible' }));
   const [loaded, newer] = ['2026-01-01T10:00:00Z', '2026-01-02T10:00:00Z'];
-  const editor = { blocks: () => [], loadedRevision: () => loaded, toContent: () => '', mergeRemote: () => [] };
+  const editor = { ...noEditor, loadedRevision: () => loaded };
   const close = new PageText('page').open(editor, false);
   getPageViaApi.mockReset().mockResolvedValue({ updated_at: newer });
   const requests = async (updated_at: string) => {
@@ -96,7 +124,7 @@ test('a window that somebody returns to asks for text that it has not heard of',
 test('text that was written between the reading of a page and the joining of its channel is asked for', async () => {
   vi.useFakeTimers();
   const [loaded, newer] = ['2026-01-01T10:00:00Z', '2026-01-02T10:00:00Z'];
-  const editor = { blocks: () => [], loadedRevision: () => loaded, toContent: () => '', mergeRemote: () => [] };
+  const editor = { ...noEditor, loadedRevision: () => loaded };
   getPageViaApi.mockReset().mockResolvedValue({ updated_at: newer });
   for (const [updated_at, requests] of [
     [loaded, 0],
@@ -117,7 +145,7 @@ test('a name that every window shows by itself is no edit of any of them', async
   const line = (words: string) => ({ id: 'a', type: 'paragraph', children: [{ text: words }] });
   const mergeRemote = vi.fn(() => []);
   const text = new PageText('page');
-  const editor = { blocks: () => [line('Old')], loadedRevision: () => loaded, toContent: () => '', mergeRemote };
+  const editor = { ...noEditor, blocks: () => [line('Old')], loadedRevision: () => loaded, mergeRemote };
   const close = text.open(editor, false);
   text.showAdapted((block) => (JSON.stringify(block).includes('Old') ? line('New') : block));
   getPageViaApi.mockReset().mockResolvedValue({ updated_at: newer, content: JSON.stringify([line('Old')]) });

@@ -4,6 +4,7 @@ import { asRecord, isPlainRecord } from '../../shared/json';
 import { logger } from '../../shared/logger';
 import type { EditorBlock, JsonRecord, PageRecord } from '../../shared/records';
 import { textDigest } from '../../shared/textDigest';
+import { mayBeClosing } from '../autosave/leaveGuard';
 import { subscribeToTable, type TableChange } from '../live/tableChanges';
 import { getPageViaApi } from './pageApi';
 import { isUpdateConflict, updatePage } from './pageWrites';
@@ -15,6 +16,8 @@ export interface OpenText {
   blocks(): Blocks;
   /** The server's revision with which the text was loaded, where that is known. */
   loadedRevision(): string | null;
+  /** The digest of the text that was loaded. */
+  loadedDigest(): string;
   /** Blocks as they are stored. */
   toContent(blocks: Blocks): string;
   /**
@@ -68,8 +71,9 @@ export class PageText {
   #announced: string | null = null;
   /** Texts whose save failed, but may have been stored with only the answer lost. */
   #unanswered: Blocks[] = [];
-  /** What the latest save brings or brought. */
-  #sent: Blocks = [];
+  /** Digests of the text that the server held when this window last knew, and of what the latest save brings. */
+  #stored = '';
+  #sent = '';
   #adapt: Adapt | null = null;
   #isSaving = false;
   #isOpen = false;
@@ -109,6 +113,7 @@ export class PageText {
     this.#unanswered = [];
     this.#common = this.#editor?.blocks() ?? [];
     this.#revision = this.#editor?.loadedRevision() ?? null;
+    this.#stored = this.#editor?.loadedDigest() ?? '';
   }
 
   /**
@@ -128,13 +133,20 @@ export class PageText {
     try {
       for (let attempt = 1; ; attempt += 1) {
         const wasTouched = lastTouch?.pageId === this.pageId && isLater(lastTouch.revision, this.#revision);
-        if (this.#revision === null || wasTouched) await this.#catchUp(editor);
+        const isClosing = mayBeClosing();
+        if (this.#revision === null || (wasTouched && !isClosing)) await this.#catchUp(editor);
         const blocks = editor.blocks();
-        const text = { content: editor.toContent(blocks), expected_updated_at: this.#revision };
-        this.#sent = blocks;
+        const text = {
+          content: editor.toContent(blocks),
+          expected_updated_at: this.#revision,
+          // There is no time to read what made the revision a new one, which may have been a value of the page.
+          ...(isClosing && { expected_texts: this.#knownTexts(editor) }),
+        };
+        this.#sent = textDigest(text.content);
         try {
           const page = await updatePage(this.pageId, { ...patch, ...text, ...blockChanges() });
           this.#common = blocks;
+          this.#stored = this.#sent;
           this.#unanswered = [];
           this.#revision = page.updated_at;
           return page;
@@ -157,10 +169,15 @@ export class PageText {
   async saveLast(blockChanges: JsonRecord): Promise<void> {
     const editor = this.#editor;
     if (!editor || this.#revision === null) return;
-    const known = [this.#common, this.#sent, ...this.#unanswered].map((text) => textDigest(editor.toContent(text)));
-    const expected = { expected_updated_at: this.#revision, expected_texts: known };
+    const expected = { expected_updated_at: this.#revision, expected_texts: this.#knownTexts(editor) };
     await updatePage(this.pageId, { content: editor.toContent(editor.blocks()), ...expected, ...blockChanges });
   }
+
+  /** Digests of the texts that the server may hold, unless others have written in the page. */
+  #knownTexts = (editor: OpenText): string[] => [
+    ...[this.#stored, this.#sent],
+    ...this.#unanswered.map((blocks) => textDigest(editor.toContent(blocks))),
+  ];
 
   /** The earliest are kept: once the connection is gone, later saves do not arrive at all. */
   #noteUnanswered(blocks: Blocks): void {
@@ -179,6 +196,7 @@ export class PageText {
     const shown = this.#adapt ? adaptContent(stored, this.#adapt) : stored;
     this.#common = editor.mergeRemote(shown, this.#common, this.#unanswered);
     this.#revision = stored.updated_at;
+    this.#stored = stored._textDigest ?? '';
   }
 
   #hear = ({ new: now, old }: TableChange): void => {

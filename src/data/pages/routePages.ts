@@ -48,8 +48,8 @@ export function hydrateRoutePage(
 /** A page as lists hold it: without its text, and without what only its editor needs. */
 export function toPageSummary(page: LoadedPage): PageRecord {
   if (!('content' in page || 'children' in page || '_localSyncTimestamp' in page)) return page;
-  const { content, children, _localSyncTimestamp, _routeHydratedAt, _routeRequestStartedAt, _textRevision, ...rest } =
-    page;
+  const { content, children, _localSyncTimestamp, _textDigest, ...listed } = page;
+  const { _routeHydratedAt, _routeRequestStartedAt, _textRevision, ...rest } = listed;
   const { content: _copy, ...properties } = page.properties ?? {};
   return { ...rest, properties };
 }

@@ -4,6 +4,7 @@ import type { OpenText } from '../../data/pages/pageText';
 import type { LoadedPage } from '../../data/pages/routePages';
 import { isBlockContentEmpty } from '../../shared/blockContent';
 import type { EditorBlock, PageRecord } from '../../shared/records';
+import { textDigest } from '../../shared/textDigest';
 import { areSameBlocks, blocksToJson, diffBlockLists } from '../model/blockIdentity';
 import { mergeBlocks, withKnownIds, withoutRepeatedDatabases } from '../model/mergeBlocks';
 import { blocksOfPage, prepareBlocks } from '../model/pageBlocks';
@@ -32,6 +33,7 @@ export class OpenPage {
   private seenContent: unknown;
   private seenRouteStamp: unknown;
   private textRevision: string | null;
+  private loadedDigest: string;
 
   constructor(
     page: LoadedPage,
@@ -47,6 +49,7 @@ export class OpenPage {
     this.seenContent = page.content;
     this.seenRouteStamp = page._routeHydratedAt;
     this.textRevision = page._textRevision ?? null;
+    this.loadedDigest = page._textDigest ?? textDigest(page.content);
     this.addStoredIds(page);
   }
 
@@ -85,6 +88,7 @@ export class OpenPage {
   readonly text: OpenText = {
     blocks: () => this.editor.blocks,
     loadedRevision: () => this.textRevision,
+    loadedDigest: () => this.loadedDigest,
     toContent: blocksToJson,
     mergeRemote: (page, confirmed, unanswered) => {
       const stored = withKnownIds(prepareBlocks(page.content), confirmed, page.content ?? '');
@@ -118,6 +122,7 @@ export class OpenPage {
     const blocks = blocksOfPage(page);
     if (blocksToJson(blocks) !== blocksToJson(this.editor.blocks)) this.editor.replaceBlocks(blocks);
     this.textRevision = page._textRevision ?? null;
+    this.loadedDigest = page._textDigest ?? textDigest(page.content);
     this.host.onTextLoaded();
   }
 
