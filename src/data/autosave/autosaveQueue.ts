@@ -245,7 +245,10 @@ export class AutosaveQueue {
   /** The window closes, and will not see the running save end. One that stays open would not know what was stored. */
   sendLastText(): void {
     const edits = this.#isSaving ? this.unsavedEdits() : null;
-    if (edits?.page?.content === undefined) return;
+    const { content, ...fields } = edits?.page ?? {};
+    // The running save may come last, and be refused with all that it brings.
+    if (fields.typed_over) this.#services.savePage(this.pageId, fields).catch(() => {});
+    if (!edits || content === undefined) return;
     const written = edits.blocks.flatMap(({ operation, ...block }) =>
       operation === 'delete' ? [] : { ...block, operation },
     );

@@ -4,7 +4,7 @@ import { BackendClient } from '../../core/backend/BackendClient';
 import { type OpenText, PageText } from '../pages/pageText';
 import { type AutosaveClock, AutosaveQueue, type AutosaveServices, PAGE_GONE } from './autosaveQueue';
 import { type BlockChanges, blockWriter, finishBlockChanges, toPagePatch } from './blockWriter';
-import { noteClosing, setLeaveGuard } from './leaveGuard';
+import { isLastEvent, noteClosing, setLeaveGuard } from './leaveGuard';
 import { registerPageSave, removePageSave } from './openSaves';
 import type { UnsavedEdits } from './unsavedEdits';
 
@@ -152,8 +152,8 @@ function watchWindow(): void {
   document.addEventListener('visibilitychange', () => document.visibilityState === 'hidden' && saveBeforeClosing());
   window.addEventListener('beforeunload', saveBeforeClosing);
   window.addEventListener('pagehide', saveBeforeClosing);
-  window.addEventListener('pagehide', () => {
-    for (const queue of queues.keys()) queue.sendLastText();
+  window.addEventListener('pagehide', (event) => {
+    if (isLastEvent(event)) for (const queue of queues.keys()) queue.sendLastText();
   });
 }
 

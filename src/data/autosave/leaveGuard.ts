@@ -12,10 +12,14 @@ export function noteClosing(): void {
   });
 }
 
-function saveOpenFields({ type }: Event): void {
-  if (type === 'visibilitychange' && document.visibilityState === 'visible') return;
+/** Whether the window is gone for good. Some browsers keep one for "Back", and it then goes on. */
+export const isLastEvent = (event: Event): boolean =>
+  event.type === 'pagehide' && 'persisted' in event && !event.persisted;
+
+function saveOpenFields(event: Event): void {
+  if (event.type === 'visibilitychange' && document.visibilityState === 'visible') return;
   noteClosing();
-  for (const save of reasons.values()) save?.(type === 'pagehide');
+  for (const save of reasons.values()) save?.(isLastEvent(event));
 }
 
 function askBeforeUnload(event: BeforeUnloadEvent): void {

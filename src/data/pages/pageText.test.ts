@@ -75,7 +75,7 @@ test('a window that closes does not read a newer revision first, but names the t
   await text.saveLast({ block_changes: {} });
   const digest = textDigest('new');
   expect(updatePage.mock.calls.map(([, patch]) => patch)).toEqual([
-    { content: 'new', expected_updated_at: loaded, expected_texts: ['old', ''] },
+    { content: 'new', expected_updated_at: loaded, expected_texts: ['old', digest] },
     { content: 'new', expected_updated_at: touched, expected_texts: [digest, digest], block_changes: {} },
   ]);
   expect(getPageViaApi).not.toHaveBeenCalled();

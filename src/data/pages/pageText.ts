@@ -136,13 +136,14 @@ export class PageText {
         const isClosing = mayBeClosing();
         if (this.#revision === null || (wasTouched && !isClosing)) await this.#catchUp(editor);
         const blocks = editor.blocks();
+        const content = editor.toContent(blocks);
+        this.#sent = textDigest(content);
         const text = {
-          content: editor.toContent(blocks),
+          content,
           expected_updated_at: this.#revision,
           // There is no time to read what made the revision a new one, which may have been a value of the page.
           ...(isClosing && { expected_texts: this.#knownTexts(editor) }),
         };
-        this.#sent = textDigest(text.content);
         try {
           const page = await updatePage(this.pageId, { ...patch, ...text, ...blockChanges() });
           this.#common = blocks;
@@ -175,7 +176,8 @@ export class PageText {
 
   /** Digests of the texts that the server may hold, unless others have written in the page. */
   #knownTexts = (editor: OpenText): string[] => [
-    ...[this.#stored, this.#sent],
+    this.#stored,
+    this.#sent,
     ...this.#unanswered.map((blocks) => textDigest(editor.toContent(blocks))),
   ];
 

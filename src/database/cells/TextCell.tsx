@@ -28,8 +28,9 @@ export function TextCell(props: CellProps) {
 /** A line that is copied as a whole, such as a cell of a spreadsheet, ends with a break. */
 function pasteLine(event: ClipboardEvent): void {
   const [, line] = /^(.+)\r?\n$/.exec(event.clipboardData.getData('text/plain')) ?? [];
-  if (line) event.preventDefault();
-  if (line) document.execCommand('insertText', false, line);
+  if (!line) return;
+  event.preventDefault();
+  document.execCommand('insertText', false, line);
 }
 
 function LiveText({ text, ...props }: CellProps & { text: string }) {

@@ -75,7 +75,8 @@ export default function PagePropertiesPanel({
     const press = new AbortController();
     const endPress = () => {
       press.abort();
-      setTimeout(onRequestClose);
+      // The click of a tap comes a moment after the finger has left.
+      setTimeout(onRequestClose, 100);
     };
     for (const end of ['pointerup', 'pointercancel']) window.addEventListener(end, endPress, press);
   });

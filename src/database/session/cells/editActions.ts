@@ -48,10 +48,8 @@ export function createEditActions({
     const { draft } = edit.getState();
     if (!draft) return;
     const { rowId, propertyId, value } = draft;
-    before = {
-      ...{ rowId, propertyId, saved: value },
-      value: before && !isChangedElsewhere(before) ? before.value : heldValueOf(draft),
-    };
+    const earlier = before && !isChangedElsewhere(before) ? before.value : heldValueOf(draft);
+    before = { rowId, propertyId, value: earlier, saved: value };
     void saveCell(rowId, propertyId, value, { isQuiet: true });
   }
 
