@@ -99,7 +99,8 @@ export async function apiFetch(path: string, options: ApiFetchOptions = {}): Pro
       body: isRaw ? body : body === undefined ? undefined : JSON.stringify(body),
     };
     const length = typeof request.body === 'string' ? request.body.length : 0;
-    await connectionsReplaced();
+    // A window that closes has no time to wait.
+    if (!rest.keepalive) await connectionsReplaced();
     if (onUploadProgress) return sendWithProgress(url, { ...request, signal, isRepeatable }, onUploadProgress);
     const sendOnce = (init: RequestInit) => fetch(url, { credentials: 'include', ...request, ...init });
     if (isSave) return sendSave(sendOnce, request.body, signal);

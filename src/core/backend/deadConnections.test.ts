@@ -1,6 +1,8 @@
 // @vitest-environment happy-dom
 import type { RealtimeClient } from '@supabase/supabase-js';
 import { expect, it, vi } from 'vitest';
+import { apiFetch } from './apiRequest';
+import { replaceDeadConnections } from './connections';
 import { replaceDeadChannels } from './liveChannels';
 
 it('replaces a connection that does not answer, one that outlived a sleep, and a long attempt to connect', async () => {
@@ -60,4 +62,29 @@ it('replaces a connection that does not answer, one that outlived a sleep, and a
   stop();
   vi.useRealTimers();
   vi.unstubAllGlobals();
+});
+
+it('holds requests back while it replaces connections, but not those of a window that closes', async () => {
+  vi.useFakeTimers({ now: Date.now() + 600_000 });
+  const sent: string[] = [];
+  vi.stubGlobal('fetch', async (url: URL | string, { method, signal }: RequestInit) => {
+    if (method !== 'HEAD') sent.push(String(url).replace(/.*\//, ''));
+    else await new Promise((_resolve, reject) => signal?.addEventListener('abort', reject));
+    return new Response('{}');
+  });
+  vi.spyOn(AbortSignal, 'timeout').mockImplementation((delay) => {
+    const lost = new AbortController();
+    setTimeout(() => lost.abort(), delay);
+    return lost.signal;
+  });
+  void replaceDeadConnections();
+  const waiting = apiFetch('/waiting', { method: 'PUT', accessToken: 'token' });
+  await apiFetch('/closing', { method: 'PUT', accessToken: 'token', keepalive: true });
+  expect(sent).toEqual(['closing']);
+  await vi.advanceTimersByTimeAsync(1000);
+  await waiting;
+  expect(sent).toEqual(['closing', 'waiting']);
+  vi.useRealTimers();
+  vi.unstubAllGlobals();
+  vi.restoreAllMocks();
 });

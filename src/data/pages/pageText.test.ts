@@ -13,7 +13,7 @@ vi.mock('../../core/backend/BackendClient', () => ({
   BackendClient: { from: () => ({ select: () => ({ eq: () => ({ maybeSingle }) }) }) },
 }));
 vi.mock('./pageApi', () => ({ getPageViaApi }));
-vi.mock('./pageWrites', () => ({ updatePage }));
+vi.mock('./pageWrites', () => ({ isUpdateConflict: (error: unknown) => error === 'conflict', updatePage }));
 vi.mock('../live/tableChanges', () => ({ subscribeToTable }));
 const noEditor = {
   blocks: () => [],
@@ -60,6 +60,20 @@ test('the first save of a row builds on the revision that opening it made', asyn
   await text.save({ content: '' });
   expect(updatePage.mock.calls.map(([, patch]) => patch.expected_updated_at)).toEqual([touched, saved]);
   expect(getPageViaApi).toHaveBeenCalledTimes(1);
+});
+
+test('a window that closes after a refused save does not wait for what made the page a new one', async () => {
+  const text = new PageText('refused');
+  const [loaded, unknown] = ['2026-01-01T10:00:00Z', '1970-01-01T00:00:00.000Z'];
+  const editor = { ...noEditor, loadedRevision: () => loaded, loadedDigest: () => 'old', toContent: () => 'new' };
+  text.open(editor, false);
+  getPageViaApi.mockReset().mockReturnValue(new Promise(() => {}));
+  updatePage.mockReset().mockRejectedValueOnce('conflict').mockResolvedValue({ updated_at: loaded });
+  void text.save({ content: '' });
+  await vi.waitFor(() => expect(getPageViaApi).toHaveBeenCalled());
+  await text.saveLast({});
+  const expected_texts = ['old', textDigest('new')];
+  expect(updatePage.mock.lastCall?.[1]).toEqual({ content: 'new', expected_updated_at: unknown, expected_texts });
 });
 
 test('a window that closes does not read a newer revision first, but names the texts that it knows', async () => {

@@ -31,6 +31,8 @@ const MOST_ATTEMPTS = 5;
 const MOST_UNANSWERED = 20;
 const FOLLOW_DELAY_MS = 300;
 const LONGEST_FOLLOW_DELAY_MS = 30_000;
+/** No page has it, so that the server goes by the text alone. */
+const UNKNOWN_REVISION = new Date(0).toISOString();
 
 /** When the text of a changed row was last edited, if that was the latest edit of the page. */
 function latestTextEdit(row: JsonRecord): unknown {
@@ -134,13 +136,13 @@ export class PageText {
       for (let attempt = 1; ; attempt += 1) {
         const wasTouched = lastTouch?.pageId === this.pageId && isLater(lastTouch.revision, this.#revision);
         const isClosing = mayBeClosing();
-        if (this.#revision === null || (wasTouched && !isClosing)) await this.#catchUp(editor);
+        if (!isClosing && (this.#revision === null || wasTouched)) await this.#catchUp(editor);
         const blocks = editor.blocks();
         const content = editor.toContent(blocks);
         this.#sent = textDigest(content);
         const text = {
           content,
-          expected_updated_at: this.#revision,
+          expected_updated_at: this.#revision ?? UNKNOWN_REVISION,
           // There is no time to read what made the revision a new one, which may have been a value of the page.
           ...(isClosing && { expected_texts: this.#knownTexts(editor) }),
         };
@@ -169,8 +171,11 @@ export class PageText {
    */
   async saveLast(blockChanges: JsonRecord): Promise<void> {
     const editor = this.#editor;
-    if (!editor || this.#revision === null) return;
-    const expected = { expected_updated_at: this.#revision, expected_texts: this.#knownTexts(editor) };
+    if (!editor) return;
+    const expected = {
+      expected_updated_at: this.#revision ?? UNKNOWN_REVISION,
+      expected_texts: this.#knownTexts(editor),
+    };
     await updatePage(this.pageId, { content: editor.toContent(editor.blocks()), ...expected, ...blockChanges });
   }
 
