@@ -1,7 +1,7 @@
 import { afterEach, expect, test, vi } from 'vitest';
 import { textDigest } from '../../shared/textDigest';
 import { noteClosing } from '../autosave/leaveGuard';
-import { noteTouchedPage, PageText } from './pageText';
+import { noteTouchedPage, type OpenText, PageText } from './pageText';
 
 const { getPageViaApi, maybeSingle, subscribeToTable, updatePage } = vi.hoisted(() => ({
   maybeSingle: vi.fn(async (): Promise<unknown> => ({ data: null })),
@@ -21,6 +21,7 @@ const noEditor = {
   loadedDigest: () => '',
   toContent: () => '',
   mergeRemote: () => [],
+  takeOver: () => {},
 };
 afterEach(() => {
   vi.useRealTimers();
@@ -76,6 +77,30 @@ test('a window that closes after a refused save does not wait for what made the 
   expect(updatePage.mock.lastCall?.[1]).toEqual({ content: 'new', expected_updated_at: unknown, expected_texts });
 });
 
+test('a window that closes does not bring back what another one has taken back', async () => {
+  let shown = 'A';
+  const text = new PageText('page');
+  const mergeRemote = () => {
+    shown = 'AB and others';
+    return [];
+  };
+  const blocks = () => [{ id: shown, type: 'paragraph' }];
+  const toContent: OpenText['toContent'] = ([block]) => String(block?.id);
+  text.open({ ...noEditor, blocks, loadedRevision: () => '2026-01-01', toContent, mergeRemote }, false);
+  shown = 'AB';
+  updatePage.mockReset().mockRejectedValueOnce('stored, but the answer got lost');
+  await text.save({ content: '' }).catch(() => {});
+  // Another window writes, and is merged. Then it takes that back: the server holds the first save again.
+  updatePage.mockRejectedValueOnce('conflict').mockRejectedValueOnce('conflict').mockResolvedValue({});
+  getPageViaApi.mockReset().mockResolvedValueOnce({ updated_at: '2026-01-03', _textDigest: textDigest('AB others') });
+  getPageViaApi.mockReturnValue(new Promise(() => {}));
+  void text.save({ content: '' });
+  await vi.waitFor(() => expect(getPageViaApi).toHaveBeenCalledTimes(2));
+  await text.saveLast({});
+  expect(updatePage.mock.lastCall?.[1].content).toBe('AB and others');
+  expect(updatePage.mock.lastCall?.[1].expected_texts).not.toContain(textDigest('AB'));
+});
+
 test('a window that closes does not read a newer revision first, but names the texts that it knows', async () => {
   const [loaded, touched] = ['2026-01-01T10:00:00Z', '2026-01-02T10:00:00Z'];
   const text = new PageText('closing');
@@ -92,6 +117,11 @@ test('a window that closes does not read a newer revision first, but names the t
     { content: 'new', expected_updated_at: loaded, expected_texts: ['old', digest] },
     { content: 'new', expected_updated_at: touched, expected_texts: [digest, digest], block_changes: {} },
   ]);
+
+  const unread = new PageText('unread');
+  unread.open({ ...noEditor, loadedDigest, toContent: () => 'new' }, false);
+  await unread.save({ content: '' });
+  expect(updatePage.mock.lastCall?.[1].expected_texts).toEqual(['old', digest]);
   expect(getPageViaApi).not.toHaveBeenCalled();
 });
 

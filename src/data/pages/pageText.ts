@@ -25,6 +25,8 @@ export interface OpenText {
    * is one of the `unanswered` ones that this window sent. Gives the stored blocks.
    */
   mergeRemote(stored: PageRecord, common: Blocks, unanswered: readonly Blocks[]): Blocks;
+  /** Shows the text of an earlier editor of the page. */
+  takeOver(blocks: Blocks): void;
 }
 
 const MOST_ATTEMPTS = 5;
@@ -79,12 +81,16 @@ export class PageText {
   #adapt: Adapt | null = null;
   #isSaving = false;
   #isOpen = false;
+  /** What others wrote was taken in after the editor closed. */
+  #hasMergedClosed = false;
   #timer: ReturnType<typeof setTimeout> | undefined;
 
   constructor(private readonly pageId: string) {}
 
   /** An editor shows the text. With `hasUnsaved`, it took over edits that the server does not have yet. */
   open(editor: OpenText, hasUnsaved: boolean): () => void {
+    if (hasUnsaved && this.#hasMergedClosed && this.#editor) editor.takeOver(this.#editor.blocks());
+    this.#hasMergedClosed = false;
     this.#editor = editor;
     this.#isOpen = true;
     if (!hasUnsaved) this.markSynced();
@@ -129,14 +135,15 @@ export class PageText {
 
   /** `blockChanges` gives further fields of each request, at the moment when the text is read. */
   save = async (patch: JsonRecord, blockChanges: () => JsonRecord = () => ({})): Promise<PageRecord> => {
-    const editor = this.#editor;
-    if (!editor || patch.content === undefined) return updatePage(this.pageId, { ...patch, ...blockChanges() });
+    if (!this.#editor || patch.content === undefined) return updatePage(this.pageId, { ...patch, ...blockChanges() });
     this.#isSaving = true;
     try {
       for (let attempt = 1; ; attempt += 1) {
         const wasTouched = lastTouch?.pageId === this.pageId && isLater(lastTouch.revision, this.#revision);
         const isClosing = mayBeClosing();
-        if (!isClosing && (this.#revision === null || wasTouched)) await this.#catchUp(editor);
+        if (!isClosing && (this.#revision === null || wasTouched)) await this.#catchUp();
+        // The page may have been left and opened again meanwhile.
+        const editor = this.#editor;
         const blocks = editor.blocks();
         const content = editor.toContent(blocks);
         this.#sent = textDigest(content);
@@ -191,7 +198,7 @@ export class PageText {
     if (this.#unanswered.length < MOST_UNANSWERED && !this.#unanswered.includes(blocks)) this.#unanswered.push(blocks);
   }
 
-  async #catchUp(editor: OpenText, mayMerge = () => true): Promise<void> {
+  async #catchUp(mayMerge = () => true): Promise<void> {
     const stored = await getPageViaApi(this.pageId);
     if (!mayMerge()) {
       // It may hold what is being saved now, which would look like the words of another window.
@@ -201,9 +208,14 @@ export class PageText {
     // It was read before the last save of this window.
     if (isLater(this.#revision, stored.updated_at)) return;
     const shown = this.#adapt ? adaptContent(stored, this.#adapt) : stored;
-    this.#common = editor.mergeRemote(shown, this.#common, this.#unanswered);
+    this.#common = this.#editor?.mergeRemote(shown, this.#common, this.#unanswered) ?? [];
+    this.#hasMergedClosed ||= !this.#isOpen;
     this.#revision = stored.updated_at;
+    if (stored._textDigest === this.#stored) return;
     this.#stored = stored._textDigest ?? '';
+    // If the server holds them later, another window has taken back what it wrote.
+    this.#unanswered = [];
+    this.#sent = '';
   }
 
   #hear = ({ new: now, old }: TableChange): void => {
@@ -235,7 +247,7 @@ export class PageText {
     clearTimeout(this.#timer);
     this.#timer = setTimeout(() => {
       if (!this.#editor || this.#isSaving) return;
-      this.#catchUp(this.#editor, () => !this.#isSaving).catch((error: unknown) => {
+      this.#catchUp(() => !this.#isSaving).catch((error: unknown) => {
         logger.warn('[PageText] What others wrote could not be read yet:', this.pageId, error);
         // No further notice may come, so the window would keep its old text.
         if (this.#isOpen) this.#followSoon(Math.min(2 * delayMs, LONGEST_FOLLOW_DELAY_MS));

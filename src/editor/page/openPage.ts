@@ -110,6 +110,9 @@ export class OpenPage {
       if (stored.some((block) => this.isOutdatedRemoval(block, common))) this.editor.forgetHistory();
       return stored;
     },
+    takeOver: (blocks) => {
+      if (blocksToJson(blocks) !== blocksToJson(this.editor.blocks)) this.editor.replaceBlocks([...blocks]);
+    },
   };
 
   /** A synced block that was removed here, and written in elsewhere before the server learned of that. */

@@ -1,0 +1,90 @@
+import { afterEach, expect, test, vi } from 'vitest';
+import { holdAutosaveQueue, openAutosaveQueue, pageTextOf } from '../../data/autosave/autosaveQueues';
+import { mergePageChildrenIntoContent } from '../../shared/pageRecords';
+import type { EditorBlock, JsonRecord, PageRecord } from '../../shared/records';
+import { textDigest } from '../../shared/textDigest';
+import { getBlockPlainText } from '../model/plainText';
+import { OpenPage } from './openPage';
+
+const server = vi.hoisted(() => ({ content: '', updated_at: '', children: [] as JsonRecord[] }));
+const answered = vi.hoisted(() => () => new Promise((resolve) => setTimeout(resolve, 500)));
+
+vi.mock('../../core/backend/BackendClient', () => ({
+  BackendClient: {
+    auth: { ensureFreshSession: async () => ({ data: { session: null } }) },
+    from: () => ({ select: () => ({ eq: () => ({ maybeSingle: async () => ({ data: null }) }) }) }),
+  },
+}));
+vi.mock('../../data/live/tableChanges', () => ({ subscribeToTable: () => () => {} }));
+vi.mock('../../data/pages/pageApi', () => ({ getPageViaApi: () => answered().then(storedPage), pagePath: String }));
+vi.mock('../../data/pages/pageWrites', () => ({
+  isUpdateConflict: (error: unknown) => error === 'conflict',
+  updatePage: async (_id: string, { content, expected_updated_at }: JsonRecord) => {
+    await answered();
+    if (expected_updated_at !== server.updated_at) throw 'conflict';
+    store(String(content));
+    return { updated_at: server.updated_at, block_changes_saved: true };
+  },
+}));
+afterEach(() => vi.useRealTimers());
+
+const line = (id: string, text: string) => ({ id, type: 'paragraph', children: [{ text }] });
+const textOf = (blocks: readonly EditorBlock[]) => blocks.map(getBlockPlainText).join(' | ');
+
+function store(content: string): void {
+  Object.assign(server, { content, updated_at: new Date(Date.parse(server.updated_at) + 1000).toISOString() });
+}
+
+/** The page as it is loaded. */
+function storedPage(): PageRecord {
+  const { children, ...text } = server;
+  const page = { id: 'page', type: 'page', title: 'Plan', metadata: {}, properties: {}, ...text };
+  const loaded = { ...page, _textRevision: server.updated_at, _textDigest: textDigest(server.content) };
+  // Only these fields are used.
+  return mergePageChildrenIntoContent(loaded as unknown as PageRecord, children as never);
+}
+
+function open(page: PageRecord) {
+  const queue = openAutosaveQueue('page', 'ann');
+  const { editor, text } = new OpenPage(page, {
+    page: () => page,
+    queue: () => queue,
+    databases: () => ({ moveToTrash: async () => true, restoreFromTrash: async () => {}, moveBelow: async () => {} }),
+    isBusy: () => queue.getState().pendingCount > 0 || queue.getState().isSaving,
+    onTextLoaded: () => pageTextOf(queue)?.markSynced(),
+    isLocked: () => false,
+    notify: () => {},
+    focusBlockElement: () => {},
+    selectText: () => {},
+    showBlocks: () => {},
+    hasFocus: () => true,
+    isWriting: () => true,
+    onPageChanged: () => {},
+  });
+  return { editor, close: holdAutosaveQueue(queue, 'ann', text) };
+}
+
+test.each([
+  ['while its save is refused', 100, false],
+  ['while the words of others are read', 700, true],
+  ['while the merged text is sent', 1100, true],
+])('a page that is left and opened again %s keeps the words of others', async (_when, awayMs, hasRows) => {
+  vi.useFakeTimers();
+  const row = { id: 'a', type: 'paragraph', parent_id: 'page', properties: { children: [{ text: 'one' }] } };
+  Object.assign(server, { updated_at: '2026-01-01T00:00:00.000Z', children: hasRows ? [row] : [] });
+  store(JSON.stringify([line('a', 'one'), line('b', 'two')]));
+  const page = storedPage();
+  const first = open(page);
+  first.editor.handleBlockChange('a', { children: [{ text: 'one mine' }] });
+  const shown = { ...page, content: JSON.stringify(first.editor.blocks) };
+  store(JSON.stringify([line('a', 'one'), line('b', 'two theirs')]));
+  first.close();
+  await vi.advanceTimersByTimeAsync(awayMs);
+  const second = open(shown);
+  await vi.advanceTimersByTimeAsync(20_000);
+  second.editor.handleBlockChange('a', { children: [{ text: 'one mine more' }] });
+  await vi.advanceTimersByTimeAsync(20_000);
+  expect(textOf(second.editor.blocks)).toBe('one mine more | two theirs');
+  expect(textOf(JSON.parse(server.content))).toBe('one mine more | two theirs');
+  second.close();
+});
