@@ -6,7 +6,7 @@ import type {
   TimeContext,
 } from '../../../shared/databaseTypes';
 import { lookupTable } from '../../../shared/objects';
-import { isComputedProperty } from '../values/values';
+import { getPropertyOptions, isComputedProperty } from '../values/values';
 import { areEqual, compareValues, toBoolean, toNumber, toText } from './convert';
 import { addDays, daysBetween, FORMULA_FUNCTIONS, finite, IMPLEMENTATIONS, joinTexts } from './functions';
 import { compileNamedOperand, type FormulaContext } from './operands';
@@ -18,6 +18,8 @@ type Run<Scope> = (scope: Scope) => FormulaValue;
 interface Environment<Scope> {
   /** How to read the property of that name or id; undefined when there is none. */
   reference: (name: string) => Run<Scope> | undefined;
+  /** The property itself, where the schema is known. */
+  property?: (name: string) => SchemaProperty | undefined;
   time: TimeContext;
 }
 
@@ -31,12 +33,13 @@ export function compileFormula(
   context: FormulaContext = {},
 ): (row: DatabaseRow) => FormulaValue {
   const compileText = (text: string): Run<DatabaseRow> =>
-    compile(parse(readFormula(text, reference)), { reference, time: context });
+    compile(parse(readFormula(text, reference)), { reference, property, time: context });
+  const property = propertyFinder(schema);
   const reference = referenceTo(
-    byNameAndId(schema, (property) =>
-      property.property_type === 'formula' && isComputedProperty(property)
-        ? nestedFormula(property, compileText)
-        : compileNamedOperand(property, context),
+    byNameAndId(schema, (one) =>
+      one.property_type === 'formula' && isComputedProperty(one)
+        ? nestedFormula(one, compileText)
+        : compileNamedOperand(one, context),
     ),
   );
   return compileText(expression);
@@ -281,13 +284,44 @@ const ORDERS = lookupTable<string, (order: number) => boolean>({
   '>=': (order) => order >= 0,
 });
 
+type ValueKind = 'number' | 'date' | 'checkbox' | 'text';
+
+/** What a property holds; undefined when that depends on more than its type. */
+function kindOf({ property_type: type }: SchemaProperty): ValueKind | undefined {
+  if (type === 'number') return 'number';
+  if (type === 'checkbox') return 'checkbox';
+  if (type === 'date' || type === 'created_time' || type === 'last_edited_time') return 'date';
+  return type === 'formula' || type === 'rollup' || type === 'relation' ? undefined : 'text';
+}
+
+/**
+ * Whether quoted texts on both sides of a comparison name properties, as in `"Start" < "End"`. In `"Status" = "Done"` the
+ * second one is an option, whatever else is called so.
+ */
+export function comparesProperties(
+  { left, right }: Binary,
+  find: (name: string) => SchemaProperty | undefined,
+): boolean {
+  const named = (node: FormulaNode) => {
+    if (node.type === 'PropertyReference') return find(node.name);
+    return node.type === 'Literal' && isQuoted(node) ? find(String(node.value)) : undefined;
+  };
+  const [first, second] = [named(left), named(right)];
+  const kind = first && kindOf(first);
+  if (!first || !second || !kind || kind !== kindOf(second)) return false;
+  if (kind !== 'text') return true;
+  const options = getPropertyOptions(first).map(({ name }) => String(name));
+  return isQuoted(left) && isQuoted(right) && !areEqual(options, second.property_name);
+}
+
 function compileComparison<Scope>(node: Binary, environment: Environment<Scope>): Run<Scope> {
   const { operator } = node;
-  const { time } = environment;
+  const { time, property } = environment;
+  const areNamed = property !== undefined && comparesProperties(node, property);
   // Comparing two fixed texts would be pointless, so in `"Status" = "Done"` the first one names the property.
-  const named = isQuoted(node.right) ? quotedReference(node.left, environment) : undefined;
+  const named = areNamed || isQuoted(node.right) ? quotedReference(node.left, environment) : undefined;
   const left = named ? { read: named } : compileSide(node.left, environment);
-  const right = compileSide(node.right, environment);
+  const right = areNamed ? { read: compileOperandOf(node.right, environment) } : compileSide(node.right, environment);
   if (operator === '=') return (scope) => areEqual(...sides(left, right, scope), time);
   if (operator === '!=') return (scope) => !areEqual(...sides(left, right, scope), time);
   const holds = ORDERS[operator] ?? (() => false);

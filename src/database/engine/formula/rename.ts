@@ -1,5 +1,6 @@
 import type { FormulaNode, FormulaValue, SchemaProperty } from '../../../shared/databaseTypes';
 import {
+  comparesProperties,
   evaluate,
   evaluateExpression,
   expressionOf,
@@ -79,7 +80,8 @@ function findReferences(
         return visit(node.operand, true);
       case 'BinaryExpression': {
         const { left, right } = node;
-        if (!isComparison(node.operator)) return [...visit(left, true), ...visit(right, true)];
+        if (!isComparison(node.operator) || comparesProperties(node, find))
+          return [...visit(left, true), ...visit(right, true)];
         const leftName = left.type === 'Literal' && isQuoted(left) && isQuoted(right) ? String(left.value) : '';
         const leftSide: FormulaNode = find(leftName) ? { type: 'PropertyReference', name: leftName } : left;
         return [

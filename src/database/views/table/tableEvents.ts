@@ -87,9 +87,12 @@ function drawNextHandle(target: Element, { selection }: DatabaseSession): void {
 /** Tab and the arrow keys lead from cell to cell, through the rows and columns that are shown. */
 export function moveByKey(event: KeyboardEvent<HTMLElement>, session: DatabaseSession, columnIds: readonly string[]) {
   const { target, currentTarget, key, shiftKey } = event;
-  if (event.defaultPrevented || event.ctrlKey || event.metaKey || event.altKey || event.nativeEvent.isComposing) return;
+  if (event.defaultPrevented || event.nativeEvent.isComposing) return;
   // Editors that a cell opens beside the table report their keys here as well.
   if (!(target instanceof Element) || !currentTarget.contains(target)) return;
+  // In a number field the browser would count up or down.
+  if (/^Arrow(Up|Down)$/.test(key) && target.matches('[type="number"]')) event.preventDefault();
+  if (event.ctrlKey || event.metaKey || event.altKey) return;
   const { actions, edit, selection } = session;
   const from = cellOf(target);
   const { cell, draft } = edit.getState();
@@ -126,8 +129,7 @@ export function moveByKey(event: KeyboardEvent<HTMLElement>, session: DatabaseSe
     event.preventDefault();
     return;
   }
-  // In a number field the browser would count up.
-  if (next || (key === 'ArrowUp' && target.matches('[type="number"]'))) event.preventDefault();
+  if (next) event.preventDefault();
   if (next === 'new-row') void movePastLastRow(session, from, findNext, event.repeat);
   else if (next && next !== 'stay') actions.moveTo(next);
 }
