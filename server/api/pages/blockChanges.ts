@@ -13,7 +13,7 @@ const blockChanges = z.object({
   remove: z.array(z.string()),
 });
 
-type BlockChanges = z.infer<typeof blockChanges>;
+export type BlockChanges = z.infer<typeof blockChanges>;
 
 export function readBlockChanges(changes: unknown): BlockChanges {
   const { data } = blockChanges.safeParse(changes);

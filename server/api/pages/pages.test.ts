@@ -1,7 +1,10 @@
 import { afterAll, beforeAll, describe, expect, it } from 'vitest';
-import { toListedPage } from '../../../src/shared/pageRecords';
-import type { JsonRecord, PageRecord } from '../../../src/shared/records';
+import { parseBlockList } from '../../../src/shared/blockContent';
+import { asRecord } from '../../../src/shared/json';
+import { mergePageChildrenIntoContent, toListedPage } from '../../../src/shared/pageRecords';
+import type { BlockRecord, JsonRecord, PageRecord } from '../../../src/shared/records';
 import { textDigest } from '../../../src/shared/textDigest';
+import { runsToText } from '../../../src/shared/textRuns';
 import { startTestServer, type TestServer, type TestUser } from '../../testing';
 import { updatePage } from './pages';
 
@@ -79,6 +82,48 @@ describe('saving a page', () => {
       await change({ id }, { content: '["of others"]' });
       expect(await put(id, last)).toBe(409);
     }
+  });
+
+  it.each([
+    ['another line', ['one', 'two', 'end'], ['one', 'two of others', 'end'], ['one more', 'two of others', 'end']],
+    ['the same line', ['one', 'two', 'end'], ['Number one', 'two', 'end'], ['Number one more', 'two', 'end']],
+    ['the same word', ['once', 'two', 'end'], ['three', 'two', 'end'], ['three', 'one more', 'two', 'end']],
+    [
+      'a line that the window added',
+      ['two', 'end'],
+      ['one', 'two of others', 'end'],
+      ['one more', 'two of others', 'end'],
+    ],
+    [
+      'a line that the window changed, by removing it',
+      ['one', 'two', 'end'],
+      ['two', 'end'],
+      ['one more', 'two', 'end'],
+    ],
+    ['lines, by adding and removing some', ['one', 'two', 'end'], ['new', 'one', 'end'], ['new', 'one more', 'end']],
+  ])('lays the last text of a closing window together with that of others, who changed %s', async (_what, ...texts) => {
+    const ids = new Map<string, string>();
+    const idOf = (text: string) => {
+      const line = /two|end|new/.exec(text)?.[0] ?? 'one';
+      return ids.get(line) ?? ids.set(line, crypto.randomUUID()).get(line);
+    };
+    const line = (text: string) => ({ id: idOf(text), type: 'paragraph', children: [{ text }] });
+    const [common, others, expected] = texts.map((lines) => lines.map(line));
+    const page = await create({ title: 'Plan', content: JSON.stringify(common) });
+    await change(page, { content: JSON.stringify(others) });
+    const own = ['one more', 'two', 'end'].map(line);
+    const before = common?.filter(({ id }) => id === idOf('one'));
+    const upsert = [{ id: idOf('one'), type: 'paragraph', properties: { children: [{ text: 'one more' }] } }];
+    await change(page, {
+      content: JSON.stringify(own),
+      expected_updated_at: page.updated_at,
+      text_changes: { before, added: before?.length ? [] : [idOf('one')] },
+      block_changes: { upsert, remove: [] },
+    });
+    const stored = await load(page);
+    const { content } = mergePageChildrenIntoContent(stored, stored.children as BlockRecord[]);
+    const shown = parseBlockList(content).map((one) => runsToText(asRecord(one).children));
+    expect(shown).toEqual(expected?.map(({ children }) => runsToText(children)));
   });
 
   it.each<[string, typed: string, from: string, sent: string[], stored: string, kept: string]>([

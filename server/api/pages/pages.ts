@@ -25,6 +25,7 @@ import { beginDeletion, deleteBlocks, isLargeDeletion } from './deleteBlocks';
 import { HOME_REFUSAL, rescueHome } from './home';
 import { type PreparedTexts, prepareTexts, readTextBeside } from './inlineDatabases';
 import { listPages } from './listPages';
+import { mergeLastText } from './mergeLastText';
 import { moveSubpages, subpageMoving } from './moveSubpages';
 import { applyPageChange, keepOthersWords } from './pageChanges';
 import { isSyncedBlock } from './syncedBlocks';
@@ -290,7 +291,8 @@ export async function updatePage(
   columns = BLOCK_COLUMNS,
   texts?: PreparedTexts,
 ): Promise<BlockRecord> {
-  const blockChanges = patch.block_changes ? readBlockChanges(patch.block_changes) : null;
+  let blockChanges = patch.block_changes ? readBlockChanges(patch.block_changes) : null;
+  let content = bodyText(patch.content);
   const { parent, teamspace } = readPlace(patch);
   if (parent !== undefined || blockChanges?.upsert.some(isSyncedBlock)) await lockSeveralPages(sql, caller.userId);
   if (parent !== undefined) await lockPagesAround(sql, id, parent);
@@ -303,8 +305,11 @@ export async function updatePage(
   const expected = nonEmptyText(patch.expected_updated_at);
   const isExpected = !expected || Date.parse(expected) === Date.parse(stored.updated_at);
   if (!isExpected && !(await holdsText(sql, id, patch.expected_texts))) {
+    const merged = patch.text_changes ? mergeLastText(patch, await readShownText(sql, id), blockChanges) : null;
     const message = 'This page has changed since you loaded it. Reload it and try again.';
-    throw new ApiFailure(409, message, CONFLICT);
+    if (!merged) throw new ApiFailure(409, message, CONFLICT);
+    content = bodyText(merged.content);
+    blockChanges = merged.blockChanges;
   }
 
   const type = nonEmptyText(patch.type) ?? stored.type;
@@ -318,7 +323,6 @@ export async function updatePage(
     editor: editorName(caller),
     now,
   });
-  const content = bodyText(patch.content);
   const changedElsewhere = blockChanges ? await applyBlockChanges(sql, id, blockChanges) : [];
   for (const block of changedElsewhere) await savePageAround(sql, block, caller, now);
   const { parentId, teamspaceId } = await resolveMove(sql, stored, patch);
@@ -353,6 +357,12 @@ export async function updatePage(
     await addToText(sql, page, caller, now, texts);
   }
   return page;
+}
+
+/** A page's text as its editor shows it. */
+async function readShownText(sql: Sql, id: string): Promise<unknown> {
+  const [page] = await sql.query<BlockRecord>(`select ${PAGE_COLUMNS} from talvo_mindra.blocks where id = $1`, [id]);
+  return page && mergePageChildrenIntoContent(toPage(page), await findChildren(sql, id)).content;
 }
 
 /** A window that closes sends its last text beside earlier saves of its own, which may have been stored meanwhile. */

@@ -66,15 +66,23 @@ test('the first save of a row builds on the revision that opening it made', asyn
 test('a window that closes after a refused save does not wait for what made the page a new one', async () => {
   const text = new PageText('refused');
   const [loaded, unknown] = ['2026-01-01T10:00:00Z', '1970-01-01T00:00:00.000Z'];
-  const editor = { ...noEditor, loadedRevision: () => loaded, loadedDigest: () => 'old', toContent: () => 'new' };
-  text.open(editor, false);
+  const [kept, changed, removed] = ['kept', 'changed', 'removed'].map((id) => ({ id, type: 'paragraph' }));
+  let blocks = [kept, changed, removed].flatMap((block) => block ?? []);
+  const editor = { ...noEditor, blocks: () => blocks, loadedDigest: () => 'old', toContent: () => 'new' };
+  text.open({ ...editor, loadedRevision: () => loaded }, false);
+  blocks = ['kept', 'changed', 'added'].map((id) => ({ id, type: id === 'changed' ? 'callout' : 'paragraph' }));
   getPageViaApi.mockReset().mockReturnValue(new Promise(() => {}));
   updatePage.mockReset().mockRejectedValueOnce('conflict').mockResolvedValue({ updated_at: loaded });
   void text.save({ content: '' });
   await vi.waitFor(() => expect(getPageViaApi).toHaveBeenCalled());
   await text.saveLast({});
   const expected_texts = ['old', textDigest('new')];
-  expect(updatePage.mock.lastCall?.[1]).toEqual({ content: 'new', expected_updated_at: unknown, expected_texts });
+  expect(updatePage.mock.lastCall?.[1]).toEqual({
+    content: 'new',
+    expected_updated_at: unknown,
+    expected_texts,
+    text_changes: { before: [changed, removed], added: ['added'] },
+  });
 });
 
 test('a window that closes does not bring back what another one has taken back', async () => {

@@ -174,7 +174,7 @@ export class PageText {
 
   /**
    * Sends the text of a window that closes beside the save that is running. The server takes it whichever of them comes
-   * first, unless others have written in the text.
+   * first, and lays it together with what others have written, as nobody is left here to do it.
    */
   async saveLast(blockChanges: JsonRecord): Promise<void> {
     const editor = this.#editor;
@@ -183,7 +183,19 @@ export class PageText {
       expected_updated_at: this.#revision ?? UNKNOWN_REVISION,
       expected_texts: this.#knownTexts(editor),
     };
-    await updatePage(this.pageId, { content: editor.toContent(editor.blocks()), ...expected, ...blockChanges });
+    const blocks = editor.blocks();
+    const changes = this.#common.length > 0 && { text_changes: this.#changesIn(blocks) };
+    await updatePage(this.pageId, { content: editor.toContent(blocks), ...expected, ...changes, ...blockChanges });
+  }
+
+  /** How a text differs from the common one. */
+  #changesIn(blocks: Blocks): JsonRecord {
+    const shown = new Map(blocks.map((block) => [block.id, JSON.stringify(block)]));
+    const common = new Set(this.#common.map(({ id }) => id));
+    return {
+      before: this.#common.filter((block) => shown.get(block.id) !== JSON.stringify(block)),
+      added: blocks.flatMap(({ id }) => (common.has(id) ? [] : id)),
+    };
   }
 
   /** Digests of the texts that the server may hold, unless others have written in the page. */
