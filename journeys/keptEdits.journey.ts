@@ -422,6 +422,27 @@ test('what stands in an open field is stored when the window closes, and Escape 
   }
 });
 
+test('the last words of a window that closes stand beside what others have just written', async ({
+  person,
+  context,
+}) => {
+  const id = await createPage(person, 'Plan', ['first', 'second']);
+  const window = await context.newPage();
+  await open(window, id);
+  await typeAfter(window, 'first', ' of mine');
+  const blocks = await storedBlocks(person, id);
+  const content = blocks.with(1, {
+    ...blocks[1],
+    id: blocks[1]?.id ?? '',
+    type: 'paragraph',
+    children: [{ text: 'theirs' }],
+  });
+  await person.api(`/v1/pages/${id}`, { content }, 'PUT');
+  window.once('dialog', (dialog) => void dialog.accept());
+  await window.close({ runBeforeUnload: true });
+  await expect.poll(() => storedLines(person, id)).toBe('first of mine / theirs');
+});
+
 test('keys lead through a long table without changing or adding anything', async ({ page, person }) => {
   const { id, rowIds } = await createTable(person, 'Tasks', 102);
   await open(page, id);
