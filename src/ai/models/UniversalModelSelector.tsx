@@ -65,7 +65,7 @@ export function UniversalModelSelector({
           ArrowDown: () => highlight(highlighted + 1),
           ArrowUp: () => highlight(highlighted - 1),
           Enter: () => option && choose(option),
-          Escape: () => field.current?.blur(),
+          Escape: () => setOpen(false),
         }
       : { ArrowDown: () => setOpen(true), Enter: () => setOpen(true) };
     const action = actions[event.key];
