@@ -278,6 +278,14 @@ it.each([
   expect(read(text, '2026-12-28T10:30', 'Europe/Berlin')).toMatchObject({ title: 'Call Ana', due });
 });
 
+it.each([
+  ['Call Ana in 2 months', '2027-02-28T09:00'],
+  ['Call Ana 3 months from now at 5pm', '2027-03-30T17:00'],
+  ['Call Ana in a week', '2027-01-06T09:00'],
+])('counted from December 30: %s', (text, due) => {
+  expect(read(text, '2026-12-30T10:30', 'Europe/Berlin')).toMatchObject({ title: 'Call Ana', due });
+});
+
 it('repeats on the 30th what was asked for on the last day of months, when the first has 30 days, and says so', () => {
   const { start, ambiguities } = read('Pay rent on the last day of every month at 5pm', '2026-04-10T10:30', 'UTC');
   expect(start).toBe('2026-04-30T17:00:00.000Z');

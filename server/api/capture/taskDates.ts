@@ -1,4 +1,4 @@
-import { casual, type ParsedResult } from 'chrono-node/en';
+import { casual, type ParsedResult, ParsingComponents } from 'chrono-node/en';
 import { dayKeyOf, MS_PER_DAY, toWallTime, wallDay } from '../../../src/database/engine/dates/calendar';
 import type { Zone } from '../../../src/shared/databaseTypes';
 import type { Sentence } from './Sentence';
@@ -146,10 +146,23 @@ interface Clock {
   zone: Zone;
 }
 
+/** Two months after December 30, the parser is at March 2. Then it is the last day of February. */
+function stayInMonth({ start }: ParsedResult, wallNow: number): void {
+  if (!(start instanceof ParsingComponents) || !start.tags().has('result/relativeDate')) return;
+  if (start.isCertain('day') || new Date(wallNow).getUTCDate() - (start.get('day') ?? 0) < 25) return;
+  const last = new Date(wallDay(start.get('year') ?? 0, start.get('month') ?? 0, 0));
+  start
+    .assign('year', last.getUTCFullYear())
+    .assign('month', last.getUTCMonth() + 1)
+    .imply('day', last.getUTCDate());
+}
+
 /** Of "photos from Sunday tomorrow", the parser would make one date, so it does not see the Sunday. */
 function findDates(text: string, wallNow: number): ParsedResult[] {
   const seen = text.replace(DAY_OF_THING, (words) => '\u{E000}'.repeat(words.length));
-  return casual.parse(seen, { instant: new Date(wallNow), timezone: 0 }, { forwardDate: true });
+  const finds = casual.parse(seen, { instant: new Date(wallNow), timezone: 0 }, { forwardDate: true });
+  for (const find of finds) stayInMonth(find, wallNow);
+  return finds;
 }
 
 const namesDay = ({ start }: ParsedResult) =>

@@ -87,7 +87,12 @@ describe('saving a page', () => {
   it.each([
     ['another line', ['one', 'two', 'end'], ['one', 'two of others', 'end'], ['one more', 'two of others', 'end']],
     ['the same line', ['one', 'two', 'end'], ['Number one', 'two', 'end'], ['Number one more', 'two', 'end']],
-    ['the same word', ['once', 'two', 'end'], ['three', 'two', 'end'], ['three', 'one more', 'two', 'end']],
+    [
+      'the same word, which is then the later one',
+      ['once', 'two', 'end'],
+      ['three', 'two', 'end'],
+      ['one more', 'two', 'end'],
+    ],
     [
       'a line that the window added',
       ['two', 'end'],
@@ -112,12 +117,11 @@ describe('saving a page', () => {
     const page = await create({ title: 'Plan', content: JSON.stringify(common) });
     await change(page, { content: JSON.stringify(others) });
     const own = ['one more', 'two', 'end'].map(line);
-    const before = common?.filter(({ id }) => id === idOf('one'));
     const upsert = [{ id: idOf('one'), type: 'paragraph', properties: { children: [{ text: 'one more' }] } }];
     await change(page, {
       content: JSON.stringify(own),
       expected_updated_at: page.updated_at,
-      text_changes: { before, added: before?.length ? [] : [idOf('one')] },
+      text_base: common,
       block_changes: { upsert, remove: [] },
     });
     const stored = await load(page);

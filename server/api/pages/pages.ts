@@ -17,7 +17,7 @@ import { withFreeUniqueIds } from '../databases/uniqueIds';
 import { type ApiEnv, ApiFailure, readBody } from '../frame';
 import { copyReminders } from '../reminders/copyReminders';
 import { syncDateReminders } from '../reminders/dateReminders';
-import { applyBlockChanges, lockSeveralPages, readBlockChanges } from './blockChanges';
+import { applyBlockChanges, type BlockChanges, lockSeveralPages, readBlockChanges } from './blockChanges';
 import { BLOCK_COLUMNS, PAGE_COLUMNS, toPage } from './blockRecords';
 import { copyMentions } from './copyMentions';
 import { createOnce } from './createOnce';
@@ -305,7 +305,7 @@ export async function updatePage(
   const expected = nonEmptyText(patch.expected_updated_at);
   const isExpected = !expected || Date.parse(expected) === Date.parse(stored.updated_at);
   if (!isExpected && !(await holdsText(sql, id, patch.expected_texts))) {
-    const merged = patch.text_changes ? mergeLastText(patch, await readShownText(sql, id), blockChanges) : null;
+    const merged = patch.text_base ? await mergeLast(sql, id, patch, blockChanges) : null;
     const message = 'This page has changed since you loaded it. Reload it and try again.';
     if (!merged) throw new ApiFailure(409, message, CONFLICT);
     content = bodyText(merged.content);
@@ -359,10 +359,9 @@ export async function updatePage(
   return page;
 }
 
-/** A page's text as its editor shows it. */
-async function readShownText(sql: Sql, id: string): Promise<unknown> {
+async function mergeLast(sql: Sql, id: string, patch: JsonRecord, blockChanges: BlockChanges | null) {
   const [page] = await sql.query<BlockRecord>(`select ${PAGE_COLUMNS} from talvo_mindra.blocks where id = $1`, [id]);
-  return page && mergePageChildrenIntoContent(toPage(page), await findChildren(sql, id)).content;
+  return page ? mergeLastText(patch, toPage(page), await findChildren(sql, id), blockChanges) : null;
 }
 
 /** A window that closes sends its last text beside earlier saves of its own, which may have been stored meanwhile. */

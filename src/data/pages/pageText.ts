@@ -1,5 +1,6 @@
 import { BackendClient } from '../../core/backend/BackendClient';
 import { parseBlockList } from '../../shared/blockContent';
+import { packTextBase } from '../../shared/blocks/textBase';
 import { asRecord, isPlainRecord } from '../../shared/json';
 import { logger } from '../../shared/logger';
 import type { EditorBlock, JsonRecord, PageRecord } from '../../shared/records';
@@ -81,16 +82,13 @@ export class PageText {
   #adapt: Adapt | null = null;
   #isSaving = false;
   #isOpen = false;
-  /** What others wrote was taken in after the editor closed. */
-  #hasMergedClosed = false;
   #timer: ReturnType<typeof setTimeout> | undefined;
 
   constructor(private readonly pageId: string) {}
 
   /** An editor shows the text. With `hasUnsaved`, it took over edits that the server does not have yet. */
   open(editor: OpenText, hasUnsaved: boolean): () => void {
-    if (hasUnsaved && this.#hasMergedClosed && this.#editor) editor.takeOver(this.#editor.blocks());
-    this.#hasMergedClosed = false;
+    if (hasUnsaved && this.#editor) editor.takeOver(this.#editor.blocks());
     this.#editor = editor;
     this.#isOpen = true;
     if (!hasUnsaved) this.markSynced();
@@ -184,18 +182,8 @@ export class PageText {
       expected_texts: this.#knownTexts(editor),
     };
     const blocks = editor.blocks();
-    const changes = this.#common.length > 0 && { text_changes: this.#changesIn(blocks) };
-    await updatePage(this.pageId, { content: editor.toContent(blocks), ...expected, ...changes, ...blockChanges });
-  }
-
-  /** How a text differs from the common one. */
-  #changesIn(blocks: Blocks): JsonRecord {
-    const shown = new Map(blocks.map((block) => [block.id, JSON.stringify(block)]));
-    const common = new Set(this.#common.map(({ id }) => id));
-    return {
-      before: this.#common.filter((block) => shown.get(block.id) !== JSON.stringify(block)),
-      added: blocks.flatMap(({ id }) => (common.has(id) ? [] : id)),
-    };
+    const base = this.#common.length > 0 && { text_base: packTextBase(this.#common, blocks) };
+    await updatePage(this.pageId, { content: editor.toContent(blocks), ...expected, ...base, ...blockChanges });
   }
 
   /** Digests of the texts that the server may hold, unless others have written in the page. */
@@ -221,7 +209,6 @@ export class PageText {
     if (isLater(this.#revision, stored.updated_at)) return;
     const shown = this.#adapt ? adaptContent(stored, this.#adapt) : stored;
     this.#common = this.#editor?.mergeRemote(shown, this.#common, this.#unanswered) ?? [];
-    this.#hasMergedClosed ||= !this.#isOpen;
     this.#revision = stored.updated_at;
     if (stored._textDigest === this.#stored) return;
     this.#stored = stored._textDigest ?? '';
@@ -245,7 +232,7 @@ export class PageText {
 
   /** Also done on return to the window: a sleeping device loses its connection, which can take minutes to notice. */
   #checkRevision = async (): Promise<void> => {
-    if (globalThis.document?.visibilityState === 'hidden' || this.#isSaving) return;
+    if (globalThis.document?.visibilityState === 'hidden') return;
     const { data } = await BackendClient.from<PageRecord>('blocks')
       .select('updated_at')
       .eq('id', this.pageId)

@@ -77,17 +77,21 @@ async function noteTypedTexts<Reply>(patch: JsonRecord, save: Promise<Reply>): P
 /** Browsers send only 64 kB at a time on behalf of windows that are gone, and refuse more. */
 const MOST_KEPT_ALIVE = 60_000;
 let keptAlive = 0;
+const sizeOf = (patch: JsonRecord) => new Blob([JSON.stringify(patch)]).size;
 
 /**
  * Saves some fields of a page; `properties` and `metadata` are merged key by key on the server. The error carries
  * `status` and `code`: 409 with "block_update_conflict" refuses an `expected_updated_at` that is no longer right.
  */
-export function updatePage(pageId: string, patch: JsonRecord): Promise<PageRecord> {
+export function updatePage(pageId: string, given: JsonRecord): Promise<PageRecord> {
   return logged(
     'Error updating page:',
     async () => {
-      const content = typeof patch.content === 'string' ? patch.content : undefined;
-      const size = mayBeClosing() ? new Blob([JSON.stringify(patch)]).size : 0;
+      const content = typeof given.content === 'string' ? given.content : undefined;
+      const isTooLong = mayBeClosing() && keptAlive + sizeOf(given) >= MOST_KEPT_ALIVE;
+      const { text_base: _base, ...withoutBase } = given;
+      const patch = isTooLong ? withoutBase : given;
+      const size = mayBeClosing() ? sizeOf(patch) : 0;
       const keepalive = size > 0 && keptAlive + size < MOST_KEPT_ALIVE;
       if (keepalive) keptAlive += size;
       const save = apiRequest<PageRecord>(pagePath(pageId), {

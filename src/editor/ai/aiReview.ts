@@ -1,12 +1,12 @@
 import { createStore } from 'zustand/vanilla';
 import { ApiError } from '../../core/backend/apiRequest';
+import { getNestedBlocks } from '../../shared/blocks/blocks';
+import { editSiblings, findBlockPlace } from '../../shared/blocks/blockTree';
+import { caretAt } from '../../shared/blocks/textSelection';
 import { errorText } from '../../shared/errorText';
 import type { PageAiOperation } from '../../shared/pageAiOperations';
 import type { EditorBlock } from '../../shared/records';
-import { getNestedBlocks } from '../model/blocks';
-import { editSiblings, findBlockPlace } from '../model/blockTree';
 import { sanitizePastedBlock } from '../model/pasteBlocks';
-import { caretAt } from '../model/textSelection';
 import type { PageEditor } from '../page/pageEditor';
 import {
   buildAiFocusContext,

@@ -1,13 +1,13 @@
 import { ApiError, apiFetch } from '../../core/backend/apiRequest';
+import { createBlockOfType, getTextRuns } from '../../shared/blocks/blocks';
+import { findBlockPlace, findTopBlock } from '../../shared/blocks/blockTree';
+import { getBlockPlainText } from '../../shared/blocks/plainText';
 import { textToCodeMarkup } from '../../shared/codeText';
 import { asRecord, nonEmptyText } from '../../shared/json';
 import type { PageAiOperation } from '../../shared/pageAiOperations';
 import type { EditorBlock } from '../../shared/records';
 import { runsToText } from '../../shared/textRuns';
-import { createBlockOfType, getTextRuns } from '../model/blocks';
-import { findBlockPlace, findTopBlock } from '../model/blockTree';
 import { sanitizePastedBlock } from '../model/pasteBlocks';
-import { getBlockPlainText } from '../model/plainText';
 
 const textWithoutCommand = (block: EditorBlock | undefined) =>
   runsToText(block ? getTextRuns(block) : [])

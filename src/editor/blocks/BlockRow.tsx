@@ -1,9 +1,9 @@
 import { memo, type ReactNode, use, useMemo } from 'react';
 import { cx } from '../../kit/cx';
+import { getNestedBlocks, isBlockLike, isToggleOpen } from '../../shared/blocks/blocks';
 import { isColorableBlock } from '../../shared/contentColors';
 import type { EditorBlock } from '../../shared/records';
 import { numberListItems } from '../model/blockLists';
-import { getNestedBlocks, isBlockLike, isToggleOpen } from '../model/blocks';
 import { PageLookContext, useEditor, useRowView } from '../page/EditorContext';
 import { BlockBoundary } from './BlockBoundary';
 import { BlockControls } from './BlockControls';

@@ -1,9 +1,9 @@
 import { Trash2 } from 'lucide-react';
 import { type KeyboardEvent, type ReactNode, useRef, useState } from 'react';
 import { useOutsidePress } from '../../kit/useOutsidePress';
+import { replaceBlock } from '../../shared/blocks/blockTree';
 import { asRecord } from '../../shared/json';
 import type { EditorBlock } from '../../shared/records';
-import { replaceBlock } from '../model/blockTree';
 import { useEditor } from '../page/EditorContext';
 import { TextSurface } from '../text/TextSurface';
 import { type BlockComponentProps, textPropsOf } from './blockProps';

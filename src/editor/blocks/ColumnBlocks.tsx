@@ -2,10 +2,10 @@ import { Ellipsis } from 'lucide-react';
 import { type ReactNode, useRef, useState } from 'react';
 import { AppPart } from '../../core/app/AppPart';
 import { OverlayPart } from '../../kit/OverlayPart';
+import { getNestedBlocks } from '../../shared/blocks/blocks';
 import type { EditorBlock } from '../../shared/records';
 import { columnMenu } from '../menus/menuParts';
 import { WaitingMenu } from '../menus/WaitingMenu';
-import { getNestedBlocks } from '../model/blocks';
 import type { BlockComponentProps } from './blockProps';
 
 interface WithNestedBlocks {

@@ -1,4 +1,4 @@
-import { getTextRuns } from '../model/blocks';
+import { getTextRuns } from '../../shared/blocks/blocks';
 import { readBlockClipboard } from '../model/clipboard';
 import { headingAnchor } from '../model/headingAnchors';
 import { useEditor } from '../page/EditorContext';

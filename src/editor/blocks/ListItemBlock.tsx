@@ -1,6 +1,6 @@
 import type { ReactNode } from 'react';
+import { getNestedBlocks } from '../../shared/blocks/blocks';
 import type { EditorBlock } from '../../shared/records';
-import { getNestedBlocks } from '../model/blocks';
 import { useEditor } from '../page/EditorContext';
 import { TextSurface } from '../text/TextSurface';
 import { type BlockComponentProps, indentStyle, textPropsOf } from './blockProps';

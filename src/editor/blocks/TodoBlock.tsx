@@ -1,9 +1,9 @@
 import { toRichText } from '../../database/engine/values/text';
 import { cx } from '../../kit/cx';
+import { isTextSpan } from '../../shared/blocks/blocks';
+import { getRichTextPlainText } from '../../shared/blocks/plainText';
 import { asRecord } from '../../shared/json';
 import type { EditorBlock } from '../../shared/records';
-import { isTextSpan } from '../model/blocks';
-import { getRichTextPlainText } from '../model/plainText';
 import { useEditor } from '../page/EditorContext';
 import { TextSurface } from '../text/TextSurface';
 import { type BlockComponentProps, indentStyle, textPropsOf } from './blockProps';

@@ -1,12 +1,12 @@
 import { ChevronRight } from 'lucide-react';
 import { useEffect, useMemo, useRef, useState } from 'react';
+import { getToggleContent, isTextSpan, isToggleOpen } from '../../shared/blocks/blocks';
+import { getRichTextPlainText } from '../../shared/blocks/plainText';
 import { asRecord } from '../../shared/json';
 import type { EditorBlock } from '../../shared/records';
-import { getToggleContent, isTextSpan, isToggleOpen } from '../model/blocks';
 import { isTextOfBlocks, readBlockClipboard } from '../model/clipboard';
 import { filterBodyMarkup } from '../model/markupFilter';
 import { holdMoreThanText, pasteBlocksInside } from '../model/pasteBlocks';
-import { getRichTextPlainText } from '../model/plainText';
 import { useEditor } from '../page/EditorContext';
 import { MarkupField } from '../text/MarkupField';
 import { TextSurface } from '../text/TextSurface';

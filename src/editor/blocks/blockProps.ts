@@ -1,6 +1,6 @@
 import type { CSSProperties } from 'react';
+import { getIndent } from '../../shared/blocks/blocks';
 import type { EditorBlock } from '../../shared/records';
-import { getIndent } from '../model/blocks';
 import type { AddBlockOptions, DeleteBlockOptions } from '../page/blockOperations';
 
 /** What every block component receives. */

@@ -1,8 +1,8 @@
+import { isBlockLike } from '../../shared/blocks/blocks';
 import { DARK_TEXT, readBlockAppearance } from '../../shared/contentColors';
 import { asRecord, nonEmptyText } from '../../shared/json';
 import type { EditorBlock } from '../../shared/records';
 import { colorTokenToCssValue } from '../colors/colors';
-import { isBlockLike } from '../model/blocks';
 
 const DEFAULT_CALLOUT_EMOJI = '💡';
 

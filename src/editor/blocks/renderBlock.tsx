@@ -1,8 +1,8 @@
 import type { ReactNode } from 'react';
+import { getNestedBlocks } from '../../shared/blocks/blocks';
+import { getRichTextPlainText } from '../../shared/blocks/plainText';
 import { asRecord } from '../../shared/json';
 import type { EditorBlock } from '../../shared/records';
-import { getNestedBlocks } from '../model/blocks';
-import { getRichTextPlainText } from '../model/plainText';
 import { type EditorContextValue, useRowView } from '../page/EditorContext';
 import type { BlockComponentProps } from './blockProps';
 import { CalloutBlock } from './CalloutBlock';

@@ -1,6 +1,6 @@
 import { useLayoutEffect, useRef } from 'react';
+import { findBlock } from '../../shared/blocks/blockTree';
 import { shiftOffset } from '../../shared/mergeText';
-import { findBlock } from '../model/blockTree';
 import { type BlockSlotProps, useEditor } from '../page/EditorContext';
 import { blockElementOf } from '../text/caretHints';
 import { useFieldKeys } from '../text/useFieldKeys';

@@ -1,9 +1,9 @@
 import { getImageErrorMessage, uploadEditorImage } from '../../data/blocks/imageStorage';
+import { editSiblings, findBlock, replaceBlock } from '../../shared/blocks/blockTree';
 import { logger } from '../../shared/logger';
 import type { EditorBlock } from '../../shared/records';
 import { getCalloutMedia } from '../blocks/calloutLook';
 import { insertBlocks } from '../model/blockLists';
-import { editSiblings, findBlock, replaceBlock } from '../model/blockTree';
 import type { PageEditor } from '../page/pageEditor';
 import { createDroppedImageBlock, createPastedImageBlock, withAspectRatio } from './images';
 

@@ -1,6 +1,6 @@
 import type { ClipboardEvent, DragEvent, SyntheticEvent } from 'react';
 import { isTextWithPicture } from '../../platform/clipboard';
-import { findBlock } from '../model/blockTree';
+import { findBlock } from '../../shared/blocks/blockTree';
 import { IMAGE_BLOCK_DRAG_TYPE } from '../model/clipboard';
 import type { EditorContextValue } from '../page/EditorContext';
 import { insertImageFiles, placeImages } from './imageInsertion';

@@ -1,8 +1,8 @@
 import { isImageFile } from '../../data/blocks/imageStorage';
+import { createBlockOfType } from '../../shared/blocks/blocks';
 import { asRecord, nonEmptyText } from '../../shared/json';
 import type { EditorBlock, JsonRecord } from '../../shared/records';
 import { runText } from '../../shared/textRuns';
-import { createBlockOfType } from '../model/blocks';
 import { decodeSegment } from './attachments';
 
 export const DEFAULT_IMAGE_WIDTH = 640;

@@ -1,4 +1,4 @@
-import { sameIds } from './blockIdentity';
+import { sameIds } from '../../shared/blocks/blockIdentity';
 
 /** A run of neighboring blocks that is laid out and drawn as one. */
 export interface BlockChunk {

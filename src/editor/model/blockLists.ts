@@ -1,5 +1,5 @@
+import { isNumberedBlock } from '../../shared/blocks/blocks';
 import type { EditorBlock } from '../../shared/records';
-import { isNumberedBlock } from './blocks';
 
 export type Placement = 'above' | 'below';
 export type Direction = 'up' | 'down';

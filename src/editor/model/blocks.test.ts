@@ -1,10 +1,10 @@
 import { describe, expect, it } from 'vitest';
+import { cloneBlockWithFreshIds, createBlockOfType, toPersistedBlockProperties } from '../../shared/blocks/blocks';
+import { editSiblings, findBlockPlace, replaceBlock } from '../../shared/blocks/blockTree';
+import { blocksOfPage, prepareBlocks } from '../../shared/blocks/pageBlocks';
+import { getBlockPlainText } from '../../shared/blocks/plainText';
 import type { EditorBlock } from '../../shared/records';
 import { moveBlockSelection, moveBlocksBeside, numberListItems } from './blockLists';
-import { cloneBlockWithFreshIds, createBlockOfType, toPersistedBlockProperties } from './blocks';
-import { editSiblings, findBlockPlace, replaceBlock } from './blockTree';
-import { blocksOfPage, prepareBlocks } from './pageBlocks';
-import { getBlockPlainText } from './plainText';
 import { turnBlockInto } from './turnInto';
 
 const text = (id: string, ...runs: string[]): EditorBlock => ({

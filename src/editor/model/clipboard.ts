@@ -1,4 +1,6 @@
 import { buildAbsolutePageUrl } from '../../database/engine/layouts/links';
+import { getIndent, getNestedBlocks, getTextRuns, getToggleContent, isBlockLike } from '../../shared/blocks/blocks';
+import { getBlockPlainText } from '../../shared/blocks/plainText';
 import { codeMarkupToText } from '../../shared/codeText';
 import { normalizeBlockAppearance } from '../../shared/contentColors';
 import { escapeHtml } from '../../shared/escape';
@@ -7,10 +9,8 @@ import type { EditorBlock } from '../../shared/records';
 import { runsToText } from '../../shared/textRuns';
 import { colorTokenKey } from '../colors/colors';
 import { numberListItems } from './blockLists';
-import { getIndent, getNestedBlocks, getTextRuns, getToggleContent, isBlockLike } from './blocks';
 import { filterBodyMarkup } from './markupFilter';
 import { htmlToPlainText, type PastedData } from './pastedText';
-import { getBlockPlainText } from './plainText';
 
 export const BLOCK_CLIPBOARD_MIME = 'application/x-talvomindra-blocks';
 /** Marks blocks that were copied as a text, which goes on where it is pasted. Others stay blocks of their own. */

@@ -1,8 +1,8 @@
 import { linkifyRichText } from '../../core/links/textLinks';
+import { collectRichTextSpans } from '../../shared/blocks/plainText';
 import { escapeHtml } from '../../shared/escape';
 import type { RichTextSpan } from '../../shared/records';
 import { colorTokenToCssValue } from '../colors/colors';
-import { collectRichTextSpans } from './plainText';
 
 const LINK_PROTOCOLS = new Set(['http:', 'https:', 'mailto:', 'tel:']);
 

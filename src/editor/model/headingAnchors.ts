@@ -1,7 +1,7 @@
+import { getNestedBlocks } from '../../shared/blocks/blocks';
+import { getRichTextPlainText } from '../../shared/blocks/plainText';
 import { nonEmptyText } from '../../shared/json';
 import type { EditorBlock } from '../../shared/records';
-import { getNestedBlocks } from './blocks';
-import { getRichTextPlainText } from './plainText';
 import { isClosed } from './textRange';
 
 export interface TableOfContentsEntry {

@@ -1,9 +1,9 @@
 import { describe, expect, it } from 'vitest';
+import { caretAt } from '../../shared/blocks/textSelection';
 import type { EditorBlock } from '../../shared/records';
 import { readParagraphs as read } from '../testing/paragraphs';
 import { applyUndoRedo, createEditorHistory, type EditorHistory, pushUndoEntry } from './history';
 import { indentListBlock, mergeTextBlocks, splitTextBlock } from './splitMerge';
-import { caretAt } from './textSelection';
 
 const block = (id: string, text: string, type = 'paragraph', properties?: EditorBlock['properties']): EditorBlock => ({
   id,

@@ -1,13 +1,13 @@
+import { areSameBlocks, blockIdsOf, diffBlockLists } from '../../shared/blocks/blockIdentity';
+import { getTextRuns } from '../../shared/blocks/blocks';
+import { findBlock } from '../../shared/blocks/blockTree';
+import { mergeBlock, mergeBlocks, withoutRepeatedDatabases } from '../../shared/blocks/mergeBlocks';
+import { getBlockPlainText } from '../../shared/blocks/plainText';
+import type { BlockTextSelection } from '../../shared/blocks/textSelection';
 import { shiftOffset } from '../../shared/mergeText';
 import type { EditorBlock } from '../../shared/records';
 import { runsToText } from '../../shared/textRuns';
-import { areSameBlocks, blockIdsOf, diffBlockLists } from './blockIdentity';
-import { getTextRuns } from './blocks';
-import { findBlock } from './blockTree';
-import { mergeBlock, mergeBlocks, withoutRepeatedDatabases } from './mergeBlocks';
-import { getBlockPlainText } from './plainText';
 import type { TextRange } from './textRange';
-import type { BlockTextSelection } from './textSelection';
 
 const UNDO_LIMIT = 100;
 const MERGE_WINDOW_MS = 1000;

@@ -1,6 +1,6 @@
+import { getNestedBlocks } from '../../shared/blocks/blocks';
+import { editSiblings } from '../../shared/blocks/blockTree';
 import type { EditorBlock } from '../../shared/records';
-import { getNestedBlocks } from './blocks';
-import { editSiblings } from './blockTree';
 import { indentListBlock } from './splitMerge';
 import { isClosed, type TextRange } from './textRange';
 

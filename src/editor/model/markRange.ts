@@ -1,8 +1,7 @@
+import { getNestedBlocks, getTextRuns, joinsText } from '../../shared/blocks/blocks';
+import { withNestedBlocks } from '../../shared/blocks/blockTree';
 import type { EditorBlock, RichTextSpan } from '../../shared/records';
 import type { RichTextMark } from '../text/richTextMarks';
-import { getNestedBlocks, getTextRuns } from './blocks';
-import { withNestedBlocks } from './blockTree';
-import { joinsText } from './pasteBlocks';
 import { runsLength, sliceTextRuns } from './splitMerge';
 import { hasTextAtEnds, isClosed, type TextRange } from './textRange';
 

@@ -1,5 +1,6 @@
 // @vitest-environment jsdom
 import { describe, expect, it } from 'vitest';
+import { getBlockPlainText } from '../../shared/blocks/plainText';
 import type { EditorBlock } from '../../shared/records';
 import {
   blocksToClipboardHtml,
@@ -12,7 +13,6 @@ import { richTextToDisplayHtml } from './displayMarkup';
 import { filterBodyMarkup, filterCodeMarkup } from './markupFilter';
 import { continueList, pasteBlocksBeside, pasteBlocksIntoText, sanitizePastedBlock } from './pasteBlocks';
 import { getPastedPlainText, splitPastedTextIntoBlocks } from './pastedText';
-import { getBlockPlainText } from './plainText';
 import { contentBeside } from './turnInto';
 
 const paragraph = (id: string, text: string): EditorBlock => ({ id, type: 'paragraph', children: [{ text }] });

@@ -1,6 +1,4 @@
 import { normalizeBlockType } from '../../shared/blockContent';
-import { asRecord, nonEmptyText } from '../../shared/json';
-import type { EditorBlock, RichTextSpan } from '../../shared/records';
 import {
   type BlockChild,
   cloneBlockWithFreshIds,
@@ -12,17 +10,12 @@ import {
   isBlockLike,
   isListBlock,
   isTextSpan,
-} from './blocks';
+  joinsText,
+} from '../../shared/blocks/blocks';
+import { asRecord, nonEmptyText } from '../../shared/json';
+import type { EditorBlock, RichTextSpan } from '../../shared/records';
 import { filterBodyMarkup, filterCodeMarkup } from './markupFilter';
 import { FRAMED_TYPES, holdsOnlyText, runsLength, sliceTextRuns } from './splitMerge';
-
-const JOINS_TEXT = new Set([
-  ...['paragraph', 'heading-1', 'heading-2', 'heading-3', 'bulleted-list', 'numbered-list', 'to_do', 'quote'],
-  ...['callout', 'toggle'],
-]);
-
-/** Whether text from another block can go on in this one. */
-export const joinsText = ({ type }: EditorBlock): boolean => JOINS_TEXT.has(type);
 
 /** Whether pasting them as text alone would lose something. */
 export const holdMoreThanText = (blocks: readonly EditorBlock[]): boolean =>

@@ -1,6 +1,4 @@
-import { asRecord } from '../../shared/json';
-import type { EditorBlock, RichTextSpan } from '../../shared/records';
-import { replaceAt } from './blockIdentity';
+import { replaceAt } from '../../shared/blocks/blockIdentity';
 import {
   getIndent,
   getNestedBlocks,
@@ -8,8 +6,10 @@ import {
   getToggleContent,
   isListBlock,
   isSplittableTextBlock,
-} from './blocks';
-import { type BlockTextSelection, caretAt } from './textSelection';
+} from '../../shared/blocks/blocks';
+import { type BlockTextSelection, caretAt } from '../../shared/blocks/textSelection';
+import { asRecord } from '../../shared/json';
+import type { EditorBlock, RichTextSpan } from '../../shared/records';
 import { contentBeside, turnBlockInto } from './turnInto';
 
 export interface StructuralChange {

@@ -1,8 +1,8 @@
 import { expect, it } from 'vitest';
+import { getNestedBlocks, getTextRuns, getToggleContent } from '../../shared/blocks/blocks';
+import { caretAt } from '../../shared/blocks/textSelection';
 import type { EditorBlock } from '../../shared/records';
-import { getNestedBlocks, getTextRuns, getToggleContent } from './blocks';
 import { copyTextRange, removeTextRange } from './textRange';
-import { caretAt } from './textSelection';
 
 const line = (id: string, text: string): EditorBlock => ({ id, type: 'paragraph', children: [{ text }] });
 

@@ -1,10 +1,16 @@
+import {
+  createBlockOfType,
+  getNestedBlocks,
+  getTextRuns,
+  getToggleContent,
+  isToggleOpen,
+  joinsText,
+} from '../../shared/blocks/blocks';
+import { editSiblings, findBlock, findBlockPlace, replaceBlock, withNestedBlocks } from '../../shared/blocks/blockTree';
+import { caretAt } from '../../shared/blocks/textSelection';
 import { asRecord } from '../../shared/json';
 import type { EditorBlock, RichTextSpan } from '../../shared/records';
-import { createBlockOfType, getNestedBlocks, getTextRuns, getToggleContent, isToggleOpen } from './blocks';
-import { editSiblings, findBlock, findBlockPlace, replaceBlock, withNestedBlocks } from './blockTree';
-import { joinsText } from './pasteBlocks';
 import { FRAMED_TYPES, holdsOnlyText, runsLength, type StructuralChange, sliceTextRuns } from './splitMerge';
-import { caretAt } from './textSelection';
 
 /** One end of a selection: a place in a block's text, or a whole block with all that it holds. */
 interface RangeEnd {

@@ -1,7 +1,14 @@
+import {
+  createBlockOfType,
+  getNestedBlocks,
+  getTextRuns,
+  getToggleContent,
+  isBlockLike,
+  isTextSpan,
+} from '../../shared/blocks/blocks';
 import { codeMarkupToText, textToCodeMarkup } from '../../shared/codeText';
 import { asRecord } from '../../shared/json';
 import type { EditorBlock } from '../../shared/records';
-import { createBlockOfType, getNestedBlocks, getTextRuns, getToggleContent, isBlockLike, isTextSpan } from './blocks';
 import { htmlToPlainText } from './pastedText';
 
 /** Another type for the same text. Everything else starts from the new type's defaults. */

@@ -1,8 +1,8 @@
 import { memo, startTransition, useEffect, useMemo, useRef, useState } from 'react';
 import { useIsPrinting } from '../../kit/useIsPrinting';
+import { findTopBlock } from '../../shared/blocks/blockTree';
 import { BlockRow } from '../blocks/BlockRow';
 import { type BlockChunk, CHUNK_SIZE, chunkBlocks } from '../model/blockChunks';
-import { findTopBlock } from '../model/blockTree';
 import { findHeadingAnchorElement, pageAround } from '../model/headingAnchors';
 import { useEditor, useEditorState } from './EditorContext';
 

@@ -23,6 +23,8 @@ import { cx } from '../../kit/cx';
 import { useIsPrinting } from '../../kit/useIsPrinting';
 import { mobilePlatform } from '../../platform/shells';
 import { isBlockContentEmpty } from '../../shared/blockContent';
+import { createBlockOfType } from '../../shared/blocks/blocks';
+import { isBlankPage } from '../../shared/blocks/pageBlocks';
 import {
   type ColorToken,
   DARK_TEXT,
@@ -37,8 +39,6 @@ import type { JsonRecord, PageIcon, PageRecord, TextOrigin } from '../../shared/
 import { extractTitle, isUntitledTitle } from '../../shared/titles';
 import { colorTokenToCssValue } from '../colors/colors';
 import { createImageTransfers } from '../media/imageTransfers';
-import { createBlockOfType } from '../model/blocks';
-import { isBlankPage } from '../model/pageBlocks';
 import { BlockEditingContext, CaretNavigationContext } from '../text/editing';
 import { placeFieldCaret } from '../text/fieldCaret';
 import { appendSharedBlocks } from './appendSharedBlocks';
@@ -188,12 +188,12 @@ function OpenNotionPage(props: OpenNotionPageProps) {
   }, [page, open]);
 
   useEffect(() => {
-    let wasBusy = false;
+    const isBusy = () => queue.getState().pendingCount > 0 || queue.getState().isSaving;
+    // It may still save what an earlier editor of the page has left.
+    let wasBusy = isBusy();
     return queue.subscribe(() => {
-      const { pendingCount, isSaving } = queue.getState();
-      const isBusy = pendingCount > 0 || isSaving;
-      if (wasBusy && !isBusy) open.page.lastIdleAt = performance.now();
-      wasBusy = isBusy;
+      if (wasBusy && !isBusy()) open.page.lastIdleAt = performance.now();
+      wasBusy = isBusy();
     });
   }, [queue, open]);
 

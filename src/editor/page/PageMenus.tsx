@@ -1,6 +1,6 @@
 import { useCallback } from 'react';
-import { getNestedBlocks } from '../model/blocks';
-import { findBlock, findBlockPlace } from '../model/blockTree';
+import { getNestedBlocks } from '../../shared/blocks/blocks';
+import { findBlock, findBlockPlace } from '../../shared/blocks/blockTree';
 import type { SlashCommandItem } from '../model/slashCommands';
 import { availableCommands, commandActionOf } from './availableCommands';
 import type { MentionItem } from './blockOperations';

@@ -1,7 +1,7 @@
 import { normalizeBlockContent } from '../../shared/blockContent';
+import { blocksToJson } from '../../shared/blocks/blockIdentity';
 import type { EditorBlock, PageRecord } from '../../shared/records';
 import { TimeoutError } from '../../shared/withTimeout';
-import { blocksToJson } from '../model/blockIdentity';
 import type { PageEditor } from './pageEditor';
 
 const LONGEST_CONTENT = 65_535;

@@ -1,5 +1,16 @@
 import { buildPagePath } from '../../database/engine/layouts/links';
 import { copyTextToClipboard } from '../../platform/clipboard';
+import {
+  cloneBlockWithFreshIds,
+  createBlockOfType,
+  databasesIn,
+  generateBlockId,
+  getNestedBlocks,
+  getTextRuns,
+} from '../../shared/blocks/blocks';
+import { editSiblings, findBlock, findBlockPlace, findTopBlock, replaceBlock } from '../../shared/blocks/blockTree';
+import { blockForCaret, columnAround, isColumnFrame } from '../../shared/blocks/columns';
+import { caretAt } from '../../shared/blocks/textSelection';
 import type { ColorToken } from '../../shared/contentColors';
 import { logger } from '../../shared/logger';
 import type { EditorBlock } from '../../shared/records';
@@ -14,21 +25,10 @@ import {
   type Placement,
   pickBlocksById,
 } from '../model/blockLists';
-import {
-  cloneBlockWithFreshIds,
-  createBlockOfType,
-  databasesIn,
-  generateBlockId,
-  getNestedBlocks,
-  getTextRuns,
-} from '../model/blocks';
-import { editSiblings, findBlock, findBlockPlace, findTopBlock, replaceBlock } from '../model/blockTree';
 import { moveImageIntoCallout, serializeBlockClipboard } from '../model/clipboard';
-import { blockForCaret, columnAround, isColumnFrame } from '../model/columns';
 import { pasteBlocksIntoText, sanitizePastedBlock } from '../model/pasteBlocks';
 import { runsLength, sliceTextRuns } from '../model/splitMerge';
 import { copyTextRange, removeTextRange, type TextRange } from '../model/textRange';
-import { caretAt } from '../model/textSelection';
 import { contentBeside, turnBlockInto } from '../model/turnInto';
 import { copyBlocksToClipboard } from './clipboardAccess';
 import type { TextMenu } from './editorStore';

@@ -1,6 +1,6 @@
+import { createBlockOfType, isSplittableTextBlock } from '../../shared/blocks/blocks';
+import { caretAt } from '../../shared/blocks/textSelection';
 import { insertBlock } from '../model/blockLists';
-import { createBlockOfType, isSplittableTextBlock } from '../model/blocks';
-import { caretAt } from '../model/textSelection';
 import { leaveCaretHint } from '../text/caretHints';
 import type { CaretMove, CaretNavigator } from '../text/editing';
 import { enterField, placeFieldCaret } from '../text/fieldCaret';

@@ -1,7 +1,7 @@
+import { blockIdsOf, diffBlockLists } from '../../shared/blocks/blockIdentity';
+import { getNestedBlocks, isNumberedBlock } from '../../shared/blocks/blocks';
 import type { EditorBlock } from '../../shared/records';
-import { blockIdsOf, diffBlockLists } from '../model/blockIdentity';
 import { numberListItems } from '../model/blockLists';
-import { getNestedBlocks, isNumberedBlock } from '../model/blocks';
 
 export interface PopupPosition {
   top: number;

@@ -1,6 +1,6 @@
 import { isBlockContentEmpty } from '../../shared/blockContent';
+import { prepareBlocks } from '../../shared/blocks/pageBlocks';
 import type { PageRecord } from '../../shared/records';
-import { prepareBlocks } from '../model/pageBlocks';
 
 const hasContent = (page: PageRecord) => !isBlockContentEmpty(prepareBlocks(page.content));
 

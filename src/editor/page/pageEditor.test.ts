@@ -1,12 +1,12 @@
 import { describe, expect, it, vi } from 'vitest';
+import { blocksToJson } from '../../shared/blocks/blockIdentity';
+import { createBlockOfType, databasesIn, getNestedBlocks, getTextRuns } from '../../shared/blocks/blocks';
+import { getBlockPlainText } from '../../shared/blocks/plainText';
+import { caretAt } from '../../shared/blocks/textSelection';
 import type { EditorBlock, PageRecord } from '../../shared/records';
 import { AiReview } from '../ai/aiReview';
-import { blocksToJson } from '../model/blockIdentity';
-import { createBlockOfType, databasesIn, getNestedBlocks, getTextRuns } from '../model/blocks';
 import { serializeBlockClipboard } from '../model/clipboard';
-import { getBlockPlainText } from '../model/plainText';
 import { copyTextRange, type TextRange } from '../model/textRange';
-import { caretAt } from '../model/textSelection';
 import { type BlockOperations, createBlockOperations } from './blockOperations';
 import { PageEditor } from './pageEditor';
 import { PageSaving, type PageSavingOptions } from './pageSaving';

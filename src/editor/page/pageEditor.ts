@@ -1,9 +1,11 @@
+import { blockToJson, diffBlockLists } from '../../shared/blocks/blockIdentity';
+import { createBlockOfType, databasesIn, getTextRuns, getToggleContent, isListBlock } from '../../shared/blocks/blocks';
+import { editSiblings, findBlock, findBlockPlace, findTopBlock, replaceBlock } from '../../shared/blocks/blockTree';
+import { blockForCaret } from '../../shared/blocks/columns';
+import { followCaret } from '../../shared/blocks/lineBreaks';
+import { type BlockTextSelection, caretAt } from '../../shared/blocks/textSelection';
 import type { EditorBlock } from '../../shared/records';
-import { blockToJson, diffBlockLists } from '../model/blockIdentity';
 import { getBlockIdRange } from '../model/blockLists';
-import { createBlockOfType, databasesIn, getTextRuns, getToggleContent, isListBlock } from '../model/blocks';
-import { editSiblings, findBlock, findBlockPlace, findTopBlock, replaceBlock } from '../model/blockTree';
-import { blockForCaret } from '../model/columns';
 import {
   applyUndoRedo,
   createEditorHistory,
@@ -13,7 +15,6 @@ import {
   pushUndoEntry,
   type StepSelection,
 } from '../model/history';
-import { followCaret } from '../model/lineBreaks';
 import {
   indentListBlock,
   type MergeDirection,
@@ -23,7 +24,6 @@ import {
   splitTextBlock,
 } from '../model/splitMerge';
 import type { TextRange } from '../model/textRange';
-import { type BlockTextSelection, caretAt } from '../model/textSelection';
 import type { BlockEditingController } from '../text/editing';
 import { EditorStore } from './editorStore';
 import type { PageSaving } from './pageSaving';

@@ -1,12 +1,12 @@
 import { registerAccountCache } from '../../core/accountCaches';
 import { saveWhenReachable } from '../../data/autosave/reconnect';
+import { blocksToJson, diffBlockLists } from '../../shared/blocks/blockIdentity';
+import { databasesIn, toPersistedBlockProperties } from '../../shared/blocks/blocks';
+import { findBlock } from '../../shared/blocks/blockTree';
 import { asRecord, isPlainRecord } from '../../shared/json';
 import { logger } from '../../shared/logger';
 import type { EditorBlock, JsonRecord, PageIcon, PageRecord, TextOrigin } from '../../shared/records';
 import { runSerially } from '../../shared/runSerially';
-import { blocksToJson, diffBlockLists } from '../model/blockIdentity';
-import { databasesIn, toPersistedBlockProperties } from '../model/blocks';
-import { findBlock } from '../model/blockTree';
 import { removedDatabases } from './removedDatabases';
 import type { SaveQueue } from './saveQueue';
 

@@ -1,9 +1,9 @@
 import { afterEach, expect, test, vi } from 'vitest';
 import { holdAutosaveQueue, openAutosaveQueue, pageTextOf } from '../../data/autosave/autosaveQueues';
+import { getBlockPlainText } from '../../shared/blocks/plainText';
 import { mergePageChildrenIntoContent } from '../../shared/pageRecords';
 import type { EditorBlock, JsonRecord, PageRecord } from '../../shared/records';
 import { textDigest } from '../../shared/textDigest';
-import { getBlockPlainText } from '../model/plainText';
 import { OpenPage } from './openPage';
 
 const server = vi.hoisted(() => ({ content: '', updated_at: '', children: [] as JsonRecord[] }));

@@ -1,9 +1,9 @@
 import { type MouseEvent, type PointerEvent, type RefObject, useEffect, useMemo, useRef, useState } from 'react';
 import { flushSync } from 'react-dom';
 import { scrollAtEdges } from '../../kit/edgeScroll';
+import { createBlockOfType, getNestedBlocks, getTextRuns, isSplittableTextBlock } from '../../shared/blocks/blocks';
+import { findBlock } from '../../shared/blocks/blockTree';
 import { getBlockIdRange } from '../model/blockLists';
-import { createBlockOfType, getNestedBlocks, getTextRuns, isSplittableTextBlock } from '../model/blocks';
-import { findBlock } from '../model/blockTree';
 import { blockElementOf } from '../text/caretHints';
 import { getCaretOffsetFromPoint } from '../text/displayText';
 import { findNearestBlockByY, scrollParentOf, topBlockElement } from './blockGeometry';

@@ -1,9 +1,9 @@
 import { type RefObject, useEffect } from 'react';
 import { flushSync } from 'react-dom';
 import { isMac } from '../../kit/keys';
+import { caretAt } from '../../shared/blocks/textSelection';
 import { BLOCK_CLIPBOARD_MIME } from '../model/clipboard';
 import { copyTextRange, type TextRange } from '../model/textRange';
-import { caretAt } from '../model/textSelection';
 import { caretPlaceAt } from '../text/caretGeometry';
 import { blockElementOf } from '../text/caretHints';
 import { markKey } from '../text/editing';

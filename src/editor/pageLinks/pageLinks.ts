@@ -1,9 +1,9 @@
 import { toSafeHttpUrl } from '../../core/links/safeUrl';
+import { prepareBlocks } from '../../shared/blocks/pageBlocks';
+import { getRichTextPlainText } from '../../shared/blocks/plainText';
 import { asRecord, nonEmptyText } from '../../shared/json';
 import type { PageRecord } from '../../shared/records';
 import { extractTitleFromProperty, UNTITLED } from '../../shared/titles';
-import { prepareBlocks } from '../model/pageBlocks';
-import { getRichTextPlainText } from '../model/plainText';
 
 export type PageLinkVariant = 'simple' | 'preview';
 

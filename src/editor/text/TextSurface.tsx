@@ -1,7 +1,7 @@
 import { memo, useMemo } from 'react';
 import { cx } from '../../kit/cx';
+import { getNestedBlocks, getTextRuns } from '../../shared/blocks/blocks';
 import type { EditorBlock } from '../../shared/records';
-import { getNestedBlocks, getTextRuns } from '../model/blocks';
 import { isTextOfBlocks, readBlockClipboard } from '../model/clipboard';
 import { richTextToDisplayHtml } from '../model/displayMarkup';
 import { holdMoreThanText, pasteBlocksBeside } from '../model/pasteBlocks';

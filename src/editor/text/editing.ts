@@ -1,7 +1,7 @@
 import { createContext, type KeyboardEvent } from 'react';
+import type { BlockTextSelection } from '../../shared/blocks/textSelection';
 import type { HistoryDirection } from '../model/history';
 import type { MergeDirection } from '../model/splitMerge';
-import type { BlockTextSelection } from '../model/textSelection';
 import type { RichTextMark } from './richTextMarks';
 
 /**

@@ -1,10 +1,10 @@
 import { Editor, Node, type Point, Range } from 'slate';
 import type { ReactEditor } from 'slate-react';
 import { linkifyRichText } from '../../core/links/textLinks';
+import { isTextSpan } from '../../shared/blocks/blocks';
 import { normalizeColorToken } from '../../shared/contentColors';
 import { isPlainRecord } from '../../shared/json';
 import type { RichTextSpan } from '../../shared/records';
-import { isTextSpan } from '../model/blocks';
 import type { PastedData } from '../model/pastedText';
 
 /** The editor's document: one line whose leaves are the block's spans. */

@@ -2,10 +2,10 @@ import { dequal } from 'dequal';
 import { memo, type ReactNode, use, useEffect, useMemo, useState } from 'react';
 import { NotionDatabase } from '../../database/controls';
 import { toRichText } from '../../database/engine/values/text';
+import { findBlock, replaceBlock } from '../../shared/blocks/blockTree';
 import { asRecord } from '../../shared/json';
 import type { EditorBlock } from '../../shared/records';
 import { useIsNear } from '../media/useIsNear';
-import { findBlock, replaceBlock } from '../model/blockTree';
 import { type DatabaseSlotProps, PageLookContext, PageTitleContext, useEditor } from '../page/EditorContext';
 import styles from './PageDatabase.module.css';
 

@@ -3,10 +3,10 @@ import { navigateInApp } from '../../core/links/openLink';
 import { BlockService } from '../../data/blocks/BlockService';
 import { buildPagePath } from '../../database/engine/layouts/links';
 import { lazyComponent } from '../../kit/lazyComponent';
+import { cloneBlockWithFreshIds, createBlockOfType, getNestedBlocks, isBlockLike } from '../../shared/blocks/blocks';
+import { findBlock } from '../../shared/blocks/blockTree';
 import { logger } from '../../shared/logger';
 import { SyncedBlock } from '../blocks/SyncedBlock';
-import { cloneBlockWithFreshIds, createBlockOfType, getNestedBlocks, isBlockLike } from '../model/blocks';
-import { findBlock } from '../model/blockTree';
 import { type BlockSlotProps, useEditor } from '../page/EditorContext';
 
 const SyncedCopyDialog = lazyComponent(() => import('./SyncedCopyDialog'));

@@ -6,7 +6,7 @@ import type {
   TimeContext,
 } from '../../../shared/databaseTypes';
 import { lookupTable } from '../../../shared/objects';
-import { getPropertyOptions, isComputedProperty } from '../values/values';
+import { isComputedProperty } from '../values/values';
 import { areEqual, compareValues, toBoolean, toNumber, toText } from './convert';
 import { addDays, daysBetween, FORMULA_FUNCTIONS, finite, IMPLEMENTATIONS, joinTexts } from './functions';
 import { compileNamedOperand, type FormulaContext } from './operands';
@@ -284,34 +284,24 @@ const ORDERS = lookupTable<string, (order: number) => boolean>({
   '>=': (order) => order >= 0,
 });
 
-type ValueKind = 'number' | 'date' | 'checkbox' | 'text';
-
-/** What a property holds; undefined when that depends on more than its type. */
-function kindOf({ property_type: type }: SchemaProperty): ValueKind | undefined {
+/** What a property holds, unless that is text or depends on more than its type. */
+function kindOf({ property_type: type }: SchemaProperty): 'number' | 'date' | 'checkbox' | undefined {
   if (type === 'number') return 'number';
   if (type === 'checkbox') return 'checkbox';
-  if (type === 'date' || type === 'created_time' || type === 'last_edited_time') return 'date';
-  return type === 'formula' || type === 'rollup' || type === 'relation' ? undefined : 'text';
+  return type === 'date' || type === 'created_time' || type === 'last_edited_time' ? 'date' : undefined;
 }
 
-/**
- * Whether quoted texts on both sides of a comparison name properties, as in `"Start" < "End"`. In `"Status" = "Done"` the
- * second one is an option, whatever else is called so.
- */
+/** Whether quoted texts on either side of a comparison name properties that no text can equal, as in `"Start" < "End"`. */
 export function comparesProperties(
   { left, right }: Binary,
   find: (name: string) => SchemaProperty | undefined,
 ): boolean {
-  const named = (node: FormulaNode) => {
+  const [first, second] = [left, right].map((node) => {
     if (node.type === 'PropertyReference') return find(node.name);
     return node.type === 'Literal' && isQuoted(node) ? find(String(node.value)) : undefined;
-  };
-  const [first, second] = [named(left), named(right)];
+  });
   const kind = first && kindOf(first);
-  if (!first || !second || !kind || kind !== kindOf(second)) return false;
-  if (kind !== 'text') return true;
-  const options = getPropertyOptions(first).map(({ name }) => String(name));
-  return isQuoted(left) && isQuoted(right) && !areEqual(options, second.property_name);
+  return kind !== undefined && second !== undefined && kind === kindOf(second);
 }
 
 function compileComparison<Scope>(node: Binary, environment: Environment<Scope>): Run<Scope> {

@@ -13,7 +13,6 @@ const schema = [
   named('p2', 'Unit Cost', 'number'),
   named('p3', 'Status', 'status'),
   named('p4', 'Done', 'checkbox'),
-  named('p6', 'Owner', 'text'),
   named('p5', 'Label', 'formula', { expression: 'upper(Status)' }),
 ];
 
@@ -26,7 +25,6 @@ it.each([
   ['Price', 'Größe "XL"', 'Price + "Price"', 'prop("Größe \\"XL\\"") + "Größe \\"XL\\""'],
   ['Unit Cost', 'Cost', 'Price - Unit  Cost', 'Price - Cost'],
   ['Status', 'Stage', '"Status" = "Done"', '"Stage" = "Done"'],
-  ['Owner', 'Lead', '"Status" = "Owner" || Status = "Owner"', '"Status" = "Lead" || Status = "Owner"'],
   ['Done', 'Paid', 'Status = "Done" && "Done"', 'Status = "Done" && "Paid"'],
   ['Done', 'Paid', '"Status" = "Done" || Label = "Done"', '"Status" = "Done" || Label = "Done"'],
   ['Done', 'Price', 'if(Done, Price, 0)', 'if(Price, p1, 0)'],

@@ -34,7 +34,10 @@ export function FormulaSettings({ config, others, onChange }: SectionProps) {
         </Field>
         <Hint>Available functions: count(), sum(), average(), min(), max()</Hint>
         <Hint>Reference properties using their names in quotes: "Property Name"</Hint>
-        <Hint>In text functions such as concat(), quoted text stays text: write prop("Property Name").</Hint>
+        <Hint>
+          Quoted text stays text where texts are compared, and in text functions such as concat(): write prop("Property
+          Name").
+        </Hint>
       </div>
       {chips.length > 0 && (
         <fieldset className={styles.chips} aria-label="Formula property references">

@@ -1,6 +1,6 @@
 import { describe, expect, it } from 'vitest';
-import type { EditorBlock } from '../../shared/records';
-import { readParagraphs as read } from '../testing/paragraphs';
+import { readParagraphs as read } from '../../editor/testing/paragraphs';
+import type { EditorBlock } from '../records';
 import { mergeBlocks, withKnownIds } from './mergeBlocks';
 import { getBlockPlainText } from './plainText';
 

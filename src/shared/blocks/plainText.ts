@@ -1,6 +1,6 @@
-import { codeMarkupToText } from '../../shared/codeText';
-import { asRecord, isPlainRecord } from '../../shared/json';
-import type { EditorBlock, RichTextSpan } from '../../shared/records';
+import { codeMarkupToText } from '../codeText';
+import { asRecord, isPlainRecord } from '../json';
+import type { EditorBlock, RichTextSpan } from '../records';
 import { getTextRuns, isBlockLike, isTextSpan } from './blocks';
 
 /** Every run of text in a list of spans and blocks, depth first. */

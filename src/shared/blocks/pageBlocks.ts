@@ -1,7 +1,7 @@
-import { normalizeBlockContent, normalizeBlockType } from '../../shared/blockContent';
-import { asRecord, isPlainRecord } from '../../shared/json';
-import type { EditorBlock, PageRecord } from '../../shared/records';
-import { runsToText, runText } from '../../shared/textRuns';
+import { normalizeBlockContent, normalizeBlockType } from '../blockContent';
+import { asRecord, isPlainRecord } from '../json';
+import type { EditorBlock, PageRecord } from '../records';
+import { runsToText, runText } from '../textRuns';
 import { type BlockChild, createBlockOfType, generateBlockId, isBlockLike, isTextSpan } from './blocks';
 import { normalizeColumns } from './columns';
 

@@ -1,4 +1,4 @@
-import type { EditorBlock } from '../../shared/records';
+import type { EditorBlock } from '../records';
 import { createBlockOfType, generateBlockId, getNestedBlocks, getTextRuns } from './blocks';
 
 /** Columns stand side by side in a list of columns. Neither has a text of its own. */

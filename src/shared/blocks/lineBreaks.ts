@@ -11,13 +11,12 @@ import {
   toLineBreak,
   toRuns,
   withoutRepeated,
-} from '../../shared/mergeText';
-import type { EditorBlock } from '../../shared/records';
-import { runsToText } from '../../shared/textRuns';
+} from '../mergeText';
+import type { EditorBlock } from '../records';
+import { runsToText } from '../textRuns';
 import { areSameBlocks, blockIdsOf, isSame, sameIds } from './blockIdentity';
-import { generateBlockId, getNestedBlocks, getTextRuns, isSplittableTextBlock } from './blocks';
+import { generateBlockId, getNestedBlocks, getTextRuns, isSplittableTextBlock, joinsText } from './blocks';
 import { findBlockPlace } from './blockTree';
-import { joinsText } from './pasteBlocks';
 import { type BlockTextSelection, caretAt } from './textSelection';
 
 /*

@@ -1,8 +1,8 @@
 import { dequal } from 'dequal';
-import { asRecord } from '../../shared/json';
-import { mergeText, uniteTexts } from '../../shared/mergeText';
-import type { EditorBlock, JsonRecord, RichTextSpan } from '../../shared/records';
-import { runsToText } from '../../shared/textRuns';
+import { asRecord } from '../json';
+import { mergeText, uniteTexts } from '../mergeText';
+import type { EditorBlock, JsonRecord, RichTextSpan } from '../records';
+import { runsToText } from '../textRuns';
 import { isSame, sameIds } from './blockIdentity';
 import {
   cloneBlockWithFreshIds,

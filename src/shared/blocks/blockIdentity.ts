@@ -1,5 +1,5 @@
 import { dequal } from 'dequal';
-import type { EditorBlock } from '../../shared/records';
+import type { EditorBlock } from '../records';
 
 /*
  * Blocks and block lists are immutable, so what is derived from one is worked out once and kept with it.

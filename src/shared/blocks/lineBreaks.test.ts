@@ -1,5 +1,5 @@
 import { expect, it } from 'vitest';
-import { readParagraphs as read } from '../testing/paragraphs';
+import { readParagraphs as read } from '../../editor/testing/paragraphs';
 import { followCaret } from './lineBreaks';
 
 it.each([

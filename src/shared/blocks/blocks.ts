@@ -1,8 +1,8 @@
-import { createBlockId, normalizeBlockType } from '../../shared/blockContent';
-import { markDatabaseCopy } from '../../shared/copyBlocks';
-import { asRecord, isPlainRecord } from '../../shared/json';
-import type { EditorBlock, JsonRecord, RichTextSpan } from '../../shared/records';
-import { runsToText } from '../../shared/textRuns';
+import { createBlockId, normalizeBlockType } from '../blockContent';
+import { markDatabaseCopy } from '../copyBlocks';
+import { asRecord, isPlainRecord } from '../json';
+import type { EditorBlock, JsonRecord, RichTextSpan } from '../records';
+import { runsToText } from '../textRuns';
 
 export type BlockChild = RichTextSpan | EditorBlock;
 
@@ -115,3 +115,11 @@ export function cloneBlockWithFreshIds(
   }
   return markDatabaseCopy(copy, block);
 }
+
+const JOINS_TEXT = new Set([
+  ...['paragraph', 'heading-1', 'heading-2', 'heading-3', 'bulleted-list', 'numbered-list', 'to_do', 'quote'],
+  ...['callout', 'toggle'],
+]);
+
+/** Whether text from another block can go on in this one. */
+export const joinsText = ({ type }: EditorBlock): boolean => JOINS_TEXT.has(type);

@@ -1,4 +1,4 @@
-import type { EditorBlock } from '../../shared/records';
+import type { EditorBlock } from '../records';
 import { replaceAt } from './blockIdentity';
 import { createBlockOfType, getNestedBlocks, isBlockLike } from './blocks';
 
