@@ -1,23 +1,48 @@
 import { z } from 'zod';
 import { isSame } from '../../../src/shared/blocks/blockIdentity';
-import { toPersistedBlockProperties } from '../../../src/shared/blocks/blocks';
+import { getTextRuns, toPersistedBlockProperties } from '../../../src/shared/blocks/blocks';
 import { mergeBlocks, withKnownIds, withoutRepeatedDatabases } from '../../../src/shared/blocks/mergeBlocks';
 import { prepareBlocks } from '../../../src/shared/blocks/pageBlocks';
+import { findEdits } from '../../../src/shared/mergeText';
 import { mergePageChildrenIntoContent } from '../../../src/shared/pageRecords';
 import type { BlockRecord, EditorBlock, JsonRecord, PageRecord } from '../../../src/shared/records';
+import { runsToText } from '../../../src/shared/textRuns';
 import type { BlockChanges } from './blockChanges';
 
 /** Browsers send no more for a window that is gone. */
 const MOST_SENT = 65_536;
 /** Longer texts would keep everybody else waiting. */
-const MOST_MERGED = 1_000_000;
+const MOST_MERGED = 200_000;
 
 /** As `packTextBase` makes it. */
-const packedBase = z.array(z.union([z.tuple([z.int(), z.int()]), z.looseObject({ id: z.string(), type: z.string() })]));
+const packedText = z.array(z.union([z.tuple([z.int(), z.int()]), z.looseObject({ id: z.string(), type: z.string() })]));
 
-function unpackTextBase(packed: unknown, text: readonly EditorBlock[]): EditorBlock[] {
-  const { data = [] } = packedBase.safeParse(packed);
-  return data.flatMap((entry) => (Array.isArray(entry) ? text.slice(entry[0], entry[1] + 1) : entry));
+function unpack(packed: z.infer<typeof packedText>, text: readonly EditorBlock[]): EditorBlock[] {
+  // No block stands twice in a text.
+  let left = text.length;
+  return packed.flatMap((entry) => {
+    if (!Array.isArray(entry)) return entry;
+    const blocks = text.slice(entry[0], entry[1] + 1).slice(0, left);
+    left -= blocks.length;
+    return blocks;
+  });
+}
+
+function countChanges(one: EditorBlock, other: EditorBlock): number {
+  const [before = [], after = []] = [one, other].map((block) => [...runsToText(getTextRuns(block))]);
+  return findEdits(before, after).reduce((sum, { start, end, inserted }) => sum + end - start + inserted.length, 0);
+}
+
+/** Whether the stored text was made from `sent`, going by the words and lines that this had added to `base`. */
+function isMadeFrom(sent: readonly EditorBlock[], base: readonly EditorBlock[], stored: readonly EditorBlock[]) {
+  const [earlier, now] = [base, stored].map((blocks) => new Map(blocks.map((block) => [block.id, block])));
+  const signs = sent.flatMap((block) => {
+    const [was, is] = [earlier?.get(block.id), now?.get(block.id)];
+    if (!was) return is !== undefined;
+    if (!is || countChanges(was, block) === 0) return [];
+    return countChanges(block, is) < countChanges(was, is);
+  });
+  return signs.length > 0 && signs.every(Boolean);
 }
 
 /**
@@ -33,11 +58,15 @@ export function mergeLastText(
   const { content = '' } = mergePageChildrenIntoContent(page, rows);
   if (typeof patch.content !== 'string' || patch.content.length > MOST_SENT) return null;
   if (!content || content.length > MOST_MERGED) return null;
+  if (JSON.stringify(patch.text_base).length > MOST_SENT) return null;
+  const { data } = z.tuple([packedText, packedText]).safeParse(patch.text_base);
   const own = prepareBlocks(patch.content);
-  const base = unpackTextBase(patch.text_base, own);
-  if (base.length === 0) return null;
-  const stored = withKnownIds(prepareBlocks(content), base, content);
-  const merged = withoutRepeatedDatabases(mergeBlocks(base, own, stored));
+  const [common = [], sent = []] = data?.map((packed) => unpack(packed, own)) ?? [];
+  if (common.length === 0) return null;
+  const stored = withKnownIds(prepareBlocks(content), common, content);
+  // The window's save before this one may have been stored before others wrote.
+  const base = isMadeFrom(sent, common, stored) ? sent : common;
+  const merged = withoutRepeatedDatabases(mergeBlocks(base, own, stored, false));
   if (merged.length === 0) return null;
 
   const before = new Map(stored.map((block) => [block.id, block]));
@@ -57,6 +86,7 @@ export function mergeLastText(
     ...changed.map((block) => ({ id: block.id, type: block.type, properties: toPersistedBlockProperties(block) })),
     ...(changes?.upsert ?? []).filter(isInside),
   ];
-  const remove = (changes?.remove ?? []).filter((id) => !shown.has(id));
+  const gone = rows.flatMap(({ id }) => (before.has(id) ? id : []));
+  const remove = [...(changes?.remove ?? []), ...gone].filter((id) => !shown.has(id));
   return { content: text, blockChanges: { upsert, remove } };
 }

@@ -121,13 +121,27 @@ describe('saving a page', () => {
     await change(page, {
       content: JSON.stringify(own),
       expected_updated_at: page.updated_at,
-      text_base: common,
+      text_base: [common, []],
       block_changes: { upsert, remove: [] },
     });
     const stored = await load(page);
     const { content } = mergePageChildrenIntoContent(stored, stored.children as BlockRecord[]);
     const shown = parseBlockList(content).map((one) => runsToText(asRecord(one).children));
     expect(shown).toEqual(expected?.map(({ children }) => runsToText(children)));
+  });
+
+  it('knows the words that a closing window has saved before its last text', async () => {
+    const lines = (...texts: string[]) =>
+      texts.map((text, index) => ({ id: `line-${index}`, type: 'paragraph', children: [{ text }] }));
+    const common = lines('Plan', 'end');
+    const sent = lines('Plan one two', 'end', 'buy milk');
+    const { id, updated_at } = await create({ title: 'Plan', content: JSON.stringify(common) });
+    await change({ id }, { content: JSON.stringify(sent) });
+    await change({ id }, { content: JSON.stringify(lines('Plan one two', 'the end', 'buy some milk')) });
+    const content = JSON.stringify(lines('Plan one too', 'end', 'buy milk'));
+    await change({ id }, { content, expected_updated_at: updated_at, text_base: [common, sent] });
+    const texts = parseBlockList((await load({ id })).content).map((one) => runsToText(asRecord(one).children));
+    expect(texts).toEqual(['Plan one too', 'the end', 'buy some milk']);
   });
 
   it.each<[string, typed: string, from: string, sent: string[], stored: string, kept: string]>([

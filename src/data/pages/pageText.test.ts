@@ -81,7 +81,7 @@ test('a window that closes after a refused save does not wait for what made the 
     content: 'new',
     expected_updated_at: unknown,
     expected_texts,
-    text_base: [[0, 0], changed, removed],
+    text_base: [[[0, 0], changed, removed], [[0, 2]]],
   });
 });
 

@@ -79,6 +79,7 @@ export class PageText {
   /** Digests of the text that the server held when this window last knew, and of what the latest save brings. */
   #stored = '';
   #sent = '';
+  #sentBlocks: Blocks = [];
   #adapt: Adapt | null = null;
   #isSaving = false;
   #isOpen = false;
@@ -145,6 +146,7 @@ export class PageText {
         const blocks = editor.blocks();
         const content = editor.toContent(blocks);
         this.#sent = textDigest(content);
+        this.#sentBlocks = blocks;
         const text = {
           content,
           expected_updated_at: this.#revision ?? UNKNOWN_REVISION,
@@ -182,7 +184,8 @@ export class PageText {
       expected_texts: this.#knownTexts(editor),
     };
     const blocks = editor.blocks();
-    const base = this.#common.length > 0 && { text_base: packTextBase(this.#common, blocks) };
+    const origins = [this.#common, this.#sentBlocks].map((earlier) => packTextBase(earlier, blocks));
+    const base = this.#common.length > 0 && { text_base: origins };
     await updatePage(this.pageId, { content: editor.toContent(blocks), ...expected, ...base, ...blockChanges });
   }
 
@@ -215,6 +218,7 @@ export class PageText {
     // If the server holds them later, another window has taken back what it wrote.
     this.#unanswered = [];
     this.#sent = '';
+    this.#sentBlocks = [];
   }
 
   #hear = ({ new: now, old }: TableChange): void => {

@@ -88,12 +88,12 @@ export function updatePage(pageId: string, given: JsonRecord): Promise<PageRecor
     'Error updating page:',
     async () => {
       const content = typeof given.content === 'string' ? given.content : undefined;
-      const isTooLong = mayBeClosing() && keptAlive + sizeOf(given) >= MOST_KEPT_ALIVE;
       const { text_base: _base, ...withoutBase } = given;
-      const patch = isTooLong ? withoutBase : given;
-      const size = mayBeClosing() ? sizeOf(patch) : 0;
-      const keepalive = size > 0 && keptAlive + size < MOST_KEPT_ALIVE;
-      if (keepalive) keptAlive += size;
+      const fits = (one: JsonRecord) => keptAlive + sizeOf(one) < MOST_KEPT_ALIVE;
+      const patch = mayBeClosing() && !fits(given) && fits(withoutBase) ? withoutBase : given;
+      const keepalive = mayBeClosing() && fits(patch);
+      const size = keepalive ? sizeOf(patch) : 0;
+      keptAlive += size;
       const save = apiRequest<PageRecord>(pagePath(pageId), {
         method: 'PUT',
         body: patch,
@@ -108,7 +108,7 @@ export function updatePage(pageId: string, given: JsonRecord): Promise<PageRecor
         keepalive,
       })
         .finally(() => {
-          if (keepalive) keptAlive -= size;
+          keptAlive -= size;
         })
         .then((reply) => {
           if (asRecord(reply).code === CONFLICT) throw new ApiError('The page has changed.', 409, CONFLICT);
