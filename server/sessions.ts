@@ -1,9 +1,11 @@
 import type { Caller, Database } from './database/database';
 import type { Tokens } from './tokens';
 
+export type SignedInCaller = Caller & { sessionId: string };
+
 export interface Sessions {
   /** The caller behind an access token; null when it is forged, has expired, or its session was signed out. */
-  callerOf(accessToken: string): Promise<Caller | null>;
+  callerOf(accessToken: string): Promise<SignedInCaller | null>;
   /** Makes a sign-out hold in this process at once. Other processes notice it within a second. */
   closed(sessionIds: Iterable<string>): void;
 }
@@ -41,9 +43,10 @@ export function createSessions(tokens: Tokens, database: Database): Sessions {
     async callerOf(accessToken) {
       const claims = await tokens.verify(accessToken);
       if (claims?.role !== 'authenticated' || typeof claims.sub !== 'string') return null;
-      if (typeof claims.session_id !== 'string') return null;
-      if (!(await isOpen(claims.session_id, claims.sub, Number(claims.refresh_number ?? 0)))) return null;
-      return { userId: claims.sub, email: typeof claims.email === 'string' ? claims.email : null, accessToken };
+      const { sub: userId, session_id: sessionId } = claims;
+      if (typeof sessionId !== 'string') return null;
+      if (!(await isOpen(sessionId, userId, Number(claims.refresh_number ?? 0)))) return null;
+      return { userId, email: typeof claims.email === 'string' ? claims.email : null, accessToken, sessionId };
     },
     closed(sessionIds) {
       for (const id of sessionIds) lookups.delete(id);

@@ -19,6 +19,8 @@ export interface Caller {
   userId: string;
   email: string | null;
   accessToken?: string;
+  /** Set when a signed-in person asks. */
+  sessionId?: string;
   /** Set when a program asks with one of the user's API keys. */
   apiKeyId?: string;
   /** Set when the request only deletes. On a nearly full disk that must still work, as it is how people make room. */

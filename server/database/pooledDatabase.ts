@@ -82,7 +82,8 @@ export abstract class PooledDatabase implements Database {
   abstract catchUp(): Promise<void>;
 
   asUser<T>(caller: Caller, work: Work<T>, options?: TransactionOptions): Promise<T> {
-    const claims = { sub: caller.userId, email: caller.email, api_key_id: caller.apiKeyId };
+    const { userId: sub, email, apiKeyId, sessionId } = caller;
+    const claims = { sub, email, api_key_id: apiKeyId, session_id: sessionId };
     return this.#run('authenticated', claims, work, { ...options, writer: caller.onlyDeletes ? 'deletion' : 'user' });
   }
 

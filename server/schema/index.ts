@@ -50,6 +50,7 @@ import linksOfNewRows from './251-links-of-new-rows.sql?raw';
 import linksThatCompleteRows from './260-links-that-complete-rows.sql?raw';
 import movedRows from './270-moved-rows.sql?raw';
 import usedRenewals from './271-used-renewals.sql?raw';
+import takenBackAccounts from './300-taken-back-accounts.sql?raw';
 
 export interface SchemaStep {
   name: string;
@@ -110,4 +111,5 @@ export const schemaSteps: SchemaStep[] = [
   { name: '260-links-that-complete-rows', sql: linksThatCompleteRows },
   { name: '270-moved-rows', sql: movedRows },
   { name: '271-used-renewals', sql: usedRenewals },
+  { name: '300-taken-back-accounts', sql: takenBackAccounts },
 ];

@@ -2,7 +2,9 @@
 import { randomBytes } from 'node:crypto';
 import { z } from 'zod';
 import { storableText } from '../../../src/shared/storableJson';
+import { holdSession } from '../../backend/auth/openSessions';
 import type { ServerContext } from '../../context';
+import type { Caller, Sql } from '../../database/database';
 import { ApiFailure } from '../frame';
 import { requestTokens } from './chatGptTokens';
 import { saveCredential } from './credentialStore';
@@ -23,14 +25,15 @@ export const loginEnded = (): ApiFailure =>
 
 const purposeOf = (id: string) => `chatgpt-login:${id}`;
 
-export async function createLogin(context: ServerContext, userId: string, login: z.infer<typeof details>) {
+export async function createLogin(context: ServerContext, caller: Caller, login: z.infer<typeof details>) {
   const id = randomToken();
   const expiresAt = new Date(context.now().getTime() + LOGIN_LIFETIME_MS);
   await context.database.asService(async (sql) => {
+    await holdSession(sql, caller.sessionId);
     await sql.query('delete from talvo_mindra.chatgpt_logins where expires_at < $1', [context.now()]);
     await sql.query(
       'insert into talvo_mindra.chatgpt_logins (id, user_id, encrypted_details, expires_at) values ($1, $2, $3, $4)',
-      [id, userId, context.secrets.encrypt(purposeOf(id), JSON.stringify(login)), expiresAt],
+      [id, caller.userId, context.secrets.encrypt(purposeOf(id), JSON.stringify(login)), expiresAt],
     );
   });
   return { id, expiresAt };
@@ -48,22 +51,20 @@ export async function findLogin(context: ServerContext, id: string): Promise<Log
 }
 
 /** Whether the login was in the expected status, and so has changed. Null deletes it. */
-async function moveLogin({ database }: ServerContext, id: string, from: Status, to: Status | null): Promise<boolean> {
-  const changed = await database.asService((sql) =>
-    to
-      ? sql.query('update talvo_mindra.chatgpt_logins set status = $3 where id = $1 and status = $2 returning id', [
-          id,
-          from,
-          to,
-        ])
-      : sql.query('delete from talvo_mindra.chatgpt_logins where id = $1 and status = $2 returning id', [id, from]),
-  );
+async function moveLogin(sql: Sql, id: string, from: Status, to: Status | null): Promise<boolean> {
+  const changed = to
+    ? await sql.query('update talvo_mindra.chatgpt_logins set status = $3 where id = $1 and status = $2 returning id', [
+        id,
+        from,
+        to,
+      ])
+    : await sql.query('delete from talvo_mindra.chatgpt_logins where id = $1 and status = $2 returning id', [id, from]);
   return changed.length > 0;
 }
 
 /** False when it is too late: the code is being exchanged, or has been. */
-export const cancelLogin = (context: ServerContext, id: string): Promise<boolean> =>
-  moveLogin(context, id, 'pending', null);
+export const cancelLogin = ({ database }: ServerContext, id: string): Promise<boolean> =>
+  database.asService((sql) => moveLogin(sql, id, 'pending', null));
 
 /** Exchanges the authorization code and stores the credential: once, and never for a canceled login. */
 export async function finishLogin(
@@ -71,14 +72,16 @@ export async function finishLogin(
   login: Login,
   grant: { code: string; code_verifier: string; redirect_uri: string },
 ) {
-  if (!(await moveLogin(context, login.id, 'pending', 'finishing'))) throw loginEnded();
+  const move = async (sql: Sql, from: Status, to: Status) => {
+    if (!(await moveLogin(sql, login.id, from, to))) throw loginEnded();
+  };
+  await context.database.asService((sql) => move(sql, 'pending', 'finishing'));
   try {
     const credential = await requestTokens(context, { grant_type: 'authorization_code', ...grant });
-    const saved = await saveCredential(context, login.userId, 'openai-codex', credential);
-    await moveLogin(context, login.id, 'finishing', 'completed');
-    return saved;
+    const complete = (sql: Sql) => move(sql, 'finishing', 'completed');
+    return await saveCredential(context, login.userId, 'openai-codex', credential, complete);
   } catch (error) {
-    await moveLogin(context, login.id, 'finishing', 'pending');
+    await context.database.asService((sql) => moveLogin(sql, login.id, 'finishing', 'pending'));
     throw error;
   }
 }

@@ -61,7 +61,7 @@ export function chatGptSignIn(context: ServerContext): Hono<ApiEnv> {
     if (!data) throw new ApiFailure(400, 'ChatGPT gave no sign-in code. Use browser sign-in instead.', 'no_code');
     const { device_auth_id: deviceAuthId, user_code: userCode, interval } = data;
     const login = { kind: 'device', deviceAuthId, userCode, interval } as const;
-    const { id: loginId, expiresAt } = await createLogin(context, c.get('caller').userId, login);
+    const { id: loginId, expiresAt } = await createLogin(context, c.get('caller'), login);
     const verificationUrl = `${authUrl}/codex/device`;
     return c.json({ loginId, userCode, verificationUrl, expiresAt, pollIntervalSeconds: interval });
   });
@@ -98,7 +98,7 @@ export function chatGptSignIn(context: ServerContext): Hono<ApiEnv> {
     const { clientId, authUrl } = chatGptSettings(context);
     const redirectUri = context.settings.CHATGPT_REDIRECT_URI?.trim() || MANUAL_REDIRECT_URI;
     const login = { kind: 'browser', verifier: randomToken(), redirectUri, browserToken: randomToken() } as const;
-    const { id } = await createLogin(context, c.get('caller').userId, login);
+    const { id } = await createLogin(context, c.get('caller'), login);
     const query = new URLSearchParams({
       response_type: 'code',
       client_id: clientId,

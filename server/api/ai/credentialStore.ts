@@ -1,5 +1,5 @@
 import type { ServerContext } from '../../context';
-import type { Caller } from '../../database/database';
+import type { Caller, Sql } from '../../database/database';
 import { ApiFailure } from '../frame';
 import { SERVICES, type ServiceId } from './providers';
 
@@ -39,15 +39,18 @@ export async function deleteCredential({ database }: ServerContext, caller: Call
 
 // Users have no right to the secret's column, not even in their own rows, so the functions below act as the service.
 
+/** `check` refuses to store it when the account has changed hands since the request began. */
 export async function saveCredential(
   context: ServerContext,
   userId: string,
   service: ServiceId,
   { secret, accountId, expiresAt }: Credential,
+  check: (sql: Sql) => Promise<void>,
 ): Promise<CredentialSummary | undefined> {
   const isKey = service !== 'openai-codex';
-  const [saved] = await context.database.asService((sql) =>
-    sql.query<CredentialSummary>(
+  const [saved] = await context.database.asService(async (sql) => {
+    await check(sql);
+    return sql.query<CredentialSummary>(
       `insert into talvo_mindra.provider_credentials
          (user_id, provider, auth_type, encrypted_credential, masked, account_id, expires_at)
        values ($1, $2, $3, $4, $5, $6, $7)
@@ -64,8 +67,8 @@ export async function saveCredential(
         accountId,
         expiresAt,
       ],
-    ),
-  );
+    );
+  });
   return saved;
 }
 

@@ -1,5 +1,6 @@
 import { Hono } from 'hono';
 import { z } from 'zod';
+import { holdSession } from '../../backend/auth/openSessions';
 import type { ServerContext } from '../../context';
 import { type ApiEnv, ApiFailure } from '../frame';
 import { parseBody } from '../parseBody';
@@ -29,7 +30,8 @@ export function providerCredentials(context: ServerContext): Hono<ApiEnv> {
     if (service === 'openai-codex') throw new ApiFailure(400, 'ChatGPT is connected by signing in, not with a key.');
     const { credential } = await parseBody(c, newKey);
     const key = { secret: credential, accountId: null, expiresAt: null };
-    return c.json(await saveCredential(context, c.get('caller').userId, service, key));
+    const { userId, sessionId } = c.get('caller');
+    return c.json(await saveCredential(context, userId, service, key, (sql) => holdSession(sql, sessionId)));
   });
 
   api.delete('/:provider', async (c) => {

@@ -24,18 +24,35 @@ async function countAttempt(context: ServerContext, { key, max, minutes }: Limit
   throw new AuthFailure(429, code, `Too many attempts. Please try again in ${wait} minute${wait === 1 ? '' : 's'}.`);
 }
 
+/** Who asks for something of an account. */
+export interface Asker {
+  /** The address that the request comes from, or what else tells one from another. */
+  sender: string;
+  /** The id of a browser in which the account's owner has signed in before. Strangers cannot use up its attempts. */
+  knownDevice: string | null;
+}
+
+interface Guessed {
+  /** The account's address or id. */
+  account: string;
+  /** Its stored form. Guesses are counted for one password, so that a new one lifts the limits. */
+  password: string | null;
+}
+
 /**
  * Checks a password, unless it was wrong too often. One sender is stopped long before the account is, so that a
  * stranger's guesses do not lock its owner out.
  */
 export async function limitGuesses(
   context: ServerContext,
-  { account, sender }: { account: string; sender: string },
+  { sender, knownDevice }: Asker,
+  { account, password }: Guessed,
   isRight: () => Promise<boolean>,
 ): Promise<boolean> {
+  const guessed = `${account} ${password ?? ''}`;
   const limits: Limit[] = [
-    { key: `password ${sender} ${account}`, max: 10, minutes: 15 },
-    { key: `password ${account}`, max: 100, minutes: 60 },
+    { key: `password ${knownDevice ?? sender} ${guessed}`, max: 10, minutes: 15 },
+    { key: `password ${knownDevice ? 'known devices' : 'strangers'} ${guessed}`, max: 100, minutes: 60 },
   ];
   for (const limit of limits) await countAttempt(context, limit, 'over_request_rate_limit');
   if (!(await isRight())) return false;
@@ -47,5 +64,7 @@ export async function limitGuesses(
 }
 
 /** Counted for unknown addresses too, so that the refusal does not tell who has an account. */
-export const limitRecoveryEmails = (context: ServerContext, email: string) =>
-  countAttempt(context, { key: `recovery ${email}`, max: 5, minutes: 60 }, 'over_email_send_rate_limit');
+export function limitRecoveryEmails(context: ServerContext, { knownDevice }: Asker, email: string): Promise<void> {
+  const key = `recovery ${knownDevice ? 'known devices' : 'strangers'} ${email}`;
+  return countAttempt(context, { key, max: 5, minutes: 60 }, 'over_email_send_rate_limit');
+}

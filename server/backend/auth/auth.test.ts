@@ -197,6 +197,93 @@ test('whoever signed up with an address of somebody else is out when its owner c
   expect((await client.auth.updateUser({ password: 'a password of my own' })).error).toBeNull();
 });
 
+type Way = (client: Browser, email: string) => Promise<unknown>;
+
+const byMailLink: Way = async (client, email) => {
+  await client.auth.resetPasswordForEmail(email, { redirectTo: `${server.address}/login?recovery=1` });
+  const letters = await readdir(join(server.dataDir, 'mail'));
+  const texts = await Promise.all(letters.map((name) => readFile(join(server.dataDir, 'mail', name), 'utf8')));
+  const link = /http\S+/.exec(texts.find((text) => text.includes(email)) ?? '')?.[0] ?? '';
+  await client.auth.exchangeCodeForSession((await redirectOf(link)).searchParams.get('code') ?? '');
+  return client.auth.updateUser({ password: 'a password of my own' });
+};
+const byGoogle: Way = async (client, email) => {
+  const accepted = await comeBack(client, email, 'accept');
+  return client.auth.exchangeCodeForSession(accepted.searchParams.get('code') ?? '');
+};
+
+test.each([
+  ['a mailed link', byMailLink],
+  ['Google', byGoogle],
+])('who takes an account back by %s has it alone', async (name, takeBack) => {
+  const email = `${name.replaceAll(' ', '-').toLowerCase()}@example.com`;
+  const impostor = await server.signUp(email);
+  const { key } = await impostor.send<{ key: string }>('POST', '/v1/api-keys', { name: 'script' });
+  const push = {
+    device_id: 'phone',
+    channels: ['browser'],
+    push_subscription: {
+      endpoint: 'https://push.example.com/1',
+      keys: { p256dh: 'p'.repeat(87), auth: 'a'.repeat(22) },
+    },
+  };
+  await impostor.send('POST', '/v1/notification-devices', push);
+  await impostor.send('PUT', '/v1/ai/provider-credentials/openai', { credential: 'sk-of-the-impostor' });
+  await impostor.client.storage.from('talvo-mindra-media').upload(`${impostor.id}/plan.png`, 'plan');
+  const sign = async (bearer: string) => {
+    const body = { path: `${impostor.id}/plan.png` };
+    const headers = { Authorization: `Bearer ${bearer}` };
+    return (await impostor.api('/platform/storage/media/signed-url', { method: 'POST', body, headers })).json();
+  };
+  const addresses = [await sign(impostor.accessToken), await sign(key)].map(({ data }) => data.signedUrl);
+
+  const ways = async () => {
+    const { data: devices } = await client.from('notification_devices').select('device_id');
+    const { data: keys } = await client.from('provider_credentials').select('provider');
+    return {
+      session: (await impostor.api('/v1/pages')).status,
+      refresh: (await refresh(impostor.refreshToken)).error?.code,
+      key: (await impostor.api('/v1/pages', { headers: { Authorization: `Bearer ${key}` } })).status,
+      files: await Promise.all(addresses.map(async (address) => (await fetch(address)).status)),
+      devices,
+      keys,
+    };
+  };
+  // The other's script goes on meanwhile.
+  let isOver = false;
+  const tokens: string[] = [];
+  const goOn = async (obtain: () => Promise<string | undefined>) => {
+    while (!isOver) tokens.push((await obtain()) ?? '');
+  };
+  const script = [
+    goOn(
+      async () => (await (await impostor.api('/v1/api-keys', { method: 'POST', body: { name: 'new' } })).json()).key,
+    ),
+    goOn(async () => {
+      const { data } = await browser().auth.signInWithPassword({ email, password: TEST_PASSWORD });
+      return data.session?.access_token;
+    }),
+  ];
+  const client = browser();
+  await takeBack(client, email);
+  isOver = true;
+  await Promise.all(script);
+  const opening = tokens.filter(Boolean).map(async (token) => {
+    const { status } = await impostor.api('/v1/pages', { headers: { Authorization: `Bearer ${token}` } });
+    return status;
+  });
+  expect(new Set(await Promise.all(opening))).toEqual(new Set([401]));
+  expect(await ways()).toEqual({
+    session: 401,
+    refresh: 'refresh_token_not_found',
+    key: 401,
+    files: [400, 400],
+    devices: [],
+    keys: [],
+  });
+  expect((await client.from('profiles').select('email').eq('email', email)).data).toEqual([{ email }]);
+});
+
 test('without provider settings, the way back says that Google sign-in is not set up', async () => {
   const plain = await startTestServer();
   try {

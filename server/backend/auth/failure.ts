@@ -1,17 +1,15 @@
-import type { ContentfulStatusCode } from 'hono/utils/http-status';
 import type { ServerContext } from '../../context';
+import { Refusal } from '../../http/refusal';
 
 /** A refusal with the code by which the client tells it apart. */
-export class AuthFailure extends Error {
+export class AuthFailure extends Refusal {
   override name = 'AuthFailure';
-  constructor(
-    readonly status: ContentfulStatusCode,
-    readonly code: string,
-    message: string,
-  ) {
-    super(message);
-  }
 }
+
+export const invalidCredentials = () => new AuthFailure(400, 'invalid_credentials', 'Invalid login credentials');
+
+export const sessionEnded = () =>
+  new AuthFailure(403, 'session_not_found', 'Session from session_id claim in JWT does not exist');
 
 export const isSignUpClosed = ({ settings }: ServerContext) => settings.SIGN_UP?.trim().toLowerCase() === 'closed';
 

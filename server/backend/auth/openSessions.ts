@@ -2,7 +2,8 @@ import { createHash, randomBytes, timingSafeEqual } from 'node:crypto';
 import type { ServerContext } from '../../context';
 import type { Sql } from '../../database/database';
 import { type Account, accountById, describeAccount } from './accounts';
-import { AuthFailure } from './failure';
+import { AuthFailure, invalidCredentials, sessionEnded } from './failure';
+import { rememberDevice } from './knownDevices';
 
 const ACCESS_SECONDS = 3600;
 const CODE_SECONDS = 600;
@@ -60,16 +61,33 @@ async function sessionReply(context: ServerContext, session: StoredSession, acco
 
 export type SessionReply = Awaited<ReturnType<typeof sessionReply>>;
 
-export async function openSession(context: ServerContext, userId: string, beganWith: string): Promise<SessionReply> {
+interface Opening {
+  userId: string;
+  beganWith: string;
+  /** The browser's id. */
+  device: string;
+  /** The stored form of the password that was right: by now it may have been changed. */
+  password?: string | null;
+}
+
+export async function openSession(
+  context: ServerContext,
+  { userId, beganWith, device, password = null }: Opening,
+): Promise<SessionReply> {
   const { session, account } = await context.database.asService(async (sql) => {
-    await sql.query('update auth.users set last_sign_in_at = now() where id = $1', [userId]);
-    const account = await accountById(sql, userId);
-    if (!account) throw new AuthFailure(404, 'user_not_found', 'User not found');
+    const [found] = await sql.query(
+      `update auth.users set last_sign_in_at = now()
+       where id = $1 and ($2::text is null or encrypted_password = $2) returning id`,
+      [userId, password],
+    );
+    const account = found && (await accountById(sql, userId));
+    if (!account) throw invalidCredentials();
     const [session] = await sql.query<StoredSession>(
       'insert into auth.sessions (user_id, began_with) values ($1, $2) returning *',
       [userId, beganWith],
     );
     if (!session) throw new Error('The session was not stored.');
+    await rememberDevice(context, sql, userId, device);
     await sql.query('select shared.ensure_membership($1)', [userId]);
     return { session, account };
   });
@@ -111,14 +129,18 @@ export async function refreshSession(context: ServerContext, token: string): Pro
 }
 
 /** Signs an account out wherever it is signed in, except in the session to keep. */
-export async function closeSessions(context: ServerContext, userId: string, keep: string | null): Promise<void> {
-  const closed = await context.database.asService((sql) =>
-    sql.query<{ id: string }>('delete from auth.sessions where user_id = $1 and id is distinct from $2 returning id', [
-      userId,
-      keep,
-    ]),
+export async function endSessions({ sessions }: ServerContext, sql: Sql, userId: string, keep: string | null) {
+  const ended = await sql.query<{ id: string }>(
+    'delete from auth.sessions where user_id = $1 and id is distinct from $2 returning id',
+    [userId, keep],
   );
-  context.sessions.closed(closed.map((session) => session.id));
+  sql.afterCommit(async () => sessions.closed(ended.map(({ id }) => id)));
+}
+
+/** Refuses work of a session that has ended since the request began, and keeps it open until the work is stored. */
+export async function holdSession(sql: Sql, id: string | undefined): Promise<void> {
+  const held = await sql.query('select from auth.sessions where id = $1 for key share', [id]);
+  if (held.length === 0) throw sessionEnded();
 }
 
 export async function closeSession(context: ServerContext, id: string): Promise<void> {
@@ -140,7 +162,10 @@ export async function issueCode(
   return code;
 }
 
-export async function exchangeCode(context: ServerContext, code: string, verifier: string): Promise<SessionReply> {
+export async function exchangeCode(
+  context: ServerContext,
+  { code, verifier, device }: { code: string; verifier: string; device: string },
+): Promise<SessionReply> {
   const [flow] = await context.database.asService((sql) =>
     sql.query<{ user_id: string; began_with: string; code_challenge: string }>(
       'delete from auth.codes where fingerprint = $1 and expires_at > $2 returning *',
@@ -153,5 +178,5 @@ export async function exchangeCode(context: ServerContext, code: string, verifie
   if (!equal(sha256(verifier), flow.code_challenge)) {
     throw new AuthFailure(400, 'bad_code_verifier', 'code challenge does not match previously saved code verifier');
   }
-  return openSession(context, flow.user_id, flow.began_with);
+  return openSession(context, { userId: flow.user_id, beganWith: flow.began_with, device });
 }

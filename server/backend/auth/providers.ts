@@ -2,9 +2,10 @@ import { type Context, Hono } from 'hono';
 import { generateUuid } from '../../../src/shared/ids';
 import type { ServerContext } from '../../context';
 import { accountOfProvider, type ProviderProfile } from './accounts';
+import { endAccess } from './endAccess';
 import { AuthFailure, isSignUpClosed } from './failure';
 import { verifyIdToken } from './idToken';
-import { closeSessions, issueCode } from './openSessions';
+import { issueCode } from './openSessions';
 import { testProviderRoutes } from './testProvider';
 
 const STATE_SECONDS = 600;
@@ -115,13 +116,12 @@ export function providerRoutes(context: ServerContext, { returnAddress, challeng
     }
     try {
       const profile = await profileOf(c.req.query('code') ?? '', callbackOf(c), String(flow.nonce));
-      const { userId, isReclaimed, code } = await context.database.asService(async (sql) => {
-        const account = await accountOfProvider(sql, profile, !isSignUpClosed(context));
+      const code = await context.database.asService(async (sql) => {
+        const { userId, isReclaimed } = await accountOfProvider(sql, profile, !isSignUpClosed(context));
+        if (isReclaimed) await endAccess(context, sql, userId, null);
         const codeChallenge = String(flow.codeChallenge);
-        const code = await issueCode(sql, { ...account, beganWith: 'google', codeChallenge, now: context.now() });
-        return { ...account, code };
+        return issueCode(sql, { userId, beganWith: 'google', codeChallenge, now: context.now() });
       });
-      if (isReclaimed) await closeSessions(context, userId, null);
       return c.redirect(withQuery(redirectTo, { code, state }));
     } catch (error) {
       if (error instanceof AuthFailure) {

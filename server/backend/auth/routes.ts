@@ -2,22 +2,26 @@ import { type Context, Hono } from 'hono';
 import { generateUuid } from '../../../src/shared/ids';
 import { ConcurrencyLimit } from '../../concurrencyLimit';
 import type { ServerContext } from '../../context';
-import type { Caller } from '../../database/database';
 import { bearerToken, readBody } from '../../http/body';
 import { hasLeft } from '../../http/closing';
 import { refusalFor } from '../../http/refusal';
 import { senderOf } from '../../http/sender';
 import { MailFailure } from '../../mail';
+import type { SignedInCaller } from '../../sessions';
 import { accountByEmail, accountById, createAccount, describeAccount, normalizeEmail } from './accounts';
-import { limitGuesses, limitRecoveryEmails } from './attempts';
-import { AuthFailure, isSignUpClosed, signUpClosed } from './failure';
+import { type Asker, limitGuesses, limitRecoveryEmails } from './attempts';
+import { endAccess } from './endAccess';
+import { AuthFailure, invalidCredentials, isSignUpClosed, sessionEnded, signUpClosed } from './failure';
+import { deviceOf, isKnownDevice, keepDevice, rememberDevice } from './knownDevices';
 import {
   closeSession,
-  closeSessions,
+  endSessions,
   exchangeCode,
+  holdSession,
   issueCode,
   openSession,
   refreshSession,
+  type SessionReply,
   sha256,
 } from './openSessions';
 import { hashPassword, isPassword, passwordProblem } from './passwords';
@@ -95,13 +99,14 @@ export function authRoutes(context: ServerContext): Hono {
       senderTurns.run(take, senderOf(c, context), rank).then(resolve, reject);
     });
 
-  const callerOf = async (c: Context): Promise<Caller & { sessionId: string }> => {
+  const callerOf = async (c: Context): Promise<SignedInCaller> => {
     const token = bearerToken(c) ?? '';
-    const claims = await tokens.verify(token);
-    if (!claims) throw new AuthFailure(403, 'bad_jwt', 'invalid JWT: unable to parse or verify signature');
+    if (!(await tokens.verify(token))) {
+      throw new AuthFailure(403, 'bad_jwt', 'invalid JWT: unable to parse or verify signature');
+    }
     const caller = await sessions.callerOf(token);
-    if (!caller) throw new AuthFailure(403, 'session_not_found', 'Session from session_id claim in JWT does not exist');
-    return { ...caller, sessionId: String(claims.session_id) };
+    if (!caller) throw sessionEnded();
+    return caller;
   };
 
   const returnAddress = (c: Context): string => {
@@ -142,16 +147,32 @@ export function authRoutes(context: ServerContext): Hono {
       const created = context.now().toISOString();
       return c.json({ id: generateUuid(), aud: 'authenticated', email, identities: [], created_at: created });
     }
-    return c.json(await openSession(context, account.id, 'password'));
+    return opened(c, (device) => openSession(context, { userId: account.id, beganWith: 'password', device }));
   });
 
-  async function authenticate(email: string, password: string, sender: string) {
-    const account = await database.asService((sql) => accountByEmail(sql, email));
-    const right = await limitGuesses(context, { account: email, sender }, () =>
-      isPassword(password, account?.encrypted_password ?? null),
-    );
-    if (!account || !right) throw new AuthFailure(400, 'invalid_credentials', 'Invalid login credentials');
-    return account;
+  /** Opens a session in the browser that asks, which is known to the account from then on. */
+  async function opened(c: Context, open: (device: string) => Promise<SessionReply>) {
+    const device = deviceOf(c);
+    const session = await open(device);
+    keepDevice(c, context, device);
+    return c.json(session);
+  }
+
+  /** The account of an address, if there is one, and who asks about it. */
+  const findAccount = (c: Context, email: string) =>
+    database.asService(async (sql) => {
+      const [account, device] = [await accountByEmail(sql, email), deviceOf(c)];
+      const isKnown = account !== null && (await isKnownDevice(context, sql, account.id, device));
+      const asker: Asker = { sender: senderOf(c, context), knownDevice: isKnown ? device : null };
+      return { account, asker };
+    });
+
+  async function authenticate(c: Context, email: string, given: string) {
+    const { account, asker } = await findAccount(c, email);
+    const password = account?.encrypted_password ?? null;
+    const isRight = await limitGuesses(context, asker, { account: email, password }, () => isPassword(given, password));
+    if (!account || !isRight) throw invalidCredentials();
+    return { userId: account.id, password };
   }
 
   routes.post('/token', async (c) => {
@@ -159,13 +180,16 @@ export function authRoutes(context: ServerContext): Hono {
     switch (c.req.query('grant_type')) {
       case 'password': {
         const email = normalizeEmail(textOf(body, 'email'));
-        const account = await inTurn(c, () => authenticate(email, textOf(body, 'password'), senderOf(c, context)));
-        return c.json(await openSession(context, account.id, 'password'));
+        const proven = await inTurn(c, () => authenticate(c, email, textOf(body, 'password')));
+        return opened(c, (device) => openSession(context, { ...proven, beganWith: 'password', device }));
       }
       case 'refresh_token':
         return c.json(await refreshSession(context, textOf(body, 'refresh_token')));
       case 'pkce':
-        return c.json(await exchangeCode(context, textOf(body, 'auth_code'), textOf(body, 'code_verifier')));
+        return opened(c, (device) => {
+          const [code, verifier] = [textOf(body, 'auth_code'), textOf(body, 'code_verifier')];
+          return exchangeCode(context, { code, verifier, device });
+        });
       default:
         throw new AuthFailure(400, 'validation_failed', 'unsupported_grant_type');
     }
@@ -182,26 +206,31 @@ export function authRoutes(context: ServerContext): Hono {
     const { userId, sessionId } = await callerOf(c);
     const body = await readBody(c);
     const password = textOf(body, 'password');
-    const passwordHash = password ? await newPasswordHash(userId, sessionId, password, body) : null;
+    const change = password ? await newPassword(userId, sessionId, password, body) : null;
     const account = await database.asService(async (sql) => {
       await sql.query(
         `update auth.users set raw_user_meta_data = raw_user_meta_data || $2,
            encrypted_password = coalesce($3, encrypted_password), updated_at = now() where id = $1`,
-        [userId, recordOf(body.data), passwordHash],
+        [userId, recordOf(body.data), change?.hash ?? null],
       );
-      // A reset link is good for one new password.
-      if (passwordHash) await sql.query("update auth.sessions set began_with = 'password' where id = $1", [sessionId]);
+      await holdSession(sql, sessionId);
+      if (change) {
+        // The others may belong to someone who knew the old password, or who signed up with an address that is not theirs.
+        const end = change.isByLink ? endAccess : endSessions;
+        await end(context, sql, userId, sessionId);
+        await rememberDevice(context, sql, userId, deviceOf(c));
+        // A reset link is good for one new password.
+        await sql.query("update auth.sessions set began_with = 'password' where id = $1", [sessionId]);
+      }
       const changed = await accountById(sql, userId);
       if (changed && body.data) checkMetadata(changed.raw_user_meta_data);
       return changed;
     });
     if (!account) throw new AuthFailure(404, 'user_not_found', 'User not found');
-    // End the other sessions, which may belong to someone who knew the old password.
-    if (passwordHash) await closeSessions(context, userId, sessionId);
     return c.json(describeAccount(account));
   });
 
-  async function newPasswordHash(userId: string, sessionId: string, password: string, body: Body): Promise<string> {
+  async function newPassword(userId: string, sessionId: string, password: string, body: Body) {
     checkPassword(password);
     const { stored, beganWith } = await database.asService(async (sql) => {
       const [session] = await sql.query<{ began_with: string }>('select began_with from auth.sessions where id = $1', [
@@ -210,18 +239,19 @@ export function authRoutes(context: ServerContext): Hono {
       return { stored: (await accountById(sql, userId))?.encrypted_password ?? null, beganWith: session?.began_with };
     });
     // An open session must not be enough to take the account; a reset link proves more.
+    const isByLink = beganWith === 'recovery';
     const knowsPassword = () =>
-      limitGuesses(context, { account: userId, sender: sessionId }, () =>
+      limitGuesses(context, { sender: sessionId, knownDevice: null }, { account: userId, password: stored }, () =>
         isPassword(textOf(body, 'current_password'), stored),
       );
-    const proven = !stored || beganWith === 'recovery' || (await knowsPassword());
+    const proven = !stored || isByLink || (await knowsPassword());
     if (!proven) {
       throw new AuthFailure(400, 'invalid_credentials', 'The current password is not correct.');
     }
     if (await isPassword(password, stored)) {
       throw new AuthFailure(422, 'same_password', 'New password should be different from the old password.');
     }
-    return hashPassword(password);
+    return { hash: await hashPassword(password), isByLink };
   }
 
   routes.post('/recover', async (c) => {
@@ -230,8 +260,8 @@ export function authRoutes(context: ServerContext): Hono {
     checkEmail(email);
     const codeChallenge = challengeOf(textOf(body, 'code_challenge'), textOf(body, 'code_challenge_method'));
     const redirectTo = returnAddress(c);
-    await limitRecoveryEmails(context, email);
-    const account = await database.asService((sql) => accountByEmail(sql, email));
+    const { account, asker } = await findAccount(c, email);
+    await limitRecoveryEmails(context, asker, email);
     if (account) {
       const token = await tokens.sign(
         { purpose: 'recovery', sub: account.id, codeChallenge, redirectTo, password: passwordMark(account) },
@@ -275,8 +305,8 @@ export function authRoutes(context: ServerContext): Hono {
     const { userId, sessionId } = await callerOf(c);
     const scope = c.req.query('scope') ?? 'global';
     if (scope === 'local') await closeSession(context, sessionId);
-    if (scope === 'global') await closeSessions(context, userId, null);
-    if (scope === 'others') await closeSessions(context, userId, sessionId);
+    const keep = { global: null, others: sessionId }[scope];
+    if (keep !== undefined) await database.asService((sql) => endSessions(context, sql, userId, keep));
     return c.body(null, 204);
   });
 

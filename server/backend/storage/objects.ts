@@ -152,7 +152,13 @@ export async function removeObjects(
   return removed;
 }
 
-/** A token that opens a file for whoever has it, until it ends: `/object/sign/<bucket>/<path>?token=<token>`. */
+/** Nobody needs a longer one: the client signs a file again whenever it shows it. */
+const LONGEST_SIGNED_SECONDS = 7 * 24 * 3600;
+
+/**
+ * A token that opens a file for whoever has it: `/object/sign/<bucket>/<path>?token=<token>`. It ends after the asked
+ * time, a week at most, and with the session or the API key that it was made with.
+ */
 export async function signObject(
   context: ServerContext,
   caller: Caller,
@@ -164,7 +170,13 @@ export async function signObject(
     throw new StorageFailure(400, 'invalid_expiry', 'expiresIn must be a whole number of seconds');
   }
   await findObject(context, caller, bucket, path);
-  return context.tokens.sign({ purpose: 'file', url: `${bucket}/${path}` }, seconds);
+  const claims = {
+    purpose: 'file',
+    url: `${bucket}/${path}`,
+    session_id: caller.sessionId,
+    api_key_id: caller.apiKeyId,
+  };
+  return context.tokens.sign(claims, Math.min(seconds, LONGEST_SIGNED_SECONDS));
 }
 
 export async function findSignedObject(
@@ -172,16 +184,23 @@ export async function findSignedObject(
   bucket: string,
   path: string,
   token: string,
-): Promise<{ object: StoredObject; endsAt: number }> {
+): Promise<StoredObject> {
+  const ended = new StorageFailure(400, 'InvalidJWT', 'This signed address is not valid or has ended.');
   const claims = await tokens.verify(token);
-  if (claims?.purpose !== 'file' || claims.url !== `${bucket}/${path}`) {
-    throw new StorageFailure(400, 'InvalidJWT', 'This signed address is not valid or has ended.');
-  }
-  const [object] = await database.asService((sql) =>
-    sql.query<StoredObject>('select * from storage.objects where bucket_id = $1 and name = $2', [bucket, path]),
-  );
+  if (claims?.purpose !== 'file' || claims.url !== `${bucket}/${path}`) throw ended;
+  const { isOpen, object } = await database.asService(async (sql) => {
+    const signers = await sql.query(
+      `select from auth.sessions where id = $1
+       union all select from talvo_mindra.api_keys where id = $2 and revoked_at is null`,
+      [claims.session_id ?? null, claims.api_key_id ?? null],
+    );
+    const found = 'select * from storage.objects where bucket_id = $1 and name = $2';
+    const [object] = await sql.query<StoredObject>(found, [bucket, path]);
+    return { isOpen: signers.length > 0, object };
+  });
+  if (!isOpen) throw ended;
   if (!object) throw notFound();
-  return { object, endsAt: claims.exp };
+  return object;
 }
 
 const SORTS = new Set(['name', 'created_at', 'updated_at', 'last_accessed_at']);

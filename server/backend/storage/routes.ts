@@ -92,9 +92,9 @@ export function storageRoutes(context: ServerContext): Hono {
 
   routes.get('/object/sign/:bucket/:path{.+}', async (c) => {
     const { bucket, path } = c.req.param();
-    const { object, endsAt } = await findSignedObject(context, bucket, path, c.req.query('token') ?? '');
-    const left = Math.max(0, endsAt - Math.floor(context.now().getTime() / 1000));
-    return sendObject(c, context, object, `private, max-age=${left}`);
+    const object = await findSignedObject(context, bucket, path, c.req.query('token') ?? '');
+    // The address may have ended since the browser last asked.
+    return sendObject(c, context, object, 'private, no-cache');
   });
 
   routes.get('/object/public/:bucket/:path{.+}', async (c) => {

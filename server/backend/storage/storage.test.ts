@@ -3,7 +3,7 @@ import { request } from 'node:http';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import { InterruptedError } from '../../database/database';
-import { askAndLeave, startTestServer, type TestServer, type TestUser } from '../../testing';
+import { askAndLeave, startTestServer, TEST_PASSWORD, type TestServer, type TestUser } from '../../testing';
 
 let server: TestServer;
 let ada: TestUser;
@@ -105,7 +105,35 @@ test('a signed address opens its own file until it ends, in parts, and as a down
   clock += 301_000;
   expect((await fetch(address)).status).toBe(400);
   clock = 0;
+  const longest = (await recordings.createSignedUrl(path, 3_000_000_000)).data?.signedUrl ?? '';
+  clock += 7 * 24 * 3_600_000 - 10_000;
+  expect((await fetch(longest)).status).toBe(200);
+  clock += 20_000;
+  expect((await fetch(longest)).status).toBe(400);
+  clock = 0;
   expect((await recordings.createSignedUrl(`${ada.id}/none`, 300)).error?.message).toBe('The resource was not found');
+});
+
+test('a signed address ends with the session or the key that it was signed with', async () => {
+  const path = `${ada.id}/plan.png`;
+  await ada.client.storage.from('talvo-mindra-media').upload(path, picture('plan'));
+  const { apiKeys, key } = await ada.send<{ apiKeys: { id: string }[]; key: string }>('POST', '/v1/api-keys', {
+    name: 'script',
+  });
+  const phone = server.clientWith().auth;
+  const { data } = await phone.signInWithPassword({ email: ada.email, password: TEST_PASSWORD });
+  const signedBy = async (bearer: string) => {
+    const headers = { Authorization: `Bearer ${bearer}` };
+    const reply = await ada.api('/platform/storage/media/signed-url', { method: 'POST', body: { path }, headers });
+    return (await reply.json()).data.signedUrl;
+  };
+  const addresses = await Promise.all([ada.accessToken, data.session?.access_token ?? '', key].map(signedBy));
+  const open = async () => Promise.all(addresses.map(async (address) => (await fetch(address)).status));
+  expect(await open()).toEqual([200, 200, 200]);
+  await phone.signOut({ scope: 'local' });
+  expect(await open()).toEqual([200, 400, 200]);
+  await ada.send('DELETE', `/v1/api-keys/${apiKeys[0]?.id}`);
+  expect(await open()).toEqual([200, 400, 400]);
 });
 
 test('covers open by a plain address, private files do not, and a page among them runs no scripts', async () => {
