@@ -79,6 +79,38 @@ test("behind the operator's proxy a guesser locks out only themselves; nobody el
   delete settings.TRUSTED_PROXIES;
 });
 
+test('a stranger who guesses from many networks keeps out neither the browsers of the owner nor a new password', async () => {
+  settings.TRUSTED_PROXIES = '1';
+  const { email, accessToken } = await server.signUp('joan@example.com');
+  const signIn = (password: string, from: string, headers = {}) =>
+    fetch(`${server.address}/auth/v1/token?grant_type=password`, {
+      method: 'POST',
+      headers: { 'X-Forwarded-For': from, ...headers },
+      body: JSON.stringify({ email, password }),
+    });
+  const [cookie = ''] = (await signIn(TEST_PASSWORD, '198.51.100.8')).headers.getSetCookie();
+  const ownBrowser = { Cookie: cookie.split(';')[0] ?? '' };
+
+  const guesses = Array.from({ length: 12 }, (_, index) => signIn('a guess', `2001:db8:0:1:${index}::1`));
+  const answers = (await Promise.all(guesses)).map(({ status }) => status);
+  expect(answers.sort(), 'one home has all addresses of its network').toEqual([...Array(10).fill(400), 429, 429]);
+  // What a hundred guesses from other networks leave behind.
+  await server.context.database.asService((sql) => sql.query('update auth.attempts set count = 100'));
+  expect((await signIn(TEST_PASSWORD, '198.51.100.8')).status).toBe(429);
+  expect((await signIn(TEST_PASSWORD, '198.51.100.8', { Cookie: 'talvomindra-device=a-guess' })).status).toBe(429);
+  expect((await signIn(TEST_PASSWORD, '198.51.100.9', ownBrowser)).status).toBe(200);
+
+  const password = 'another long password';
+  const changed = await fetch(`${server.address}/auth/v1/user`, {
+    method: 'PUT',
+    headers: { Authorization: `Bearer ${accessToken}` },
+    body: JSON.stringify({ password, current_password: TEST_PASSWORD }),
+  });
+  expect(changed.status).toBe(200);
+  expect((await signIn(password, '198.51.100.8')).status).toBe(200);
+  delete settings.TRUSTED_PROXIES;
+});
+
 test('reading a file does not wait for the password checks of a flood of guesses', async () => {
   let answered = 0;
   const guesses = Array.from({ length: 16 }, (_, index) => isPassword(`guess ${index}`, null).then(() => answered++));

@@ -7,13 +7,25 @@ import type { ServerContext } from '../context';
 const withoutPort = (address: string) =>
   /^\[(.+)\](?::\d+)?$|^([\d.]+):\d+$/.exec(address)?.slice(1).join('') ?? address;
 
+/** One home, and even one machine, has all IPv6 addresses that begin with the same 64 bits. */
+export function networkOf(address: string): string {
+  const [plain = ''] = address.replace(/^::ffff:(?=\d+\.)/i, '').split('%');
+  if (isIP(plain) !== 6) return plain;
+  // In a URL every group is written in one way only.
+  const [head = '', tail] = new URL(`http://[${plain}]`).hostname.slice(1, -1).split('::');
+  const groups = head.split(':').filter(Boolean);
+  const after = (tail ?? '').split(':').filter(Boolean);
+  const all = [...groups, ...Array(8 - groups.length - after.length).fill('0'), ...after];
+  return `${all.slice(0, 4).join(':')}::/64`;
+}
+
 /**
- * The address that a request comes from. Each proxy adds the one it was called from to `X-Forwarded-For`; the entries
+ * The network that a request comes from. Each proxy adds the address it was called from to `X-Forwarded-For`; the entries
  * before those of the operator's own proxies are whatever the sender claims.
  */
 export function senderOf(c: Context, { settings }: Pick<ServerContext, 'settings'>): string {
   const proxies = Number(settings.TRUSTED_PROXIES ?? 0);
   const entry = proxies > 0 ? c.req.header('X-Forwarded-For')?.split(',').at(-proxies) : undefined;
   const forwarded = withoutPort(entry?.trim() ?? '');
-  return isIP(forwarded) ? forwarded : (getConnInfo(c).remote.address ?? '');
+  return networkOf(isIP(forwarded) ? forwarded : (getConnInfo(c).remote.address ?? ''));
 }
