@@ -47,6 +47,11 @@ export function createApp(context: ServerContext, catalog: Catalog, client: Hono
   const starts = new ConcurrencyLimit(1);
   app.use((c, next) => starts.run(() => nextTurn(), context.tokens.ownerOf(bearerToken(c) ?? '') ?? '').then(next));
   app.use(keepUnread(context));
+  // Whoever uses the browser next could read in its cache what this one was told. Files decide for themselves.
+  app.use(async (c, next) => {
+    await next();
+    if (!c.res.headers.has('Cache-Control')) c.res.headers.set('Cache-Control', 'no-store');
+  });
   app.use(async (c, next) => {
     if (!context.addresses.isHost(new URL(c.req.url).host)) {
       return c.text('This server does not answer under this address. If it should, name the address in SITE_URL.', 421);

@@ -52,6 +52,26 @@ test('a script is the same for every origin, so that a browser needs to load it 
   expect([await variesByOrigin('/assets/main.js'), await variesByOrigin('/auth/v1/settings')]).toEqual([false, true]);
 });
 
+test('browsers store nothing that was said to one person, and public files for as long as they may', async () => {
+  const avatars = ada.client.storage.from('talvo-mindra-avatars');
+  await avatars.upload(`${ada.id}/me.png`, 'me', { cacheControl: '3600' });
+  const storageOf = async (path: string) => {
+    const reply = await fetch(server.address + path, { headers: { Authorization: `Bearer ${ada.accessToken}` } });
+    return [reply.status, reply.headers.get('Cache-Control')];
+  };
+  const personal = [
+    '/api/v1/pages',
+    '/api/v1/reminders/due',
+    '/auth/v1/user',
+    '/rest/v1/profiles',
+    '/storage/v1/bucket',
+  ];
+  for (const path of personal) expect(await storageOf(path), path).toEqual([200, 'no-store']);
+  const file = `talvo-mindra-avatars/${ada.id}/me.png`;
+  expect(await storageOf(`/storage/v1/object/authenticated/${file}`)).toEqual([200, 'private, no-store']);
+  expect(await storageOf(`/storage/v1/object/public/${file}`)).toEqual([200, 'public, max-age=3600']);
+});
+
 test('guesses at a password and recovery emails are limited, also when sent at once, and only for a while', async () => {
   const signIn = (password: string) => post('/auth/v1/token?grant_type=password', { email: ada.email, password });
   const guesses = await Promise.all(Array.from({ length: 12 }, (_, index) => signIn(`guess ${index}`)));

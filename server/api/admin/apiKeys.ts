@@ -43,7 +43,6 @@ export function apiKeys({ database, now }: ServerContext): Hono<ApiEnv> {
       'insert into talvo_mindra.api_keys (name, key_hash, prefix, last_four) values ($1, $2, $3, $4)',
       [name, hashApiKey(key), key.slice(0, 8), key.slice(-4)],
     );
-    c.header('Cache-Control', 'no-store');
     return c.json({ ...(await database.asUser(c.get('caller'), create)), key }, 201);
   });
 

@@ -65,7 +65,6 @@ export function chartExport(context: ServerContext): Hono<ApiEnv> {
     );
     const svg = renderChartSvg(view.name, series, settings);
 
-    c.header('Cache-Control', 'no-store');
     if (format === 'svg') return c.body(svg, 200, { 'Content-Type': 'image/svg+xml; charset=utf-8' });
     const png = await runInWorker<typeof rasterizeSvg>('rasterizeSvg', [svg], {
       userId: caller.userId,

@@ -37,7 +37,7 @@ export function storage(context: ServerContext): Hono<ApiEnv> {
   routes.get('/platform/storage/:bucket/view', async (c) => {
     const path = (c.req.query('path') ?? '').replace(/^object\//, '');
     const object = await withApiFailure(findObject(context, c.get('caller'), bucketName(c.req.param('bucket')), path));
-    return sendObject(c, context, object, 'private, no-cache');
+    return sendObject(c, context, object, 'private, no-store');
   });
 
   routes.post('/platform/storage/:bucket/signed-url', async (c) => {

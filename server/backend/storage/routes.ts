@@ -105,7 +105,7 @@ export function storageRoutes(context: ServerContext): Hono {
 
   routes.on('GET', ['/object/authenticated/:bucket/:path{.+}', '/object/:bucket/:path{.+}'], async (c) => {
     const { bucket, path } = c.req.param();
-    return sendObject(c, context, await findObject(context, await callerOf(c), bucket, path), 'private, no-cache');
+    return sendObject(c, context, await findObject(context, await callerOf(c), bucket, path), 'private, no-store');
   });
 
   routes.on(['POST', 'PUT'], '/object/:bucket/:path{.+}', async (c) => {

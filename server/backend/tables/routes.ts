@@ -129,7 +129,6 @@ export function tableRoutes(context: ServerContext, catalog: Catalog): Hono<Env>
     return c.body(one ? (body ?? '').slice(1, -1) : (body ?? ''), status, {
       'Content-Type': `${one ? ONE_ROW : 'application/json'}; charset=utf-8`,
       'Content-Range': `${range}/${total ?? '*'}`,
-      'Cache-Control': 'no-store',
     });
   };
 
