@@ -27,10 +27,17 @@ export function NewPasswordForm(props: NewPasswordFormProps) {
 
   return (
     <Form onSubmit={onSubmit}>
+      {!accountEmail && (
+        <p className={styles.note}>
+          This signs you out everywhere else, and ends your API keys, keys for AI providers, and reminders on other
+          devices.
+        </p>
+      )}
       {accountEmail && (
         <>
           <p className={styles.note}>
-            You are signed in as <strong>{accountEmail}</strong>. Confirm your current password to change it.
+            You are signed in as <strong>{accountEmail}</strong>. Confirm your current password to change it. That signs
+            you out everywhere else; API keys and reminders on other devices stay.
           </p>
           <Field
             id="login-current-password"

@@ -2,15 +2,42 @@ import { type FormEvent, useId, useState } from 'react';
 import { useAuth } from '../../core/auth/useAuth';
 import { MIN_PASSWORD_LENGTH, passwordLengthMessage } from '../../core/signIn/signInMessages';
 import { Input } from '../../kit/Input';
-import { SettingsActionButton, SettingsActions, SettingsField, SettingsSection } from '../../kit/SettingsPanel';
+import {
+  SettingsActionButton,
+  SettingsActions,
+  SettingsField,
+  SettingsInfoCard,
+  SettingsSection,
+} from '../../kit/SettingsPanel';
 import { useOutcome } from '../../kit/useOutcome';
 import { errorText } from '../../shared/errorText';
 import { logger } from '../../shared/logger';
 import styles from '../settings.module.css';
+import { listOpenAccess } from './openAccess';
 
 const EMPTY = { current: '', next: '', confirmation: '' };
 const NEW_PASSWORD = { autoComplete: 'new-password', minLength: MIN_PASSWORD_LENGTH };
 const LENGTH_HINT = `Use at least ${MIN_PASSWORD_LENGTH} characters.`;
+
+const listFailed = (error: unknown) => {
+  logger.warn('Could not list what a new password leaves open:', error);
+  return ['API keys, keys for AI providers, and reminders in other browsers'];
+};
+
+/** A new password ends all other sessions. Whoever changes it because of a stranger must know what it does not end. */
+function OpenAccess({ entries }: { entries: string[] }) {
+  return (
+    <SettingsInfoCard role="status">
+      <strong>You are signed out everywhere else. Still open:</strong>
+      <ul>
+        {entries.map((entry) => (
+          <li key={entry}>{entry}</li>
+        ))}
+      </ul>
+      Is one of them not yours? Sign out and choose “Forgot password?”. A password that is set by email ends them all.
+    </SettingsInfoCard>
+  );
+}
 
 export function PasswordForm() {
   const id = useId();
@@ -19,6 +46,7 @@ export function PasswordForm() {
   const [typedEmail, setTypedEmail] = useState<string | null>(null);
   const [isSaving, setSaving] = useState(false);
   const outcome = useOutcome();
+  const [openAccess, setOpenAccess] = useState<string[]>([]);
 
   const savePassword = async (event: FormEvent) => {
     event.preventDefault();
@@ -27,6 +55,7 @@ export function PasswordForm() {
     if (next.length < MIN_PASSWORD_LENGTH) return outcome.fail(passwordLengthMessage());
     if (next !== confirmation) return outcome.fail('New password and confirmation do not match.');
     outcome.clear();
+    setOpenAccess([]);
     setSaving(true);
     try {
       const { hadPassword } = await updatePassword({ password: next, currentPassword: current });
@@ -36,6 +65,7 @@ export function PasswordForm() {
           ? 'Password updated. Use the new password the next time you sign in.'
           : 'Password added. You can now sign in with Google or email/password for this same account.',
       );
+      setOpenAccess(await listOpenAccess().catch(listFailed));
     } catch (error) {
       logger.error('Error updating password:', error);
       outcome.fail(errorText(error, 'Unable to save password.'));
@@ -80,6 +110,7 @@ export function PasswordForm() {
           {field('confirmation', 'Confirm New Password', LENGTH_HINT)}
         </div>
         {outcome.line}
+        {openAccess.length > 0 && <OpenAccess entries={openAccess} />}
       </SettingsSection>
       <SettingsActions>
         <SettingsActionButton type="submit" tone="primary" busy={isSaving}>
