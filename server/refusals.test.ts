@@ -323,6 +323,11 @@ test.each<Refusal>([
     413,
   ],
   [
+    'a picture elsewhere, whose host would learn who looks at the profile',
+    () => rowsOf(eve.client.from('profiles').update({ avatar_url: 'https://example.com/eve.png' }).eq('id', eve.id)),
+    'P0001',
+  ],
+  [
     'a name that everybody would download',
     () =>
       rowsOf(

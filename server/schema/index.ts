@@ -51,6 +51,7 @@ import linksThatCompleteRows from './260-links-that-complete-rows.sql?raw';
 import movedRows from './270-moved-rows.sql?raw';
 import usedRenewals from './271-used-renewals.sql?raw';
 import takenBackAccounts from './300-taken-back-accounts.sql?raw';
+import uploadedPictures from './301-uploaded-pictures.sql?raw';
 
 export interface SchemaStep {
   name: string;
@@ -112,4 +113,5 @@ export const schemaSteps: SchemaStep[] = [
   { name: '270-moved-rows', sql: movedRows },
   { name: '271-used-renewals', sql: usedRenewals },
   { name: '300-taken-back-accounts', sql: takenBackAccounts },
+  { name: '301-uploaded-pictures', sql: uploadedPictures },
 ];

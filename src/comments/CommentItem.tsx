@@ -1,6 +1,7 @@
 import { Check, Pencil, RotateCcw, Trash2 } from 'lucide-react';
 import { LinkifiedText } from '../core/links/LinkifiedText';
 import type { CommentNode } from '../data/comments/CommentService';
+import { profilePictureAddress } from '../data/users/profilePicture';
 import { Avatar, AvatarFallback, AvatarImage, Button } from '../kit';
 import { CommentForm } from './CommentForm';
 import styles from './CommentThread.module.css';
@@ -51,12 +52,13 @@ function OwnActions({ comment, actions, isReply }: CommentItemProps) {
 
 export function CommentItem({ comment, actions, isReply = false }: CommentItemProps) {
   const isOwn = comment.created_by === actions.userId;
+  const picture = profilePictureAddress(comment.author?.avatar_url);
   const author = isOwn ? 'You' : comment.author?.full_name || 'Unavailable author';
   return (
     <li className={comment.is_resolved ? styles.resolved : undefined}>
       <div className={styles.head}>
         <Avatar className={styles.avatar}>
-          {comment.author?.avatar_url && <AvatarImage src={comment.author.avatar_url} alt="" />}
+          {picture && <AvatarImage src={picture} alt="" />}
           <AvatarFallback>{(comment.author?.full_name || author).charAt(0).toUpperCase()}</AvatarFallback>
         </Avatar>
         <span className={styles.author}>{author}</span>

@@ -317,9 +317,13 @@ it('keeps a synced block and its copy alike, and links them again only where not
 
 it('keeps the pictures that were uploaded as icons of a view, and takes no other file', async () => {
   const { listViewIcons, uploadViewIcon } = await import('./databases/viewIcons');
+  const { signStoredMedia } = await import('./blocks/mediaStorage');
   const userId = signedIn.user.id;
   const upload = (name: string, type: string) => uploadViewIcon(userId, new File(['bytes'], name, { type }));
-  expect(await (await fetch(await upload('Dot.png', 'image/png'))).text()).toBe('bytes');
+  const stored = await upload('Dot.png', 'image/png');
+  expect(stored).not.toContain('token=');
+  const filePath = new URL(stored).searchParams.get('path') ?? '';
+  expect(await (await fetch(await signStoredMedia({ bucketName: 'icons', filePath }))).text()).toBe('bytes');
   await expect(upload('Notes.txt', 'text/plain')).rejects.toThrow('is not a supported image');
   expect(await listViewIcons(userId)).toEqual([
     { path: expect.stringMatching(`^${userId}/\\d+\\.png$`), url: expect.stringContaining('token=') },

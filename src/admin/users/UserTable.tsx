@@ -1,6 +1,7 @@
 import { useVirtualizer } from '@tanstack/react-virtual';
 import { Shield, UserMinus, UserPlus } from 'lucide-react';
 import { useLayoutEffect, useRef } from 'react';
+import { profilePictureAddress } from '../../data/users/profilePicture';
 import { Avatar, AvatarFallback, AvatarImage } from '../../kit/Avatar';
 import { Button } from '../../kit/Button';
 import { cx } from '../../kit/cx';
@@ -32,12 +33,13 @@ function UserRow({ user, index, isOwn, isUpdating, onToggleRole }: UserRowProps)
       ? 'Role changes are unavailable for owners and your current account'
       : `${isAdmin ? 'Remove' : 'Grant'} administrator access for ${user.email}`;
   const Icon = isAdmin ? UserMinus : UserPlus;
+  const picture = profilePictureAddress(user.avatar_url);
   return (
     <tr hidden={index < 0} aria-rowindex={index < 0 ? undefined : index + 2} style={{ height: ROW_HEIGHT }}>
       <td>
         <div className={styles.person}>
           <Avatar style={{ width: 32, height: 32 }}>
-            {user.avatar_url && <AvatarImage src={user.avatar_url} alt="" />}
+            {picture && <AvatarImage src={picture} alt="" />}
             <AvatarFallback>{user.email?.[0]?.toUpperCase()}</AvatarFallback>
           </Avatar>
           <div className={styles.names}>

@@ -9,6 +9,7 @@ import { requireUserId } from '../currentUser';
 import { logged as loggedAs } from '../logged';
 import { findShownPage } from '../pages/openPages';
 import { containsPattern, containsText, titleContains } from '../textSearch';
+import { profilePictureAddress } from '../users/profilePicture';
 import type { CommentAuthor } from './CommentService';
 
 export type MentionKind = 'page' | 'person' | 'date';
@@ -116,7 +117,7 @@ function readPeople(query: string, limit: number): Promise<MentionTarget[]> {
           id,
           type: 'person',
           title: full_name || email || 'Unknown',
-          icon: avatar_url,
+          icon: profilePictureAddress(avatar_url),
           subtitle: email ?? undefined,
         }),
       );

@@ -1,12 +1,14 @@
 import { useQuery } from '@tanstack/react-query';
 import { type FormEvent, useEffect, useId, useRef, useState } from 'react';
 import { flushSync } from 'react-dom';
+import { Link } from 'react-router';
 import { usePageMetadata } from '../../core/app/pageMetadata';
 import { useAuth } from '../../core/auth/useAuth';
 import { READ_ONCE } from '../../core/backend/queryOptions';
 import type { AuthUser } from '../../core/backend/types';
 import { useNotification } from '../../core/notices/NotificationProvider';
 import { textsOf, useUnsavedForm } from '../../data/autosave/useUnsavedForm';
+import { profilePictureAddress } from '../../data/users/profilePicture';
 import { Avatar, AvatarFallback, AvatarImage } from '../../kit/Avatar';
 import { cx } from '../../kit/cx';
 import { Input } from '../../kit/Input';
@@ -62,13 +64,6 @@ const FIELDS = [
     placeholder: 'Enter your email address',
     hint: 'This email is used for account-related notifications',
   },
-  {
-    name: 'avatar_url',
-    type: 'url',
-    label: 'Avatar URL',
-    placeholder: 'Enter URL for your profile picture',
-    hint: 'Optional: URL to your profile picture',
-  },
 ] as const;
 
 const longDate = (time: string | null | undefined) =>
@@ -90,8 +85,8 @@ function ProfileDetails({ user, profile, onCancel, isReloaded }: ProfileDetailsP
     username: profile?.username ?? '',
     full_name: profile?.full_name ?? '',
     email: profile?.email ?? user.email ?? '',
-    avatar_url: profile?.avatar_url ?? '',
   });
+  const picture = profilePictureAddress(profile?.avatar_url);
   const stored = useRef<Partial<UserProfile> | null>(profile);
   const [saved, setSaved] = useState(form);
   const unsaved = useUnsavedForm('profile-page', form, saved);
@@ -120,7 +115,6 @@ function ProfileDetails({ user, profile, onCancel, isReloaded }: ProfileDetailsP
           username: newest.username || null,
           full_name: newest.full_name || null,
           email: newest.email,
-          avatar_url: newest.avatar_url || null,
         });
         return newest;
       });
@@ -170,12 +164,13 @@ function ProfileDetails({ user, profile, onCancel, isReloaded }: ProfileDetailsP
       <UnsavedOffer form={unsaved} onRestore={restore} />
       <div className={styles.identity}>
         <Avatar style={{ width: 72, height: 72, fontSize: 26 }}>
-          {form.avatar_url && <AvatarImage src={form.avatar_url} alt="Profile" />}
+          {picture && <AvatarImage src={picture} alt="Profile" />}
           <AvatarFallback>{initialsOf(form)}</AvatarFallback>
         </Avatar>
         <div>
           <h2 className={styles.name}>{displayNameOf(form)}</h2>
           <p className={shared.muted}>{form.email}</p>
+          <Link to="/settings?tab=profile">Change picture</Link>
         </div>
       </div>
       <SettingsSection title="Personal Information" actions={actions}>

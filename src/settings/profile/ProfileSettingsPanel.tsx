@@ -1,12 +1,12 @@
 import { useQuery } from '@tanstack/react-query';
 import { UserRound } from 'lucide-react';
 import { type FormEvent, useId, useRef, useState } from 'react';
-import { getAccountAvatarUrl } from '../../core/auth/accountLabels';
 import { useAuth } from '../../core/auth/useAuth';
 import { READ_ONCE } from '../../core/backend/queryOptions';
 import type { AuthUser } from '../../core/backend/types';
 import { useNotification } from '../../core/notices/NotificationProvider';
 import { textsOf, useUnsavedForm } from '../../data/autosave/useUnsavedForm';
+import { profilePictureAddress } from '../../data/users/profilePicture';
 import { Input } from '../../kit/Input';
 import { LoadingSpinner } from '../../kit/LoadingSpinner';
 import {
@@ -53,8 +53,8 @@ function ProfileFields({ user, profile }: { user: AuthUser; profile: UserProfile
     full_name: profile?.full_name || user.user_metadata?.full_name || '',
     username: profile?.username ?? '',
     bio: profile?.bio ?? '',
-    avatar_url: profile?.avatar_url || getAccountAvatarUrl(user),
   });
+  const [picture, setPicture] = useState(() => profilePictureAddress(profile?.avatar_url) ?? '');
   const stored = useRef<Partial<UserProfile> | null>(profile);
   const [saved, setSaved] = useState(form);
   const unsaved = useUnsavedForm('profile', form, saved);
@@ -62,7 +62,7 @@ function ProfileFields({ user, profile }: { user: AuthUser; profile: UserProfile
     value: form[field],
     onChange: ({ target }: { target: { value: string } }) => setForm({ ...form, [field]: target.value }),
   });
-  // One action at a time: each of them writes the picture's address.
+  // One action at a time, so that two pictures cannot replace each other.
   const [running, setRunning] = useState<keyof typeof ACTIONS | null>(null);
 
   const run = async (action: keyof typeof ACTIONS, work: () => Promise<void>) => {
@@ -82,7 +82,7 @@ function ProfileFields({ user, profile }: { user: AuthUser; profile: UserProfile
 
   const saveProfileSettings = (event: FormEvent) => {
     event.preventDefault();
-    const edits = { ...form, full_name: form.full_name.trim(), username: form.username.trim(), bio: form.bio.trim() };
+    const edits = { full_name: form.full_name.trim(), username: form.username.trim(), bio: form.bio.trim() };
     void run('save', async () => {
       // Another window may have changed other fields since this one read them.
       const merged = mergeEdits(edits, stored.current, await readProfile(user.id));
@@ -93,27 +93,21 @@ function ProfileFields({ user, profile }: { user: AuthUser; profile: UserProfile
     });
   };
 
-  const showStoredAvatar = (avatar_url: string) => {
-    stored.current = { ...stored.current, avatar_url };
-    setSaved((before) => ({ ...before, avatar_url }));
-    setForm((typed) => ({ ...typed, avatar_url }));
-  };
-
   const handleFileChange = (file: File) => {
     const refusal = avatarRefusal(file);
     if (refusal) showNotification({ message: refusal });
-    else void run('upload', async () => showStoredAvatar(await uploadAvatar(user.id, file, form.avatar_url)));
+    else void run('upload', async () => setPicture(await uploadAvatar(user.id, file, picture)));
   };
 
   return (
     <form className={shared.form} onSubmit={saveProfileSettings}>
       <UnsavedOffer form={unsaved} onRestore={(earlier) => setForm({ ...form, ...textsOf(earlier) })} />
       <AvatarSection
-        address={form.avatar_url}
+        address={picture}
         isUploading={running === 'upload'}
         isBusy={running !== null}
         onChoose={handleFileChange}
-        onRemove={() => run('remove', () => removeAvatar(user.id, form.avatar_url).then(() => showStoredAvatar('')))}
+        onRemove={() => run('remove', () => removeAvatar(user.id, picture).then(() => setPicture('')))}
       />
       <SettingsSection
         title="Personal Information"

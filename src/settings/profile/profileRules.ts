@@ -9,7 +9,7 @@ export interface UserProfile {
   updated_at: string | null;
 }
 
-export type ProfileForm = Record<'username' | 'full_name' | 'email' | 'avatar_url', string>;
+export type ProfileForm = Record<'username' | 'full_name' | 'email', string>;
 export type FieldErrors = Partial<Record<keyof ProfileForm, string>>;
 
 export const USERNAME_TAKEN = 'This username is already taken';

@@ -1,5 +1,4 @@
 import { trackAccountSave } from '../../core/accountSaves';
-import { getAccountAvatarUrl } from '../../core/auth/accountLabels';
 import { BackendClient } from '../../core/backend/BackendClient';
 import type { AuthUser } from '../../core/backend/types';
 import { generateUuid } from '../../shared/ids';
@@ -39,7 +38,6 @@ async function createProfile(user: AuthUser): Promise<UserProfile | null> {
       email: user.email,
       full_name: user.user_metadata?.full_name ?? '',
       username: user.user_metadata?.username ?? '',
-      avatar_url: getAccountAvatarUrl(user) || null,
     })
     .select()
     .single();

@@ -3,7 +3,7 @@ import { Images, Smile, Upload, X } from 'lucide-react';
 import { useState } from 'react';
 import { useStore } from 'zustand';
 import { useNotification } from '../../../core/notices/NotificationProvider';
-import { listViewIcons, signViewIcon, uploadViewIcon } from '../../../data/databases/viewIcons';
+import { listViewIcons, uploadViewIcon, viewIconAddress } from '../../../data/databases/viewIcons';
 import { Button, EmojiPicker, FileButton, Tabs, TabsList, TabsPanel, TabsTab } from '../../../kit';
 import { StateLine } from '../../../kit/States';
 import { logger } from '../../../shared/logger';
@@ -52,23 +52,21 @@ function UploadTab({ userId, onPick }: TabProps) {
 }
 
 function GalleryTab({ userId, onPick }: TabProps) {
-  const { showNotification } = useNotification();
   const { data: icons = [], isPending } = useQuery({
     queryKey: ['view-icons', userId],
     queryFn: () => listViewIcons(userId),
     staleTime: 0,
   });
-  // The gallery's links expire after an hour, so the picked one is signed again.
-  const pick = (path: string) =>
-    signViewIcon(path).then(onPick, (error: unknown) => {
-      logger.error('Error signing icon:', error);
-      showNotification({ message: 'Could not use this icon. Try again.', type: 'error' });
-    });
   return (
     <MenuSection title="Your Icons">
       <div className={styles.icons}>
         {icons.map(({ path, url }) => (
-          <button key={path} type="button" aria-label="Select uploaded icon" onClick={() => void pick(path)}>
+          <button
+            key={path}
+            type="button"
+            aria-label="Select uploaded icon"
+            onClick={() => onPick(viewIconAddress(path))}
+          >
             <img src={url} alt="" />
           </button>
         ))}
