@@ -11,18 +11,17 @@ begin
 end
 $$;
 
-create function talvo_mindra.refuse_picture() returns trigger
+create function talvo_mindra.check_picture() returns trigger
   language plpgsql
   as $$
 begin
-  raise exception 'A profile picture must be uploaded.';
+  -- Those that exist stay stored, but are not shown.
+  if not exists (select from talvo_mindra.profiles where id = new.id and avatar_url = new.avatar_url) then
+    raise exception 'A profile picture must be uploaded.';
+  end if;
+  return new;
 end
 $$;
--- Those that exist stay stored, but are not shown.
-create trigger check_picture_of_new before insert on talvo_mindra.profiles for each row
+create trigger check_picture before insert or update of avatar_url on talvo_mindra.profiles for each row
   when (new.avatar_url <> '' and new.avatar_url !~ '/storage/v1/object/public/talvo-mindra-avatars/[^/?#]+/[^/?#]+$')
-  execute function talvo_mindra.refuse_picture();
-create trigger check_picture before update of avatar_url on talvo_mindra.profiles for each row
-  when (new.avatar_url <> '' and new.avatar_url is distinct from old.avatar_url
-    and new.avatar_url !~ '/storage/v1/object/public/talvo-mindra-avatars/[^/?#]+/[^/?#]+$')
-  execute function talvo_mindra.refuse_picture();
+  execute function talvo_mindra.check_picture();
