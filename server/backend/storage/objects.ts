@@ -188,18 +188,16 @@ export async function findSignedObject(
   const ended = new StorageFailure(400, 'InvalidJWT', 'This signed address is not valid or has ended.');
   const claims = await tokens.verify(token);
   if (claims?.purpose !== 'file' || claims.url !== `${bucket}/${path}`) throw ended;
-  const { isOpen, object } = await database.asService(async (sql) => {
-    const signers = await sql.query(
-      `select from auth.sessions where id = $1
-       union all select from talvo_mindra.api_keys where id = $2 and revoked_at is null`,
-      [claims.session_id ?? null, claims.api_key_id ?? null],
-    );
-    const found = 'select * from storage.objects where bucket_id = $1 and name = $2';
-    const [object] = await sql.query<StoredObject>(found, [bucket, path]);
-    return { isOpen: signers.length > 0, object };
-  });
-  if (!isOpen) throw ended;
+  const [object] = await database.asService((sql) =>
+    sql.query<StoredObject & { is_open: boolean }>(
+      `select *, exists (select from auth.sessions where id = $3)
+         or exists (select from talvo_mindra.api_keys where id = $4 and revoked_at is null) as is_open
+       from storage.objects where bucket_id = $1 and name = $2`,
+      [bucket, path, claims.session_id ?? null, claims.api_key_id ?? null],
+    ),
+  );
   if (!object) throw notFound();
+  if (!object.is_open) throw ended;
   return object;
 }
 
