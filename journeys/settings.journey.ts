@@ -208,8 +208,10 @@ test('an API key is shown once and works until it is revoked; the password is ch
   await press(page, 'Save Changes');
   await expect(page.locator('.settings-status.error')).toBeVisible();
   await page.getByLabel('Current Password').fill(PASSWORD);
+  await person.api('/v1/api-keys', { name: 'Calendar' });
   await press(page, 'Save Changes');
   await expect(page.getByText('Password updated.')).toBeVisible();
+  await expect(page.getByRole('status').getByRole('listitem')).toHaveText([/^The API key “Calendar”/]);
   const signedIn = await fetch(`${server.address}/auth/v1/token?grant_type=password`, {
     method: 'POST',
     body: JSON.stringify({ email: person.email, password }),
