@@ -8,7 +8,7 @@ const withoutPort = (address: string) =>
   /^\[(.+)\](?::\d+)?$|^([\d.]+):\d+$/.exec(address)?.slice(1).join('') ?? address;
 
 /** One home, and even one machine, has all IPv6 addresses that begin with the same 64 bits. */
-export function networkOf(address: string): string {
+function networkOf(address: string): string {
   const [plain = ''] = address.replace(/^::ffff:(?=\d+\.)/i, '').split('%');
   if (isIP(plain) !== 6) return plain;
   // In a URL every group is written in one way only.

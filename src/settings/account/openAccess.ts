@@ -5,7 +5,7 @@ const BROWSERS = { Edg: 'Edge', OPR: 'Opera', Firefox: 'Firefox', Chrome: 'Chrom
 const SYSTEMS = { Android: 'Android', iPhone: 'iPhone', iPad: 'iPad', Windows: 'Windows', Mac: 'Mac', Linux: 'Linux' };
 
 /** "Firefox on Windows", from what a browser says of itself. Most name others as well, so the first match counts. */
-export function deviceName(userAgent: string | null): string {
+function deviceName(userAgent: string | null): string {
   const nameIn = (names: Record<string, string>) =>
     Object.entries(names).find(([mark]) => userAgent?.includes(mark))?.[1];
   const system = nameIn(SYSTEMS);
