@@ -41,7 +41,7 @@ export interface ApiFetchOptions {
   retryAfterRefresh?: boolean;
   cache?: RequestCache;
   credentials?: RequestCredentials;
-  /** Goes on when the window closes. */
+  /** Goes on when the window closes, unless `outlivesWindow` says that it is too long for that. */
   keepalive?: boolean;
   signal?: AbortSignal;
   /** Whether it may be sent again when no answer comes. By default every GET. */
@@ -67,8 +67,27 @@ async function getFreshSession(noSessionMessage: string, options: SessionOptions
   return data.session;
 }
 
+/** Browsers send only 64 kB at a time on behalf of windows that are gone, and refuse more. */
+const MOST_KEPT_ALIVE = 60_000;
+let keptAlive = 0;
+const sizeOf = (body: unknown) => new Blob([JSON.stringify(body) ?? '']).size;
+
+/** Whether a request with this body would still arrive from a window that is gone. */
+export const outlivesWindow = (body: unknown): boolean => keptAlive + sizeOf(body) < MOST_KEPT_ALIVE;
+
 /** The raw reply to a call of the REST API as the signed-in user; `path` lies below `/api`. */
 export async function apiFetch(path: string, options: ApiFetchOptions = {}): Promise<Response> {
+  if (!options.keepalive || !outlivesWindow(options.body)) return sendAsUser(path, { ...options, keepalive: false });
+  const size = sizeOf(options.body);
+  keptAlive += size;
+  try {
+    return await sendAsUser(path, options);
+  } finally {
+    keptAlive -= size;
+  }
+}
+
+async function sendAsUser(path: string, options: ApiFetchOptions): Promise<Response> {
   const {
     body,
     query = {},

@@ -4,7 +4,7 @@ import { BackendClient } from '../../core/backend/BackendClient';
 import { type OpenText, PageText } from '../pages/pageText';
 import { type AutosaveClock, AutosaveQueue, type AutosaveServices, PAGE_GONE } from './autosaveQueue';
 import { type BlockChanges, blockWriter, finishBlockChanges, toPagePatch } from './blockWriter';
-import { isLastEvent, noteClosing, setLeaveGuard } from './leaveGuard';
+import { onLeave, setLeaveGuard } from './leaveGuard';
 import { registerPageSave, removePageSave } from './openSaves';
 import type { UnsavedEdits } from './unsavedEdits';
 
@@ -134,11 +134,10 @@ export async function moveUnsavedEdits<Stored>(
 const flushAll = (): Promise<unknown> =>
   Promise.all([...queues.keys()].flatMap((queue) => (queue.getState().pendingCount > 0 ? [queue.flushQueue()] : [])));
 
-function saveBeforeClosing(): void {
-  // The leave guard may hear of it later.
-  noteClosing();
+function saveBeforeClosing(isGone: boolean): void {
   for (const queue of queues.keys()) queue.sendShortTexts();
   void flushAll();
+  if (isGone) for (const queue of queues.keys()) queue.sendLastText();
 }
 
 let isWatching = false;
@@ -148,13 +147,7 @@ function watchWindow(): void {
   isWatching = true;
   window.addEventListener('online', retryUnsavedPages);
   window.addEventListener('focus', retryUnsavedPages);
-  // A phone may kill a hidden app without any further event.
-  document.addEventListener('visibilitychange', () => document.visibilityState === 'hidden' && saveBeforeClosing());
-  window.addEventListener('beforeunload', saveBeforeClosing);
-  window.addEventListener('pagehide', saveBeforeClosing);
-  window.addEventListener('pagehide', (event) => {
-    if (isLastEvent(event)) for (const queue of queues.keys()) queue.sendLastText();
-  });
+  onLeave(saveBeforeClosing);
 }
 
 // Edits of one account wait while another one is signed in.

@@ -1,5 +1,7 @@
-/** Who holds something unsaved, and what stores it while its field stays open. */
+/** Who holds something unsaved, and what hands over the draft of a field that is still open. */
 const reasons = new Map<unknown, ((isGone: boolean) => void) | undefined>();
+const senders = new Set<(isGone: boolean) => void>();
+let isWatching = false;
 let isClosing = false;
 
 /** Whether the window may be gone before any answer comes. Then a change must be sent at once, and whole. */
@@ -12,21 +14,30 @@ export function noteClosing(): void {
   });
 }
 
-/** Whether the window is gone for good. Some browsers keep one for "Back", and it then goes on. */
-export const isLastEvent = (event: Event): boolean =>
-  event.type === 'pagehide' && 'persisted' in event && !event.persisted;
-
-function saveOpenFields(event: Event): void {
+function leave(event: Event): void {
   if (event.type === 'visibilitychange' && document.visibilityState === 'visible') return;
+  // Some browsers keep a window for "Back", and it then goes on.
+  const isGone = event.type === 'pagehide' && 'persisted' in event && !event.persisted;
   noteClosing();
-  for (const save of reasons.values()) save?.(isLastEvent(event));
+  for (const save of reasons.values()) save?.(isGone);
+  for (const send of senders) send(isGone);
 }
 
 function askBeforeUnload(event: BeforeUnloadEvent): void {
-  event.preventDefault();
-  event.returnValue = '';
+  if (reasons.size > 0) {
+    event.preventDefault();
+    event.returnValue = '';
+  }
   // The event is also sent to find out whether anything is unsaved.
-  if (event.isTrusted) saveOpenFields(event);
+  if (event.isTrusted) leave(event);
+}
+
+function watchWindow(): void {
+  if (isWatching || typeof window === 'undefined') return;
+  isWatching = true;
+  window.addEventListener('beforeunload', askBeforeUnload);
+  window.addEventListener('pagehide', leave);
+  window.addEventListener('visibilitychange', leave);
 }
 
 /**
@@ -37,10 +48,16 @@ function askBeforeUnload(event: BeforeUnloadEvent): void {
 export function setLeaveGuard(owner: unknown, hasUnsaved: boolean, save?: (isGone: boolean) => void): void {
   if (hasUnsaved) reasons.set(owner, save);
   else reasons.delete(owner);
-  if (typeof window === 'undefined') return;
-  const change = reasons.size > 0 ? 'addEventListener' : 'removeEventListener';
-  // Before the save queues of pages, which send what they hold by then.
-  window[change]('beforeunload', askBeforeUnload, true);
-  window[change]('pagehide', saveOpenFields, true);
-  window[change]('visibilitychange', saveOpenFields, true);
+  watchWindow();
+}
+
+/**
+ * Calls `send` whenever the window may close, after all open fields have handed over their drafts: it sends what is
+ * unsaved, in requests that outlive the window. A window that closes calls it more than once. No answer arrives any more
+ * when the window `isGone`. The result ends this.
+ */
+export function onLeave(send: (isGone: boolean) => void): () => void {
+  senders.add(send);
+  watchWindow();
+  return () => senders.delete(send);
 }

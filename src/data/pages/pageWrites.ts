@@ -1,4 +1,4 @@
-import { ApiError, apiFetch, apiRequest } from '../../core/backend/apiRequest';
+import { ApiError, apiFetch, apiRequest, outlivesWindow } from '../../core/backend/apiRequest';
 import { BackendClient } from '../../core/backend/BackendClient';
 import { generateUuid } from '../../shared/ids';
 import { asRecord, isPlainRecord } from '../../shared/json';
@@ -74,11 +74,6 @@ async function noteTypedTexts<Reply>(patch: JsonRecord, save: Promise<Reply>): P
   }
 }
 
-/** Browsers send only 64 kB at a time on behalf of windows that are gone, and refuse more. */
-const MOST_KEPT_ALIVE = 60_000;
-let keptAlive = 0;
-const sizeOf = (patch: JsonRecord) => new Blob([JSON.stringify(patch)]).size;
-
 /**
  * Saves some fields of a page; `properties` and `metadata` are merged key by key on the server. The error carries
  * `status` and `code`: 409 with "block_update_conflict" refuses an `expected_updated_at` that is no longer right.
@@ -89,11 +84,8 @@ export function updatePage(pageId: string, given: JsonRecord): Promise<PageRecor
     async () => {
       const content = typeof given.content === 'string' ? given.content : undefined;
       const { text_base: _base, ...withoutBase } = given;
-      const fits = (one: JsonRecord) => keptAlive + sizeOf(one) < MOST_KEPT_ALIVE;
-      const patch = mayBeClosing() && !fits(given) && fits(withoutBase) ? withoutBase : given;
-      const keepalive = mayBeClosing() && fits(patch);
-      const size = keepalive ? sizeOf(patch) : 0;
-      keptAlive += size;
+      const keepalive = mayBeClosing();
+      const patch = keepalive && !outlivesWindow(given) && outlivesWindow(withoutBase) ? withoutBase : given;
       const save = apiRequest<PageRecord>(pagePath(pageId), {
         method: 'PUT',
         body: patch,
@@ -106,14 +98,10 @@ export function updatePage(pageId: string, given: JsonRecord): Promise<PageRecor
         // A page moves with everything below it, which may take long.
         isSave: !('parent_id' in patch),
         keepalive,
-      })
-        .finally(() => {
-          keptAlive -= size;
-        })
-        .then((reply) => {
-          if (asRecord(reply).code === CONFLICT) throw new ApiError('The page has changed.', 409, CONFLICT);
-          return reply;
-        });
+      }).then((reply) => {
+        if (asRecord(reply).code === CONFLICT) throw new ApiError('The page has changed.', 409, CONFLICT);
+        return reply;
+      });
       const page = await noteTypedTexts(patch, save);
       clearNativePageListCache();
       return content === undefined ? page : { content, ...page };
