@@ -12,6 +12,7 @@ import { databaseQuery } from './databases/databaseQuery';
 import { databaseSchemas } from './databases/databaseSchemas';
 import { databaseViews } from './databases/databaseViews';
 import { rowBatches } from './databases/rowBatches';
+import { rowEdits } from './databases/rowEdits';
 import { pageExport } from './export/pageExport';
 import { mediaDownload } from './files/mediaDownload';
 import { storage } from './files/storage';
@@ -39,6 +40,7 @@ export function createApi(context: ServerContext): Hono<ApiEnv> {
     databaseQuery,
     chartExport,
     rowBatches,
+    rowEdits,
     automations,
     conversation,
     reminders,

@@ -1,6 +1,5 @@
 import { Hono } from 'hono';
 import { createUniqueIdNumbering } from '../../../src/database/engine/rows/rows';
-import { chunksOf } from '../../../src/shared/chunks';
 import { copyBlocks } from '../../../src/shared/copyBlocks';
 import type { DatabaseRow, RowProperties } from '../../../src/shared/databaseTypes';
 import { generateUuid } from '../../../src/shared/ids';
@@ -8,7 +7,7 @@ import { asRecord, nonEmptyText } from '../../../src/shared/json';
 import type { BlockRecord } from '../../../src/shared/records';
 import { storedJson } from '../../../src/shared/storableJson';
 import type { ServerContext } from '../../context';
-import { preferIndexScans, type Sql } from '../../database/database';
+import type { Sql } from '../../database/database';
 import { refusalFor } from '../../http/refusal';
 import { type ApiEnv, ApiFailure, readBody } from '../frame';
 import { findCreated, rememberCreated } from '../pages/createOnce';
@@ -21,10 +20,8 @@ import { copyRelationLinks } from './relationProperties';
 import { highestUniqueIds, withoutUniqueIds } from './uniqueIds';
 
 const MAX_ROWS = 1000;
-/** Edited rows per transaction: a save waits for one of them at most. */
-export const EDIT_SLICE = 40;
 
-/** Adds many rows in one request, as a CSV merge does, or changes some values of many, as a copied column does. */
+/** Adds many rows in one request, as a CSV merge does. */
 export function rowBatches(context: ServerContext): Hono<ApiEnv> {
   const api = new Hono<ApiEnv>();
 
@@ -65,30 +62,7 @@ export function rowBatches(context: ServerContext): Hono<ApiEnv> {
     return c.json({ created: rows.length }, 201);
   });
 
-  api.patch('/v1/database-rows', async (c) => {
-    const edits = Object.entries(asRecord((await readBody(c)).changes)).map(([id, values]): [string, RowProperties] => [
-      id,
-      asRecord(values),
-    ]);
-    if (edits.length > MAX_ROWS) throw new ApiFailure(400, `Send at most ${MAX_ROWS} rows.`, 'invalid_rows');
-    for (const slice of chunksOf(edits, EDIT_SLICE)) {
-      await context.database.asUser(c.get('caller'), (sql) => storeEdits(sql, slice));
-    }
-    return c.json({ success: true });
-  });
-
   return api;
-}
-
-/** Changes the given values of rows, and leaves their others as they are. */
-export async function storeEdits(sql: Sql, edits: readonly [string, RowProperties][]): Promise<void> {
-  if (edits.length === 0) return;
-  await preferIndexScans(sql);
-  await sql.query(
-    `update talvo_mindra.blocks set properties = properties || ($2::jsonb -> id), last_edited_by = auth.uid()
-     where id = any($1::text[]) and type = 'database_row' and properties || ($2::jsonb -> id) <> properties`,
-    [edits.map(([id]) => id), storedJson(Object.fromEntries(edits))],
-  );
 }
 
 /** Stores rows in the given order with fresh unique ids. Their own values win over the template's, and those over `defaults`. */

@@ -1,4 +1,5 @@
 import { isDeepStrictEqual } from 'node:util';
+import { normalizeDatabaseAccessConfig } from '../../../src/database/engine/rows/access';
 import { joinChosenEntries } from '../../../src/database/engine/values/chosenEntries';
 import { joinTypedTexts } from '../../../src/database/engine/values/typedTexts';
 import { generateUuid } from '../../../src/shared/ids';
@@ -43,7 +44,8 @@ export function applyPageChange({ type, stored, patch, editor, now }: PageChange
       if (key === 'version_history' || CHROME.some((part) => part === key)) continue;
       // Replies repeat the properties in `metadata`. When a client sends them back, they must not be stored twice.
       const isEcho = !(key in storedMetadata) && key in stored && isDeepStrictEqual(value, stored[key]);
-      if (!isEcho) metadata[key] = value;
+      if (!isEcho)
+        metadata[key] = key === 'database_access' && isPlainRecord(value) ? changeAccess(stored, value) : value;
     }
   }
 
@@ -66,6 +68,12 @@ export function applyPageChange({ type, stored, patch, editor, now }: PageChange
   }
   if (Object.keys(metadata).length > 0) properties.metadata = metadata;
   return { properties, changedFields };
+}
+
+/** Two windows may change different access settings of a database at once. */
+function changeAccess(stored: JsonRecord, changes: JsonRecord): JsonRecord {
+  const before = asRecord(stored.metadata).database_access ?? stored.database_access;
+  return { ...normalizeDatabaseAccessConfig({ ...asRecord(before), ...changes }) };
 }
 
 /**

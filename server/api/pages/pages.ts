@@ -16,7 +16,7 @@ import { copyRelationLinks } from '../databases/relationProperties';
 import { withFreeUniqueIds } from '../databases/uniqueIds';
 import { type ApiEnv, ApiFailure, readBody } from '../frame';
 import { copyReminders } from '../reminders/copyReminders';
-import { syncDateReminders } from '../reminders/dateReminders';
+import { remindOfSavedRows } from '../reminders/dateReminders';
 import { applyBlockChanges, type BlockChanges, lockSeveralPages, readBlockChanges } from './blockChanges';
 import { BLOCK_COLUMNS, PAGE_COLUMNS, toPage } from './blockRecords';
 import { copyMentions } from './copyMentions';
@@ -86,11 +86,10 @@ export function pages(context: ServerContext): Hono<ApiEnv> {
         async (sql) => {
           const columns = isMinimal ? BLOCK_COLUMNS : PAGE_COLUMNS;
           const page = await updatePage(sql, id, patch, caller, context.now(), columns, texts);
-          const timezone = nonEmptyText(patch.reminder_timezone);
-          // The device that stores a date as its window closes cannot schedule the reminders itself.
-          if (timezone && page.type === 'database_row' && page.database_id) {
+          if (page.type === 'database_row') {
             const changes = new Map([[page.id, asRecord(patch.properties)]]);
-            await syncDateReminders(sql, { databaseId: page.database_id, changes, timezone, now: context.now() });
+            const saved = { rows: [page], changes, timezone: patch.reminder_timezone, isPicked: true };
+            await remindOfSavedRows(context, sql, saved);
           }
           return page;
         },

@@ -1,12 +1,15 @@
+import { fromWallTime, isBareDay, wallMidnight, zoneNamed } from '../../../src/database/engine/dates/calendar';
 import {
   buildDatePropertyReminders,
   isToCome,
   matchesPropertyReminder,
   reminderScheduleKey,
 } from '../../../src/database/engine/dates/dateReminders';
+import { normalizeDateValue } from '../../../src/database/engine/dates/dates';
 import { getRawPropertyValue } from '../../../src/database/engine/values/values';
 import { chunksOf } from '../../../src/shared/chunks';
-import type { DatabaseRow, RowProperties } from '../../../src/shared/databaseTypes';
+import type { DatabaseRow, RowProperties, SchemaProperty } from '../../../src/shared/databaseTypes';
+import type { BlockRecord } from '../../../src/shared/records';
 import { storedJson } from '../../../src/shared/storableJson';
 import type { TaskReminder } from '../../../src/shared/taskReminder';
 import type { ServerContext } from '../../context';
@@ -22,6 +25,8 @@ interface StoredDates {
   changes: ReadonlyMap<string, RowProperties>;
   timezone: string;
   now: Date;
+  /** Somebody has just picked the dates: who picks today without a time is reminded at once. */
+  isPicked?: boolean;
 }
 
 /** New rows per transaction: a save waits for one of them at most. */
@@ -29,13 +34,55 @@ const ROWS_PER_SLICE = 50;
 /** The database reads no year of five digits, and one mistyped date must not keep the others from reminding. */
 const LAST_TIME = Date.UTC(9999, 11, 31);
 
-/** Devices sync the reminders of the dates that they store. This does the same for dates that the server stores itself. */
-export async function syncDateReminders(sql: Sql, { databaseId, changes, timezone, now }: StoredDates): Promise<void> {
+/** Brings the reminders of dates that were stored into step with them. */
+export async function syncDateReminders(sql: Sql, stored: StoredDates): Promise<void> {
+  const dates = await findDates(sql, stored);
+  if (dates.length > 0) await storeReminders(sql, dates, stored);
+}
+
+interface SavedRows extends Pick<StoredDates, 'changes' | 'isPicked'> {
+  rows: readonly Pick<BlockRecord, 'id' | 'database_id'>[];
+  /** That of the device that saves them; without it, the device plans the reminders itself. */
+  timezone: unknown;
+}
+
+/** The same for rows that somebody has just saved, which are stored also when no reminder can be made of their dates. */
+export async function remindOfSavedRows(
+  { log, now }: ServerContext,
+  sql: Sql,
+  { rows, changes, isPicked, timezone }: SavedRows,
+): Promise<void> {
+  if (typeof timezone !== 'string' || !timezone) return;
+  const databaseOf = new Map(rows.map(({ id, database_id }) => [id, database_id]));
+  for (const databaseId of new Set(databaseOf.values())) {
+    if (!databaseId) continue;
+    const own = new Map([...changes].filter(([id]) => databaseOf.get(id) === databaseId));
+    const saved = { databaseId, changes: own, timezone, now: now(), isPicked };
+    const dates = await findDates(sql, saved);
+    if (dates.length === 0) continue;
+    await sql.query('savepoint reminders');
+    try {
+      await storeReminders(sql, dates, saved);
+    } catch (error) {
+      log.error('A saved date will not remind', error);
+      await sql.query('rollback to savepoint reminders');
+    }
+  }
+}
+
+/** The date properties among the changed ones. */
+async function findDates(sql: Sql, { databaseId, changes }: StoredDates): Promise<SchemaProperty[]> {
   const written = new Set([...changes.values()].flatMap(Object.keys));
-  if (written.size === 0) return;
+  if (written.size === 0) return [];
   const schema = await readSchema(sql, databaseId);
-  const dates = schema.filter((property) => property.property_type === 'date' && written.has(property.property_id));
-  if (dates.length === 0) return;
+  return schema.filter(({ property_id, property_type }) => property_type === 'date' && written.has(property_id));
+}
+
+async function storeReminders(
+  sql: Sql,
+  dates: readonly SchemaProperty[],
+  { databaseId, changes, timezone, now, isPicked = false }: StoredDates,
+): Promise<void> {
   // Two at once would each store the reminders that the other one has not shown yet.
   await lock(sql, `date reminders ${databaseId}`);
   const ids = [...changes.keys()];
@@ -63,10 +110,12 @@ export async function syncDateReminders(sql: Sql, { databaseId, changes, timezon
       }
       const value = getRawPropertyValue({ id, properties }, property);
       const date = { targetBlockId: id, property, value, rowProperties: properties, timezone };
-      for (const reminder of buildDatePropertyReminders(date).filter((built) => isToCome(built, now))) {
+      const since = isPicked && isBareDay(normalizeDateValue(value)?.start) ? justBeforeToday(now, timezone) : now;
+      for (const reminder of buildDatePropertyReminders(date).filter((built) => isToCome(built, since))) {
         if (Date.parse(reminder.due_at) >= LAST_TIME) continue;
         const key = reminderScheduleKey(reminder);
-        const saved = await storeReminder(sql, known.get(key) ?? null, reminder, now);
+        const payload = { ...reminder, remind_since: since.toISOString() };
+        const saved = await storeReminder(sql, known.get(key) ?? null, payload, now);
         times.push(new Date(saved.remind_at).getTime());
         known.delete(key);
       }
@@ -79,6 +128,12 @@ export async function syncDateReminders(sql: Sql, { databaseId, changes, timezon
     `update talvo_mindra.reminders set status = 'cancelled', updated_at = now() where id = any($1::text[])`,
     [[...surplus]],
   );
+}
+
+/** The last moment of the day before. */
+function justBeforeToday(now: Date, timezone: string): Date {
+  const zone = zoneNamed(timezone);
+  return new Date(fromWallTime(wallMidnight(now.getTime(), zone), zone) - 1);
 }
 
 /** The zone of the device that the caller used last. */

@@ -5,7 +5,7 @@ import { join } from 'node:path';
 import { afterAll, beforeAll, beforeEach, expect, it, vi } from 'vitest';
 import type { AutomationRun, DatabaseAutomation } from '../../../src/shared/automationRecords';
 import type { DatabaseRow } from '../../../src/shared/databaseTypes';
-import { EDIT_SLICE } from '../../api/databases/rowBatches';
+import { EDIT_SLICE } from '../../api/databases/rowEdits';
 import { TransactionTimeoutError } from '../../database/database';
 import { startTestServer, type TestServer, type TestUser } from '../../testing';
 import { TimeSlices } from '../../workers/timeSlices';

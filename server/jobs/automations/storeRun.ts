@@ -1,6 +1,7 @@
 import { chunksOf } from '../../../src/shared/chunks';
 import { storableText, storedJson } from '../../../src/shared/storableJson';
-import { createRows, EDIT_SLICE, storeEdits } from '../../api/databases/rowBatches';
+import { createRows } from '../../api/databases/rowBatches';
+import { EDIT_SLICE, storeEdits } from '../../api/databases/rowEdits';
 import { syncDateReminders } from '../../api/reminders/dateReminders';
 import type { Sql } from '../../database/database';
 import type { RunPlan, RunScene } from './planRun';

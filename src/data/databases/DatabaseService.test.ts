@@ -70,15 +70,29 @@ describe('saving a cell', () => {
     expect(data?.properties).toMatchObject(Object.fromEntries(cells.map((id, index) => [id, index])));
   });
 
-  it('costs a read and a write, and no more when several cells of a row change at once', async () => {
+  it('costs one request, also when several cells of a row change at once', async () => {
     const row = await addRow();
     const save = (id: string) => operations.updateCell(row.id, id, 'text', [row]);
     signedIn.requests.length = 0;
     await save('a');
-    expect(signedIn.requests.map(({ method }) => method)).toEqual(['GET', 'PATCH']);
     await Promise.all(['b', 'c', 'd', 'e', 'f'].map(save));
-    expect(signedIn.requests).toHaveLength(4);
+    expect(signedIn.requests.map(({ method }) => method)).toEqual(['PATCH', 'PATCH']);
     expect(await storedRow(row.id)).toMatchObject({ a: 'text', b: 'text', f: 'text' });
+  });
+
+  it('is not undone by an earlier change that was given up and arrives after all', async () => {
+    vi.spyOn(services.logger, 'error').mockImplementation(() => {});
+    const row = await addRow({ done: false });
+    const connection = globalThis.fetch;
+    let late: Parameters<typeof fetch> | undefined;
+    vi.spyOn(globalThis, 'fetch').mockImplementationOnce(async (...request) => {
+      late = request;
+      throw new TypeError('Failed to fetch');
+    });
+    await expect(operations.updateCell(row.id, 'done', true, [row])).rejects.toThrow('Failed to fetch');
+    await operations.updateCell(row.id, 'done', false, [row]);
+    if (late) await connection(...late);
+    expect(await storedRow(row.id)).toMatchObject({ done: false });
   });
 
   it('fails for a row that is gone', async () => {
@@ -308,25 +322,29 @@ it('keeps the access settings that two windows change at once', async () => {
 });
 
 describe('reminders of a date', () => {
-  const due = property('due', 'date', 0);
+  const schema = [property('due', 'date', 0), property('done', 'date', 1)];
   const live = async (rowId: string) =>
     (await services.listReminders(rowId))
       .filter(({ status }) => status === 'scheduled')
       .map(({ metadata, title, message }) => [metadata.schedule_id, title, message]);
   const schedule = (id: string) => ({ id, offset: '1_hour_before', days_of_week: [], time: null });
+  const saveIn = (row: DatabaseRow) => (value: unknown) => operations.updateCell(row.id, 'due', value, [row]);
+  beforeEach(() => operations.updatePropertyPositions(schema.map((one) => ({ ...one, database_id: databaseId }))));
 
   it('follow its cell: one for each schedule, none when they are removed, never two from quick edits', async () => {
     const row = await addRow({ title: [{ type: 'text', text: { content: 'Call' }, plain_text: 'Call' }] });
-    const save = (value: unknown) => operations.updateCell(row.id, 'due', value, [row], [due]);
+    const save = saveIn(row);
     await Promise.all([
       save({ start: '2040-05-01T10:00:00.000Z', reminder: 'at_time' }),
       save({ start: '2040-05-02T10:00:00.000Z', reminder: 'at_time' }),
     ]);
+    signedIn.requests.length = 0;
     await save({ start: '2040-05-03T10:00:00.000Z', reminder: 'at_time' });
+    expect(signedIn.requests.map(({ method }) => method)).toEqual(['PATCH']);
     expect(await live(row.id)).toEqual([['legacy', 'Call', expect.stringMatching(/^due: .*2040/)]]);
     await save({ start: '2040-05-03T10:00:00.000Z', reminder_schedules: [schedule('r1'), schedule('r2')] });
     expect((await live(row.id)).map(([id]) => id).sort()).toEqual(['r1', 'r2']);
-    await operations.updateCell(row.id, 'status', 'done', [row], [due, property('status', 'text', 1)]);
+    await operations.updateCell(row.id, 'status', 'done', [row]);
     expect(await live(row.id)).toHaveLength(2);
     await save(null);
     expect(await live(row.id)).toEqual([]);
@@ -337,32 +355,18 @@ describe('reminders of a date', () => {
       due: { start: '2040-05-01', reminder: 'at_time' },
       done: { start: '2001-05-01', reminder: 'at_time' },
     };
-    const schema = [due, property('done', 'date', 1)];
-    const row = await addRow(dates, schema);
-    for (const { id } of [row, await copyRow(row, schema)]) {
+    const row = await addRow(dates);
+    const save = saveIn(row);
+    for (const { id } of [row, await copyRow(row)]) {
       expect((await live(id)).map(([, , message]) => message)).toEqual(['due: May 1, 2040']);
     }
-    await operations.updateCell(row.id, 'due', dates.done, [row], schema);
+    await save(dates.done);
     expect(await live(row.id)).toEqual([]);
-    const today = { start: new Date().toLocaleDateString('sv'), reminder: 'at_time' };
-    await operations.updateCell(row.id, 'due', today, [row], schema);
+    await save({ start: new Date().toLocaleDateString('sv'), reminder: 'at_time' });
     // The server may have reminded of it by now.
     const statuses = (await services.listReminders(row.id)).map(({ status }) => status);
     expect(statuses.filter((status) => status !== 'cancelled')).toHaveLength(1);
-    const aMinuteAgo = { start: new Date(Date.now() - 60_000).toISOString(), reminder: 'at_time' };
-    await operations.updateCell(row.id, 'due', aMinuteAgo, [row], schema);
+    await save({ start: new Date(Date.now() - 60_000).toISOString(), reminder: 'at_time' });
     expect(await live(row.id)).toEqual([]);
-  });
-
-  it('do not keep a cell from being saved', async () => {
-    vi.spyOn(services.logger, 'error').mockImplementation(() => {});
-    const row = await addRow();
-    const connection = globalThis.fetch;
-    vi.stubGlobal('fetch', (input: RequestInfo | URL, init?: RequestInit) =>
-      String(input).includes('/reminders') ? Promise.reject(new TypeError('fetch failed')) : connection(input, init),
-    );
-    await operations.updateCell(row.id, 'due', { start: '2040-05-01', reminder: 'at_time' }, [row], [due]);
-    vi.stubGlobal('fetch', connection);
-    expect(await storedRow(row.id)).toMatchObject({ due: { start: '2040-05-01' } });
   });
 });

@@ -1,25 +1,11 @@
 import { BackendClient } from '../../core/backend/BackendClient';
-import { hasDateReminder, isStillToRemind, propertyIdOf } from '../../database/engine/dates/dateReminders';
-import { normalizeDatabaseAccessConfig } from '../../database/engine/rows/access';
 import { stripUiState } from '../../database/engine/rows/rows';
-import { normalizeSchemaProperties } from '../../database/engine/values/schema';
-import { joinTypedTexts } from '../../database/engine/values/typedTexts';
 import { chunksOf, IDS_PER_REQUEST } from '../../shared/chunks';
-import type { PropertyValue, RowProperties, SchemaProperty, SchemaPropertyInput } from '../../shared/databaseTypes';
+import type { RowProperties, SchemaProperty } from '../../shared/databaseTypes';
 import { asRecord } from '../../shared/json';
-import { logger } from '../../shared/logger';
 import type { BlockRecord, JsonRecord } from '../../shared/records';
-import { getAvailableDatabases } from '../pages/pageWrites';
-import { TaskReminderService } from '../reminders/TaskReminderService';
-import {
-  buildNewRowData,
-  createBlock,
-  createRow,
-  duplicateRow,
-  findHighestNumbers,
-  type NewRowOptions,
-  queryRows,
-} from './databaseRows';
+import { getAvailableDatabases, updatePage } from '../pages/pageWrites';
+import { buildNewRowData, createBlock, createRow, duplicateRow, findHighestNumbers, queryRows } from './databaseRows';
 import {
   addPropertyOption,
   createDatabaseProperty,
@@ -27,118 +13,31 @@ import {
   getDatabaseSchema,
   updateDatabaseProperty,
 } from './databaseSchemas';
-import { storeRowPositions } from './rowPositions';
-import {
-  changeStoredProperties,
-  type RowAuthor,
-  type SavedRow,
-  saveRowValues,
-  saveValuesOfRows,
-  sendBeforeClosing,
-  type ValueWrite,
-  withStatus,
-  withUnloadGuard,
-} from './rowWrites';
+import { type RowAuthor, storeRowPositions, withStatus } from './rowPositions';
+import { type RowChange, saveRowValues, saveValuesOfRows, withUnloadGuard } from './rowWrites';
 
-/** A list of properties, or a record of them by their ids. */
-export type SchemaInput = readonly SchemaPropertyInput[] | Readonly<Record<string, SchemaPropertyInput>>;
-
-export interface DatabaseBlockUpdate extends ValueWrite {
-  /** The changed keys; `undefined` takes a key away. */
+export interface DatabaseBlockUpdate extends Pick<RowChange, 'typedOver'> {
+  /** The changed keys; of `metadata`, and of its `database_access`, the changed ones too. */
   properties?: JsonRecord;
-  /** Changed keys of `properties.metadata`, and of its `database_access`. */
-  metadata?: JsonRecord;
 }
 
 /** Changes some settings of a database, such as its title or who may see it; what was stored besides them stays. */
 async function updateDatabaseBlock(
   databaseId: string,
-  { properties = {}, metadata = {}, typedOver = {}, ...author }: DatabaseBlockUpdate,
+  { properties = {}, typedOver = {} }: DatabaseBlockUpdate,
 ): Promise<Pick<BlockRecord, 'id' | 'properties'>> {
-  // Of the settings in `metadata`, only some may be given, which needs what is stored.
-  if (!properties.metadata) sendBeforeClosing(databaseId, properties, typedOver);
-  const change = (stored: RowProperties) => {
-    const before = asRecord(stored.metadata);
-    const changed = { ...asRecord(properties.metadata), ...metadata };
-    if (changed.database_access) {
-      const access = asRecord(before.database_access ?? stored.database_access);
-      changed.database_access = normalizeDatabaseAccessConfig({ ...access, ...asRecord(changed.database_access) });
-    }
-    return { ...stored, ...joinTypedTexts(properties, typedOver, stored), metadata: { ...before, ...changed } };
-  };
-  const saved = await withUnloadGuard(() => changeStoredProperties(databaseId, 'database', author, change));
-  if (!saved) throw new Error('Database block was not updated. Reload and try again.');
-  return { id: databaseId, properties: saved.properties };
+  const saved = await withUnloadGuard(() => updatePage(databaseId, { properties, typed_over: typedOver }));
+  return { id: databaseId, properties: asRecord(saved.properties) };
 }
 
-export interface RowUpdate extends ValueWrite {
+export interface RowUpdate extends Omit<RowChange, 'values'> {
+  /** The changed values. */
   properties?: RowProperties;
-  schema?: SchemaInput;
-  /** Which of the properties changed; all of them when it is left out. */
-  updatedPropertyIds?: readonly string[] | null;
 }
 
-const carriesReminder = (property: SchemaProperty, ...values: PropertyValue[]) =>
-  hasDateReminder(property) || values.some((value) => value !== undefined && hasDateReminder(property, value));
-
-/** Includes the previous value, so that a removed reminder is canceled. */
-async function syncDatePropertyReminders(
-  rowId: string,
-  schema: SchemaInput,
-  changedIds: readonly string[],
-  { properties, previous }: Pick<SavedRow, 'properties' | 'previous'>,
-  isNewRow = false,
-): Promise<void> {
-  const changed = normalizeSchemaProperties(schema).filter((property) => {
-    const id = propertyIdOf(property);
-    return changedIds.includes(id) && carriesReminder(property, properties[id], previous[id]);
-  });
-  const syncs = changed.map((property) => {
-    const value = properties[propertyIdOf(property)];
-    const source = { targetBlockId: rowId, property, value, rowProperties: properties };
-    return TaskReminderService.syncDatePropertyReminder(source, isNewRow);
-  });
-  for (const result of await Promise.allSettled(syncs)) {
-    if (result.status === 'rejected') {
-      logger.error('[DatabaseService] Failed to sync date property reminder:', result.reason);
-    }
-  }
-}
-
-/**
- * Stores the changed values of a row and gives all its values as they are stored now. A screen passes the row as it
- * holds it; only the values named in `updatedPropertyIds` are taken from that.
- */
-async function updateRowProperties(
-  rowId: string,
-  { properties = {}, schema = [], updatedPropertyIds, ...author }: RowUpdate,
-): Promise<RowProperties> {
-  const given = stripUiState(properties);
-  const changedIds = updatedPropertyIds?.length ? updatedPropertyIds : Object.keys(given);
-  const saved = await saveRowValues(rowId, Object.fromEntries(changedIds.map((id) => [id, given[id]])), author);
-  await syncDatePropertyReminders(rowId, schema, changedIds, saved);
-  return saved.properties;
-}
-
-/** A new row may hold dates already: from the day of a calendar, a form, a template or the row that it copies. */
-async function addReminders(rowId: string, schema: SchemaInput = [], properties: RowProperties = {}): Promise<void> {
-  const dates = normalizeSchemaProperties(schema).filter((property) =>
-    isStillToRemind({ targetBlockId: rowId, property, value: properties[propertyIdOf(property)] }),
-  );
-  await syncDatePropertyReminders(rowId, dates, Object.keys(properties), { properties, previous: {} }, true);
-}
-
-async function createRowWithReminders(databaseId: string, options: NewRowOptions): Promise<BlockRecord> {
-  const row = await createRow(databaseId, options);
-  await addReminders(row.id, options.schema, row.properties);
-  return row;
-}
-
-async function duplicateRowWithReminders(options: Parameters<typeof duplicateRow>[0]): ReturnType<typeof duplicateRow> {
-  const copy = await duplicateRow(options);
-  await addReminders(copy.id, options.schema, options.sourceRow.properties);
-  return copy;
-}
+/** Stores the changed values of a row and gives all its values as they are stored now. */
+const updateRowProperties = async (rowId: string, { properties, ...change }: RowUpdate): Promise<RowProperties> =>
+  (await saveRowValues(rowId, { ...change, values: stripUiState(properties) })).properties;
 
 async function trashRows(
   rowIds: string | readonly string[],
@@ -164,9 +63,9 @@ export const DatabaseService = {
 
   buildNewRowData,
   findHighestNumbers,
-  createRow: createRowWithReminders,
+  createRow,
   createBlock,
-  duplicateRow: duplicateRowWithReminders,
+  duplicateRow,
   updateDatabaseBlock,
   updateRowProperties,
   saveValuesOfRows,

@@ -19,10 +19,9 @@ import { generateUuid } from '../../shared/ids';
 import { logger } from '../../shared/logger';
 import type { EditOrigin, JsonRecord } from '../../shared/records';
 import { isUnreachable } from '../autosave/reconnect';
-import { DatabaseService, type SchemaInput } from './DatabaseService';
+import { DatabaseService } from './DatabaseService';
 import { loadProperties, storeProperties } from './databaseProperties';
 import { withoutNetworkError } from './networkFailure';
-import { toStoredValue } from './rowWrites';
 
 export interface RowContext {
   schema?: readonly SchemaProperty[];
@@ -48,7 +47,6 @@ export interface DatabaseOperations {
     propertyId: string,
     value: PropertyValue,
     rows: readonly DatabaseRow[],
-    schema?: SchemaInput,
     /**
      * `isQuiet` is for a caller that reports the failure itself, or an automatic retry, whose failure the user knows
      * already; `origin` for a typed text or a list.
@@ -164,7 +162,7 @@ export function createDatabaseOperations(
       }
     },
 
-    async updateCell(rowId, propertyId, value, rows, schema = [], { isQuiet = false, origin } = {}) {
+    async updateCell(rowId, propertyId, value, rows, { isQuiet = false, origin } = {}) {
       const row = rows.find((held) => held.id === rowId);
       if (!row) {
         logger.error('[useDatabaseOperations] Row not found:', rowId);
@@ -174,15 +172,12 @@ export function createDatabaseOperations(
         logger.error('[useDatabaseOperations] userId is missing, skipping cell update');
         return undefined;
       }
-      const stored = toStoredValue(propertyId, value);
       const save = async () => {
         if (!row.database_id) throw new Error('Database row is missing database_id reference');
         return DatabaseService.updateRowProperties(rowId, {
-          properties: { ...row.properties, [propertyId]: stored },
-          userId,
-          schema,
-          updatedPropertyIds: [propertyId],
-          ...(origin && { typedOver: { [propertyId]: origin } }),
+          properties: { [propertyId]: value },
+          typedOver: origin && { [propertyId]: origin },
+          revision: row.updated_at,
         });
       };
       if (isQuiet) return save();

@@ -2,6 +2,7 @@ import { registerAccountCache } from '../../core/accountCaches';
 import { type ApiRequestOptions, apiFetch, readApiError } from '../../core/backend/apiRequest';
 import { assignUniqueIds, buildDuplicateRow, newRowRecord, stripUiState } from '../../database/engine/rows/rows';
 import { toRichText } from '../../database/engine/values/text';
+import { deviceTimeZone } from '../../platform/deviceZone';
 import { normalizeBlockContent } from '../../shared/blockContent';
 import { copyBlocks } from '../../shared/copyBlocks';
 import type {
@@ -77,7 +78,7 @@ async function post<Reply>(
 /** One page of a database's rows, filtered and sorted by the server, or what a search finds in the workspace. */
 export async function queryRows(query: DatabaseQuery): Promise<DatabaseQueryResult> {
   const result = await post<DatabaseQueryResult>('/v1/database-query', 'Failed to query database rows', {
-    body: { ...query, timeZone: Intl.DateTimeFormat().resolvedOptions().timeZone },
+    body: { ...query, timeZone: deviceTimeZone() },
     cache: 'no-store',
     isRepeatable: true,
   });
@@ -154,10 +155,12 @@ async function createNumbered(
   known: readonly DatabaseRow[],
   build: (rows: readonly DatabaseRow[]) => DatabaseRow,
 ): Promise<BlockRecord> {
-  if (numberedProperties(schema).length === 0) return createBlock(build(known));
+  // The server plans the reminders of dates that the row holds already.
+  const store = (row: DatabaseRow) => createBlock({ ...row, reminder_timezone: deviceTimeZone() });
+  if (numberedProperties(schema).length === 0) return store(build(known));
   return runSerially(`numbers ${databaseId}`, async () => {
     const row = build([...known, ...(await findHighestNumbers(databaseId, schema))]);
-    const created = await createBlock(row);
+    const created = await store(row);
     lastNumbered.set(databaseId, row);
     return created;
   });

@@ -130,13 +130,13 @@ async function createTable(seed: number): Promise<Table> {
   const page = { title: `Table ${seed}`, type: 'database' };
   const created = await server.user.api('/v1/pages', { method: 'POST', body: page });
   const { id: databaseId } = await created.json();
-  const rows = Array.from({ length: ROWS }, () => ({
+  const added = Array.from({ length: ROWS }, () => ({
     id: crypto.randomUUID(),
     type: 'database_row',
     database_id: databaseId,
     properties: Object.fromEntries(COLUMNS.map((id) => [id, ''])),
   }));
-  const { error } = await server.user.client.from('blocks').insert(rows);
+  const { data: rows, error } = await server.user.client.from('blocks').insert(added).select();
   if (error) throw error;
   return { seed, databaseId, rows };
 }

@@ -1,7 +1,12 @@
+import { ApiError } from '../../core/backend/apiRequest';
 import { BackendClient } from '../../core/backend/BackendClient';
 import { chunksOf, IDS_PER_REQUEST } from '../../shared/chunks';
 import type { BlockRecord } from '../../shared/records';
-import { type RowAuthor, withStatus } from './rowWrites';
+
+export interface RowAuthor {
+  userId?: string | null;
+  now?: string;
+}
 
 export interface RowPosition {
   id?: string | null;
@@ -9,6 +14,10 @@ export interface RowPosition {
 }
 
 const ROWS_PER_REQUEST = 200;
+
+/** The status tells a server that is away from one that refuses. */
+export const withStatus = ({ message, code }: { message: string; code?: string }, status = 0) =>
+  new ApiError(message, status, code);
 
 type PlacedRow = Pick<BlockRecord, 'id' | 'database_id' | 'position'>;
 

@@ -1,108 +1,64 @@
+import { registerAccountCache } from '../../core/accountCaches';
 import { trackAccountSave } from '../../core/accountSaves';
-import { ApiError, apiRequest } from '../../core/backend/apiRequest';
-import { BackendClient } from '../../core/backend/BackendClient';
-import { joinChosenEntries } from '../../database/engine/values/chosenEntries';
+import { type ApiRequestOptions, apiRequest } from '../../core/backend/apiRequest';
 import { toRichText } from '../../database/engine/values/text';
-import { joinTypedTexts } from '../../database/engine/values/typedTexts';
+import { deviceTimeZone } from '../../platform/deviceZone';
 import type { RowProperties } from '../../shared/databaseTypes';
-import { asRecord } from '../../shared/json';
+import type { JsonRecord } from '../../shared/json';
 import type { BlockRecord, EditOrigin } from '../../shared/records';
 import { runSerially } from '../../shared/runSerially';
-import { storableJson } from '../../shared/storableJson';
-import { mayBeClosing, setLeaveGuard } from '../autosave/leaveGuard';
+import { setLeaveGuard } from '../autosave/leaveGuard';
 import { dispatchRowPropertiesUpdated } from '../live/rowSyncEvents';
-import { updatePage } from '../pages/pageWrites';
 
-export interface RowAuthor {
-  userId?: string | null;
-  now?: string;
-}
-
-export interface ValueWrite extends RowAuthor {
-  /** Of the typed texts and the lists among the values, by their property. */
-  typedOver?: Readonly<Record<string, EditOrigin>>;
-}
-
-export interface SavedRow {
-  /** All values of the row as they are stored now. */
-  properties: RowProperties;
-  /** As they were stored before. */
-  previous: RowProperties;
-  databaseId: string | null;
-  updatedAt: string;
-}
-
-interface QueuedWrite extends ValueWrite {
+/** Changed values of a row, by their property. */
+export interface RowChange {
   values: RowProperties;
-  result: Promise<SavedRow>;
+  /** Of the typed texts and the lists among them. */
+  typedOver?: Readonly<Record<string, EditOrigin>>;
+  /** The row's `updated_at`, as the screen knows it. */
+  revision?: string | null;
 }
 
-/** How many times a write is retried after a conflicting write. */
+type StoredRow = Pick<BlockRecord, 'id' | 'database_id' | 'updated_at'> & { properties: RowProperties };
+
+interface Answer {
+  rows: StoredRow[];
+  /** Rows that somebody has changed since the revision that was sent. They were left as they are. */
+  conflicts: StoredRow[];
+}
+
+/** How often a change is sent again because somebody else was faster. */
 const MAX_ATTEMPTS = 8;
 /** What one request carries at most; a single row with more goes alone. */
 const REQUEST = { rows: 100, characters: 2_000_000 };
 
-/** Queued writes; later changes to the same row are merged into them. */
-const waiting = new Map<string, QueuedWrite>();
+/** Changes that wait for their row's request before them, and then go out together. */
+const waiting = new Map<string, Required<RowChange> & { result: Promise<StoredRow> }>();
+/** The newest revision of each row that an answer has told. */
+const revisions = new Map<string, string>();
+registerAccountCache(() => revisions.clear());
 
-/** The status tells a server that is away from one that refuses. */
-export const withStatus = ({ message, code }: { message: string; code?: string }, status = 0) =>
-  new ApiError(message, status, code);
+const patchRows = (body: JsonRecord, options: ApiRequestOptions = {}): Promise<Answer> =>
+  apiRequest('/v1/database-rows', {
+    method: 'PATCH',
+    body,
+    errorKeys: ['error'],
+    fallbackMessage: 'Failed to save rows',
+    retryAfterRefresh: true,
+    ...options,
+  });
 
-/**
- * Changes `properties` of one stored block from what is stored at that moment. When another window writes the block
- * between the reading and the writing, the change is made again over the newer state, so that neither edit is lost.
- * Returns null when there is no such block.
- */
-export async function changeStoredProperties(
-  id: string,
-  type: 'database' | 'database_row',
-  { userId = null, now }: RowAuthor,
-  change: (stored: RowProperties) => RowProperties,
-): Promise<SavedRow | null> {
-  for (let attempt = 1; attempt <= MAX_ATTEMPTS; attempt++) {
-    const blocks = () => BackendClient.from<BlockRecord>('blocks');
-    const found = await blocks().select('properties,updated_at').eq('id', id).eq('type', type).maybeSingle();
-    if (found.error) throw withStatus(found.error, found.status);
-    if (!found.data) return null;
-    const previous = asRecord(found.data.properties);
-    const { data, error, status } = await blocks()
-      .update({
-        properties: storableJson(change(previous)),
-        updated_at: now ?? new Date().toISOString(),
-        last_edited_by: userId,
-      })
-      .eq('id', id)
-      .eq('type', type)
-      .eq('updated_at', found.data.updated_at)
-      // As a list: browsers report a refused single row as an error.
-      .select('properties,database_id,updated_at');
-    if (error) throw withStatus(error, status);
-    const [saved] = data ?? [];
-    if (saved)
-      return {
-        previous,
-        properties: asRecord(saved.properties),
-        databaseId: saved.database_id,
-        updatedAt: saved.updated_at,
-      };
-  }
-  throw new Error('Somebody else keeps changing this. Wait a moment and try again.');
-}
+/** A typed title is stored like one that another screen has written. JSON has no `undefined`, so that is sent as null. */
+const toStored = (values: RowProperties): RowProperties =>
+  Object.fromEntries(
+    Object.entries(values).map(([id, value = null]) => [
+      id,
+      id === 'title' && !Array.isArray(value) ? toRichText(String(value ?? '')) : value,
+    ]),
+  );
 
-/** A typed title is stored like one that another screen has written. */
-export const toStoredValue = (propertyId: string, value: unknown): unknown =>
-  propertyId === 'title' && !Array.isArray(value) ? toRichText(String(value ?? '')) : value;
-
-/**
- * Reading what is stored takes an answer, for which a closing window has no time. What is sent here is written again in
- * the usual way if the window stays.
- */
-export function sendBeforeClosing(id: string, properties: RowProperties, typedOver: ValueWrite['typedOver']): void {
-  if (!mayBeClosing()) return;
-  const { timeZone } = Intl.DateTimeFormat().resolvedOptions();
-  updatePage(id, { properties, typed_over: typedOver, reminder_timezone: timeZone }).catch(() => {});
-}
+const laterOf = (one?: string | null, other?: string | null) =>
+  Date.parse(one ?? '') > Date.parse(other ?? '') || !other ? one : other;
 
 /** While something is being saved, the browser asks before it closes the window. */
 export function withUnloadGuard<Result>(work: () => Promise<Result>): Promise<Result> {
@@ -110,39 +66,58 @@ export function withUnloadGuard<Result>(work: () => Promise<Result>): Promise<Re
   return trackAccountSave(work()).finally(() => setLeaveGuard(work, false));
 }
 
-async function write(rowId: string, { values, typedOver = {}, ...author }: QueuedWrite): Promise<SavedRow> {
-  let written = values;
-  const saved = await changeStoredProperties(rowId, 'database_row', author, (stored) => {
-    written = joinChosenEntries(joinTypedTexts(values, typedOver, stored), typedOver, stored);
-    return { ...stored, ...written };
-  });
+async function send(rowId: string, { values, typedOver, revision }: RowChange, attempt = 1): Promise<StoredRow> {
+  const body = {
+    changes: { [rowId]: toStored(values) },
+    typed_over: { [rowId]: typedOver },
+    revisions: { [rowId]: laterOf(revision, revisions.get(rowId)) },
+    reminder_timezone: deviceTimeZone(),
+  };
+  const { rows, conflicts } = await patchRows(body, { isSave: true, headers: { Prefer: 'return=representation' } });
+  const [saved] = [...rows, ...conflicts];
   if (!saved) throw new Error('This row was not found. Reload and try again.');
-  dispatchRowPropertiesUpdated(saved.databaseId, rowId, written, saved.updatedAt);
-  return saved;
+  revisions.set(rowId, saved.updated_at);
+  if (rows.length > 0) return saved;
+  if (attempt === MAX_ATTEMPTS) throw new Error('Somebody else keeps changing this. Wait a moment and try again.');
+  return send(rowId, { values, typedOver }, attempt + 1);
 }
 
 /**
- * Stores changed values of a row, `undefined` taking one away, and leaves all others as they are: the row's page, and
- * what other windows saved since this one loaded it. The writes of a row go one after the other; changes made during one
- * go out together.
+ * Stores changed values of a row, and leaves all others as they are. The server joins texts and lists with what others
+ * have written there, and plans the reminders of dates. Changes made while one is on its way go out together after it.
  */
-export function saveRowValues(rowId: string, values: RowProperties, author: ValueWrite = {}): Promise<SavedRow> {
-  sendBeforeClosing(rowId, values, author.typedOver);
+export function saveRowValues(rowId: string, { values, typedOver = {}, revision = null }: RowChange) {
   const joined = waiting.get(rowId);
   if (joined) {
-    const typedOver = { ...joined.typedOver, ...author.typedOver };
-    Object.assign(joined, author, { values: { ...joined.values, ...values }, typedOver });
+    Object.assign(joined.values, values);
+    Object.assign(joined.typedOver, typedOver);
     return joined.result;
   }
+  const change = { values: { ...values }, typedOver: { ...typedOver }, revision };
   const result = withUnloadGuard(() =>
-    runSerially(`row ${rowId}`, () => {
+    runSerially(`row ${rowId}`, async () => {
       waiting.delete(rowId);
-      return write(rowId, own);
+      const saved = await send(rowId, change);
+      const stored = Object.keys(change.values).map((id) => [id, saved.properties[id]]);
+      dispatchRowPropertiesUpdated(saved.database_id, rowId, Object.fromEntries(stored), saved.updated_at);
+      return saved;
     }),
   );
-  const own: QueuedWrite = { ...author, values: { ...values }, result };
-  waiting.set(rowId, own);
+  waiting.set(rowId, { ...change, result });
   return result;
+}
+
+/** Sends changes from a window that may close, where none can wait for another one, nor for an answer. */
+export function sendBeforeClosing(changes: ReadonlyMap<string, RowChange>): void {
+  const entries = [...changes];
+  const body = {
+    changes: Object.fromEntries(entries.map(([rowId, { values }]) => [rowId, toStored(values)])),
+    typed_over: Object.fromEntries(entries.map(([rowId, { typedOver }]) => [rowId, typedOver])),
+    reminder_timezone: deviceTimeZone(),
+  };
+  const sent = patchRows(body, { isSave: true, keepalive: true }).catch(() => {});
+  // If the window stays, later changes must not arrive before these.
+  for (const rowId of changes.keys()) void runSerially(`row ${rowId}`, () => sent);
 }
 
 function* requestsFor(changes: ReadonlyMap<string, RowProperties>): Generator<Record<string, RowProperties>> {
@@ -163,12 +138,5 @@ function* requestsFor(changes: ReadonlyMap<string, RowProperties>): Generator<Re
 /** Stores changed values of many rows in few requests. */
 export const saveValuesOfRows = (changes: ReadonlyMap<string, RowProperties>): Promise<void> =>
   withUnloadGuard(async () => {
-    for (const request of requestsFor(changes)) {
-      await apiRequest('/v1/database-rows', {
-        method: 'PATCH',
-        body: { changes: request },
-        errorKeys: ['error'],
-        fallbackMessage: 'Failed to save rows',
-      });
-    }
+    for (const request of requestsFor(changes)) await patchRows({ changes: request });
   });

@@ -15,14 +15,13 @@ export interface TemplateRowOptions {
   /** Fill what the template leaves open. */
   defaults: RowProperties;
   schema: readonly SchemaProperty[];
-  userId: string | null;
 }
 
 /** Creates a row from a template, with fresh unique ids. It is marked as new for the screen. */
 export function createRowFromTemplate(
   databaseId: string,
   templateId: string,
-  { rowId, values, defaults, schema, userId }: TemplateRowOptions,
+  { rowId, values, defaults, schema }: TemplateRowOptions,
 ): Promise<DatabaseRow> {
   return runSerially(`numbers ${databaseId}`, async () => {
     const { content: _content, ...created } = await TemplateService.instantiateTemplate(templateId, databaseId, rowId);
@@ -34,9 +33,7 @@ export function createRowFromTemplate(
     });
     await DatabaseService.updateRowProperties(created.id, {
       properties: persistedProperties,
-      schema,
-      updatedPropertyIds: Object.keys(persistedProperties),
-      userId,
+      revision: created.updated_at,
     });
     return { ...created, properties: localProperties };
   });

@@ -27,14 +27,12 @@ interface SaveOptions extends Pick<DatabaseBlockUpdate, 'typedOver'> {
 export function createDatabaseActions({
   host,
   schema,
-  userId,
   updateDatabaseBlock,
   refreshRows,
   notify,
 }: {
   host: HostStore;
   schema: SchemaStore;
-  userId: () => string | null;
   updateDatabaseBlock: (id: string, changes: DatabaseBlockUpdate) => Promise<Pick<BlockRecord, 'properties'>>;
   refreshRows: () => Promise<void>;
   notify: Notifications['showNotification'];
@@ -47,7 +45,7 @@ export function createDatabaseActions({
   ): Promise<boolean> {
     host.setState(({ unsaved }) => ({ unsaved: [...unsaved, changes] }));
     const settle = (state: HostState) => ({ unsaved: state.unsaved.filter((one) => one !== changes) });
-    const update = () => updateDatabaseBlock(blockId, { properties: sent, userId: userId(), typedOver });
+    const update = () => updateDatabaseBlock(blockId, { properties: sent, typedOver });
     const onWait = () =>
       notify({ message: `${failure}. Keep this window open, and your change is saved later.`, type: 'error' });
     try {

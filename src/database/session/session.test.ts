@@ -4,6 +4,7 @@ import { resetAccountCaches } from '../../core/accountCaches';
 import { ApiError } from '../../core/backend/apiRequest';
 import { BackendClient } from '../../core/backend/BackendClient';
 import { RelationEngine } from '../../data/computed/RelationEngine';
+import { sendBeforeClosing } from '../../data/databases/rowWrites';
 import { dispatchDatabaseRowSync, dispatchRowInserted } from '../../data/live/rowSyncEvents';
 import type { DatabaseRow } from '../../shared/databaseTypes';
 import { logger } from '../../shared/logger';
@@ -13,6 +14,8 @@ import { extractTextFromRichText } from '../engine/values/text';
 import { databaseNameOf } from './databaseBlock';
 import { currentViewOf } from './stores/viewStore';
 import { FakeServer, makeRows, property } from './testing/fakeDatabase';
+
+vi.mock('../../data/databases/rowWrites', { spy: true });
 
 beforeEach(() => {
   vi.spyOn(logger, 'error').mockImplementation(() => {});
@@ -322,7 +325,9 @@ describe('a new row', () => {
     await settled();
     expect(server.saves).toEqual([]);
     window.dispatchEvent(new Event('pagehide'));
-    expect(server.saves.map(({ value }) => extractTextFromRichText(value))).toEqual(['Milk']);
+    await settled();
+    const [sent] = vi.mocked(sendBeforeClosing).mock.lastCall ?? [];
+    expect(extractTextFromRichText(sent?.get(id)?.values.title)).toBe('Milk');
     create?.();
     await vi.waitFor(() => expect(titles(server).at(-1)).toBe('Milk'));
   });

@@ -1,5 +1,4 @@
 import { dequal } from 'dequal';
-import { mayBeClosing, setLeaveGuard } from '../../../data/autosave/leaveGuard';
 import { isTemporary, isUnreachable } from '../../../data/autosave/reconnect';
 import type { DatabaseOperations } from '../../../data/databases/databaseOperations';
 import { failureMessage } from '../../../data/databases/networkFailure';
@@ -67,20 +66,10 @@ export function createCellSaves({
     const { value, origin } = edit;
     /** After a later change of the cell, that change decides what the cell shows. */
     const isSuperseded = () => findUnsavedCell(cell) !== edit;
-    const store = (options: SaveOptions) =>
-      operations().updateCell(rowId, propertyId, value, [row], schema.getState().properties, { ...options, origin });
     try {
-      if (newRows.isWaiting(rowId)) {
-        // A closing window cannot wait until the row is stored. The server gets the row first, and then its values.
-        const sendAtOnce = () => {
-          setLeaveGuard(edit, true);
-          if (!isSuperseded()) store({ isQuiet: true }).catch(() => {});
-        };
-        setLeaveGuard(edit, true, sendAtOnce);
-        if (mayBeClosing()) sendAtOnce();
-        await newRows.stored(rowId).finally(() => setLeaveGuard(edit, false));
-      }
-      const stored = await store({ isQuiet });
+      if (newRows.isWaiting(rowId)) await newRows.stored(rowId);
+      const held = rows.getState().rows.get(rowId) ?? row;
+      const stored = await operations().updateCell(rowId, propertyId, value, [held], { isQuiet, origin });
       if (!stored) throw new Error('Unable to save change');
       rows.confirmCellUpdate(rowId, isSuperseded() ? [] : [propertyId], stored);
       if (!isSuperseded()) setUnsavedCell(rows, cell, null);

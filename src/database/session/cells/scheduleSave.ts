@@ -3,6 +3,7 @@ import { saveWhenReachable } from '../../../data/autosave/reconnect';
 import type { RowUpdate } from '../../../data/databases/DatabaseService';
 import type { RowProperties } from '../../../shared/databaseTypes';
 import { logger } from '../../../shared/logger';
+import { compileStoredAccessor, propertyStub } from '../../engine/values/values';
 import type { ScheduleActions } from '../actions';
 import type { NewRows } from '../rows/newRows';
 import type { CellEdit, RowStore } from '../stores/rowStore';
@@ -17,7 +18,6 @@ export function createScheduleActions({
   rows,
   newRows,
   schema,
-  userId,
   updateRowProperties,
   refreshRows,
   notify,
@@ -25,7 +25,6 @@ export function createScheduleActions({
   rows: RowStore;
   newRows: NewRows;
   schema: SchemaStore;
-  userId: () => string | null;
   updateRowProperties: (rowId: string, update: RowUpdate) => Promise<RowProperties>;
   refreshRows: () => Promise<void>;
   notify: Notifications['showNotification'];
@@ -44,16 +43,12 @@ export function createScheduleActions({
       edits.flatMap(({ propertyId, edit }) => (findUnsavedCell({ rowId, propertyId }) === edit ? propertyId : []));
     const store = async () => {
       await newRows.stored(rowId);
-      const updatedPropertyIds = ownIds();
-      if (updatedPropertyIds.length === 0) return [];
-      const stored = await updateRowProperties(rowId, {
-        properties: pick(values, updatedPropertyIds),
-        userId: userId(),
-        schema: schema.getState().properties,
-        updatedPropertyIds,
-      });
+      const sentIds = ownIds();
+      if (sentIds.length === 0) return [];
+      const revision = rows.getState().rows.get(rowId)?.updated_at;
+      const stored = await updateRowProperties(rowId, { properties: pick(values, sentIds), revision });
       rows.confirmCellUpdate(rowId, ownIds(), stored);
-      return updatedPropertyIds;
+      return sentIds;
     };
     try {
       return await saveWhenReachable(store, onWait);
@@ -65,8 +60,11 @@ export function createScheduleActions({
     notify({ message: `${message}. Keep this window open, and your change is saved later.`, type: 'error' });
   const withoutEmptyKey = ({ '': _nothing, ...values }: RowProperties) => values;
   /** What a row holds now where it is about to change. */
-  const heldValues = (rowId: string, values: RowProperties): RowProperties =>
-    pick(rows.getState().rows.get(rowId)?.properties ?? {}, Object.keys(values));
+  function heldValues(rowId: string, values: RowProperties): RowProperties {
+    const [row, { byId }] = [rows.getState().rows.get(rowId), schema.getState()];
+    const read = (id: string) => row && compileStoredAccessor(byId.get(id) ?? propertyStub(id))(row);
+    return Object.fromEntries(Object.keys(values).map((id) => [id, read(id)]));
+  }
 
   return {
     async updateScheduledRowDates(rowId, updates) {

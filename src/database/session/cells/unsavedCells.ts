@@ -1,7 +1,9 @@
 import { registerAccountCache } from '../../../core/accountCaches';
-import { setLeaveGuard } from '../../../data/autosave/leaveGuard';
+import { onLeave, setLeaveGuard } from '../../../data/autosave/leaveGuard';
 import { RECONNECT_INTERVAL_MS } from '../../../data/autosave/reconnect';
-import { sendBeforeClosing, toStoredValue } from '../../../data/databases/rowWrites';
+import { sendBeforeClosing } from '../../../data/databases/rowWrites';
+import type { RowProperties } from '../../../shared/databaseTypes';
+import type { EditOrigin } from '../../../shared/records';
 import type { CellId } from '../stores/editStore';
 import type { CellEdit, RowStore } from '../stores/rowStore';
 
@@ -33,15 +35,20 @@ function resendAll(): void {
   for (const { resend } of [...unsaved.values()]) resend?.();
 }
 
-/** A window that closes sees no save end, and sends none that waits for another one. */
-function sendLast(isGone: boolean): void {
-  if (!isGone) return;
+/** A window that closes sees no save end, and no row stored. */
+function sendAll(): void {
+  const changes = new Map<string, { values: RowProperties; typedOver: Record<string, EditOrigin> }>();
   for (const { rowId, propertyId, edit } of unsaved.values()) {
-    const { value, origin } = edit;
-    const typedOver = origin && { [propertyId]: origin };
-    sendBeforeClosing(rowId, { [propertyId]: toStoredValue(propertyId, value) }, typedOver);
+    const change = changes.get(rowId) ?? { values: {}, typedOver: {} };
+    change.values[propertyId] = edit.value;
+    if (edit.origin) change.typedOver[propertyId] = edit.origin;
+    changes.set(rowId, change);
   }
+  if (changes.size > 0) sendBeforeClosing(changes);
 }
+
+// The drafts of open cells are among them in a moment.
+onLeave(() => queueMicrotask(sendAll));
 
 export const findUnsavedCell = (cell: CellId): CellEdit | undefined => unsaved.get(keyOf(cell))?.edit;
 
@@ -52,7 +59,7 @@ export const isSentLater = (cell: CellId): boolean => unsaved.get(keyOf(cell))?.
 export function setUnsavedCell(origin: RowStore, cell: CellId, edit: CellEdit | null, resend?: () => void): void {
   if (edit) unsaved.set(keyOf(cell), { ...cell, edit, resend });
   else unsaved.delete(keyOf(cell));
-  setLeaveGuard(unsaved, unsaved.size > 0, sendLast);
+  setLeaveGuard(unsaved, unsaved.size > 0);
   for (const rows of new Set([origin, ...screens])) rows.setEdit(cell.rowId, cell.propertyId, edit);
   if (!resend) return;
   timer ??= setTimeout(resendAll, RECONNECT_INTERVAL_MS);

@@ -12,7 +12,6 @@ interface TemplateContext extends SessionStores {
   databaseId: string;
   newRows: NewRows;
   services: Pick<DatabaseServices, 'templates' | 'createRowFromTemplate' | 'refreshSettings'>;
-  userId: () => string | null;
   notify: Notifications['showNotification'];
   addRow: AddRow;
 }
@@ -28,7 +27,6 @@ export function createTemplateActions(context: TemplateContext): TemplateActions
         ...starting,
         rowId,
         schema: schema.getState().properties,
-        userId: context.userId(),
       });
 
   function fail(log: string, error: unknown, message: string): undefined {

@@ -1,0 +1,101 @@
+import { isDeepStrictEqual } from 'node:util';
+import { Hono } from 'hono';
+import { joinChosenEntries } from '../../../src/database/engine/values/chosenEntries';
+import { joinTypedTexts } from '../../../src/database/engine/values/typedTexts';
+import { chunksOf } from '../../../src/shared/chunks';
+import type { RowProperties } from '../../../src/shared/databaseTypes';
+import { asRecord } from '../../../src/shared/json';
+import type { BlockRecord, JsonRecord } from '../../../src/shared/records';
+import { storedJson } from '../../../src/shared/storableJson';
+import type { ServerContext } from '../../context';
+import { preferIndexScans, type Sql } from '../../database/database';
+import { type ApiEnv, ApiFailure, readBody } from '../frame';
+import { remindOfSavedRows } from '../reminders/dateReminders';
+
+const MAX_ROWS = 1000;
+/** Edited rows per transaction: a save waits for one of them at most. */
+export const EDIT_SLICE = 40;
+
+type StoredRow = Pick<BlockRecord, 'id' | 'database_id' | 'properties' | 'updated_at'>;
+
+/** What a request tells of its changes, by row. */
+interface EditOrigins {
+  /** What texts and lists were changed from, by property: what somebody else has written there since stays. */
+  typedOver?: JsonRecord;
+  /** The last `updated_at` that the sender knew. After a later change the row is left alone, and the sender asks again. */
+  revisions?: JsonRecord;
+}
+
+interface StoredEdits {
+  rows: StoredRow[];
+  /** Rows that have changed since the revision that was named, as they are now. */
+  conflicts: StoredRow[];
+}
+
+/** Changes some values of one row or of many: an edited cell, the last edits of a window that closes, a copied column. */
+export function rowEdits(context: ServerContext): Hono<ApiEnv> {
+  const api = new Hono<ApiEnv>();
+
+  api.patch('/v1/database-rows', async (c) => {
+    const { changes, typed_over, revisions, reminder_timezone } = await readBody(c);
+    const edits = Object.entries(asRecord(changes)).map(([id, values]): [string, RowProperties] => [
+      id,
+      asRecord(values),
+    ]);
+    if (edits.length > MAX_ROWS) throw new ApiFailure(400, `Send at most ${MAX_ROWS} rows.`, 'invalid_rows');
+    const origins = { typedOver: asRecord(typed_over), revisions: asRecord(revisions) };
+    const stored: StoredEdits = { rows: [], conflicts: [] };
+    for (const slice of chunksOf(edits, EDIT_SLICE)) {
+      const store = async (sql: Sql) => {
+        const result = await storeEdits(sql, slice, origins);
+        const saved = { rows: result.rows, changes: new Map(slice), timezone: reminder_timezone, isPicked: true };
+        await remindOfSavedRows(context, sql, saved);
+        return result;
+      };
+      const isSave = edits.length <= EDIT_SLICE;
+      const { rows, conflicts } = await context.database.asUser(c.get('caller'), store, { isSave });
+      stored.rows.push(...rows);
+      stored.conflicts.push(...conflicts);
+    }
+    const { rows, conflicts } = stored;
+    const wantsRows = (c.req.header('Prefer') ?? '').split(/,\s*/).includes('return=representation');
+    return c.json({ success: conflicts.length === 0, ...(wantsRows && { rows, conflicts }) });
+  });
+
+  return api;
+}
+
+/** Changes the given values of rows, and leaves their others as they are. */
+export async function storeEdits(
+  sql: Sql,
+  edits: readonly [string, RowProperties][],
+  { typedOver = {}, revisions = {} }: EditOrigins = {},
+): Promise<StoredEdits> {
+  if (edits.length === 0) return { rows: [], conflicts: [] };
+  await preferIndexScans(sql);
+  const found = await sql.query<StoredRow>(
+    `select id, database_id, properties, updated_at from talvo_mindra.blocks
+     where id = any($1::text[]) and type = 'database_row' order by id for no key update`,
+    [edits.map(([id]) => id)],
+  );
+  const given = new Map(edits);
+  const changes = new Map<string, RowProperties>();
+  const conflicts: StoredRow[] = [];
+  for (const row of found) {
+    const { id, properties, updated_at } = row;
+    const [before, origins, revision] = [asRecord(properties), asRecord(typedOver[id]), revisions[id]];
+    const values = joinChosenEntries(joinTypedTexts(given.get(id) ?? {}, origins, before), origins, before);
+    const isHeld = Object.entries(values).every(([key, value]) => isDeepStrictEqual(before[key], value));
+    // A request that was given up may still arrive, behind newer ones. So each makes a new revision, also without a change.
+    const isCurrent = Date.parse(String(revision)) === Date.parse(updated_at);
+    if (isCurrent || (!isHeld && !revision)) changes.set(id, values);
+    else if (!isHeld) conflicts.push(row);
+  }
+  const saved = await sql.query<StoredRow>(
+    `update talvo_mindra.blocks set properties = properties || ($2::jsonb -> id), last_edited_by = auth.uid()
+     where id = any($1::text[]) returning id, database_id, properties, updated_at`,
+    [[...changes.keys()], storedJson(Object.fromEntries(changes))],
+  );
+  const byId = new Map(saved.map((row) => [row.id, row]));
+  return { rows: found.flatMap((row) => (conflicts.includes(row) ? [] : (byId.get(row.id) ?? row))), conflicts };
+}
