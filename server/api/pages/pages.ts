@@ -16,7 +16,7 @@ import { copyRelationLinks } from '../databases/relationProperties';
 import { withFreeUniqueIds } from '../databases/uniqueIds';
 import { type ApiEnv, ApiFailure, readBody } from '../frame';
 import { copyReminders } from '../reminders/copyReminders';
-import { remindOfSavedRows } from '../reminders/dateReminders';
+import { remindOfSavedPage, remindOfSavedRows } from '../reminders/dateReminders';
 import { applyBlockChanges, type BlockChanges, lockSeveralPages, readBlockChanges } from './blockChanges';
 import { BLOCK_COLUMNS, PAGE_COLUMNS, toPage } from './blockRecords';
 import { copyMentions } from './copyMentions';
@@ -88,9 +88,9 @@ export function pages(context: ServerContext): Hono<ApiEnv> {
           const page = await updatePage(sql, id, patch, caller, context.now(), columns, texts);
           if (page.type === 'database_row') {
             const changes = new Map([[page.id, asRecord(patch.properties)]]);
-            const saved = { rows: [page], changes, timezone: patch.reminder_timezone, isPicked: true };
-            await remindOfSavedRows(context, sql, saved);
-          }
+            const dates = { rows: [page], changes, timezone: patch.reminder_timezone, isPicked: true };
+            await remindOfSavedRows(context, sql, dates);
+          } else await remindOfSavedPage(context, sql, page, patch);
           return page;
         },
         { isSave: true },

@@ -6,10 +6,12 @@ import {
   reminderScheduleKey,
 } from '../../../src/database/engine/dates/dateReminders';
 import { normalizeDateValue } from '../../../src/database/engine/dates/dates';
-import { getRawPropertyValue } from '../../../src/database/engine/values/values';
+import { ownPropertiesOf } from '../../../src/database/engine/values/pageProperties';
+import { getRawPropertyValue, propertyStub } from '../../../src/database/engine/values/values';
 import { chunksOf } from '../../../src/shared/chunks';
 import type { DatabaseRow, RowProperties, SchemaProperty } from '../../../src/shared/databaseTypes';
-import type { BlockRecord } from '../../../src/shared/records';
+import { asRecord } from '../../../src/shared/json';
+import type { BlockRecord, JsonRecord } from '../../../src/shared/records';
 import { storedJson } from '../../../src/shared/storableJson';
 import type { TaskReminder } from '../../../src/shared/taskReminder';
 import type { ServerContext } from '../../context';
@@ -40,33 +42,63 @@ export async function syncDateReminders(sql: Sql, stored: StoredDates): Promise<
   if (dates.length > 0) await storeReminders(sql, dates, stored);
 }
 
-interface SavedRows extends Pick<StoredDates, 'changes' | 'isPicked'> {
+interface SavedRows {
   rows: readonly Pick<BlockRecord, 'id' | 'database_id'>[];
-  /** That of the device that saves them; without it, the device plans the reminders itself. */
+  changes: ReadonlyMap<string, RowProperties>;
+  /** That of the device that saves them. Without it, no reminders are wanted. */
   timezone: unknown;
+  isPicked?: boolean;
 }
 
-/** The same for rows that somebody has just saved, which are stored also when no reminder can be made of their dates. */
+/** The same for rows that somebody has just saved. */
 export async function remindOfSavedRows(
-  { log, now }: ServerContext,
+  context: ServerContext,
   sql: Sql,
-  { rows, changes, isPicked, timezone }: SavedRows,
+  { rows, changes, timezone, isPicked }: SavedRows,
 ): Promise<void> {
   if (typeof timezone !== 'string' || !timezone) return;
   const databaseOf = new Map(rows.map(({ id, database_id }) => [id, database_id]));
   for (const databaseId of new Set(databaseOf.values())) {
     if (!databaseId) continue;
     const own = new Map([...changes].filter(([id]) => databaseOf.get(id) === databaseId));
-    const saved = { databaseId, changes: own, timezone, now: now(), isPicked };
-    const dates = await findDates(sql, saved);
-    if (dates.length === 0) continue;
-    await sql.query('savepoint reminders');
-    try {
-      await storeReminders(sql, dates, saved);
-    } catch (error) {
-      log.error('A saved date will not remind', error);
-      await sql.query('rollback to savepoint reminders');
-    }
+    const saved = { databaseId, changes: own, timezone, now: context.now(), isPicked };
+    await storeWhatIsPossible(context, sql, await findDates(sql, saved), saved);
+  }
+}
+
+/** The same for the dates that a page keeps by itself, in its metadata. */
+export async function remindOfSavedPage(
+  context: ServerContext,
+  sql: Sql,
+  { id, type, properties }: BlockRecord,
+  { metadata, reminder_timezone: timezone }: JsonRecord,
+): Promise<void> {
+  if (typeof timezone !== 'string' || !timezone) return;
+  const changed = asRecord(metadata);
+  const known = ownPropertiesOf(asRecord(asRecord(properties).metadata));
+  if (type === 'database') for (const column of await readSchema(sql, id)) known.set(column.property_id, column);
+  // A deleted date has no definition any more, and its reminders end.
+  const dates = Object.keys(changed)
+    .map((key) => known.get(key) ?? propertyStub(key, 'date'))
+    .filter(({ property_type }) => property_type === 'date');
+  const saved = { databaseId: id, changes: new Map([[id, changed]]), timezone, now: context.now(), isPicked: true };
+  await storeWhatIsPossible(context, sql, dates, saved);
+}
+
+/** What somebody has saved is stored also when no reminder can be made of its dates. */
+async function storeWhatIsPossible(
+  { log }: ServerContext,
+  sql: Sql,
+  dates: readonly SchemaProperty[],
+  saved: StoredDates,
+): Promise<void> {
+  if (dates.length === 0) return;
+  await sql.query('savepoint reminders');
+  try {
+    await storeReminders(sql, dates, saved);
+  } catch (error) {
+    log.error('A saved date will not remind', error);
+    await sql.query('rollback to savepoint reminders');
   }
 }
 
@@ -108,7 +140,7 @@ async function storeReminders(
         if (twin) surplus.add(twin);
         known.set(key, reminder.id);
       }
-      const value = getRawPropertyValue({ id, properties }, property);
+      const value = getRawPropertyValue({ id, properties, metadata: asRecord(properties.metadata) }, property);
       const date = { targetBlockId: id, property, value, rowProperties: properties, timezone };
       const since = isPicked && isBareDay(normalizeDateValue(value)?.start) ? justBeforeToday(now, timezone) : now;
       for (const reminder of buildDatePropertyReminders(date).filter((built) => isToCome(built, since))) {

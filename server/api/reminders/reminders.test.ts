@@ -1,4 +1,4 @@
-import { afterAll, beforeAll, expect, it } from 'vitest';
+import { afterAll, beforeAll, describe, expect, it } from 'vitest';
 import { startTestServer, type TestServer, type TestUser } from '../../testing';
 
 let now = new Date('2026-03-27T07:00:00Z');
@@ -285,18 +285,35 @@ it('schedules the dates of a whole column anew when its default changes', async 
   expect(scheduled).toEqual([[119, '2999-05-01T00:00:00.000Z'], [119, '2999-04-30T23:00:00.000Z'], [0]]);
 });
 
-it('schedules the reminder of a date that a closing window stores', async () => {
-  const { id: database_id } = await anna.send<{ id: string }>('POST', '/v1/pages', { type: 'database' });
+describe('the date of a row', () => {
   const due = {
     property_id: 'due',
     property_name: 'Due',
     property_type: 'date',
     property_config: { reminder: 'at_time' },
   };
-  await anna.send('PUT', `/database-schema/${database_id}/reorder`, { properties: [due] });
-  const { id } = await anna.send<{ id: string }>('POST', '/v1/pages', { type: 'database_row', database_id });
-  const properties = { due: { start: '2999-05-01T09:00' } };
-  await anna.send('PUT', `/v1/pages/${id}`, { properties, reminder_timezone: 'Asia/Tokyo' });
-  const { reminders } = await send('GET', `?target_block_id=${id}`);
-  expect(reminders.map(({ remind_at }) => time(remind_at))).toEqual(['2999-05-01T00:00:00.000Z']);
+  const addRow = async (): Promise<string> => {
+    const { id: database_id } = await anna.send<{ id: string }>('POST', '/v1/pages', { type: 'database' });
+    await anna.send('PUT', `/database-schema/${database_id}/reorder`, { properties: [due] });
+    return (await anna.send<{ id: string }>('POST', '/v1/pages', { type: 'database_row', database_id })).id;
+  };
+  const remindersOf = async (id: string) =>
+    (await send('GET', `?target_block_id=${id}`)).reminders.map(({ remind_at }) => time(remind_at));
+
+  it('reminds in the time zone of the device that stores it, also as one of several databases', async () => {
+    const [one = '', other = '', third = ''] = [await addRow(), await addRow(), await addRow()];
+    const values = { due: { start: '2999-05-01T09:00' } };
+    const changes = { [one]: values, [other]: values };
+    await anna.send('PATCH', '/v1/database-rows', { changes, reminder_timezone: 'Asia/Tokyo' });
+    await anna.send('PUT', `/v1/pages/${third}`, { properties: values, reminder_timezone: 'Asia/Tokyo' });
+    for (const id of [one, other, third]) expect(await remindersOf(id)).toEqual(['2999-05-01T00:00:00.000Z']);
+  });
+
+  it('is stored also when no reminder can be made of it', async () => {
+    const id = await addRow();
+    const values = { due: { start: '0000-05-01T09:00', recurrence: 'daily' } };
+    await anna.send('PATCH', '/v1/database-rows', { changes: { [id]: values }, reminder_timezone: 'Asia/Tokyo' });
+    expect((await anna.send<{ properties: object }>('GET', `/v1/pages/${id}`)).properties).toMatchObject(values);
+    expect(await remindersOf(id)).toEqual([]);
+  });
 });

@@ -1,6 +1,6 @@
 import { deviceTimeZone } from '../../platform/deviceZone';
 import { asRecord, firstText, type JsonRecord } from '../../shared/json';
-import type { ReminderPayload, TaskReminder } from '../../shared/taskReminder';
+import type { TaskReminder } from '../../shared/taskReminder';
 import { type ApiRequestOptions, apiRequest } from '../backend/apiRequest';
 
 export type { TaskReminder };
@@ -40,15 +40,6 @@ async function requestList(path: string, query: ApiRequestOptions['query']): Pro
 
 const idPath = (id: string) => `/${encodeURIComponent(id)}`;
 
-export const listReminders = (targetBlockId?: string | null): Promise<TaskReminder[]> =>
-  requestList('', { target_block_id: targetBlockId || null });
-
-export const createReminder = (reminder: ReminderPayload): Promise<TaskReminder> =>
-  requestOne('', { method: 'POST', body: reminder });
-
-export const updateReminder = (id: string, reminder: ReminderPayload): Promise<TaskReminder> =>
-  requestOne(idPath(id), { method: 'PUT', body: reminder });
-
 /** Has the server schedule the reminders of a column's dates in these rows anew, however many they are. */
 export const syncColumnReminders = (databaseId: string, propertyId: string, rowIds: readonly string[]) =>
   reminderRequest('/column', {
@@ -71,6 +62,3 @@ export const listDueReminders = (
 /** Ends a reminder for good ("series"), or only its current occurrence. */
 export const dismissReminder = (id: string, scope = 'series'): Promise<TaskReminder> =>
   requestOne(`${idPath(id)}/dismiss`, { method: 'POST', body: { scope } });
-
-export const cancelReminder = (id: string): Promise<TaskReminder> =>
-  requestOne(`${idPath(id)}/cancel`, { method: 'POST' });

@@ -1,6 +1,7 @@
 import { afterAll, beforeAll, beforeEach, describe, expect, it, vi } from 'vitest';
 import { extractTextFromRichText, toRichText } from '../../database/engine/values/text';
 import type { DatabaseRow, RowProperties, SchemaProperty } from '../../shared/databaseTypes';
+import type { TaskReminder } from '../../shared/taskReminder';
 import { type SignedIn, signInToTestServer } from '../testing/signedIn';
 import type { DatabaseOperations } from './databaseOperations';
 
@@ -15,9 +16,8 @@ async function loadServices() {
   const { DatabaseService } = await import('./DatabaseService');
   const { createDatabaseOperations } = await import('./databaseOperations');
   const { PageService } = await import('../pages/PageService');
-  const { listReminders } = await import('../../core/reminders/reminderApi');
   const { createRowBatch } = await import('./templateRows');
-  return { createRowBatch, logger, DatabaseService, createDatabaseOperations, PageService, listReminders };
+  return { createRowBatch, logger, DatabaseService, createDatabaseOperations, PageService };
 }
 
 beforeAll(async () => {
@@ -323,8 +323,11 @@ it('keeps the access settings that two windows change at once', async () => {
 
 describe('reminders of a date', () => {
   const schema = [property('due', 'date', 0), property('done', 'date', 1)];
+  const remindersOf = async (rowId: string): Promise<TaskReminder[]> =>
+    (await signedIn.user.send<{ reminders: TaskReminder[] }>('GET', `/v1/reminders?target_block_id=${rowId}`))
+      .reminders;
   const live = async (rowId: string) =>
-    (await services.listReminders(rowId))
+    (await remindersOf(rowId))
       .filter(({ status }) => status === 'scheduled')
       .map(({ metadata, title, message }) => [metadata.schedule_id, title, message]);
   const schedule = (id: string) => ({ id, offset: '1_hour_before', days_of_week: [], time: null });
@@ -364,7 +367,7 @@ describe('reminders of a date', () => {
     expect(await live(row.id)).toEqual([]);
     await save({ start: new Date().toLocaleDateString('sv'), reminder: 'at_time' });
     // The server may have reminded of it by now.
-    const statuses = (await services.listReminders(row.id)).map(({ status }) => status);
+    const statuses = (await remindersOf(row.id)).map(({ status }) => status);
     expect(statuses.filter((status) => status !== 'cancelled')).toHaveLength(1);
     await save({ start: new Date(Date.now() - 60_000).toISOString(), reminder: 'at_time' });
     expect(await live(row.id)).toEqual([]);

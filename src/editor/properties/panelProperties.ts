@@ -1,21 +1,10 @@
 import { SYSTEM_PROPERTY_TYPES } from '../../database/engine/rows/rows';
+import { ownPropertiesOf, toPageProperty } from '../../database/engine/values/pageProperties';
 import { getDefaultPropertyNames } from '../../database/engine/values/presentation';
-import { normalizeSchemaProperty } from '../../database/engine/values/schema';
 import type { PropertyType, SchemaProperty } from '../../shared/databaseTypes';
 import { randomSuffix } from '../../shared/ids';
-import { asRecord, nonEmptyText } from '../../shared/json';
-import { type JsonRecord, type PageRecord, RESERVED_ROW_KEYS } from '../../shared/records';
-
-/* Any page can keep properties of its own in its metadata: definitions under `_properties`, values under their keys. */
-
-function toProperty(id: string, definition: JsonRecord): SchemaProperty {
-  return normalizeSchemaProperty({
-    property_id: id,
-    property_name: nonEmptyText(definition.name) ?? 'Untitled Property',
-    property_type: nonEmptyText(definition.type) ?? nonEmptyText(definition.property_type) ?? 'text',
-    property_config: asRecord(definition.config),
-  });
-}
+import { asRecord } from '../../shared/json';
+import type { JsonRecord, PageRecord } from '../../shared/records';
 
 const SYSTEM_FIELDS = [
   ['created_time', 'Created time', 'created_at'],
@@ -26,7 +15,7 @@ const SYSTEM_FIELDS = [
 
 /** The times and authors that every page has, with their values. */
 export const systemProperties = (page: PageRecord) =>
-  SYSTEM_FIELDS.map(([type, name, field]) => ({ property: toProperty(type, { name, type }), value: page[field] }));
+  SYSTEM_FIELDS.map(([type, name, field]) => ({ property: toPageProperty(type, { name, type }), value: page[field] }));
 
 /** A property of a time's or an author's type reads the page's own field, whatever its key. */
 export function systemValueOf(page: PageRecord, { property_type }: SchemaProperty) {
@@ -34,18 +23,9 @@ export function systemValueOf(page: PageRecord, { property_type }: SchemaPropert
   return field && page[field];
 }
 
-/** Older pages keep a definition directly in the metadata. A cover has a `type` too, and is none. */
-function isLooseDefinition(key: string, value: unknown): boolean {
-  const { type, property_type } = asRecord(value);
-  return !key.startsWith('_') && !RESERVED_ROW_KEYS.has(key) && Boolean(type || property_type);
-}
-
 /** The page's own properties, then those of its database. Where both have one, the database's definition holds. */
 export function listPanelProperties(metadata: JsonRecord, schema: readonly SchemaProperty[]): SchemaProperty[] {
-  const loose = Object.entries(metadata).filter(([key, value]) => isLooseDefinition(key, value));
-  // A value can look like a definition (a place has a type and a name), so `_properties` comes last and wins.
-  const definitions = [...loose, ...Object.entries(asRecord(metadata._properties))];
-  const own = new Map(definitions.map(([id, definition]) => [id, toProperty(id, asRecord(definition))]));
+  const own = ownPropertiesOf(metadata);
   for (const property of schema) {
     if (!SYSTEM_PROPERTY_TYPES.has(property.property_type)) own.set(property.property_id, property);
   }

@@ -5,8 +5,7 @@ import { setLeaveGuard } from '../../data/autosave/leaveGuard';
 import { useDatabaseOperations } from '../../data/databases/useDatabaseOperations';
 import { dispatchDatabaseRowSync } from '../../data/live/rowSyncEvents';
 import { PageService } from '../../data/pages/PageService';
-import { TaskReminderService } from '../../data/reminders/TaskReminderService';
-import { hasDateReminder } from '../../database/engine/dates/dateReminders';
+import { deviceTimeZone } from '../../platform/deviceZone';
 import type { PropertyType, PropertyValue, SchemaProperty } from '../../shared/databaseTypes';
 import { errorText } from '../../shared/errorText';
 import { logger } from '../../shared/logger';
@@ -41,9 +40,9 @@ export function usePanelProperties({ page, userId, showMetadata }: PageChrome) {
   async function write(changes: JsonRecord, action: keyof typeof FAILURES): Promise<boolean> {
     const before = Object.fromEntries(Object.keys(changes).map((key) => [key, metadata()[key] ?? null]));
     showMetadata(changes);
-    const saving = trackAccountSave(
-      lastWrite.current.then(() => PageService.updatePage(page.id, { metadata: changes })),
-    );
+    // A date reminds of its page, as one of a database does of its row.
+    const patch = { metadata: changes, reminder_timezone: deviceTimeZone() };
+    const saving = trackAccountSave(lastWrite.current.then(() => PageService.updatePage(page.id, patch)));
     lastWrite.current = saving.catch(() => {});
     setLeaveGuard(saving, true);
     try {
@@ -59,24 +58,6 @@ export function usePanelProperties({ page, userId, showMetadata }: PageChrome) {
     }
   }
 
-  /** Writes what changes a value. A date reminds of its page, as one of a database does of its row. */
-  async function writeValue(
-    property: SchemaProperty,
-    value: PropertyValue,
-    changes: JsonRecord,
-    action: keyof typeof FAILURES,
-  ): Promise<boolean> {
-    const previous = metadata()[property.property_id] ?? null;
-    const isSaved = await write(changes, action);
-    if (isSaved && (hasDateReminder(property, value) || hasDateReminder(property, previous))) {
-      const source = { targetBlockId: page.id, property, value, rowProperties: page.properties };
-      await TaskReminderService.syncDatePropertyReminder(source).catch((error: unknown) =>
-        logger.error('❌ PagePropertiesPanel - Error syncing date reminder:', error),
-      );
-    }
-    return isSaved;
-  }
-
   const isOfDatabase = ({ property_id }: SchemaProperty) => schema?.some((other) => other.property_id === property_id);
 
   return {
@@ -84,10 +65,10 @@ export function usePanelProperties({ page, userId, showMetadata }: PageChrome) {
     isLoading: databaseId !== null && schema === null,
 
     updatePanelPropertyValue: (property: SchemaProperty, value: PropertyValue = null) =>
-      writeValue(property, value, { [property.property_id]: value }, 'updating property'),
+      write({ [property.property_id]: value }, 'updating property'),
 
     deletePanelProperty: (property: SchemaProperty) =>
-      writeValue(property, null, withoutProperty(metadata(), property.property_id), 'deleting property'),
+      write(withoutProperty(metadata(), property.property_id), 'deleting property'),
 
     updatePanelPropertyConfig: (property: SchemaProperty, config: JsonRecord) =>
       databaseId && isOfDatabase(property)
