@@ -468,11 +468,11 @@ testShared(
       await expect(line(one, 'Rent')).toBeVisible();
     }
     let failures = 1;
-    await page.route('**/rest/v1/blocks*', async (route) => {
+    await page.route('**/api/v1/database-rows', async (route) => {
       await new Promise((resolve) => setTimeout(resolve, 700));
       await route.continue();
     });
-    await colleague.page.route('**/rest/v1/blocks*', async (route) => {
+    await colleague.page.route('**/api/v1/database-rows', async (route) => {
       await new Promise((resolve) => setTimeout(resolve, 200));
       const isLost = route.request().method() === 'PATCH' && failures > 0;
       if (isLost) failures -= 1;

@@ -67,8 +67,8 @@ test('a value that waits for another one of its row is stored when the window cl
   const { id, rowIds } = await createTable(person, 'Tasks', 1);
   await open(page, id);
   let isSaving = false;
-  await page.route('**/rest/v1/blocks*', (route) => {
-    if (route.request().method() !== 'PATCH') return route.continue();
+  await page.route('**/api/v1/database-rows', (route) => {
+    if (isSaving) return route.continue();
     // It stays on its way.
     isSaving = true;
   });

@@ -70,6 +70,15 @@ describe('saving a cell', () => {
     expect(data?.properties).toMatchObject(Object.fromEntries(cells.map((id, index) => [id, index])));
   });
 
+  it('keeps the words and the entries that others have added there since', async () => {
+    const row = await addRow({ note: 'Milk', tags: ['a'] });
+    await services.PageService.updatePage(row.id, { properties: { note: 'Oat Milk', tags: ['a', 'b'] } });
+    const save = (id: string, value: unknown, from: unknown) =>
+      operations.updateCell(row.id, id, value, [row], { origin: { from, sent: [] } });
+    await Promise.all([save('note', 'Milk and eggs', 'Milk'), save('tags', ['a', 'c'], ['a'])]);
+    expect(await storedRow(row.id)).toMatchObject({ note: 'Oat Milk and eggs', tags: ['a', 'c', 'b'] });
+  });
+
   it('costs one request, also when several cells of a row change at once', async () => {
     const row = await addRow();
     const save = (id: string) => operations.updateCell(row.id, id, 'text', [row]);

@@ -38,7 +38,7 @@ const waiting = new Map<string, Required<RowChange> & { result: Promise<StoredRo
 const revisions = new Map<string, string>();
 registerAccountCache(() => revisions.clear());
 
-const patchRows = (body: JsonRecord, options: ApiRequestOptions = {}): Promise<Answer> =>
+const patchRows = <Reply>(body: JsonRecord, options: ApiRequestOptions = {}): Promise<Reply> =>
   apiRequest('/v1/database-rows', {
     method: 'PATCH',
     body,
@@ -57,6 +57,17 @@ const toStored = (values: RowProperties): RowProperties =>
     ]),
   );
 
+function toRequest(changes: ReadonlyMap<string, RowChange>): JsonRecord {
+  const each = (read: (change: RowChange) => unknown) =>
+    Object.fromEntries([...changes].map(([rowId, change]) => [rowId, read(change)]));
+  return {
+    changes: each(({ values }) => toStored(values)),
+    typed_over: each(({ typedOver }) => typedOver),
+    revisions: each(({ revision }) => revision),
+    reminder_timezone: deviceTimeZone(),
+  };
+}
+
 const laterOf = (one?: string | null, other?: string | null) =>
   Date.parse(one ?? '') > Date.parse(other ?? '') || !other ? one : other;
 
@@ -66,20 +77,18 @@ export function withUnloadGuard<Result>(work: () => Promise<Result>): Promise<Re
   return trackAccountSave(work()).finally(() => setLeaveGuard(work, false));
 }
 
-async function send(rowId: string, { values, typedOver, revision }: RowChange, attempt = 1): Promise<StoredRow> {
-  const body = {
-    changes: { [rowId]: toStored(values) },
-    typed_over: { [rowId]: typedOver },
-    revisions: { [rowId]: laterOf(revision, revisions.get(rowId)) },
-    reminder_timezone: deviceTimeZone(),
-  };
-  const { rows, conflicts } = await patchRows(body, { isSave: true, headers: { Prefer: 'return=representation' } });
+async function send(rowId: string, change: RowChange, attempt = 1): Promise<StoredRow> {
+  const revision = laterOf(change.revision, revisions.get(rowId));
+  const { rows, conflicts } = await patchRows<Answer>(toRequest(new Map([[rowId, { ...change, revision }]])), {
+    isSave: true,
+    headers: { Prefer: 'return=representation' },
+  });
   const [saved] = [...rows, ...conflicts];
   if (!saved) throw new Error('This row was not found. Reload and try again.');
   revisions.set(rowId, saved.updated_at);
   if (rows.length > 0) return saved;
   if (attempt === MAX_ATTEMPTS) throw new Error('Somebody else keeps changing this. Wait a moment and try again.');
-  return send(rowId, { values, typedOver }, attempt + 1);
+  return send(rowId, change, attempt + 1);
 }
 
 /**
@@ -109,13 +118,7 @@ export function saveRowValues(rowId: string, { values, typedOver = {}, revision 
 
 /** Sends changes from a window that may close, where none can wait for another one, nor for an answer. */
 export function sendBeforeClosing(changes: ReadonlyMap<string, RowChange>): void {
-  const entries = [...changes];
-  const body = {
-    changes: Object.fromEntries(entries.map(([rowId, { values }]) => [rowId, toStored(values)])),
-    typed_over: Object.fromEntries(entries.map(([rowId, { typedOver }]) => [rowId, typedOver])),
-    reminder_timezone: deviceTimeZone(),
-  };
-  const sent = patchRows(body, { isSave: true, keepalive: true }).catch(() => {});
+  const sent = patchRows(toRequest(changes), { isSave: true, keepalive: true }).catch(() => {});
   // If the window stays, later changes must not arrive before these.
   for (const rowId of changes.keys()) void runSerially(`row ${rowId}`, () => sent);
 }
