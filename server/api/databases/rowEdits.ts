@@ -1,7 +1,7 @@
 import { isDeepStrictEqual } from 'node:util';
 import { Hono } from 'hono';
 import { joinChosenEntries } from '../../../src/database/engine/values/chosenEntries';
-import { joinTypedTexts } from '../../../src/database/engine/values/typedTexts';
+import { joinTypedTexts, roomForTexts } from '../../../src/database/engine/values/typedTexts';
 import { chunksOf } from '../../../src/shared/chunks';
 import type { RowProperties } from '../../../src/shared/databaseTypes';
 import { asRecord } from '../../../src/shared/json';
@@ -24,6 +24,7 @@ interface EditOrigins {
   typedOver?: JsonRecord;
   /** The last `updated_at` that the sender knew. After a later change the row is left alone, and the sender asks again. */
   revisions?: JsonRecord;
+  room?: ReturnType<typeof roomForTexts>;
 }
 
 interface StoredEdits {
@@ -43,7 +44,7 @@ export function rowEdits(context: ServerContext): Hono<ApiEnv> {
       asRecord(values),
     ]);
     if (edits.length > MAX_ROWS) throw new ApiFailure(400, `Send at most ${MAX_ROWS} rows.`, 'invalid_rows');
-    const origins = { typedOver: asRecord(typed_over), revisions: asRecord(revisions) };
+    const origins = { typedOver: asRecord(typed_over), revisions: asRecord(revisions), room: roomForTexts() };
     const stored: StoredEdits = { rows: [], conflicts: [] };
     for (const slice of chunksOf(edits, EDIT_SLICE)) {
       const store = async (sql: Sql) => {
@@ -69,7 +70,7 @@ export function rowEdits(context: ServerContext): Hono<ApiEnv> {
 export async function storeEdits(
   sql: Sql,
   edits: readonly [string, RowProperties][],
-  { typedOver = {}, revisions = {} }: EditOrigins = {},
+  { typedOver = {}, revisions = {}, room }: EditOrigins = {},
 ): Promise<StoredEdits> {
   if (edits.length === 0) return { rows: [], conflicts: [] };
   await preferIndexScans(sql);
@@ -84,7 +85,7 @@ export async function storeEdits(
   for (const row of found) {
     const { id, properties, updated_at } = row;
     const [before, origins, revision] = [asRecord(properties), asRecord(typedOver[id]), revisions[id]];
-    const values = joinChosenEntries(joinTypedTexts(given.get(id) ?? {}, origins, before), origins, before);
+    const values = joinChosenEntries(joinTypedTexts(given.get(id) ?? {}, origins, before, room), origins, before);
     const isHeld = Object.entries(values).every(([key, value]) => isDeepStrictEqual(before[key], value));
     // A request that was given up may still arrive, behind newer ones. So each makes a new revision, also without a change.
     const isCurrent = Date.parse(String(revision)) === Date.parse(updated_at);

@@ -9,6 +9,9 @@ import { extractTextFromRichText, toRichText } from './text';
 const LONGEST_JOINED = 5000;
 const MOST_JOINED_TOGETHER = 10_000;
 
+/** How many characters may still be joined. Whoever joins the texts of several rows keeps one for all of them. */
+export const roomForTexts = () => ({ characters: MOST_JOINED_TOGETHER });
+
 const isOrigin = (value: unknown): value is TextOrigin =>
   isPlainRecord(value) &&
   Array.isArray(value.sent) &&
@@ -20,16 +23,20 @@ function hasDiverged(text: string, { from, sent }: TextOrigin, stored: string): 
 }
 
 /** Values to be stored. Where somebody else has changed a text since it was typed over, the words of both stay. */
-export function joinTypedTexts(values: RowProperties, typedOver: object, stored: RowProperties): RowProperties {
+export function joinTypedTexts(
+  values: RowProperties,
+  typedOver: object,
+  stored: RowProperties,
+  room = roomForTexts(),
+): RowProperties {
   const joined = { ...values };
-  let room = MOST_JOINED_TOGETHER;
   for (const [id, origin] of Object.entries(typedOver)) {
     if (!isOrigin(origin) || values[id] === undefined) continue;
     const typed = extractTextFromRichText(values[id]);
     const current = extractTextFromRichText(stored[id]);
     const length = Math.max(typed.length, origin.from.length, current.length);
-    if (length > Math.min(LONGEST_JOINED, room) || !hasDiverged(typed, origin, current)) continue;
-    room -= length;
+    if (length > Math.min(LONGEST_JOINED, room.characters) || !hasDiverged(typed, origin, current)) continue;
+    room.characters -= length;
     const text = mergePlainText(origin.from, typed, current);
     if (text !== typed) joined[id] = typeof values[id] === 'string' ? text : toRichText(text);
   }
