@@ -10,13 +10,14 @@ import { storedJson } from '../../../src/shared/storableJson';
 import type { ServerContext } from '../../context';
 import { preferIndexScans, type Sql } from '../../database/database';
 import { type ApiEnv, ApiFailure, readBody } from '../frame';
-import { remindOfSavedRows } from '../reminders/dateReminders';
+import { remindOfSavedDates } from '../reminders/dateReminders';
 
 const MAX_ROWS = 1000;
 /** Edited rows per transaction: a save waits for one of them at most. */
 export const EDIT_SLICE = 40;
 
-type StoredRow = Pick<BlockRecord, 'id' | 'database_id' | 'properties' | 'updated_at'>;
+type StoredRow = Pick<BlockRecord, 'id' | 'type' | 'database_id' | 'properties' | 'updated_at'>;
+const ROW_COLUMNS = 'id, type, database_id, properties, updated_at';
 
 /** What a request tells of its changes, by row. */
 interface EditOrigins {
@@ -45,12 +46,15 @@ export function rowEdits(context: ServerContext): Hono<ApiEnv> {
     ]);
     if (edits.length > MAX_ROWS) throw new ApiFailure(400, `Send at most ${MAX_ROWS} rows.`, 'invalid_rows');
     const origins = { typedOver: asRecord(typed_over), revisions: asRecord(revisions), room: roomForTexts() };
+    const given = new Map(edits);
     const stored: StoredEdits = { rows: [], conflicts: [] };
     for (const slice of chunksOf(edits, EDIT_SLICE)) {
       const store = async (sql: Sql) => {
         const result = await storeEdits(sql, slice, origins);
-        const saved = { rows: result.rows, changes: new Map(slice), timezone: reminder_timezone, isPicked: true };
-        await remindOfSavedRows(context, sql, saved);
+        for (const row of result.rows) {
+          const dates = { changed: given.get(row.id) ?? {}, timezone: reminder_timezone, isPicked: true };
+          await remindOfSavedDates(context, sql, row, dates);
+        }
         return result;
       };
       const isSave = edits.length <= EDIT_SLICE;
@@ -75,7 +79,7 @@ export async function storeEdits(
   if (edits.length === 0) return { rows: [], conflicts: [] };
   await preferIndexScans(sql);
   const found = await sql.query<StoredRow>(
-    `select id, database_id, properties, updated_at from talvo_mindra.blocks
+    `select ${ROW_COLUMNS} from talvo_mindra.blocks
      where id = any($1::text[]) and type = 'database_row' order by id for no key update`,
     [edits.map(([id]) => id)],
   );
@@ -94,7 +98,7 @@ export async function storeEdits(
   }
   const saved = await sql.query<StoredRow>(
     `update talvo_mindra.blocks set properties = properties || ($2::jsonb -> id), last_edited_by = auth.uid()
-     where id = any($1::text[]) returning id, database_id, properties, updated_at`,
+     where id = any($1::text[]) returning ${ROW_COLUMNS}`,
     [[...changes.keys()], storedJson(Object.fromEntries(changes))],
   );
   const byId = new Map(saved.map((row) => [row.id, row]));

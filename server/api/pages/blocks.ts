@@ -7,7 +7,7 @@ import type { Sql } from '../../database/database';
 import { createBlocksIn, finishDatabaseCopies } from '../databases/databaseCopies';
 import { withFreeUniqueIds } from '../databases/uniqueIds';
 import { type ApiEnv, ApiFailure, readBody } from '../frame';
-import { remindOfSavedRows } from '../reminders/dateReminders';
+import { remindOfSavedDates } from '../reminders/dateReminders';
 import { PAGE_COLUMNS } from './blockRecords';
 import { createOnce } from './createOnce';
 
@@ -19,8 +19,8 @@ export function blocks(context: ServerContext): Hono<ApiEnv> {
     const store = async (sql: Sql) => {
       const block = await createOnce(sql, body.request_id, () => createBlock(sql, body));
       // A new row may hold dates already: from the day of a calendar, a form, or the row that it copies.
-      const changes = new Map([[block.id, asRecord(block.properties)]]);
-      await remindOfSavedRows(context, sql, { rows: [block], changes, timezone: body.reminder_timezone });
+      const dates = { changed: asRecord(block.properties), timezone: body.reminder_timezone };
+      await remindOfSavedDates(context, sql, block, dates);
       return block;
     };
     // A window that closes sends what was typed in a new row right behind it.

@@ -16,7 +16,7 @@ import { copyRelationLinks } from '../databases/relationProperties';
 import { withFreeUniqueIds } from '../databases/uniqueIds';
 import { type ApiEnv, ApiFailure, readBody } from '../frame';
 import { copyReminders } from '../reminders/copyReminders';
-import { remindOfSavedPage, remindOfSavedRows } from '../reminders/dateReminders';
+import { remindOfSavedDates } from '../reminders/dateReminders';
 import { applyBlockChanges, type BlockChanges, lockSeveralPages, readBlockChanges } from './blockChanges';
 import { BLOCK_COLUMNS, PAGE_COLUMNS, toPage } from './blockRecords';
 import { copyMentions } from './copyMentions';
@@ -86,11 +86,8 @@ export function pages(context: ServerContext): Hono<ApiEnv> {
         async (sql) => {
           const columns = isMinimal ? BLOCK_COLUMNS : PAGE_COLUMNS;
           const page = await updatePage(sql, id, patch, caller, context.now(), columns, texts);
-          if (page.type === 'database_row') {
-            const changes = new Map([[page.id, asRecord(patch.properties)]]);
-            const dates = { rows: [page], changes, timezone: patch.reminder_timezone, isPicked: true };
-            await remindOfSavedRows(context, sql, dates);
-          } else await remindOfSavedPage(context, sql, page, patch);
+          const changed = asRecord(page.type === 'database_row' ? patch.properties : patch.metadata);
+          await remindOfSavedDates(context, sql, page, { changed, timezone: patch.reminder_timezone, isPicked: true });
           return page;
         },
         { isSave: true },

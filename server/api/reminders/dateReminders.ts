@@ -11,7 +11,7 @@ import { getRawPropertyValue, propertyStub } from '../../../src/database/engine/
 import { chunksOf } from '../../../src/shared/chunks';
 import type { DatabaseRow, RowProperties, SchemaProperty } from '../../../src/shared/databaseTypes';
 import { asRecord } from '../../../src/shared/json';
-import type { BlockRecord, JsonRecord } from '../../../src/shared/records';
+import type { BlockRecord } from '../../../src/shared/records';
 import { storedJson } from '../../../src/shared/storableJson';
 import type { TaskReminder } from '../../../src/shared/taskReminder';
 import type { ServerContext } from '../../context';
@@ -38,76 +38,55 @@ const LAST_TIME = Date.UTC(9999, 11, 31);
 
 /** Brings the reminders of dates that were stored into step with them. */
 export async function syncDateReminders(sql: Sql, stored: StoredDates): Promise<void> {
-  const dates = await findDates(sql, stored);
+  const written = [...new Set([...stored.changes.values()].flatMap(Object.keys))];
+  const dates = written.length > 0 ? await findDates(sql, stored.databaseId, written) : [];
   if (dates.length > 0) await storeReminders(sql, dates, stored);
 }
 
-interface SavedRows {
-  rows: readonly Pick<BlockRecord, 'id' | 'database_id'>[];
-  changes: ReadonlyMap<string, RowProperties>;
-  /** That of the device that saves them. Without it, no reminders are wanted. */
-  timezone: unknown;
-  isPicked?: boolean;
+const isDate = ({ property_type }: SchemaProperty) => property_type === 'date';
+
+async function findDates(sql: Sql, databaseId: string, ids: readonly string[]): Promise<SchemaProperty[]> {
+  return (await readSchema(sql, databaseId)).filter(
+    (property) => isDate(property) && ids.includes(property.property_id),
+  );
 }
 
-/** The same for rows that somebody has just saved. */
-export async function remindOfSavedRows(
-  context: ServerContext,
-  sql: Sql,
-  { rows, changes, timezone, isPicked }: SavedRows,
-): Promise<void> {
-  if (typeof timezone !== 'string' || !timezone) return;
-  const databaseOf = new Map(rows.map(({ id, database_id }) => [id, database_id]));
-  for (const databaseId of new Set(databaseOf.values())) {
-    if (!databaseId) continue;
-    const own = new Map([...changes].filter(([id]) => databaseOf.get(id) === databaseId));
-    const saved = { databaseId, changes: own, timezone, now: context.now(), isPicked };
-    await storeWhatIsPossible(context, sql, await findDates(sql, saved), saved);
-  }
-}
+type SavedBlock = Pick<BlockRecord, 'id' | 'type' | 'database_id' | 'properties'>;
 
-/** The same for the dates that a page keeps by itself, in its metadata. */
-export async function remindOfSavedPage(
-  context: ServerContext,
-  sql: Sql,
-  { id, type, properties }: BlockRecord,
-  { metadata, reminder_timezone: timezone }: JsonRecord,
-): Promise<void> {
-  if (typeof timezone !== 'string' || !timezone) return;
-  const changed = asRecord(metadata);
+/** The dates among the changed properties of a row, or of another page, which keeps its own in its metadata. */
+async function findSavedDates(sql: Sql, block: SavedBlock, ids: readonly string[]): Promise<SchemaProperty[]> {
+  const { id, type, database_id, properties } = block;
+  if (type === 'database_row') return database_id ? findDates(sql, database_id, ids) : [];
   const known = ownPropertiesOf(asRecord(asRecord(properties).metadata));
   if (type === 'database') for (const column of await readSchema(sql, id)) known.set(column.property_id, column);
   // A deleted date has no definition any more, and its reminders end.
-  const dates = Object.keys(changed)
-    .map((key) => known.get(key) ?? propertyStub(key, 'date'))
-    .filter(({ property_type }) => property_type === 'date');
-  const saved = { databaseId: id, changes: new Map([[id, changed]]), timezone, now: context.now(), isPicked: true };
-  await storeWhatIsPossible(context, sql, dates, saved);
+  return ids.map((key) => known.get(key) ?? propertyStub(key, 'date')).filter(isDate);
 }
 
-/** What somebody has saved is stored also when no reminder can be made of its dates. */
-async function storeWhatIsPossible(
-  { log }: ServerContext,
+interface SavedValues extends Pick<StoredDates, 'isPicked'> {
+  changed: RowProperties;
+  /** That of the device that saves them. Without it, no reminders are wanted. */
+  timezone: unknown;
+}
+
+/** The same for what somebody saves in a row or page, which is stored also when no reminder can be made of it. */
+export async function remindOfSavedDates(
+  { log, now }: ServerContext,
   sql: Sql,
-  dates: readonly SchemaProperty[],
-  saved: StoredDates,
+  block: SavedBlock,
+  { changed, timezone, isPicked }: SavedValues,
 ): Promise<void> {
+  if (typeof timezone !== 'string' || !timezone) return;
+  const dates = await findSavedDates(sql, block, Object.keys(changed));
   if (dates.length === 0) return;
+  const [databaseId, changes] = [block.database_id ?? block.id, new Map([[block.id, changed]])];
   await sql.query('savepoint reminders');
   try {
-    await storeReminders(sql, dates, saved);
+    await storeReminders(sql, dates, { databaseId, changes, timezone, now: now(), isPicked });
   } catch (error) {
     log.error('A saved date will not remind', error);
     await sql.query('rollback to savepoint reminders');
   }
-}
-
-/** The date properties among the changed ones. */
-async function findDates(sql: Sql, { databaseId, changes }: StoredDates): Promise<SchemaProperty[]> {
-  const written = new Set([...changes.values()].flatMap(Object.keys));
-  if (written.size === 0) return [];
-  const schema = await readSchema(sql, databaseId);
-  return schema.filter(({ property_id, property_type }) => property_type === 'date' && written.has(property_id));
 }
 
 async function storeReminders(
