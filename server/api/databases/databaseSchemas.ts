@@ -1,4 +1,9 @@
 import { Hono } from 'hono';
+import {
+  applyPropertyChange,
+  type PropertyChange,
+  readPropertyChange,
+} from '../../../src/database/engine/values/propertyChanges';
 import { asRecord, nonEmptyText } from '../../../src/shared/json';
 import type { JsonRecord } from '../../../src/shared/records';
 import { storedJson } from '../../../src/shared/storableJson';
@@ -69,6 +74,15 @@ export function databaseSchemas(context: ServerContext): Hono<ApiEnv> {
     const body = await readBody(c);
     const result = await database.asUser(c.get('caller'), (sql) => updateProperty(sql, databaseId, propertyId, body));
     if (body.property_type === 'unique_id') await numberExistingRows(database, c.get('caller'), result.schema);
+    return c.json(result);
+  });
+
+  // Says only what has changed, so that it can be laid into what others have stored meanwhile.
+  api.patch('/database-schema/:databaseId/:propertyId', async (c) => {
+    const { databaseId, propertyId } = c.req.param();
+    const change = readPropertyChange(await readBody(c));
+    const result = await database.asUser(c.get('caller'), (sql) => changeProperty(sql, databaseId, propertyId, change));
+    if (change.type === 'unique_id') await numberExistingRows(database, c.get('caller'), result.schema);
     return c.json(result);
   });
 
@@ -157,6 +171,8 @@ async function createProperty(sql: Sql, body: JsonRecord) {
   return { schema, related_database_ids: [] };
 }
 
+const qualifiedColumns = PROPERTY_COLUMNS.replace(/\w+/g, 'database_schemas.$&');
+
 /** Marks a property that gets another type, as its rows go on holding values of the earlier one. */
 const typeHistory = (newType: string) => `case
   when database_schemas.property_type <> ${newType} or database_schemas.property_config ? 'had_other_type'
@@ -184,22 +200,49 @@ async function updateProperty(sql: Sql, databaseId: string, propertyId: string, 
   return { schema, related_database_ids: await syncRelationProperty(sql, schema) };
 }
 
-/** Stores a whole schema as given; properties that it does not name stay as they are. */
+async function changeProperty(sql: Sql, databaseId: string, propertyId: string, change: PropertyChange) {
+  const [stored] = await sql.query<StoredProperty>(
+    `select ${PROPERTY_COLUMNS} from talvo_mindra.database_schemas
+     where database_id = $1 and property_id = $2 for update`,
+    [databaseId, propertyId],
+  );
+  if (!stored) throw new ApiFailure(404, 'This property does not exist.', 'not_found');
+  const { property_name: name, property_type: type, property_config: config } = stored;
+  const changed = applyPropertyChange({ name, type, config }, change);
+  return updateProperty(sql, databaseId, propertyId, {
+    property_name: changed.name,
+    property_type: changed.type,
+    property_config: changed.config,
+  });
+}
+
+/** Stores the given fields of some properties. Those that do not exist are created, unless only their place is given. */
 async function storeProperties(sql: Sql, databaseId: string, properties: JsonRecord[]): Promise<string[]> {
   await requireDatabase(sql, databaseId);
   const stored = await withFormulasFollowing(sql, databaseId, () =>
     sql.query<StoredProperty>(
-      `insert into talvo_mindra.database_schemas (${PROPERTY_COLUMNS})
-     select distinct on (property_id) $1, property_id, coalesce(property_name, 'Property'), coalesce(property_type, 'text'),
-       coalesce(property_config, '{}'), coalesce(property_position, 0)
-     from jsonb_to_recordset($2::jsonb) as given
-       (property_id text, property_name text, property_type text, property_config jsonb, property_position float8)
-     where property_id <> ''
-     on conflict (database_id, property_id) do update set
-       property_name = excluded.property_name, property_type = excluded.property_type,
-       property_config = excluded.property_config || ${typeHistory('excluded.property_type')},
-       property_position = excluded.property_position, updated_at = now()
-     returning ${PROPERTY_COLUMNS}`,
+      `with given as (
+         select distinct on (property_id) * from jsonb_to_recordset($2::jsonb) as given
+           (property_id text, property_name text, property_type text, property_config jsonb, property_position float8)
+         where property_id <> ''
+       ), changed as (
+         update talvo_mindra.database_schemas set
+           property_name = coalesce(given.property_name, database_schemas.property_name),
+           property_type = coalesce(given.property_type, database_schemas.property_type),
+           property_config = coalesce(given.property_config, database_schemas.property_config)
+             || ${typeHistory('coalesce(given.property_type, database_schemas.property_type)')},
+           property_position = coalesce(given.property_position, database_schemas.property_position),
+           updated_at = now()
+         from given where database_id = $1 and database_schemas.property_id = given.property_id
+         returning ${qualifiedColumns}
+       ), created as (
+         insert into talvo_mindra.database_schemas (${PROPERTY_COLUMNS})
+         select $1, property_id, coalesce(property_name, 'Property'), coalesce(property_type, 'text'),
+           coalesce(property_config, '{}'), coalesce(property_position, 0)
+         from given where coalesce(property_name, property_type) is not null
+         on conflict (database_id, property_id) do nothing returning ${PROPERTY_COLUMNS}
+       )
+       select * from changed union all select * from created`,
       [databaseId, storedJson(properties)],
     ),
   );

@@ -148,6 +148,28 @@ describe('properties', () => {
     expect((await send('GET', `/database-schema/${tasks}`)).schemas).toHaveLength(1);
   });
 
+  it('take several changes at once, each of what it names', async () => {
+    const size = { database_id: tasks, property_id: 'size', property_name: 'Size', property_type: 'select' };
+    const option = (name: string) => ({ id: name.toLowerCase(), name, color: 'gray' });
+    await send('POST', '/database-schema', { ...size, property_config: { options: [option('High')] } });
+    const change = (body: object) => send('PATCH', `/database-schema/${tasks}/size`, body);
+    await Promise.all([
+      ...['Low', 'Medium', 'Tall'].map((name) => change({ options: { [name.toLowerCase()]: option(name) } })),
+      change({ name: 'Height' }),
+      change({ options: { high: { name: 'Highest' } } }),
+      send('PUT', `/database-schema/${tasks}/reorder`, {
+        properties: [
+          { property_id: 'size', property_position: 7 },
+          { property_id: 'deleted elsewhere', property_position: 8 },
+        ],
+      }),
+    ]);
+    const { schemas } = await send('GET', `/database-schema/${tasks}`);
+    const named = ['Highest', 'Low', 'Medium', 'Tall'].map((name) => expect.objectContaining({ name }));
+    const config = { options: expect.arrayContaining(named) };
+    expect(schemas).toMatchObject([{ property_name: 'Height', property_position: 7, property_config: config }]);
+  });
+
   it('remember that they had another type, whose values their rows still hold', async () => {
     const note = { database_id: tasks, property_id: 'note', property_name: 'Note', property_type: 'text' };
     await send('POST', '/database-schema', note);

@@ -201,13 +201,12 @@ export function createDatabaseOperations(
     updatePropertyPositions: (properties) =>
       withNotifications(
         async () => {
-          const ordered = properties.map((property, index) => ({
-            ...property,
-            property_position: index,
-          }));
-          const databaseId = ordered[0]?.database_id;
+          const databaseId = properties[0]?.database_id;
           if (!databaseId) throw new Error('The properties name no database');
-          await storeProperties(databaseId, ordered);
+          await storeProperties(
+            databaseId,
+            properties.map(({ property_id }, property_position) => ({ property_id, property_position })),
+          );
         },
         {
           success: 'Column order updated successfully',

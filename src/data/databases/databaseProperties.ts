@@ -83,21 +83,14 @@ function repair(properties: SchemaProperty[]): SchemaProperty[] {
   return isChanged ? repaired : properties;
 }
 
-/** Stores properties with their names, types, settings and places. */
-export async function storeProperties(databaseId: string, properties: readonly SchemaProperty[]): Promise<void> {
+/** Stores the given fields of some properties. */
+export async function storeProperties(
+  databaseId: string,
+  properties: readonly Partial<SchemaProperty>[],
+): Promise<void> {
   const { related_database_ids = [] } = await databaseSchemaRequest(`/${encodeURIComponent(databaseId)}/reorder`, {
     method: 'PUT',
-    body: {
-      properties: properties.map(
-        ({ property_id, property_name, property_type, property_config, property_position }) => ({
-          property_id,
-          property_name,
-          property_type,
-          property_config: property_config ?? {},
-          property_position,
-        }),
-      ),
-    },
+    body: { properties },
   });
   for (const id of [databaseId, ...related_database_ids]) invalidateSchemaCaches(id);
 }
@@ -144,8 +137,12 @@ async function readDatabaseProperties(databaseId: string, userId: string | null)
 async function repairStored(databaseId: string, properties: SchemaProperty[]): Promise<SchemaProperty[]> {
   const repaired = repair(properties);
   if (repaired === properties) return properties;
+  const changed = repaired.filter((property, index) => property !== properties[index]);
   try {
-    await storeProperties(databaseId, repaired);
+    await storeProperties(
+      databaseId,
+      changed.map(({ property_id, property_name, property_type }) => ({ property_id, property_name, property_type })),
+    );
   } catch (error) {
     logger.warn('Schema normalization failed (non-fatal):', error);
   }

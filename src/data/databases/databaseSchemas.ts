@@ -38,7 +38,7 @@ interface SchemaReply {
 /** A request to the schema resource as the signed-in user. */
 export function schemaApiRequest(
   path: string,
-  options: { method?: 'POST' | 'PUT' | 'DELETE'; body?: unknown } = {},
+  options: { method?: 'POST' | 'PUT' | 'PATCH' | 'DELETE'; body?: unknown } = {},
 ): Promise<SchemaReply> {
   return apiRequest<SchemaReply>(`/database-schema${path}`, {
     ...options,
@@ -177,39 +177,47 @@ export async function createDatabaseProperty(databaseId: string, draft: Property
   return { ...toSaved(schema), position: schema?.property_position };
 }
 
-async function storeProperty(databaseId: string, propertyId: string, draft: PropertyDraft): Promise<SavedProperty> {
-  const path = `${databasePath(databaseId)}/${encodeURIComponent(propertyId)}`;
-  return toSaved(
-    await changeSchema('updating', databaseId, () =>
-      schemaApiRequest(path, { method: 'PUT', body: definition(draft) }),
-    ),
-  );
-}
-
 /** Changes of one property go one after the other, or an earlier one could arrive last. */
-const inOrder = <Result>(databaseId: string, propertyId: string, change: () => Promise<Result>) =>
-  runSerially(`property ${databaseId} ${propertyId}`, change);
-
-export const updateDatabaseProperty = (databaseId: string, propertyId: string, draft: PropertyDraft) =>
-  inOrder(databaseId, propertyId, () => storeProperty(databaseId, propertyId, draft));
+const changeProperty = (
+  databaseId: string,
+  propertyId: string,
+  request: () => Promise<{ method: 'PUT' | 'PATCH'; body: object }>,
+): Promise<SavedProperty> =>
+  runSerially(`property ${databaseId} ${propertyId}`, async () => {
+    const path = `${databasePath(databaseId)}/${encodeURIComponent(propertyId)}`;
+    const options = await request();
+    return toSaved(await changeSchema('updating', databaseId, () => schemaApiRequest(path, options)));
+  });
 
 /**
- * Adds an option to those that the server has by then, once it can be reached. Nobody is told of the wait: the value
- * that the option was made for waits too, and says so.
+ * Stores a property as it was changed. With the draft that it was changed `from`, only the difference is sent, so that
+ * what other windows have changed meanwhile stays.
  */
-export function addPropertyOption(databaseId: string, propertyId: string, option: SelectOption) {
-  const add = async () => {
-    const { schemas: stored } = await schemaApiRequest(databasePath(databaseId));
-    const property = normalizeSchemaProperties(stored).find(({ property_id }) => property_id === propertyId);
-    if (!property) throw new Error('This property does not exist any more.');
-    const { property_name: name, property_type: type, property_config } = property;
-    // The cells that add options have loaded this already, and most pages never need it.
-    const { addSelectOption } = await import('../../database/engine/values/options');
-    const config = { ...property_config, options: addSelectOption(property_config.options, option) };
-    return storeProperty(databaseId, propertyId, { name, type, config });
-  };
-  return saveWhenReachable(() => inOrder(databaseId, propertyId, add));
-}
+export const updateDatabaseProperty = (
+  databaseId: string,
+  propertyId: string,
+  draft: PropertyDraft,
+  from?: PropertyDraft,
+): Promise<SavedProperty> =>
+  changeProperty(databaseId, propertyId, async () => {
+    if (!from) return { method: 'PUT', body: definition(draft) };
+    // Most pages never need it.
+    const { findPropertyChange } = await import('../../database/engine/values/propertyChanges');
+    const [before, after] = [from, draft].map(({ name, type, config = {} }) => ({ name, type, config }));
+    return { method: 'PATCH', body: before && after ? findPropertyChange(before, after) : {} };
+  });
+
+/**
+ * Adds an option once the server can be reached. Nobody is told of the wait: the value that the option was made for
+ * waits too, and says so.
+ */
+export const addPropertyOption = (databaseId: string, propertyId: string, option: SelectOption) =>
+  saveWhenReachable(() =>
+    changeProperty(databaseId, propertyId, async () => ({
+      method: 'PATCH',
+      body: { options: { [option.id]: option } },
+    })),
+  );
 
 export async function deleteDatabaseProperty(databaseId: string, propertyId: string): Promise<true> {
   const path = `${databasePath(databaseId)}/${encodeURIComponent(propertyId)}`;

@@ -137,7 +137,12 @@ export function createPropertyActions(context: PropertyActionContext): PropertyA
       const saved = await context.saveProperties(() =>
         added
           ? service.addPropertyOption(databaseId, propertyId, added)
-          : service.updateDatabaseProperty(databaseId, propertyId, draft),
+          : service.updateDatabaseProperty(
+              databaseId,
+              propertyId,
+              draft,
+              buildPropertyUpdate(before, before.property_config),
+            ),
       );
       if (isCurrent()) {
         if (!dequal(withDraft(shown, saved), shown)) put(withDraft(shown, saved));

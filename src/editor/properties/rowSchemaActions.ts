@@ -55,8 +55,9 @@ const definitionOf = ({ property_name, property_type, property_config }: SchemaP
 export async function renameRowProperty(databaseId: string, property: SchemaProperty, name: string): Promise<void> {
   const propertyId = property.property_id;
   const others = (await loadRowSchema(databaseId)).filter(({ property_id }) => property_id !== propertyId);
-  const draft = { ...definitionOf(property), name: getUniquePropertyName(name.trim(), others) };
-  const saved = await PageService.updateDatabaseProperty(databaseId, propertyId, draft);
+  const shown = definitionOf(property);
+  const draft = { ...shown, name: getUniquePropertyName(name.trim(), others) };
+  const saved = await PageService.updateDatabaseProperty(databaseId, propertyId, draft, shown);
   dispatchDatabaseRowSync({ type: 'schema-property-renamed', databaseId, propertyId, propertyName: saved.name });
 }
 
@@ -68,9 +69,10 @@ export async function configureRowProperty(
   added?: SelectOption,
 ): Promise<boolean> {
   const propertyId = property.property_id;
+  const shown = definitionOf(property);
   const saved = added
     ? await PageService.addPropertyOption(databaseId, propertyId, added)
-    : await PageService.updateDatabaseProperty(databaseId, propertyId, { ...definitionOf(property), config });
+    : await PageService.updateDatabaseProperty(databaseId, propertyId, { ...shown, config }, shown);
   dispatchDatabaseRowSync({ type: 'schema-property-updated', databaseId, propertyId, config: saved.config });
   return !added || hasOption(saved.config, added);
 }

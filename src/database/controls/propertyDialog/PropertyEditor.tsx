@@ -18,7 +18,6 @@ import {
   type DraftErrors,
   type EditedDraft,
   getConfigForNewType,
-  mergeStoredDraft,
   normalizePropertyConfig,
   normalizePropertyForSave,
   toDraft,
@@ -51,10 +50,9 @@ async function isWrittenDayFirst(databaseId: string, stored: SchemaProperty, dat
 async function updateProperty(databaseId: string, id: string, draft: EditedDraft, opened: EditedDraft) {
   const schema = await DatabaseService.getDatabaseSchema(databaseId);
   const stored = schema.find(({ property_id }) => property_id === id);
-  const merged = stored ? mergeStoredDraft(draft, opened, toDraft(stored)) : draft;
-  const saved = normalizePropertyForSave(merged, stored);
+  const saved = normalizePropertyForSave(draft, stored);
   // Otherwise the other property of this name would be renamed.
-  if (stored)
+  if (saved.name !== opened.name)
     saved.name = getUniquePropertyName(
       saved.name,
       schema.filter(({ property_id }) => property_id !== id),
@@ -69,7 +67,7 @@ async function updateProperty(databaseId: string, id: string, draft: EditedDraft
   if (becomesDate && (await isWrittenDayFirst(databaseId, stored, saved.config))) {
     saved.config = { ...saved.config, is_day_first: true };
   }
-  const result = await DatabaseService.updateDatabaseProperty(databaseId, id, saved);
+  const result = await DatabaseService.updateDatabaseProperty(databaseId, id, saved, opened);
   if (stored) {
     // A long column takes a while, and nobody has to wait for it.
     void restoreReminders(databaseId, { ...stored, property_type: saved.type, property_config: result.config }, stored);

@@ -5,7 +5,6 @@ import {
   getDefaultPropertyConfig,
   getRollupFunctionOptions,
   mergeRelationConfig,
-  mergeStoredDraft,
   normalizePropertyForSave,
   validateDraft,
 } from './propertyDefinitions';
@@ -67,27 +66,6 @@ it('forgets the reverse property and the preview when the related database chang
   const moved = mergeRelationConfig(config, { database_id: 'b' });
   expect(moved).toMatchObject({ database_id: 'b', visible_related_properties: [], other: 1 });
   expect(moved).not.toHaveProperty('to_property_id');
-});
-
-it('keeps what another window changed in the meantime', () => {
-  const draft = (name: string, type: string, config: object) => ({ name, type, config: { ...config } });
-  const options = (...names: string[]) => ({
-    options: names.map((name) => ({ id: name.slice(0, 1), name, color: 'gray' })),
-  });
-  const opened = draft('Kind', 'select', options('Alpha', 'Beta', 'Cold'));
-  const stored = draft('Sort', 'select', options('Alpine', 'Cold', 'Delta'));
-  expect(mergeStoredDraft(opened, opened, stored)).toEqual(stored);
-  const edited = draft('Kind', 'select', options('Alpha', 'Beta', 'Cool', 'Extra'));
-  expect(mergeStoredDraft(edited, opened, stored)).toEqual(
-    draft('Sort', 'select', options('Alpine', 'Cool', 'Extra', 'Delta')),
-  );
-  expect(mergeStoredDraft(draft('Type', 'text', {}), opened, stored)).toEqual(draft('Type', 'text', {}));
-
-  const relation = draft('Parts', 'relation', { database_id: 'a', to_property_id: 'p', relation_limit: 50 });
-  const moved = draft('Parts', 'relation', { database_id: 'b', relation_limit: 50 });
-  const limited = draft('Parts', 'relation', { ...relation.config, relation_limit: 5 });
-  const merged = mergeStoredDraft(moved, relation, limited);
-  expect(merged.config).toEqual({ database_id: 'b', to_property_id: undefined, relation_limit: 5 });
 });
 
 it('offers the rollup functions that fit the target', () => {

@@ -1,4 +1,3 @@
-import { dequal } from 'dequal';
 import { validatePropertyConfig } from '../../../data/databases/propertyConfigs';
 import type {
   JsonRecord,
@@ -101,33 +100,6 @@ export const toDraft = ({ property_name, property_type, property_config }: Schem
   type: property_type,
   config: normalizePropertyConfig(property_type, property_config),
 });
-
-function mergeOptions(draft: SelectOption[], opened: SelectOption[], stored: SelectOption[]): SelectOption[] {
-  const find = (options: SelectOption[], wanted: string) => options.find(({ id }) => id === wanted);
-  const kept = draft.flatMap((option) =>
-    dequal(option, find(opened, option.id)) ? (find(stored, option.id) ?? []) : option,
-  );
-  return [...kept, ...stored.filter(({ id }) => !find(opened, id) && !find(draft, id))];
-}
-
-/**
- * The draft with what is stored now in place of all that it leaves as it was `opened`: another window may have renamed
- * the property or given it options, which rows already use.
- */
-export function mergeStoredDraft(draft: EditedDraft, opened: EditedDraft, stored: EditedDraft): EditedDraft {
-  const name = draft.name === opened.name ? stored.name : draft.name;
-  if (draft.type === opened.type && dequal(draft.config, opened.config)) return { ...stored, name };
-  if (draft.type !== opened.type || stored.type !== opened.type) return { ...draft, name };
-  const config = { ...stored.config };
-  for (const key of Object.keys({ ...opened.config, ...draft.config })) {
-    if (!dequal(draft.config[key], opened.config[key])) config[key] = draft.config[key];
-  }
-  if (SELECT_OPTION_TYPES.includes(draft.type)) {
-    const [ours, before, theirs] = [draft, opened, stored].map((one) => normalizeOptionIds(one.config.options));
-    config.options = mergeOptions(ours ?? [], before ?? [], theirs ?? []);
-  }
-  return { name, type: draft.type, config };
-}
 
 /** The options while they are edited: nameless ones stay, and names are not trimmed. */
 export function normalizeOptionIds(options: unknown): SelectOption[] {
