@@ -52,6 +52,7 @@ import movedRows from './270-moved-rows.sql?raw';
 import usedRenewals from './271-used-renewals.sql?raw';
 import takenBackAccounts from './300-taken-back-accounts.sql?raw';
 import uploadedPictures from './301-uploaded-pictures.sql?raw';
+import pagesThatMoveAlong from './330-pages-that-move-along.sql?raw';
 
 export interface SchemaStep {
   name: string;
@@ -114,4 +115,5 @@ export const schemaSteps: SchemaStep[] = [
   { name: '271-used-renewals', sql: usedRenewals },
   { name: '300-taken-back-accounts', sql: takenBackAccounts },
   { name: '301-uploaded-pictures', sql: uploadedPictures },
+  { name: '330-pages-that-move-along', sql: pagesThatMoveAlong },
 ];

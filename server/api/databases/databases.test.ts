@@ -335,6 +335,12 @@ describe('properties', () => {
     await save({ two_way: false });
     expect((await send('GET', `/database-schema/${projects}`)).schemas).toEqual([]);
     expect(await linked(schema.property_id)).toHaveLength(1);
+    // What refers to the other side finds it again when it comes back.
+    const change = (two_way: boolean) =>
+      send('PATCH', `/database-schema/${tasks}/${schema.property_id}`, { config: { two_way, relation_type: null } });
+    const { to_property_id } = (await change(true)).schema.property_config;
+    await change(false);
+    expect((await change(true)).schema.property_config).toMatchObject({ to_property_id });
     await save({ database_id: tasks });
     expect(await linked(schema.property_id)).toEqual([]);
   });

@@ -51,11 +51,15 @@ export async function syncRelationProperty(sql: Sql, property: StoredProperty): 
     if (await removeReverse(sql, relation)) changed.add(relation.to_database_id);
     await sql.query('delete from talvo_mindra.relations where id = $1', [relation.id]);
     relation = undefined;
+    delete config.former_reverse_id;
   }
   if (target) {
     relation ??= await createRelation(sql, property, target);
     if (!twoWay) {
-      if (await removeReverse(sql, relation)) changed.add(target);
+      if (await removeReverse(sql, relation)) {
+        changed.add(target);
+        config.former_reverse_id = relation.to_property_id;
+      }
       await connect(sql, property, null);
     } else if (relation.to_property_id) {
       if (await renameReverse(sql, property, relation)) changed.add(target);
@@ -150,14 +154,17 @@ async function createReverse(sql: Sql, property: StoredProperty, relation: Relat
     'select properties from talvo_mindra.blocks where id = $1',
     [property.database_id],
   );
-  const taken = await sql.query<{ property_name: string; property_position: number }>(
-    'select property_name, property_position from talvo_mindra.database_schemas where database_id = $1',
+  const taken = await sql.query<Pick<StoredProperty, 'property_id' | 'property_name' | 'property_position'>>(
+    'select property_id, property_name, property_position from talvo_mindra.database_schemas where database_id = $1',
     [relation.to_database_id],
   );
   const wanted = nonEmptyText(config.synced_property_name) ?? extractTitleFromProperties(source?.properties);
   const name = freeName(wanted, new Set(taken.map((entry) => entry.property_name)));
 
-  const reverseId = newPropertyId();
+  // Rollups, formulas and views over a reverse side that was hidden for a while find it again.
+  const formerId = nonEmptyText(config.former_reverse_id);
+  const isFree = formerId && !taken.some(({ property_id }) => property_id === formerId);
+  const reverseId = isFree ? formerId : newPropertyId();
   const roles = Object.fromEntries(
     ['sub_item_role', 'dependency_role']
       .map((key) => [key, OTHER_ROLE[String(config[key])]] as const)
@@ -189,7 +196,8 @@ async function createReverse(sql: Sql, property: StoredProperty, relation: Relat
   await sql.query(
     `update talvo_mindra.database_views set updated_at = now(),
        config = jsonb_set(config, '{visible_properties}', (config -> 'visible_properties') || to_jsonb($2::text))
-     where database_id = $1 and view_type = 'table' and jsonb_typeof(config -> 'visible_properties') = 'array'`,
+     where database_id = $1 and view_type = 'table' and jsonb_typeof(config -> 'visible_properties') = 'array'
+       and not config -> 'visible_properties' ? $2::text`,
     [relation.to_database_id, reverseId],
   );
   const [reverse] = await sql.query<Relation>(

@@ -3,6 +3,8 @@ import { slicedTask } from '../../jobs/slicedTask';
 
 export const subpageMoving = slicedTask<{ pageId: string }>('move-subpages', [
   async (sql, ids, { pageId }) => {
+    // What moves along was not edited.
+    await sql.query(`select set_config('access.moves_along', 'yes', true)`);
     // Between two slices the page may move again, and what lay below it may move away.
     await sql.query(
       `with recursive above (id, parent_id) as (
@@ -16,6 +18,7 @@ export const subpageMoving = slicedTask<{ pageId: string }>('move-subpages', [
          and below.teamspace_id is distinct from page.teamspace_id`,
       [pageId, ids],
     );
+    await sql.query(`select set_config('access.moves_along', '', true)`);
   },
 ]);
 

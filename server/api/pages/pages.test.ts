@@ -310,7 +310,8 @@ describe('moving', () => {
     await change(page, { parent_id: target.id });
     const moved = await anna.client.from('blocks').select('id').eq('parent_id', grandchild.id).eq('teamspace_id', home);
     expect(moved.data).toHaveLength(250);
-    expect(await load(grandchild)).toMatchObject({ teamspace_id: home, parent_id: child.id });
+    const { updated_at } = grandchild;
+    expect(await load(grandchild)).toMatchObject({ teamspace_id: home, parent_id: child.id, updated_at });
     await change(page, { parent_id: null, teamspace_id: null, position: 7 });
     expect(await load(page)).toMatchObject({ teamspace_id: null, parent_id: null, position: 7 });
     expect((await load(grandchild)).teamspace_id).toBeNull();

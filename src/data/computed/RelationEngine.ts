@@ -170,6 +170,16 @@ function getLinkedPageIds(rowId: string, relationId: string): Promise<string[]> 
   );
 }
 
+/** How many links a relation property holds, in all rows. */
+async function countLinks(databaseId: string, propertyId: string): Promise<number> {
+  const relation = await readRelation(databaseId, propertyId);
+  if (!relation) return 0;
+  const links = BackendClient.from<RelationLink>('relation_links').select('id', { head: true, count: 'exact' });
+  const { count, error } = await links.eq('relation_id', relation.id);
+  if (error) throw error;
+  return count ?? 0;
+}
+
 async function listRows(
   kind: 'related' | 'available',
   rowId: string,
@@ -220,5 +230,6 @@ export const RelationEngine = {
   getRelatedPages,
   getAvailablePages,
   getRelationByProperty,
+  countLinks,
   clearPageCache,
 };

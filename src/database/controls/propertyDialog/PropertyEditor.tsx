@@ -1,7 +1,8 @@
 import { type FormEvent, useRef, useState } from 'react';
+import { RelationEngine } from '../../../data/computed/RelationEngine';
 import { DatabaseService } from '../../../data/databases/DatabaseService';
 import type { SavedProperty } from '../../../data/databases/databaseSchemas';
-import { Button, Dialog, DialogContent, DialogFooter, DialogTitle } from '../../../kit';
+import { Button, ConfirmTrashDialog, Dialog, DialogContent, DialogFooter, DialogTitle } from '../../../kit';
 import type { SchemaProperty } from '../../../shared/databaseTypes';
 import { errorText } from '../../../shared/errorText';
 import { logger } from '../../../shared/logger';
@@ -92,12 +93,18 @@ export default function PropertyEditor({
   const [draft, setDraft] = useState(opened);
   const [errors, setErrors] = useState<DraftErrors & { general?: string }>({});
   const [isSaving, setSaving] = useState(false);
+  /** The links that go with the related database that was chosen before, once somebody has to be asked. */
+  const [lostLinks, setLostLinks] = useState(0);
   const nameField = useRef<HTMLInputElement>(null);
   const others = properties.filter(({ property_id }) => property_id !== existing?.property_id);
   const Settings = SETTINGS_SECTIONS[draft.type];
 
-  const save = async (event: FormEvent) => {
+  const submit = (event: FormEvent) => {
     event.preventDefault();
+    void save(false);
+  };
+
+  const save = async (mayLoseLinks: boolean) => {
     if (isSaving) return;
     const found = validateDraft(draft, others, existing?.property_type);
     setErrors(found);
@@ -105,6 +112,11 @@ export default function PropertyEditor({
     if (found.name || found.config) return;
     setSaving(true);
     try {
+      const isRetargeted = draft.type === opened.type && draft.config.database_id !== opened.config.database_id;
+      if (existing?.property_type === 'relation' && isRetargeted && !mayLoseLinks) {
+        const count = await RelationEngine.countLinks(databaseId, existing.property_id);
+        if (count > 0) return setLostLinks(count);
+      }
       onSave(
         existing
           ? await updateProperty(databaseId, existing.property_id, draft, opened)
@@ -124,7 +136,7 @@ export default function PropertyEditor({
     <Dialog open disablePointerDismissal onOpenChange={(_, { reason }) => reason !== 'escape-key' && onClose()}>
       <DialogContent isolated className="property-editor" initialFocus={nameField}>
         <DialogTitle>{existing ? 'Edit Property' : 'Add Property'}</DialogTitle>
-        <form className={styles.form} noValidate onSubmit={save}>
+        <form className={styles.form} noValidate onSubmit={submit}>
           {errors.general && <Alert>{errors.general}</Alert>}
           <TextField
             ref={nameField}
@@ -175,6 +187,18 @@ export default function PropertyEditor({
             </Button>
           </DialogFooter>
         </form>
+        <ConfirmTrashDialog
+          isOpen={lostLinks > 0}
+          variant="delete"
+          title="Change related database"
+          description={`${lostLinks === 1 ? '1 link' : `${lostLinks} links`} of "${opened.name}" to the rows of the earlier database will be removed. This action cannot be undone.`}
+          confirmButtonText="Change and remove links"
+          onClose={() => setLostLinks(0)}
+          onConfirm={() => {
+            setLostLinks(0);
+            void save(true);
+          }}
+        />
       </DialogContent>
     </Dialog>
   );
