@@ -1,4 +1,3 @@
-import { apiRequest } from '../../core/backend/apiRequest';
 import { BackendClient } from '../../core/backend/BackendClient';
 import { onMissedChanges } from '../../core/backend/missedChanges';
 import { createSharedRequest, WHILE_IN_FLIGHT } from '../../core/sharedRequest';
@@ -11,28 +10,8 @@ import { asRecord } from '../../shared/json';
 import { logger } from '../../shared/logger';
 import type { BlockRecord, JsonRecord } from '../../shared/records';
 import { buildVisibilityFilter } from '../currentUser';
-import { invalidateSchemaCaches, onDatabaseSchemaChanged } from './databaseSchemas';
+import { invalidateSchemaCaches, onDatabaseSchemaChanged, rememberSchema, schemaApiRequest } from './databaseSchemas';
 import { legacyColumnsToProperties } from './legacyColumns';
-
-interface SchemaReply {
-  schemas?: SchemaPropertyInput[];
-  /** Other databases whose properties changed along. */
-  related_database_ids?: string[];
-}
-
-/** A request to the schema resource; its error carries `status` and `code`. */
-export async function databaseSchemaRequest(
-  path: string,
-  options: { method?: 'POST' | 'PUT'; body?: unknown } = {},
-): Promise<SchemaReply> {
-  const reply = await apiRequest<SchemaReply | null>(`/database-schema${path}`, {
-    ...options,
-    errorKeys: ['details', 'error'],
-    fallbackMessage: (status) => `Database schema request failed with status ${status}`,
-    noSessionMessage: 'Not authenticated',
-  });
-  return reply ?? {};
-}
 
 /** Normalizes a stored property and fills in its short aliases (`name`, `type`, `config`, `position`). */
 function toProperty(databaseId: string, input: SchemaPropertyInput, fallbackType = 'text'): SchemaProperty {
@@ -88,7 +67,7 @@ export async function storeProperties(
   databaseId: string,
   properties: readonly Partial<SchemaProperty>[],
 ): Promise<void> {
-  const { related_database_ids = [] } = await databaseSchemaRequest(`/${encodeURIComponent(databaseId)}/reorder`, {
+  const { related_database_ids = [] } = await schemaApiRequest(`/${encodeURIComponent(databaseId)}/reorder`, {
     method: 'PUT',
     body: { properties },
   });
@@ -112,7 +91,7 @@ async function addMissingProperties(
     missing.map(async ({ property_id, property_name, property_type, property_config, property_position }) => {
       const definition = { property_id, property_name, property_type, property_config, property_position };
       try {
-        await databaseSchemaRequest('', { method: 'POST', body: { database_id: databaseId, ...definition } });
+        await schemaApiRequest('', { method: 'POST', body: { database_id: databaseId, ...definition } });
       } catch (error) {
         const reason = errorText(error, `Failed to persist system property ${property_id}`);
         logger.error(`[loadProperties] Failed to persist system property ${property_id}:`, reason);
@@ -120,7 +99,9 @@ async function addMissingProperties(
     }),
   );
   if (missing.length > 0) invalidateSchemaCaches(databaseId);
-  return withSystemProperties(databaseId, titled);
+  const complete = withSystemProperties(databaseId, titled);
+  rememberSchema(databaseId, complete);
+  return complete;
 }
 
 async function readDatabaseProperties(databaseId: string, userId: string | null): Promise<JsonRecord> {
@@ -185,7 +166,7 @@ async function completeStoredProperties(
  */
 async function readProperties(databaseId: string, userId: string | null): Promise<SchemaProperty[]> {
   const [schema, block] = await Promise.allSettled([
-    databaseSchemaRequest(`/${encodeURIComponent(databaseId)}`),
+    schemaApiRequest(`/${encodeURIComponent(databaseId)}`),
     readDatabaseProperties(databaseId, userId),
   ]);
   const schemas = schema.status === 'fulfilled' ? (schema.value.schemas ?? []) : [];

@@ -119,6 +119,10 @@ export async function getDatabaseSchema(databaseId: string | null | undefined): 
   return result.schema;
 }
 
+/** Keeps properties that were read for a screen, so that they need not be asked for again. */
+export const rememberSchema = (databaseId: string, schema: SchemaProperty[]): void =>
+  schemas.set({ schema, isCurrent: true }, databaseId);
+
 const changeListeners = new Set<(databaseId: string) => void>();
 
 /** Tells caches that depend on a database's properties, such as those of relations, that these changed. */
