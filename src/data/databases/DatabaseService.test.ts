@@ -341,7 +341,7 @@ describe('reminders of a date', () => {
       .map(({ metadata, title, message }) => [metadata.schedule_id, title, message]);
   const schedule = (id: string) => ({ id, offset: '1_hour_before', days_of_week: [], time: null });
   const saveIn = (row: DatabaseRow) => (value: unknown) => operations.updateCell(row.id, 'due', value, [row]);
-  beforeEach(() => operations.updatePropertyPositions(schema.map((one) => ({ ...one, database_id: databaseId }))));
+  beforeEach(() => signedIn.user.send('PUT', `/database-schema/${databaseId}/reorder`, { properties: schema }));
 
   it('follow its cell: one for each schedule, none when they are removed, never two from quick edits', async () => {
     const row = await addRow({ title: [{ type: 'text', text: { content: 'Call' }, plain_text: 'Call' }] });
