@@ -94,7 +94,8 @@ export function normalizeStoredBlock(block: unknown): unknown {
   if (!Array.isArray(block.children) || block.children.length === 0) {
     if (typeof block.text === 'string') result.children = [{ text: block.text }];
     else if (Array.isArray(block.content)) result.children = [{ text: contentNodesText(block.content) }];
-    else if (typeof block.content === 'string') result.children = [{ text: block.content }];
+    // A toggle keeps its body there, and its heading in `summary`.
+    else if (typeof block.content === 'string' && result.type !== 'toggle') result.children = [{ text: block.content }];
   }
   if (result.type === 'image') {
     const url = findImageUrl(block);
