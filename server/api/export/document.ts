@@ -1,5 +1,6 @@
 import { getPageIconDisplay } from '../../../src/database/engine/layouts/cards';
 import { normalizeBlockType } from '../../../src/shared/blockContent';
+import { countListItems } from '../../../src/shared/blocks/blocks';
 import { codeMarkupToText } from '../../../src/shared/codeText';
 import {
   type ColorTheme,
@@ -166,21 +167,15 @@ const MAX_INDENT = 100;
 
 export function toParts(blocks: readonly unknown[], links: Links, depth = 0): Part[] {
   const parts: Part[] = [];
-  /** The number of the next item at each depth; anything but a deeper item begins anew. */
-  const numbers = new Map<number, number>();
+  const count = countListItems();
   for (const block of blocks.filter(isBlock)) {
     const normalized = { ...block, type: normalizeBlockType(block.type) };
     const look = lookOfBlock(normalized, links.theme);
     // What a block holds stands on its color, unless it has one itself.
     const own = partsOf(normalized, links, depth).map((part) => (look && 'runs' in part ? { look, ...part } : part));
+    const number = count(normalized);
     const [first] = own;
-    if (first?.kind === 'item') {
-      for (const level of numbers.keys()) if (level > first.depth) numbers.delete(level);
-      if (first.marker === 'number') first.number = (numbers.get(first.depth) ?? 0) + 1;
-      numbers.set(first.depth, first.marker === 'number' ? first.number : 0);
-    } else {
-      numbers.clear();
-    }
+    if (first?.kind === 'item' && number > 0) first.number = number;
     for (const part of own) parts.push(depth > 0 ? { depth, ...part } : part);
   }
   return startListsAt(depth, parts);

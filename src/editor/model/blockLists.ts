@@ -1,4 +1,4 @@
-import { isNumberedBlock } from '../../shared/blocks/blocks';
+import { countListItems } from '../../shared/blocks/blocks';
 import type { EditorBlock } from '../../shared/records';
 
 export type Placement = 'above' | 'below';
@@ -81,13 +81,13 @@ export function pickBlocksById(blocks: readonly EditorBlock[], ids: readonly str
   return blocks.filter((block) => wanted.has(block.id));
 }
 
-/** The number that each numbered item shows: consecutive items count on, any other block starts again. */
+/** The number that each numbered item shows. */
 export function numberListItems(blocks: readonly EditorBlock[]): Map<string, number> {
   const numbers = new Map<string, number>();
-  let count = 0;
+  const count = countListItems();
   for (const block of blocks) {
-    count = isNumberedBlock(block) ? count + 1 : 0;
-    if (count > 0) numbers.set(block.id, count);
+    const number = count(block);
+    if (number > 0) numbers.set(block.id, number);
   }
   return numbers;
 }

@@ -99,14 +99,18 @@ describe('lists of blocks', () => {
     expect(next === list).toBe(expected === 'ABCD');
   });
 
-  it('numbers consecutive items and starts again after any other block', () => {
-    const numbered = (id: string) => ({ ...text(id, id), type: 'numbered-list' });
-    const blocks = [numbered('A'), numbered('B'), text('C', ''), numbered('D')];
-    expect([...numberListItems(blocks)]).toEqual([
-      ['A', 1],
-      ['B', 2],
-      ['D', 1],
-    ]);
+  it.each([
+    ['starts again after another block', '0# 0# 0- 0#', '1 2 - 1'],
+    ['counts each level for itself', '0# 1# 1# 0# 1# 0#', '1 1 2 2 1 3'],
+    ['goes on after other blocks below an item', '0# 1- 0# 1# 2- 1# 1- 1# 0#', '1 - 2 1 - 2 - 1 3'],
+  ])('numbers items: %s', (_, list, expected) => {
+    const blocks = list.split(' ').map(([indent, mark], index) => ({
+      ...text(String(index), ''),
+      type: mark === '#' ? 'numbered-list' : 'bulleted-list',
+      properties: { indent: Number(indent) },
+    }));
+    const numbers = numberListItems(blocks);
+    expect(blocks.map(({ id }) => numbers.get(id) ?? '-').join(' ')).toBe(expected);
   });
 
   it('finds and changes a block at any depth, and nothing else', () => {
@@ -156,8 +160,16 @@ describe('the blocks of a page', () => {
     const stored = [
       { id: 'a', type: 'todo', properties: { title: [{ plain_text: 'Buy ' }, { text: { content: 'milk' } }] } },
       { id: 'b', type: 'toggle', summary: 'Details', children: [] },
+      { id: 'c', type: 'toggle', summary: 'Where', content: 'At home' },
     ];
-    const turned = prepareBlocks(stored).map((block) => turnBlockInto(block, 'paragraph').children);
+    const blocks = prepareBlocks(stored);
+    expect(blocks.map(({ children }) => children)).toEqual([
+      [{ text: 'Buy milk' }],
+      [{ text: 'Details' }],
+      [{ text: 'Where' }],
+    ]);
+    expect(blocks[2]?.content).toBe('At home');
+    const turned = blocks.slice(0, 2).map((block) => turnBlockInto(block, 'paragraph').children);
     expect(turned).toEqual([[{ text: 'Buy milk' }], [{ text: 'Details' }]]);
   });
 

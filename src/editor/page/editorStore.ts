@@ -1,5 +1,5 @@
 import { blockIdsOf, diffBlockLists } from '../../shared/blocks/blockIdentity';
-import { getNestedBlocks, isNumberedBlock } from '../../shared/blocks/blocks';
+import { getIndent, getNestedBlocks, isNumberedBlock } from '../../shared/blocks/blocks';
 import type { EditorBlock } from '../../shared/records';
 import { numberListItems } from '../model/blockLists';
 
@@ -16,9 +16,18 @@ export interface TextMenu {
   start: number;
   query: string;
   position: PopupPosition;
+  /** The length of the text when Enter was pressed, if that was before the results were there; writing goes on meanwhile. */
+  chosenAt: number | null;
 }
 
-const CLOSED_MENU: TextMenu = { isOpen: false, blockId: null, start: 0, query: '', position: { top: 0, left: 0 } };
+const CLOSED_MENU: TextMenu = {
+  isOpen: false,
+  blockId: null,
+  start: 0,
+  query: '',
+  position: { top: 0, left: 0 },
+  chosenAt: null,
+};
 
 /** Whole blocks selected by a drag over the page's margin. */
 export interface BlockSelection {
@@ -83,7 +92,7 @@ class Listeners<Key> {
 }
 
 const hasSameNumbering = (before: EditorBlock | undefined, after: EditorBlock) =>
-  before !== undefined && isNumberedBlock(before) === isNumberedBlock(after);
+  before !== undefined && isNumberedBlock(before) === isNumberedBlock(after) && getIndent(before) === getIndent(after);
 
 /**
  * What an open page shows, outside the components. Rows subscribe to themselves, the list to the order of its ids, so
@@ -218,7 +227,8 @@ export class EditorStore {
   setMenu(menu: 'slashMenu' | 'mentionMenu', changes: Partial<TextMenu>): void {
     const before = this.state[menu];
     const next = { ...before, ...changes };
-    if (next.isOpen === before.isOpen && next.blockId === before.blockId && next.query === before.query) return;
+    const isSame = (['isOpen', 'blockId', 'query', 'chosenAt'] as const).every((key) => next[key] === before[key]);
+    if (isSame) return;
     this.state = { ...this.state, [menu]: next };
     if (next.isOpen !== before.isOpen || next.blockId !== before.blockId) {
       this.refreshRows([before.blockId, next.blockId]);
@@ -227,7 +237,7 @@ export class EditorStore {
   }
 
   closeMenu(menu: 'slashMenu' | 'mentionMenu'): void {
-    this.setMenu(menu, { isOpen: false, blockId: null, query: '' });
+    this.setMenu(menu, { isOpen: false, blockId: null, query: '', chosenAt: null });
   }
 
   /** The ids of all blocks, nested ones included. */

@@ -82,6 +82,21 @@ export function getIndent(block: EditorBlock): number {
   return Number.isFinite(indent) ? Math.max(0, indent) : 0;
 }
 
+/**
+ * Counts through a list of blocks: gives each numbered item its number, and 0 to all others. Each level counts for itself,
+ * and what stands deeper does not interrupt it.
+ */
+export function countListItems(): (block: EditorBlock) => number {
+  const counts = new Map<number, number>();
+  return (block) => {
+    const level = getIndent(block);
+    for (const other of counts.keys()) if (other > level) counts.delete(other);
+    const number = isNumberedBlock(block) ? (counts.get(level) ?? 0) + 1 : 0;
+    counts.set(level, number);
+    return number;
+  };
+}
+
 /** What a block's own row in the table of blocks keeps in `properties`. */
 export function toPersistedBlockProperties(block: EditorBlock): JsonRecord {
   const { url, width, language } = block;
