@@ -1,5 +1,5 @@
 import { Calendar, FileText, UserRound } from 'lucide-react';
-import { useEffect, useId, useLayoutEffect, useRef, useState } from 'react';
+import { useEffect, useEffectEvent, useId, useLayoutEffect, useRef, useState } from 'react';
 import { type MentionKind, MentionService, type MentionTarget } from '../data/comments/MentionService';
 import { cx, Floating } from '../kit';
 import popupStyles from '../kit/popup.module.css';
@@ -13,7 +13,11 @@ export interface MentionPopupProps {
   query: string;
   /** Just below the line, in pixels of the window. */
   position: { top: number; left: number };
+  /** Enter was pressed before there were results: the first one is chosen as soon as it is known. */
+  isChoosing?: boolean;
   onSelect: (target: MentionTarget) => void;
+  /** There is none to choose. */
+  onNothing?: () => void;
   onClose: () => void;
 }
 
@@ -35,32 +39,36 @@ interface SearchResult {
 }
 
 /** Searches as the user types. A response counts only while it belongs to the latest query. */
-function useMentionSearch(query: string, kind: MentionKind): SearchResult | null {
+function useMentionSearch(query: string, kind: MentionKind, isChoosing: boolean): SearchResult | null {
   const search = `${kind} ${query}`;
   const [result, setResult] = useState<SearchResult | null>(null);
   useEffect(() => {
     let isCurrent = true;
     const show = (results: MentionTarget[]) => isCurrent && setResult({ search, results });
-    const timer = setTimeout(() => {
-      MentionService.searchTargets(query, kind, LIMIT).then(show, (error: unknown) => {
-        console.error('Error searching mentions:', error);
-        show([]);
-      });
-    }, SEARCH_DELAY_MS);
+    const timer = setTimeout(
+      () => {
+        MentionService.searchTargets(query, kind, LIMIT).then(show, (error: unknown) => {
+          console.error('Error searching mentions:', error);
+          show([]);
+        });
+      },
+      isChoosing ? 0 : SEARCH_DELAY_MS,
+    );
     return () => {
       isCurrent = false;
       clearTimeout(timer);
     };
-  }, [query, kind, search]);
+  }, [query, kind, search, isChoosing]);
   return result?.search === search ? result : null;
 }
 
 /** The picker that opens when "@" is typed. The text keeps the focus, so keys are read wherever they are pressed. */
-export function MentionPopup({ query, position, onSelect, onClose }: MentionPopupProps) {
+export function MentionPopup(props: MentionPopupProps) {
+  const { query, position, isChoosing = false, onSelect, onNothing, onClose } = props;
   const listId = useId();
   const [kindIndex, setKindIndex] = useState(0);
   const { kind, icon } = KINDS[kindIndex] ?? KINDS[0];
-  const result = useMentionSearch(query, kind);
+  const result = useMentionSearch(query, kind, isChoosing);
   const results = result?.results ?? [];
   const [chosen, setChosen] = useState({ result, index: 0 });
   const selected = chosen.result === result ? chosen.index : 0;
@@ -71,11 +79,22 @@ export function MentionPopup({ query, position, onSelect, onClose }: MentionPopu
     onSelect(target);
     onClose();
   };
+  const chooseFirst = useEffectEvent(() => {
+    const [first] = results;
+    if (first) choose(first);
+    else onNothing?.();
+  });
+  useEffect(() => {
+    if (isChoosing && result) chooseFirst();
+  }, [isChoosing, result]);
   const step = (distance: number, index: number, count: number) =>
     count === 0 ? 0 : (index + distance + count) % count;
 
   const onKey = (event: KeyboardEvent) => {
     if (event.isComposing) return;
+    if (isChoosing && event.key !== 'Escape') return;
+    // The text notes that it was pressed.
+    if (event.key === 'Enter' && !result) return;
     const target = results[selected];
     // With nothing to choose, these keys belong to the text: "@" may be part of what is written.
     if (!target && ['Enter', 'ArrowDown', 'ArrowUp'].includes(event.key)) {

@@ -26,7 +26,8 @@ export function TextBlock(props: BlockComponentProps) {
       store.setMenu('mentionMenu', { isOpen: true, blockId: data.id, start, query: '', position: menuPlace() });
       return;
     }
-    const { start } = store.get().mentionMenu;
+    const { start, chosenAt } = store.get().mentionMenu;
+    if (chosenAt !== null) return;
     if (cursorOffset <= start || text.slice(start, cursorOffset).includes(' ')) closeMention();
     else store.setMenu('mentionMenu', { query: text.slice(start + 1, cursorOffset) });
   };
@@ -49,9 +50,11 @@ export function TextBlock(props: BlockComponentProps) {
       followMention(change, () => placeBelowText(change.editorElement));
   };
 
-  const onKeyDown = ({ key }: KeyboardEvent, { cursorOffset }: { cursorOffset: number }) => {
+  const onKeyDown = ({ key }: KeyboardEvent, { text, cursorOffset }: { text: string; cursorOffset: number }) => {
     const { isSlashMenuOpen: slash, isMentionMenuOpen: mention } = store.rowView(data.id);
-    if (mention) {
+    if (mention && store.get().mentionMenu.chosenAt === null) {
+      // The menu takes it itself once its results are there.
+      if (key === 'Enter') store.setMenu('mentionMenu', { chosenAt: text.length });
       if (['Enter', 'ArrowUp', 'ArrowDown', 'Tab'].includes(key)) return true;
       if (key === 'Escape') {
         closeMention();

@@ -30,7 +30,11 @@ export interface MentionSlotProps {
   query: string;
   /** In page coordinates. */
   position: PopupPosition;
+  /** Enter was pressed before there were results. */
+  isChoosing: boolean;
   onSelect: (item: MentionItem) => void;
+  /** Nothing was found for that Enter. */
+  onNothing: () => void;
   onClose: () => void;
 }
 

@@ -59,7 +59,7 @@ function OpenMentionMenu() {
   const context = useEditor();
   const { editor, operations, slots } = context;
   const menu = useEditorState('mentionMenu', ({ mentionMenu }) => mentionMenu);
-  const { isOpen, blockId, query, position } = menu;
+  const { isOpen, blockId, query, position, chosenAt } = menu;
   const { renderMentionMenu, onMention } = slots();
   if (!isOpen || blockId === null || !renderMentionMenu) return null;
   const onClose = () => editor.store.closeMenu('mentionMenu');
@@ -67,5 +67,9 @@ function OpenMentionMenu() {
     if (operations.insertMention(blockId, menu, item)) onMention?.(blockId, item, context);
     onClose();
   };
-  return renderMentionMenu({ query, position, onSelect, onClose });
+  const onNothing = () => {
+    operations.breakAfterMention(blockId, menu);
+    onClose();
+  };
+  return renderMentionMenu({ query, position, isChoosing: chosenAt !== null, onSelect, onNothing, onClose });
 }

@@ -14,6 +14,7 @@ import { caretAt } from '../../shared/blocks/textSelection';
 import type { ColorToken } from '../../shared/contentColors';
 import { logger } from '../../shared/logger';
 import type { EditorBlock } from '../../shared/records';
+import { runsToText } from '../../shared/textRuns';
 import { type AppearanceKey, applyColorToBlocks } from '../colors/colors';
 import {
   type Direction,
@@ -271,7 +272,11 @@ export function createBlockOperations(editor: PageEditor) {
     },
 
     /** Replaces the "@" and what was typed after it; all other text and its marks stay. */
-    insertMention(blockId: string, { start, query }: Pick<TextMenu, 'start' | 'query'>, item: MentionItem): boolean {
+    insertMention(
+      blockId: string,
+      { start, query, chosenAt = null }: Pick<TextMenu, 'start' | 'query'> & Partial<TextMenu>,
+      item: MentionItem,
+    ): boolean {
       const block = findBlock(editor.blocks, blockId);
       if (!block || !editor.mayEdit()) return false;
       const runs = getTextRuns(block);
@@ -287,13 +292,24 @@ export function createBlockOperations(editor: PageEditor) {
         { ...typed, text: ' ' },
         ...sliceTextRuns(runs, end, text.length),
       ].filter((run) => run.text !== '');
-      const caret = caretAt(blockId, start + inserted.length + 1);
+      const writtenSince = text.length - (chosenAt ?? text.length);
+      const caret = caretAt(blockId, start + inserted.length + 1 + writtenSince);
       editor.change(
         replaceBlock(editor.blocks, blockId, { ...block, children: [...children, ...getNestedBlocks(block)] }),
         { selectionAfter: caret },
       );
-      editor.requestFocus(caret);
+      if (chosenAt === null || editor.store.get().activeId === blockId) editor.requestFocus(caret);
       return true;
+    },
+
+    /** Nothing was found for an "@", so the Enter that was to choose breaks the line where it was pressed. */
+    breakAfterMention(blockId: string, { start, query, chosenAt }: TextMenu): void {
+      const block = findBlock(editor.blocks, blockId);
+      if (!block || chosenAt === null || editor.store.get().activeId !== blockId) return;
+      const writtenSince = runsToText(getTextRuns(block)).length - chosenAt;
+      editor.split(caretAt(blockId, start + 1 + query.length));
+      const { activeId } = editor.store.get();
+      if (activeId && writtenSince > 0) editor.requestFocus(caretAt(activeId, writtenSince));
     },
 
     /** Takes out text that was selected over several blocks; what is written in its place belongs to the same step. */
