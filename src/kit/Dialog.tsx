@@ -1,10 +1,11 @@
 import { Dialog as Primitive } from '@base-ui/react/dialog';
 import { X } from 'lucide-react';
-import type { ComponentProps, SyntheticEvent } from 'react';
+import { type ComponentProps, type SyntheticEvent, useState } from 'react';
 import { cx } from './cx';
 import styles from './Dialog.module.css';
 import { containPresses } from './keys';
 import { mergeClassName, styled } from './styled';
+import { wayBackFromTyping } from './typedAhead';
 import { VisuallyHidden } from './VisuallyHidden';
 
 export const Dialog = Primitive.Root;
@@ -41,8 +42,10 @@ export function DialogContent({
   size = 'md',
   isolated = false,
   initialFocus,
+  finalFocus,
   ...props
 }: DialogContentProps) {
+  const [wayBack] = useState(wayBackFromTyping);
   // The popup itself moves the focus a frame later, and what is typed until then would be lost.
   const field = typeof initialFocus === 'object' ? initialFocus : null;
   const focusAtOnce = () => {
@@ -56,6 +59,7 @@ export function DialogContent({
         <Primitive.Popup
           className={mergeClassName(cx(styles.content, styles[size]), className)}
           initialFocus={field ? focusAtOnce : initialFocus}
+          finalFocus={finalFocus ?? (wayBack && (() => !wayBack()))}
           {...props}
         >
           {children}

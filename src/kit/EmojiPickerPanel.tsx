@@ -3,7 +3,7 @@ import { type KeyboardEvent, useEffect, useRef, useState } from 'react';
 import { Button, buttonVariants } from './Button';
 import { cx } from './cx';
 import styles from './EmojiPicker.module.css';
-import { findByName, loadEmojiData } from './emojiData';
+import { findBestMatch, loadEmojiData } from './emojiData';
 import field from './field.module.css';
 import { StatePanel } from './States';
 import { loadSkinTone, rememberSkinTone } from './skinTone';
@@ -66,9 +66,30 @@ export default function EmojiPickerPanel({ onSelect, onRemove, autoFocus = true,
   const search = useRef<HTMLInputElement>(null);
   const [bestMatch, setBestMatch] = useState<string>();
   const [skinTone] = useState(loadSkinTone);
-  const findBestMatch = (text: string) => {
+  const hasMoved = useRef(false);
+  const showBestMatch = (text: string) => {
+    hasMoved.current = false;
     // The package itself reports data that cannot be loaded.
-    findByName(text).then(setBestMatch, () => {});
+    findBestMatch(text).then(
+      (found) => setBestMatch(found?.emoji),
+      () => {},
+    );
+  };
+  /** The results follow the text a moment later, and Enter means those of the text that it ends. */
+  const chooseBestMatch = async (text: string) => {
+    const found = await findBestMatch(text).catch(() => undefined);
+    const tone = loadSkinTone();
+    if (found && search.current) onSelect((tone !== 'none' && found.skins?.[tone]) || found.emoji);
+  };
+  const onSearchKey = (event: KeyboardEvent<HTMLInputElement>) => {
+    if (event.key.startsWith('Arrow')) hasMoved.current = true;
+    if (event.key !== 'Enter' || event.nativeEvent.isComposing || hasMoved.current) {
+      forwardKey(event);
+      return;
+    }
+    event.preventDefault();
+    event.stopPropagation();
+    void chooseBestMatch(event.currentTarget.value);
   };
   // The attribute would focus the field before the package knows it, and its keys would stay off.
   useEffect(() => {
@@ -88,8 +109,8 @@ export default function EmojiPickerPanel({ onSelect, onRemove, autoFocus = true,
       <div className={styles.top}>
         <EmojiPicker.Search
           ref={search}
-          onChange={({ target }) => findBestMatch(target.value)}
-          onKeyDown={forwardKey}
+          onChange={({ target }) => showBestMatch(target.value)}
+          onKeyDown={onSearchKey}
           aria-label="Search emoji"
           placeholder="Search emoji..."
           className={cx(field.field, styles.search)}

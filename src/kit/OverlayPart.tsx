@@ -1,14 +1,19 @@
-import { type ReactNode, Suspense, useEffect, useEffectEvent, useRef } from 'react';
+import { type FocusEvent, type ReactNode, Suspense, useEffect, useEffectEvent, useLayoutEffect, useRef } from 'react';
+import { TEXT_FIELD } from './focusHandover';
+import { isTouchFirst } from './keys';
 import styles from './OverlayPart.module.css';
 import { StatePanel } from './States';
+import { catchTyping, isCatchingTyping, typeAgain } from './typedAhead';
 
 /** Most parts load sooner, and a second click of the same hand must not call them off. */
 const CARD_AFTER_MS = 300;
 
 /** As a popover it closes with Escape, with a press beside it, and when the next one opens: only the last one waits. */
-function WaitingCard({ onCancel }: { onCancel?: () => void }) {
+function WaitingCard({ onWait, onCancel }: { onWait: () => void; onCancel?: () => void }) {
   const card = useRef<HTMLDivElement>(null);
   const cancel = useEffectEvent(() => onCancel?.());
+  const begin = useEffectEvent(onWait);
+  useLayoutEffect(() => begin(), []);
   useEffect(() => {
     const timer = setTimeout(() => card.current?.showPopover?.(), CARD_AFTER_MS);
     const keepEscape = (event: KeyboardEvent) => {
@@ -36,11 +41,36 @@ interface OverlayPartProps {
   onCancel?: () => void;
 }
 
-/** Holds a menu or dialog that loads on first use. Where that takes long or fails, a card over the page says so. */
+/**
+ * Holds a menu or dialog that loads on first use. Where that takes long or fails, a card over the page says so. What is
+ * typed until the part takes the focus is typed into its field then.
+ */
 export function OverlayPart({ children, onCancel }: OverlayPartProps) {
+  const release = useRef<() => string>(undefined);
+  useEffect(
+    () => () => {
+      release.current?.();
+    },
+    [],
+  );
+
+  const waitWithTyping = () => {
+    // Nobody asked for a part that cannot be called off, and a text may be written meanwhile.
+    if (!onCancel || isCatchingTyping()) return;
+    // On a phone, only who writes has a keyboard.
+    if (isTouchFirst() && !document.activeElement?.matches(TEXT_FIELD)) return;
+    release.current = catchTyping('Text for what is loading', Number.POSITIVE_INFINITY);
+  };
+  const handOver = ({ target }: FocusEvent) => {
+    const caught = release.current;
+    if (!caught) return;
+    release.current = undefined;
+    if (target.matches(TEXT_FIELD)) void typeAgain(caught);
+    else caught();
+  };
   return (
-    <span className={styles.part}>
-      <Suspense fallback={<WaitingCard onCancel={onCancel} />}>{children}</Suspense>
+    <span className={styles.part} onFocusCapture={handOver}>
+      <Suspense fallback={<WaitingCard onWait={waitWithTyping} onCancel={onCancel} />}>{children}</Suspense>
     </span>
   );
 }

@@ -41,11 +41,28 @@ async function loadAll(): Promise<EmojiData> {
   return loaded;
 }
 
-/** The emoji whose name is exactly the searched text, if there is one. */
-export async function findByName(search: string): Promise<string | undefined> {
-  const name = search.trim().toLowerCase();
+type Emoji = EmojiData['emojis'][number];
+
+/** How well an emoji's name, or else its other words, answer a search. */
+function rateMatch({ label, tags }: Emoji, search: string): number {
+  const rate = (text: string) => {
+    const words = text.toLowerCase();
+    return words === search ? 3 : words.startsWith(search) ? 2 : words.includes(search) ? 1 : 0;
+  };
+  return rate(label) * 10 || Math.max(0, ...tags.map(rate));
+}
+
+/** The emoji that leads the results of a search, and that Enter chooses. */
+export async function findBestMatch(search: string): Promise<Emoji | undefined> {
+  const sought = search.trim().toLowerCase();
   const { emojis } = await loadAll();
-  return emojis.find(({ label }) => label.toLowerCase() === name)?.emoji;
+  if (sought === '') return undefined;
+  let [best, bestRate]: [Emoji | undefined, number] = [undefined, 0];
+  for (const emoji of emojis) {
+    const rate = rateMatch(emoji, sought);
+    if (rate > bestRate) [best, bestRate] = [emoji, rate];
+  }
+  return best;
 }
 
 /** A search lists its results by category, so the best match gets a category of its own before the others. */

@@ -1,5 +1,5 @@
 import { Briefcase, FileText, GraduationCap, Heart, Plus, Zap } from 'lucide-react';
-import { useState } from 'react';
+import { useRef, useState } from 'react';
 import {
   Button,
   ConfirmTrashDialog,
@@ -86,6 +86,7 @@ function RowTemplateActions({ card, running, onSetDefault, onDelete, onEdit }: R
 export function TemplateGallery(props: TemplateGalleryProps) {
   const { onClose, onSelect, databaseId, onEditTemplate } = props;
   const templates = useTemplateCards(databaseId, props.onDefaultTemplateChange);
+  const searchField = useRef<HTMLInputElement>(null);
   const [search, setSearch] = useState('');
   const [category, setCategory] = useState('All');
   const [isFormOpen, setFormOpen] = useState(false);
@@ -128,6 +129,7 @@ export function TemplateGallery(props: TemplateGalleryProps) {
         isolated
         className={styles.gallery}
         closeLabel="Close template gallery"
+        initialFocus={searchField}
         finalFocus={props.returnsFocus}
       >
         <DialogHeader>
@@ -143,6 +145,7 @@ export function TemplateGallery(props: TemplateGalleryProps) {
           <div className={styles.main}>
             <div className={styles.tools}>
               <Input
+                ref={searchField}
                 type="search"
                 aria-label="Search templates"
                 placeholder="Search templates..."

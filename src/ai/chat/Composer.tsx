@@ -1,9 +1,9 @@
 import { ArrowUp, ImagePlus, Square, X } from 'lucide-react';
 import { type ChangeEvent, type KeyboardEvent, type RefObject, useEffect, useRef } from 'react';
 import { useLocation } from 'react-router';
-import { isCatchingTyping, takeTypedAhead } from '../../core/typedAhead';
 import { setLeaveGuard } from '../../data/autosave/leaveGuard';
 import { Button, isTouchFirst } from '../../kit';
+import { isCatchingTyping, takeTypedAhead } from '../../kit/typedAhead';
 import type { ModelChoice } from '../models/savedModel';
 import type { ChatAttachment } from './attachments';
 import styles from './Composer.module.css';

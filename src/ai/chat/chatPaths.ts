@@ -1,6 +1,6 @@
 import { navigateInApp } from '../../core/links/openLink';
-import { catchTyping } from '../../core/typedAhead';
 import { isTouchFirst } from '../../kit/keys';
+import { catchTyping } from '../../kit/typedAhead';
 
 export const CHAT_PATH = '/ai-chat';
 

@@ -8,13 +8,13 @@ import {
   type QuickTaskLaunch,
 } from '../../core/links/quickTask';
 import { useSettings } from '../../core/settings/SettingsProvider';
-import { catchTyping } from '../../core/typedAhead';
 import { dispatchRowInserted } from '../../data/live/rowSyncEvents';
 import { buildPagePath } from '../../database/engine/layouts/links';
 import { clearDatabaseSnapshot } from '../../database/engine/rows/rowSync';
 import { lazyComponent } from '../../kit/lazyComponent';
 import { OverlayPart } from '../../kit/OverlayPart';
 import { rememberFocus } from '../../kit/rememberFocus';
+import { catchTyping } from '../../kit/typedAhead';
 import type { QuickTaskCreation } from '../../shared/quickTask';
 
 const QuickTaskDialog = lazyComponent(async () => ({

@@ -1,10 +1,10 @@
 import { TEXT_FIELD } from '../../kit/focusHandover';
+import { isCatchingTyping } from '../../kit/typedAhead';
 import { desktopShell } from '../../platform/desktop';
 import { mobileShell } from '../../platform/mobile';
 import { isDesktopShell, isMobileNativeShell } from '../../platform/shells';
 import { logger } from '../../shared/logger';
 import { currentPath, navigateHistory } from '../app/historyNavigation';
-import { isCatchingTyping } from '../typedAhead';
 import { classifyAppLink, normalizeLink, pagePath } from './appLinks';
 import { toSafeUrl } from './safeUrl';
 

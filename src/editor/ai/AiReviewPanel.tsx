@@ -1,7 +1,8 @@
-import { Suspense, useEffect } from 'react';
+import { useEffect } from 'react';
 import { useStore } from 'zustand';
 import { createStore } from 'zustand/vanilla';
 import { lazyComponent } from '../../kit/lazyComponent';
+import { OverlayPart } from '../../kit/OverlayPart';
 import type { PageAiOperation } from '../../shared/pageAiOperations';
 import { type EditorSlots, useEditor } from '../page/EditorContext';
 import type { PageEditor } from '../page/pageEditor';
@@ -48,9 +49,9 @@ export function AiReviewPanel() {
   );
   return (
     request?.editor === editor && (
-      <Suspense>
+      <OverlayPart onCancel={() => latest.setState({ request: null })}>
         <PageAiReview request={request} />
-      </Suspense>
+      </OverlayPart>
     )
   );
 }

@@ -1,17 +1,7 @@
 import { X } from 'lucide-react';
 import { ICON_IMAGES } from '../../data/blocks/userImages';
-import {
-  type Anchor,
-  Button,
-  cx,
-  EmojiPicker,
-  FileButton,
-  Popover,
-  Tabs,
-  TabsList,
-  TabsPanel,
-  TabsTab,
-} from '../../kit';
+import { type Anchor, Button, cx, FileButton, Popover, Tabs, TabsList, TabsPanel, TabsTab } from '../../kit';
+import EmojiPickerPanel from '../../kit/EmojiPickerPanel';
 import { StateLine } from '../../kit/States';
 import styles from './pickers.module.css';
 import { Thumbnail } from './Thumbnail';
@@ -83,7 +73,7 @@ export default function IconPicker({
           </Button>
         </div>
         <TabsPanel value="emoji" className={styles.section}>
-          <EmojiPicker className={styles.emoji} onSelect={choose} />
+          <EmojiPickerPanel className={styles.emoji} onSelect={choose} />
           <h3>Quick Icons</h3>
           <div className={styles.quickIcons}>
             {QUICK_ICONS.map((icon) => (

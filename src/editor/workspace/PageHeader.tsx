@@ -1,8 +1,8 @@
 import { type KeyboardEvent, type ReactNode, use, useEffect, useEffectEvent, useRef } from 'react';
-import { isCatchingTyping, takeTypedAhead } from '../../core/typedAhead';
 import { useTextDraft } from '../../data/autosave/useTextDraft';
 import { useUnsavedDraft } from '../../data/autosave/useUnsavedDraft';
 import { cx } from '../../kit/cx';
+import { isCatchingTyping, takeTypedAhead } from '../../kit/typedAhead';
 import { extractTitle, isUntitledTitle } from '../../shared/titles';
 import type { PageChrome } from '../page/notionPageProps';
 import { PageQueueContext } from '../page/useSaveState';

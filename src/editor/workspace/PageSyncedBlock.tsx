@@ -1,8 +1,9 @@
-import { Suspense, useState } from 'react';
+import { useState } from 'react';
 import { navigateInApp } from '../../core/links/openLink';
 import { BlockService } from '../../data/blocks/BlockService';
 import { buildPagePath } from '../../database/engine/layouts/links';
 import { lazyComponent } from '../../kit/lazyComponent';
+import { OverlayPart } from '../../kit/OverlayPart';
 import { cloneBlockWithFreshIds, createBlockOfType, getNestedBlocks, isBlockLike } from '../../shared/blocks/blocks';
 import { findBlock } from '../../shared/blocks/blockTree';
 import { logger } from '../../shared/logger';
@@ -51,9 +52,9 @@ export function PageSyncedBlock({ data, isActive, readOnly, renderNestedBlocks }
         renderContent={(content) => renderNestedBlocks(content.filter(isBlockLike))}
       />
       {isCopying && (
-        <Suspense>
+        <OverlayPart onCancel={() => setCopying(false)}>
           <SyncedCopyDialog blockId={data.id} onClose={() => setCopying(false)} />
-        </Suspense>
+        </OverlayPart>
       )}
     </>
   );

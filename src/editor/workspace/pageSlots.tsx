@@ -1,9 +1,9 @@
 import { AppPart } from '../../core/app/AppPart';
 import { watchScreen } from '../../core/app/historyNavigation';
 import { navigateInApp } from '../../core/links/openLink';
-import { catchTyping, isCatchingTyping } from '../../core/typedAhead';
 import { buildPagePath } from '../../database/engine/layouts/links';
 import { OverlayPart } from '../../kit/OverlayPart';
+import { catchTyping, isCatchingTyping } from '../../kit/typedAhead';
 import { createBlockOfType, getNestedBlocks } from '../../shared/blocks/blocks';
 import { editSiblings } from '../../shared/blocks/blockTree';
 import { AI_COMMANDS } from '../ai/AiReviewPanel';

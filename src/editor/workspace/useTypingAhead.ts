@@ -1,5 +1,5 @@
 import { useEffect, useRef } from 'react';
-import { catchTyping, isCatchingTyping, keepCatchingTyping } from '../../core/typedAhead';
+import { catchTyping, isCatchingTyping, keepCatchingTyping } from '../../kit/typedAhead';
 
 /**
  * People click a row without a name to name it, and type at once: its title takes that text when the page is there. A page

@@ -1,12 +1,12 @@
 import { watchScreen } from '../../core/app/historyNavigation';
 import { navigateInApp } from '../../core/links/openLink';
-import { catchTyping, isCatchingTyping, takeTypedAhead } from '../../core/typedAhead';
 import { recordCopiedMentions } from '../../data/comments/copiedMentions';
 import { mergeListedPage, onOpenPageEdit } from '../../data/pages/openPages';
 import { PageService } from '../../data/pages/PageService';
 import { noteTouchedPage } from '../../data/pages/pageText';
 import { TalvoDocsHomeService } from '../../data/pages/TalvoDocsHomeService';
 import { buildPagePath } from '../../database/engine/layouts/links';
+import { catchTyping, isCatchingTyping, takeTypedAhead } from '../../kit/typedAhead';
 import { mergePageCover, withoutFlatCover } from '../../shared/coverRules';
 import { errorText } from '../../shared/errorText';
 import { generateUuid } from '../../shared/ids';

@@ -1,6 +1,6 @@
 import { navigateInApp } from '../../../core/links/openLink';
 import type { Notifications } from '../../../core/notices/NotificationProvider';
-import { catchTyping } from '../../../core/typedAhead';
+import { catchTyping } from '../../../kit/typedAhead';
 import { isMobileViewport } from '../../../kit/viewport';
 import { errorText } from '../../../shared/errorText';
 import { extractTitle, isUntitledTitle } from '../../../shared/titles';
