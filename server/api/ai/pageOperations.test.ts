@@ -8,7 +8,9 @@ let anna: TestUser;
 
 beforeAll(async () => {
   providers = await startMockProviders();
-  providers.mock.onMessage('<page>', { content: 'Better.' });
+  providers.mock
+    .onMessage('@Zoe', { content: 'Ask [@Zoe](https://page.invalid/p1).' })
+    .onMessage('<page>', { content: 'Better.' });
   server = await startTestServer({ settings: providers.settings });
   anna = await server.signUp('anna@example.com');
   await anna.send('PUT', '/v1/ai/provider-credentials/openrouter', { credential: 'key' });
@@ -24,6 +26,16 @@ it.each([
   const reply = await anna.send('POST', '/v1/talvodocs/ai/operations', { operation: 'improve_writing', context });
   expect(providers.requests.at(-1)?.body).toMatch(asked);
   expect(reply).toMatchObject({ blockOps: [{ blocks: [{ children: [{ text: 'Better.' }] }] }] });
+});
+
+it('rewrites a passage with the links to its pages', { timeout: 30_000 }, async () => {
+  const passage = [{ type: 'paragraph', children: [{ text: 'ask ' }, { text: '@Zoe', page_id: 'p1', href: '/x' }] }];
+  const context = { blocks: passage, focus: { blockIndex: 1, text: '' }, passage };
+  const reply = await anna.send('POST', '/v1/talvodocs/ai/operations', { operation: 'improve_writing', context });
+  expect(providers.requests.at(-1)?.body).toContain('ask [@Zoe](https://page.invalid/p1)');
+  expect(reply).toMatchObject({
+    blockOps: [{ blocks: [{ children: [{ text: 'Ask ' }, { text: '@Zoe', page_id: 'p1' }, { text: '.' }] }] }],
+  });
 });
 
 it('asks the provider that there is a key for while no model was chosen', async () => {

@@ -1,5 +1,7 @@
 import { Hono } from 'hono';
 import { z } from 'zod';
+import { buildPagePath } from '../../../src/database/engine/layouts/links';
+import { isBlockLike, isTextSpan } from '../../../src/shared/blocks/blocks';
 import { markdownToBlocks } from '../../../src/shared/markdownBlocks';
 import { isPageAiOperation, type PageAiOperation } from '../../../src/shared/pageAiOperations';
 import type { EditorBlock } from '../../../src/shared/records';
@@ -41,6 +43,8 @@ const operationRequest = z.object({
     title: z.string().default(''),
     blocks: z.array(z.unknown()),
     focus: z.object({ blockIndex: z.number().int(), text: z.string().optional() }).default({ blockIndex: -1 }),
+    /** What the answer will replace. */
+    passage: z.array(z.unknown()).optional(),
   }),
 });
 
@@ -53,7 +57,23 @@ const NO_LINKS: Links = {
   database: () => null,
 };
 
-function describePage({ title, blocks, focus }: z.infer<typeof operationRequest>['context']): string {
+/** In a text that comes back, mentioned pages keep their links by an address that leads nowhere else. */
+const PAGE_ADDRESS = 'https://page.invalid/';
+const PASSAGE_LINKS: Links = { ...NO_LINKS, page: (id) => PAGE_ADDRESS + id };
+
+function withPageLinks(block: EditorBlock): EditorBlock {
+  const children = block.children?.map((child) => {
+    if (isBlockLike(child)) return withPageLinks(child);
+    if (!isTextSpan(child) || !child.href?.startsWith(PAGE_ADDRESS)) return child;
+    const page_id = child.href.slice(PAGE_ADDRESS.length);
+    return { ...child, href: buildPagePath(page_id), page_id };
+  });
+  return { ...block, children };
+}
+
+type PageContext = z.infer<typeof operationRequest>['context'];
+
+function describePage({ title, blocks, focus }: PageContext): string {
   const cursor = { type: 'paragraph', children: [{ text: CURSOR }] };
   const place = focus.blockIndex < 0 ? blocks.length : Math.min(blocks.length, focus.blockIndex + 1);
   const marked = blocks
@@ -65,11 +85,12 @@ function describePage({ title, blocks, focus }: z.infer<typeof operationRequest>
   return (start > 0 ? `# ${title}\n\n[…]` : '') + page.slice(start, at + MAX_SIDE_LENGTH);
 }
 
-/** The result can replace only the block with the menu, so a rewrite of the whole page would repeat the others. */
-function describeTask(operation: PageAiOperation, focusText = ''): string {
-  if (operation !== 'improve_writing' || !focusText.trim()) return TASKS[operation];
+/** A rewrite of more than what the result replaces would repeat the rest. */
+function describeTask(operation: PageAiOperation, { focus, passage }: PageContext): string {
+  const text = passage ? toMarkdown({ title: '' }, toParts(passage, PASSAGE_LINKS)) : (focus.text ?? '');
+  if (operation !== 'improve_writing' || !text.trim()) return TASKS[operation];
   const task = 'Rewrite only this passage of the page for clarity, grammar and flow. Keep its meaning and its format.';
-  return `<passage>\n${focusText.slice(0, MAX_SIDE_LENGTH)}\n</passage>\n\n${task}`;
+  return `<passage>\n${text.trim().slice(0, MAX_SIDE_LENGTH)}\n</passage>\n\n${task}`;
 }
 
 /** Models put their whole answer into a fence even when asked not to. */
@@ -96,12 +117,12 @@ export function pageOperations(context: ServerContext): Hono<ApiEnv> {
       provider,
       model,
       instructions: INSTRUCTIONS,
-      prompt: `<page>\n${describePage(page)}\n</page>\n\n${describeTask(operation, page.focus.text)}${instruction}`,
+      prompt: `<page>\n${describePage(page)}\n</page>\n\n${describeTask(operation, page)}${instruction}`,
       purpose: operation,
       signal: c.req.raw.signal,
     });
     const blocks = await readAnswer(c.get('caller').userId, unwrap(answer).replaceAll(CURSOR, ''));
-    return c.json({ operation, blockOps: [{ type: 'insert_blocks', blocks }] });
+    return c.json({ operation, blockOps: [{ type: 'insert_blocks', blocks: blocks.map(withPageLinks) }] });
   });
   return api;
 }

@@ -1,7 +1,9 @@
 import { createStore } from 'zustand/vanilla';
 import { ApiError } from '../../core/backend/apiRequest';
+import { sameBlock } from '../../shared/blocks/blockIdentity';
 import { getNestedBlocks } from '../../shared/blocks/blocks';
 import { editSiblings, findBlockPlace } from '../../shared/blocks/blockTree';
+import { getBlockPlainText } from '../../shared/blocks/plainText';
 import { caretAt } from '../../shared/blocks/textSelection';
 import { errorText } from '../../shared/errorText';
 import type { PageAiOperation } from '../../shared/pageAiOperations';
@@ -11,13 +13,15 @@ import type { PageEditor } from '../page/pageEditor';
 import {
   buildAiFocusContext,
   extractAiResultBlocks,
+  findPassage,
   type PageAiOperationRequest,
+  replacePassage,
   requestPageAiOperation,
 } from './pageAiOperations';
 
 export type Review = { operation: PageAiOperation; targetBlockId: string; prompt: string } & (
   | { status: 'prompting' | 'loading' }
-  | { status: 'ready'; blocks: EditorBlock[] }
+  | { status: 'ready'; blocks: EditorBlock[]; passage?: EditorBlock[] }
   | { status: 'error'; errorMessage: string; isKeyMissing: boolean }
 );
 
@@ -59,21 +63,25 @@ export class AiReview {
 
   async run(): Promise<void> {
     const review = this.store.getState();
-    if (!review || !this.#findTarget(review)) return;
+    const place = review && this.#findTarget(review);
+    if (!place) return;
     const { operation, targetBlockId } = review;
     const asked = { operation, targetBlockId, prompt: review.prompt.trim() };
     const signal = this.#show({ ...asked, status: 'loading' });
     const { title, ...details } = this.details();
+    const passage = operation === 'improve_writing' ? findPassage(place.siblings, targetBlockId) : undefined;
     const context = {
       title,
       blocks: this.editor.blocks,
       focus: buildAiFocusContext(this.editor.blocks, targetBlockId),
+      passage,
     };
     try {
+      if (passage?.length === 0) throw new Error('There is no text beside this line to improve.');
       const request = { operation, ...details, prompt: asked.prompt || undefined, context };
       const blocks = extractAiResultBlocks(await requestPageAiOperation(request, signal));
       if (blocks.length === 0) throw new Error('TalvoDocs AI did not return any blocks to insert.');
-      if (!signal.aborted) this.#show({ ...asked, status: 'ready', blocks });
+      if (!signal.aborted) this.#show({ ...asked, status: 'ready', blocks, passage });
     } catch (error) {
       if (signal.aborted) return;
       const errorMessage = errorText(error, 'TalvoDocs AI request failed');
@@ -93,13 +101,31 @@ export class AiReview {
     const blocks = review.blocks.map((block) => sanitizePastedBlock(block));
     const [first] = blocks;
     if (!first) return;
+    const { passage } = review;
+    const isPassage = mode === 'replace' && passage !== undefined;
+    if (
+      isPassage &&
+      !passage.every((block) =>
+        sameBlock(
+          block,
+          place.siblings.find(({ id }) => id === block.id),
+        ),
+      )
+    ) {
+      editor.notify('error', 'The text has changed meanwhile. Insert the result below, or ask again.');
+      return;
+    }
+    const isAskingLine = (block: EditorBlock) => block.id === place.block.id && getBlockPlainText(block) === '';
     const placed = mode === 'replace' ? [...blocks, ...getNestedBlocks(place.block)] : [place.block, ...blocks];
     const next = editSiblings(editor.blocks, place.block.id, (siblings) =>
-      siblings.flatMap((block) => (block.id === place.block.id ? placed : block)),
+      isPassage
+        ? replacePassage(siblings, passage, blocks).filter((block) => !isAskingLine(block))
+        : siblings.flatMap((block) => (block.id === place.block.id ? placed : block)),
     );
-    editor.change(next, { selectionAfter: caretAt(first.id, 0) });
+    const caretId = (isPassage && passage.length === blocks.length && passage[0]?.id) || first.id;
+    editor.change(next, { selectionAfter: caretAt(caretId, 0) });
     this.close();
-    editor.focusBlock(first.id);
+    editor.focusBlock(caretId);
   }
 
   close(): void {

@@ -1,7 +1,13 @@
 // @vitest-environment jsdom
 import { expect, it } from 'vitest';
 import { markdownToBlocks } from '../../shared/markdownBlocks';
-import { buildAiFocusContext, extractAiResultBlocks, getAiReviewBlockLabel } from './pageAiOperations';
+import {
+  buildAiFocusContext,
+  extractAiResultBlocks,
+  findPassage,
+  getAiReviewBlockLabel,
+  replacePassage,
+} from './pageAiOperations';
 
 const insert = (blocks: unknown[]) => ({ type: 'insert_blocks', blocks });
 
@@ -37,4 +43,27 @@ it('describes the place of the menu', () => {
     nextText: 'Next',
   });
   expect(buildAiFocusContext(blocks, 'gone')).toMatchObject({ blockIndex: -1, text: '', nextText: '' });
+});
+
+// "." is an empty line, "/" the one that asks, and a capital letter a picture.
+it.each([
+  ['all the text, and each block stays the same one', 'a . b /', 'x y', 'x=a . y=b /'],
+  ['text around the line, and takes its place when the answer has other blocks', 'a / b', 'x', 'x'],
+  ['no picture, and nothing beyond it', 'a P b / c Q d', 'x', 'a P x Q d'],
+  ['nothing without a text', 'P / .', '', 'P / .'],
+])('rewrites %s', (_name, page, answer, expected) => {
+  const toBlocks = (line: string) =>
+    line.split(' ').flatMap((id) => {
+      if (id === '') return [];
+      const fields = /[A-Z]/.test(id) ? { type: 'image', url: id } : { type: 'paragraph' };
+      return [{ id, ...fields, children: [{ text: /[./]/.test(id) ? '' : id }] }];
+    });
+  const siblings = toBlocks(page);
+  const passage = findPassage(siblings, '/');
+  const next = passage.length > 0 ? replacePassage(siblings, passage, toBlocks(answer)) : siblings;
+  const shown = next.map(({ id, type, children }) => {
+    const text = type === 'image' ? id : children?.[0]?.text || id;
+    return text === id ? id : `${text}=${id}`;
+  });
+  expect(shown.join(' ')).toBe(expected);
 });

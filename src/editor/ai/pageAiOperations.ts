@@ -1,5 +1,5 @@
 import { ApiError, apiFetch } from '../../core/backend/apiRequest';
-import { createBlockOfType, getTextRuns } from '../../shared/blocks/blocks';
+import { createBlockOfType, getNestedBlocks, getTextRuns } from '../../shared/blocks/blocks';
 import { findBlockPlace, findTopBlock } from '../../shared/blocks/blockTree';
 import { getBlockPlainText } from '../../shared/blocks/plainText';
 import { textToCodeMarkup } from '../../shared/codeText';
@@ -23,13 +23,59 @@ export function buildAiFocusContext(blocks: EditorBlock[], blockId: string) {
   return { blockId, blockIndex, text, previousText: textAt(-1), nextText: textAt(1) };
 }
 
+const TEXT_TYPES = new Set([
+  ...['paragraph', 'heading-1', 'heading-2', 'heading-3', 'quote'],
+  ...['bulleted-list', 'numbered-list', 'to_do'],
+]);
+/** Many models end a longer answer in the middle. */
+const MAX_PASSAGE_LENGTH = 10_000;
+
+const isText = (block: EditorBlock): boolean => TEXT_TYPES.has(block.type) && getNestedBlocks(block).every(isText);
+
+/** The text around a line that can be rewritten: up to the next block that is none, like a picture or a database. */
+export function findPassage(siblings: readonly EditorBlock[], blockId: string): EditorBlock[] {
+  const at = siblings.findIndex(({ id }) => id === blockId);
+  let room = MAX_PASSAGE_LENGTH;
+  const takeFrom = (nearestFirst: readonly EditorBlock[]) => {
+    const end = nearestFirst.findIndex((block) => {
+      room -= getBlockPlainText(block).length;
+      return !isText(block) || room < 0;
+    });
+    return end < 0 ? nearestFirst : nearestFirst.slice(0, end);
+  };
+  const above = takeFrom(siblings.slice(0, at + 1).reverse()).toReversed();
+  return [...above, ...takeFrom(siblings.slice(at + 1))].filter((block) => getBlockPlainText(block) !== '');
+}
+
+/** Puts a rewritten passage in the place of the old one. Where each block has its counterpart, it stays the same block. */
+export function replacePassage(
+  siblings: readonly EditorBlock[],
+  passage: readonly EditorBlock[],
+  rewritten: readonly EditorBlock[],
+): EditorBlock[] {
+  const indexOf = ({ id }: EditorBlock) => passage.findIndex((block) => block.id === id);
+  if (passage.length === rewritten.length) {
+    return siblings.map((block) => {
+      const next = rewritten[indexOf(block)];
+      return next ? { ...next, id: block.id, properties: { ...block.properties, ...next.properties } } : block;
+    });
+  }
+  const [first, last] = [passage[0], passage.at(-1)].map((block) => siblings.findIndex(({ id }) => id === block?.id));
+  return siblings.toSpliced(first ?? 0, (last ?? 0) - (first ?? 0) + 1, ...rewritten);
+}
+
 export interface PageAiOperationRequest {
   operation: PageAiOperation;
   pageId: string | undefined;
   provider: string | undefined;
   model: string | undefined;
   prompt: string | undefined;
-  context: { title: string; blocks: readonly EditorBlock[]; focus: ReturnType<typeof buildAiFocusContext> };
+  context: {
+    title: string;
+    blocks: readonly EditorBlock[];
+    focus: ReturnType<typeof buildAiFocusContext>;
+    passage?: EditorBlock[];
+  };
 }
 
 async function readPageAiError(reply: Response): Promise<ApiError> {
