@@ -135,7 +135,16 @@ describe.each(['America/Los_Angeles', 'Europe/Berlin', 'Pacific/Auckland'])('in 
       0,
       { reminder: '30_minutes_before' },
     ],
-    ['Remind me an hour before the flight', 'An hour before the flight', null, 0, { reminder: null }],
+    ['Remind me an hour before the flight', 'An hour before the flight', null, 1, { reminder: null }],
+    [
+      'Pack 2 hours before the meeting tomorrow at 5pm',
+      'Pack 2 hours before the meeting',
+      '03-12T17:00',
+      1,
+      {
+        ambiguities: ['No time could be read from this, so "2 hours before the meeting" stays in the title.'],
+      },
+    ],
     ['Check the oven in 1h30', 'Check the oven', '03-11T12:00', 0],
     ['Call Bo before 6', 'Call Bo', '03-11T18:00', 1],
     ['Bins out every fortnight at 7pm', 'Bins out', '03-11T19:00', 0, { repeat: { preset: 'biweekly' } }],
