@@ -29,6 +29,11 @@ it.each<[string, string, string[]]>([
   ],
   ['careless stars', '**Note: **read **** on, 2 ** 3 ** 4', ['paragraph: {bold|Note: }read  on, 2 ** 3 ** 4']],
   [
+    'bold code that touches a word',
+    'a**`b`**c, **d `e` **f, 2 ** `g`',
+    ['paragraph: a{code,bold|b}c, {bold|d }{code,bold|e}{bold| }f, 2 ** {code|g}'],
+  ],
+  [
     'nested lists',
     '1. a\n    - b\n        - [x] c\n\n    under a\n- [ ]  ',
     ['numbered-list: a <bulleted-list: b> <to_do(true,1): c> <paragraph: under a>', 'to_do(false):'],

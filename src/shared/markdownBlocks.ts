@@ -8,6 +8,7 @@ import { gfmTable } from 'micromark-extension-gfm-table';
 import { gfmTaskListItem } from 'micromark-extension-gfm-task-list-item';
 import {
   calloutBlocks,
+  cellText,
   codeBlock,
   headingType,
   isSafeLink,
@@ -95,7 +96,7 @@ function readNodes(nodes: Iterable<RootContent>, reading: Reading): EditorBlock[
   /** The blocks outside, then those of each callout that is open. */
   const levels: EditorBlock[][] = [[]];
   const add = (blocks: EditorBlock[]) => {
-    for (const block of blocks) if (!repeatsCaption(block, levels.at(-1)?.at(-1))) levels.at(-1)?.push(block);
+    for (const block of blocks) if (!joinCaption(block, levels.at(-1)?.at(-1))) levels.at(-1)?.push(block);
   };
   const closeCallout = () => add(readCallout(levels.pop() ?? []));
   for (const node of nodes) {
@@ -108,10 +109,16 @@ function readNodes(nodes: Iterable<RootContent>, reading: Reading): EditorBlock[
   return levels[0] ?? [];
 }
 
-/** Exporters write a picture's caption a second time, below it. */
-function repeatsCaption(block: EditorBlock, previous: EditorBlock | undefined): boolean {
-  if (block.type !== 'paragraph' || previous?.type !== 'image') return false;
-  return spansOf(block).every(({ href }) => !href) && spansText(spansOf(block)) === spansText(spansOf(previous));
+const lettersOf = (block: EditorBlock) => spansText(spansOf(block)).replace(/[\s*]+/g, '');
+
+/** Exporters write a picture's caption a second time, below it, and with its links. */
+function joinCaption(block: EditorBlock, previous: EditorBlock | undefined): boolean {
+  if (block.type !== 'paragraph' || previous?.type !== 'image' || lettersOf(block) !== lettersOf(previous))
+    return false;
+  // A caption cannot link to a page, so then it stands below the picture alone.
+  const linksToPage = spansOf(block).some(({ page_id }) => page_id);
+  previous.children = [{ text: linksToPage ? '' : cellText(spansOf(block)) }];
+  return !linksToPage;
 }
 
 const LEADING_EMOJI = /^(?:\p{Extended_Pictographic}|\p{Emoji_Component}(?<![\d#*]))+\s*/u;
@@ -216,10 +223,11 @@ function readSpans(nodes: readonly PhrasingContent[], reading: Reading, outer: M
   let marks = outer;
   const within = (children: PhrasingContent[], added: Marks) => readSpans(children, reading, { ...marks, ...added });
   const linkTo = (identifier: string) => reading.links.inline(reading.definitions.get(identifier) ?? '');
-  return nodes.flatMap((node): RichTextSpan[] => {
+  const spans = nodes.flatMap((node): RichTextSpan[] => {
     switch (node.type) {
       case 'text':
-        return readText(node.value, marks);
+        // Bold nothing.
+        return [{ ...marks, text: node.value.replace(/(?<!\*)\*{4}(?!\*)/g, '') }];
       case 'strong':
         return within(node.children, { bold: true });
       case 'emphasis':
@@ -252,12 +260,28 @@ function readSpans(nodes: readonly PhrasingContent[], reading: Reading, outer: M
         return [];
     }
   });
+  return readStars(spans);
 }
 
-/** Exporters write `**bold **next` and a stray `****`, which Markdown leaves standing. */
-function readText(text: string, marks: Marks): RichTextSpan[] {
-  return text
-    .replace(/(?<!\*)\*{4}(?!\*)/g, '')
-    .split(/\*\*(?=[^*\s])([^*\n]+)\*\*/)
-    .map((part, index) => ({ ...marks, ...(index % 2 === 1 && { bold: true }), text: part }));
+const STARS = /(?<!\*)(\*\*)(?!\*)/;
+
+/** Exporters write "**bold **next" and "a**`code`**b", whose stars Markdown leaves standing. */
+function readStars(spans: readonly RichTextSpan[]): RichTextSpan[] {
+  if (!spans.some(({ code, text }) => !code && STARS.test(text))) return [...spans];
+  const parts = spans
+    .flatMap((span) => (span.code ? [span] : span.text.split(STARS).map((text) => ({ ...span, text }))))
+    .filter(({ text }) => text !== '');
+  let start = -1;
+  for (const [at, { code, text }] of parts.entries()) {
+    if (text.includes('\n')) start = -1;
+    if (code || text !== '**') continue;
+    if (start === -1) {
+      if (/^[^\s*]/.test(parts[at + 1]?.text ?? '')) start = at;
+      continue;
+    }
+    for (const part of parts.slice(start, at + 1)) part.bold = true;
+    for (const mark of [start, at]) parts[mark] = { text: '' };
+    start = -1;
+  }
+  return parts.filter(({ text }) => text !== '');
 }

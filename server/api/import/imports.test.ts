@@ -214,6 +214,18 @@ it('follows links to oddly named pages, and keeps the files that words link to w
   ]);
 });
 
+it.each([
+  ['![image.png](P/image%201.png)', ''],
+  ['![Untitled](P/image%201.png)', 'Untitled'],
+  ['![Untitled](P/Untitled%202.png)', ''],
+  ['![image.png](https://e.org/image.png)', ''],
+  ['![Seen in **May**](P/image%201.png)\n\nSeen in [May](https://e.org)', 'Seen in May (https://e.org)'],
+])('gives the picture of %s the caption "%s", once', async (markdown, caption) => {
+  const files = { 'P/image 1.png': PIXEL, 'P/Untitled 2.png': PIXEL };
+  const { named, bodyOf } = await importArchive(zipOf({ [`P ${exportId(1)}.md`]: `# P\n\n${markdown}`, ...files }));
+  expect(bodyOf(named('P'))).toMatchObject([{ type: 'image', children: [{ text: caption }] }]);
+});
+
 it('gives siblings that share a folder their own children, and finds titles in any column', async () => {
   const { named, below, titleOf, bodyOf } = await importArchive(
     zipOf({

@@ -40,6 +40,17 @@ export function linkedPage(plan: ExportPlan, href: string): string | undefined {
   return plan.items.has(id) || plan.databaseOfRow.has(id) ? id : plan.databaseOfView.get(id);
 }
 
+/** "Untitled" is the name of "Untitled.png" and of "Untitled 3.png", and so is "untitled.png". */
+function isSameFileName(text: string, path: string): boolean {
+  const nameOf = (file: string) =>
+    posix
+      .basename(file)
+      .replace(/\.\w{2,5}$/, '')
+      .replace(/[ _-]?\(?\d+\)?$/, '')
+      .toLowerCase();
+  return nameOf(text) === nameOf(path);
+}
+
 /** What the links of one page lead to. Pages are found by their ids, files by their paths. */
 export function linksOfPage(item: OutlineItem, { plan, attachments, idOf }: LinkTargets): PageLinks {
   const placedDatabases = new Set<string>();
@@ -94,8 +105,9 @@ export function linksOfPage(item: OutlineItem, { plan, attachments, idOf }: Link
     image(href, alt) {
       const file = findFile(href);
       if (file) shownFiles.add(file);
-      // Without a caption, the exporter writes the file's name or path.
-      const caption = alt === href || alt === file?.name || findFile(alt) ? '' : alt;
+      // Without a caption, exporters write the file's path, or the name that it had before it was stored.
+      const isFileName = alt === href || findFile(alt) || isSameFileName(alt, file?.name ?? linkedPath(href, ''));
+      const caption = isFileName ? '' : alt;
       if (file) return { ...attachmentBlock(file), children: [{ text: caption }] };
       const url = picture(href);
       return url ? imageBlock(url, caption) : null;
