@@ -14,6 +14,7 @@ import {
   titleModels,
   titlePrompt,
 } from './chatRequests';
+import { findRoomProblem, fitAnswer } from './chatRoom';
 import { type SavingEnvironment, saveConversation, writeNewestMessages } from './chatSaving';
 import {
   inSaveQueue,
@@ -62,19 +63,20 @@ function requestAnswer(
     renderedAt = Date.now();
     onProgress?.(text);
   };
+  const spoken = () => fitAnswer(text.trim());
   const result = new Promise<AnswerResult>((resolve) => {
     const callbacks = {
       onMessage: (piece: string) => {
         text += piece;
         timer ??= setTimeout(render, Math.max(0, renderedAt + RENDER_INTERVAL_MS - Date.now()));
       },
-      onError: (error: unknown) => resolve({ end: 'failed', text: text.trim(), error }),
-      onComplete: () => resolve({ end: 'complete', text: text.trim() }),
+      onError: (error: unknown) => resolve({ end: 'failed', text: spoken(), error }),
+      onComplete: () => resolve({ end: 'complete', text: spoken() }),
     };
     const stream = streamAiResponse(provider, prompt, model, callbacks, options);
     stop = () => {
       stream.abort();
-      resolve({ end: 'stopped', text: text.trim() });
+      resolve({ end: 'stopped', text: spoken() });
     };
   });
   return { result: result.finally(() => clearTimeout(timer)), stop };
@@ -175,6 +177,11 @@ export async function sendChatMessage(environment: ChatEnvironment): Promise<Cha
   if (isDraftEmpty(state)) return null;
   if (isOtherChatAnswered(state)) notify({ type: 'info', message: 'Another chat is still being answered.' });
   if (activity) return null;
+  const problem = findRoomProblem(state, selectCurrent(state)?.messages);
+  if (problem) {
+    notify({ title: 'Message not sent', message: problem });
+    return null;
+  }
   const target = resolveChatModel(settings);
   if (!target) {
     logger.error(`[AIChat] No provider found for model: ${settings.defaultModel}`);

@@ -3,6 +3,7 @@ import { modelOption } from '../models/builtInModels';
 import { pickFallbackModel } from '../models/savedModel';
 import { buildChatHistory, joinMessages, pickMainSessionId, readChatSession } from './chatRecords';
 import { titlePrompt } from './chatRequests';
+import { findRoomProblem, fitAnswer } from './chatRoom';
 import { toMessageParts } from './messageParts';
 import { browsePrompts, type HistoryPosition } from './promptHistory';
 
@@ -98,4 +99,26 @@ it('makes titles from what was said, not from failures or long texts', () => {
   ];
   expect(titlePrompt(failed)).toMatch(/:\n\nuser: Half an idea\nai: Half an$/);
   expect(titlePrompt([message('user', 'long '.repeat(300))])).toBeNull();
+});
+
+it.each([
+  [[3, 8], [], null],
+  [[3, 10], [], 'One message holds 12 MB'],
+  [[1], [12, 12, 6], null],
+  [[3], [12, 12, 6], 'This chat is full'],
+])(
+  'lets nobody add images of %o MB to messages of %o MB unless the chat can still be saved',
+  (images, said, problem) => {
+    const megabytes = (count: number) => 'x'.repeat(count * 2 ** 20);
+    const attachments = images.map((size) => ({ dataUrl: megabytes(size) }));
+    const messages = said.map((size) => ({ text: megabytes(size) }));
+    const found = findRoomProblem({ input: '', attachments }, messages);
+    expect(found?.slice(0, problem?.length) ?? null).toBe(problem);
+  },
+);
+
+it('keeps the words of an answer whose images no chat could hold', () => {
+  const image = `![a](data:image/png;base64,${'A'.repeat(13 * 2 ** 20)})`;
+  expect(fitAnswer(`Here:\n\n${image}`)).toBe('Here:\n\n[image too large to keep]');
+  expect(fitAnswer(`Here: ${IMAGE}`)).toBe(`Here: ${IMAGE}`);
 });
