@@ -33,6 +33,7 @@ export function UniversalModelSelector({
   const [isOpen, setOpen] = useState(false);
   const [highlighted, setHighlighted] = useState(0);
   const field = useRef<HTMLInputElement>(null);
+  const cameFrom = useRef<Element | null>(null);
   const listId = useId();
 
   const options = useMemo(() => buildPickerOptions(models), [models]);
@@ -52,6 +53,13 @@ export function UniversalModelSelector({
     search('');
   };
 
+  /** Whoever looked into the list goes on where they were, such as in the message. */
+  const leave = () => {
+    setOpen(false);
+    search('');
+    if (cameFrom.current instanceof HTMLElement) cameFrom.current.focus({ preventScroll: true });
+  };
+
   const highlight = (index: number) => {
     const next = Math.max(0, Math.min(index, shown.length - 1));
     setHighlighted(next);
@@ -65,7 +73,7 @@ export function UniversalModelSelector({
           ArrowDown: () => highlight(highlighted + 1),
           ArrowUp: () => highlight(highlighted - 1),
           Enter: () => option && choose(option),
-          Escape: () => setOpen(false),
+          Escape: leave,
         }
       : { ArrowDown: () => setOpen(true), Enter: () => setOpen(true) };
     const action = actions[event.key];
@@ -97,7 +105,10 @@ export function UniversalModelSelector({
             search(event.target.value);
             setOpen(true);
           }}
-          onFocus={() => setOpen(true)}
+          onFocus={({ relatedTarget }) => {
+            cameFrom.current = relatedTarget;
+            setOpen(true);
+          }}
           onClick={() => setOpen(true)}
           onBlur={() => {
             setOpen(false);

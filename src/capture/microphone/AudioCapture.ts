@@ -133,8 +133,13 @@ export class AudioCapture {
       onChange,
       restarts: true,
       onListening: () => this.notify({ type: 'info', message: 'Listening...', duration: 2000 }),
-      onUnavailable: (error) =>
-        this.notify({ type: 'warning', message: `Live transcription unavailable: ${error}. The recording goes on.` }),
+      onUnavailable: (error) => {
+        logger.warn('[AudioCapture] The browser does not transcribe:', error);
+        this.notify({
+          type: 'warning',
+          message: 'Your browser cannot write down your words right now. The recording goes on.',
+        });
+      },
     });
   }
 
