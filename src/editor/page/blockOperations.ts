@@ -305,11 +305,14 @@ export function createBlockOperations(editor: PageEditor) {
     /** Nothing was found for an "@", so the Enter that was to choose breaks the line where it was pressed. */
     breakAfterMention(blockId: string, { start, query, chosenAt }: TextMenu): void {
       const block = findBlock(editor.blocks, blockId);
-      if (!block || chosenAt === null || editor.store.get().activeId !== blockId) return;
+      const { activeId } = editor.store.get();
+      if (!block || chosenAt === null || activeId === null) return;
       const writtenSince = runsToText(getTextRuns(block)).length - chosenAt;
       editor.split(caretAt(blockId, start + 1 + query.length));
-      const { activeId } = editor.store.get();
-      if (activeId && writtenSince > 0) editor.requestFocus(caretAt(activeId, writtenSince));
+      // The caret stays behind what was written since, which may be several lines below.
+      const below = editor.store.get().activeId;
+      if (activeId !== blockId) editor.returnToBlock(activeId);
+      else if (below && writtenSince > 0) editor.requestFocus(caretAt(below, writtenSince));
     },
 
     /** Takes out text that was selected over several blocks; what is written in its place belongs to the same step. */

@@ -295,6 +295,35 @@ describe('operations', () => {
     expect(columns().map(({ id }) => id)).toEqual(['e1', 'e2']);
   });
 
+  it('follows an Enter that came before the results of a mention, while writing has gone on', () => {
+    const { editor, operations } = open([text('a', 'ask @anon'), text('b', '')]);
+    const menu = { isOpen: true, blockId: 'a', start: 4, query: 'an', position: { top: 0, left: 0 }, chosenAt: 7 };
+    const lines = () =>
+      editor.blocks.map((block) =>
+        getTextRuns(block)
+          .map((run) => run.text)
+          .join(''),
+      );
+    editor.requestFocus(caretAt('a', 9));
+    operations.insertMention('a', menu, { id: 'p', type: 'page', title: 'Anna' });
+    expect(lines()).toEqual(['ask @Anna on', '']);
+    expect(editor.takeFocusRequest('a')).toEqual(caretAt('a', 12));
+    editor.history('undo');
+
+    editor.requestFocus(caretAt('a', 9));
+    operations.breakAfterMention('a', menu);
+    expect(lines()).toEqual(['ask @an', 'on', '']);
+    const below = editor.blocks[1]?.id ?? '';
+    expect(editor.takeFocusRequest(below)).toEqual(caretAt(below, 2));
+    editor.history('undo');
+
+    editor.requestFocus(caretAt('b', 0));
+    editor.selectionChanged(caretAt('b', 0), false);
+    operations.breakAfterMention('a', menu);
+    expect(lines()).toEqual(['ask @an', 'on', '']);
+    expect(editor.store.get().activeId).toBe('b');
+  });
+
   it('inserts a mention without losing the text and marks around it', () => {
     const block = { ...text('a'), children: [{ text: 'ask ' }, { text: '@an or @andy', bold: true }] };
     const { editor, operations } = open([block]);
