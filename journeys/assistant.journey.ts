@@ -431,7 +431,8 @@ test('an answer runs no script and loads nothing unasked, and a generated image 
 test('the AI proposes blocks for a page, which are applied and undone', async ({ page, chatter, providers }) => {
   providers.mock
     .onMessage('Only Marta', { content: '## Tasks\n\n- [ ] Marta books the **hall**' })
-    .onMessage('action items', { content: '- [ ] Book the hall\n- [ ] Order food' });
+    .onMessage('action items', { content: '- [ ] Book the hall\n- [ ] Order food' })
+    .onMessage('Rewrite only this passage', { content: 'Marta will book the hall.\n\nThat is all.' });
   const content = ['Marta books the hall.', '', 'The end.'].map((text) => ({
     id: crypto.randomUUID(),
     type: 'paragraph',
@@ -488,4 +489,10 @@ test('the AI proposes blocks for a page, which are applied and undone', async ({
   await expect.poll(stored).toEqual(['paragraph:Marta books the hall.', 'paragraph:', 'paragraph:The end.']);
   await page.reload();
   await expect(page.locator('[data-block-id]')).toHaveCount(3);
+
+  await page.locator(`[data-block-id="${content[1]?.id}"]`).click();
+  await page.keyboard.type('/improve');
+  await page.keyboard.press('Enter');
+  await review.getByRole('button', { name: 'Replace' }).click();
+  await expect.poll(stored).toEqual(['paragraph:Marta will book the hall.', 'paragraph:That is all.']);
 });

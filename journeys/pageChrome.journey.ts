@@ -112,6 +112,46 @@ test('a template fills a blank page, and becomes a page of its own from the top 
   expect(page.url()).not.toContain(id);
 });
 
+test('what is typed before a dialog or a list is there arrives in it, with Backspace and Enter', async ({
+  page,
+  person,
+}) => {
+  await createPage(person, 'Garden', []);
+  const id = await createPage(person, 'Plan', ['First', '']);
+  await page.goto(`/files/editor/${id}`);
+  await page.locator('[data-block-id]').nth(1).click();
+  await page.route(/\/assets\/.*\.js$/, async (route) => {
+    await new Promise((resolve) => setTimeout(resolve, 500));
+    await route.continue();
+  });
+  await page.keyboard.type('Ask @Gar');
+  await page.keyboard.press('Enter');
+  await page.keyboard.type('soon');
+  await expect(page.getByText('Ask @Garden soon', { exact: true })).toBeVisible();
+  await page.keyboard.press('Enter');
+
+  await page.keyboard.type('/templates');
+  await page.keyboard.press('Enter');
+  await page.keyboard.type('meeting');
+  await expect(page.getByLabel('Search templates')).toHaveValue('meeting');
+  await page.keyboard.press('Escape');
+  await expect(page.locator('.rich-text-editor')).toBeFocused();
+  await page.keyboard.type('/ask ai');
+  await page.keyboard.press('Enter');
+  await page.keyboard.type('Write a poem');
+  await expect(page.getByLabel('Ask AI instruction')).toHaveValue('Write a poem');
+  await page.keyboard.press('Escape');
+  await page.keyboard.type('last');
+  await expect(page.locator('[data-block-id]')).toHaveText(['First', 'Ask @Garden soon', 'last']);
+
+  await button(page, 'Add icon').click();
+  await page.keyboard.type('rocked');
+  await page.keyboard.press('Backspace');
+  await page.keyboard.type('t');
+  await page.keyboard.press('Enter');
+  await expect(button(page, 'Change page icon')).toHaveText('🚀');
+});
+
 test('a mention shows as a backlink for as long as its text is there', async ({ page, person }) => {
   const { id: gardenId } = await person.api<PageRecord>('/v1/pages', { title: 'Gardening' });
   const { id } = await openPage(page, person, 'Diary');

@@ -61,15 +61,18 @@ export function OverlayPart({ children, onCancel }: OverlayPartProps) {
     if (isTouchFirst() && !document.activeElement?.matches(TEXT_FIELD)) return;
     release.current = catchTyping('Text for what is loading', Number.POSITIVE_INFINITY);
   };
-  const handOver = ({ target }: FocusEvent) => {
-    const caught = release.current;
-    if (!caught) return;
+  const stopWaiting = () => {
+    release.current?.();
     release.current = undefined;
-    if (target.matches(TEXT_FIELD)) void typeAgain(caught);
-    else caught();
+  };
+  const handOver = ({ target }: FocusEvent) => {
+    // Its field may come later, after an answer.
+    if (!release.current || !target.matches(TEXT_FIELD)) return;
+    void typeAgain(release.current);
+    release.current = undefined;
   };
   return (
-    <span className={styles.part} onFocusCapture={handOver}>
+    <span className={styles.part} onFocusCapture={handOver} onPointerDownCapture={stopWaiting}>
       <Suspense fallback={<WaitingCard onWait={waitWithTyping} onCancel={onCancel} />}>{children}</Suspense>
     </span>
   );

@@ -56,8 +56,16 @@ export function keepCatchingTyping(): () => void {
 /** False once the user has put the focus somewhere else. */
 export const isCatchingTyping = (): boolean => field !== null && document.activeElement === field;
 
-/** Leads back to where somebody was who types ahead. The hidden field that has the focus will be gone by then. */
-export const wayBackFromTyping = (): (() => boolean) | undefined => (isCatchingTyping() ? giveFocusBack : undefined);
+/** Leads back to where somebody was who types ahead: the hidden field that has the focus is mostly gone by then. */
+export function wayBackFromTyping(): (() => boolean) | undefined {
+  if (!isCatchingTyping()) return undefined;
+  const [own, giveBack] = [field, giveFocusBack];
+  return () => {
+    if (!own?.isConnected) return giveBack();
+    own.focus({ preventScroll: true });
+    return true;
+  };
+}
 
 function takeKeys(): string {
   clearTimeout(timer);
