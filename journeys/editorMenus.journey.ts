@@ -36,7 +36,7 @@ test('each of the 26 slash commands does what it says', async ({ page, person })
     operations.push(route.request().postDataJSON().operation);
     return route.fulfill({ json: { blocks: [{ type: 'paragraph', children: [{ text: 'An answer' }] }] } });
   });
-  const id = await createPage(person, 'Menu', Array(26).fill(''));
+  const id = await createPage(person, 'Menu', [...Array(26).fill(''), 'Notes']);
   await page.goto(`/files/editor/${id}`);
   const lines = await storedBlocks(page, person, id);
   const commands = page.getByRole('listbox', { name: 'Slash commands' }).getByRole('option');

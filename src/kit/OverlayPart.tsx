@@ -3,7 +3,7 @@ import { TEXT_FIELD } from './focusHandover';
 import { isTouchFirst } from './keys';
 import styles from './OverlayPart.module.css';
 import { StatePanel } from './States';
-import { catchTyping, isCatchingTyping, typeAgain } from './typedAhead';
+import { catchTyping, isCatchingTyping, takeKeysOf, typeAgain } from './typedAhead';
 
 /** Most parts load sooner, and a second click of the same hand must not call them off. */
 const CARD_AFTER_MS = 300;
@@ -47,6 +47,7 @@ interface OverlayPartProps {
  */
 export function OverlayPart({ children, onCancel }: OverlayPartProps) {
   const release = useRef<() => string>(undefined);
+  const keys = useRef('');
   useEffect(
     () => () => {
       release.current?.();
@@ -61,18 +62,21 @@ export function OverlayPart({ children, onCancel }: OverlayPartProps) {
     if (isTouchFirst() && !document.activeElement?.matches(TEXT_FIELD)) return;
     release.current = catchTyping('Text for what is loading', Number.POSITIVE_INFINITY);
   };
-  const stopWaiting = () => {
+  const forgetTyping = () => {
     release.current?.();
     release.current = undefined;
+    keys.current = '';
   };
   const handOver = ({ target }: FocusEvent) => {
-    // Its field may come later, after an answer.
-    if (!release.current || !target.matches(TEXT_FIELD)) return;
-    void typeAgain(release.current);
+    if (release.current) keys.current = takeKeysOf(release.current);
     release.current = undefined;
+    // Its field may come later, after an answer.
+    if (keys.current === '' || !target.matches(TEXT_FIELD)) return;
+    void typeAgain(keys.current);
+    keys.current = '';
   };
   return (
-    <span className={styles.part} onFocusCapture={handOver} onPointerDownCapture={stopWaiting}>
+    <span className={styles.part} onFocusCapture={handOver} onPointerDownCapture={forgetTyping}>
       <Suspense fallback={<WaitingCard onWait={waitWithTyping} onCancel={onCancel} />}>{children}</Suspense>
     </span>
   );

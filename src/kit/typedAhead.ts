@@ -87,10 +87,12 @@ function pressEnter(): void {
   if (isFree && target instanceof HTMLInputElement) target.form?.requestSubmit();
 }
 
-/** Types what one `catchTyping` has caught again into the field that has just got the focus, in the same order. */
-export async function typeAgain(caught: () => string): Promise<void> {
-  if (caught !== release) return;
-  const [text = '', ...afterEnter] = takeKeys().split(ENTER);
+/** What one `catchTyping` has caught, for `typeAgain`. */
+export const takeKeysOf = (caught: () => string): string => (caught === release ? takeKeys() : '');
+
+/** Types everything again into the field that has just got the focus, in the same order. */
+export async function typeAgain(keys: string): Promise<void> {
+  const [text = '', ...afterEnter] = keys.split(ENTER);
   // The field may still select its text, and each key must find the screen that the one before has left.
   await null;
   if (text !== '') document.execCommand('insertText', false, text);
