@@ -59,9 +59,13 @@ test('a teamspace takes a page with its subpage, and a long section shows ten pa
   await expect(sidebar.getByRole('link', { name: 'Garden' })).toBeVisible();
 });
 
-test('a double click on "+" makes one page, which stays among the recent ones', async ({ page, person }) => {
+test('a double click on "+" makes one page, which stays where the "+" is, and among the recent ones', async ({
+  page,
+  person,
+}) => {
   const sidebar = page.getByRole('complementary', { name: 'Sidebar' });
   const recent = sidebar.locator('[data-row^="recent"]');
+  const listed = sidebar.locator('[data-row="private"]');
   await sidebar.getByRole('button', { name: 'Add a page' }).dblclick();
   await expect(page.getByLabel('Page title')).toBeFocused();
   // The second press of a slower double click comes when the page is there, and the sidebar has moved.
@@ -69,11 +73,20 @@ test('a double click on "+" makes one page, which stays among the recent ones', 
   await page.mouse.up({ clickCount: 2 });
   await page.keyboard.type('Field notes');
   await expect(recent).toHaveText(['Field notes']);
+  await expect(listed).toHaveText(['TalvoDocs', 'Field notes']);
   const stored = () => person.api<PageRecord[]>('/v1/pages?types=database_row&openedOnly=true');
   await expect.poll(async () => (await stored()).map(({ title }) => title)).toEqual(['Field notes']);
   await page.goto('/dashboard');
   await expect(recent).toHaveText(['Field notes']);
   await expect(page.getByRole('main').getByRole('listitem')).toHaveText([/Field notes/]);
+
+  const { database } = await person.api<{ database: PageRecord }>('/v1/talvodocs/home/ensure', {});
+  for (let day = 1; day <= 11; day += 1) {
+    await person.api('/v1/pages', { title: `Day ${day}`, type: 'database_row', database_id: database.id });
+  }
+  await expect(listed).toHaveText(['TalvoDocs', /Day 11/, /Day 10/, /Day 9/, ...Array(7).fill(/Day/)]);
+  await sidebar.getByRole('button', { name: 'Show 2 more...' }).click();
+  await expect(listed.last()).toHaveText('Field notes');
 });
 
 test('on a phone: from the dashboard through the sidebar to the trash and out', async ({ page, person }) => {

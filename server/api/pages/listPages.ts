@@ -5,6 +5,7 @@ import { type StoredLength, slicesOf } from '../../database/slicesOf';
 import { MAX_REPLY_BYTES } from '../../database/transaction';
 import { wholeNumber } from '../frame';
 import { LISTED_COLUMNS, outsideTrash, SUMMARY_COLUMNS } from './blockRecords';
+import { IS_HOME } from './home';
 
 const LIST_LIMIT = 500;
 const MAX_LIST_LIMIT = 20_000;
@@ -59,6 +60,13 @@ const OPENED_ROWS = `type = 'database_row' and id = any (array(
   where created_by = auth.uid() and type = 'database_row' and ${OPENED_AT} is not null and not in_trash and not archived
   order by ${OPENED_AT} desc limit 10))`;
 
+/** The newest pages of the home database, which may hold thousands of recordings and shares as well. */
+const HOME_ROWS = `type = 'database_row' and id = any (array(
+  select id from talvo_mindra.blocks
+  where parent_id = (select id from talvo_mindra.blocks where ${IS_HOME} order by created_at limit 1)
+    and type = 'database_row' and not in_trash and not archived
+  order by created_at desc limit 500))`;
+
 function listQuery(options: Record<string, string>): { text: string; values: unknown[]; limit: number } {
   const types = (options.pageType ?? options.types ?? 'page,database').split(',').filter((type) => type !== '');
   const withRows = options.includeDatabaseRowsInGlobalList === 'true';
@@ -71,6 +79,7 @@ function listQuery(options: Record<string, string>): { text: string; values: unk
   }
   if (options.favoritesOnly === 'true') conditions.push(`properties @> '{"is_favorite": true}'`);
   if (options.openedOnly === 'true') conditions.push(OPENED_ROWS);
+  if (options.homeOnly === 'true') conditions.push(HOME_ROWS);
   if (options.parentId === 'root') {
     conditions.push(withRows ? `(parent_id is null or type in ('database', 'database_row'))` : 'parent_id is null');
   } else if (options.parentId) {

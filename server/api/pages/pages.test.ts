@@ -465,6 +465,14 @@ describe('the page list', () => {
       row.id,
       base.id,
     ]);
+    const { database } = await send<{ database: PageRecord }>('POST', '/v1/talvodocs/home/ensure', {}, user);
+    const made = await create(
+      { title: 'Made in no other place', type: 'database_row', database_id: database.id },
+      user,
+    );
+    expect(await ids('types=database_row&homeOnly=true')).toEqual([made.id]);
+    await send('DELETE', `/v1/pages/${made.id}`, undefined, user);
+    expect(await ids('types=database_row&homeOnly=true')).toEqual([]);
   });
 });
 

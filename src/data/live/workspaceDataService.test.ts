@@ -16,8 +16,9 @@ const page = (id: string, title: string, isFavorite = false): PageRecord =>
 let titles = ['One', 'Two'];
 
 function serve(): void {
-  vi.mocked(getAllPages).mockImplementation(async ({ favoritesOnly, openedOnly } = {}) => {
+  vi.mocked(getAllPages).mockImplementation(async ({ favoritesOnly, openedOnly, homeOnly } = {}) => {
     if (openedOnly) return [page('row', 'Opened row')];
+    if (homeOnly) return [page('new', 'Newest row'), page('row', 'Opened row')];
     return favoritesOnly ? [page('p0', titles[0] ?? '', true)] : titles.map((title, index) => page(`p${index}`, title));
   });
   vi.mocked(getTeamspaces).mockImplementation(async () => [{ id: 't', name: 'Team', created_by: null }]);
@@ -42,13 +43,14 @@ describe('fetchWorkspaceData', () => {
     expect(getTeamspaces).toHaveBeenCalledTimes(1);
   });
 
-  it('lists a favorite once, at its place in the page list, and the rows that were opened last', async () => {
+  it('lists a favorite once, at its place in the page list, and the rows that were opened or made last', async () => {
     serve();
     const { pages } = await fetchWorkspaceData();
     expect(pages.map(({ id, properties }) => [id, properties.is_favorite])).toEqual([
       ['p0', true],
       ['p1', false],
       ['row', false],
+      ['new', false],
     ]);
   });
 

@@ -12,7 +12,7 @@ export interface WorkspaceLoadError {
 }
 
 export interface WorkspaceData {
-  /** Pages and databases, then favorite and recently opened rows; listed pages come without their text. */
+  /** Pages and databases, then favorite and recently opened rows and those of the home database, without their text. */
   pages: PageRecord[];
   teamspaces: Teamspace[];
   errors: WorkspaceLoadError[];
@@ -80,13 +80,15 @@ async function loadWorkspace(
       return null;
     }
   };
-  const [pages, favorites, opened, teamspaces] = await Promise.all([
+  const [pages, favorites, opened, home, teamspaces] = await Promise.all([
     load('pages', 'pages', getAllPages({ ...pageOptions, force })),
     load('pages', 'favorite rows', getAllPages({ ...LISTED_ROWS, favoritesOnly: true })),
     load('pages', 'recent rows', getAllPages({ ...LISTED_ROWS, openedOnly: true })),
+    load('pages', 'home pages', getAllPages({ ...LISTED_ROWS, homeOnly: true })),
     includeTeamspaces ? load('teamspaces', 'teamspaces', getTeamspaces()) : [],
   ]);
-  const joined = new Map([...(pages ?? []), ...(favorites ?? []), ...(opened ?? [])].map((page) => [page.id, page]));
+  const listed = [pages, favorites, opened, home].flatMap((list) => list ?? []);
+  const joined = new Map(listed.map((page) => [page.id, page]));
   return { pages: [...joined.values()], teamspaces: teamspaces ?? [], errors };
 }
 

@@ -71,7 +71,7 @@ function toEntry(item: PageRecord | BlockRecord): PageRecord {
 }
 
 function listAddress(options: PageListOptions, size: number): string {
-  const { pageType, parentId, favoritesOnly, openedOnly, includeDatabaseRowsInGlobalList, excludeTemplates } = options;
+  const { pageType, parentId, includeDatabaseRowsInGlobalList, excludeTemplates } = options;
   const sort = resolvePageSort(options.sortBy, options.sortOrder);
   const query = new URLSearchParams({
     limit: String(size),
@@ -82,8 +82,7 @@ function listAddress(options: PageListOptions, size: number): string {
   if (pageType) query.set('pageType', pageType);
   else query.set('types', resolvePageTypes(options).join(','));
   if (parentId) query.set('parentId', parentId);
-  if (favoritesOnly) query.set('favoritesOnly', 'true');
-  if (openedOnly) query.set('openedOnly', 'true');
+  for (const only of ['favoritesOnly', 'openedOnly', 'homeOnly'] as const) if (options[only]) query.set(only, 'true');
   if (includeDatabaseRowsInGlobalList) query.set('includeDatabaseRowsInGlobalList', 'true');
   query.set('form', 'rows');
   return `/v1/pages?${query}`;

@@ -19,6 +19,8 @@ export interface PageListOptions {
   favoritesOnly?: boolean;
   /** Database rows only: those that were opened last. */
   openedOnly?: boolean;
+  /** Database rows only: the newest ones of the home database. */
+  homeOnly?: boolean;
   /** Everything, instead of the first `limit` items. */
   fetchAll?: boolean;
   limit?: number | null;

@@ -1,3 +1,4 @@
+export { findHomeDatabase, isHomeDatabase } from './homeDatabase';
 export {
   createSidebarPage,
   duplicatePage,
@@ -17,7 +18,7 @@ export {
 } from './pageOrder';
 export { collectDescendantIds } from './pageRules';
 export { findPage, pageStore } from './pageStore';
-export type { PageTree, SectionId } from './pageTree';
+export { type PageTree, type SectionId, sectionOf } from './pageTree';
 export {
   useBreadcrumbs,
   useLacksTeamspaces,

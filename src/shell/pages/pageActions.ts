@@ -36,7 +36,7 @@ import {
 } from './pageOrder';
 import { collectDescendantIds, parsePageContent, pickNewerPageVersion } from './pageRules';
 import { findPage, pageStore, setPages, setSelectedPage, upsertPageInList } from './pageStore';
-import { buildPageTree, listTreePages } from './pageTree';
+import { buildPageTree, listTreePages, sectionOf } from './pageTree';
 import { normalizePage, receivePages } from './receivedPages';
 import { notify, notifyWhileSlow } from './workspaceNotices';
 import { postponeRefreshes, refreshWorkspace } from './workspaceSync';
@@ -131,11 +131,11 @@ export function handleNewPage(page: PageRecord | null | undefined): void {
   upsertPageInList(normalizePage(held ? { ...held, ...page } : page), { add: true });
 }
 
-/** What lies in a row of a database has no place in the sidebar's trees. */
-function isInPageTree({ id, teamspace_id }: PageRecord): boolean {
-  const { pages } = pageStore.getState();
-  const isListed = (section: string) => listTreePages(pages, section).some((page) => page.id === id);
-  return isListed(teamspace_id ? `ts-${teamspace_id}` : 'private') || isListed('favorites');
+/** What lies in a row of a database has no lasting place in the sidebar's trees: of the rows, only favorites have one. */
+function isInPageTree(page: PageRecord): boolean {
+  const pages = pageStore.getState().pages.filter((other) => other.type !== 'database_row' || isPageFavorite(other));
+  const isListed = (section: string) => listTreePages(pages, section).some(({ id }) => id === page.id);
+  return isListed(sectionOf(page)) || isListed('favorites');
 }
 
 /** Puts a link at the end of the text of the page that another one came into, if the sidebar has no place for that. */
@@ -225,7 +225,8 @@ export const createSidebarPage = singleFlight(
     const parent = findPage(parentId);
     const team = teamspaceId === undefined ? (parent?.teamspace_id ?? null) : teamspaceId;
     const fields: JsonRecord = { title: 'New Page', type: 'page', parentId, teamspaceId: team };
-    const page = await createAndOpenPage(parentId || team ? fields : inHomeDatabase(fields));
+    const isHome = parentId ? isHomeDatabase(parent) : !team;
+    const page = await createAndOpenPage(isHome ? inHomeDatabase(fields) : fields);
     if (page) void linkFromParent(parent, page);
     return page;
   },

@@ -89,7 +89,7 @@ describe('the tree of a section', () => {
 
   it.each([
     ['private', ['a', 'b'], { a: ['a1'] }],
-    ['favorites', ['below-b', 'row'], { b: ['below-b'], 'below-b': ['deep'] }],
+    ['favorites', ['below-b', 'row'], { 'below-b': ['deep'] }],
     ['ts-t1', ['team'], {}],
   ])('%s', (sectionId, roots, childrenOf) => {
     const tree = buildPageTree(pages, sectionId);
@@ -120,6 +120,36 @@ describe('the tree of a section', () => {
     const pages = insertByPosition(many, added);
     expect(pages.map(({ id }) => id)).toEqual(['first', ...many.map(({ id }) => id), 'last']);
     expect(buildPageTree(pages, 'private').roots[0]).toBe('first');
+  });
+
+  it('shows the newest pages of the home database below it, wherever it is listed, and counts the others', () => {
+    const marks = { metadata: { is_talvodocs_home: true } };
+    const row = (id: string, fields: Partial<PageRecord> = {}) =>
+      samplePage(id, { type: 'database_row', parent_id: 'home', created_at: `2026-01-${id}T00:00:00Z`, ...fields });
+    const rows = Array.from({ length: 14 }, (_, index) => row(String(index + 10)));
+    const others = [
+      samplePage('in-newest', { parent_id: '23' }),
+      row('24', favorite),
+      row('elsewhere', { parent_id: 'database' }),
+      ...Array.from({ length: 12 }, (_, index) => samplePage(`p${index}`, { position: index })),
+    ];
+    for (const [sectionId, more, fields] of [
+      ['private', 2, {}],
+      ['favorites', 0, favorite],
+      ['ts-t1', 0, { teamspace_id: 't1' }],
+    ] as const) {
+      const properties = { ...marks, ...fields.properties };
+      const home = samplePage('home', { type: 'database', position: 99, ...fields, properties });
+      const tree = buildPageTree([...rows, ...others, home], sectionId);
+      expect(tree.childrenOf.get('home')).toEqual(
+        rows
+          .map(({ id }) => id)
+          .slice(4)
+          .reverse(),
+      );
+      expect(tree).toMatchObject({ more, home: { id: 'home', more: 4 } });
+      expect(buildPageTree([...rows, ...others, home], sectionId, true).childrenOf.get('home')).toHaveLength(14);
+    }
   });
 
   it('counts no page that none of its rows leads to', () => {

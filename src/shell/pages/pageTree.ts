@@ -1,6 +1,8 @@
 import type { PageRecord } from '../../shared/records';
+import { findHomeDatabase } from './homeDatabase';
 import { asFavorite, getRecentPages, isPageFavorite } from './pageMarks';
 import { compareSiblingOrder, normalizeParentId } from './pageOrder';
+import { collectDescendantIds } from './pageRules';
 
 /** "favorites", "recent", "private", or "ts-" followed by a teamspace's id. */
 export type SectionId = string;
@@ -11,11 +13,16 @@ export interface PageTree {
   total: number;
   /** How many of them wait until the user asks for all. */
   more: number;
+  /** The home database, if the section lists it. How many of its pages wait matters only while it is unfolded. */
+  home: { id: string; more: number } | null;
   roots: readonly string[];
   childrenOf: ReadonlyMap<string, readonly string[]>;
 }
 
-/** How many pages a section shows until the user asks for all. */
+/** The section that lists a page by its place, whether or not it is a favorite as well. */
+export const sectionOf = ({ teamspace_id }: PageRecord): SectionId => (teamspace_id ? `ts-${teamspace_id}` : 'private');
+
+/** How many pages a section shows until the user asks for all, and how many the home database. */
 const SECTION_LIMIT = 10;
 
 export function listSectionPages(pages: readonly PageRecord[], sectionId: SectionId): PageRecord[] {
@@ -29,11 +36,20 @@ export function listSectionPages(pages: readonly PageRecord[], sectionId: Sectio
   return pages.filter((page) => isListed(page) && page.teamspace_id && `ts-${page.teamspace_id}` === sectionId);
 }
 
+/** A row that stands by itself, as most databases don't list theirs. */
+const isFavoriteRow = (page: PageRecord) => page.type === 'database_row' && isPageFavorite(page);
+
+/** Of all databases, only the home database lists its rows. */
+const isHomeRow = (page: PageRecord, home: PageRecord | undefined): boolean =>
+  page.type === 'database_row' && page.parent_id === home?.id && !isFavoriteRow(page);
+
 /** The favorites, with the pages below them: those of a private one are listed nowhere else. */
-function listFavoriteTree(pages: readonly PageRecord[]): PageRecord[] {
+function listFavoriteTree(pages: readonly PageRecord[], home: PageRecord | undefined): PageRecord[] {
   const shown = new Set(pages.filter(isPageFavorite).map(({ id }) => id));
-  const isBelowShown = ({ id, parent_id, type }: PageRecord) =>
-    type !== 'database_row' && !shown.has(id) && shown.has(normalizeParentId(parent_id) ?? '');
+  const isBelowShown = (page: PageRecord) =>
+    !shown.has(page.id) &&
+    shown.has(normalizeParentId(page.parent_id) ?? '') &&
+    (page.type !== 'database_row' || isHomeRow(page, home));
   for (let added = pages.filter(isBelowShown); added.length > 0; added = pages.filter(isBelowShown)) {
     for (const { id } of added) shown.add(id);
   }
@@ -42,9 +58,11 @@ function listFavoriteTree(pages: readonly PageRecord[]): PageRecord[] {
 
 /** The pages of a section that have a row in its tree, or get one when the rows above them are opened. */
 export function listTreePages(pages: readonly PageRecord[], sectionId: SectionId): PageRecord[] {
-  if (sectionId === 'favorites') return listFavoriteTree(pages);
-  const all = listSectionPages(pages, sectionId);
-  if (sectionId === 'recent') return all;
+  const home = findHomeDatabase(pages);
+  if (sectionId === 'favorites') return listFavoriteTree(pages, home);
+  const listed = listSectionPages(pages, sectionId);
+  if (sectionId === 'recent') return listed;
+  const all = home && listed.includes(home) ? [...listed, ...pages.filter((page) => isHomeRow(page, home))] : listed;
   const parentOf = new Map(all.map(({ id, parent_id }) => [id, normalizeParentId(parent_id)]));
   return all.filter(({ id }) => {
     let above = parentOf.get(id);
@@ -56,9 +74,15 @@ export function listTreePages(pages: readonly PageRecord[], sectionId: SectionId
 
 const idsInOrder = (pages: PageRecord[]) => pages.sort(compareSiblingOrder).map(({ id }) => id);
 
+/** How the home database lists its pages. */
+const idsNewestFirst = (pages: PageRecord[]) =>
+  pages
+    .sort((a, b) => Date.parse(b.created_at) - Date.parse(a.created_at) || a.id.localeCompare(b.id))
+    .map(({ id }) => id);
+
 const isTopLevel = (page: PageRecord) => !normalizeParentId(page.parent_id);
 
-function listFirstPages(all: readonly PageRecord[], sectionId: SectionId): PageRecord[] {
+function listFirstPages(all: readonly PageRecord[], sectionId: SectionId, homeId: string | undefined): PageRecord[] {
   if (sectionId === 'recent') return all.slice(0, SECTION_LIMIT);
   const parentOf = new Map(all.map(({ id, parent_id }) => [id, normalizeParentId(parent_id)]));
   const top =
@@ -66,6 +90,12 @@ function listFirstPages(all: readonly PageRecord[], sectionId: SectionId): PageR
       ? all.filter(isPageFavorite).map(asFavorite).sort(compareSiblingOrder)
       : all.filter(isTopLevel);
   const first = new Set(top.slice(0, SECTION_LIMIT).map(({ id }) => id));
+  if (homeId) {
+    // Whoever makes a page finds it there, however many other pages there are.
+    first.add(homeId);
+    const inHome = idsNewestFirst(all.filter((page) => page.parent_id === homeId && !isFavoriteRow(page)));
+    for (const id of inHome.slice(SECTION_LIMIT)) parentOf.delete(id);
+  }
   // Sub-pages come with their parents. Counted with the others, they would vanish as soon as there are ten newer pages.
   return all.filter(({ id }) => {
     let above: string | null | undefined = id;
@@ -77,29 +107,41 @@ function listFirstPages(all: readonly PageRecord[], sectionId: SectionId): PageR
 
 export function buildPageTree(pages: readonly PageRecord[], sectionId: SectionId, showsAll = false): PageTree {
   const all = listTreePages(pages, sectionId);
-  const first = listFirstPages(all, sectionId);
-  const counts = { total: all.length, more: all.length - first.length };
+  const homeId = findHomeDatabase(all)?.id;
+  const first = listFirstPages(all, sectionId, homeId);
   const shown = showsAll ? all : first;
-  if (sectionId === 'recent') return { ...counts, roots: shown.map(({ id }) => id), childrenOf: new Map() };
+  const total = all.length;
+  const waiting = total - first.length;
+  if (sectionId === 'recent') {
+    return { total, more: waiting, home: null, roots: shown.map(({ id }) => id), childrenOf: new Map() };
+  }
 
   const ids = new Set(shown.map(({ id }) => id));
   const roots: PageRecord[] = [];
   const below = new Map<string, PageRecord[]>();
   for (const page of shown) {
     const parentId = normalizeParentId(page.parent_id);
-    const isRow = page.type === 'database_row';
-    if (sectionId === 'favorites' ? isRow || !parentId || !ids.has(parentId) : !parentId && !isRow) roots.push(page);
-    if (!parentId || isRow) continue;
+    if (!parentId || !ids.has(parentId) || isFavoriteRow(page)) {
+      roots.push(page);
+      continue;
+    }
     const siblings = below.get(parentId);
     if (siblings) siblings.push(page);
     else below.set(parentId, [page]);
   }
+  const home = homeId ? { id: homeId, more: countBelow(all, homeId) - countBelow(first, homeId) } : null;
   return {
-    ...counts,
+    total,
+    more: waiting - (home?.more ?? 0),
+    home,
     roots: idsInOrder(sectionId === 'favorites' ? roots.map(asFavorite) : roots),
-    childrenOf: new Map([...below].map(([id, children]) => [id, idsInOrder(children)])),
+    childrenOf: new Map(
+      [...below].map(([id, children]) => [id, (id === homeId ? idsNewestFirst : idsInOrder)(children)]),
+    ),
   };
 }
+
+const countBelow = (pages: readonly PageRecord[], id: string) => collectDescendantIds(pages, id).size;
 
 const sameIds = (a: readonly string[] | undefined, b: readonly string[]) =>
   a?.length === b.length && a.every((id, index) => id === b[index]);
@@ -108,6 +150,7 @@ const sameIds = (a: readonly string[] | undefined, b: readonly string[]) =>
 export function keepUnchangedTree(before: PageTree, after: PageTree): PageTree {
   const roots = sameIds(before.roots, after.roots) ? before.roots : after.roots;
   let isSame = roots === before.roots && before.total === after.total && before.more === after.more;
+  isSame &&= before.home?.id === after.home?.id && before.home?.more === after.home?.more;
   isSame &&= before.childrenOf.size === after.childrenOf.size;
   const childrenOf = new Map<string, readonly string[]>();
   for (const [id, children] of after.childrenOf) {

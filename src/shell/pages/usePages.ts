@@ -37,7 +37,7 @@ export function usePagesStatus(): PagesStatus {
   return { isLoading, error, isEmpty };
 }
 
-const EMPTY_TREE: PageTree = { total: 0, more: 0, roots: [], childrenOf: new Map() };
+const EMPTY_TREE: PageTree = { total: 0, more: 0, home: null, roots: [], childrenOf: new Map() };
 
 function selectTree(sectionId: SectionId, showsAll: boolean): (state: PagesState) => PageTree {
   let seen: readonly PageRecord[] | null = null;

@@ -8,6 +8,7 @@ import { DATABASE_ROW_SYNC_EVENT } from '../../data/live/rowSyncEvents';
 import { fetchWorkspaceData } from '../../data/live/workspaceDataService';
 import { editOpenPage, findOpenPage, holdOpenPage, receiveLoadedPage } from '../../data/pages/openPages';
 import { PageService } from '../../data/pages/PageService';
+import { TalvoDocsHomeService } from '../../data/pages/TalvoDocsHomeService';
 import { samplePage } from '../../data/testing/samplePage';
 import { logger } from '../../shared/logger';
 import type { PageRecord } from '../../shared/records';
@@ -142,6 +143,17 @@ describe('the live workspace', () => {
       await vi.advanceTimersByTimeAsync(200);
     }
     expect(pageStore.getState().pages.map(({ id }) => id)).toEqual(['a', 'below']);
+  });
+
+  it('lists what another window makes in the home database, without loading the workspace again', async () => {
+    await load([samplePage('home', { type: 'database', properties: { metadata: { is_talvodocs_home: true } } })]);
+    for (const parent_id of ['home', 'tasks']) {
+      const row = samplePage(`in-${parent_id}`, { type: 'database_row', parent_id, database_id: parent_id });
+      handleWorkspaceChange({ eventType: 'INSERT', table: 'blocks', new: rowOf(row) });
+    }
+    await vi.advanceTimersByTimeAsync(1000);
+    expect(pageStore.getState().pages.map(({ id }) => id)).toEqual(['home', 'in-home']);
+    expect(fetchWorkspaceData).not.toHaveBeenCalled();
   });
 
   it('tells open database views of their rows', async () => {
@@ -364,6 +376,15 @@ describe('what is done here', () => {
     expect(create.mock.calls.map(([fields]) => fields?.parentId)).toEqual(['a', 'b']);
     await createSidebarPage({ parentId: 'a' });
     expect(create).toHaveBeenCalledTimes(3);
+  });
+
+  it('is a row of the home database when made in it', async () => {
+    await load([samplePage('home', { type: 'database', properties: { metadata: { is_talvodocs_home: true } } })]);
+    vi.spyOn(TalvoDocsHomeService, 'resolveTalvoDocsHomeDatabaseId').mockResolvedValue('home');
+    const create = vi.spyOn(PageService, 'createPage').mockImplementation(async () => samplePage('new'));
+    for (const parentId of [null, 'home']) await createSidebarPage({ parentId });
+    const row = { type: 'database_row', database_id: 'home', parentId: 'home' };
+    expect(create.mock.calls).toMatchObject([[row], [row]]);
   });
 
   it('is linked from its parent where the sidebar cannot show it', async () => {

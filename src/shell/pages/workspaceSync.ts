@@ -25,6 +25,7 @@ import { toListedPage } from '../../shared/pageRecords';
 import type { BlockRecord, JsonRecord, PageRecord } from '../../shared/records';
 import { isTemplatePage } from '../../shared/titles';
 import { HOLD_MS, hasHeldChanges } from './heldChanges';
+import { isHomeDatabase } from './homeDatabase';
 import { isPageFavorite, isPageGone } from './pageMarks';
 import { insertByPosition } from './pageOrder';
 import { collectDescendantIds } from './pageRules';
@@ -181,9 +182,11 @@ function refreshTrashStateSoon(): void {
   trashTimer = setTimeout(refreshTrashState, REFRESH_DELAY_MS);
 }
 
-/** Of the rows of databases, only favorites are listed. */
+/** Of the rows of databases, only favorites are listed, and those of the home database. */
 const isListed = (page: PageRecord) =>
-  !isPageGone(page) && !isTemplatePage(page) && (page.type !== 'database_row' || isPageFavorite(page));
+  !isPageGone(page) &&
+  !isTemplatePage(page) &&
+  (page.type !== 'database_row' || isPageFavorite(page) || isHomeDatabase(findPage(page.parent_id)));
 
 /**
  * Applies a change at once, and returns whether the workspace must be reloaded as well. Saving a listed page needs
@@ -199,6 +202,8 @@ function applyPageChange({ eventType }: WorkspaceChangeEvent, row: JsonRecord): 
   const stays = eventType !== 'DELETE' && (isListed(page) || (held?.type === 'database_row' && !isPageGone(page)));
   if (!held && !stays) return false;
   queueChange(page.id, stays ? page : null);
+  // A new row of the home database comes whole. An old one that the list lacks comes with each edit.
+  if (!held && page.type === 'database_row' && !isPageFavorite(page)) return false;
   // The open page is still held after it went to the trash. When it returns, the pages below it must return too.
   const isAdded = isListed(page) && !pageStore.getState().byId.has(page.id);
   return isAdded || !stays || PLACE.some((key) => held?.[key] !== page[key]);

@@ -4,7 +4,7 @@ import { cx } from '../../kit/cx';
 import { handOverFocus } from '../../kit/focusHandover';
 import { useIsPhone } from '../../kit/viewport';
 import { setSidebarOpen, useFrame } from '../frame/frameStore';
-import { createSidebarPage, usePageTree } from '../pages';
+import { usePageTree } from '../pages';
 import { ChatSection } from './ChatSection';
 import { PageDragArea } from './PageDragArea';
 import { PhoneTools } from './PhoneTools';
@@ -15,7 +15,7 @@ import { Section, SectionAction } from './Section';
 import styles from './Sidebar.module.css';
 import { SidebarDialogs } from './SidebarDialogs';
 import { SidebarPageList } from './SidebarPageList';
-import { followOpenPage, isSameRow, sidebarStore } from './sidebarStore';
+import { addPage, followHomeDatabase, followOpenPage, isSameRow, sidebarStore } from './sidebarStore';
 import { Teamspaces } from './Teamspaces';
 
 /** Sections that are only there when they have pages. */
@@ -36,7 +36,7 @@ function PrivateSection() {
       title="Private"
       takesPages
       actions={
-        <SectionAction label="Add a page" onClick={() => createSidebarPage({ teamspaceId: null })}>
+        <SectionAction label="Add a page" onClick={addPage}>
           <Plus aria-hidden />
         </SectionAction>
       }
@@ -84,6 +84,7 @@ export function Sidebar() {
   }, [isPhone, isOpen]);
 
   useEffect(followOpenPage, []);
+  useEffect(followHomeDatabase, []);
 
   return (
     <>

@@ -7,7 +7,7 @@ import { LazyRows } from './LazyRows';
 import { PageTreeNode } from './PageTreeNode';
 import styles from './SidebarPageList.module.css';
 import { collapseRow, expandRow, toggleFullSection, useSidebar } from './sidebarStore';
-import { listTreeRows } from './treeRows';
+import { listTreeRows, rowIdOf } from './treeRows';
 
 function EmptyRows({ onCreate }: { onCreate: () => void }) {
   const { isLoading, error } = usePagesStatus();
@@ -60,15 +60,17 @@ export function SidebarPageList({ sectionId, teamspaceId = null }: SidebarPageLi
     [sectionId, tree],
   );
 
+  const moreInHome = tree.home && expanded.has(rowIdOf(sectionId, tree.home.id)) ? tree.home.more : 0;
+  const more = tree.more + moreInHome;
   if (tree.total === 0) return <EmptyRows onCreate={() => createSidebarPage({ teamspaceId })} />;
   return (
     <>
       <LazyRows rows={rows} needed={(row) => row.pageId === neededPage}>
         {(row) => <PageTreeNode key={row.pageId} {...row} sectionId={sectionId} onToggle={toggle} />}
       </LazyRows>
-      {tree.more > 0 && (
+      {more > 0 && (
         <button type="button" className={styles.more} onClick={() => toggleFullSection(sectionId)}>
-          {showsAll ? 'Show less' : `Show ${tree.more} more...`}
+          {showsAll ? 'Show less' : `Show ${more} more...`}
         </button>
       )}
     </>

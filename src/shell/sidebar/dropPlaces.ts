@@ -1,5 +1,11 @@
 import type { PageRecord } from '../../shared/records';
-import { isDescendantOrSelf, type PageMoveAction, type SectionId, type SidebarDropPosition } from '../pages';
+import {
+  isDescendantOrSelf,
+  isHomeDatabase,
+  type PageMoveAction,
+  type SectionId,
+  type SidebarDropPosition,
+} from '../pages';
 
 /** Where a dragged page would land: beside or in a page of a section, or in the section itself. */
 export interface DropPlace {
@@ -14,17 +20,16 @@ export function dropPositionAt(offset: number, height: number): SidebarDropPosit
   return offset < 0.7 * height ? 'nest' : 'below';
 }
 
-/** A database's row stays in it: below another page, it would be deleted with that one. */
-function leavesDatabase(
+/** Whether pages can be put there: a database's row only among the favorites, and nothing between the home pages. */
+function takesPage(
   page: PageRecord | undefined,
-  place: DropPlace,
+  { sectionId, pageId, position }: DropPlace,
   byId: ReadonlyMap<string, PageRecord>,
 ): boolean {
-  if (page?.type !== 'database_row') return false;
-  const { pageId, position } = place;
-  if (place.sectionId === 'favorites' && position !== 'nest') return false;
-  if (!pageId) return true;
-  return (position === 'nest' ? pageId : byId.get(pageId)?.parent_id) !== page.parent_id;
+  if (position === 'nest') return page?.type !== 'database_row';
+  if (sectionId === 'favorites') return true;
+  // Below another page, a row would be deleted with that one.
+  return page?.type !== 'database_row' && !isHomeDatabase(byId.get(byId.get(pageId ?? '')?.parent_id ?? ''));
 }
 
 /** The move that a drop asks for; null when it would change nothing or put a page where it cannot go. */
@@ -33,7 +38,7 @@ export function resolveDrop(
   place: DropPlace | null,
   byId: ReadonlyMap<string, PageRecord>,
 ): PageMoveAction | null {
-  if (!place || leavesDatabase(byId.get(dragged.pageId), place, byId)) return null;
+  if (!place || !takesPage(byId.get(dragged.pageId), place, byId)) return null;
   const { pageId, position } = place;
   const move = { pageId: dragged.pageId, overPageId: pageId, dropPosition: position };
   if (!pageId) return { ...move, action: 'section', sectionId: place.sectionId };

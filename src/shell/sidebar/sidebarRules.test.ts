@@ -4,7 +4,13 @@ import type { PageRecord } from '../../shared/records';
 import { dropPositionAt, listKeyboardStops, resolveDrop } from './dropPlaces';
 import { listTreeRows, withoutBranch } from './treeRows';
 
-const pages = [samplePage('plan'), samplePage('step', { parent_id: 'plan' }), samplePage('notes')];
+const pages = [
+  samplePage('plan'),
+  samplePage('step', { parent_id: 'plan' }),
+  samplePage('notes'),
+  samplePage('home', { type: 'database', properties: { metadata: { is_talvodocs_home: true } } }),
+  samplePage('made', { type: 'database_row', parent_id: 'home' }),
+];
 const byId = new Map<string, PageRecord>(pages.map((page) => [page.id, page]));
 
 test.each([
@@ -41,6 +47,7 @@ describe('a drop', () => {
     ['outside', null],
     ['on its own line elsewhere', over('plan', 'above', 'favorites')],
     ['on a page below it', over('step', 'nest')],
+    ['between the pages of the home database, which are in order of age', over('made', 'above')],
   ])('%s moves nothing', (_name, place) => {
     expect(resolveDrop(plan, place, byId)).toBeNull();
   });
@@ -65,6 +72,7 @@ it('shows what is expanded, and forgets what is hidden', () => {
   const tree = {
     total: 4,
     more: 0,
+    home: null,
     roots: ['a', 'd'],
     childrenOf: new Map([
       ['a', ['b']],

@@ -2,7 +2,15 @@ import { useStore } from 'zustand';
 import { useShallow } from 'zustand/react/shallow';
 import { createStore } from 'zustand/vanilla';
 import { registerAccountCache } from '../../core/accountCaches';
-import { createSidebarPage, type PageTree, pageStore, type SectionId } from '../pages';
+import {
+  createSidebarPage,
+  findHomeDatabase,
+  isPageFavorite,
+  type PageTree,
+  pageStore,
+  type SectionId,
+  sectionOf,
+} from '../pages';
 import type { DropPlace } from './dropPlaces';
 import { rowIdOf, withoutBranch } from './treeRows';
 
@@ -109,6 +117,26 @@ export function expandRow(sectionId: SectionId, pageId: string): void {
 export function collapseRow(sectionId: SectionId, pageId: string, tree: PageTree): void {
   const { expandedRows } = sidebarStore.getState();
   sidebarStore.setState({ expandedRows: withoutBranch(expandedRows, tree, sectionId, pageId) });
+}
+
+/** Shows the pages in the home database. */
+function unfoldHome(): void {
+  const home = findHomeDatabase(pageStore.getState().pages);
+  if (home) expandRow(isPageFavorite(home) ? 'favorites' : sectionOf(home), home.id);
+}
+
+/** Unfolds the home database when it appears in the list; returns the function that unsubscribes. */
+export function followHomeDatabase(): () => void {
+  unfoldHome();
+  return pageStore.subscribe(({ arrangement }, before) => {
+    if (arrangement !== before.arrangement && !findHomeDatabase(before.arrangement)) unfoldHome();
+  });
+}
+
+/** Creates a page that has no other place, and shows it in the home database. */
+export function addPage(): void {
+  unfoldHome();
+  void createSidebarPage({ teamspaceId: null });
 }
 
 /** Creates a page inside another one and opens that one's row, so that the new page shows in the tree. */
