@@ -84,24 +84,21 @@ export async function routeNativeUrl(rawUrl: string): Promise<void> {
       await routeAuthCallback(rawUrl, webPath);
       return;
     }
+    rememberOpened(rawUrl);
     const quickTask = parseQuickTaskUrl(webPath);
     if (!quickTask && currentPath() === webPath)
       return authTrace('Native deep link ignored', { reason: 'already-at-path' });
     authTrace(quickTask ? 'Native quick task route started' : 'Native deep link route started');
     await closeAuthBrowser();
-    if (quickTask) {
-      rememberOpened(rawUrl);
-      dispatchOpenQuickTask(quickTask);
-    } else {
-      navigateHistory(webPath, { replace: true });
-    }
+    if (quickTask) dispatchOpenQuickTask(quickTask);
+    else navigateHistory(webPath, { replace: true });
     announceRoute(rawUrl, webPath);
   } catch (error) {
     authTrace('Native deep link failed', { message: errorText(error, 'unknown error') });
   }
 }
 
-/** The shells name the link that started the app again after every reload, which must not add its task once more. */
+/** The shells name the link that started the app again after every reload, when the user has long gone elsewhere. */
 async function routeLaunchUrl(url: string): Promise<void> {
   if (!openedLinks().includes(url)) await routeNativeUrl(url);
 }

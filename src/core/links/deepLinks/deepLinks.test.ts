@@ -110,6 +110,44 @@ describe('a sign-in that comes back to the desktop shell', () => {
   });
 });
 
+/** Loads the page anew in a shell that a link has started; gives what a workspace that appears late is asked to open. */
+async function start(kind: string, link: string): Promise<unknown[]> {
+  vi.resetModules();
+  const { FakeDesktopShell } = await import('../../../platform/fakes/desktop');
+  const { FakeMobileShell } = await import('../../../platform/fakes/mobile');
+  const { onOpenQuickTask } = await import('../quickTask');
+  const shell =
+    kind === 'desktop'
+      ? Object.assign(new FakeDesktopShell(), { deepLinks: [link] })
+      : Object.assign(new FakeMobileShell(), { launchedWith: link });
+  shell.install();
+  (await import('./deepLinkRouter')).registerNativeDeepLinkRouter();
+  await new Promise((resolve) => setTimeout(resolve));
+  const opened: unknown[] = [];
+  // The workspace appears once more after each change of account.
+  for (let mounts = 0; mounts < 2; mounts += 1) onOpenQuickTask((launch) => opened.push(launch))();
+  shell.remove();
+  return opened;
+}
+
+it.each(['desktop', 'mobile'])(
+  'a link that starts the %s app is followed once, however often it reloads',
+  async (kind) => {
+    const link = `https://${window.location.hostname}/files/editor/plan`;
+    for (const [address, expected] of [
+      ['/files/editor/plan', '/files/editor/plan'],
+      ['/dashboard', '/dashboard'],
+    ]) {
+      window.history.replaceState(null, '', address);
+      await start(kind, link);
+      expect(path()).toBe(expected);
+    }
+    sessionStorage.clear();
+    await start(kind, link);
+    expect(path()).toBe('/files/editor/plan');
+  },
+);
+
 it('used callbacks are forgotten after half an hour', () => {
   const minutesAgo = (minutes: number) => Date.now() - minutes * 60_000;
   window.__talvoMindraConsumedAuthCallbackRoutes = { 'state:new': minutesAgo(29), 'state:old': minutesAgo(31) };
@@ -120,26 +158,7 @@ it.each(['desktop', 'mobile'])(
   'a quick-task link that starts the %s app waits for the workspace, and a reload does not repeat it',
   async (kind) => {
     const link = 'talvomindra://quick-task?text=Pay%20rent&preview=1';
-    /** Loads the page anew; gives what a workspace that appears late is asked to open. */
-    const start = async () => {
-      vi.resetModules();
-      const { FakeDesktopShell } = await import('../../../platform/fakes/desktop');
-      const { FakeMobileShell } = await import('../../../platform/fakes/mobile');
-      const { onOpenQuickTask } = await import('../quickTask');
-      const shell =
-        kind === 'desktop'
-          ? Object.assign(new FakeDesktopShell(), { deepLinks: [link] })
-          : Object.assign(new FakeMobileShell(), { launchedWith: link });
-      shell.install();
-      (await import('./deepLinkRouter')).registerNativeDeepLinkRouter();
-      await new Promise((resolve) => setTimeout(resolve));
-      const opened: unknown[] = [];
-      // The workspace appears once more after each change of account.
-      for (let mounts = 0; mounts < 2; mounts += 1) onOpenQuickTask((launch) => opened.push(launch))();
-      shell.remove();
-      return opened;
-    };
-    expect(await start()).toEqual([{ text: 'Pay rent', listen: false, autoPreview: true }]);
-    expect(await start()).toEqual([]);
+    expect(await start(kind, link)).toEqual([{ text: 'Pay rent', listen: false, autoPreview: true }]);
+    expect(await start(kind, link)).toEqual([]);
   },
 );
