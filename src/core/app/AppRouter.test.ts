@@ -65,4 +65,16 @@ describe('a click on a link in the desktop shell', () => {
     if (opens) await vi.waitFor(() => expect(shell.opened).toEqual([{ url: 'https://example.org/' }]));
     else expect(shell.opened).toEqual([]);
   });
+
+  it('is left to whoever drew a link to another screen, and followed by itself otherwise', () => {
+    window.history.replaceState(null, '', '/dashboard');
+    document.body.innerHTML = '<a href="/settings">Settings</a><a href="/trash">Trash</a>';
+    const [settings, trash] = document.querySelectorAll('a');
+    const onClick = vi.fn((event: Event) => event.preventDefault());
+    settings?.addEventListener('click', onClick);
+    settings?.click();
+    expect([onClick.mock.calls.length, window.location.pathname]).toEqual([1, '/dashboard']);
+    trash?.click();
+    expect(window.location.pathname).toBe('/trash');
+  });
 });
