@@ -8,6 +8,7 @@ import { Button, cx, Progress, StatePanel } from '../../kit';
 import { ScreenHeader } from '../../kit/ScreenHeader';
 import { StatusBadge } from '../../kit/StatusBadge';
 import { errorText } from '../../shared/errorText';
+import { formatFileSize } from '../../shared/fileSize';
 import { logger } from '../../shared/logger';
 import { useImportDialog } from './ImportDialogProvider';
 import styles from './ImportHistoryPage.module.css';
@@ -21,6 +22,7 @@ import {
   isImportDone,
   isImportFailed,
 } from './importJob';
+import { useCurrentUpload } from './useImportUpload';
 
 const RELOAD_MS = 5000;
 
@@ -88,10 +90,32 @@ function ImportEntry({ job }: { job: ImportJob }) {
   );
 }
 
+/** An export on its way to the server, which knows nothing of it yet. */
+function UploadEntry({ file, sent }: { file: File; sent: number }) {
+  return (
+    <li className={styles.entry}>
+      <div>
+        <strong>{file.name}</strong>
+        <p className={styles.muted}>{formatFileSize(file.size)} - keep this window open until it is sent</p>
+      </div>
+      <StatusBadge variant="neutral">
+        <Upload aria-hidden />
+        uploading
+      </StatusBadge>
+      <Progress
+        className={styles.bar}
+        aria-label="Import upload in progress"
+        value={sent < 1 ? Math.floor(sent * 100) : null}
+      />
+    </li>
+  );
+}
+
 export function ImportHistoryPage() {
   usePageMetadata({ title: 'Imports', description: 'Review recent TalvoMindra import jobs and progress.' });
   const { openImportDialog, importCompletionVersion } = useImportDialog();
   const { jobs, isLoading, isRefreshing, refresh } = useImportHistory(importCompletionVersion);
+  const upload = useCurrentUpload();
   const navigate = useNavigate();
 
   return (
@@ -108,6 +132,11 @@ export function ImportHistoryPage() {
       </ScreenHeader>
       <section className={styles.card} aria-labelledby="import-history">
         <h2 id="import-history">Import History</h2>
+        {upload.state === 'active' && (
+          <ul>
+            <UploadEntry {...upload} />
+          </ul>
+        )}
         {isLoading ? (
           <StatePanel state="loading" text="Loading imports..." />
         ) : !jobs ? (
@@ -118,7 +147,7 @@ export function ImportHistoryPage() {
             onRetry={refresh}
           />
         ) : jobs.length === 0 ? (
-          <StatePanel state="empty" text="No imports yet." />
+          upload.state !== 'active' && <StatePanel state="empty" text="No imports yet." />
         ) : (
           <ul>
             {jobs.map((job) => (

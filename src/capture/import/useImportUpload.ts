@@ -1,5 +1,7 @@
 import { useQueryClient } from '@tanstack/react-query';
-import { useState } from 'react';
+import { useStore } from 'zustand';
+import { createStore } from 'zustand/vanilla';
+import { registerAccountCache } from '../../core/accountCaches';
 import { useNotification } from '../../core/notices/NotificationProvider';
 import { useBeforeUnloadGuard } from '../../data/autosave/useAutosaveQueue';
 import { errorText } from '../../shared/errorText';
@@ -13,6 +15,16 @@ export type ImportUpload =
   | { state: 'ready'; file: File }
   | { state: 'error'; file: File; error: string };
 
+const uploadStore = createStore<{ upload: ImportUpload }>(() => ({ upload: { state: 'idle' } }));
+
+const setUpload = (upload: ImportUpload) => uploadStore.setState({ upload });
+
+/** What was sent for one account is nothing to tell the next one of. */
+registerAccountCache(() => setUpload({ state: 'idle' }));
+
+/** The export that this window sends, or sent last. It goes on when its dialog is closed. */
+export const useCurrentUpload = (): ImportUpload => useStore(uploadStore, ({ upload }) => upload);
+
 interface UploadHandlers {
   onStarted: () => void;
   onImportComplete: () => void;
@@ -25,13 +37,20 @@ const isAccepted = ({ name, type }: File) =>
 export function useImportUpload(userId: string | undefined, { onStarted, onImportComplete }: UploadHandlers) {
   const { showNotification } = useNotification();
   const queryClient = useQueryClient();
-  const [upload, setUpload] = useState<ImportUpload>({ state: 'idle' });
+  const upload = useCurrentUpload();
   useBeforeUnloadGuard(upload.state === 'active' && upload.sent < 1);
 
   const send = async (file: File, owner: string) => {
+    const show = (next: ImportUpload) => {
+      const { upload: shown } = uploadStore.getState();
+      const isCurrent = shown.state === 'active' && shown.file === file;
+      if (isCurrent) setUpload(next);
+      return isCurrent;
+    };
     setUpload({ state: 'active', file, sent: 0 });
     try {
-      const job = await ImportService.uploadFile(file, owner, (sent) => setUpload({ state: 'active', file, sent }));
+      const job = await ImportService.uploadFile(file, owner, (sent) => show({ state: 'active', file, sent }));
+      if (!show({ state: 'ready', file })) return;
       if (isImportDone(job.status)) onImportComplete();
       // An open history only follows the jobs that it knows of.
       else void queryClient.invalidateQueries({ queryKey: [IMPORT_HISTORY_KEY] });
@@ -46,12 +65,10 @@ export function useImportUpload(userId: string | undefined, { onStarted, onImpor
           onComplete: onImportComplete,
         },
       });
-      setUpload({ state: 'ready', file });
       onStarted();
     } catch (failure) {
       const error = errorText(failure, 'An unknown error occurred during upload.');
-      setUpload({ state: 'error', file, error });
-      showNotification({ type: 'error', message: error });
+      if (show({ state: 'error', file, error })) showNotification({ type: 'error', message: error });
     }
   };
 
