@@ -4,6 +4,7 @@ import { Link } from 'react-router';
 import { buildPagePath } from '../../database/engine/layouts/links';
 import { Button } from '../../kit/Button';
 import { DropdownMenu, DropdownMenuContent, DropdownMenuTrigger } from '../../kit/DropdownMenu';
+import { useMinutes } from '../../kit/useMinutes';
 import lists from '../lists.module.css';
 import styles from './DashboardPage.module.css';
 
@@ -11,21 +12,22 @@ interface DashboardItemProps {
   pageId: string;
   title: string;
   symbol: ReactNode;
-  /** The line below the title. */
-  facts: ReactNode;
+  /** The line below the title: names a time, and is asked for again as that passes. */
+  facts: () => ReactNode;
   /** The items of its menu. */
   children: ReactNode;
 }
 
 /** A page or a recording in a list of the dashboard. */
 export function DashboardItem({ pageId, title, symbol, facts, children }: DashboardItemProps) {
+  useMinutes();
   return (
     <li className={styles.item}>
       <Link to={buildPagePath(pageId)} className={styles.link}>
         {symbol}
         <span className={lists.text}>
           <strong>{title}</strong>
-          <span className={styles.facts}>{facts}</span>
+          <span className={styles.facts}>{facts()}</span>
         </span>
       </Link>
       <DropdownMenu>

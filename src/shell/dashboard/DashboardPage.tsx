@@ -56,7 +56,7 @@ function RecentPage({ pageId }: { pageId: string }) {
       pageId={pageId}
       title={title}
       symbol={<PageSymbol page={page} />}
-      facts={`${kind} opened ${relativeTime(getLastOpenedAt(page))}`}
+      facts={() => `${kind} opened ${relativeTime(getLastOpenedAt(page))}`}
     >
       <DropdownMenuItem onClick={() => openPage(pageId)}>Open</DropdownMenuItem>
       <DropdownMenuItem onClick={() => duplicateDashboardPage(page)}>Duplicate</DropdownMenuItem>

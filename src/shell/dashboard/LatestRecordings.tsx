@@ -59,12 +59,12 @@ function Recording({
       pageId={id}
       title={title}
       symbol={<FileAudio aria-hidden size={18} className={styles.symbol} />}
-      facts={
+      facts={() => (
         <>
           <Clock aria-hidden size={12} /> {formatRecorderClock(Number(properties.duration))} /{' '}
           {relativeTime(getRecordingTimestamp(recording)) ?? 'Date unavailable'}
         </>
-      }
+      )}
     >
       <DropdownMenuItem onClick={() => navigateInApp(buildPagePath(id))}>Play</DropdownMenuItem>
       <DropdownMenuItem onClick={() => downloadDashboardRecording(recording)}>Download</DropdownMenuItem>
