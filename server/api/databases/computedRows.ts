@@ -11,7 +11,7 @@ import { isComputedProperty } from '../../../src/database/engine/values/values';
 import { chunksOf } from '../../../src/shared/chunks';
 import type { DatabaseRow, SchemaProperty, TimeContext } from '../../../src/shared/databaseTypes';
 import { asRecord } from '../../../src/shared/json';
-import { userNameOf } from '../../../src/shared/userNameOf';
+import { type NamedUser, userNameOf } from '../../../src/shared/userNameOf';
 import type { Caller, Database, Sql } from '../../database/database';
 import { type TimeSlices, WorkLimitError } from '../../workers/timeSlices';
 import { listProperties } from './databaseSchemas';
@@ -65,18 +65,16 @@ interface Link {
 
 function relatedRowSource(database: Database, caller: Caller): RelatedRowSource {
   const run = <Result>(work: (sql: Sql) => Promise<Result>) => database.asUser(caller, work);
-  let email: Promise<string | null | undefined> | undefined;
-  // A job knows only whose rights it has.
-  const readEmail = async () => {
-    if (caller.email) return caller.email;
-    const own = 'select email from talvo_mindra.profiles where id = auth.uid()';
-    return (await run((sql) => sql.query<{ email: string | null }>(own)))[0]?.email;
+  let profile: Promise<NamedUser | undefined> | undefined;
+  const readProfile = async () => {
+    const own = 'select username, email from talvo_mindra.profiles where id = auth.uid()';
+    return (await run((sql) => sql.query<NamedUser>(own)))[0];
   };
   return {
     async userNames() {
-      email ??= readEmail();
-      const address = await email;
-      return (userId) => userNameOf(userId, userId === caller.userId ? address : null);
+      profile ??= readProfile();
+      const user = await profile;
+      return (userId) => userNameOf(userId, userId === caller.userId ? user : null);
     },
     schemaOf: (databaseId) => run((sql) => readSchema(sql, databaseId)),
 

@@ -3,7 +3,7 @@ import { BackendClient } from '../../core/backend/BackendClient';
 import type { AuthUser } from '../../core/backend/types';
 import { logger } from '../../shared/logger';
 import { singleFlight } from '../../shared/singleFlight';
-import { userNameOf } from '../../shared/userNameOf';
+import { type NamedUser, userNameOf } from '../../shared/userNameOf';
 
 export interface UserInfo {
   displayName: string;
@@ -16,16 +16,24 @@ const listeners = new Set<() => void>();
 
 const shortened = (userId: string): UserInfo => ({ displayName: userNameOf(userId), email: '' });
 
-function describe(userId: string, user: AuthUser | null): UserInfo {
+type SignedInUser = Pick<AuthUser, 'id' | 'user_metadata'> & NamedUser;
+
+function describe(userId: string, user: SignedInUser | null): UserInfo {
   if (user?.id !== userId) return shortened(userId);
-  const email = user.email ?? '';
-  return { displayName: email ? userNameOf(userId, email) : (user.user_metadata?.full_name ?? ''), email };
+  const { username, email, user_metadata } = user;
+  const displayName = username || email ? userNameOf(userId, user) : (user_metadata?.full_name ?? '');
+  return { displayName, email: email ?? '' };
 }
 
 /** Every card of a board asks at the same moment. */
-const loadSignedInUser = singleFlight(async (): Promise<AuthUser | null> => {
+const loadSignedInUser = singleFlight(async (): Promise<SignedInUser | null> => {
   try {
-    return (await BackendClient.auth.getUser()).data.user;
+    const { user } = (await BackendClient.auth.getUser()).data;
+    if (!user) return null;
+    const profiles = BackendClient.from<NamedUser>('profiles');
+    const { data, error } = await profiles.select('username').eq('id', user.id).maybeSingle();
+    if (error) throw error;
+    return { ...user, username: data?.username };
   } catch (error) {
     logger.error('Error in getBatchUserInfo:', error);
     return null;
