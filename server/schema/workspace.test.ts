@@ -94,6 +94,24 @@ it('names the pages that mention a page or link to it, to those who may read the
   expect(await rows(ben.client.rpc('get_backlinks', { target_page_id: 'target' }))).toEqual([]);
 });
 
+it('finds a link inside another block, and takes no word of the text for one', async () => {
+  const link = { id: 'inner', type: 'page_link', children: [], properties: { page_id: 'bed' } };
+  const columns = [
+    { id: 'columns', type: 'column_list', children: [{ id: 'column', type: 'column', children: [link] }] },
+  ];
+  const other = { ...link, id: 'other', properties: { page_id: 'shed' } };
+  const line = { id: 'line', type: 'paragraph', children: [{ text: 'A bed', page_id: 'bed' }] };
+  await addBlocks([
+    { id: 'bed', type: 'page' },
+    { id: 'columns-page', type: 'page', content: JSON.stringify(columns) },
+    { id: 'words-page', type: 'page', content: JSON.stringify([other, line]) },
+    { id: 'plain-page', type: 'page', content: 'a "page_link" to the bed' },
+  ]);
+  expect(await rows(anna.client.rpc('get_backlinks', { target_page_id: 'bed' }))).toMatchObject([
+    { source_page_id: 'columns-page', source_block_id: 'inner', link_type: 'link' },
+  ]);
+});
+
 it('counts a mention as a backlink only while the text of its page holds it, and at once when it is new', async () => {
   const content = (text: object) => JSON.stringify([{ id: 'line', type: 'paragraph', children: [text] }]);
   await addBlocks([
