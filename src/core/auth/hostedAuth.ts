@@ -67,14 +67,20 @@ const authFetch: typeof fetch = async (input, init) => {
 const AUTH_URL = `${config.backendUrl.replace(/\/+$/, '')}/auth/v1`;
 const PUBLIC_HEADERS = { apikey: config.backendPublicKey, Authorization: `Bearer ${config.backendPublicKey}` };
 
-/** Whether the backend says that it refuses new accounts. */
-export async function isSignUpClosed(): Promise<boolean> {
+export interface WaysIn {
+  isSignUpClosed: boolean;
+  hasGoogle: boolean;
+}
+
+/** How people can get in here. Where the backend does not say, everything is offered. */
+export async function readWaysIn(): Promise<WaysIn> {
   try {
     const reply = await backendFetch(`${AUTH_URL}/settings`, { headers: PUBLIC_HEADERS });
-    return asRecord(await reply.json()).disable_signup === true;
+    const { disable_signup, external } = asRecord(await reply.json());
+    return { isSignUpClosed: disable_signup === true, hasGoogle: asRecord(external).google !== false };
   } catch (error) {
     logger.warn('[Auth] The sign-in settings could not be read:', error);
-    return false;
+    return { isSignUpClosed: false, hasGoogle: true };
   }
 }
 

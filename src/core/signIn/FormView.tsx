@@ -164,10 +164,14 @@ function OtherWays({ flow, state }: ViewProps) {
           {isSignUp ? 'Sign in' : 'Sign up'}
         </Button>
       </p>
-      <div className={styles.or}>or</div>
-      <Button variant="outline" disabled={busy} onClick={() => startOAuthSignIn(flow)}>
-        {state.phase === 'redirecting' ? 'Redirecting...' : 'Sign in with Google'}
-      </Button>
+      {state.hasGoogle && (
+        <>
+          <div className={styles.or}>or</div>
+          <Button variant="outline" disabled={busy} onClick={() => startOAuthSignIn(flow)}>
+            {state.phase === 'redirecting' ? 'Redirecting...' : 'Sign in with Google'}
+          </Button>
+        </>
+      )}
     </>
   );
 }

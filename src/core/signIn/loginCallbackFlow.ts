@@ -17,7 +17,7 @@ export function runLoginCallbackFlow(flow: SignInFlow): Promise<void> {
     const { services } = flow;
     flow.isAboutForm = false;
     services.stashPendingAndroidShare();
-    void services.isSignUpClosed().then((isSignUpClosed) => flow.show({ isSignUpClosed }));
+    void services.readWaysIn().then(flow.show);
     const bridgeError = services.consumeLastAuthBridgeError();
     if (bridgeError) flow.show({ error: bridgeError, phase: 'form' });
 
@@ -151,7 +151,7 @@ async function finishSignIn(flow: SignInFlow, step: Step, query: SignInQuery) {
     const recoveryEmail = services.isRecoverySession(user.id) ? null : (user.email ?? 'this account');
     const isDeadLink = recoveryEmail !== null && (exchange.error !== null || now.refusal !== null);
     flow.isAboutForm = isDeadLink;
-    const error = isDeadLink ? resetLinkMessage(exchange.error) : null;
+    const error = isDeadLink ? resetLinkMessage(exchange.error, services.wasResetLinkUsedHere()) : null;
     const fields = { ...EMPTY_FIELDS, email: user.email ?? '' };
     flow.settle({ mode: 'recovery', phase: 'form', error, success: null, recoveryEmail, fields });
   };
@@ -160,7 +160,12 @@ async function finishSignIn(flow: SignInFlow, step: Step, query: SignInQuery) {
     services.rewriteAddress('/login');
     flow.isAboutForm = true;
     const fields = { ...flow.store.getState().fields, password: '', confirmation: '' };
-    flow.settle({ mode: 'forgot', phase: 'form', error: resetLinkMessage(exchange.error), fields });
+    flow.settle({
+      mode: 'forgot',
+      phase: 'form',
+      error: resetLinkMessage(exchange.error, services.wasResetLinkUsedHere()),
+      fields,
+    });
   };
 
   if (exchange.error) {

@@ -28,11 +28,12 @@ function fakeServices(search: string, changes: Partial<SignInServices>, auth: Pa
     search: () => search,
     navigate: vi.fn(),
     rewriteAddress: vi.fn(),
-    isSignUpClosed: async () => false,
+    readWaysIn: async () => ({ isSignUpClosed: false, hasGoogle: true }),
     ensureMembershipForSession: vi.fn(done),
     loadStoredSession: () => null,
     hasSessionTokens: (session) => Boolean(session?.access_token),
     isRecoverySession: () => false,
+    wasResetLinkUsedHere: () => false,
     isLogoutInProgress: () => false,
     clearLogoutInProgress: vi.fn(),
     isAuthBrowserOpen: () => false,
@@ -318,11 +319,12 @@ it('rests on a notice after a sign-out until the person goes on', async () => {
 });
 
 it('says that sign-up is closed in place of its form, and leads back to signing in', async () => {
-  await openLogin('?signup', { isSignUpClosed: async () => true });
+  await openLogin('?signup', { readWaysIn: async () => ({ isSignUpClosed: true, hasGoogle: false }) });
   expect(screen.getByRole('status').textContent).toBe(SIGN_UP_CLOSED_MESSAGE);
   expect(screen.queryByLabelText('Email')).toBeNull();
   await press('Sign in');
   expect(screen.queryByLabelText('Email')).not.toBeNull();
+  expect(screen.queryByRole('button', { name: 'Sign in with Google' })).toBeNull();
 });
 
 it.each(['pkce_code_verifier_not_found', 'bad_code_verifier'])(
@@ -331,5 +333,8 @@ it.each(['pkce_code_verifier_not_found', 'bad_code_verifier'])(
     const exchangeCodeForSession = async () => ({ data: null, error: { message: 'code verifier', code } });
     await openLogin('?recovery=1&code=good', {}, { exchangeCodeForSession });
     expect(alert()).toBe(RESET_LINK_ELSEWHERE_MESSAGE);
+    cleanup();
+    await openLogin('?recovery=1&code=used', { wasResetLinkUsedHere: () => true }, { exchangeCodeForSession });
+    expect(alert()).toBe(RESET_LINK_INVALID_MESSAGE);
   },
 );

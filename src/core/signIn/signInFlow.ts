@@ -1,5 +1,6 @@
 import { createStore } from 'zustand/vanilla';
 import { errorText } from '../../shared/errorText';
+import type { WaysIn } from '../auth/hostedAuth';
 import type { AuthSession, BackendAuth, ListedAccount, ReauthenticateOptions } from '../backend/types';
 import { SECURE_SIGN_IN_FAILED_MESSAGE } from './signInMessages';
 import { readSignInQuery } from './signInQuery';
@@ -32,13 +33,14 @@ export interface SignInServices {
     ) => Promise<unknown>;
     addAccount: () => Promise<unknown>;
   };
-  /** Never rejects: where the backend does not say, signing up is offered. */
-  isSignUpClosed: () => Promise<boolean>;
+  /** Never rejects. */
+  readWaysIn: () => Promise<WaysIn>;
   ensureMembershipForSession: () => Promise<void>;
   loadStoredSession: () => unknown;
   hasSessionTokens: (session: AuthSession | null) => boolean;
   /** Whether a password-reset link gave this user's session in this tab. */
   isRecoverySession: (userId: string) => boolean;
+  wasResetLinkUsedHere: () => boolean;
   isLogoutInProgress: () => boolean;
   clearLogoutInProgress: () => void;
   isAuthBrowserOpen: () => boolean;

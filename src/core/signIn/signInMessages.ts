@@ -9,8 +9,7 @@ export const RESET_LINK_INVALID_MESSAGE =
 export const RESET_LINK_ELSEWHERE_MESSAGE =
   'A password-reset link works only in the browser that asked for it. Open the newest link there, or request a new one here.';
 export const SIGN_UP_CLOSED_MESSAGE = 'This server does not take new accounts. Ask the person who runs it.';
-export const ACCOUNT_EXISTS_MESSAGE =
-  'An account with this email already exists. Sign in instead, or use Sign in with Google.';
+export const ACCOUNT_EXISTS_MESSAGE = 'An account with this email already exists. Sign in instead.';
 
 export function passwordLengthMessage(): string {
   return `Password must be at least ${MIN_PASSWORD_LENGTH} characters.`;
@@ -48,11 +47,11 @@ export function refusalMessage(code: string): string {
   return code === 'provider_disabled' ? "Google sign-in isn't set up on this server." : SECURE_SIGN_IN_FAILED_MESSAGE;
 }
 
-/** Why a reset link gave no session. Its code is good only with a verifier that the asking browser keeps. */
-export function resetLinkMessage(error: unknown): string {
+/** Why a reset link gave no session. Its code is good only with a verifier that the asking browser keeps until it is used. */
+export function resetLinkMessage(error: unknown, wasUsedHere: boolean): string {
   const code = field(error, 'code');
   const lacksVerifier = code === 'pkce_code_verifier_not_found' || code === 'bad_code_verifier';
-  return lacksVerifier ? RESET_LINK_ELSEWHERE_MESSAGE : RESET_LINK_INVALID_MESSAGE;
+  return lacksVerifier && !wasUsedHere ? RESET_LINK_ELSEWHERE_MESSAGE : RESET_LINK_INVALID_MESSAGE;
 }
 
 export function mapSignUpError(error: unknown): string {
@@ -68,7 +67,7 @@ export function mapSignUpError(error: unknown): string {
     return 'Too many sign-up attempts. Wait a minute, then try again.';
   }
   if ((typeof status === 'number' && status >= 500) || message.includes('internal server error')) {
-    return 'Account creation is temporarily unavailable. Try Sign in with Google, or try again in a few minutes.';
+    return 'Account creation is temporarily unavailable. Try again in a few minutes.';
   }
   return sanitizeAuthError(error);
 }

@@ -1,7 +1,7 @@
 import { isAuthBrowserOpen, wasAuthBrowserRecentlyFinished } from '../auth/authBrowser';
-import { isSignUpClosed } from '../auth/hostedAuth';
+import { readWaysIn } from '../auth/hostedAuth';
 import { clearLogoutInProgress, isLogoutInProgress } from '../auth/logoutFlag';
-import { isRecoverySession } from '../auth/recoverySession';
+import { isRecoverySession, wasResetLinkUsedHere } from '../auth/recoverySession';
 import {
   clearLastAccountAuthAttempt,
   clearPendingAccountAuth,
@@ -31,11 +31,12 @@ export function createSignInServices({
     auth: BackendClient.auth,
     search: () => window.location.search,
     rewriteAddress: (path) => window.history.replaceState(window.history.state, '', path),
-    isSignUpClosed,
+    readWaysIn,
     ensureMembershipForSession,
     loadStoredSession,
     hasSessionTokens,
     isRecoverySession,
+    wasResetLinkUsedHere,
     isLogoutInProgress,
     clearLogoutInProgress,
     isAuthBrowserOpen,

@@ -26,6 +26,8 @@ export interface SignInState {
   choosesAccount: boolean;
   addsAccount: boolean;
   isSignUpClosed: boolean;
+  /** Unknown at first: a way in that leads nowhere is worse than one that comes a moment later. */
+  hasGoogle: boolean;
   error: string | null;
   success: string | null;
   submitting: boolean;
@@ -45,6 +47,7 @@ export function initialState(query: SignInQuery, signedOut: boolean): SignInStat
     choosesAccount: query.choosesAccount,
     addsAccount: false,
     isSignUpClosed: false,
+    hasGoogle: false,
     error: null,
     success: null,
     submitting: false,
