@@ -1,15 +1,35 @@
 import { Trash2 } from 'lucide-react';
-import { useState } from 'react';
+import { useEffect, useState } from 'react';
+import { ApiError } from '../../core/backend/apiRequest';
 import { useNotification } from '../../core/notices/NotificationProvider';
 import { refreshTrashState } from '../../data/pages/openPages';
+import { getPageViaApi } from '../../data/pages/pageApi';
 import { restoreFromTrash } from '../../data/pages/pageWrites';
 import { Button } from '../../kit/Button';
 import { errorText } from '../../shared/errorText';
 import type { PageRecord } from '../../shared/records';
 import styles from './TrashNotice.module.css';
 
+/** Whether the page was deleted for good while it was open. It is looked at again with each change of the page. */
+function useIsDeleted(page: PageRecord): boolean {
+  const [isDeleted, setDeleted] = useState(false);
+  useEffect(() => {
+    let isCurrent = true;
+    getPageViaApi(page.id, { includeChildren: false }).then(
+      () => isCurrent && setDeleted(false),
+      // Without an answer, what was known stands.
+      (error: unknown) => isCurrent && error instanceof ApiError && error.status === 404 && setDeleted(true),
+    );
+    return () => {
+      isCurrent = false;
+    };
+  }, [page]);
+  return isDeleted;
+}
+
 /** Says that the open page is in the trash, and offers to bring it back. */
 export function TrashNotice({ page }: { page: PageRecord }) {
+  const isDeleted = useIsDeleted(page);
   const { showNotification } = useNotification();
   const [isRestoring, setRestoring] = useState(false);
   const trashedId = page.trashed_with ?? page.id;
@@ -27,13 +47,17 @@ export function TrashNotice({ page }: { page: PageRecord }) {
     <div className={styles.notice} role="status">
       <Trash2 aria-hidden />
       <span>
-        {trashedId === page.id
-          ? 'This page is in the trash.'
-          : 'This page is in the trash, with the page that holds it.'}
+        {isDeleted
+          ? 'This page was permanently deleted.'
+          : trashedId === page.id
+            ? 'This page is in the trash.'
+            : 'This page is in the trash, with the page that holds it.'}
       </span>
-      <Button variant="outline" size="sm" disabled={isRestoring} onClick={restore}>
-        Restore
-      </Button>
+      {!isDeleted && (
+        <Button variant="outline" size="sm" disabled={isRestoring} onClick={restore}>
+          Restore
+        </Button>
+      )}
     </div>
   );
 }
