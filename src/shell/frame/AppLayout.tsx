@@ -5,6 +5,7 @@ import { MobileHeader, NavigationHeader } from '../../components/NavigationHeade
 import { CoverOptionsProvider } from '../../core/coverOptions';
 import { Button } from '../../kit/Button';
 import { cx } from '../../kit/cx';
+import { holdFailedLoad } from '../../kit/failedLoads';
 import { handOverFocus, makeFocusable } from '../../kit/focusHandover';
 import { useIsPhone } from '../../kit/viewport';
 import { PageMenuBar } from '../chrome';
@@ -29,6 +30,8 @@ export function AppLayout({ openPageId, children }: { openPageId: string | null;
   const isSidebarOpen = useFrame((state) => state.isSidebarOpen);
   const isCovered = isPhone && isSidebarOpen;
   const [hasSignOutFailed, setSignOutFailed] = useState(false);
+  // It is over once the server answers again.
+  useEffect(() => (hasSignOutFailed ? holdFailedLoad(() => setSignOutFailed(false)) : undefined), [hasSignOutFailed]);
 
   const seenWidth = useRef(isPhone);
   useEffect(() => {
