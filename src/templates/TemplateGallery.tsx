@@ -48,7 +48,7 @@ function Categories({ chosen, onChoose }: { chosen: string; onChoose: (category:
           <Icon size={16} aria-hidden /> {name}
         </button>
       ))}
-      <p>Create your own templates from any page</p>
+      <p>Create your own templates for the rows of a database</p>
     </nav>
   );
 }
