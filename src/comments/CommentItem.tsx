@@ -3,6 +3,7 @@ import { LinkifiedText } from '../core/links/LinkifiedText';
 import type { CommentNode } from '../data/comments/CommentService';
 import { profilePictureAddress } from '../data/users/profilePicture';
 import { Avatar, AvatarFallback, AvatarImage, Button } from '../kit';
+import { useMinutes } from '../kit/useMinutes';
 import { CommentForm } from './CommentForm';
 import styles from './CommentThread.module.css';
 import { formatCommentTime } from './commentTime';
@@ -51,6 +52,7 @@ function OwnActions({ comment, actions, isReply }: CommentItemProps) {
 }
 
 export function CommentItem({ comment, actions, isReply = false }: CommentItemProps) {
+  useMinutes();
   const isOwn = comment.created_by === actions.userId;
   const picture = profilePictureAddress(comment.author?.avatar_url);
   const author = isOwn ? 'You' : comment.author?.full_name || 'Unavailable author';
