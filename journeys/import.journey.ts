@@ -1,5 +1,5 @@
 import { exportId, markdownExport, zipOf } from '../server/api/import/testing/sampleExport';
-import { expect, test } from './fixtures';
+import { addAccount, chooseAccount, expect, test } from './fixtures';
 
 test('an export is dropped, counted up, and found in the workspace; a sound file is refused', async ({
   page,
@@ -72,4 +72,38 @@ test('an import that fails while the connection is lost tells the reason afterwa
   await context.setOffline(false);
   await expect(notice).toContainText('Import failed.');
   await expect(notice).toContainText('none of its pages could be read');
+});
+
+test('an upload is seen among the imports when its dialog is closed, and is nothing to tell the next account', async ({
+  page,
+  person,
+  server,
+}) => {
+  await addAccount(page, await server.signUp('other'));
+  let release = () => {};
+  const isHeld = new Promise<void>((resolve) => {
+    release = resolve;
+  });
+  await page.route('**/api/v1/import', async (route) => {
+    await isHeld;
+    await route.fulfill({ json: { importId: 'none', status: 'processing', files: { pages: 3 } } });
+  });
+  await page.getByRole('link', { name: 'Imports' }).click();
+  await page.getByRole('button', { name: 'Start Import' }).click();
+  const dialog = page.getByRole('dialog', { name: 'Import Content' });
+  const file = { name: 'Export.zip', mimeType: 'application/zip', buffer: Buffer.from('x') };
+  await dialog.locator('input[type=file]').setInputFiles(file);
+  await expect(dialog.getByRole('progressbar')).toBeVisible();
+  await page.keyboard.press('Escape');
+  await expect(dialog).toBeHidden();
+  await expect(page.getByRole('main').getByRole('listitem')).toHaveText(/Export.zip.*uploading/);
+
+  await chooseAccount(page, person.email);
+  await expect(page).toHaveURL(/\/dashboard$/);
+  const answered = page.waitForResponse('**/api/v1/import');
+  release();
+  await answered;
+  await page.getByRole('link', { name: 'Imports' }).click();
+  await expect(page.getByText('No imports yet.')).toBeVisible();
+  await expect(page.locator('.import-status-notification')).toBeHidden();
 });
