@@ -173,7 +173,10 @@ async function finishSignIn(flow: SignInFlow, step: Step, query: SignInQuery) {
     // The same code may have been exchanged by another screen of this app a moment ago.
     const { session } = (await step(services.auth.getSession())).data;
     if (session && services.hasSessionTokens(session)) {
-      if (query.isRecovery) services.rewriteAddress('/login');
+      // Without its used code, the address leads back to the form however often the page is reloaded.
+      if (query.isRecovery) {
+        services.rewriteAddress(services.isRecoverySession(session.user.id) ? '/login?recovery=1' : '/login');
+      }
       return enter(session);
     }
     return query.isRecovery ? askForNewLink() : flow.fail(exchange.error, SECURE_SIGN_IN_FAILED_MESSAGE);

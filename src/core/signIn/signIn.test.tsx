@@ -187,6 +187,13 @@ describe('a password-reset link', () => {
     },
   );
 
+  it('that was used a moment ago leads to the form again with each reload', async () => {
+    const { services } = await openLogin(search, { isRecoverySession: () => true }, { getSession });
+    expect([heading(), alert()]).toEqual(['Choose New Password', undefined]);
+    expect(screen.queryByLabelText('Current password')).toBeNull();
+    expect(services.rewriteAddress).toHaveBeenCalledWith('/login?recovery=1');
+  });
+
   it('that gave no session cannot change the password of whoever is signed in here', async () => {
     const { services } = await openLogin(search, {}, { getSession });
     expect(screen.getByText('ada@example.com')).toBeTruthy();
