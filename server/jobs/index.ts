@@ -1,4 +1,5 @@
 import { rowCopying, rowFilling } from '../api/databases/databaseCopies';
+import { mentionCopying } from '../api/pages/copyMentions';
 import { finishDeletionJob } from '../api/pages/deleteBlocks';
 import { subpageMoving } from '../api/pages/moveSubpages';
 import { columnReminding } from '../api/reminders/columnReminders';
@@ -16,6 +17,7 @@ export const JOBS: Job[] = [
   finishDeletionJob,
   rowCopying,
   rowFilling,
+  mentionCopying,
   subpageMoving,
   columnReminding,
   searchIndexJob,

@@ -120,11 +120,11 @@ export class TimeSlices {
   }
 
   /** The result of work that cannot be divided; undefined when it does not fit into one slice. */
-  async attempt<Result>(work: () => Result): Promise<Result | undefined> {
+  async attempt<Result>(work: () => Result, stopAfterMs?: number): Promise<Result | undefined> {
     let result: Result | undefined;
     await this.#slice(() => {
       result = work();
-    });
+    }, stopAfterMs);
     return result;
   }
 
@@ -149,11 +149,11 @@ export class TimeSlices {
     return value;
   }
 
-  async #slice(work: () => void): Promise<boolean> {
+  async #slice(work: () => void, stopAfterMs?: number): Promise<boolean> {
     if (this.#spentMs > MAX_WORK_MS) throw new WorkLimitError();
     return takeTurn(this.userId, () => {
       const start = performance.now();
-      const finished = finishesInTime(work);
+      const finished = finishesInTime(work, stopAfterMs);
       this.#spentMs += performance.now() - start;
       return finished;
     });

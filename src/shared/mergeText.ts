@@ -54,6 +54,13 @@ const SAMPLE_LENGTH = 16;
 const LONG_TEXT = 1000;
 /** Looking at each place of a frequent word would take too long. */
 const MOST_PLACES = 20;
+/** How often each character may be looked at. Only texts that repeat themselves over and over need more. */
+const MOST_LOOKS = 50;
+
+/** The looks that are left for comparing two texts. */
+interface Effort {
+  left: number;
+}
 
 /** How many characters are the same from two places on, or before them with the step -1. */
 function countSame(before: string[], after: string[], from: number, to: number, step: 1 | -1 = 1): number {
@@ -74,7 +81,9 @@ function countSameEnds(before: string[], after: string[]): [start: number, end: 
 }
 
 /** Where the longest stretches begin that stand in both texts in the same order. */
-function findStretches(before: string[], after: string[]) {
+function findStretches(before: string[], after: string[], effort: Effort) {
+  if (effort.left <= 0) return [];
+  effort.left -= before.length + after.length;
   const shorter = Math.min(before.length, after.length);
   const isLong = shorter > LONG_TEXT;
   const size = isLong ? SAMPLE_LENGTH : Math.min(CERTAIN_LENGTH, shorter);
@@ -91,11 +100,13 @@ function findStretches(before: string[], after: string[]) {
     else if (known.length < MOST_PLACES) known.push(to);
   }
   const found: Array<{ from: number; to: number; length: number }> = [];
-  for (let at = 0; places.size > 0 && at + size <= before.length; at += 1) {
+  for (let at = 0; places.size > 0 && at + size <= before.length && effort.left > 0; at += 1) {
     const [longest] = (places.get(sampleAt(before, at)) ?? [])
       .map((place) => {
         const above = countSame(before, after, at - 1, place - 1, -1);
-        return { from: at - above, to: place - above, length: above + countSame(before, after, at, place) };
+        const length = above + countSame(before, after, at, place);
+        effort.left -= length;
+        return { from: at - above, to: place - above, length };
       })
       .sort((one, other) => other.length - one.length);
     if (!longest) continue;
@@ -117,22 +128,23 @@ function findStretches(before: string[], after: string[]) {
   return chosen.sort((one, other) => one.from - other.from);
 }
 
-/** Calls `keep` in order for all that stands in both texts. */
+/** Calls `keep` in order for all that stands in both texts, as far as it is found with this effort. */
 function compare(
   before: string[],
   after: string[],
   keep: (from: number, to: number, length: number) => void,
+  effort: Effort = { left: MOST_LOOKS * (before.length + after.length) },
   from = 0,
   to = 0,
 ): void {
   const [start, tail] = countSameEnds(before, after);
   const end = { from: before.length - start - tail, to: after.length - start - tail };
   keep(from, to, start);
-  const stretches = findStretches(before.slice(start, start + end.from), after.slice(start, start + end.to));
+  const stretches = findStretches(before.slice(start, start + end.from), after.slice(start, start + end.to), effort);
   let [was, is] = [start, start];
   for (const next of stretches.length > 0 ? [...stretches, end] : []) {
     const [old, now] = [start + next.from, start + next.to];
-    compare(before.slice(was, old), after.slice(is, now), keep, from + was, to + is);
+    compare(before.slice(was, old), after.slice(is, now), keep, effort, from + was, to + is);
     [was, is] = [old, now];
   }
   keep(from + start + end.from, to + start + end.to, tail);

@@ -4,15 +4,13 @@ import { buildPagePath } from '../../../src/database/engine/layouts/links';
 import { isBlockLike, isTextSpan } from '../../../src/shared/blocks/blocks';
 import { markdownToBlocks } from '../../../src/shared/markdownBlocks';
 import { isPageAiOperation, type PageAiOperation } from '../../../src/shared/pageAiOperations';
-import type { EditorBlock } from '../../../src/shared/records';
 import type { ServerContext } from '../../context';
-import { runInWorker, WorkerLimitError } from '../../workers/runInWorker';
+import { runBounded } from '../../workers/runBounded';
 import { type Links, toParts } from '../export/document';
 import { toMarkdown } from '../export/markdown';
-import { type ApiEnv, ApiFailure } from '../frame';
+import type { ApiEnv } from '../frame';
 import { parseBody } from '../parseBody';
 import { generateText } from './models';
-import type readMarkdown from './readMarkdown.worker';
 
 const CURSOR = 'CURSORPOSITION';
 /** How much of a long page travels, on each side of the cursor. */
@@ -96,24 +94,13 @@ function describeTask(operation: PageAiOperation, { focus, passage }: PageContex
 /** Models put their whole answer into a fence even when asked not to. */
 const unwrap = (answer: string) => /^```(?:markdown|md)\n([\s\S]*)\n```$/.exec(answer)?.[1] ?? answer;
 
-/** Whoever asks for it gets an answer of 100,000 brackets, which takes minutes to read. */
-const READ_AT_ONCE_LENGTH = 5000;
-const READ_TIMEOUT_MS = 20_000;
-
-async function readAnswer(userId: string, answer: string): Promise<EditorBlock[]> {
-  if (answer.length <= READ_AT_ONCE_LENGTH) return markdownToBlocks(answer);
-  const options = { userId, timeoutMs: READ_TIMEOUT_MS };
-  return runInWorker<typeof readMarkdown>('readMarkdown', [answer], options).catch((error) => {
-    throw error instanceof WorkerLimitError ? new ApiFailure(422, 'The answer could not be read.') : error;
-  });
-}
-
 export function pageOperations(context: ServerContext): Hono<ApiEnv> {
   const api = new Hono<ApiEnv>();
   api.post('/v1/talvodocs/ai/operations', async (c) => {
     const { operation, provider, model, prompt, context: page } = await parseBody(c, operationRequest);
     const instruction = prompt ? `\n\nThe user's instruction: ${prompt}` : '';
-    const answer = await generateText(context, c.get('caller'), {
+    const caller = c.get('caller');
+    const answer = await generateText(context, caller, {
       provider,
       model,
       instructions: INSTRUCTIONS,
@@ -121,7 +108,9 @@ export function pageOperations(context: ServerContext): Hono<ApiEnv> {
       purpose: operation,
       signal: c.req.raw.signal,
     });
-    const blocks = await readAnswer(c.get('caller').userId, unwrap(answer).replaceAll(CURSOR, ''));
+    const markdown = unwrap(answer).replaceAll(CURSOR, '');
+    // Whoever asks for it gets an answer of 100,000 brackets, which takes minutes to read.
+    const blocks = await runBounded(caller.userId, 'readMarkdown', markdownToBlocks, markdown);
     return c.json({ operation, blockOps: [{ type: 'insert_blocks', blocks: blocks.map(withPageLinks) }] });
   });
   return api;

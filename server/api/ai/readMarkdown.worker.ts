@@ -1,3 +1,1 @@
-import { markdownToBlocks } from '../../../src/shared/markdownBlocks';
-
-export default (markdown: string) => markdownToBlocks(markdown);
+export { markdownToBlocks as default } from '../../../src/shared/markdownBlocks';

@@ -2,6 +2,7 @@ import { Hono } from 'hono';
 import { z } from 'zod';
 import { markdownToBlocks } from '../../../src/shared/markdownBlocks';
 import type { ServerContext } from '../../context';
+import { runBounded } from '../../workers/runBounded';
 import type { ApiEnv } from '../frame';
 import { parseBody } from '../parseBody';
 import { failureOfReply } from './providerFailures';
@@ -18,8 +19,9 @@ const speechRequest = z.object({
 });
 
 /** An answer's words, without the signs and addresses that Markdown has around them. */
-function spokenText(markdown: string): string {
-  const lines = markdownToBlocks(markdown).flatMap(
+async function spokenText(userId: string, markdown: string): Promise<string> {
+  const blocks = await runBounded(userId, 'readMarkdown', markdownToBlocks, markdown);
+  const lines = blocks.flatMap(
     ({ rows, children = [] }) =>
       rows?.map((cells) => cells.join(', ')) ?? children.map((span) => ('text' in span ? span.text : '')).join(''),
   );
@@ -31,13 +33,15 @@ export function speech(context: ServerContext): Hono<ApiEnv> {
   const api = new Hono<ApiEnv>();
   api.post('/v1/ai/speech', async (c) => {
     const { text, voiceId, stability, similarity } = await parseBody(c, speechRequest);
+    const caller = c.get('caller');
+    const spoken = await spokenText(caller.userId, text);
     const provider = 'elevenlabs';
     const call = { provider, model: voiceId, purpose: 'speech', signal: c.req.raw.signal, timeoutMs: 120_000 } as const;
-    const audio = await callProvider(context, c.get('caller'), call, async (connection, signal) => {
+    const audio = await callProvider(context, caller, call, async (connection, signal) => {
       const reply = await connection.fetch(`${connection.baseURL}/text-to-speech/${voiceId}`, {
         method: 'POST',
         headers: { 'xi-api-key': connection.apiKey, 'Content-Type': 'application/json' },
-        body: JSON.stringify({ text: spokenText(text), voice_settings: { stability, similarity_boost: similarity } }),
+        body: JSON.stringify({ text: spoken, voice_settings: { stability, similarity_boost: similarity } }),
         signal,
       });
       if (!reply.ok) throw await failureOfReply(provider, connection, reply);

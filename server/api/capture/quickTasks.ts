@@ -9,6 +9,7 @@ import { errorMessage } from '../../../src/shared/errorText';
 import { nonEmptyText } from '../../../src/shared/json';
 import type { ServerContext } from '../../context';
 import type { Caller, Sql } from '../../database/database';
+import { runBounded } from '../../workers/runBounded';
 import { generateStructured } from '../ai/models';
 import { listProperties } from '../databases/databaseSchemas';
 import { type ApiEnv, ApiFailure } from '../frame';
@@ -55,7 +56,7 @@ async function understand(context: ServerContext, caller: Caller, request: TaskR
   const wallNow = toWallTime(now, zone);
   const weekday = new Date(wallNow).toLocaleDateString('en-US', { timeZone: 'UTC', weekday: 'long' });
   const settings = await context.database.asUser(caller, readUserSettings);
-  const reading = readTaskSentence(request.text, now, zone);
+  const reading = await runBounded(caller.userId, 'readTaskSentence', readTaskSentence, request.text, now, zone);
   try {
     const answer = await generateStructured(context, caller, {
       provider: nonEmptyText(settings.quickTaskProvider) ?? 'openai-codex',

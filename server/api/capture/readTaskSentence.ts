@@ -43,7 +43,8 @@ function readReminder(match: RegExpExecArray, guesses: string[]): TaskReading['r
 /** Reads a task from plain English by rules, for users without a model. Further lines, or "note: ...", are its notes. */
 export function readTaskSentence(text: string, now: number, zone: Zone): TaskReading {
   const notesAt = /\n|(?<=\S.{0,2})\bnotes?:/i.exec(text);
-  const first = text.slice(0, notesAt?.index).trim();
+  // The patterns try every way to read a run of blanks.
+  const first = text.slice(0, notesAt?.index).trim().replace(/\s+/g, ' ');
   const ambiguities: string[] = [];
   const sentence = new Sentence(spellOutDates(first, wallMidnight(now, zone), ambiguities));
   const priority = PRIORITIES.find(([pattern]) => sentence.take(pattern))?.[1];

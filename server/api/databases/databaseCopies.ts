@@ -1,5 +1,6 @@
 import { createHash } from 'node:crypto';
 import { normalizeBlockContent } from '../../../src/shared/blockContent';
+import { withInnerBlocks } from '../../../src/shared/blocks/blockTree';
 import { copyBlocks } from '../../../src/shared/copyBlocks';
 import { asRecord, nonEmptyText } from '../../../src/shared/json';
 import { mergePageChildrenIntoContent } from '../../../src/shared/pageRecords';
@@ -92,14 +93,6 @@ export async function createDatabaseCopies(
 
 const needsBlocks = (content: unknown): content is string =>
   typeof content === 'string' && /"(_copyOf|page_link)"/.test(content);
-
-/** A block and all that it holds, such as the columns' blocks. */
-export const withInnerBlocks = (block: EditorBlock): EditorBlock[] => [
-  block,
-  ...(Array.isArray(block.children) ? block.children : []).flatMap((child) =>
-    'type' in child && 'id' in child ? withInnerBlocks(child as EditorBlock) : [],
-  ),
-];
 
 /** Makes the blocks that the text of a new page or row needs besides: its page links, and its copies of databases. */
 export async function createBlocksIn(

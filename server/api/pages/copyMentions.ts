@@ -1,46 +1,41 @@
-import { normalizeBlockContent } from '../../../src/shared/blockContent';
-import type { BlockRecord } from '../../../src/shared/records';
-import { storedJson } from '../../../src/shared/storableJson';
-import { runsToText } from '../../../src/shared/textRuns';
-import type { Sql } from '../../database/database';
-import { withInnerBlocks } from '../databases/databaseCopies';
+import type { Caller, Database } from '../../database/database';
+import { slicedTask } from '../../jobs/slicedTask';
+import { runBounded } from '../../workers/runBounded';
+import { type Mention, placeMentions } from './placeMentions';
 
-interface Mention {
-  display_text: string;
-  mention_type: string;
-  target_id: string | null;
-  target_date: string | null;
+/** Far more than the text of a page names. Those that it no longer names are left behind in the records. */
+const MOST_MENTIONS = 5000;
+
+/**
+ * The recorded mentions of a page that the text of its copy still holds, as `mentionCopying` takes them. Done before the
+ * transaction that makes the copy, as others would wait for that.
+ */
+export async function findMentionsToCopy(
+  database: Database,
+  caller: Caller,
+  sourceId: string | null,
+  content: unknown,
+): Promise<string[]> {
+  if (!sourceId) return [];
+  const mentions = await database.asUser(caller, (sql) =>
+    sql.query<Mention>(
+      `select id, display_text, mention_type, target_id from talvo_mindra.mentions
+       where source_page_id = $1 and display_text <> '' limit ${MOST_MENTIONS}`,
+      [sourceId],
+    ),
+  );
+  return mentions.length === 0 ? [] : runBounded(caller.userId, 'placeMentions', placeMentions, mentions, content);
 }
 
 /** Records for the copy of a page the pages, people and days that its text still mentions. */
-export async function copyMentions(sql: Sql, sourceId: string, { id, content }: BlockRecord): Promise<void> {
-  const mentions = await sql.query<Mention>(
-    `select display_text, mention_type, target_id, target_date from talvo_mindra.mentions
-     where source_page_id = $1 and display_text <> '' order by created_at, id`,
-    [sourceId],
-  );
-  if (mentions.length === 0) return;
-  const blocks = normalizeBlockContent(content, { recoverImages: false }).map((block) => {
-    const inner = withInnerBlocks(block);
-    return {
-      id: block.id,
-      json: JSON.stringify(block),
-      text: inner.map((each) => runsToText(each.children)).join('\n'),
-    };
-  });
-  const copies = mentions.flatMap((mention) => {
-    // A page is named by its id, a person or a day only by the text.
-    const written = mention.mention_type === 'person' ? `@${mention.display_text}` : mention.display_text;
-    const block = blocks.find(({ json, text }) =>
-      mention.mention_type === 'page' ? json.includes(`"page_id":"${mention.target_id}"`) : text.includes(written),
+export const mentionCopying = slicedTask<{ mentionsOf: string }>('copy-mentions', [
+  async (sql, places, { mentionsOf }) => {
+    await sql.query(
+      `insert into talvo_mindra.mentions (source_page_id, source_block_id, display_text, mention_type, target_id, target_date)
+       select $1, place ->> 1, display_text, mention_type, target_id, target_date
+       from (select place::jsonb from unnest($2::text[]) place) places
+       join talvo_mindra.mentions on id = place ->> 0`,
+      [mentionsOf, places],
     );
-    return block ? [{ ...mention, source_block_id: block.id }] : [];
-  });
-  await sql.query(
-    `insert into talvo_mindra.mentions (source_page_id, source_block_id, display_text, mention_type, target_id, target_date)
-     select $1, source_block_id, display_text, mention_type, target_id, target_date
-     from jsonb_to_recordset($2::jsonb) as given
-       (source_block_id text, display_text text, mention_type text, target_id text, target_date text)`,
-    [id, storedJson(copies)],
-  );
-}
+  },
+]);

@@ -7,19 +7,20 @@ import type { BlockRecord, JsonRecord } from '../../../src/shared/records';
 import { storableText, storedJson } from '../../../src/shared/storableJson';
 import { textDigest } from '../../../src/shared/textDigest';
 import type { ServerContext } from '../../context';
-import type { Caller, Sql } from '../../database/database';
+import type { Caller, Database, Sql } from '../../database/database';
 import { bodyLimit } from '../../http/body';
 import { MAX_PAGE_BYTES, pageTooLong } from '../../http/jsonShape';
 import { sendPage } from '../../http/longReply';
+import { runBounded } from '../../workers/runBounded';
 import { copyDatabases, createBlocksIn } from '../databases/databaseCopies';
 import { copyRelationLinks } from '../databases/relationProperties';
 import { withFreeUniqueIds } from '../databases/uniqueIds';
 import { type ApiEnv, ApiFailure, readBody } from '../frame';
 import { copyReminders } from '../reminders/copyReminders';
 import { remindOfSavedDates } from '../reminders/dateReminders';
-import { applyBlockChanges, type BlockChanges, lockSeveralPages, readBlockChanges } from './blockChanges';
+import { applyBlockChanges, lockSeveralPages, readBlockChanges } from './blockChanges';
 import { BLOCK_COLUMNS, PAGE_COLUMNS, toPage } from './blockRecords';
-import { copyMentions } from './copyMentions';
+import { findMentionsToCopy, mentionCopying } from './copyMentions';
 import { createOnce } from './createOnce';
 import { beginDeletion, deleteBlocks, isLargeDeletion } from './deleteBlocks';
 import { HOME_REFUSAL, rescueHome } from './home';
@@ -32,6 +33,9 @@ import { isSyncedBlock } from './syncedBlocks';
 import { blocksBeside } from './textBeside';
 
 const CONFLICT = 'block_update_conflict';
+const isConflict = (error: unknown) => error instanceof ApiFailure && error.code === CONFLICT;
+/** Others may store more of the page while texts are merged. */
+const MOST_MERGES = 5;
 
 export function pages(context: ServerContext): Hono<ApiEnv> {
   const api = new Hono<ApiEnv>();
@@ -65,8 +69,9 @@ export function pages(context: ServerContext): Hono<ApiEnv> {
   api.post('/v1/pages', async (c) => {
     const body = await readBody(c);
     const caller = c.get('caller');
+    const mentions = await findMentionsToCopy(database, caller, copiedPageOf(body), body.content);
     const page = await database.asUser(caller, (sql) =>
-      createOnce(sql, body.request_id, () => createPage(sql, body, caller, context.now())),
+      createOnce(sql, body.request_id, () => createPage(sql, body, caller, context.now(), mentions)),
     );
     return sendPage(c, toPage(page), 201);
   });
@@ -80,25 +85,24 @@ export function pages(context: ServerContext): Hono<ApiEnv> {
     const id = c.req.param('id');
     const { parent } = readPlace(patch);
     const texts = parent === undefined ? undefined : await prepareTexts(database, caller, id, parent);
-    const saved = await database
-      .asUser(
+    const save = (request: JsonRecord) =>
+      database.asUser(
         caller,
         async (sql) => {
           const columns = isMinimal ? BLOCK_COLUMNS : PAGE_COLUMNS;
-          const page = await updatePage(sql, id, patch, caller, context.now(), columns, texts);
-          const changed = asRecord(page.type === 'database_row' ? patch.properties : patch.metadata);
-          await remindOfSavedDates(context, sql, page, { changed, timezone: patch.reminder_timezone, isPicked: true });
+          const page = await updatePage(sql, id, request, caller, context.now(), columns, texts);
+          const changed = asRecord(page.type === 'database_row' ? request.properties : request.metadata);
+          await remindOfSavedDates(context, sql, page, { changed, timezone: request.reminder_timezone, isPicked: true });
           return page;
         },
         { isSave: true },
-      )
-      .catch((error: unknown) => {
-        // Browsers note a status of 409 as an error, also where the editor expects it and merges the texts.
-        const isExpected =
-          error instanceof ApiFailure && error.code === CONFLICT && preferences.includes('conflict=reply');
-        if (isExpected) return null;
-        throw error;
-      });
+      );
+    const merge = () => mergeWithStored(database, caller, id, patch);
+    const saved = await saveMerged(patch, save, merge).catch((error: unknown) => {
+      // Browsers note a status of 409 as an error, also where the editor expects it and merges the texts.
+      if (isConflict(error) && preferences.includes('conflict=reply')) return null;
+      throw error;
+    });
     if (!saved) return c.json({ code: CONFLICT });
     const page = isMinimal ? toListedPage(saved) : toPage(saved);
     return sendPage(c, { ...page, ...(patch.block_changes ? { block_changes_saved: true } : null) });
@@ -214,7 +218,18 @@ function readPlace(body: JsonRecord): { parent?: string | null; teamspace?: stri
 /** The room that is left between two neighbors. */
 const POSITION_STEP = 1000;
 
-export async function createPage(sql: Sql, body: JsonRecord, caller: Caller, now: Date): Promise<BlockRecord> {
+/** The id of the page that a new one is a copy of. */
+const copiedPageOf = ({ properties, metadata }: JsonRecord): string | null =>
+  nonEmptyText(asRecord(asRecord(properties).metadata).duplicated_from) ??
+  nonEmptyText(asRecord(metadata).duplicated_from);
+
+export async function createPage(
+  sql: Sql,
+  body: JsonRecord,
+  caller: Caller,
+  now: Date,
+  mentions: string[] = [],
+): Promise<BlockRecord> {
   const type = nonEmptyText(body.type) ?? 'page';
   const place = readPlace(body);
   const parent = place.parent ?? (type === 'database_row' ? nonEmptyText(body.database_id) : null);
@@ -254,11 +269,11 @@ export async function createPage(sql: Sql, body: JsonRecord, caller: Caller, now
   );
   if (!page) throw new Error('The new page was not stored.');
   if (type === 'database' && typeof _copyOf === 'string') await copyDatabases(sql, { [_copyOf]: page.id });
-  const sourceId = nonEmptyText(asRecord(properties.metadata).duplicated_from);
+  const sourceId = copiedPageOf(body);
   if (sourceId) {
     await copyReminders(sql, new Map([[sourceId, page.id]]));
     await copyRelationLinks(sql, sourceId, [page.id]);
-    await copyMentions(sql, sourceId, page);
+    await mentionCopying.start(sql, mentions, { mentionsOf: page.id });
   }
   await createBlocksIn(sql, page);
   return page;
@@ -287,8 +302,8 @@ export async function updatePage(
   columns = BLOCK_COLUMNS,
   texts?: PreparedTexts,
 ): Promise<BlockRecord> {
-  let blockChanges = patch.block_changes ? readBlockChanges(patch.block_changes) : null;
-  let content = bodyText(patch.content);
+  const blockChanges = patch.block_changes ? readBlockChanges(patch.block_changes) : null;
+  const content = bodyText(patch.content);
   const { parent, teamspace } = readPlace(patch);
   if (parent !== undefined || blockChanges?.upsert.some(isSyncedBlock)) await lockSeveralPages(sql, caller.userId);
   if (parent !== undefined) await lockPagesAround(sql, id, parent);
@@ -301,11 +316,7 @@ export async function updatePage(
   const expected = nonEmptyText(patch.expected_updated_at);
   const isExpected = !expected || Date.parse(expected) === Date.parse(stored.updated_at);
   if (!isExpected && !(await holdsText(sql, id, patch.expected_texts))) {
-    const merged = patch.text_base ? await mergeLast(sql, id, patch, blockChanges) : null;
-    const message = 'This page has changed since you loaded it. Reload it and try again.';
-    if (!merged) throw new ApiFailure(409, message, CONFLICT);
-    content = bodyText(merged.content);
-    blockChanges = merged.blockChanges;
+    throw new ApiFailure(409, 'This page has changed since you loaded it. Reload it and try again.', CONFLICT);
   }
 
   const type = nonEmptyText(patch.type) ?? stored.type;
@@ -355,9 +366,36 @@ export async function updatePage(
   return page;
 }
 
-async function mergeLast(sql: Sql, id: string, patch: JsonRecord, blockChanges: BlockChanges | null) {
-  const [page] = await sql.query<BlockRecord>(`select ${PAGE_COLUMNS} from talvo_mindra.blocks where id = $1`, [id]);
-  return page ? mergeLastText(patch, toPage(page), await findChildren(sql, id), blockChanges) : null;
+/** Saves a patch; where others have stored something since it was begun, what `merge` makes of both, if anything. */
+async function saveMerged(
+  patch: JsonRecord,
+  save: (patch: JsonRecord) => Promise<BlockRecord>,
+  merge: () => Promise<JsonRecord | null>,
+): Promise<BlockRecord> {
+  let next = patch;
+  for (let merges = 0; ; merges += 1) {
+    try {
+      return await save(next);
+    } catch (error) {
+      const merged = isConflict(error) && merges < MOST_MERGES ? await merge() : null;
+      if (!merged) throw error;
+      next = merged;
+    }
+  }
+}
+
+/** The last text of a window that is gone, on top of what is stored now. No transaction stays open meanwhile. */
+async function mergeWithStored(database: Database, caller: Caller, id: string, patch: JsonRecord) {
+  if (!patch.text_base) return null;
+  const { page, rows } = await database.asUser(caller, async (sql) => ({
+    page: toPage(await findPage(sql, id)),
+    rows: await findChildren(sql, id),
+  }));
+  const changes = patch.block_changes ? readBlockChanges(patch.block_changes) : null;
+  const merged = await runBounded(caller.userId, 'mergeLastText', mergeLastText, patch, page, rows, changes);
+  if (!merged) return null;
+  const { content, blockChanges } = merged;
+  return { ...patch, content, block_changes: blockChanges, expected_updated_at: page.updated_at, expected_texts: null };
 }
 
 /** A window that closes sends its last text beside earlier saves of its own, which may have been stored meanwhile. */

@@ -28,6 +28,14 @@ export function findBlock(blocks: EditorBlock[], blockId: string): EditorBlock |
   return findBlockPlace(blocks, blockId)?.block ?? null;
 }
 
+/** A block and all that it holds, such as the columns' blocks. */
+export const withInnerBlocks = (block: EditorBlock): EditorBlock[] => [
+  block,
+  ...(Array.isArray(block.children) ? block.children : []).flatMap((child) =>
+    'type' in child && 'id' in child ? withInnerBlocks(child as EditorBlock) : [],
+  ),
+];
+
 /** The top-level block that is the given one or holds it at any depth. */
 export function findTopBlock(blocks: readonly EditorBlock[], blockId: string): EditorBlock | null {
   return (

@@ -1,0 +1,1 @@
+export { readTaskSentence as default } from './readTaskSentence';

@@ -1,0 +1,1 @@
+export { mergeLastText as default } from './mergeLastText';

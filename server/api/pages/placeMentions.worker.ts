@@ -1,0 +1,1 @@
+export { placeMentions as default } from './placeMentions';
