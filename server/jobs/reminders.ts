@@ -1,5 +1,10 @@
 import { generateRequestDetails, type PushSubscription, type RequestDetails } from 'web-push';
-import { FIRE_REMINDERS_JOB, fireDueReminders, PUSH_REMINDER_JOB } from '../api/reminders/dueReminders';
+import {
+  FIRE_REMINDERS_JOB,
+  fireDueReminders,
+  PUSH_REMINDER_JOB,
+  type ReminderOwner,
+} from '../api/reminders/dueReminders';
 import { ensurePushKeys } from '../api/reminders/pushKeys';
 import type { ServerContext } from '../context';
 import { InnerAddressError, postToPublicUrl } from '../http/publicRequest';
@@ -16,16 +21,35 @@ const WRONG_KEY_STATUS = 403;
 export const fireReminders: Job = {
   name: FIRE_REMINDERS_JOB,
   everyMs: 60_000,
-  run: ({ database, now, log }) =>
-    database.asService(async (sql) => {
-      const until = now();
-      if ((await fireDueReminders(sql, until, until, log)).hasMore) return wakeJob(sql, FIRE_REMINDERS_JOB);
+  async run({ database, now, log }, { signal }) {
+    const until = now();
+    const due = await database.asService((sql) =>
+      sql.query<{ user_id: string }>(
+        `select user_id from talvo_mindra.reminders where status = 'scheduled' and remind_at <= $1
+         group by user_id order by min(remind_at)`,
+        [until.toISOString()],
+      ),
+    );
+    const failures: unknown[] = [];
+    // Whoever has many comes again behind all the others.
+    for (const { user_id: userId } of due) {
+      signal.throwIfAborted();
+      try {
+        const owner: ReminderOwner = { userId, transact: (work) => database.asService(work) };
+        if (await fireDueReminders(owner, until, now(), log)) due.push({ user_id: userId });
+      } catch (error) {
+        failures.push(error);
+      }
+    }
+    await database.asService(async (sql) => {
       const [next] = await sql.query<{ at: string | null }>(
         `select min(remind_at) as at from talvo_mindra.reminders where status = 'scheduled' and remind_at > $1`,
         [until.toISOString()],
       );
       if (next?.at) await wakeJob(sql, FIRE_REMINDERS_JOB, new Date(next.at));
-    }),
+    });
+    if (failures.length > 0) throw new AggregateError(failures, 'The reminders of some accounts could not be fired.');
+  },
 };
 
 /** Sends one message; false when the subscription is of no use any more. Throws when another try may help. */

@@ -2,16 +2,25 @@ import { zoneNamed } from '../../../src/database/engine/dates/calendar';
 import { normalizeDaysOfWeek } from '../../../src/database/engine/dates/dates';
 import { formatDateForConfig } from '../../../src/database/engine/values/format';
 import { normalizeOptionName } from '../../../src/database/engine/values/presentation';
+import { normalizeSchemaProperties } from '../../../src/database/engine/values/schema';
 import { getPropertyValue } from '../../../src/database/engine/values/values';
+import { chunksOf } from '../../../src/shared/chunks';
 import type { DatabaseRow, SchemaProperty } from '../../../src/shared/databaseTypes';
 import { asRecord, type JsonRecord } from '../../../src/shared/json';
 import { toReminderNotice } from '../../../src/shared/reminderNotice';
 import { storableText } from '../../../src/shared/storableJson';
 import { extractTitle } from '../../../src/shared/titles';
-import { databaseFault, isUnstorable, type Sql } from '../../database/database';
+import {
+  DatabaseBusyError,
+  DiskFullError,
+  databaseFault,
+  isUnstorable,
+  type Sql,
+  type Transact,
+} from '../../database/database';
 import { enqueueJob } from '../../jobs/job';
 import type { Log } from '../../log';
-import { readSchema } from '../databases/computedRows';
+import { TimeSlices } from '../../workers/timeSlices';
 import { isOnWeekdays, nextOccurrence } from './recurrence';
 
 /** What decides when a reminder fires and what it says. */
@@ -41,8 +50,9 @@ const REPEAT_MS = 45_000;
  * by then, as a new browser would bring back what was seen and closed.
  */
 const OTHER_DEVICES_MS = 24 * 60 * 60_000;
-const FIRED_AT_ONCE = 200;
-/** Everybody's reminders wait while one account's messages are queued. The devices used last come first. */
+/** So many of an account's reminders are fired or listed at once. The others come next time, or after other accounts. */
+const SLICE = 50;
+/** The devices used last come first. */
 const PUSHED_DEVICES = 20;
 /** The jobs for everybody's reminders read them whole, so a title of megabytes is not copied into one. */
 const LONGEST_TITLE = 1000;
@@ -121,61 +131,107 @@ export async function advanceReminder(sql: Sql, reminder: StoredReminder, ended:
   );
 }
 
-/** Records an occurrence of each reminder whose time has come, and queues its push messages. */
-export async function fireDueReminders(sql: Sql, until: Date, now: Date, log: Log): Promise<{ hasMore: boolean }> {
-  const due = await sql.query<StoredReminder>(
-    `select * from talvo_mindra.reminders reminder where status = 'scheduled' and remind_at <= $1 and ${IS_LIVE}
-     order by remind_at limit ${FIRED_AT_ONCE} for update`,
-    [until.toISOString()],
-  );
-  for (const reminder of due) {
-    await sql.query('savepoint reminder');
-    try {
-      await fireReminder(sql, reminder, now > until ? now : until);
-    } catch (error) {
-      // The batch holds reminders of every account, so one with impossible values must not fail it.
-      if (databaseFault(error) && !isUnstorable(error)) throw error;
-      log.error('A reminder cannot be fired, and is canceled', error);
-      await sql.query('rollback to savepoint reminder');
-      await sql.query(`update talvo_mindra.reminders set status = 'cancelled', updated_at = now() where id = $1`, [
-        reminder.id,
-      ]);
-    }
-    await sql.query('release savepoint reminder');
-  }
-  return { hasMore: due.length === FIRED_AT_ONCE };
+/** An account, and its transactions. Each of these is short: others wait for it. */
+export interface ReminderOwner {
+  userId: string;
+  transact: Transact;
 }
 
-type Task = Pick<DatabaseRow, 'id' | 'database_id' | 'properties'>;
-
-/** The user's own row whose date made the reminder; none for the reminders of automations. */
-async function findTask(sql: Sql, { id, metadata }: StoredReminder): Promise<Task | undefined> {
-  if (metadata.source !== 'database_date_property') return undefined;
-  const [task] = await sql.query<Task>(
-    `select task.id, task.database_id, task.properties from talvo_mindra.reminders reminder
-     join talvo_mindra.blocks task on task.id = target_block_id and task.created_by = user_id where reminder.id = $1`,
-    [id],
+/** The ids that a query finds for an account, in slices: whether something lies in the trash takes long to find out. */
+async function findIds({ userId, transact }: ReminderOwner, text: string, ...params: unknown[]): Promise<string[][]> {
+  const found = await transact((sql) => sql.query<{ id: string }>(text, [userId, ...params]));
+  return chunksOf(
+    found.map(({ id }) => id),
+    SLICE,
   );
-  return task;
+}
+
+/**
+ * Records an occurrence of an account's reminders whose time has come, and queues their push messages. Each one is stored
+ * by itself. Says whether more may be due.
+ */
+export async function fireDueReminders(owner: ReminderOwner, until: Date, now: Date, log: Log): Promise<boolean> {
+  const slices = await findIds(
+    owner,
+    `select id from talvo_mindra.reminders where user_id = $1 and status = 'scheduled' and remind_at <= $2
+     order by remind_at`,
+    until.toISOString(),
+  );
+  for (const ids of slices) {
+    const due = await owner.transact((sql) =>
+      sql.query<StoredReminder>(
+        `select * from talvo_mindra.reminders reminder where id = any($1::text[]) and ${IS_LIVE} order by remind_at`,
+        [ids],
+      ),
+    );
+    for (const reminder of due) await fireOrCancel(owner, reminder, until, now > until ? now : until, log);
+    if (due.length > 0) return ids !== slices.at(-1);
+  }
+  return false;
+}
+
+async function fireOrCancel(owner: ReminderOwner, reminder: StoredReminder, until: Date, now: Date, log: Log) {
+  try {
+    const task = await readTask(owner, reminder);
+    await owner.transact(async (sql) => {
+      const [due] = await sql.query<StoredReminder>(
+        `select * from talvo_mindra.reminders where id = $1 and status = 'scheduled' and remind_at <= $2 for update`,
+        [reminder.id, until.toISOString()],
+      );
+      // Another device or process may have been faster.
+      if (due) await fireReminder(sql, due, task, now);
+    });
+  } catch (error) {
+    const isOutage = error instanceof DatabaseBusyError || error instanceof DiskFullError || databaseFault(error);
+    if (isOutage && !isUnstorable(error)) throw error;
+    log.error('A reminder cannot be fired, and is canceled', error);
+    await owner.transact((sql) =>
+      sql.query(`update talvo_mindra.reminders set status = 'cancelled', updated_at = now() where id = $1`, [
+        reminder.id,
+      ]),
+    );
+  }
+}
+
+interface Task {
+  row: Pick<DatabaseRow, 'id' | 'database_id' | 'properties'>;
+  isFinished: boolean;
 }
 
 /** Exact names: "Not done" and "Almost complete" are still to do. */
 const FINISHED = new Set(['done', 'complete', 'completed', 'closed', 'resolved']);
 
-/** Whether every status of a reminder's task says that it is finished. */
-async function isFinished(sql: Sql, task: Task | undefined, { recurrence_rule }: StoredReminder): Promise<boolean> {
-  // A series goes on: nothing reopens its task for the next time.
-  if (!task?.database_id || recurrence_rule) return false;
-  const schema = await readSchema(sql, task.database_id);
-  const statuses = schema.filter(({ property_type }) => property_type === 'status');
+/**
+ * The user's own row whose date made the reminder; none for the reminders of automations. It is finished when every
+ * status says so.
+ */
+async function readTask({ userId, transact }: ReminderOwner, reminder: StoredReminder): Promise<Task | null> {
+  if (reminder.metadata.source !== 'database_date_property') return null;
+  const { row, columns } = await transact(async (sql) => {
+    const [row] = await sql.query<Task['row']>(
+      `select id, database_id, properties from talvo_mindra.blocks where id = $1 and created_by = $2`,
+      [reminder.target_block_id, userId],
+    );
+    // A series goes on: nothing reopens its task for the next time.
+    if (!row?.database_id || reminder.recurrence_rule) return { row, columns: [] };
+    const columns = await sql.query(
+      `select property_id, property_name, property_type, property_config from talvo_mindra.database_schemas
+       where database_id = $1 and property_type = 'status'`,
+      [row.database_id],
+    );
+    return { row, columns };
+  });
+  if (!row) return null;
   const isDone = (status: SchemaProperty) =>
-    FINISHED.has(normalizeOptionName(String(asRecord(getPropertyValue(task, status)).name)));
-  return statuses.length > 0 && statuses.every(isDone);
+    FINISHED.has(normalizeOptionName(String(asRecord(getPropertyValue(row, status)).name)));
+  const statuses = normalizeSchemaProperties(columns);
+  const finished = await TimeSlices.run(userId, (slices) => slices.filter(statuses, () => isDone));
+  return { row, isFinished: statuses.length > 0 && finished.length === statuses.length };
 }
 
 /** Clients store a task's title when its date is set. The task may have been named or renamed since. */
-async function refreshTitle(sql: Sql, reminder: StoredReminder, task: Task): Promise<StoredReminder> {
-  const title = storableText(extractTitle(task).slice(0, LONGEST_TITLE));
+async function refreshTitle(sql: Sql, reminder: StoredReminder, { row }: Task): Promise<StoredReminder> {
+  const title = storableText(extractTitle(row).slice(0, LONGEST_TITLE));
   if (!title || title === reminder.title) return reminder;
   const metadata = { ...reminder.metadata, task_title: title };
   await sql.query('update talvo_mindra.reminders set title = $2, metadata = $3::jsonb where id = $1', [
@@ -186,13 +242,12 @@ async function refreshTitle(sql: Sql, reminder: StoredReminder, task: Task): Pro
   return { ...reminder, title, metadata };
 }
 
-async function fireReminder(sql: Sql, stored: StoredReminder, now: Date): Promise<void> {
+async function fireReminder(sql: Sql, stored: StoredReminder, task: Task | null, now: Date): Promise<void> {
   if (!isOnWeekdays(weekdaysOf(stored), new Date(stored.due_at), stored.timezone)) {
     // The occurrence after this one may be due as well by now.
     return advanceReminder(sql, stored, 'sent', new Date(stored.remind_at));
   }
-  const task = await findTask(sql, stored);
-  if (await isFinished(sql, task, stored)) return advanceReminder(sql, stored, 'sent', now);
+  if (task?.isFinished) return advanceReminder(sql, stored, 'sent', now);
   const reminder = task ? await refreshTitle(sql, stored, task) : stored;
   // Saving a date again can bring back an occurrence that has fired already.
   const [isNew] = await sql.query(
@@ -227,33 +282,48 @@ interface DueListing {
   now: Date;
 }
 
-/** The caller's fired occurrences that this device has not been given yet. */
+/** The caller's fired occurrences that this device has not been given yet. Of very many, some come the next time. */
 export async function takeDueReminders(
-  sql: Sql,
+  owner: ReminderOwner,
   { deviceId, includeRecentlySent, now }: DueListing,
 ): Promise<StoredReminder[]> {
   const ago = (milliseconds: number) => new Date(now.getTime() - milliseconds).toISOString();
-  const taken = await sql.query<StoredReminder>(
-    `with taken as (
-       update talvo_mindra.reminder_occurrences fired
-       set fetched_at = coalesce(fetched_at, $2::timestamptz),
-         fetched_by = jsonb_build_object($1::text, $2::timestamptz) || fetched_by
-       from talvo_mindra.reminders reminder
-       where reminder.id = reminder_id and status in ('scheduled', 'sent') and (fetched_at is null or fetched_at > $3)
-         and ${IS_LIVE}
-         and ($5 or fetched_at is null or coalesce((fetched_by ->> $1::text)::timestamptz, fetched_at) > $4
-           or (not fetched_by ? $1 and exists (
-             select from talvo_mindra.notification_devices device
-             where device.user_id = fired.user_id and device_id = $1 and device.created_at < fetched_at)))
-       returning reminder.id, target_block_id, source_property_id, fired.due_at, fired.remind_at, timezone, channel,
-         status, title, fired.message, recurrence_rule, metadata, fetched_at as sent_at, created_at, updated_at
-     ) select * from taken order by remind_at`,
-    [deviceId, now.toISOString(), ago(OTHER_DEVICES_MS), ago(REPEAT_MS), includeRecentlySent],
+  const slices = await findIds(
+    owner,
+    `select reminder_id as id from talvo_mindra.reminder_occurrences fired
+     where user_id = $1 and (fetched_at is null or fetched_at > $3)
+       and ($5 or fetched_at is null or coalesce((fetched_by ->> $2::text)::timestamptz, fetched_at) > $4
+         or (not fetched_by ? $2 and exists (
+           select from talvo_mindra.notification_devices device
+           where device.user_id = fired.user_id and device_id = $2 and device.created_at < fetched_at)))
+     order by fetched_by ? $2, remind_at`,
+    deviceId,
+    ago(OTHER_DEVICES_MS),
+    ago(REPEAT_MS),
+    includeRecentlySent,
   );
-  const open: StoredReminder[] = [];
-  for (const reminder of taken) {
-    // The task may have been finished on the device that reminded first.
-    if (!(await isFinished(sql, await findTask(sql, reminder), reminder))) open.push(reminder);
+  for (const ids of slices) {
+    const open: StoredReminder[] = [];
+    const taken = await owner.transact((sql) =>
+      sql.query<StoredReminder>(
+        `with taken as (
+           update talvo_mindra.reminder_occurrences fired
+           set fetched_at = coalesce(fetched_at, $2::timestamptz),
+             fetched_by = jsonb_build_object($1::text, $2::timestamptz) || fetched_by
+           from talvo_mindra.reminders reminder
+           where reminder.id = reminder_id and reminder_id = any($3::text[]) and status in ('scheduled', 'sent')
+             and ${IS_LIVE}
+           returning reminder.id, target_block_id, source_property_id, fired.due_at, fired.remind_at, timezone, channel,
+             status, title, fired.message, recurrence_rule, metadata, fetched_at as sent_at, created_at, updated_at
+         ) select * from taken order by remind_at`,
+        [deviceId, now.toISOString(), ids],
+      ),
+    );
+    for (const reminder of taken) {
+      // The task may have been finished on the device that reminded first.
+      if (!(await readTask(owner, reminder))?.isFinished) open.push(reminder);
+    }
+    if (open.length > 0) return open;
   }
-  return open;
+  return [];
 }
