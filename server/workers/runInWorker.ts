@@ -1,7 +1,10 @@
+import { fork } from 'node:child_process';
+import type { EventEmitter } from 'node:events';
 import { join } from 'node:path';
 import { pathToFileURL } from 'node:url';
 import { Worker } from 'node:worker_threads';
 import { ConcurrencyLimit } from '../concurrencyLimit';
+import type { GuardedTask } from './guardedTask.worker';
 import { movableMemory } from './movableMemory';
 import { createStopFlags, stopSafely } from './safeStop';
 
@@ -26,6 +29,11 @@ export interface WorkerOptions {
   silenceMs?: number;
   /** The most heap that the thread may use; 1 GB unless given. */
   memoryMb?: number;
+  /**
+   * For files that may unpack to any size: the thread gets a process of its own, and the limit holds for all of its
+   * memory. The heap has no buffers in it.
+   */
+  ownProcess?: boolean;
   /** The room for new objects. A small one is collected more often, and keeps the thread small. */
   youngMemoryMb?: number;
   signal?: AbortSignal;
@@ -39,6 +47,8 @@ export type WorkerMessage<Result> =
   | { kind: 'progress'; progress: unknown }
   | { kind: 'result'; result: Result }
   | { kind: 'error'; error: { name: string; message: string; stack?: string; code?: unknown } };
+
+const MEMORY_MB = 1024;
 
 const threads = new ConcurrencyLimit(4);
 /** One thread is always left for work that ends soon, such as an export of a page. */
@@ -86,15 +96,42 @@ export function runInWorker<Task extends (...args: never[]) => unknown>(
   return threadsOfAccount.run(() => (isLong ? longThreads.run(startInTurn, '', rank) : startInTurn()), userId);
 }
 
-function runThread<Result>(name: string, args: unknown[], options: WorkerOptions): Promise<Result> {
-  const { timeoutMs, silenceMs = timeoutMs, memoryMb = 1024, youngMemoryMb, handedOver = [], signal } = options;
+/** What runs a task, and how it is ended. */
+interface Runner {
+  events: EventEmitter;
+  stop(): Promise<void>;
+}
+
+function startThread(name: string, args: unknown[], options: WorkerOptions): Runner {
   const stopFlags = createStopFlags();
   const worker = new Worker(workerFile('runTask'), {
     workerData: { file: workerFile(name).href, args, stopFlags },
-    transferList: movableMemory(handedOver),
-    resourceLimits: { maxOldGenerationSizeMb: memoryMb, maxYoungGenerationSizeMb: youngMemoryMb },
+    transferList: movableMemory(options.handedOver ?? []),
+    resourceLimits: {
+      maxOldGenerationSizeMb: options.memoryMb ?? MEMORY_MB,
+      maxYoungGenerationSizeMb: options.youngMemoryMb,
+    },
   });
-  const { promise, abort } = watch<Result>(worker, (progress) => {
+  return { events: worker, stop: () => stopSafely(worker, stopFlags) };
+}
+
+function startProcess(name: string, args: unknown[], { memoryMb = MEMORY_MB }: WorkerOptions): Runner {
+  // It reads what strangers made, and needs none of the server's settings.
+  const child = fork(workerFile('guardedTask'), [], {
+    serialization: 'advanced',
+    env: {},
+    execArgv: [],
+    stdio: ['ignore', 'ignore', 'ignore', 'ipc'],
+  });
+  const [runner, file] = [workerFile('runTask').href, workerFile(name).href];
+  child.send({ runner, file, args, maxBytes: memoryMb * 2 ** 20 } satisfies GuardedTask);
+  return { events: child, stop: async () => void child.kill('SIGKILL') };
+}
+
+function runThread<Result>(name: string, args: unknown[], options: WorkerOptions): Promise<Result> {
+  const { timeoutMs, silenceMs = timeoutMs, signal } = options;
+  const runner = (options.ownProcess ? startProcess : startThread)(name, args, options);
+  const { promise, abort } = watch<Result>(runner.events, (progress) => {
     silence.refresh();
     options.onProgress?.(progress);
   });
@@ -107,24 +144,26 @@ function runThread<Result>(name: string, args: unknown[], options: WorkerOptions
     clearTimeout(timer);
     clearTimeout(silence);
     signal?.removeEventListener('abort', onAbort);
-    return stopSafely(worker, stopFlags);
+    return runner.stop();
   });
 }
 
-function watch<Result>(worker: Worker, onProgress: (progress: unknown) => void) {
+function watch<Result>(runner: EventEmitter, onProgress: (progress: unknown) => void) {
   let abort: (reason: unknown) => void = () => {};
   const promise = new Promise<Result>((resolve, reject) => {
     abort = reject;
-    worker.on('message', (message: WorkerMessage<Result>) => {
+    runner.on('message', (message: WorkerMessage<Result>) => {
       if (message.kind === 'progress') onProgress(message.progress);
       else if (message.kind === 'result') resolve(message.result);
       else reject(Object.assign(new Error(), message.error));
     });
-    worker.on('error', (error) => {
-      const outOfMemory = 'code' in error && error.code === 'ERR_WORKER_OUT_OF_MEMORY';
-      reject(outOfMemory ? new WorkerLimitError('This needs too much memory and was stopped.') : error);
-    });
-    worker.on('exit', () => reject(new Error('The worker thread ended without a result.')));
+    const outOfMemory = () => new WorkerLimitError('This needs too much memory and was stopped.');
+    runner.on('error', (error: NodeJS.ErrnoException) =>
+      reject(error.code === 'ERR_WORKER_OUT_OF_MEMORY' ? outOfMemory() : error),
+    );
+    runner.on('exit', (_code, signal?: NodeJS.Signals) =>
+      reject(signal === 'SIGKILL' ? outOfMemory() : new Error('The worker ended without a result.')),
+    );
   });
   return { promise, abort };
 }

@@ -24,7 +24,7 @@ function formatOf({ name, type }: UploadedFile): FileFormat | null {
 async function readPassages(context: ServerContext, { userId }: Caller, file: UploadedFile): Promise<string[]> {
   const format = formatOf(file);
   if (!format) return [];
-  const options = { userId, timeoutMs: READ_TIMEOUT_MS };
+  const options = { userId, timeoutMs: READ_TIMEOUT_MS, ownProcess: true };
   return runInWorker<typeof readMindraFile>('readMindraFile', [file.path, format], options).catch((error: unknown) => {
     context.log.warn('A Mindra file could not be read', { format, reason: String(error) });
     return [];
