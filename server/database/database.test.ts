@@ -81,6 +81,21 @@ test.skipIf(TEST_POSTGRES)('a save goes before what else its user waits for', as
   expect(order).toEqual(['list', 'save', 'later save', 'longer list']);
 });
 
+test('a user who saves all the time still gets answers', async () => {
+  let saves = 0;
+  let isAnswered = false;
+  const saver = async () => {
+    for (; !isAnswered && saves < 300; saves += 1) {
+      await database.asUser(ada, (sql) => sql.query('select 1'), { isSave: true });
+    }
+  };
+  const savers = Array.from({ length: 20 }, saver);
+  await database.asUser(ada, (sql) => sql.query('select 1'));
+  isAnswered = true;
+  await Promise.all(savers);
+  expect(saves).toBeLessThan(300);
+});
+
 test('a change of thousands of rows after a change of one ends in time, and pairs each row with its old state', async () => {
   await database.asUser(ada, (sql) => sql.query('insert into talvo_mindra.notes (id) select generate_series(1, 2000)'));
   const change = (condition: string) =>

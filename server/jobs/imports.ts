@@ -60,7 +60,11 @@ async function storeExport(context: ServerContext, settings: ImportSettings, fir
     if (typeof index !== 'number' || index < firstSlice) return;
     turnEnd = Math.min(turnEnd, Date.now() + TURN_MS);
     storing = storing
-      .then(() => (signal.aborted ? undefined : storeStagedSlice(context, settings, index)))
+      .then(async () => {
+        if (signal.aborted) return;
+        await storeStagedSlice(context, settings, index);
+        await run.noteProgress?.();
+      })
       .catch((error) => stopped.abort(error));
   };
   const folder = importFolder(context, settings.importId);

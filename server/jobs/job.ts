@@ -10,6 +10,8 @@ export interface JobRun {
   signal: AbortSignal;
   /** Of a job that takes turns: whether another account waits and every place is taken. `TurnOver` then makes room. */
   isPlaceWanted?(): boolean;
+  /** Says that the run has got further than any before it: only tries without that are counted. */
+  noteProgress?(): Promise<void>;
 }
 
 /** Thrown by a run that goes on later, when the others have had their turn. */

@@ -64,6 +64,38 @@ test('a failing run is tried again later, and reported after its last try', asyn
   expect([run.mock.calls.length, onFailure.mock.calls.length]).toEqual([2, 1]);
 });
 
+test('tries that got further than the ones before are not counted', async () => {
+  const counted: unknown[] = [];
+  const onFailure = vi.fn(async () => {});
+  const run: Job['run'] = async (_, { noteProgress }) => {
+    if (counted.length < 4) await noteProgress?.();
+    // What the next process finds after a crash.
+    const stored = await server.context.database.asService((sql) =>
+      sql.query("select attempts from jobs.queue where name = 'progress'"),
+    );
+    counted.push(stored[0]?.attempts);
+    throw new Error('no luck');
+  };
+  const runner = await start({ name: 'progress', maxAttempts: 3, run, onFailure });
+  await enqueue('progress');
+  while (onFailure.mock.calls.length === 0 && counted.length < 10) {
+    await runner.drain();
+    clockAhead += 60_000;
+  }
+  expect(counted).toEqual([1, 1, 1, 1, 2, 3]);
+});
+
+test('a recurring job goes on when a clock that was hours ahead is corrected', async () => {
+  const run = vi.fn(async () => {});
+  clockAhead += 7_200_000;
+  const runner = await start({ name: 'recurring', everyMs: 60_000, run });
+  await runner.drain();
+  clockAhead -= 7_200_000;
+  await runner.drain();
+  await runner.drain();
+  expect(run).toHaveBeenCalledTimes(2);
+});
+
 test('a failure that cannot be reported for hours is reported within an hour after that', async () => {
   let hours = 0;
   const run = vi.fn(() => Promise.reject(new Error('no luck')));

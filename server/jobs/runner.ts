@@ -107,6 +107,11 @@ export async function startJobs(context: ServerContext, jobs: readonly Job[]): P
        from jobs.queue where claimed_by is null or claimed_until < now() group by name`,
       [now()],
     );
+    for (const { name, everyMs } of jobs) {
+      const planned = waiting.find((entry) => entry.name === name && !entry.due)?.next;
+      // The clock was ahead and has been corrected since. Those of several processes differ a little.
+      if (everyMs && planned && Date.parse(planned) > now().getTime() + 2 * everyMs) await wakeJob(sql, name);
+    }
     const claimed: [Job, ClaimedRun][] = [];
     for (const job of jobs.filter(({ name }) => waiting.some((entry) => entry.due && entry.name === name))) {
       for (let slots = freeSlots(job); slots > 0; slots--) {
@@ -153,19 +158,27 @@ export async function startJobs(context: ServerContext, jobs: readonly Job[]): P
   }
 
   async function execute(job: Job, run: ClaimedRun, signal: AbortSignal): Promise<void> {
-    const { payload, attempts } = run;
+    const { payload } = run;
+    let { attempts } = run;
     const maxAttempts = job.maxAttempts ?? 3;
-    const retryMs = Math.min(FIRST_RETRY_MS * 2 ** (attempts - 1), LONGEST_RETRY_MS);
+    const noteProgress = async () => {
+      if (attempts === 1) return;
+      attempts = 1;
+      await database.asService((sql) =>
+        sql.query('update jobs.queue set attempts = 1 where id = $1 and claimed_by = $2', [run.id, runnerId]),
+      );
+    };
     try {
       // A poll that was under way at the shutdown can still claim a run, which would never hear of it.
       signal.throwIfAborted();
       if (attempts > maxAttempts) throw new Error('The server stopped while this was running.');
       const isPlaceWanted = () => wantedJobs.has(job.name);
-      await job.run(context, { payload, attempt: attempts, signal, isPlaceWanted });
+      await job.run(context, { payload, attempt: attempts, signal, isPlaceWanted, noteProgress });
     } catch (error) {
       // Neither a shutdown nor the end of a turn counts as a failed attempt. A run that was lost is not released.
       if (signal.aborted || error instanceof TurnOver) return release(run, attempts - 1, 0);
       log.error(`The job ${job.name} failed (try ${attempts})`, error);
+      const retryMs = Math.min(FIRST_RETRY_MS * 2 ** (attempts - 1), LONGEST_RETRY_MS);
       if (attempts < maxAttempts) return release(run, attempts, retryMs);
       try {
         await job.onFailure?.(context, payload, error);

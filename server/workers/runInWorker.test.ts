@@ -54,6 +54,15 @@ test('endless work is stopped by its deadline, its memory limit or its caller', 
   await expect(run('spin', { signal: AbortSignal.timeout(200) })).rejects.toMatchObject({ name: 'TimeoutError' });
 });
 
+test('a process of its own ends when its buffers pass the limit, and hands over what it made until then', async () => {
+  const onProgress = vi.fn();
+  const options = { ownProcess: true, memoryMb: 300, onProgress };
+  expect(await run('answer', options)).toBe('done');
+  expect(onProgress).toHaveBeenCalledWith(50);
+  await expect(run('fail', options)).rejects.toMatchObject({ message: 'No such page.', code: 'missing' });
+  await expect(run('buffers', options)).rejects.toThrow('too much memory');
+});
+
 test('stopping a thread in the middle of unpacking leaves the process alive', async () => {
   for (let round = 0; round < 60; round += 1) {
     const stop = new AbortController();
