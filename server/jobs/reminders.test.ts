@@ -183,6 +183,20 @@ it('fires the reminders of everybody else when one account has stored impossible
   expect((await ben.client.from('reminders').select('status')).data).toEqual([{ status: 'sent' }]);
 });
 
+it('fires all of an account that has very many, some of them in the trash', async () => {
+  const busy = await server.signUp('busy@example.com');
+  await busy.client.from('blocks').insert({ id: 'gone', type: 'page', in_trash: true }).throwOnError();
+  const reminders = Array.from({ length: 240 }, (_, index) => ({
+    due_at: '2001-01-01Z',
+    remind_at: '2001-01-01Z',
+    target_block_id: index < 120 ? 'gone' : null,
+  }));
+  await busy.client.from('reminders').insert(reminders).throwOnError();
+  await fireReminders.run(server.context, { payload: {}, attempt: 1, signal: new AbortController().signal });
+  const { data } = await busy.client.from('reminders').select('target_block_id').eq('status', 'scheduled');
+  expect(data?.map(({ target_block_id }) => target_block_id)).toEqual(Array(120).fill('gone'));
+});
+
 it('fires reminders that are as long as they may be, and those of tasks with a very long title', async () => {
   const [eve, ben] = [await server.signUp('long@example.com'), await server.signUp('patient@example.com')];
   const times = { due_at: '2001-01-01Z', remind_at: '2001-01-01Z' };

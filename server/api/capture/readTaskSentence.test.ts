@@ -309,6 +309,12 @@ it('stores both days of a task that repeats twice a month', () => {
   });
 });
 
+it('reads a sentence with many blanks without trying every way to divide them', () => {
+  expect(read(`${'an hour     '.repeat(20)}x`, '2026-03-11T10:30', 'UTC').title).toBe(
+    `An hour${' an hour'.repeat(19)} x`,
+  );
+});
+
 it('counts a minute from the second in which it was asked for', () => {
   const reading = read('Tea in 1 minute', '2026-03-11T10:30:59', 'Europe/Berlin');
   expect(toDateValue(taskReadingSchema.parse(reading), zoneNamed('Europe/Berlin'))?.start).toBe(

@@ -130,6 +130,27 @@ describe('saving a page', () => {
     expect(shown).toEqual(expected?.map(({ children }) => runsToText(children)));
   });
 
+  it('keeps the last words of several windows that close at once', async () => {
+    const lines = (...texts: string[]) =>
+      texts.map((text, index) => ({ id: `last-${index}`, type: 'paragraph', children: [{ text }] }));
+    const common = lines('one', 'two', 'three', 'four');
+    const { id, updated_at } = await create({ title: 'Plan', content: JSON.stringify(common) });
+    const close = (text: string) =>
+      change(
+        { id },
+        {
+          content: JSON.stringify(
+            lines(...['one', 'two', 'three', 'four'].map((line) => (text.startsWith(line) ? text : line))),
+          ),
+          expected_updated_at: updated_at,
+          text_base: [common, []],
+        },
+      );
+    const last = ['one more', 'two more', 'three more', 'four more'];
+    await Promise.all(last.map(close));
+    expect(parseBlockList((await load({ id })).content).map((one) => runsToText(asRecord(one).children))).toEqual(last);
+  });
+
   it('knows the words that a closing window has saved before its last text', async () => {
     const lines = (...texts: string[]) =>
       texts.map((text, index) => ({ id: `line-${index}`, type: 'paragraph', children: [{ text }] }));

@@ -29,7 +29,7 @@ export const blocksBeside = (blocks: unknown[], id: string): unknown[] | null =>
 
 export function textBeside(content: string | null, databaseId: string): TextBeside {
   const blocks = parseBlockList(content);
-  const isBlockList = blocks.length > 0 || /^\s*(\[\])?\s*$/.test(content ?? '');
+  const isBlockList = blocks.length > 0 || ['', '[]'].includes((content ?? '').trim());
   const others = blocksBeside(blocks, databaseId);
   return {
     others: isBlockList ? JSON.stringify(others ?? blocks) : (content ?? ''),

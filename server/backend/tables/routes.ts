@@ -97,7 +97,8 @@ export function tableRoutes(context: ServerContext, catalog: Catalog): Hono<Env>
   };
 
   const requestOf = (c: Context) => readRequest(new URL(c.req.url).searchParams);
-  const prefers = (c: Context, wish: string) => (c.req.header('Prefer') ?? '').split(/\s*,\s*/).includes(wish);
+  const prefers = (c: Context, wish: string) =>
+    (c.req.header('Prefer') ?? '').split(',').some((given) => given.trim() === wish);
 
   /** Runs a statement and returns its rows as JSON text. If exactly one row was requested, any other count rolls back. */
   const ask =

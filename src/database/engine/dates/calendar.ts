@@ -109,6 +109,9 @@ export function isBareDay(value: unknown): value is string {
 const BARE_MONTH = /^\d{4}(?:-\d{2})?$/;
 const NAMED_ZONE = /(?:z|(?:gmt|utc)(?:[+-]\d{1,4})?|:\d{2}(?:\.\d+)?\s?[+-]\d{2}(?::?\d{2})?)(?:\s*\(.*\))?$/i;
 
+/** Some programs write out the name of the zone. Longer texts only take time. */
+export const LONGEST_DATE = 200;
+
 /** The last days of months that may lack them. The platform would take February 30 for a day in March. */
 const LATE_DAY = /^\s*(\d{4})-(02|0[469]|11)-(29|3\d)/;
 const WRITTEN_LATE_DAY = /^(?:\D*|\d\d?\/)(29|3[01])\D+\d{4}\b/;
@@ -127,7 +130,7 @@ function namesNoDay(text: string): boolean {
 export function readInstant(value: unknown, zone: Zone): number {
   if (value instanceof Date) return value.getTime();
   if (typeof value === 'number') return new Date(value).getTime();
-  if (typeof value !== 'string') return Number.NaN;
+  if (typeof value !== 'string' || value.length > LONGEST_DATE) return Number.NaN;
   // Instants as the product writes them, by far the most common form. Only a month's last days may not exist.
   const isInstant = value.length === 24 && value.endsWith('Z');
   if (isInstant && value.charAt(10) === 'T' && value.charAt(8) < '2') return Date.parse(value);

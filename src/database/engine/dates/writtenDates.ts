@@ -1,5 +1,5 @@
 import type { DateValue, Zone } from '../../../shared/databaseTypes';
-import { dayKeyOf, fromWallTime, wallDay } from './calendar';
+import { dayKeyOf, fromWallTime, LONGEST_DATE, wallDay } from './calendar';
 
 /** Files name the months and weekdays in the language of the person who made them. */
 const LANGUAGES = ['en', 'de', 'fr', 'es', 'pt', 'it', 'nl', 'sv', 'da', 'nb', 'fi', 'ru'];
@@ -124,7 +124,9 @@ function readMoment(text: string, order: DayOrder, startDay: number | null): Mom
  * without one where that is null.
  */
 export function readDate(written: string, order: DayOrder, ownZone: Zone | null): DateValue | null {
-  const [startText = '', endText, ...more] = written.replace(/\s+/g, ' ').trim().replace(/^@/, '').split(RANGE);
+  const text = written.replace(/\s+/g, ' ').trim().replace(/^@/, '');
+  if (text.length > 2 * LONGEST_DATE) return null;
+  const [startText = '', endText, ...more] = text.split(RANGE);
   const start = readMoment(startText, order, null);
   if (!start || more.length > 0) return null;
   const end = endText === undefined ? undefined : readMoment(endText, order, start.day);

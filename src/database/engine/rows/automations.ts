@@ -83,7 +83,7 @@ export function createAutomationAction(
   }
 }
 
-const TOKEN = /\{\{(?:page\.(title|id)|property\.([^}]+))\}\}/g;
+const TOKEN = /\{\{(?:page\.(title|id)|property\.((?:(?!\{\{)[^}])+))\}\}/g;
 /** The server fills tokens too, and many tokens for one long value would multiply it until memory runs out. */
 const MAX_FILLED_LENGTH = 1_000_000;
 

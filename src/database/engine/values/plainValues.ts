@@ -38,7 +38,7 @@ export function toPositiveInteger(value: unknown): number | null {
 /** The number of a unique id, also of one stored as a text such as "TASK-12". */
 export function getUniqueIdNumber(value: unknown): number | null {
   if (isRecord(value)) return toPositiveInteger(value.number);
-  if (typeof value === 'string') return toPositiveInteger(/\d+(?=\s*$)/.exec(value)?.[0]);
+  if (typeof value === 'string') return toPositiveInteger(/(?<!\d)\d+(?=\s*$)/.exec(value)?.[0]);
   return toPositiveInteger(value);
 }
 
