@@ -4,18 +4,13 @@ import { buildPagePath } from '../../../src/database/engine/layouts/links';
 import { isBlockLike, isTextSpan } from '../../../src/shared/blocks/blocks';
 import { markdownToBlocks } from '../../../src/shared/markdownBlocks';
 import { isPageAiOperation, type PageAiOperation } from '../../../src/shared/pageAiOperations';
+import type { EditorBlock } from '../../../src/shared/records';
 import type { ServerContext } from '../../context';
 import { runBounded } from '../../workers/runBounded';
-import { type Links, toParts } from '../export/document';
-import { toMarkdown } from '../export/markdown';
 import type { ApiEnv } from '../frame';
 import { parseBody } from '../parseBody';
+import { CURSOR, describePage, PAGE_ADDRESS } from './describePage';
 import { generateText } from './models';
-
-const CURSOR = 'CURSORPOSITION';
-/** How much of a long page travels, on each side of the cursor. */
-const MAX_SIDE_LENGTH = 60_000;
-const MAX_SIDE_BLOCKS = 5000;
 
 const TASKS: Record<PageAiOperation, string> = {
   ask_ai: "Do what the user's instruction asks, using the page as context.",
@@ -46,19 +41,7 @@ const operationRequest = z.object({
   }),
 });
 
-/** Addresses of the workspace mean nothing to a model, and signed ones must not leave it. */
-const NO_LINKS: Links = {
-  theme: 'light',
-  page: () => '',
-  titleOf: () => undefined,
-  file: () => '',
-  database: () => null,
-};
-
-/** In a text that comes back, mentioned pages keep their links by an address that leads nowhere else. */
-const PAGE_ADDRESS = 'https://page.invalid/';
-const PASSAGE_LINKS: Links = { ...NO_LINKS, page: (id) => PAGE_ADDRESS + id };
-
+/** Mentioned pages come back as the links that they were. */
 function withPageLinks(block: EditorBlock): EditorBlock {
   const children = block.children?.map((child) => {
     if (isBlockLike(child)) return withPageLinks(child);
@@ -69,26 +52,11 @@ function withPageLinks(block: EditorBlock): EditorBlock {
   return { ...block, children };
 }
 
-type PageContext = z.infer<typeof operationRequest>['context'];
-
-function describePage({ title, blocks, focus }: PageContext): string {
-  const cursor = { type: 'paragraph', children: [{ text: CURSOR }] };
-  const place = focus.blockIndex < 0 ? blocks.length : Math.min(blocks.length, focus.blockIndex + 1);
-  const marked = blocks
-    .toSpliced(place, 0, cursor)
-    .slice(Math.max(0, place - MAX_SIDE_BLOCKS), place + MAX_SIDE_BLOCKS);
-  const page = toMarkdown({ title }, toParts(marked, NO_LINKS));
-  const at = page.indexOf(CURSOR);
-  const start = Math.max(0, at - MAX_SIDE_LENGTH);
-  return (start > 0 ? `# ${title}\n\n[…]` : '') + page.slice(start, at + MAX_SIDE_LENGTH);
-}
-
 /** A rewrite of more than what the result replaces would repeat the rest. */
-function describeTask(operation: PageAiOperation, { focus, passage }: PageContext): string {
-  const text = passage ? toMarkdown({ title: '' }, toParts(passage, PASSAGE_LINKS)) : (focus.text ?? '');
-  if (operation !== 'improve_writing' || !text.trim()) return TASKS[operation];
+function describeTask(operation: PageAiOperation, passage: string): string {
+  if (operation !== 'improve_writing' || !passage) return TASKS[operation];
   const task = 'Rewrite only this passage of the page for clarity, grammar and flow. Keep its meaning and its format.';
-  return `<passage>\n${text.trim().slice(0, MAX_SIDE_LENGTH)}\n</passage>\n\n${task}`;
+  return `<passage>\n${passage}\n</passage>\n\n${task}`;
 }
 
 /** Models put their whole answer into a fence even when asked not to. */
@@ -100,11 +68,12 @@ export function pageOperations(context: ServerContext): Hono<ApiEnv> {
     const { operation, provider, model, prompt, context: page } = await parseBody(c, operationRequest);
     const instruction = prompt ? `\n\nThe user's instruction: ${prompt}` : '';
     const caller = c.get('caller');
+    const described = await runBounded(caller.userId, 'describePage', describePage, page);
     const answer = await generateText(context, caller, {
       provider,
       model,
       instructions: INSTRUCTIONS,
-      prompt: `<page>\n${describePage(page)}\n</page>\n\n${describeTask(operation, page)}${instruction}`,
+      prompt: `<page>\n${described.page}\n</page>\n\n${describeTask(operation, described.passage)}${instruction}`,
       purpose: operation,
       signal: c.req.raw.signal,
     });

@@ -1,6 +1,7 @@
 import { isDeepStrictEqual } from 'node:util';
 import { normalizeBlockContent } from '../../../src/shared/blockContent';
 import { nonEmptyText } from '../../../src/shared/json';
+import { groupBy } from '../../../src/shared/objects';
 import type { BlockRecord } from '../../../src/shared/records';
 import { storedJson } from '../../../src/shared/storableJson';
 import type { Sql } from '../../database/database';
@@ -34,12 +35,19 @@ export async function spreadSyncedBlocks(
   before: SavedBlock[],
 ): Promise<BlockRecord[]> {
   const changed: BlockRecord[] = [];
-  for (const block of saved) {
-    const was = before.find(({ id }) => id === block.id);
-    if (!isSyncedBlock(block)) {
-      if (was) await removeLinks(sql, block.id);
-    } else if (!was) await restoreLinks(sql, block);
-    else if (!haveSameLines(was, block)) changed.push(...(await spreadLines(sql, pageId, block)));
+  const stored = new Map(before.map((block) => [block.id, block]));
+  await removeLinks(
+    sql,
+    saved.filter((block) => stored.has(block.id) && !isSyncedBlock(block)),
+  );
+  const synced = saved.filter(isSyncedBlock);
+  await restoreLinks(
+    sql,
+    synced.filter(({ id }) => !stored.has(id)),
+  );
+  for (const block of synced) {
+    const was = stored.get(block.id);
+    if (was && !haveSameLines(was, block)) changed.push(...(await spreadLines(sql, pageId, block)));
   }
   return changed;
 }
@@ -56,27 +64,44 @@ function spreadLines(sql: Sql, pageId: string, { id, properties }: SavedBlock): 
   );
 }
 
-async function removeLinks(sql: Sql, id: string): Promise<void> {
-  await sql.query('delete from talvo_mindra.synced_blocks where $1 in (instance_block_id, source_block_id)', [id]);
+async function removeLinks(sql: Sql, blocks: SavedBlock[]): Promise<void> {
+  if (blocks.length === 0) return;
+  await sql.query(
+    'delete from talvo_mindra.synced_blocks where instance_block_id = any($1::text[]) or source_block_id = any($1::text[])',
+    [blocks.map(({ id }) => id)],
+  );
 }
+
+const sourceOf = ({ id, properties }: SavedBlock) => nonEmptyText(properties.synced_from) ?? id;
 
 /**
  * Links go when their block does, and undo brings back the block alone. It is linked again only where both sides hold
  * the same lines: otherwise the next edit of one would overwrite what the other has to itself.
  */
-async function restoreLinks(sql: Sql, block: SavedBlock): Promise<void> {
-  const sourceId = nonEmptyText(block.properties.synced_from) ?? block.id;
-  const family = await sql.query<SavedBlock>(
-    `select id, type, properties from talvo_mindra.blocks
-     where created_by = auth.uid() and type = 'synced_block' and $1 in (id, properties ->> 'synced_from')`,
-    [sourceId],
+async function restoreLinks(sql: Sql, blocks: SavedBlock[]): Promise<void> {
+  const sources = [...new Set(blocks.map(sourceOf))];
+  if (sources.length === 0) return;
+  const members = await sql.query<SavedBlock>(
+    `select id, type, properties from talvo_mindra.blocks where created_by = auth.uid() and type = 'synced_block'
+       and (id = any($1::text[]) or properties ->> 'synced_from' = any($1::text[]))`,
+    [sources],
   );
-  const ids = family.filter((member) => haveSameLines(member, block)).map(({ id }) => id);
-  if (ids.length < 2 || !ids.includes(sourceId)) return;
+  const stored = new Map(members.map((member) => [member.id, member]));
+  const restored = new Set(blocks.map(({ id }) => id));
+  const families = groupBy(members, sourceOf);
+  const pairs = sources.flatMap((source) => {
+    const original = stored.get(source);
+    const copies = (families.get(source) ?? []).filter(({ id }) => id !== source);
+    const alike = original ? [original, ...copies.filter((copy) => haveSameLines(original, copy))] : [];
+    const isJoined = alike.length > 1 && alike.some(({ id }) => restored.has(id));
+    return isJoined ? alike.map(({ id }) => ({ source, id })) : [];
+  });
+  if (pairs.length === 0) return;
   await sql.query(
     `insert into talvo_mindra.synced_blocks (source_block_id, instance_block_id, instance_page_id, is_original)
-     select $1, id, parent_id, id = $1 from talvo_mindra.blocks where id = any($2::text[])
+     select source, id, parent_id, id = source
+     from unnest($1::text[], $2::text[]) as pair (source, instance) join talvo_mindra.blocks on id = instance
      on conflict (instance_block_id) do nothing`,
-    [sourceId, ids],
+    [pairs.map(({ source }) => source), pairs.map(({ id }) => id)],
   );
 }

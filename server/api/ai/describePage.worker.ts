@@ -1,0 +1,1 @@
+export { describePage as default } from './describePage';
