@@ -55,7 +55,7 @@ const LONG_TEXT = 1000;
 /** Looking at each place of a frequent word would take too long. */
 const MOST_PLACES = 20;
 /** How often each character may be looked at. Only texts that repeat themselves over and over need more. */
-const MOST_LOOKS = 50;
+const MOST_LOOKS = 30;
 
 /** The looks that are left for comparing two texts. */
 interface Effort {
