@@ -92,7 +92,11 @@ export function pages(context: ServerContext): Hono<ApiEnv> {
           const columns = isMinimal ? BLOCK_COLUMNS : PAGE_COLUMNS;
           const page = await updatePage(sql, id, request, caller, context.now(), columns, texts);
           const changed = asRecord(page.type === 'database_row' ? request.properties : request.metadata);
-          await remindOfSavedDates(context, sql, page, { changed, timezone: request.reminder_timezone, isPicked: true });
+          await remindOfSavedDates(context, sql, page, {
+            changed,
+            timezone: request.reminder_timezone,
+            isPicked: true,
+          });
           return page;
         },
         { isSave: true },
