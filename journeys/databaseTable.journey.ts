@@ -438,6 +438,41 @@ test('two windows on one database follow each other', async ({ page, person, con
   await expect(await cell(other, 'Rent', 'Note')).toContainText('paid', { timeout: 5000 });
 });
 
+test('rows of a sorted and filtered table stay where they are until the hand has left them', async ({
+  page,
+  person,
+  context,
+}) => {
+  const databaseId = await makeDatabase(person, ['Rent', 'Food', 'Books', 'Trips', 'Gifts']);
+  const query = {
+    filter: [{ id: 'f', property: 'note', condition: 'contains', value: 'first' }],
+    sorts: [{ id: 's', property_id: 'amount', direction: 'asc' }],
+    groups: [],
+  };
+  const view = { database_id: databaseId, name: 'Table', view_type: 'table', query, is_default: true };
+  await person.api(`/database-views/${databaseId}`, view);
+  const other = await context.newPage();
+  const names = (window: Page) => window.locator('.title-cell-name');
+  for (const one of [page, other]) {
+    await one.goto(`/files/editor/${databaseId}`);
+    await expect(names(one)).toHaveText(['Rent', 'Food', 'Books', 'Trips', 'Gifts']);
+  }
+  const note = async (title: string) => (await cell(page, title, 'Note')).getByRole('textbox');
+  await (await note('Food')).fill('paid');
+  await (await note('Books')).click();
+  await expect(names(other)).toHaveText(['Rent', 'Books', 'Trips', 'Gifts']);
+  await write(other, 'Rent', 'Amount', '9');
+  await expect(names(other)).toHaveText(['Books', 'Trips', 'Gifts', 'Rent']);
+  // The value is here at once, and the order waits for the hand that goes from row to row.
+  await expect(await cell(page, 'Rent', 'Amount')).toContainText('9');
+  await (await note('Trips')).click();
+  await expect(names(page)).toHaveText(['Rent', 'Food', 'Books', 'Trips', 'Gifts']);
+  // Enter leads on to the next row.
+  await page.keyboard.press('Enter');
+  await expect(names(page)).toHaveText(['Books', 'Trips', 'Gifts', 'Rent']);
+  await expect(await note('Gifts')).toBeFocused();
+});
+
 interface SharedDatabase {
   databaseId: string;
   colleague: { person: Person; page: Page };

@@ -45,21 +45,6 @@ function findAddsRow(element: Element): HTMLElement | null {
   return null;
 }
 
-/** A name can take its row into another group, and the header of a group without rows goes with its button. */
-const REGROUPED_MS = 1000;
-
-function focusLaterOne(button: HTMLElement, next: HTMLElement | null | undefined): void {
-  const list = button.closest('tbody');
-  if (!list || !next) return;
-  const changes = new MutationObserver(() => {
-    if (button.isConnected) return;
-    changes.disconnect();
-    if (document.activeElement === document.body) next.focus({ preventScroll: true });
-  });
-  changes.observe(list, { childList: true });
-  setTimeout(() => changes.disconnect(), REGROUPED_MS);
-}
-
 /** Puts the focus on what adds the next row, so that names can be typed one after the other. */
 export function restAfterNewRow(target: EventTarget): () => void {
   const nearest = target instanceof Element ? findAddsRow(target) : null;
@@ -68,7 +53,6 @@ export function restAfterNewRow(target: EventTarget): () => void {
   return () => {
     const button = nearest?.isConnected ? nearest : last;
     button?.focus({ preventScroll: true });
-    if (button) focusLaterOne(button, last);
     // The heading of a long group or day stays where it is, or the view would jump with each name.
     if (button !== nearest || !isHeading) button?.scrollIntoView?.({ block: 'nearest', inline: 'nearest' });
   };

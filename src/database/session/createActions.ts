@@ -12,6 +12,7 @@ import { createRowActions } from './rows/rowActions';
 import { createRowMoves } from './rows/rowMoves';
 import { createRowOpener } from './rows/rowOpener';
 import type { RowQueries } from './rows/rowQuery';
+import type { RowsInUse } from './rows/rowsInUse';
 import { createTemplateActions } from './rows/templateActions';
 import type { SchemaLoader } from './schemaLoader';
 import { createScreenActions } from './screenActions';
@@ -27,6 +28,7 @@ import type { ViewPatches } from './views/viewPatches';
 interface ActionParts extends SessionStores, SchemaLoader {
   databaseId: string;
   newRows: NewRows;
+  inUse: RowsInUse;
   queries: RowQueries;
   patches: ViewPatches;
   viewList: ViewList;
@@ -44,11 +46,13 @@ export function createActions(parts: ActionParts): DatabaseActions {
     operations: () => host.getState().operations,
     loadAllRows: queries.loadAllRows,
     refreshRows: queries.refreshLoadedRows,
-    keepNewRow: queries.keepNewRow,
   };
   const cellSaves = createCellSaves(context);
   const editActions = createEditActions({ ...context, ...cellSaves });
-  const focusRow = (rowId: string) => editActions.moveTo(getNewRowFocus(rowId, context.schema.getState().properties));
+  const focusRow = (rowId: string) => {
+    parts.inUse.begin(rowId);
+    editActions.moveTo(getNewRowFocus(rowId, context.schema.getState().properties));
+  };
   const { addRow, ...rowActions } = createRowActions({ ...context, ...cellSaves, focusRow });
   const propertyActions = createPropertyActions(context);
   return {

@@ -16,6 +16,7 @@ import { restoreRows, retainRowsOnClose } from './rows/retainedRows';
 import { createRowQueries } from './rows/rowQuery';
 import { listenToRowSync } from './rows/rowSyncListener';
 import { keepRowsCurrent } from './rows/rowSyncTimer';
+import { createRowsInUse } from './rows/rowsInUse';
 import { createSchemaLoader } from './schemaLoader';
 import { type DatabaseServices, databaseServices } from './services';
 import type { DatabaseSession, SessionStores } from './session';
@@ -51,7 +52,9 @@ export function createSession(
   const { rows, newRows } = restoreRows(databaseId);
   const schema = createSchemaStore(snapshot?.properties);
   const views = createViewStore(lastShownViews(databaseId));
-  const { display, follow } = createDisplay({ rows, schema, views, host, isNativeAndroid });
+  const edit = createEditStore();
+  const inUse = createRowsInUse({ rows, edit });
+  const { display, follow } = createDisplay({ rows, schema, views, host, inUse, isNativeAndroid });
   const stores: SessionStores = {
     host,
     rows,
@@ -59,13 +62,13 @@ export function createSession(
     views,
     display,
     paging: createPagingStore({ ...snapshot?.rowPage, limit }),
-    edit: createEditStore(),
+    edit,
     selection: createSelectionStore(),
     comments: createCommentStore(),
     panels: createPanelStore(),
     templates: createTemplateStore(),
   };
-  const context = { ...stores, databaseId, notify };
+  const context = { ...stores, inUse, databaseId, notify };
 
   const loader = createSchemaLoader({ ...context, operations: () => host.getState().operations });
   const patches = createViewPatches({ store: views, updateView: services.views.updateView, notify });
@@ -117,7 +120,7 @@ export function createSession(
 
     start() {
       const refreshMs = isDesktopShell() ? REFRESH_MS.desktop : REFRESH_MS.elsewhere;
-      const { edit, selection, comments } = stores;
+      const { selection, comments } = stores;
       const cellComments = watchCellComments({ ...context, countOpenThreads: services.countOpenThreads });
       stops = [
         retainRowsOnClose(databaseId, { rows, newRows }),
@@ -129,6 +132,7 @@ export function createSession(
         }),
         showUnsavedCells(rows),
         follow(),
+        inUse.watch(),
         followEditedRow(stores),
         ...[rows, schema, views, edit, selection, comments].map((store) => store.subscribe(notifyListeners)),
         resetPageOnQueryChange(views),
@@ -156,7 +160,7 @@ export function createSession(
     },
 
     stop() {
-      stores.edit.setState({ cell: null });
+      edit.setState({ cell: null });
       for (const stop of stops) stop();
       stops = [];
     },

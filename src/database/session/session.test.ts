@@ -177,11 +177,11 @@ describe('editing a cell', () => {
     for (const rowId of ['row-1', 'row-2', 'row-1'])
       dispatchDatabaseRowSync({ type: 'row-trashed', databaseId: 'db', rowId });
     expect(server.notices).toEqual([expect.stringContaining('was moved to the trash')]);
-    expect(session.rows.getState().order).toEqual(['row-0', 'row-1', 'row-3', 'row-4']);
+    expect(session.rows.getState().order).toHaveLength(5);
     actions.endEdit('row-1', 'note');
     await settled();
     expect(server.saves).toMatchObject([{ rowId: 'row-1', propertyId: 'note' }]);
-    expect(session.rows.getRow('row-1')).toBeUndefined();
+    expect(session.rows.getState().order).toEqual(['row-0', 'row-3', 'row-4']);
     stop();
   });
 
@@ -520,43 +520,34 @@ describe('the rows of a view', () => {
     expect(session.rows.getRows()).toBe(before);
   });
 
-  it('leave a new row where it is filled in, and sort it once its page is left', async () => {
+  it('leave a new row where it is filled in, and sort it once it is left', async () => {
     const sorts = [{ id: 'sort', property_id: 'title', property: 'title', direction: 'asc' as const, order_index: 0 }];
     const server = new FakeServer(makeRows(120), undefined, { query: { filter: [], sorts, groups: [] } });
     const { session, actions, stop } = await openDatabase(server);
     await actions.addDatabaseRow();
     const id = session.edit.getState().cell?.rowId ?? '';
-    const placeAfterRefresh = async () => {
-      await actions.refreshLoadedRows();
-      return [session.display.getState().paging.pageIndex, session.rows.getState().order.indexOf(id)];
-    };
     server.rows = [...server.rows.slice(-1), ...server.rows.slice(0, -1)];
-    expect(await placeAfterRefresh()).toEqual([0, 100]);
-    actions.endEdit(id, 'title');
-    expect(await placeAfterRefresh()).toEqual([0, 100]);
+    await actions.refreshLoadedRows();
+    expect(session.rows.getState().order.indexOf(id)).toBe(100);
     expect(session.display.getState().entries).toHaveLength(101);
-    actions.showPage(1);
-    await vi.waitFor(() => expect(session.rows.getState().order[0]).toBe(id));
+    actions.endEdit(id, 'title');
+    await settled();
+    expect(session.rows.getState().order[0]).toBe(id);
     stop();
   });
 
-  it.each([false, true])(
-    'keep a new row that the filter leaves out only until it is left (quick: %s)',
-    async (isQuiet) => {
-      const filter = [{ property: 'amount', condition: 'greater_than', value: 2 }];
-      const server = new FakeServer(makeRows(5), undefined, { query: { filter, sorts: [], groups: [] } });
-      const { session, actions, stop } = await openDatabase(server);
-      const shownIds = () => session.rows.getState().order;
-      const before = shownIds();
-      const row = await actions.addDatabaseRow({}, { isQuiet });
-      for (let count = 0; count < 2; count++) await actions.refreshLoadedRows();
-      expect(shownIds()).toEqual([...before, row?.id]);
-      if (isQuiet) document.body.dispatchEvent(new FocusEvent('focusout', { bubbles: true }));
-      else actions.moveTo(null);
-      await vi.waitFor(() => expect(shownIds()).toEqual(before));
-      stop();
-    },
-  );
+  it('keep a new row that the filter leaves out only until it is left', async () => {
+    const filter = [{ property: 'amount', condition: 'greater_than', value: 2 }];
+    const server = new FakeServer(makeRows(5), undefined, { query: { filter, sorts: [], groups: [] } });
+    const { session, actions, stop } = await openDatabase(server);
+    const row = await actions.addDatabaseRow();
+    for (let count = 0; count < 2; count++) await actions.refreshLoadedRows();
+    expect(session.rows.getState().order).toEqual(['row-3', 'row-4', row?.id]);
+    actions.moveTo(null);
+    await settled();
+    expect(session.rows.getState().order).toEqual(['row-3', 'row-4']);
+    stop();
+  });
 
   it('keep a new row whose value could not be saved', async () => {
     const filter = [{ property: 'amount', condition: 'greater_than', value: 2 }];
@@ -574,61 +565,37 @@ describe('the rows of a view', () => {
     stop();
   });
 
-  it('lose one that the filter leaves out once it is left: neither while it is edited nor while it has the focus', async () => {
+  it('lose one that the filter leaves out, but not while somebody types in it', async () => {
     const filter = [{ property: 'note', condition: 'contains', value: 'Note' }];
     const server = new FakeServer(makeRows(3), undefined, { query: { filter, sorts: [], groups: [] } });
-    const { session, actions, stop } = await openDatabase(server);
-    const shownIds = () => session.rows.getState().order;
-    const change = async (rowId: string) => {
-      const asked = server.queries.length;
+    const { session, actions, type, stop } = await openDatabase(server);
+    type('row-1', 'amount', '5');
+    const asked = server.queries.length;
+    for (const rowId of ['row-0', 'row-1']) {
       await actions.saveCell(rowId, 'note', 'Done');
       const row = { databaseId: 'db', rowId, properties: { note: 'Done' }, updatedAt: new Date().toISOString() };
       dispatchDatabaseRowSync({ type: 'row-properties-updated', ...row });
-      return () => vi.waitFor(() => expect(server.queries.length).toBeGreaterThan(asked));
-    };
-    actions.moveTo({ rowId: 'row-1', propertyId: 'amount' });
-    await (await change('row-1'))();
-    expect(shownIds()).toEqual(['row-0', 'row-1', 'row-2']);
+    }
+    await vi.waitFor(() => expect(server.queries.length).toBeGreaterThan(asked));
+    await settled();
+    expect(session.rows.getState().order).toEqual(['row-0', 'row-1', 'row-2']);
     actions.moveTo(null);
-    await vi.waitFor(() => expect(shownIds()).toEqual(['row-0', 'row-2']));
-
-    document.body.innerHTML =
-      '<div data-row-id="row-2"><div data-property-id="note"><button aria-haspopup="dialog" aria-expanded="true">';
-    const button = document.querySelector('button');
-    await change('row-0');
+    await settled();
     await actions.refreshLoadedRows();
-    expect(shownIds(), 'Nothing moves beside an open list').toEqual(['row-0', 'row-2']);
-    button?.focus();
-    button?.setAttribute('aria-expanded', 'false');
-    await (await change('row-2'))();
-    await vi.waitFor(() => expect(shownIds()).toEqual(['row-2']));
-    button?.blur();
-    await vi.waitFor(() => expect(shownIds()).toEqual([]));
-    document.body.innerHTML = '';
+    expect(session.rows.getState().order).toEqual(['row-2']);
     stop();
   });
 
-  it.each([
-    ['stays where it is when its own place changes', '2 0 1 3 4', '0 1 2 3 4'],
-    ['stays where it is when it changes place together with a neighbor', '2 3 0 1 4', '3 0 2 1 4'],
-    ['stays between its neighbors when another row passes upwards', '4 0 1 2 3', '4 0 1 2 3'],
-    ['stays between its neighbors when another row passes downwards', '0 2 3 4 1', '0 2 3 4 1'],
-  ])('are sorted around the edited one, which %s', async (_case, answer, shown) => {
-    const sorts = [{ id: 'sort', property_id: 'title', property: 'title', direction: 'asc' as const, order_index: 0 }];
-    const server = new FakeServer(makeRows(5), undefined, { query: { filter: [], sorts, groups: [] } });
-    const { session, actions, stop } = await openDatabase(server);
-    actions.moveTo({ rowId: 'row-2', propertyId: 'note' });
-    server.rows = answer.split(' ').flatMap((index) => server.rows[Number(index)] ?? []);
-    await actions.refreshLoadedRows();
-    expect(session.rows.getState().order.join(' ').replaceAll('row-', '')).toBe(shown);
-    stop();
-  });
-
-  it('do not grow by a page with each refresh while a new row stands before its turn', async () => {
+  it('keep a new row in sight that comes behind those that are not loaded, and load no more of them for it', async () => {
     const { session, actions, stop } = await openDatabase(new FakeServer(makeRows(450)));
-    await actions.addDatabaseRow();
-    for (let count = 0; count < 3; count++) await actions.refreshLoadedRows();
-    expect(session.rows.getState().order).toHaveLength(201);
+    await actions.loadMoreRows();
+    const row = await actions.addDatabaseRow();
+    for (const cell of [{ rowId: row?.id ?? '', propertyId: 'note' }, null]) {
+      actions.moveTo(cell);
+      for (let count = 0; count < 3; count++) await actions.refreshLoadedRows();
+      expect(session.rows.getState().order).toHaveLength(201);
+      expect(session.display.getState().entries.at(-1)?.id).toBe(row?.id);
+    }
     stop();
   });
 

@@ -11,6 +11,7 @@ import type { HostStore } from '../stores/hostStore';
 import type { RowStore } from '../stores/rowStore';
 import type { SchemaStore } from '../stores/schemaStore';
 import { currentViewOf, type ViewStore } from '../stores/viewStore';
+import type { RowsInUse } from './rowsInUse';
 
 const NO_GROUPS: readonly GroupEntry[] = [];
 /** Paper has no pages to turn, but the browser stands still while it draws the rows. */
@@ -36,18 +37,23 @@ function keepEntries(before: readonly DisplayedEntry[], after: DisplayedEntry[])
   return kept.length === before.length && kept.every((entry, index) => entry === before[index]) ? before : kept;
 }
 
+const isSameList = (one: readonly unknown[], other: readonly unknown[]) =>
+  one.length === other.length && one.every((item, index) => Object.is(item, other[index]));
+
 /** Works out which rows a view shows, and only when something changes that decides it. */
 export function createDisplay({
   rows,
   schema,
   views,
   host,
+  inUse,
   isNativeAndroid,
 }: {
   rows: RowStore;
   schema: SchemaStore;
   views: ViewStore;
   host: HostStore;
+  inUse: RowsInUse;
   isNativeAndroid: boolean;
 }): { display: DisplayStore; follow: () => () => void } {
   const store = createStore<DisplayState>(() => ({
@@ -56,10 +62,10 @@ export function createDisplay({
     access: normalizeDatabaseAccessConfig(null),
     paging: getRowPaginationState(),
   }));
-  let seen: readonly unknown[] = [];
+  let seen: { inputs: readonly unknown[]; values: readonly unknown[] } = { inputs: [], values: [] };
 
   function update(): void {
-    const { order, keptIds, columns, rows: held } = rows.getState();
+    const { order, columns, rows: held } = rows.getState();
     const { properties, byId } = schema.getState();
     const view = currentViewOf(views.getState());
     const hostState = host.getState();
@@ -74,9 +80,7 @@ export function createDisplay({
     const inputs = [
       isPaged,
       order,
-      isPaged && keptIds,
       groups.length > 0 ? properties : null,
-      hasSystemGroup ? held : null,
       groups,
       view?.format?.page_size,
       isPrinting,
@@ -84,22 +88,28 @@ export function createDisplay({
       views.getState().addedIds,
       hostState.userId,
       JSON.stringify(access),
+    ];
+    // The values that put a row into its group, or hide it from somebody.
+    const values = [
+      hasSystemGroup ? held : null,
       columns[access.person_property_id ?? ''],
       ...groups.map(({ property_id }) => columns[property_id]),
     ];
-    if (inputs.length === seen.length && inputs.every((input, index) => Object.is(input, seen[index]))) return;
-    seen = inputs;
+    if (isSameList(inputs, seen.inputs)) {
+      if (isSameList(values, seen.values)) return;
+      if (inUse.isHeld()) {
+        inUse.whenFree(update);
+        return;
+      }
+    }
+    seen = { inputs, values };
 
     const userId = hostState.userId;
     const accessible = rows.getRows().filter((row) => isRowVisibleToUser({ row, userId, config: access }));
     const shownSize = getRowPageSize({ isNativeAndroid, configuredPageSize: view?.format?.page_size });
     const { pageIndex: shownIndex, addedIds } = views.getState();
     const pageSize = isPrinting ? Math.max(shownSize, PRINTED_ROW_COUNT) : shownSize;
-    // A row that is about to leave makes no second page.
-    const leavingIds = new Set(isPaged && shownIndex === 0 ? keptIds.filter((id) => !addedIds.includes(id)) : []);
-    const stayingCount = accessible.filter(({ id }) => !leavingIds.has(id)).length;
-    const pagedCount = stayingCount <= pageSize ? Math.min(accessible.length, pageSize) : accessible.length;
-    const totalRows = isPaged ? pagedCount : 0;
+    const totalRows = isPaged ? accessible.length : 0;
     const pageIndex = Math.floor((shownIndex * shownSize) / pageSize);
     const page = getRowPaginationState({ totalRows, pageIndex, pageSize });
     let { end } = page;

@@ -24,6 +24,7 @@ import { currentViewOf, type ViewStore } from '../stores/viewStore';
 import { copyLinks } from './copyLinks';
 import type { NewRows } from './newRows';
 import { buildNewRowDefaults, newRowDay } from './newRowValues';
+import type { RowsInUse } from './rowsInUse';
 
 interface RowService {
   duplicateRow(options: DuplicateRowOptions): Promise<DatabaseRow>;
@@ -48,7 +49,7 @@ interface RowActionContext extends Pick<CellSaves, 'saveCell'> {
   notify: Notifications['showNotification'];
   /** Puts the cursor into the name of a row. */
   focusRow: (rowId: string) => void;
-  keepNewRow: (rowId: string) => void;
+  inUse: RowsInUse;
   refreshRows: () => Promise<void>;
 }
 
@@ -248,7 +249,6 @@ export function createRowActions(context: RowActionContext): Actions {
       try {
         const row = await createWithId('row', { databaseId, given }, store);
         rows.add([row]);
-        context.keepNewRow(row.id);
         // The change feed may have added the row already, as it was before its values were written.
         if (create) rows.change([row.id], (held) => ({ ...held, properties: row.properties }));
         return row;
@@ -282,7 +282,7 @@ export function createRowActions(context: RowActionContext): Actions {
       isFromTemplate: create !== undefined,
     });
     context.edit.setState({ addedId: id });
-    if (keepsCursor) context.keepNewRow(id);
+    if (keepsCursor) context.inUse.begin(id);
     else context.focusRow(id);
     const outcome = await storing;
     reportUnstored(outcome, failureMessage);

@@ -101,81 +101,73 @@ const SORTED = {
   groups: [],
 };
 
-// One step every 25 ms; after the last the mouse rests.
+/** Two rows with a list of choices each, the button for a new one, and a field outside the table. */
+const PAGE = `
+  <article data-row-id="row-0"><p data-property-id="note"><button id="first" aria-haspopup="listbox"></button></p></article>
+  <article data-row-id="row-1"><p data-property-id="note"><button id="second" aria-haspopup="listbox"></button></p></article>
+  <button id="new" data-adds-row></button><input id="field"><button id="choice"></button>`;
+
+/** What hands do, such as "click first" or "key first second": a key that leads from one to the other. */
+function take(step: string): void {
+  const [action, id = '', next = id] = step.split(' ');
+  const element = document.getElementById(id) ?? document.body;
+  const send = (pointerType: string, ...types: string[]) => {
+    for (const type of types) element.dispatchEvent(new PointerEvent(type, { bubbles: true, pointerType }));
+  };
+  if (action === 'hover') send('mouse', 'pointermove');
+  if (action === 'press') send('mouse', 'pointerdown');
+  if (action === 'tap') send('touch', 'pointerdown', 'pointerup');
+  if (action === 'click') {
+    send('mouse', 'pointerdown');
+    element.focus();
+    send('mouse', 'pointerup', 'click');
+  }
+  if (action === 'key') {
+    element.dispatchEvent(new KeyboardEvent('keydown', { bubbles: true }));
+    document.getElementById(next)?.focus();
+  }
+  if (action === 'open' || action === 'close') element.setAttribute('aria-expanded', String(action === 'open'));
+  if (action === 'blur') {
+    vi.spyOn(document, 'hasFocus').mockReturnValue(false);
+    document.activeElement?.dispatchEvent(new FocusEvent('focusout', { bubbles: true }));
+  }
+}
+
 it.each([
-  ['at once beside a mouse that rests elsewhere', 'row page', 0, 400],
-  ['at once after a touch', 'page touch', 0, 400],
-  ['when a mouse that came to a row has had time to click', 'page row', 900, 1400],
-  ['after two seconds at most, however long the mouse moves', 'row '.repeat(100), 1400, 2000],
-  ['after as long when it is left late', `edit ${'row '.repeat(40)} leave ${'row '.repeat(100)}`, 2400, 3000],
-])('a changed row goes to its place %s', async (_case, steps, earliest, latest) => {
+  ['waits while a pointer is down', 'press', 'click field'],
+  ['comes after a press on a scrollbar, whose end nobody tells', 'press', 'hover field'],
+  ['waits until a finger has had its click', 'tap first', 'click field'],
+  ['waits while somebody clicks from row to row', 'click first, click second', 'click field'],
+  ['comes when keys lead on to another row', 'click first, key first', 'key first second'],
+  [
+    'waits beside an open list, and after a choice in it',
+    'open first, click choice, close first, key first',
+    'click field',
+  ],
+  ['waits while new rows are added one after the other', 'click new, add, key new', 'click field'],
+  ['comes when somebody goes to another window', 'click first', 'blur'],
+  ['comes at once beside a mouse that rests on a row', 'hover first', ''],
+  ['comes at once where keys have only led to', 'click first, key first second', ''],
+])('a new order %s, while values change at once', async (_case, working, leaving) => {
   const { server, session } = await open(3, { query: SORTED });
-  vi.useFakeTimers();
-  document.body.innerHTML = '<article data-row-id="row-1"></article>';
-  const take = (step: string | undefined) => {
-    if (step === 'edit') session.actions.moveTo({ rowId: 'row-0', propertyId: 'note' });
-    else if (step === 'leave') session.actions.moveTo(null);
-    else if (step) {
-      const target = step === 'page' ? document.body : document.querySelector('article');
-      const pointerType = step === 'touch' ? 'touch' : 'mouse';
-      target?.dispatchEvent(new PointerEvent('pointermove', { pointerType, bubbles: true }));
+  document.body.innerHTML = PAGE;
+  const run = async (steps: string) => {
+    for (const step of steps.split(', ')) {
+      if (step === 'add') void session.actions.addDatabaseRow({}, { keepsCursor: true });
+      else take(step);
+      await new Promise((resolve) => setTimeout(resolve, 1));
     }
   };
-  const [first, ...others] = steps.trim().split(/ +/);
-  take(first);
-  server.rows = server.rows.toReversed();
-  void session.actions.refreshLoadedRows();
-  let waited = 0;
-  for (; session.rows.getState().order[0] === 'row-0' && waited < 5000; waited += 25) {
-    take(others.shift());
-    await vi.advanceTimersByTimeAsync(25);
+  const order = () => session.rows.getState().order.flatMap((id) => /^row-(\d)/.exec(id)?.[1] ?? []);
+  await run(working);
+  for (const note of ['new', 'newer', 'newest']) {
+    server.rows = server.rows.toReversed().map((row) => ({ ...row, updated_at: note, properties: { note } }));
+    await session.actions.refreshLoadedRows();
   }
-  vi.useRealTimers();
-  expect(waited).toBeGreaterThanOrEqual(earliest);
-  expect(waited).toBeLessThanOrEqual(latest);
-});
-
-it.each([
-  ['leaves the view a while after a choice by mouse', 'pointerdown', ['row-0', 'row-2', 'row-3']],
-  ['stays after one by keyboard, from where Tab leads on', 'keydown', ['row-0', 'row-1', 'row-2']],
-])('a row that its new value hides %s', async (_case, type, later) => {
-  const { server, session } = await open(150, { query: SORTED });
-  const firstRows = () => session.rows.getState().order.slice(0, 3);
-  vi.useFakeTimers();
-  document.body.innerHTML = '<article data-row-id="row-1"><button></button></article>';
-  const button = document.querySelector('button');
-  button?.focus();
-  button?.dispatchEvent(new Event(type, { bubbles: true }));
-  server.rows = server.rows.filter(({ id }) => id !== 'row-1');
-  void session.actions.refreshLoadedRows();
-  await vi.advanceTimersByTimeAsync(2500);
-  const soon = firstRows();
-  // The row that follows the loaded ones makes no second page.
-  expect([session.rows.getState().order.length, session.display.getState().paging.enabled]).toEqual([101, false]);
-  await vi.advanceTimersByTimeAsync(2500);
-  vi.useRealTimers();
-  expect([soon, firstRows()]).toEqual([['row-0', 'row-1', 'row-2'], later]);
-});
-
-it('drops a click that was meant for a row which has just moved from under the mouse', async () => {
-  const { server, session } = await open(3, { query: SORTED });
-  vi.useFakeTimers();
-  document.body.innerHTML = '<article data-row-id="row-0"></article><article data-row-id="row-2"></article>';
-  const send = (index: number, type: string) =>
-    document
-      .querySelectorAll('article')
-      [index]?.dispatchEvent(new PointerEvent(type, { pointerType: 'mouse', bubbles: true, cancelable: true }));
-  const onClick = vi.fn();
-  document.body.addEventListener('click', onClick);
-  const press = () => ['pointerdown', 'pointerup', 'click'].map((type) => send(1, type));
-  send(0, 'pointermove');
-  server.rows = server.rows.toReversed();
-  void session.actions.refreshLoadedRows();
-  while (session.rows.getState().order[0] === 'row-0') await vi.advanceTimersByTimeAsync(25);
-  press();
-  expect(onClick).not.toHaveBeenCalled();
-  await vi.advanceTimersByTimeAsync(400);
-  press();
-  expect(onClick).toHaveBeenCalledTimes(1);
-  vi.useRealTimers();
+  expect(session.rows.getRow('row-0')?.properties.note).toBe('newest');
+  expect(order()).toEqual(leaving ? ['0', '1', '2'] : ['2', '1', '0']);
+  await run(leaving);
+  expect(order()).toEqual(['2', '1', '0']);
+  vi.restoreAllMocks();
+  document.body.innerHTML = '';
 });

@@ -4,18 +4,16 @@ import type { DatabaseQuery, DatabaseQueryResult } from '../../../data/databases
 import type { DatabaseRow, DatabaseSnapshot, FilterTree } from '../../../shared/databaseTypes';
 import { errorText } from '../../../shared/errorText';
 import { logger } from '../../../shared/logger';
-import { compileFilter, filteredPropertyIds, mergeViewFilters, normalizeFilterTree } from '../../engine/query/filter';
+import { compileFilter, mergeViewFilters, normalizeFilterTree } from '../../engine/query/filter';
 import { MAX_AUTO_LOADED_ROWS, MAX_ROWS_PER_REQUEST, needsAllRows, showsAllRows } from '../../engine/query/pagination';
 import { databaseSnapshotCache } from '../../engine/rows/rowSync';
 import { databaseSetting, isHomeDatabase } from '../databaseBlock';
-import type { DisplayStore } from '../stores/displayStore';
-import type { EditStore } from '../stores/editStore';
 import type { HostStore } from '../stores/hostStore';
 import type { PagingStore } from '../stores/pagingStore';
 import type { RowStore } from '../stores/rowStore';
 import type { SchemaStore } from '../stores/schemaStore';
 import { currentViewOf, type ViewStore } from '../stores/viewStore';
-import { createRowPins, mustStayPut, noteMovedRows } from './rowPins';
+import type { RowsInUse } from './rowsInUse';
 
 const QUERY_DELAY_MS = 150;
 
@@ -28,8 +26,6 @@ export interface RowQueries {
   retryRows(): Promise<void>;
   /** Asks again for as many rows as are loaded. */
   refreshLoadedRows(): Promise<void>;
-  /** Leaves a new row in sight until the focus moves on, whether or not the filter lets it through. */
-  keepNewRow(rowId: string): void;
   /** Every row of the view, also those not loaded yet. */
   loadAllRows(): Promise<void>;
 }
@@ -60,8 +56,7 @@ export function createRowQueries({
   views,
   host,
   schema,
-  edit,
-  display,
+  inUse,
   queryRows,
   onEditedRowMissing,
   notify,
@@ -74,23 +69,21 @@ export function createRowQueries({
   views: ViewStore;
   host: HostStore;
   schema: SchemaStore;
-  edit: EditStore;
-  display: DisplayStore;
+  inUse: RowsInUse;
   onEditedRowMissing: (rowId: string) => void;
   queryRows: (query: DatabaseQuery) => Promise<DatabaseQueryResult>;
   notify: Notifications['showNotification'];
 }): RowQueries {
-  const pins = createRowPins({ rows, edit, display, placesRows, isPlaced });
   let requests = 0;
   let refreshesInFlight = 0;
   let lastQuery: ViewQuery | null = null;
   /** The query that the loaded rows and the cursor belong to. */
   let loadedQuery: ViewQuery | null = null;
-  /** Rows that are shown although their place is beyond the loaded ones. */
-  let keptCount = 0;
+  /** How many rows the server has answered with. */
+  let answeredCount = 0;
+  /** The newest order, for as long as somebody works in the view. */
+  let waiting: { answer: readonly DatabaseRow[]; askedAt: number; isSorted: boolean; hasMore: boolean } | null = null;
   let lastViewId: string | null = null;
-  /** Since when rows wait for their new places. */
-  let dueAt = Number.POSITIVE_INFINITY;
   let loadingRest: Promise<void> | null = null;
   let timer: ReturnType<typeof setTimeout> | undefined;
   let stopListening: (() => void) | null = null;
@@ -107,22 +100,21 @@ export function createRowQueries({
     };
   }
 
-  /** Whether a row's values decide where it stands, or whether it is shown. */
-  function placesRows(): boolean {
-    const { search, sorts, filters } = currentQuery();
-    return Boolean(search || sorts?.length) || filteredPropertyIds(filters).length > 0;
+  /** The new rows of the page whose places are behind the loaded rows. The page goes on showing them. */
+  function findLaterIds(): string[] {
+    const { search, filters } = currentQuery();
+    const isFound = compileFilter(filters, schema.getState().properties);
+    return views.getState().addedIds.filter((id) => {
+      const row = rows.getRow(id);
+      return row && !search && isFound?.(row) !== false;
+    });
   }
 
-  function isPlaced(rowId: string): boolean {
-    const { search, sorts, groups, filters } = currentQuery();
-    if (search || sorts?.length || groups?.length) return true;
-    const row = rows.getRow(rowId);
-    return row !== undefined && compileFilter(filters, schema.getState().properties)?.(row) === false;
-  }
-
-  function mustWait(): boolean {
-    dueAt = Math.min(dueAt, performance.now());
-    return mustStayPut(dueAt);
+  function takeOrder(): void {
+    if (!waiting) return;
+    const { answer, hasMore, ...options } = waiting;
+    waiting = null;
+    rows.receive(answer, { ...options, keptIds: hasMore ? findLaterIds() : [] });
   }
 
   const loadedCount = () => rows.getState().order.length;
@@ -156,21 +148,21 @@ export function createRowQueries({
       next = answer.pageInfo.endCursor;
     } while (gathered.length < count && answer.rows.length > 0 && answer.pageInfo.hasMore && next);
 
-    const keepId = edit.getState().draft?.rowId ?? pins.findUsedId();
-    const isRefresh = cursor === null && dequal(loadedQuery, wanted);
     loadedQuery = wanted;
-    const pinnedIds = isRefresh ? pins.pinnedIds(gathered.map(({ id }) => id)) : [];
     const isSorted = [wanted.sorts, wanted.groups].some((list) => list?.length);
-    const stayPut = isRefresh && mustWait();
-    const { order: earlier } = rows.getState();
-    rows.receive(gathered, { askedAt, append: cursor !== null, keepId, pinnedIds, isSorted, stayPut });
-    if (isRefresh && !dequal(earlier, rows.getState().order)) noteMovedRows();
-    const isInPlace = () => rows.getState().order.every((id, index) => id === gathered[index]?.id);
-    if (stayPut && !isInPlace()) refreshSoon();
-    else dueAt = Number.POSITIVE_INFINITY;
-    if (isRefresh && keepId && !gathered.some(({ id }) => id === keepId)) onEditedRowMissing(keepId);
+    if (cursor === null) {
+      answeredCount = gathered.length;
+      waiting = { answer: gathered, askedAt, isSorted, hasMore: answer.pageInfo.hasMore };
+      if (inUse.isHeld()) rows.receiveValues(gathered, askedAt);
+      inUse.whenFree(takeOrder);
+      const usedId = inUse.findId();
+      if (usedId && !gathered.some(({ id }) => id === usedId)) onEditedRowMissing(usedId);
+    } else {
+      answeredCount += gathered.length;
+      rows.receive(gathered, { askedAt, append: true, isSorted });
+      if (waiting) waiting.answer = [...waiting.answer, ...gathered];
+    }
     const { order, rows: held } = rows.getState();
-    if (cursor === null) keptCount = answer.pageInfo.hasMore ? Math.max(0, order.length - gathered.length) : 0;
     const info = { ...answer.pageInfo, limit, totalLoaded: order.length };
     paging.setState({ ...info, hasAnswer: true, hasFailed: false, isOutdated: !dequal(wanted, currentQuery()) });
     keepSnapshot(databaseId, { rows: order.flatMap((id) => held.get(id) ?? []), rowPage: info });
@@ -207,7 +199,10 @@ export function createRowQueries({
   }
 
   /** As many rows as are loaded, in whole pages. */
-  const reloadCount = () => Math.max(1, Math.ceil((loadedCount() - keptCount) / limit)) * limit;
+  function reloadCount(): number {
+    const count = paging.getState().hasMore ? answeredCount : loadedCount();
+    return Math.max(1, Math.ceil(count / limit)) * limit;
+  }
 
   async function queryNow(): Promise<void> {
     try {
@@ -233,19 +228,10 @@ export function createRowQueries({
     if (lastQuery) paging.setState({ isOutdated: true, hasFailed: false });
     lastQuery = currentQuery();
     loadedQuery = null;
-    pins.clear();
+    waiting = null;
     clearTimeout(timer);
     if (isFirst) void queryNow();
     else timer = setTimeout(() => void queryNow(), QUERY_DELAY_MS);
-  }
-
-  function refreshSoon(): void {
-    const refresh = () =>
-      queries.refreshLoadedRows().catch((error: unknown) => logger.error('Error refreshing database rows:', error));
-    // A query that is about to be sent does it as well.
-    if (!dequal(loadedQuery, currentQuery())) return;
-    clearTimeout(timer);
-    timer = setTimeout(() => void (mustWait() ? refreshSoon() : refresh()), QUERY_DELAY_MS);
   }
 
   /** Loads the first page anew when all loaded rows were removed and the server has others. */
@@ -261,11 +247,6 @@ export function createRowQueries({
       const stops = [
         views.subscribe(follow),
         host.subscribe(follow),
-        pins.watch(() => {
-          // The row that was just left has not waited yet: rows ticked off quickly, one by one, go together at the end.
-          dueAt = Number.POSITIVE_INFINITY;
-          refreshSoon();
-        }),
         rows.subscribe(({ order }, before) => {
           // An answer without rows also says, in the same turn, whether there are more.
           if (order.length === 0 && before.order.length > 0) queueMicrotask(replaceRemovedRows);
@@ -282,8 +263,6 @@ export function createRowQueries({
       requests += 1;
       lastQuery = null;
     },
-
-    keepNewRow: pins.add,
 
     retryRows() {
       paging.setState({ hasFailed: false });

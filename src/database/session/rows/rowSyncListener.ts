@@ -9,13 +9,12 @@ import { normalizeDatabaseAccessConfig } from '../../engine/rows/access';
 import { applyRowSyncEvent, applySchemaSyncEvent } from '../../engine/rows/rowSync';
 import { databaseAccessOf } from '../databaseBlock';
 import { receiveDatabaseSettings } from '../databaseSetup';
-import type { EditStore } from '../stores/editStore';
 import type { HostStore } from '../stores/hostStore';
 import type { RowStore } from '../stores/rowStore';
 import type { SchemaStore } from '../stores/schemaStore';
 import { currentViewOf, type ViewStore } from '../stores/viewStore';
-import { findRowInUse, hasOpenPopup } from './rowPins';
 import { mergedFilter } from './rowQuery';
+import type { RowsInUse } from './rowsInUse';
 
 /** The server filters and sorts the rows; it is asked again this long after the last change that matters to the view. */
 const REQUERY_DELAY_MS = 300;
@@ -33,7 +32,7 @@ export function listenToRowSync({
   rows,
   schema,
   views,
-  edit,
+  inUse,
   notify,
   refreshRows,
   reloadSettings,
@@ -44,7 +43,7 @@ export function listenToRowSync({
   rows: RowStore;
   schema: SchemaStore;
   views: ViewStore;
-  edit: EditStore;
+  inUse: RowsInUse;
   notify: Notifications['showNotification'];
   refreshRows: () => Promise<void>;
   reloadSettings: () => void;
@@ -52,7 +51,7 @@ export function listenToRowSync({
 }): () => void {
   let timer: ReturnType<typeof setTimeout> | undefined;
   let burstTimer: ReturnType<typeof setTimeout> | undefined;
-  let announcedRowId: string | undefined;
+  const trashedIds = new Set<string>();
   const refresh = () => refreshRows().catch((error: unknown) => logger.error('Error refreshing database rows:', error));
 
   /** Whether a change can have moved its row within the view, into it or out of it. */
@@ -93,29 +92,18 @@ export function listenToRowSync({
     void refresh();
   }
 
-  /** A row that is being edited stays until the edit ends, so that the typing is not cut off. */
   function onRowTrashed(rowId: string): void {
-    if (!rows.getState().rows.has(rowId)) return;
-    if (edit.getState().cell?.rowId !== rowId) {
-      if (hasOpenPopup() && findRowInUse() === rowId)
-        notify({ type: 'warning', message: 'The row you were editing was moved to the trash.' });
-      rows.remove([rowId]);
-    } else if (announcedRowId !== rowId) {
-      announcedRowId = rowId;
-      notify({
-        type: 'warning',
-        message: 'The row you are editing was moved to the trash. What you type is saved with it there.',
-      });
+    if (trashedIds.has(rowId) || !rows.getState().rows.has(rowId)) return;
+    trashedIds.add(rowId);
+    if (inUse.findId() === rowId) {
+      const message = 'The row you are editing was moved to the trash. What you type is saved with it there.';
+      notify({ type: 'warning', message });
     }
+    inUse.whenFree(() => {
+      trashedIds.delete(rowId);
+      rows.remove([rowId]);
+    });
   }
-
-  const stopWatchingEdit = edit.subscribe(({ cell }) => {
-    if (announcedRowId === undefined || cell?.rowId === announcedRowId) return;
-    const rowId = announcedRowId;
-    // The draft is saved in this same turn, and needs its row for that.
-    queueMicrotask(() => rows.remove([rowId]));
-    announcedRowId = undefined;
-  });
 
   function onRowSync(event: Event): void {
     if (!(event instanceof CustomEvent)) return;
@@ -144,7 +132,6 @@ export function listenToRowSync({
 
   window.addEventListener(DATABASE_ROW_SYNC_EVENT, onRowSync);
   return () => {
-    stopWatchingEdit();
     clearTimeout(burstTimer);
     clearTimeout(timer);
     window.removeEventListener(DATABASE_ROW_SYNC_EVENT, onRowSync);

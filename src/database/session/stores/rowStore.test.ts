@@ -27,15 +27,14 @@ it('knows a new row as one until it is stored, though the server lists it before
   expect(rows.getRow('1')?.properties).toEqual({ title: 'Template' });
 });
 
-it.each([
-  ['a row above has left', '345', '3245'],
-  ['others came above', '01345', '013245'],
-  ['its neighbors have parted', '5143', '51243'],
-])('a row that must not move stays between its neighbors, or at its index: %s', (_, answer, expected) => {
-  const rows = createRowStore([...'132456'].map((id) => row(id)));
-  rows.receive(
-    [...answer].map((id) => row(id)),
-    { askedAt: rows.now(), pinnedIds: ['2'] },
-  );
-  expect(rows.getState().order.join('')).toBe(expected);
+it('leaves a row whose newest value the server did not know below the one that it stood below', () => {
+  const rows = createRowStore([...'12345'].map((id) => row(id)));
+  const askedAt = rows.now();
+  rows.change(['3'], (held) => ({ ...held, properties: { a: 'new' } }));
+  rows.setEdit('1', 'a', { state: 'failed', value: 'new', message: 'Offline' });
+  const answer = [...'5246'].map((id) => row(id));
+  rows.receive(answer, { askedAt });
+  expect(rows.getState().order.join('')).toBe('152346');
+  rows.receive(answer, { askedAt: rows.now() });
+  expect(rows.getState().order.join('')).toBe('15246');
 });

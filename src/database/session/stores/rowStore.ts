@@ -18,8 +18,6 @@ interface RowState {
   /** As the server has them. */
   rows: ReadonlyMap<string, DatabaseRow>;
   order: readonly string[];
-  /** Rows that are still shown, though the server's newest answer lacks them. */
-  keptIds: readonly string[];
   /** By row, then by property. */
   edits: ReadonlyMap<string, RowEdits>;
   /** A version per property, incremented when its value changes in any row. */
@@ -45,21 +43,16 @@ export interface RowStore extends StoreApi<RowState> {
   /** A logical timestamp for `receive`, to be read before the request is sent. */
   now(): number;
   /**
-   * Merges a response of the server. Local saves, additions and removals made after `askedAt` win over it, and the row
-   * `keepId`, which is being edited, stays even when the response lacks it. The rows `pinnedIds` also keep their places.
-   * A response that `isSorted` by the view does not follow the rows' positions. While the rows `stayPut`, only values change.
+   * Takes the rows of a response of the server in its order, which is the view's if that `isSorted`, else that of their
+   * positions. Local saves, additions and removals made after `askedAt` win over it. A row that it lacks goes, unless the
+   * server did not know its newest values, or it is among `keptIds`.
    */
   receive(
     answer: readonly DatabaseRow[],
-    options: {
-      askedAt: number;
-      append?: boolean;
-      keepId?: string;
-      pinnedIds?: readonly string[];
-      isSorted?: boolean;
-      stayPut?: boolean;
-    },
+    options: { askedAt: number; append?: boolean; isSorted?: boolean; keptIds?: readonly string[] },
   ): void;
+  /** Takes the values of a response, and leaves the rows where they are. */
+  receiveValues(answer: readonly DatabaseRow[], askedAt: number): void;
   /** Changes held rows here; each must keep its id. */
   change(rowIds: Iterable<string>, change: (row: DatabaseRow) => DatabaseRow): void;
   /** Adds rows at the end, or after a held row; known ones stay as they are. */
@@ -114,16 +107,6 @@ function mergeRowsById(held: RowState['rows'], incoming: readonly DatabaseRow[])
 const isSameList = (one: readonly string[], other: readonly string[]) =>
   one.length === other.length && one.every((id, index) => id === other[index]);
 
-/** Where a row stays among others: between the two that it stood between, or at its index if these have parted. */
-function placeAmong(others: readonly string[], id: string, order: readonly string[]): number {
-  const index = order.indexOf(id);
-  const left = new Set(others);
-  const above = order.slice(0, index).findLast((other) => left.has(other));
-  const below = order.slice(index + 1).find((other) => left.has(other));
-  const place = above === undefined ? 0 : others.indexOf(above) + 1;
-  return below === undefined || others[place] === below ? place : index;
-}
-
 const byPosition = (one: DatabaseRow | undefined, other: DatabaseRow | undefined) =>
   (one?.position ?? Number.MAX_VALUE) - (other?.position ?? Number.MAX_VALUE);
 
@@ -131,7 +114,6 @@ export function createRowStore(rows: readonly DatabaseRow[] = []): RowStore {
   const store = createStore<RowState>(() => ({
     rows: new Map(rows.map((row) => [row.id, row])),
     order: rows.map((row) => row.id),
-    keptIds: [],
     edits: new Map(),
     columns: {},
   }));
@@ -159,19 +141,18 @@ export function createRowStore(rows: readonly DatabaseRow[] = []): RowStore {
     return raised;
   }
 
-  function replace(next: ReadonlyMap<string, DatabaseRow>, newOrder: readonly string[], newKeptIds?: string[]): void {
-    const { rows: before, order: orderBefore, keptIds: keptBefore, columns } = getState();
+  function replace(next: ReadonlyMap<string, DatabaseRow>, newOrder: readonly string[]): void {
+    const { rows: before, order: orderBefore, columns } = getState();
     const order = isSameList(orderBefore, newOrder) ? orderBefore : newOrder;
-    const keptIds = newKeptIds && !isSameList(keptBefore, newKeptIds) ? newKeptIds : keptBefore;
     const changed = new Set<string>();
-    let isSame = order === orderBefore && keptIds === keptBefore && next.size === before.size;
+    let isSame = order === orderBefore && next.size === before.size;
     for (const [id, row] of next) {
       if (before.get(id) === row) continue;
       isSame = false;
       if (before.has(id)) for (const column of changedColumns(before.get(id), row)) changed.add(column);
     }
     if (isSame) return;
-    setState({ rows: next, order, keptIds, columns: changed.size > 0 ? bumpVersions(columns, changed) : columns });
+    setState({ rows: next, order, columns: changed.size > 0 ? bumpVersions(columns, changed) : columns });
   }
 
   function showPositions(updates: ReadonlyArray<Pick<DatabaseRow, 'id' | 'position'>>): void {
@@ -197,6 +178,20 @@ export function createRowStore(rows: readonly DatabaseRow[] = []): RowStore {
     const result = own ? withEdits(row, own) : row;
     shown.set(rowId, { row, edits: own, result });
     return result;
+  }
+
+  const isNewer = (rowId: string, askedAt: number) => (touchedAt.get(rowId) ?? 0) > askedAt;
+
+  /** A row of an answer as it is to be held; nothing when it was removed here. */
+  function mergeAnswered(row: DatabaseRow, askedAt: number): DatabaseRow | undefined {
+    const before = getState().rows.get(row.id);
+    if (!row.id || hiddenIds.has(row.id)) return undefined;
+    if (isNewer(row.id, askedAt)) return before;
+    let merged = before && unsavedPlaces.has(row.id) ? { ...row, position: before.position } : row;
+    // While a new row is being stored, what is typed in it replaces the values that a template gives it.
+    const uiState = heldIds.has(row.id) && before?.properties._uiState;
+    if (uiState) merged = { ...merged, properties: { ...row.properties, _uiState: uiState } };
+    return keepValues(before, merged);
   }
 
   function remove(rowIds: Iterable<string>): void {
@@ -231,38 +226,43 @@ export function createRowStore(rows: readonly DatabaseRow[] = []): RowStore {
 
     now: () => clock,
 
-    receive(answer, { askedAt, append = false, keepId, pinnedIds = [], isSorted = false, stayPut = false }) {
-      const { rows: held, order } = getState();
-      const isNewer = (id: string) => (touchedAt.get(id) ?? 0) > askedAt;
-      const pinned = new Set(append ? [] : pinnedIds.filter((id) => held.has(id)));
+    receive(answer, { askedAt, append = false, isSorted = false, keptIds = [] }) {
+      const { rows: held, order, edits } = getState();
       const next = new Map(append ? held : []);
-      const nextOrder = append ? [...order] : [];
+      const answered = append ? [...order] : [];
       for (const row of answer) {
-        const before = held.get(row.id);
-        if (!row.id || next.has(row.id) || hiddenIds.has(row.id) || (isNewer(row.id) && !before)) continue;
-        let placed = before && unsavedPlaces.has(row.id) ? { ...row, position: before.position } : row;
-        // While a new row is being stored, what is typed in it replaces the values that a template gives it.
-        const uiState = heldIds.has(row.id) && before?.properties._uiState;
-        if (uiState) placed = { ...placed, properties: { ...row.properties, _uiState: uiState } };
-        next.set(row.id, before && isNewer(row.id) ? before : keepValues(before, placed));
-        if (!pinned.has(row.id)) nextOrder.push(row.id);
+        const merged = next.has(row.id) ? undefined : mergeAnswered(row, askedAt);
+        if (!merged) continue;
+        next.set(row.id, merged);
+        answered.push(row.id);
       }
+      // What stays goes on standing below the row that it stood below.
+      const staying = new Map<string, string[]>();
+      const kept = new Set([...keptIds, ...heldIds, ...edits.keys()]);
+      let above = '';
       for (const id of order) {
         const row = held.get(id);
-        const isMissing = !next.has(id) && (isNewer(id) || heldIds.has(id) || id === keepId);
-        if (!row || (!isMissing && !pinned.has(id))) continue;
-        if (!next.has(id)) next.set(id, row);
-        // The edited row must not jump away from under the cursor.
-        nextOrder.splice(id === keepId || pinned.has(id) ? placeAmong(nextOrder, id, order) : nextOrder.length, 0, id);
+        if (next.has(id)) above = id;
+        else if (row && (kept.has(id) || isNewer(id, askedAt))) {
+          next.set(id, row);
+          staying.set(above, [...(staying.get(above) ?? []), id]);
+        }
       }
+      const newOrder = ['', ...answered].flatMap((id) => [id, ...(staying.get(id) ?? [])]).slice(1);
       isInOwnOrder = !isSorted;
       if (isInOwnOrder && (reorderedAt > askedAt || unsavedPlaces.size > 0))
-        nextOrder.sort((one, other) => byPosition(next.get(one), next.get(other)));
-      const newOrder = stayPut ? [...order, ...nextOrder.filter((id) => !held.has(id))] : nextOrder;
-      if (stayPut) for (const [id, row] of held) if (!next.has(id)) next.set(id, row);
-      const answeredIds = new Set(answer.map(({ id }) => id));
-      const keptIds = (append ? getState().keptIds : newOrder).filter((id) => !answeredIds.has(id));
-      replace(next, newOrder, keptIds);
+        newOrder.sort((one, other) => byPosition(next.get(one), next.get(other)));
+      replace(next, newOrder);
+    },
+
+    receiveValues(answer, askedAt) {
+      const { rows: held, order } = getState();
+      const next = new Map(held);
+      for (const row of answer) {
+        const merged = held.has(row.id) && mergeAnswered(row, askedAt);
+        if (merged) next.set(row.id, merged);
+      }
+      replace(next, order);
     },
 
     change(rowIds, change) {

@@ -1,5 +1,4 @@
 import { type RefObject, use, useLayoutEffect, useRef } from 'react';
-import { getAimedRowId } from '../../session/rows/rowPins';
 import { DatabaseSessionContext } from '../../session/session';
 import { findRowToHold } from './findRowToHold';
 import { scrollParentOf } from './scrollParentOf';
@@ -24,7 +23,7 @@ function holdRow(body: HTMLElement, nextIds: readonly string[]): HeldRow | null 
   const heldId = findRowToHold(
     inSight.map(({ id }) => id),
     nextIds,
-    getAimedRowId(),
+    inSight.find(({ element }) => element.matches(':hover'))?.id,
   );
   return inSight.find(({ id }) => id === heldId) ?? null;
 }
