@@ -351,6 +351,42 @@ test('the names of new pages are typed one after the other, each beside the firs
   await expect.poll(valuesOf(events, 'due')).toEqual([due, due, due]);
 });
 
+const byGroup = (...ids: string[]) => ({ groups: ids.map((id) => ({ id, property_id: id, direction: 'asc' })) });
+/** Views in which a new row would be out of sight, or which name it beforehand. */
+const HIDING_VIEWS = {
+  table: { format: { collapsed_group_keys: ['Open', 'Open|Empty'] }, query: byGroup('status', 'note') },
+  board: { format: { group_by_property: 'status', hidden_board_columns: ['open'] } },
+  calendar: { format: { date_property: 'due', show_weekends: false } },
+  timeline: { format: { timeline_group_by_property: 'status', collapsed_timeline_groups: ['Open'] } },
+  list: { query: { filter: [{ id: 'f', property: 'title', condition: 'equals', value: 'Row 4' }] } },
+  chart: {},
+};
+
+test('the name of a new page is typed at once in every layout, also where the view hides it or shows no pages', async ({
+  page,
+  person,
+}) => {
+  test.slow();
+  const { storedRows } = await openDatabase(page, person, { Tea: { status: 'open' } });
+  const path = new URL(page.url()).pathname;
+  // A Saturday.
+  await page.clock.setFixedTime('2026-03-14T12:00:00Z');
+  for (const [view_type, settings] of Object.entries(HIDING_VIEWS)) {
+    const view = { name: view_type, view_type, format: {}, query: {}, ...settings };
+    const { id } = (await person.api<{ view: ViewRecord }>(`/database-views/${path.split('/').at(-1)}`, view)).view;
+    await page.goto(`${path}?view=${id}`);
+    if (view_type === 'chart') await expect(page.getByText(/Page count by/)).toBeVisible();
+    await page.getByRole('button', { name: 'New page', exact: true }).first().click();
+    await page.keyboard.type(`Milk for the ${view_type}`);
+    const field = page.getByRole('textbox', { name: view_type === 'chart' ? 'Page title' : 'Name', exact: true });
+    await expect(field.last()).toHaveValue(`Milk for the ${view_type}`);
+    await expect(field.last()).toBeInViewport({ ratio: 1 });
+    await page.keyboard.press('Enter');
+  }
+  const names = ['Tea', ...Object.keys(HIDING_VIEWS).map((view_type) => `Milk for the ${view_type}`)];
+  await expect.poll(async () => [...(await storedRows()).keys()]).toEqual(names);
+});
+
 test('the name of a card that is not added yet waits on its board, and no reload loses it', async ({
   page,
   person,

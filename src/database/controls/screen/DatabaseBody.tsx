@@ -6,6 +6,7 @@ import { useDatabaseSession } from '../../session/session';
 import { currentViewOf } from '../../session/stores/viewStore';
 import { type DatabaseViewProps, LAYOUTS } from '../../views/registry';
 import { RowTitle } from '../../views/shared/RowTitle';
+import { useNewRow } from '../../views/shared/useNewRow';
 import { ViewCell } from '../../views/shared/ViewCell';
 import { nextCell } from '../../views/table/cellNavigation';
 import styles from './screen.module.css';
@@ -59,7 +60,9 @@ export function DatabaseBody({ View }: { View: ComponentType<DatabaseViewProps> 
   const hasRows = useStore(rows, (state) => state.order.length > 0);
   const hasAnswer = useStore(paging, (state) => state.hasAnswer);
   const layout = view && LAYOUTS[view.view_type];
+  const isDrawn = View !== undefined && (hasRows || hasAnswer || layout?.opensEarly === true);
+  useNewRow(isDrawn);
   if (!view || !layout || properties.length === 0) return null;
-  if (!View || (!hasRows && !hasAnswer && !layout.opensEarly)) return <EarlyCell />;
+  if (!isDrawn) return <EarlyCell />;
   return <View key={view.id} view={view} properties={properties} />;
 }

@@ -1,6 +1,7 @@
-import type { DatabaseRow, RowProperties, SchemaProperty } from '../../../shared/databaseTypes';
+import type { DatabaseAccessConfig, DatabaseRow, RowProperties, SchemaProperty } from '../../../shared/databaseTypes';
 import { isRecord } from '../../../shared/objects';
 import { type Day, dayKey, today } from '../../engine/layouts/days';
+import { isRowVisibleToUser } from '../../engine/rows/access';
 import { getDefaultsFromFilter, getFirstStatuses } from '../../engine/rows/rows';
 import { firstOfTypes, getPeopleProperties } from '../../engine/values/propertyLists';
 import { compileRawAccessor } from '../../engine/values/values';
@@ -30,6 +31,15 @@ function identifyPeople(values: RowProperties, schema: readonly SchemaProperty[]
     );
   }
   return identified;
+}
+
+/** Where only the people that a row names can see it, whoever adds it is one of them. */
+export function nameMaker(values: RowProperties, access: DatabaseAccessConfig, userId: string | null): RowProperties {
+  const { person_property_id: id } = access;
+  const row = { id: '', properties: values };
+  if (!id || !userId || isRowVisibleToUser({ row, userId, config: access })) return values;
+  const named = values[id];
+  return { ...values, [id]: [...(Array.isArray(named) ? named : []), { id: userId }] };
 }
 
 /** What a new row starts with. A template's values go between the two: over `defaults`, under `values`. */

@@ -23,7 +23,7 @@ import type { SelectionStore } from '../stores/selectionStore';
 import { currentViewOf, type ViewStore } from '../stores/viewStore';
 import { copyLinks } from './copyLinks';
 import type { NewRows } from './newRows';
-import { buildNewRowDefaults, newRowDay } from './newRowValues';
+import { buildNewRowDefaults, nameMaker, newRowDay } from './newRowValues';
 import type { RowsInUse } from './rowsInUse';
 
 interface RowService {
@@ -240,6 +240,7 @@ export function createRowActions(context: RowActionContext): Actions {
     if (properties().length === 0) await context.loadedSchema();
     const [view, day] = [currentViewOf(views.getState()), newRowDay(views.getState())];
     const starting = buildNewRowDefaults(properties(), view, given, day, rows.getRows());
+    starting.values = nameMaker(starting.values, display.getState().access, context.userId());
     const values = { ...starting.defaults, ...starting.values };
     const facts = { ...known(), createdAt: new Date().toISOString() };
     const storeBlank = (rowId: string) => operations().addNewRow(databaseId, titleId(), values, { ...facts, rowId });

@@ -9,6 +9,7 @@ import { DragArea } from '../shared/DragArea';
 import { useDisplayedRows } from '../shared/useDisplayedRows';
 import { useFocusAfterChange } from '../shared/useFocusAfterChange';
 import { useIsFirstPaint } from '../shared/useIsFirstPaint';
+import { useRevealNewRow } from '../shared/useNewRow';
 import { BoardCardContent } from './BoardCard';
 import { BoardColumn } from './BoardColumn';
 import { BoardColumnHeader, HiddenColumns } from './BoardColumnHeader';
@@ -35,6 +36,10 @@ export function BoardView({ view: { id: viewId, format }, properties }: Database
       hidden: all.filter(({ id }) => hiddenIds.includes(id)),
     };
   }, [rows, settings, format]);
+  useRevealNewRow((row) => {
+    const column = hidden.find(({ rows: cards }) => cards.includes(row));
+    return column && { hidden_board_columns: getHiddenBoardColumns(format).filter((id) => id !== column.id) };
+  });
   const [drafts] = useState(() => newCardNames(viewId));
   /** The column that gets a new card. */
   const [adding, setAdding] = useState(() => {

@@ -1,10 +1,11 @@
 import { ChevronLeft, ChevronRight } from 'lucide-react';
 import { useMemo, useState } from 'react';
-import { type Day, formatDay } from '../../engine/layouts/days';
+import { compileDayReader, type Day, formatDay, partsOfDay } from '../../engine/layouts/days';
 import { useDatabaseSession } from '../../session/session';
 import type { DatabaseViewProps } from '../registry';
 import { RowPanel } from '../shared/RowList';
 import { useDisplayedRows } from '../shared/useDisplayedRows';
+import { useRevealNewRow } from '../shared/useNewRow';
 import { BarButton, ColorLegend, ViewBar } from '../shared/ViewBar';
 import { CalendarAgenda } from './CalendarAgenda';
 import { CalendarGrid } from './CalendarGrid';
@@ -23,6 +24,11 @@ export function CalendarView({ view: { format }, properties }: DatabaseViewProps
   const { currentDate, navigateCalendar, generateCalendarDays } = useCalendarNavigation(settings);
   const days = useMemo(generateCalendarDays, [generateCalendarDays]);
   const events = useMemo(() => groupByDay(rows, settings.date), [rows, settings.date]);
+  useRevealNewRow((row) => {
+    const day = compileDayReader(settings.date)(row);
+    const isOnWeekend = day !== null && partsOfDay(day).weekday % 6 === 0;
+    return isOnWeekend && !days.includes(day) ? { show_weekends: true } : undefined;
+  });
   const [openDay, setOpenDay] = useState<Day | null>(null);
 
   return (

@@ -48,11 +48,7 @@ export const GroupRow = memo(function GroupRow({
   const action = isCollapsed ? 'Expand' : 'Collapse';
   const indent: CSSProperties & Record<`--${string}`, number> = { '--group-level': level };
   const isOpenToNew = takesNewRows(groupInfo);
-  const addRow = () => {
-    // Expand the group, or the new row would be hidden.
-    if (isCollapsed) onToggle(groupKey);
-    void actions.addDatabaseRow(getGroupRowDefaults(groupInfo), { links: getGroupLinks(groupInfo) });
-  };
+  const addRow = () => void actions.addDatabaseRow(getGroupRowDefaults(groupInfo), { links: getGroupLinks(groupInfo) });
   return (
     <tr
       className={cx('notion-db-group-header', isEmpty && 'empty-group', styles.group)}

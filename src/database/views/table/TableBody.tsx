@@ -5,8 +5,9 @@ import { useDatabaseSession } from '../../session/session';
 import type { DisplayedEntry } from '../../session/stores/displayStore';
 import { currentViewOf } from '../../session/stores/viewStore';
 import { firstPaintCount, useIsFirstPaint } from '../shared/useIsFirstPaint';
+import { useRevealNewRow } from '../shared/useNewRow';
 import { useVirtualRows, VIRTUAL_FROM } from '../shared/useVirtualRows';
-import { groupKey, readCollapsedKeys, withoutCollapsed } from './collapsedGroups';
+import { groupKey, readCollapsedKeys, withoutCollapsed, withRowOpen } from './collapsedGroups';
 import type { DrawnColumn } from './drawnColumns';
 import { GroupRow } from './GroupRow';
 import { SortableTableRow } from './SortableTableRow';
@@ -19,6 +20,7 @@ function useGroups(entries: readonly DisplayedEntry[]) {
   const { views, display, actions } = useDatabaseSession();
   const stored = useStore(views, (state) => currentViewOf(state)?.format?.collapsed_group_keys);
   const keys = useMemo(() => readCollapsedKeys(stored), [stored]);
+  useRevealNewRow((row) => withRowOpen(entries, keys, row.id));
   const toggle = useCallback(
     (key: string) => {
       const before = readCollapsedKeys(currentViewOf(views.getState())?.format?.collapsed_group_keys);

@@ -1,3 +1,4 @@
+import type { ViewFormat } from '../../../shared/databaseTypes';
 import type { DisplayedEntry } from '../../session/stores/displayStore';
 
 /** Names a group by the labels that lead to it. */
@@ -23,4 +24,18 @@ export function withoutCollapsed(
       ? !isHidden(entry.header.groupInfo.path.slice(0, -1), collapsed)
       : !isHidden(entry.group?.path ?? [], collapsed),
   );
+}
+
+/** The settings in which all groups around a row are open; nothing if they are. */
+export function withRowOpen(
+  entries: readonly DisplayedEntry[],
+  keys: readonly string[],
+  rowId: string,
+): ViewFormat | undefined {
+  const isRow = (entry: DisplayedEntry) => entry.kind === 'row' && entry.id === rowId;
+  const row = entries.find(isRow);
+  if (row?.kind !== 'row' || withoutCollapsed(entries, keys).some(isRow)) return undefined;
+  const path = row.group?.path ?? [];
+  const around = path.map((_, index) => groupKey(path.slice(0, index + 1)));
+  return { collapsed_group_keys: keys.filter((key) => !around.includes(key)) };
 }

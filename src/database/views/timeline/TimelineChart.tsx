@@ -14,12 +14,20 @@ import { DragArea, type Point, useDragStore } from '../shared/DragArea';
 import { createDragSensors } from '../shared/dragSensors';
 import { useEditedRowId } from '../shared/RowTitle';
 import { useElementWidth } from '../shared/useElementSize';
+import { useRevealNewRow } from '../shared/useNewRow';
 import { useIndexesOf } from '../shared/VirtualList';
 import { DependencyLinks } from './DependencyLinks';
 import { parseBarDragId, TimelineRow } from './TimelineRow';
 import styles from './timeline.module.css';
 import { buildTicks, dayAtPercent, MIN_BAR_WIDTHS, percentOf, placeSpan, type TimelineRange } from './timelineAxis';
-import { type Bar, type BarDrag, buildLines, planBarDrop, type TimelineSettings } from './timelineModel';
+import {
+  type Bar,
+  type BarDrag,
+  buildLines,
+  compileGroupKey,
+  planBarDrop,
+  type TimelineSettings,
+} from './timelineModel';
 
 const AXIS_HEIGHT = 30;
 /** In pixels. On a narrower screen the tracks scroll sideways. */
@@ -104,6 +112,12 @@ export function TimelineChart({ bars, edges, range, settings }: TimelineChartPro
   }, [focusDay, hiddenWidth]);
 
   const lines = useMemo(() => buildLines(bars, settings), [bars, settings]);
+  useRevealNewRow((row) => {
+    const { group, collapsedGroups } = settings;
+    const key = group && compileGroupKey(group)(row);
+    if (!key || !collapsedGroups.includes(key)) return undefined;
+    return { collapsed_timeline_groups: toggleItem(collapsedGroups, key) };
+  });
   const criticalIds = useCriticalPath(bars, edges, settings.showCriticalPath);
   const drag = useDragStore<BarDrag>();
   const draggedId = useStore(drag, ({ id }) => (id === null ? null : parseBarDragId(id).rowId));

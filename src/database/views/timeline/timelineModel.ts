@@ -98,6 +98,15 @@ export type TimelineLine = { id: string; height: number } & (
 const HEIGHTS = { group: 32, titleAndDates: 50, description: 18, preview: 22 };
 const EMPTY_GROUP_KEY = '__empty__';
 
+/** Which group a row belongs to. */
+export function compileGroupKey(group: SchemaProperty): (row: DatabaseRow) => string {
+  const read = compileAccessor(group);
+  return (row) => {
+    const [first] = [read(row)].flat();
+    return String((isRecord(first) ? first.name || first.value || first.email : first) || EMPTY_GROUP_KEY);
+  };
+}
+
 /** The lines from top to bottom: the bars, under the headers of their groups. */
 export function buildLines(
   bars: readonly Bar[],
@@ -112,11 +121,10 @@ export function buildLines(
   });
   if (!group) return bars.map(toLine);
 
-  const read = compileAccessor(group);
+  const readKey = compileGroupKey(group);
   const groups = new Map<string, Bar[]>();
   for (const bar of bars) {
-    const [first] = [read(bar.row)].flat();
-    const key = String((isRecord(first) ? first.name || first.value || first.email : first) || EMPTY_GROUP_KEY);
+    const key = readKey(bar.row);
     const members = groups.get(key);
     if (members) members.push(bar);
     else groups.set(key, [bar]);

@@ -1,0 +1,54 @@
+import { useEffect, useEffectEvent, useLayoutEffect } from 'react';
+import { useStore } from 'zustand';
+import type { DatabaseRow, ViewFormat } from '../../../shared/databaseTypes';
+import { useDatabaseSession } from '../../session/session';
+
+/** The row that was added last, as long as its name is open. */
+function useAddedRow() {
+  const { edit, rows, schema } = useDatabaseSession();
+  const addedId = useStore(edit, (state) => state.addedId);
+  const getRow = () => {
+    const { cell } = edit.getState();
+    const isNamed = cell && schema.getState().byId.get(cell.propertyId)?.property_type === 'title';
+    return isNamed && cell.rowId === addedId ? rows.getRow(cell.rowId) : undefined;
+  };
+  return { addedId, getRow };
+}
+
+/** For a layout that can hide rows: the settings that bring a new one into sight, if they hide it. */
+export function useRevealNewRow(findSettings: (row: DatabaseRow) => ViewFormat | undefined): void {
+  const { actions } = useDatabaseSession();
+  const { addedId, getRow } = useAddedRow();
+  const reveal = useEffectEvent(() => {
+    const row = getRow();
+    const settings = row && findSettings(row);
+    if (settings) void actions.queueViewFormatUpdate(settings);
+  });
+  // biome-ignore lint/correctness/useExhaustiveDependencies: each new row is shown once
+  useLayoutEffect(() => reveal(), [addedId]);
+}
+
+/**
+ * After "New", the row is in sight with the caret in its name, in every layout. A name that was filled in beforehand is
+ * selected, so that typing replaces it. Where the view shows no rows, the row opens beside it.
+ */
+export function useNewRow(isViewDrawn: boolean): void {
+  const { edit, actions, editInputRef } = useDatabaseSession();
+  const { addedId, getRow } = useAddedRow();
+  const show = useEffectEvent(() => {
+    const row = getRow();
+    const field = editInputRef.current;
+    if (row && field instanceof HTMLInputElement) {
+      if (!edit.getState().draft) field.select();
+      field.scrollIntoView?.({ block: 'nearest', inline: 'nearest' });
+    } else if (row) {
+      actions.moveTo(null);
+      actions.openRow(undefined, row);
+    }
+  });
+  // biome-ignore lint/correctness/useExhaustiveDependencies: each new row is shown once, and again where the view draws it
+  useEffect(() => {
+    // By then, the layout has drawn what it had to reveal.
+    queueMicrotask(show);
+  }, [addedId, isViewDrawn]);
+}
