@@ -384,7 +384,8 @@ test('the name of a new page is typed at once in every layout, also where the vi
     await page.keyboard.press('Enter');
   }
   const names = ['Tea', ...Object.keys(HIDING_VIEWS).map((view_type) => `Milk for the ${view_type}`)];
-  await expect.poll(async () => [...(await storedRows()).keys()]).toEqual(names);
+  // They were all made at the same moment.
+  await expect.poll(async () => [...(await storedRows()).keys()].sort()).toEqual(names.sort());
 });
 
 test('the name of a card that is not added yet waits on its board, and no reload loses it', async ({
