@@ -53,6 +53,7 @@ import usedRenewals from './271-used-renewals.sql?raw';
 import takenBackAccounts from './300-taken-back-accounts.sql?raw';
 import uploadedPictures from './301-uploaded-pictures.sql?raw';
 import pagesThatMoveAlong from './330-pages-that-move-along.sql?raw';
+import ownValues from './340-own-values.sql?raw';
 import linksInBlocks from './360-links-in-blocks.sql?raw';
 
 export interface SchemaStep {
@@ -117,5 +118,6 @@ export const schemaSteps: SchemaStep[] = [
   { name: '300-taken-back-accounts', sql: takenBackAccounts },
   { name: '301-uploaded-pictures', sql: uploadedPictures },
   { name: '330-pages-that-move-along', sql: pagesThatMoveAlong },
+  { name: '340-own-values', sql: ownValues },
   { name: '360-links-in-blocks', sql: linksInBlocks },
 ];

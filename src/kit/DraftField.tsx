@@ -2,7 +2,7 @@ import { type ComponentProps, useState } from 'react';
 import { Input } from '.';
 
 interface DraftFieldProps<Value> extends Omit<ComponentProps<'input'>, 'value' | 'onChange'> {
-  value: Value;
+  value: Value | '';
   /** What a text means: trimmed, rounded, kept within limits. */
   parse: (text: string) => Value;
   onChange: (value: Value) => void;

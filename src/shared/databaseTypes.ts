@@ -172,7 +172,10 @@ export interface SelectOption {
   id: string;
   name: string;
   color: string;
+  /** A text of the rows from which the option was made. */
   value?: string;
+  /** Names that it had before, which rows may still hold. */
+  earlier_names?: string[];
 }
 
 export type MediaType = 'image' | 'video' | 'audio' | 'pdf' | 'embed' | 'file' | 'unknown';
@@ -202,8 +205,8 @@ export type NumberFormat =
 
 export interface NumberConfig {
   format: NumberFormat;
-  /** Decimals shown, 0 to 6. */
-  precision: number;
+  /** Decimals shown, 0 to 6. Until somebody chooses them, a number shows its own. */
+  precision?: number;
   /** The value that fills a progress bar or ring. */
   progress_max: number;
 }

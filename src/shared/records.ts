@@ -146,6 +146,8 @@ export interface EditOrigin {
   from: unknown;
   /** What was sent since, and may have arrived with only the answer lost. */
   sent: readonly unknown[];
+  /** The stored value that reads as the text in `from`, where the column had another type and it is no such text. */
+  stored?: unknown;
 }
 
 /** That of a short text. Whoever saves the text keeps this up to date. */

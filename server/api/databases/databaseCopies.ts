@@ -189,6 +189,12 @@ function copyId(databaseId: string, rowId: string): string {
  * the property on its other side belongs to the original.
  */
 async function copySchemaAndViews(sql: Sql, from: string, to: string, copies: DatabaseCopies): Promise<void> {
+  // The copied rows keep the values of deleted columns too.
+  await sql.query(
+    `insert into talvo_mindra.deleted_properties (database_id, property_id)
+     select $2, property_id from talvo_mindra.deleted_properties where database_id = $1`,
+    [from, to],
+  );
   await sql.query(
     `insert into talvo_mindra.database_schemas
        (database_id, property_id, property_name, property_type, property_position, property_config)

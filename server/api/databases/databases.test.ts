@@ -180,6 +180,54 @@ describe('properties', () => {
     expect(await change({ property_config: { b: 1 } })).toEqual({ b: 1, had_other_type: true });
   });
 
+  it('leave the values of another or a deleted property alone that has their name as its id', async () => {
+    const add = async (property_id: string | undefined, property_name: string) =>
+      (await send('POST', '/database-schema/', { database_id: tasks, property_id, property_name })).schema;
+    const takenKeys = async () =>
+      (await send('GET', `/database-schema/${tasks}`)).schemas.map(({ property_name: name, property_config }) => [
+        name,
+        property_config.taken_keys,
+      ]);
+    await add('title', 'Name');
+    await add('status', 'Status');
+    await send('DELETE', `/database-schema/${tasks}/status`);
+    expect((await add(undefined, 'Title')).property_config).toEqual({ taken_keys: ['title'] });
+    const { property_id: id } = await add(undefined, 'Status');
+    await add(undefined, 'Amount');
+    await add('amount', 'Sum');
+    expect(await takenKeys()).toEqual([
+      ['Name', undefined],
+      ['Title', ['title']],
+      ['Status', ['status']],
+      ['Amount', ['amount']],
+      ['Sum', undefined],
+    ]);
+    // An older client sends whole settings, which do not say this.
+    const renamed = { property_name: 'State', property_config: {} };
+    expect((await send('PUT', `/database-schema/${tasks}/${id}`, renamed)).schema.property_config).toEqual({});
+    const again = { property_name: 'Status', property_config: {} };
+    expect((await send('PUT', `/database-schema/${tasks}/${id}`, again)).schema.property_config).toEqual({
+      taken_keys: ['status'],
+    });
+  });
+
+  it('remember the earlier names of their options, which rows may hold', async () => {
+    const option = (id: string, name: string) => ({ id, name, color: 'gray' });
+    const save = async (options: object[]) => {
+      const body = { property_name: 'Priority', property_type: 'select', property_config: { options } };
+      const { schema } = await send('PUT', `/database-schema/${tasks}/priority`, body);
+      return schema.property_config.options;
+    };
+    await send('POST', '/database-schema/', { database_id: tasks, property_id: 'priority' });
+    await save([option('a', 'High'), option('b', 'Medium')]);
+    await save([option('a', 'Highest'), option('b', 'High'), option('c', 'Low')]);
+    expect(await save([option('c', 'Low'), option('a', 'Urgent'), option('b', 'Medium')])).toEqual([
+      option('c', 'Low'),
+      { ...option('a', 'Urgent'), earlier_names: ['High', 'Highest'] },
+      { ...option('b', 'Medium'), earlier_names: ['High'] },
+    ]);
+  });
+
   it('that held too much before there was a limit can be shortened one by one, but not grow', async () => {
     const options = (length: number) => ({ property_config: { options: [{ id: 'one', name: 'x'.repeat(length) }] } });
     await server.context.database.asService(async (sql) => {

@@ -59,6 +59,7 @@ export async function renameRowProperty(databaseId: string, property: SchemaProp
   const draft = { ...shown, name: getUniquePropertyName(name.trim(), others) };
   const saved = await PageService.updateDatabaseProperty(databaseId, propertyId, draft, shown);
   dispatchDatabaseRowSync({ type: 'schema-property-renamed', databaseId, propertyId, propertyName: saved.name });
+  dispatchDatabaseRowSync({ type: 'schema-property-updated', databaseId, propertyId, config: saved.config });
 }
 
 /** False when somebody else has made another option of the added one's name. */

@@ -2,7 +2,6 @@ import { useEffect, useLayoutEffect, useRef, useState } from 'react';
 import { useStore } from 'zustand';
 import { useNotification } from '../../core/notices/NotificationProvider';
 import { useDatabaseOperations } from '../../data/databases/useDatabaseOperations';
-import { mergeRowMetadata } from '../../database/engine/values/panel';
 import { createCellSaves } from '../../database/session/cells/cellSave';
 import { createEditActions } from '../../database/session/cells/editActions';
 import { showUnsavedCells } from '../../database/session/cells/unsavedCells';
@@ -15,8 +14,7 @@ import type { PageChrome } from '../page/notionPageProps';
 
 /** A row's page as its cells read it. The page's text is left out: it changes with every pause in typing. */
 function toRow({ page, rowDatabaseId }: PageChrome): DatabaseRow {
-  const { content: _content, children: _children, _localSyncTimestamp, ...fields } = page;
-  const { properties, ...row } = mergeRowMetadata<DatabaseRow>(fields);
+  const { content: _content, children: _children, _localSyncTimestamp, properties, ...row } = page;
   const { content: _text, ...values } = properties;
   return { ...row, database_id: rowDatabaseId, properties: values };
 }

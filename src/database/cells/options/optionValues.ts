@@ -1,6 +1,6 @@
 import type { JsonRecord, PropertyValue, SchemaProperty, SelectOption } from '../../../shared/databaseTypes';
 import { isRecord } from '../../../shared/objects';
-import { isOptionId } from '../../engine/values/options';
+import { compileStoredOptionFinder, findOptionByName, isOptionId } from '../../engine/values/options';
 import { normalizeOptionName } from '../../engine/values/presentation';
 
 /** An option as a value holds it: one of the property's, or what is left of one that the property no longer has. */
@@ -41,11 +41,12 @@ function readJson(value: unknown): unknown {
 export function resolveSelectOption(stored: unknown, options: readonly SelectOption[]): ChosenOption | null {
   const value = readJson(stored);
   if (value === null || value === undefined || value === '') return null;
-  const id = isRecord(value) ? value.id : value;
-  const byId = options.find((option) => option.id === id);
-  if (!byId && isOptionId(id)) return null;
-  const match = byId ?? options.find((option) => selectOptionMatches(value, option));
+  const key = isRecord(value) ? value.id || value.name || value.value || value.label : value;
+  const match = compileStoredOptionFinder(options)(key);
   if (match) return { ...match };
+  if (isOptionId(key)) return null;
+  const named = isRecord(value) && value.id ? null : findOptionByName(options, key);
+  if (named) return { ...named };
   return isRecord(value) ? value : { name: String(value) };
 }
 

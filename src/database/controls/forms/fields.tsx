@@ -30,7 +30,7 @@ export function TextField({ label, ...input }: InputProps<string>) {
 }
 
 /** Reports NaN for an empty field; its owner clamps the number or falls back to a default. */
-export function NumberField({ label, ...input }: InputProps<number>) {
+export function NumberField({ label, ...input }: Omit<InputProps<number>, 'value'> & { value: number | '' }) {
   return (
     <Field label={label}>{(id) => <DraftField id={id} type="number" parse={Number.parseFloat} {...input} />}</Field>
   );

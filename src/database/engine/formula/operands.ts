@@ -94,6 +94,8 @@ export function compileOperand(
       return (row) => Boolean(typed(row));
     case 'rich_text':
       return (row) => normalizePropertyValue(raw(row), 'text');
+    case 'button':
+      return (row) => plainValue(typed(row)) || null;
     case 'select':
     case 'status':
       return (row) => normalizePropertyValue(typed(row), 'select');

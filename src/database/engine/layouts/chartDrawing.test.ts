@@ -21,7 +21,7 @@ it.each([
 it.each([
   ['the property writes them', { format: 'dollar', precision: 2 }, ['$0.00', '$0.50', '$1.00', '$1.50', '$1.50']],
   ['a column writes its sum', {}, ['0', '0.5', '1', '1.5', '1.5']],
-  ['whole numbers, each once', { format: 'number' }, ['0', '1', '2']],
+  ['whole numbers, each once', { format: 'number', precision: 0 }, ['0', '1', '2']],
 ])('writes values and the axis as %s', (_name, property_config, written) => {
   const amount = { property_id: 'n', property_name: 'Amount', property_type: 'number' as const, property_config };
   const { formatValue } = readChartSettings({ y_axis_property: 'n' }, [{ ...amount, property_position: 0 }]);

@@ -2,6 +2,8 @@ import { describe, expect, it } from 'vitest';
 import type { ViewFormat } from '../../../shared/databaseTypes';
 import { computeColumnCalculation, getCalculationOptions } from '../query/calculations';
 import { onDeviceIn, property, row, ZONES } from '../testing';
+import { toRichText } from '../values/text';
+import { normalizePlaceValue } from '../values/values';
 import { BOARD_NO_VALUE_COLUMN_ID, buildBoardColumns, isCompletedBoardGroup } from './board';
 import { aggregateNumbers, buildChartSeries, getDefaultChartGroupProperty } from './charts';
 
@@ -65,7 +67,11 @@ describe('column totals', () => {
     ['number', [1, '2', { number: 3 }, 'x', true], 'sum', '6'],
     ['number', [1, 2], 'average', '1.5'],
     ['checkbox', [true, { checkbox: true }, { checkbox: false }, null], 'checked', '2'],
-    ['number', [2.456], 'max', '2.46'],
+    ['number', [2.456], 'max', '2.456'],
+    ['number', [1, 2, 12.5], 'average', '5.166667'],
+    ['title', [toRichText(''), toRichText('A'), []], 'count_empty', '2'],
+    ['place', [normalizePlaceValue(''), 'Rome'], 'count_values', '1'],
+    ['date', [{ start: '', reminder: 'at_time' }, '2024-01-02'], 'count_empty', '1'],
     ['number', [], 'min', ''],
     ['checkbox', [true, false, null], 'percent_checked', '33%'],
     ['text', [true], 'checked', ''],

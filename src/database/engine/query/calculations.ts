@@ -7,7 +7,14 @@ import type {
 } from '../../../shared/databaseTypes';
 import { compileDateReader } from '../dates/dates';
 import { compileDateFormat, formatNumberValue } from '../values/format';
-import { type Accessor, compileAccessor, compileRawAccessor, isRowField, toNumberValue } from '../values/values';
+import {
+  type Accessor,
+  compileAccessor,
+  compileRawAccessor,
+  isEmptyValue,
+  isRowField,
+  toNumberValue,
+} from '../values/values';
 
 interface ColumnCalculation {
   id: string;
@@ -78,23 +85,25 @@ function calculate(
   context: TimeContext | undefined,
 ): string {
   const type = property.property_type;
-  const isTyped = isRowField(type) || type === 'checkbox';
-  const read = isTyped ? compileAccessor(property) : compileRawAccessor(property);
+  const readTyped = compileAccessor(property);
+  const isFilled = (row: DatabaseRow) => !isEmptyValue(readTyped(row));
+  const isChecked = (row: DatabaseRow) => Boolean(readTyped(row));
+  const read = isRowField(type) ? readTyped : compileRawAccessor(property);
   switch (id) {
     case 'count_all':
       return String(rows.length);
     case 'count_values':
-      return String(countWhere(rows, read, isFilled));
+      return String(countWhere(rows, isFilled));
     case 'count_empty':
-      return String(rows.length - countWhere(rows, read, isFilled));
+      return String(rows.length - countWhere(rows, isFilled));
     case 'percent_not_empty':
-      return percent(countWhere(rows, read, isFilled), rows.length);
+      return percent(countWhere(rows, isFilled), rows.length);
     case 'checked':
-      return type === 'checkbox' ? String(countWhere(rows, read, Boolean)) : '';
+      return type === 'checkbox' ? String(countWhere(rows, isChecked)) : '';
     case 'unchecked':
-      return type === 'checkbox' ? String(rows.length - countWhere(rows, read, Boolean)) : '';
+      return type === 'checkbox' ? String(rows.length - countWhere(rows, isChecked)) : '';
     case 'percent_checked':
-      return type === 'checkbox' ? percent(countWhere(rows, read, Boolean), rows.length) : '';
+      return type === 'checkbox' ? percent(countWhere(rows, isChecked), rows.length) : '';
     case 'earliest':
     case 'latest':
     case 'date_range': {
@@ -122,13 +131,9 @@ function calculate(
   }
 }
 
-function isFilled(value: PropertyValue): boolean {
-  return value !== null && value !== undefined && value !== '' && !(Array.isArray(value) && value.length === 0);
-}
-
-function countWhere(rows: readonly DatabaseRow[], read: Accessor, matches: (value: PropertyValue) => boolean): number {
+function countWhere(rows: readonly DatabaseRow[], matches: (row: DatabaseRow) => boolean): number {
   let count = 0;
-  for (const row of rows) if (matches(read(row))) count += 1;
+  for (const row of rows) if (matches(row)) count += 1;
   return count;
 }
 
@@ -158,7 +163,5 @@ function totals(rows: readonly DatabaseRow[], read: Accessor, toNumber: (value: 
 }
 
 /** A number that was computed from a property's values, as that property writes numbers. */
-export function formatResult(result: number, { property_config: config }: SchemaProperty): string {
-  const hasFormat = Boolean(config.format) || isFilled(config.precision) || isFilled(config.decimals);
-  return hasFormat ? formatNumberValue(result, config) : String(Number(result.toFixed(2)));
-}
+export const formatResult = (result: number, { property_config }: SchemaProperty): string =>
+  formatNumberValue(result, property_config);

@@ -14,7 +14,14 @@ import { formatComputedValue, formatFormulaValue, isDateResult, roundAsShown } f
 import { fromWallTime, isBareDay, MS_PER_DAY, wallMidnight } from '../dates/calendar';
 import { compileDateReader, normalizeDateConfig, readStart, zoneOfConfig } from '../dates/dates';
 import { extractTextFromRichText } from '../values/text';
-import { compileOptionLookup, formatPlaceValue, formatUniqueIdValue, isChecked, toNumberValue } from '../values/values';
+import {
+  compileNamedOptionLookup,
+  formatPlaceValue,
+  formatUniqueIdValue,
+  isChecked,
+  isEmptyValue,
+  toNumberValue,
+} from '../values/values';
 
 /** First and last day of each window, counted from today. */
 const RELATIVE_DAYS: Record<RelativeDateCondition, readonly [number, number]> = {
@@ -75,8 +82,8 @@ export function compileCondition(
   { condition, value: wanted }: Pick<FilterRule, 'condition' | 'value'>,
   context: TimeContext = {},
 ): ValueTest {
-  if (condition === 'is_empty') return hasNoValue;
-  if (condition === 'is_not_empty') return (value) => !hasNoValue(value);
+  if (condition === 'is_empty') return isEmptyValue;
+  if (condition === 'is_not_empty') return (value) => !isEmptyValue(value);
   if (isOneOf(RELATIVE_DATE_CONDITIONS, condition)) {
     const zone = zoneOfConfig(normalizeDateConfig(property.property_config), context);
     const days = relativeWindow(condition, zone, context);
@@ -146,10 +153,6 @@ const VALUE_CONDITIONS = [
 type ValueCondition = (typeof VALUE_CONDITIONS)[number];
 
 const never: ValueTest = () => false;
-
-function hasNoValue(value: PropertyValue): boolean {
-  return value === '' || value === null || value === undefined || (Array.isArray(value) && value.length === 0);
-}
 
 function numberTest(condition: ValueCondition, wanted: number | null): ValueTest {
   if (wanted === null) return never;
@@ -290,7 +293,7 @@ function textTest(condition: ValueCondition, wantedValue: unknown, property: Sch
 /** A rule may name an option by its id, while values are compared by the option's name. */
 function resolveOptions(property: SchemaProperty, wanted: unknown): unknown {
   if (!['select', 'status', 'multi_select'].includes(property.property_type)) return wanted;
-  const find = compileOptionLookup(property);
+  const find = compileNamedOptionLookup(property);
   const resolve = (value: unknown) => (isRecord(value) ? value : (find(value) ?? value));
   return Array.isArray(wanted) ? wanted.map(resolve) : resolve(wanted);
 }
@@ -312,7 +315,7 @@ function comparableReader(type: PropertyType): (value: unknown) => Comparable {
 
 /** A missing value is treated like an empty list. */
 function labels(value: unknown, second: 'value' | 'email'): Comparable {
-  if (hasNoValue(value)) return [];
+  if (isEmptyValue(value)) return [];
   if (!Array.isArray(value)) return label(value, second);
   const texts: string[] = [];
   for (const element of value) {

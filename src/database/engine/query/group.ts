@@ -22,16 +22,10 @@ import {
   formatPlaceValue,
   formatUniqueIdValue,
   isChecked,
+  isEmptyValue,
   normalizePlaceValue,
 } from '../values/values';
-import {
-  comparePropertyValues,
-  compileOrderedAccessor,
-  compileSortKey,
-  isDescending,
-  isEmptyValue,
-  orderByKeys,
-} from './sort';
+import { comparePropertyValues, compileOrderedAccessor, compileSortKey, isDescending, orderByKeys } from './sort';
 
 export const EMPTY_GROUP_LABELS = lookupTable({
   select: 'No Value',

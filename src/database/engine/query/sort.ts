@@ -10,19 +10,9 @@ import {
   formatUniqueIdValue,
   getPropertyOptions,
   isChecked,
+  isEmptyValue,
   toNumberValue,
 } from '../values/values';
-
-/** Nothing to sort or group by. False and 0 are values. */
-export function isEmptyValue(value: PropertyValue): boolean {
-  if (value === null || value === undefined || value === '') return true;
-  if (Array.isArray(value)) return value.length === 0;
-  if (!isRecord(value)) return false;
-  if (value.type === 'place') return formatPlaceValue(value) === '';
-  // The names of all keys would be a list for every row.
-  for (const key in value) if (Object.hasOwn(value, key)) return false;
-  return true;
-}
 
 /** An option sorts by its place among the options, then by name. */
 export interface OptionSortKey {

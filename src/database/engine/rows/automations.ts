@@ -84,6 +84,8 @@ export function createAutomationAction(
 }
 
 const TOKEN = /\{\{(?:page\.(title|id)|property\.((?:(?!\{\{)[^}])+))\}\}/g;
+/** Written alone, and not as a part of an address. */
+const MENTION = /(?<![\w@.+/-])@(page|owner)(?![\w@]|[.-]\w)/g;
 /** The server fills tokens too, and many tokens for one long value would multiply it until memory runs out. */
 const MAX_FILLED_LENGTH = 1_000_000;
 
@@ -108,18 +110,31 @@ export function fillAutomationTokens<Value>(
   });
 }
 
+/** A message may also name the page and its owner the way people mention each other. */
+function fillMessage(text: string, row: DatabaseRow | null, properties: readonly SchemaProperty[]): string {
+  const hasOwner = findNamedProperty(properties, 'owner') !== undefined;
+  const withTokens = text.replace(MENTION, (mention, name: string) => {
+    if (name === 'page') return '{{page.title}}';
+    return hasOwner ? '{{property.owner}}' : mention;
+  });
+  return fillAutomationTokens(withTokens, row, properties);
+}
+
 function titleOf(row: DatabaseRow | null | undefined, properties: readonly SchemaProperty[]): string {
   const property = properties.find((candidate) => candidate.property_type === 'title');
   return extractTextFromRichText(getPropertyValue(row, property ?? propertyStub('title', 'title')));
 }
 
-function rowValue(row: DatabaseRow | null | undefined, properties: readonly SchemaProperty[], id: string): unknown {
-  // Nobody sees the generated id of a property that they added, so a token may use its name.
-  const property =
-    properties.find((candidate) => candidate.property_id === id) ??
-    properties.find((candidate) => candidate.property_name.toLowerCase() === id.toLowerCase());
-  return getPropertyValue(row, property ?? propertyStub(id));
-}
+/** Nobody sees the generated id of a property that they added, so a token may use its name. */
+const findNamedProperty = (properties: readonly SchemaProperty[], id: string): SchemaProperty | undefined =>
+  properties.find((candidate) => candidate.property_id === id) ??
+  properties.find((candidate) => candidate.property_name.toLowerCase() === id.toLowerCase());
+
+const rowValue = (
+  row: DatabaseRow | null | undefined,
+  properties: readonly SchemaProperty[],
+  id: string,
+): PropertyValue => getPropertyValue(row, findNamedProperty(properties, id) ?? propertyStub(id));
 
 function tokenText(value: unknown): string {
   if (Array.isArray(value)) return value.map((element) => firstText(element, 'name', 'email', 'id')).join(', ');
@@ -222,7 +237,7 @@ async function runAction(action: AutomationAction, run: AutomationRun): Promise<
       return { type: action.type, rowIds, propertyId: propertyId || null, value };
     }
     case 'send_notification': {
-      const message = fillAutomationTokens(String(ownValue(config, 'message') ?? ''), row, properties);
+      const message = fillMessage(String(ownValue(config, 'message') ?? ''), row, properties);
       await run.onSendNotification?.(message, row, automation);
       return { type: action.type, message };
     }

@@ -7,12 +7,11 @@ import type {
   SchemaProperty,
 } from '../../../shared/databaseTypes';
 import { isOneOf, isRecord } from '../../../shared/objects';
-import { isEmptyValue } from '../query/sort';
 import type { FindPeople } from '../transfer/typedLists';
 import { compileValueReader } from '../values/formValues';
 import { isOptionId } from '../values/options';
 import { OPTION_COLOR_NAMES } from '../values/presentation';
-import { findNamedOption, getRawPropertyValue, propertyStub, toNumberValue } from '../values/values';
+import { findNamedOption, getRawPropertyValue, isEmptyValue, propertyStub, toNumberValue } from '../values/values';
 import { type AutomationCallbacks, NO_EVENT, type RowOpenEvent, runAutomationActions } from './automations';
 
 export const BUTTON_COLORS: readonly ButtonColor[] = OPTION_COLOR_NAMES.filter((color) => color !== 'default');

@@ -1,15 +1,9 @@
 import type { DatabaseRow, PropertyValue, SchemaProperty, Zone } from '../../../shared/databaseTypes';
 import { isRecord } from '../../../shared/objects';
-import { formatComputedValue } from '../computed/display';
-import { compileDateFormat, formatNumberValue, normalizeNumberConfig } from '../values/format';
+import { formatComputedValue, roundAsShown } from '../computed/display';
+import { compileDateFormat, formatNumberValue } from '../values/format';
 import { extractTextFromRichText } from '../values/text';
-import {
-  type Accessor,
-  compileAccessor,
-  compileRawAccessor,
-  formatPlaceValue,
-  formatUniqueIdValue,
-} from '../values/values';
+import { type Accessor, compileAccessor, formatPlaceValue, formatUniqueIdValue } from '../values/values';
 import { escapeFormula } from './spreadsheetText';
 
 export const DATABASE_EXPORT_FORMATS = { CSV: 'csv', MARKDOWN: 'markdown', PDF: 'pdf' } as const;
@@ -46,29 +40,31 @@ function recordText(record: Record<string, unknown>): string {
   return JSON.stringify(record);
 }
 
-function compileCellReader(property: SchemaProperty): Accessor {
-  if (property.property_type !== 'button') return compileAccessor(property);
-  const read = compileRawAccessor(property);
+const DATE_TYPES: ReadonlySet<string> = new Set(['date', 'created_time', 'last_edited_time']);
+const COMPUTED_TYPES: ReadonlySet<string> = new Set(['formula', 'rollup']);
+
+/** A computed value is written as its cell shows it, as nothing reads it back. Spreadsheets go on counting with numbers. */
+function compileCellReader(property: SchemaProperty, zone: Zone): Accessor {
+  const read = compileAccessor(property);
+  if (!COMPUTED_TYPES.has(property.property_type)) return read;
+  const isShare = String(property.property_config.function).startsWith('percent_');
   return (row) => {
-    const stored = read(row);
-    const isClicked = isRecord(stored) ? stored.clicked || stored.click_count : stored;
-    return isClicked ? 'Clicked' : '';
+    const value = read(row);
+    return typeof value === 'number' && !isShare
+      ? roundAsShown(value, property)
+      : formatComputedValue(value, property, { zone });
   };
 }
 
 /** The names of the properties, then one line of texts for each row. */
-export function buildExportTable(rows: readonly DatabaseRow[], properties: readonly SchemaProperty[]): string[][] {
-  const readers = properties.map(compileCellReader);
+export function buildExportTable(
+  rows: readonly DatabaseRow[],
+  properties: readonly SchemaProperty[],
+  zone: Zone = 'local',
+): string[][] {
+  const readers = properties.map((property) => compileCellReader(property, zone));
   const header = properties.map((property) => property.property_name || property.property_id);
   return [header, ...rows.map((row) => readers.map((read) => getExportCellText(read(row))))];
-}
-
-const DATE_TYPES: ReadonlySet<string> = new Set(['date', 'created_time', 'last_edited_time']);
-const COMPUTED_TYPES: ReadonlySet<string> = new Set(['formula', 'rollup']);
-
-/** A plain number keeps all of its decimals: the app may show fewer. */
-function hasNumberFormat({ property_type, property_config }: SchemaProperty): boolean {
-  return property_type === 'number' && normalizeNumberConfig(property_config).format !== 'number';
 }
 
 /** The table of a document for people: as in a CSV file, but with dates, sums of money and the like as the app shows them. */
@@ -77,10 +73,10 @@ export function buildPrintedTable(
   properties: readonly SchemaProperty[],
   zone: Zone = 'local',
 ): string[][] {
-  const table = buildExportTable(rows, properties);
+  const table = buildExportTable(rows, properties, zone);
   for (const [column, property] of properties.entries()) {
     const isComputed = COMPUTED_TYPES.has(property.property_type);
-    const isNumber = hasNumberFormat(property);
+    const isNumber = property.property_type === 'number';
     if (!isComputed && !isNumber && !DATE_TYPES.has(property.property_type)) continue;
     const read = compileAccessor(property);
     const format = compileDateFormat(property.property_config, { zone });

@@ -3,9 +3,9 @@ import { isRecord, memoizeByText } from '../../../shared/objects';
 import { readDate, withFullYears } from '../dates/writtenDates';
 import { extractMediaUrl } from './media';
 import { readNumberText } from './numberText';
-import { normalizeSelectOptions } from './options';
+import { compileStoredOptionFinder, findOptionByName, isOptionId, normalizeSelectOptions } from './options';
 import { formatPlaceValue, formatUniqueIdValue, parseFormBoolean, toNumberValue } from './plainValues';
-import { extractTextFromRichText } from './text';
+import { extractTextFromRichText, toRichText } from './text';
 
 /*
  * A property that becomes another type leaves its rows as they are, so that every value is back when it is changed back.
@@ -39,25 +39,32 @@ export function compileEarlierValueReader({ property_type, property_config }: Sc
   if (!had_other_type && !kept_options) return undefined;
 
   const known = normalizeSelectOptions(options ?? kept_options);
-  const names = new Map<unknown, string>(known.map(({ id, name }) => [id, name]));
-  const textOf = (entry: unknown): string =>
-    names.get(isRecord(entry) ? entry.id : entry) ??
-    (isRecord(entry) ? recordText(entry) : extractTextFromRichText(entry));
+  const find = compileStoredOptionFinder(known);
+  const textOf = (entry: unknown): string => {
+    const key = isRecord(entry) ? entry.id || ('color' in entry && entry.name) : entry;
+    const option = find(key);
+    if (option) return option.name;
+    // The option is gone, and nobody ever saw its id.
+    if (isOptionId(key)) return '';
+    return isRecord(entry) ? recordText(entry) : extractTextFromRichText(entry);
+  };
   const toText = (value: unknown) => entriesOf(value).map(textOf).filter(Boolean).join(', ');
   /** The entries that the type can hold as they are, and the texts of the others. */
   const toEntries = (value: unknown, fits: (entry: unknown) => boolean): unknown[] =>
     entriesOf(value).flatMap((entry) => (fits(entry) ? entry : textOf(entry)) || []);
 
-  // An option that was made from the rows' texts has theirs as its value, which a new name leaves as it is.
-  const ids = new Map(
-    known.flatMap(({ id, name, value = name }) => [name, value].map((key) => [String(key).toLowerCase(), id])),
-  );
   /** A text may name an option in any letter case, and several ones between commas. */
   const toOptions = (entry: unknown): unknown => {
-    if (typeof entry !== 'string' || names.has(entry)) return entry;
-    const own = ids.get(entry.trim().toLowerCase());
-    if (own || property_type !== 'multi_select' || !entry.includes(',')) return own ?? entry;
+    if (typeof entry !== 'string') return entry;
+    const own = find(entry) ?? findOptionByName(known, entry);
+    if (own || property_type !== 'multi_select' || !entry.includes(',')) return own?.id ?? entry;
     return entry.split(',').flatMap((part) => toOptions(part.trim()) || []);
+  };
+  /** Imported texts are runs. They never hold the id of an option, but may have become one, which got another name. */
+  const toRuns = (runs: unknown[]): unknown => {
+    const text = extractTextFromRichText(runs);
+    const option = find(text);
+    return option && option.id !== text && option.name !== text ? option.name : runs;
   };
 
   const read = ((): Reader => {
@@ -67,7 +74,7 @@ export function compileEarlierValueReader({ property_type, property_config }: Sc
       case 'rich_text':
       case 'email':
       case 'phone_number':
-        return (value) => (isRichText(value) ? value : toText(value));
+        return (value) => (Array.isArray(value) && isRichText(value) ? toRuns(value) : toText(value));
       case 'url':
         return (value) => extractMediaUrl(value) ?? toText(value);
       case 'number':
@@ -103,3 +110,13 @@ export function compileEarlierValueReader({ property_type, property_config }: Sc
   })();
   return (value) => (value === null || value === undefined ? value : read(value));
 }
+
+/** Reads a stored value as a text of its property: what a cell starts from, and what a typed text is compared with. */
+export function compileTextReader(property: SchemaProperty): (stored: unknown) => string {
+  const convert = compileEarlierValueReader(property);
+  return (stored) => extractTextFromRichText(convert ? convert(stored) : stored);
+}
+
+/** A typed text as it is stored. One that could be taken for an earlier value, such as an option's id, says that it is a text. */
+export const toStoredText = (property: SchemaProperty, text: string): PropertyValue =>
+  compileTextReader(property)(text) === text ? text : { rich_text: toRichText(text) };

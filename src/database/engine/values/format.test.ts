@@ -24,16 +24,24 @@ describe('numbers', () => {
     [{ format: 'number', precision: 1 }, 1234.5, '1234.5'],
     [{ format: 'number_with_commas', decimals: 1 }, '1234.5', '1,234.5'],
     [{ format: 'euro', precision: 2 }, { number: 1234.5 }, '€1,234.50'],
-    [{ format: 'percent' }, 1234.5, '1,235%'],
+    [{ format: 'percent', precision: 0 }, 1234.5, '1,235%'],
     [{ format: 'dollar' }, -5, '$-5'],
-    [{ format: 'no such format' }, -0.4, '0'],
+    [{ format: 'dollar' }, 12.5, '$12.50'],
+    [{ format: 'no such format', decimals: 0 }, -0.4, '0'],
+    [{ format: 'number' }, 15500.5, '15500.5'],
+    [{}, 31 / 6, '5.166667'],
     [{}, 'abc', ''],
   ])('shows them under %j', (config, value, text) => {
     expect(formatNumberValue(value, config)).toBe(text);
   });
 
   it('keep their settings within bounds', () => {
-    expect([9, 2.7, -1, 'x'].map((precision) => normalizeNumberConfig({ precision }).precision)).toEqual([6, 2, 0, 0]);
+    expect([9, 2.7, -1, 'x'].map((precision) => normalizeNumberConfig({ precision }).precision)).toEqual([
+      6,
+      2,
+      0,
+      undefined,
+    ]);
     expect(normalizeNumberConfig({ progress_max: -5 }).progress_max).toBe(100);
     expect([150, 25, '', -3].map((value) => getNumberProgressPercent(value, {}))).toEqual([100, 25, 0, 0]);
   });

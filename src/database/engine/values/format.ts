@@ -21,16 +21,16 @@ const CURRENCY_SIGNS: Partial<Record<NumberFormat, string>> = { dollar: '$', eur
 const MAX_PRECISION = 6;
 
 export function getDefaultNumberConfig(): NumberConfig {
-  return { format: 'number', precision: 0, progress_max: 100 };
+  return { format: 'number', progress_max: 100 };
 }
 
 export function normalizeNumberConfig(config: unknown): NumberConfig {
   const stored = isRecord(config) ? config : {};
-  const precision = Math.trunc(toNumberValue(stored.precision ?? stored.decimals) ?? 0);
+  const precision = toNumberValue(stored.precision ?? stored.decimals);
   const progressMax = toNumberValue(stored.progress_max) ?? 100;
   return {
     format: isOneOf(NUMBER_FORMATS, stored.format) ? stored.format : 'number',
-    precision: Math.min(MAX_PRECISION, Math.max(0, precision)),
+    ...(precision !== null && { precision: Math.min(MAX_PRECISION, Math.max(0, Math.trunc(precision))) }),
     progress_max: progressMax > 0 ? progressMax : 100,
   };
 }
@@ -38,13 +38,13 @@ export function normalizeNumberConfig(config: unknown): NumberConfig {
 /** Intl formatters are cached because they are expensive to create. */
 const numberFormatters = new Map<string, Intl.NumberFormat>();
 
-function numberFormatter(precision: number, useGrouping: boolean): Intl.NumberFormat {
-  const key = `${precision} ${useGrouping}`;
+function numberFormatter([fewest, most]: [number, number], useGrouping: boolean): Intl.NumberFormat {
+  const key = `${fewest} ${most} ${useGrouping}`;
   let formatter = numberFormatters.get(key);
   if (!formatter) {
     formatter = new Intl.NumberFormat('en-US', {
-      minimumFractionDigits: precision,
-      maximumFractionDigits: precision,
+      minimumFractionDigits: fewest,
+      maximumFractionDigits: most,
       useGrouping,
       signDisplay: 'negative',
     });
@@ -53,11 +53,19 @@ function numberFormatter(precision: number, useGrouping: boolean): Intl.NumberFo
   return formatter;
 }
 
+/** The fewest and the most decimals that a number shows. */
+function decimalsOf(number: number, { format, precision }: NumberConfig): [number, number] {
+  if (precision !== undefined) return [precision, precision];
+  if (CURRENCY_SIGNS[format]) return Number.isInteger(number) ? [0, 0] : [2, 2];
+  return [0, MAX_PRECISION];
+}
+
 export function formatNumberValue(value: unknown, config?: unknown): string {
   const number = toNumberValue(value);
   if (number === null) return '';
-  const { format, precision } = normalizeNumberConfig(config);
-  const text = numberFormatter(precision, format !== 'number').format(number);
+  const settings = normalizeNumberConfig(config);
+  const { format } = settings;
+  const text = numberFormatter(decimalsOf(number, settings), format !== 'number').format(number);
   return `${CURRENCY_SIGNS[format] ?? ''}${text}${format === 'percent' ? '%' : ''}`;
 }
 

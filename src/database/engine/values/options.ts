@@ -45,13 +45,58 @@ function withOwnId(option: SelectOption, others: readonly SelectOption[], index:
 
 /** The ids of the statuses that a new database starts with. */
 const FIRST_STATUS_IDS = new Set<unknown>(['not-started', 'planning', 'in-progress', 'cancelled', 'done']);
+const MADE_ID = new RegExp(`^(?:option_\\w+|${DEFAULT_STATUS_OPTIONS.map(({ id }) => id).join('|')})$`);
 
 /**
  * Whether a stored key is an id that was made for an option. Without its option it means nothing any more; any other
  * unknown key is a name from an import or an earlier type, and is shown.
  */
 export const isOptionId = (key: unknown, type?: PropertyType): boolean =>
-  (typeof key === 'string' && /^(option|status)_\w+$/.test(key)) || (type === 'status' && FIRST_STATUS_IDS.has(key));
+  (typeof key === 'string' && MADE_ID.test(key)) || (type === 'status' && FIRST_STATUS_IDS.has(key));
+
+interface KnownOption {
+  id?: unknown;
+  name?: unknown;
+  value?: unknown;
+  earlier_names?: unknown;
+}
+type KeysOf = (option: KnownOption) => unknown[];
+export type FindOption<Option = JsonRecord> = (key: unknown) => Option | undefined;
+
+// Cells store an id as text, also one that is a number.
+const idsOf: KeysOf = ({ id }) => (id ? [id, String(id)] : []);
+const nameOf: KeysOf = ({ name }) => [name];
+/** What rows still call an option that was made from their texts, or has got another name since. */
+const earlierNamesOf: KeysOf = ({ value, earlier_names: names }) => [value, ...(Array.isArray(names) ? names : [])];
+
+/** An option that has a key of an earlier kind wins over all that have it of a later one; else the first one wins. */
+function compileFinder<Option extends KnownOption>(options: readonly Option[], kinds: KeysOf[]): FindOption<Option> {
+  // Most properties that a filter or a sort prepares are never looked up.
+  let index: Map<unknown, Option> | undefined;
+  const build = () => {
+    const built = new Map<unknown, Option>();
+    for (const keysOf of kinds) {
+      for (const option of options) {
+        for (const key of keysOf(option)) {
+          if (key !== null && key !== undefined && key !== '' && !built.has(key)) built.set(key, option);
+        }
+      }
+    }
+    return built;
+  };
+  return (key) => {
+    index ??= build();
+    return index.get(key);
+  };
+}
+
+/** Finds the option that a stored value means. What once meant an option stays with it, whoever has its name now. */
+export const compileStoredOptionFinder = <Option extends KnownOption>(options: readonly Option[]) =>
+  compileFinder(options, [idsOf, earlierNamesOf, nameOf]);
+
+/** Finds the option that somebody names now, in a rule or a text. */
+export const compileNamedOptionFinder = <Option extends KnownOption>(options: readonly Option[]) =>
+  compileFinder(options, [idsOf, nameOf, earlierNamesOf]);
 
 /** The first option of that name, whatever its letter case. */
 export function findOptionByName<Option>(options: readonly Option[] | null | undefined, name: unknown): Option | null {

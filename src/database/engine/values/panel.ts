@@ -2,6 +2,7 @@ import type { DatabaseRow, JsonRecord, KnownPropertyType, SchemaProperty } from 
 import { isOneOf, isRecord } from '../../../shared/objects';
 import { RESERVED_ROW_KEYS } from '../../../shared/records';
 import { runsToText, runText } from '../../../shared/textRuns';
+import { isValueInMetadata, PAGE_NOTES } from './findValue';
 import { formatDateTimeForDisplay } from './format';
 import { extractTextFromRichText } from './text';
 import { formatPlaceValue, formatUniqueIdValue, getRawPropertyValue, isRowField } from './values';
@@ -12,11 +13,6 @@ export interface PropertyPanelItem {
   property: SchemaProperty;
   /** The row as the property's editor is to read it. */
   row: DatabaseRow;
-}
-
-/** A row whose `properties` also hold what older rows keep in `metadata`. */
-export function mergeRowMetadata<Row extends DatabaseRow>(row: Row): Row {
-  return isRecord(row.metadata) ? { ...row, properties: { ...row.metadata, ...row.properties } } : row;
 }
 
 const DATE_TIME = /^\d{4}-\d{2}-\d{2}T/;
@@ -85,17 +81,6 @@ export function inferPropertyType(value: unknown): KnownPropertyType {
   return 'checkbox' in value ? 'checkbox' : 'text';
 }
 
-/** What a page notes of itself in the metadata, where older rows also keep values. */
-const PAGE_NOTES = [
-  'last_opened_at',
-  'version_history',
-  'editor_page_width',
-  'appearance',
-  'is_template',
-  'is_default',
-  'isLocked',
-];
-
 const isPageData = (key: string): boolean =>
   key === 'title' || key.startsWith('_') || RESERVED_ROW_KEYS.has(key) || PAGE_NOTES.includes(key);
 
@@ -103,7 +88,8 @@ const FALLBACK_POSITION = Number.MAX_SAFE_INTEGER - 1000;
 
 /** Properties made up from a row's own values, for a database whose schema is unknown. */
 function getFallbackProperties(row: DatabaseRow): SchemaProperty[] {
-  return Object.entries(mergeRowMetadata(row).properties)
+  const older = Object.entries(row.metadata ?? {}).filter(([key]) => isValueInMetadata(key));
+  return Object.entries({ ...Object.fromEntries(older), ...row.properties })
     .map(([key, value], index) => ({ key, value, index }))
     .filter(({ key }) => !isPageData(key))
     .map(({ key, value, index }) => ({

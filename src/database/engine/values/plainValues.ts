@@ -1,4 +1,4 @@
-import type { PlaceConfig, PlaceValue } from '../../../shared/databaseTypes';
+import type { PlaceConfig, PlaceValue, PropertyValue } from '../../../shared/databaseTypes';
 import { trimmedText } from '../../../shared/json';
 import { isRecord } from '../../../shared/objects';
 
@@ -75,6 +75,18 @@ export function normalizePlaceValue(value: unknown): PlaceValue {
 
 function toCoordinate(value: unknown): number | null {
   return isRecord(value) ? null : toNumberValue(value);
+}
+
+/** Whether a typed value reads as nothing. False and 0 are values. */
+export function isEmptyValue(value: PropertyValue): boolean {
+  if (value === null || value === undefined || value === '') return true;
+  if (Array.isArray(value)) return value.length === 0;
+  if (!isRecord(value)) return false;
+  if (value.type === 'place') return formatPlaceValue(value) === '';
+  if ('start' in value) return !value.start;
+  // The names of all keys would be a list for every row.
+  for (const key in value) if (Object.hasOwn(value, key)) return false;
+  return true;
 }
 
 export function formatPlaceValue(value: unknown): string {

@@ -59,7 +59,7 @@ export const PROPERTY_TYPE_CONFIGS = lookupTable<KnownPropertyType, PropertyType
   title: entry('Title', 'Aa'),
   text: entry('Text', 'Aa'),
   rich_text: entry('Rich text', '📝'),
-  number: entry('Number', '#', 'options', { format: 'number', precision: 0 }),
+  number: entry('Number', '#', 'options', { format: 'number' }),
   checkbox: entry('Checkbox', '☑️'),
   button: entry('Button', '◉', 'options', { label: 'Button', color: 'blue', action: { type: 'mark_clicked' } }),
   unique_id: entry('Unique ID', 'ID', 'options computed', { prefix: '', start_number: 1, next_number: 1 }),

@@ -1,3 +1,4 @@
+import { dequal } from 'dequal';
 import type { RowProperties } from '../../../shared/databaseTypes';
 import { isPlainRecord } from '../../../shared/json';
 import { mergePlainText } from '../../../shared/mergeText';
@@ -33,7 +34,8 @@ export function joinTypedTexts(
   for (const [id, origin] of Object.entries(typedOver)) {
     if (!isOrigin(origin) || values[id] === undefined) continue;
     const typed = extractTextFromRichText(values[id]);
-    const current = extractTextFromRichText(stored[id]);
+    const isUnchanged = origin.stored !== undefined && dequal(origin.stored, stored[id]);
+    const current = isUnchanged ? origin.from : extractTextFromRichText(stored[id]);
     const length = Math.max(typed.length, origin.from.length, current.length);
     if (length > Math.min(LONGEST_JOINED, room.characters) || !hasDiverged(typed, origin, current)) continue;
     room.characters -= length;

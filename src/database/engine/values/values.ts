@@ -7,18 +7,27 @@ import type {
   SchemaProperty,
 } from '../../../shared/databaseTypes';
 import { isRecord } from '../../../shared/objects';
-import { RESERVED_ROW_KEYS } from '../../../shared/records';
 import { compileEarlierValueReader } from './earlierValues';
-import { findOptionByName, isOptionId, normalizeSelectOptions } from './options';
+import { type Accessor, compileStoredAccessor } from './findValue';
+import {
+  compileNamedOptionFinder,
+  compileStoredOptionFinder,
+  type FindOption,
+  findOptionByName,
+  isOptionId,
+  normalizeSelectOptions,
+} from './options';
 import { toNumberValue } from './plainValues';
 import { extractTextFromRichText } from './text';
 
+export { type Accessor, compileStoredAccessor } from './findValue';
 export {
   formatPlaceValue,
   formatUniqueIdValue,
   getDefaultPlaceConfig,
   getUniqueIdNumber,
   isChecked,
+  isEmptyValue,
   normalizePlaceConfig,
   normalizePlaceValue,
   toNumberValue,
@@ -29,9 +38,6 @@ export {
 export function propertyStub(id: string, type: PropertyType = 'text'): SchemaProperty {
   return { property_id: id, property_name: id, property_type: type, property_config: {}, property_position: 0 };
 }
-
-/** Reads one property's value out of a row. Compile it once and call it for every row. */
-export type Accessor = (row: DatabaseRow) => PropertyValue;
 
 /** Whether a property's values are derived from other values. Imported ones are stored like any other value. */
 export function isComputedProperty({ property_type: type, property_config: config }: SchemaProperty): boolean {
@@ -54,45 +60,6 @@ export function compileRawAccessor(property: SchemaProperty): Accessor {
 
 export const getComputedValue = ({ computed }: DatabaseRow, { property_id }: SchemaProperty) =>
   computed && Object.hasOwn(computed, property_id) ? computed[property_id] : undefined;
-
-/**
- * The stored value, whatever type the property had when it was written: under the property's id, else under its name in
- * any letter case; `properties` before `metadata`.
- */
-export function compileStoredAccessor(property: SchemaProperty): Accessor {
-  const id = property.property_id;
-  const names = [property.property_name, property.name ?? ''].filter(
-    (name, index, all) => name !== '' && name !== id && all.indexOf(name) === index && !RESERVED_ROW_KEYS.has(name),
-  );
-  const wanted = new Set([id, ...names].filter((name) => name !== '').map((name) => name.toLowerCase()));
-  const matches = new Map<string, boolean>();
-  const isWanted = (key: string): boolean => {
-    let match = matches.get(key);
-    if (match === undefined) {
-      match = wanted.has(key.toLowerCase()) && !RESERVED_ROW_KEYS.has(key);
-      matches.set(key, match);
-    }
-    return match;
-  };
-
-  return (row) => {
-    const { properties, metadata } = row;
-    if (properties && id !== '' && Object.hasOwn(properties, id)) return properties[id];
-    if (metadata && id !== '' && Object.hasOwn(metadata, id)) return metadata[id];
-    for (const name of names) {
-      if (properties && Object.hasOwn(properties, name)) return properties[name];
-      if (metadata && Object.hasOwn(metadata, name)) return metadata[name];
-    }
-    // Keys are searched in `metadata` order, but the value in `properties` wins.
-    for (const key in metadata) {
-      if (isWanted(key) && Object.hasOwn(metadata, key)) {
-        return properties && Object.hasOwn(properties, key) ? properties[key] : metadata[key];
-      }
-    }
-    for (const key in properties) if (isWanted(key) && Object.hasOwn(properties, key)) return properties[key];
-    return undefined;
-  };
-}
 
 export function getRawPropertyValue(
   row: DatabaseRow | null | undefined,
@@ -145,6 +112,8 @@ function creationTime(row: DatabaseRow): string {
 /** Older rows keep some values one level deeper, under their type: {checkbox: false}. */
 const unwrap = (value: unknown, type: string): unknown => (isRecord(value) && type in value ? value[type] : value);
 
+const CLICKED = 'Clicked';
+
 function typedReader(property: SchemaProperty): (value: unknown) => PropertyValue {
   const type = property.property_type;
   switch (type) {
@@ -167,6 +136,12 @@ function typedReader(property: SchemaProperty): (value: unknown) => PropertyValu
     case 'unique_id':
     case 'url':
       return (value) => value;
+    case 'button':
+      return (value) => {
+        // Files that were merged into the database hold the word.
+        const isClicked = isRecord(value) ? value.clicked || value.click_count : value === true || value === CLICKED;
+        return isClicked ? CLICKED : '';
+      };
     case 'email':
     case 'phone_number':
       return (value) => (value ? extractTextFromRichText(unwrap(value, type)) : '');
@@ -213,44 +188,36 @@ export function getPropertyOptions(property: SchemaProperty): JsonRecord[] {
   return list;
 }
 
-/** The first option whose id, name or value is the key. */
-export function findOption(options: readonly JsonRecord[], key: unknown): JsonRecord | undefined {
-  if (key === null || key === undefined) return undefined;
-  return options.find((option) => option.id === key || option.name === key || option.value === key);
-}
+/** The option that an id or a name means. */
+export const findOption = (options: readonly JsonRecord[], key: unknown): JsonRecord | undefined =>
+  compileNamedOptionFinder(options)(key);
 
-/** `findOption` for many keys. */
-export function compileOptionLookup(property: SchemaProperty): (key: unknown) => JsonRecord | undefined {
-  let index: Map<unknown, JsonRecord> | undefined;
-  return (key) => {
-    if (!index) {
-      index = new Map();
-      for (const option of getPropertyOptions(property)) {
-        // Cells store an id as text, also one that is a number.
-        for (const name of [option.id, option.id && String(option.id), option.name, option.value]) {
-          if (name !== null && name !== undefined && !index.has(name)) index.set(name, option);
-        }
-      }
-    }
-    return index.get(key);
-  };
-}
+/** Finds the options that the rows of a property mean. */
+export const compileOptionLookup = (property: SchemaProperty): FindOption =>
+  compileStoredOptionFinder(getPropertyOptions(property));
+
+/** Finds the options that rules on a property mean. */
+export const compileNamedOptionLookup = (property: SchemaProperty): FindOption =>
+  compileNamedOptionFinder(getPropertyOptions(property));
 
 /** The option that a typed text means: an id, or a name in any letter case. */
-export const findNamedOption = (property: SchemaProperty, text: unknown): JsonRecord | null =>
-  compileOptionLookup(property)(text) ?? findOptionByName(getPropertyOptions(property), text);
+export const findNamedOption = (property: SchemaProperty, text: unknown): JsonRecord | null => {
+  const options = getPropertyOptions(property);
+  return findOption(options, text) ?? findOptionByName(options, text);
+};
 
 /** The option that a stored id, name or record means now; null when it was deleted, undefined when it is unknown. */
 function compileOptionResolver(property: SchemaProperty): (stored: unknown) => JsonRecord | null | undefined {
   const find = compileOptionLookup(property);
   const knowsOptions = Array.isArray(property.property_config.options);
   return (stored) => {
-    const key = isRecord(stored) ? stored.id : stored;
+    const key = isRecord(stored) ? stored.id || stored.name || stored.value : stored;
     const option = find(key);
     if (option && !isRecord(stored)) return option;
     if (option && isRecord(stored)) {
       // Most stored records are up to date, and a copy for each row would slow down a filter.
-      return stored.name === option.name && stored.color ? stored : { ...option, ...stored, name: option.name };
+      const isCurrent = stored.id && stored.name === option.name && stored.color;
+      return isCurrent ? stored : { ...option, ...stored, name: option.name };
     }
     return knowsOptions && isOptionId(key, property.property_type) ? null : undefined;
   };

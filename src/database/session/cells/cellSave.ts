@@ -7,8 +7,9 @@ import { asRecord } from '../../../shared/json';
 import { logger } from '../../../shared/logger';
 import { type EditOrigin, MOST_SENT } from '../../../shared/records';
 import { entriesOf } from '../../engine/values/chosenEntries';
+import { compileTextReader } from '../../engine/values/earlierValues';
 import { extractTextFromRichText } from '../../engine/values/text';
-import { getRawPropertyValue, propertyStub } from '../../engine/values/values';
+import { compileStoredAccessor, getRawPropertyValue, propertyStub } from '../../engine/values/values';
 import type { NewRows } from '../rows/newRows';
 import type { CellId } from '../stores/editStore';
 import type { CellEdit, RowStore } from '../stores/rowStore';
@@ -29,21 +30,18 @@ export const TEXTS: ReadonlySet<string> = new Set(['title', 'text', 'rich_text']
 const LISTS = new Set(['multi_select', 'people', 'files']);
 
 /** What the server has where a text or a list is changed, and what it may have got of earlier edits of the cell. */
-function originOf(
-  { property_id, property_type }: SchemaProperty,
-  { properties }: DatabaseRow,
-  stored: unknown,
-  unsaved: CellEdit | undefined,
-): EditOrigin | undefined {
-  const isList = LISTS.has(property_type);
-  if (!isList && !TEXTS.has(property_type)) return undefined;
-  const read = isList ? entriesOf : extractTextFromRichText;
-  const from = read(isList ? properties[property_id] : stored);
+function originOf(property: SchemaProperty, row: DatabaseRow, unsaved: CellEdit | undefined): EditOrigin | undefined {
+  const isList = LISTS.has(property.property_type);
+  if (!isList && !TEXTS.has(property.property_type)) return undefined;
+  const stored = isList ? row.properties[property.property_id] : compileStoredAccessor(property)(row);
+  const read = isList ? entriesOf : compileTextReader(property);
+  const from = read(stored);
   // The texts of a template may still arrive, and are replaced by what is typed.
-  if (from === '' && asRecord(properties._uiState).isNew === true) return undefined;
-  if (!unsaved?.origin) return { from, sent: [] };
+  if (from === '' && asRecord(row.properties._uiState).isNew === true) return undefined;
+  if (!unsaved?.origin)
+    return { from, sent: [], ...(!isList && from !== extractTextFromRichText(stored) && { stored }) };
   const sent = [...unsaved.origin.sent, read(unsaved.value)];
-  return { from: unsaved.origin.from, sent: sent.slice(-MOST_SENT) };
+  return { ...unsaved.origin, sent: sent.slice(-MOST_SENT) };
 }
 
 /** The results of the saves in flight, so that the same value reported twice is sent once. */
@@ -104,7 +102,7 @@ export function createCellSaves({
       if (running) return running;
       // After a failed save nobody knows what the server holds, so even the old value is sent.
       if (!unsaved && !newRows.isWaiting(rowId) && isSameCellValue(stored, given)) return Promise.resolve(true);
-      const origin = originOf(property, row, stored, unsaved);
+      const origin = originOf(property, row, unsaved);
       return send({ rowId, propertyId }, row, { state: 'pending', value, origin }, isQuiet);
     },
 

@@ -19,7 +19,6 @@ export function previewTextOf(
   const value = getPropertyValue(row, property);
   const type = property.property_type;
   if (type === 'checkbox') return value ? 'Checked' : 'Unchecked';
-  if (type === 'button') return value ? 'Clicked' : '';
   if (isUnformatted && (type === 'number' || type === 'date')) return formatPreviewValue(value, limit);
   if (type === 'people' && Array.isArray(value)) return formatPreviewValue(value.map(personNameOf).join(', '), limit);
   const hasUserIds = type === 'created_by' || type === 'last_edited_by' || getComputedValue(row, property)?.hasUserIds;

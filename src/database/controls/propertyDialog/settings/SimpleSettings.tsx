@@ -31,7 +31,8 @@ export function NumberSettings({ config: stored, onChange }: SectionProps) {
         label="Decimal places"
         min={0}
         max={6}
-        value={config.precision}
+        placeholder="As entered"
+        value={config.precision ?? ''}
         onChange={(precision) => change({ precision })}
       />
       {config.format.startsWith('progress_') && (

@@ -1,0 +1,101 @@
+import { describe, expect, it } from 'vitest';
+import type { PropertyType, PropertyValue } from '../../../shared/databaseTypes';
+import { property, row } from '../testing';
+import { getExportCellText } from '../transfer/exportTable';
+import { compileTextReader, toStoredText } from './earlierValues';
+import { toRichText } from './text';
+import { joinTypedTexts } from './typedTexts';
+import { getPropertyValue } from './values';
+
+const HIGH = { id: 'option_high', name: 'High', color: 'red' };
+const LOW = { id: 'option_low', name: 'Low', color: 'blue' };
+const options = [HIGH, LOW, { id: 'status_done', name: 'Done', color: 'green' }];
+const FILE = { id: 'f1', name: 'a.png', url: 'https://e.org/a.png' };
+const ROME = { type: 'place', name: 'Rome', address: '', latitude: null, longitude: null, map_url: '' };
+
+/** What a column shows of a value of another type that is neither a number nor a day nor an address. */
+const OF_A_WORD: Partial<Record<PropertyType, PropertyValue>> = { number: '', checkbox: true, date: '', files: '' };
+
+/** For each type a value as its editor stores it, its text, and the types that show something else of it. */
+const VALUES: Array<[PropertyType, PropertyValue, string, typeof OF_A_WORD?]> = [
+  ['text', 'Call Ben', 'Call Ben'],
+  ['number', 12.5, '12.5', { number: 12.5 }],
+  ['checkbox', true, 'true', { number: 1 }],
+  ['select', 'option_high', 'High'],
+  ['multi_select', [HIGH, LOW], 'High, Low', { select: 'High', status: 'High' }],
+  ['status', 'status_done', 'Done'],
+  ['date', { start: '2026-05-01' }, '2026-05-01', { date: '2026-05-01' }],
+  ['people', [{ id: 'u1', name: 'Ada', email: 'ada@e.org' }], 'Ada'],
+  ['files', [FILE], 'a.png', { files: 'a.png', url: FILE.url }],
+  ['url', 'https://e.org', 'https://e.org', { files: 'https://e.org' }],
+  ['email', 'bo@e.org', 'bo@e.org'],
+  ['phone_number', '0171 55', '0171 55'],
+  ['place', ROME, 'Rome'],
+];
+
+/** A column as its settings say once it has had another type. */
+function column(type: PropertyType, known: object[] = options) {
+  const isChoice = ['select', 'status', 'multi_select'].includes(type);
+  return property('p', type, { had_other_type: true, [isChoice ? 'options' : 'kept_options']: known });
+}
+
+function shown(type: PropertyType, stored: PropertyValue, known?: object[]): PropertyValue {
+  const value = getPropertyValue(row('1', { p: stored }), column(type, known));
+  return typeof value === 'number' || typeof value === 'boolean' ? value : getExportCellText(value);
+}
+
+describe.each(VALUES)('a column of the type %s', (from, stored, text, exceptions) => {
+  it.each(VALUES)('becomes one of the type %s and goes back', (to, edited, editedText, editedExceptions) => {
+    const expected = { ...OF_A_WORD, ...exceptions };
+    expect(shown(to, stored)).toBe(expected[to] ?? text);
+    // A value that nobody edits is the same again, and one that was edited meanwhile shows what it says.
+    expect(shown(from, stored)).toBe(expected[from] ?? text);
+    expect(shown(from, edited)).toBe({ ...OF_A_WORD, ...editedExceptions }[from] ?? editedText);
+  });
+
+  it('becomes one of texts, where just the typed words are kept', () => {
+    const notes = column('text');
+    const before = compileTextReader(notes)(stored);
+    for (const typed of ['waiting for Ben', '', 'High', 'status_done', 'option_gone']) {
+      const value = toStoredText(notes, typed);
+      const origin = { from: before, sent: [], stored };
+      const joined = joinTypedTexts({ p: value }, { p: origin }, { p: stored });
+      expect(joined).toEqual({ p: value });
+      expect(shown('text', joined.p)).toBe(typed);
+    }
+    const [ours, theirs] = [`${before} today`, `Maybe ${before}`];
+    const both = joinTypedTexts({ p: ours }, { p: { from: before, sent: [], stored } }, { p: theirs });
+    expect(both.p).toBe(`Maybe ${before} today`);
+  });
+});
+
+describe('an option that got another name', () => {
+  // High became "Highest" and Medium "High"; a third one is called like the id of the first.
+  const highest = { id: 'a', name: 'Highest', color: 'red', earlier_names: ['High'] };
+  const high = { id: 'b', name: 'High', color: 'blue', earlier_names: ['Medium'] };
+  const known = [{ id: 'c', name: 'a', color: 'gray' }, high, highest];
+
+  it.each<[string, PropertyValue, string]>([
+    ['its id', 'a', 'Highest'],
+    ['the id of the other one', 'b', 'High'],
+    ['the name that it had', 'High', 'Highest'],
+    ['that name from a file', toRichText('High'), 'Highest'],
+    ['the earlier name of the other one', 'Medium', 'High'],
+    ['itself as it was', { id: 'a', name: 'High', color: 'red' }, 'Highest'],
+  ])('is shown in a row that holds %s', (_what, stored, name) => {
+    expect(['select', 'status', 'text', 'email'].map((type) => shown(type, stored, known))).toEqual(
+      Array(4).fill(name),
+    );
+    expect(shown('multi_select', [stored].flat(), known)).toBe(name);
+  });
+});
+
+it('a text that only looks like an id stays when its column becomes a choice', () => {
+  expect(['select', 'status', 'multi_select'].map((type) => shown(type, 'status_ok'))).toEqual(
+    Array(3).fill('status_ok'),
+  );
+});
+
+it('a text column shows nothing of an option that is gone', () => {
+  expect(shown('text', 'option_gone')).toBe('');
+});
