@@ -11,7 +11,6 @@ import { logger } from '../../shared/logger';
 import { getVisiblePropertyIds } from '../engine/layouts/visibility';
 import { applyGrouping } from '../engine/query/group';
 import { linkImportedOptions, takesImportedOptions, withImportedOptions } from '../engine/transfer/importedOptions';
-import { getWritableProperties } from '../engine/values/formValues';
 import type { PropertyActions, TransferActions } from './actions';
 import { defaultTemplateIdOf } from './databaseBlock';
 import { buildNewRowDefaults } from './rows/newRowValues';
@@ -125,8 +124,7 @@ export function createTransferActions(context: TransferContext): TransferActions
         const { buildCsvImportMapping, describeMerge, mapCsvRecords, withNameColumn } = await import(
           '../engine/transfer/csvImport'
         );
-        const writable = getWritableProperties(properties);
-        const mapping = withNameColumn(buildCsvImportMapping(headers, writable), writable);
+        const mapping = withNameColumn(buildCsvImportMapping(headers, properties), properties);
         const read = mapCsvRecords(records, mapping, properties);
         const mapped = read.filter((values) => Object.keys(values).length > 0);
         if (mapped.length === 0) {

@@ -1,5 +1,10 @@
 import type { SchemaProperty } from '../../../shared/databaseTypes';
-import { findOptionByName, isOptionId, normalizeSelectOptions } from '../../engine/values/options';
+import {
+  compileNamedOptionFinder,
+  findOptionByName,
+  isOptionId,
+  normalizeSelectOptions,
+} from '../../engine/values/options';
 import { parseFormBoolean } from '../../engine/values/plainValues';
 import { choicesOf } from './fields';
 
@@ -35,7 +40,7 @@ export function valueChoices(property: SchemaProperty | undefined, value: string
   }
   if (property?.property_type !== 'select' && property?.property_type !== 'status') return null;
   const stored = normalizeSelectOptions(property.property_config.options);
-  const option = stored.find((one) => one.id === value || one.value === value) ?? findOptionByName(stored, value);
+  const option = compileNamedOptionFinder(stored)(value) ?? findOptionByName(stored, value);
   const chosen = option?.id ?? value;
   const options = [{ value: '', label: 'No value' }, ...stored.map(({ id, name }) => ({ value: id, label: name }))];
   const isKnown = hasToken(value) || options.some((choice) => choice.value === chosen);

@@ -18,6 +18,7 @@ const partSchema = [
   property('Made', 'created_time'),
   property('created_by', 'created_by'),
   property('Kind', 'select', { options: [{ id: 'k1', name: 'Wood' }] }),
+  property('Go', 'button'),
   formula('Double', 'Cost * 2'),
   formula('Note', 'concat(title, " by ", created_by)'),
   property('Order', 'relation', { database_id: 'orders' }),
@@ -25,7 +26,7 @@ const partSchema = [
 ];
 const parts: DatabaseRow[] = [
   {
-    ...row('p1', { title: 'Leg', Cost: 2, Due: '2025-10-20', Kind: 'k1' }),
+    ...row('p1', { title: 'Leg', Cost: 2, Due: '2025-10-20', Kind: 'k1', Go: { type: 'button', clicked: true } }),
     created_at: '2025-01-02T10:00:00.000Z',
     created_by: 'u1',
   },
@@ -76,6 +77,8 @@ it.each([
   [rollup('X', 'Parts', 'Double', 'sum'), 10],
   [rollup('X', 'Parts', 'Kind', 'show_original'), ['Wood']],
   [rollup('X', 'Parts', 'Kind', 'count_empty'), 1],
+  [rollup('X', 'Parts', 'Go', 'show_original'), ['Clicked']],
+  [rollup('X', 'Parts', 'Go', 'count_empty'), 1],
   // The clocks go back between these days.
   [rollup('X', 'Parts', 'Due', 'date_range'), '10 days'],
   [rollup('X', 'Parts', 'Made', 'latest_date'), { start: '2025-03-04T10:00:00.000Z' }],

@@ -48,6 +48,25 @@ describe('automation actions', () => {
     });
   });
 
+  it.each([
+    ['@page is due, @owner. @page', 'Plan is due, Ada. Plan'],
+    ['Write to me@page.org or @pages', 'Write to me@page.org or @pages'],
+    ['{{property.go}}', 'Clicked'],
+  ])('sends the message %s filled in', async (message, sent) => {
+    const onSendNotification = vi.fn();
+    await runAutomationActions({
+      automation: { actions: [{ id: '1', type: 'send_notification', config: { message } }] },
+      row: row('r1', { name: 'Plan', team: [{ name: 'Ada' }], go: { type: 'button', clicked: true, click_count: 2 } }),
+      properties: [
+        property('name', 'title'),
+        { ...property('team', 'people'), property_name: 'Owner' },
+        property('go', 'button'),
+      ],
+      onSendNotification,
+    });
+    expect(onSendNotification.mock.lastCall?.[0]).toBe(sent);
+  });
+
   it('runs in order, fills tokens at any depth and reports what it did', async () => {
     const actions: AutomationAction[] = [
       { id: '1', type: 'edit_property', config: { property_id: 'note', value: ['{{page.id}}'] } },

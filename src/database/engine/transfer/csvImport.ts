@@ -16,15 +16,22 @@ export interface CsvImportMapping {
   action: 'map' | 'skip';
 }
 
-/** Which column goes to which property: the one of the same name, else of the same name in other letter case. */
+/**
+ * Which column goes to which property: the one of the same name, else of the same name in other letter case. A property
+ * whose own column is in the file takes no other, and a column that belongs to a computed property goes nowhere.
+ */
 export function buildCsvImportMapping(
   headers: readonly string[],
   schema: readonly SchemaProperty[],
 ): CsvImportMapping[] {
-  const byName = new Map(schema.map((property) => [property.property_name.trim().toLowerCase(), property]));
+  const findOwn = (source: string) => schema.findLast(({ property_name }) => property_name === source);
+  const present = new Set(headers.map(findOwn));
+  const others = schema.filter((property) => !present.has(property));
+  const byName = new Map(others.map((property) => [property.property_name.trim().toLowerCase(), property]));
+  const writable = new Set(getWritableProperties(schema));
   return headers.map((source) => {
-    const isSame = ({ property_name }: SchemaProperty) => property_name === source;
-    const target = schema.findLast(isSame) ?? byName.get(source.trim().toLowerCase());
+    const named = findOwn(source) ?? byName.get(source.trim().toLowerCase());
+    const target = named && writable.has(named) ? named : undefined;
     return {
       source,
       target_property_id: target?.property_id ?? null,

@@ -1,6 +1,6 @@
 import Papa from 'papaparse';
 import { describe, expect, it } from 'vitest';
-import type { DatabaseRow, SchemaProperty } from '../../../shared/databaseTypes';
+import type { DatabaseRow, PropertyType, SchemaProperty } from '../../../shared/databaseTypes';
 import { isRecord } from '../../../shared/objects';
 import { onDeviceIn, property, row, ZONES } from '../testing';
 import { buildRowPropertiesFromValues, getFormAccessMode, getFormSubmitState } from '../values/formValues';
@@ -141,21 +141,28 @@ describe('reading CSV files', () => {
       property('Ok', 'checkbox'),
     ];
     const csv = 'Name, name ,N,Due,F,Other,Ok\nfirst,second,,soon,5,x,yes\n,,3,2024-02-01,,,';
-    const namesakes = [property('Note', 'text'), property('note', 'text')];
-    const targets = buildCsvImportMapping(['Note', 'note'], namesakes).map((entry) => entry.target_property_id);
-    expect(targets).toEqual(['Note', 'note']);
     expect(buildCsvImportMapping(['Other'], schema)[0]).toMatchObject({ action: 'skip', target_property_id: null });
     const { headers, records } = parseCsvText(csv);
     const mapping = buildCsvImportMapping(headers, schema);
     expect(describeMerge(records, mapping, importCsv(csv, schema), schema)).toEqual([
-      'Columns not imported: Name (named twice), Other',
-      'Unreadable values left empty: 1 in Due, 1 in F',
+      'Columns not imported:  name , F, Other',
+      'Unreadable values left empty: 1 in Due',
     ]);
     expect(importCsv(csv, schema)).toEqual([
-      { Name: [{ type: 'text', text: { content: 'second' }, plain_text: 'second' }], Ok: true },
+      { Name: [{ type: 'text', text: { content: 'first' }, plain_text: 'first' }], Ok: true },
       { N: 3, Due: '2024-02-01', Ok: false },
     ]);
   });
+});
+
+it.each<[string, string[], PropertyType, Array<string | null>]>([
+  ['both are in the file', ['Amount', 'amount'], 'number', ['Amount', 'amount']],
+  ['the second is computed', ['Amount', 'amount'], 'formula', ['Amount', null]],
+  ['only the computed one is in the file', ['amount'], 'formula', [null]],
+  ['two columns differ from a name in letter case', ['AMOUNT', 'Amount'], 'text', ['amount', 'Amount']],
+])('tells "Amount" from "amount" when %s', (_when, headers, type, targets) => {
+  const mapping = buildCsvImportMapping(headers, [property('Amount', 'number'), property('amount', type)]);
+  expect(mapping.map((entry) => entry.target_property_id)).toEqual(targets);
 });
 
 it.each([
@@ -171,6 +178,24 @@ it.each([
 describe('exports', () => {
   const schema = [property('Na|me', 'title'), property('id', 'unique_id')];
   const rows = [row('1', { 'Na|me': 'a|b\nc <i>&"', id: { type: 'unique_id', prefix: 'T-', number: 1 } })];
+
+  it('write formulas and rollups as their cells show them', () => {
+    const columns = [
+      property('Due', 'formula', { expression: 'x' }),
+      property('Sum', 'formula', { expression: 'x' }),
+      property('Share', 'rollup', { function: 'percent_checked' }),
+      property('Go', 'rollup', { function: 'show_original' }),
+    ];
+    const computed = {
+      Due: { value: { start: new Date(2024, 4, 2).toISOString() } },
+      Sum: { value: 0.1 + 0.2 },
+      Share: { value: 50 },
+      Go: { value: ['Clicked', 'Open'] },
+    };
+    expect(buildCsvExport([{ ...row('1'), computed }], columns)).toBe(
+      'Due,Sum,Share,Go\r\n"May 2, 2024",0.3,50%,"Clicked, Open"',
+    );
+  });
 
   it('escape what the format gives a meaning', () => {
     expect(buildMarkdownExport(rows, schema)).toBe('| Na\\|me | id |\n| --- | --- |\n| a\\|b<br>c \\<i\\>&" | T-1 |');
