@@ -117,6 +117,14 @@ export function compileTextReader(property: SchemaProperty): (stored: unknown) =
   return (stored) => extractTextFromRichText(convert ? convert(stored) : stored);
 }
 
-/** A typed text as it is stored. One that could be taken for an earlier value, such as an option's id, says that it is a text. */
-export const toStoredText = (property: SchemaProperty, text: string): PropertyValue =>
-  compileTextReader(property)(text) === text ? text : { rich_text: toRichText(text) };
+/**
+ * Gives a text, or its runs, the form in which a property of texts keeps it. One that could be taken for an earlier
+ * value, such as the id of an option, says that it is a text.
+ */
+export function compileTextWriter(property: SchemaProperty): (typed: PropertyValue) => PropertyValue {
+  const read = compileTextReader(property);
+  return (typed) => {
+    const text = extractTextFromRichText(typed);
+    return read(typed) === text ? typed : { rich_text: toRichText(text) };
+  };
+}

@@ -43,7 +43,7 @@ const FILE_FACTS: ReadonlySet<string> = new Set([
 ]);
 
 const hasOwn = (record: JsonRecord | null | undefined, key: string): record is JsonRecord =>
-  Boolean(record) && Object.hasOwn(record ?? {}, key);
+  record !== null && record !== undefined && Object.hasOwn(record, key);
 
 /**
  * The stored value, whatever type the property had when it was written. It stands under the property's id. Rows that

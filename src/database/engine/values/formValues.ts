@@ -9,6 +9,7 @@ import type {
 import { isRecord, memoizeByText, ownValue } from '../../../shared/objects';
 import { isBareDay, readInstant, wallDay } from '../dates/calendar';
 import { normalizeDateConfig } from '../dates/dates';
+import { compileTextWriter } from './earlierValues';
 import { fromDateInputValue, toDateInputValue } from './format';
 import { normalizePlaceValue, parseFormBoolean } from './plainValues';
 import { extractTextFromRichText, toRichText } from './text';
@@ -44,12 +45,16 @@ function isMissing(value: unknown): boolean {
   return value === null || value === undefined || value === '' || (Array.isArray(value) && value.length === 0);
 }
 
-function valueReader({ property_type, property_config }: SchemaProperty, time?: TimeContext) {
+function valueReader(property: SchemaProperty, time?: TimeContext) {
+  const { property_type, property_config } = property;
   switch (property_type) {
     case 'title':
-    case 'text':
-    case 'rich_text':
       return (value: unknown) => toRichText(extractTextFromRichText(value));
+    case 'text':
+    case 'rich_text': {
+      const write = compileTextWriter(property);
+      return (value: unknown) => write(toRichText(extractTextFromRichText(value)));
+    }
     case 'number':
       return (value: unknown) => {
         const number = typeof value === 'string' && value.trim() === '' ? Number.NaN : Number(value);

@@ -2,7 +2,8 @@ import { describe, expect, it } from 'vitest';
 import type { PropertyType, PropertyValue } from '../../../shared/databaseTypes';
 import { property, row } from '../testing';
 import { getExportCellText } from '../transfer/exportTable';
-import { compileTextReader, toStoredText } from './earlierValues';
+import { compileTextReader, compileTextWriter } from './earlierValues';
+import { compileValueReader } from './formValues';
 import { toRichText } from './text';
 import { joinTypedTexts } from './typedTexts';
 import { getPropertyValue } from './values';
@@ -57,7 +58,7 @@ describe.each(VALUES)('a column of the type %s', (from, stored, text, exceptions
     const notes = column('text');
     const before = compileTextReader(notes)(stored);
     for (const typed of ['waiting for Ben', '', 'High', 'status_done', 'option_gone']) {
-      const value = toStoredText(notes, typed);
+      const value = compileTextWriter(notes)(typed);
       const origin = { from: before, sent: [], stored };
       const joined = joinTypedTexts({ p: value }, { p: origin }, { p: stored });
       expect(joined).toEqual({ p: value });
@@ -94,6 +95,12 @@ it('a text that only looks like an id stays when its column becomes a choice', (
   expect(['select', 'status', 'multi_select'].map((type) => shown(type, 'status_ok'))).toEqual(
     Array(3).fill('status_ok'),
   );
+});
+
+it('a text from a file or a form stays as it is, also when an option had that name', () => {
+  const known = [{ ...HIGH, name: 'Highest', earlier_names: ['High'] }];
+  const written = ['High', 'option_high', 'other'].map(compileValueReader(column('text', known)));
+  expect(written.map((value) => shown('text', value, known))).toEqual(['High', 'option_high', 'other']);
 });
 
 it('a text column shows nothing of an option that is gone', () => {

@@ -2,7 +2,7 @@ import { dequal } from 'dequal';
 import type { PropertyValue, SchemaProperty } from '../../../shared/databaseTypes';
 import { asRecord, isPlainRecord } from '../../../shared/json';
 import type { JsonRecord } from '../../../shared/records';
-import { toStoredText } from '../../engine/values/earlierValues';
+import { compileTextWriter } from '../../engine/values/earlierValues';
 import { extractTextFromRichText, toRichText } from '../../engine/values/text';
 import { findOption, getPropertyOptions } from '../../engine/values/values';
 
@@ -32,7 +32,7 @@ export function coerceRowPropertyValue(property: SchemaProperty, stored: unknown
       return Array.isArray(value) ? value : toRichText(String(value ?? ''));
     case 'text':
     case 'rich_text':
-      return typeof value === 'string' ? toStoredText(property, value) : value;
+      return compileTextWriter(property)(value);
     case 'select':
     case 'status': {
       const key = ['select', 'status'].find((name) => name in previous);
