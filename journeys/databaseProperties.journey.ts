@@ -205,20 +205,20 @@ test('a value outlives text typed over its number, and a change of its type and 
   await (await cell(page, 'Number')).click();
   await page.keyboard.type('16,9');
   await page.keyboard.press('Enter');
-  await expect(await cell(page, 'Number')).toContainText('17');
+  await expect(await cell(page, 'Number')).toContainText('16.9');
   await page.keyboard.type('abc');
   const field = page.getByRole('spinbutton');
   await expect(field).toHaveValue('16.9');
   expect(await field.evaluate((input: HTMLInputElement) => input.validationMessage)).toMatch(/valid number/);
   await page.keyboard.press('Enter');
-  await expect(await cell(page, 'Number')).toContainText('17');
+  await expect(await cell(page, 'Number')).toContainText('16.9');
   // An "e" can belong to a number.
   await page.keyboard.type('70 EUR');
   await page.keyboard.press('Tab');
   await expect(field).toBeFocused();
   expect(await field.evaluate((input: HTMLInputElement) => input.validationMessage)).toMatch(/valid number/);
   await page.keyboard.press('Escape');
-  await expect(await cell(page, 'Number')).toContainText('17');
+  await expect(await cell(page, 'Number')).toContainText('16.9');
 
   await addProperty(page, 'Select');
   await (await cell(page, 'Select')).click();
@@ -239,6 +239,16 @@ test('a value outlives text typed over its number, and a change of its type and 
   await changeType('number');
   await changeType('status');
   await expect(await cell(page, 'Select')).toContainText('Urgent');
+
+  // What is typed over it replaces it, also when nothing is left.
+  await changeType('text');
+  for (const text of ['waiting for Ben', '']) {
+    await (await cell(page, 'Select')).getByRole('textbox').fill(text);
+    await page.keyboard.press('Enter');
+    await waitUntilSaved(page);
+    await page.reload();
+    await expect((await cell(page, 'Select')).getByRole('textbox')).toHaveValue(text);
+  }
 });
 
 test('texts become choices, and one choice a list of one, also in a window that is open already', async ({

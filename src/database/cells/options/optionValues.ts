@@ -18,10 +18,10 @@ function keyText(value: unknown): string {
   return normalizeOptionName(String(key ?? ''));
 }
 
-/** Whether a stored value means an option: by id, else by any of the option's names in any letter case. */
+/** Whether a stored value means an option: by id, else by any of the option's names in any letter case. An id says it all. */
 export function selectOptionMatches(value: unknown, option: JsonRecord | SelectOption | null | undefined): boolean {
   if (value === null || value === undefined || !option) return false;
-  if (isRecord(value) && value.id && option.id && value.id === option.id) return true;
+  if (isRecord(value) && value.id && option.id) return value.id === option.id;
   const key = keyText(value);
   return [option.id, option.value, option.name, 'label' in option ? option.label : null]
     .filter((name) => name !== null && name !== undefined && name !== '')
