@@ -67,8 +67,11 @@ export function compileStoredAccessor({
   const names = [...new Set([property_name, name])].filter((text) => text !== id && isOwnKey(text));
   const known = new Map<string, boolean>();
   const isName = (key: string, { properties }: DatabaseRow): boolean => {
-    const isOwn = known.get(key) ?? isOwnKey(key);
-    known.set(key, isOwn);
+    let isOwn = known.get(key);
+    if (isOwn === undefined) {
+      isOwn = isOwnKey(key);
+      known.set(key, isOwn);
+    }
     return isOwn && !(FILE_FACTS.has(key) && hasOwn(properties, 'audioFilePath'));
   };
 

@@ -1,11 +1,11 @@
 import type { KeyboardEvent, SyntheticEvent } from 'react';
 import { isTypedKey, tabStopsOf } from '../../../kit';
 import { leadsOnByTab } from '../../cells/restingFocus';
-import { extractTextFromRichText } from '../../engine/values/text';
+import { getPropertyValue } from '../../engine/values/values';
 import type { DatabaseSession } from '../../session/session';
 import { type CellId, isSameCell } from '../../session/stores/editStore';
-import { titlePropertyOf } from '../../session/stores/schemaStore';
 import { currentViewOf } from '../../session/stores/viewStore';
+import { viewTitleProperty } from '../shared/rowText';
 import { type NextCell, nextCell } from './cellNavigation';
 import { readCollapsedKeys, withoutCollapsed } from './collapsedGroups';
 
@@ -49,10 +49,10 @@ function reachableRowIds({ display, views }: DatabaseSession): readonly string[]
 /** Whether a row has no name, and nobody has written in it since it was added. */
 function isUntouchedRow({ rows, schema, edit }: DatabaseSession, rowId: string): boolean {
   const row = rows.getRow(rowId);
-  const title = row?.properties[titlePropertyOf(schema.getState().properties)?.property_id ?? 'title'];
+  const title = getPropertyValue(row, viewTitleProperty(schema.getState().properties));
   // A row that is still on its way to the server has neither time.
   const isAsAdded = row?.created_at === row?.updated_at;
-  return isAsAdded && !edit.getState().draft && extractTextFromRichText(title) === '';
+  return isAsAdded && !edit.getState().draft && title === '';
 }
 
 /** Past the last loaded row come the rows that are still on the server; only after the very last one a new row. */
