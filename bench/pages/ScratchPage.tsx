@@ -1,9 +1,9 @@
 import { useState } from 'react';
 import { AutosaveQueue } from '../../src/data/autosave/autosaveQueue';
+import { type DocumentServices, PageDocument } from '../../src/data/pages/pageDocument';
 import type { PageRecord } from '../../src/shared/records';
 import '../../src/editor/editor.css';
 import { NotionPage } from '../../src/editor/page/NotionPage';
-import type { PageServices } from '../../src/editor/page/pageServices';
 import { useSaveState } from '../../src/editor/page/useSaveState';
 import { makeBlocks } from './longText';
 import { samplePage } from './samplePage';
@@ -16,8 +16,8 @@ declare global {
 }
 window.savedPages = [];
 
-const services: PageServices = {
-  openQueue: (pageId) =>
+const services: DocumentServices = {
+  openQueue: ({ pageId }) =>
     new AutosaveQueue(pageId, {
       write: async () => {},
       remove: async () => {},
@@ -26,7 +26,7 @@ const services: PageServices = {
       },
     }),
   databases: { moveToTrash: async () => true, restoreFromTrash: async () => {}, moveBelow: async () => {} },
-  getDatabaseSchema: async () => [],
+  follow: () => () => {},
 };
 
 function makePage(count: number): PageRecord {
@@ -61,13 +61,11 @@ function SaveStatus() {
 
 /** The page editor with a queue that saves into the window, for looking at and for measuring. */
 export function ScratchPage({ blocks }: { blocks: number }) {
-  const [page, setPage] = useState(() => makePage(blocks));
+  const [document] = useState(() => new PageDocument(makePage(blocks), 'me', services));
   return (
     <NotionPage
-      page={page}
+      document={document}
       userId="me"
-      services={services}
-      onSaveSuccess={setPage}
       showNotification={({ message }) => console.info(message)}
       slots={{
         renderTop: ({ title }) => (

@@ -1,5 +1,6 @@
 import { afterAll, beforeAll, expect, it, vi } from 'vitest';
 import type { TestUser } from '../../server/testing';
+import type { EditorBlock } from '../shared/records';
 import type { CommentNode } from './comments/CommentService';
 import { quickClock } from './testing/quickClock';
 import { type SignedIn, signInToTestServer, storedBlock } from './testing/signedIn';
@@ -12,21 +13,24 @@ async function loadServices() {
   const { BackendClient } = await import('../core/backend/BackendClient');
   const { logger } = await import('../shared/logger');
   const { BacklinkService } = await import('./comments/BacklinkService');
-  const { holdAutosaveQueue, openAutosaveQueue } = await import('./autosave/autosaveQueues');
   const { BlockService } = await import('./blocks/BlockService');
   const { CommentService } = await import('./comments/CommentService');
   const { createDatabaseOperations } = await import('./databases/databaseOperations');
   const { MentionService } = await import('./comments/MentionService');
   const { recordCopiedMentions } = await import('./comments/copiedMentions');
   const { PageService } = await import('./pages/PageService');
+  const { addDocument } = await import('./pages/openPages');
+  const { openPageQueue, PageDocument, pageServices } = await import('./pages/pageDocument');
   const { SyncedBlockService } = await import('./blocks/SyncedBlockService');
   // The signed-in frame keeps the live connection open all the time.
   BackendClient.channel(`workspace:${signedIn.user.id}`).subscribe();
   return {
     logger,
     BacklinkService,
-    holdAutosaveQueue,
-    openAutosaveQueue,
+    addDocument,
+    openPageQueue,
+    PageDocument,
+    pageServices,
     BlockService,
     CommentService,
     createDatabaseOperations,
@@ -47,38 +51,35 @@ afterAll(() => signedIn?.server.close());
 const paragraph = (text: string, id = crypto.randomUUID()) => ({ id, type: 'paragraph', children: [{ text }] });
 
 /** Opens a page for writing, as its editor does. */
-function openPage(pageId: string) {
-  const queue = services.openAutosaveQueue(pageId, signedIn.user.id, quickClock(50));
-  const close = services.holdAutosaveQueue(queue, signedIn.user.id);
-  return { queue, close };
+async function openPage(pageId: string) {
+  const document = new services.PageDocument(await services.PageService.getPage(pageId), signedIn.user.id, {
+    ...services.pageServices,
+    openQueue: (opened) => services.openPageQueue(opened, quickClock(50)),
+  });
+  services.addDocument(document);
+  const write = (...blocks: EditorBlock[]) => document.edit(blocks, { showChanged: () => {}, forgetHistory: () => {} });
+  return { queue: document.queue, write, close: document.hold(() => {}) };
 }
 
 it('writes on through a broken connection, and nothing is missing afterwards', async () => {
   vi.spyOn(services.logger, 'error').mockImplementation(() => {});
   const { id } = await services.PageService.createPage({ title: 'Plan', content: '[]' });
-  const { queue, close } = openPage(id);
-  const block = paragraph('');
-  const write = (text: string) => {
-    block.children = [{ text }];
-    const properties = { children: block.children };
-    queue.enqueueBlockUpdate(block.id, () => ({ type: block.type, properties }));
-    queue.enqueuePageMetaUpdate(() => ({ content: JSON.stringify([block]) }));
-  };
+  const { queue, write, close } = await openPage(id);
+  const blockId = crypto.randomUUID();
 
   const connection = globalThis.fetch;
   vi.stubGlobal('fetch', () => Promise.reject(new TypeError('fetch failed')));
-  queue.enqueueBlockCreation(block.id, { id: block.id, type: block.type, parentId: id, properties: {} });
   for (const letters of ['W', 'Wr', 'Writ', 'Written']) {
-    write(letters);
+    write(paragraph(letters, blockId));
     await new Promise((resolve) => setTimeout(resolve, 60));
   }
   await vi.waitFor(() => expect(queue.getState().lastError).toBeTruthy());
   vi.stubGlobal('fetch', connection);
-  write('Written offline');
+  write(paragraph('Written offline', blockId));
   await vi.waitFor(() => expect(queue.getState()).toEqual({ pendingCount: 0, isSaving: false, lastError: null }));
   close();
   const page = await services.PageService.getPage(id);
-  expect(JSON.parse(page.content ?? '')).toMatchObject([{ id: block.id, children: [{ text: 'Written offline' }] }]);
+  expect(JSON.parse(page.content ?? '')).toMatchObject([{ id: blockId, children: [{ text: 'Written offline' }] }]);
 });
 
 it('keeps a row’s page while its status changes in the table', async () => {
@@ -88,10 +89,8 @@ it('keeps a row’s page while its status changes in the table', async () => {
   const row = await operations.addNewRow(database.id);
   await operations.updateCell(row.id, 'status', 'started', [row]);
 
-  const { queue, close } = openPage(row.id);
-  const block = paragraph('What happened');
-  queue.enqueueBlockCreation(block.id, { ...block, parentId: row.id, properties: { children: block.children } });
-  queue.enqueuePageMetaUpdate(() => ({ content: JSON.stringify([block]) }));
+  const { write, close } = await openPage(row.id);
+  write(paragraph('What happened'));
   // Back in the table at once, which still holds the row as it was loaded.
   close();
   await operations.updateCell(row.id, 'status', 'done', [row]);
@@ -201,20 +200,19 @@ it('does not take comments that cannot be read for an empty thread', async () =>
 
 it('finds what an "@" can mean, and tells a page at once who mentions it', async () => {
   const { BacklinkService, MentionService, PageService } = services;
-  const { editOpenPage, holdOpenPage, receiveLoadedPage } = await import('./pages/openPages');
+  const { openDocument } = await import('./pages/pageDocument');
   const page = await PageService.createPage({ title: 'Garden, (north)' });
   const source = await PageService.createPage({ title: 'Diary', icon: '📓' });
   await ben.client.from('profiles').update({ full_name: 'Ben, the builder' }).eq('id', ben.id);
   expect(await MentionService.searchTargets('n, (n', 'page')).toMatchObject([{ id: page.id, subtitle: 'Page' }]);
   expect(await MentionService.searchTargets('type', 'page')).toEqual([]);
   // A page that was renamed a moment ago has its new name, saved or not.
-  const close = holdOpenPage(source.id);
-  receiveLoadedPage(source, performance.now());
-  editOpenPage(source.id, (held) => ({ ...held, properties: { ...held.properties, title: 'Journal' } }));
+  const open = openDocument(source, '');
+  open.changeTitle('Journal');
   const offered = await MentionService.searchTargets('', 'page');
   expect(offered.find(({ id }) => id === source.id)?.title).toBe('Journal');
   expect(await MentionService.searchTargets('diary', 'page')).toEqual([]);
-  close();
+  open.queue.discard();
   expect(await MentionService.searchTargets('ben,', 'person')).toMatchObject([{ id: ben.id, type: 'person' }]);
   expect(await MentionService.searchTargets('%', 'person')).toEqual([]);
   expect(await MentionService.searchTargets('tom', 'date')).toMatchObject([{ title: 'Tomorrow' }]);

@@ -1,6 +1,6 @@
 import './editor.css';
 
-export type { EditorCommands, EditorPageContext } from './page/notionPageProps';
+export type { EditorCommands, RegisterEditorCommands } from './page/notionPageProps';
 export { NotionWorkspace } from './workspace/NotionWorkspace';
 export { SaveStatus } from './workspace/SaveStatus';
 

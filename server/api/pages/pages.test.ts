@@ -185,6 +185,17 @@ describe('saving a page', () => {
     expect(saved).toMatchObject({ title: kept, properties: { description: kept } });
   });
 
+  it('stores the title of a row where its database keeps it', async () => {
+    const database = await create({ title: 'Books', type: 'database' });
+    const property = { property_id: 'name', property_name: 'Name', property_type: 'title', property_position: 0 };
+    await send('POST', '/database-schema/', { database_id: database.id, ...property });
+    const name = [{ text: { content: 'Oat Milk' } }];
+    const place = { type: 'database_row', database_id: database.id, parent_id: database.id };
+    const row = await create({ ...place, properties: { name } });
+    const saved = await change(row, { title: 'Milk, eggs', typed_over: { title: { from: 'Milk', sent: [] } } });
+    expect([saved.title, runsToText(saved.properties.name)]).toEqual(['Oat Milk, eggs', 'Oat Milk, eggs']);
+  });
+
   it('stores the text and the block rows together, or neither', async () => {
     const page = await create({ title: 'Plan' });
     const row = (id: string, text: string) => ({ id, type: 'paragraph', properties: { children: [{ text }] } });

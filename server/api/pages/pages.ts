@@ -28,7 +28,7 @@ import { type PreparedTexts, prepareTexts, readTextBeside } from './inlineDataba
 import { listPages } from './listPages';
 import { mergeLastText } from './mergeLastText';
 import { moveSubpages, subpageMoving } from './moveSubpages';
-import { applyPageChange, keepOthersWords } from './pageChanges';
+import { applyPageChange, keepOthersWords, toRuns } from './pageChanges';
 import { isSyncedBlock } from './syncedBlocks';
 import { blocksBeside } from './textBeside';
 
@@ -324,13 +324,14 @@ export async function updatePage(
   }
 
   const type = nonEmptyText(patch.type) ?? stored.type;
+  const named = type === 'database_row' ? await withTitleAsValue(sql, stored.database_id, patch) : patch;
   // A script can store any JSON value there.
   const before = asRecord(stored.properties);
   const { properties, changedFields } = applyPageChange({
     type,
     // An icon stored in the `icon` column moves into the properties.
     stored: stored.icon ? { ...before, icon: stored.icon } : before,
-    patch: patch.typed_over ? keepOthersWords(before, patch) : patch,
+    patch: named.typed_over ? keepOthersWords(before, named) : named,
     editor: editorName(caller),
     now,
   });
@@ -368,6 +369,24 @@ export async function updatePage(
     await addToText(sql, page, caller, now, texts);
   }
   return page;
+}
+
+/** A row keeps its title among its values, under the id that the title has in its database. */
+async function withTitleAsValue(sql: Sql, databaseId: string | null, patch: JsonRecord): Promise<JsonRecord> {
+  if (typeof patch.title !== 'string') return patch;
+  const [property] = await sql.query<{ id: string }>(
+    `select property_id as id from talvo_mindra.database_schemas
+     where database_id = $1 and 'title' in (property_type, property_id) order by property_position, property_id limit 1`,
+    [databaseId],
+  );
+  if (!property || property.id === 'title') return patch;
+  const { title, ...rest } = patch;
+  const { title: origin, ...typedOver } = asRecord(patch.typed_over);
+  return {
+    ...rest,
+    properties: { [property.id]: toRuns(patch.title), ...asRecord(patch.properties) },
+    ...(patch.typed_over !== undefined && { typed_over: { ...typedOver, [property.id]: origin } }),
+  };
 }
 
 /** Saves a patch; where others have stored something since it was begun, what `merge` makes of both, if anything. */

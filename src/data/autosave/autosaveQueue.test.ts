@@ -205,11 +205,11 @@ describe('AutosaveQueue', () => {
     expect(queue.getState().pendingCount).toBe(0);
 
     const savePage = server.savePage;
-    server.savePage = async (id, patch) => {
+    server.savePage = async (id, patch, isLeaving) => {
       if (typeof patch.content === 'string' && patch.content.length > 65_535) {
         throw Object.assign(new Error('Too large'), { status: 413 });
       }
-      return savePage(id, patch);
+      return savePage(id, patch, isLeaving);
     };
     queue.enqueuePageMetaUpdate({ title: 'U', content: `${content}y` });
     const saved = queue.flushQueue();
@@ -221,22 +221,6 @@ describe('AutosaveQueue', () => {
     await clock.pass(1000);
     expect(server.page).toEqual({ title: 'U', content: 'short' });
     expect(queue.getState()).toEqual({ pendingCount: 0, isSaving: false, lastError: null });
-  });
-
-  it('sends a typed title beside the running save when the window may close', async () => {
-    const { server, clock, queue } = setUp();
-    const type = (title: string) =>
-      queue.enqueuePageMetaUpdate({ title, typed_over: { title: { from: '', sent: [] } } });
-    type('Milk');
-    void queue.flushQueue();
-    await clock.pass(5);
-    type('Milk and eggs');
-    // The window tells it in several events.
-    for (let event = 0; event < 3; event += 1) queue.sendShortTexts();
-    // The first answer is not there yet.
-    await clock.pass(10);
-    expect(server.page.title).toBe('Milk and eggs');
-    expect(server.log).toEqual(['page', 'page']);
   });
 
   it('writes nothing while the gate is closed', async () => {

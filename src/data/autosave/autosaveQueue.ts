@@ -16,17 +16,20 @@ import {
 } from './autosaveRules';
 import type { BlockChange, BlockChanges, BlockWriter } from './blockWriter';
 import { isUnreachable, RECONNECT_INTERVAL_MS } from './reconnect';
-import type { UnsavedEdits } from './unsavedEdits';
 
 export interface AutosaveServices extends BlockWriter {
-  savePage(pageId: string, patch: JsonRecord): Promise<unknown>;
+  /** With `isLeaving`, the window may be gone before any answer comes. */
+  savePage(pageId: string, patch: JsonRecord, isLeaving: boolean): Promise<unknown>;
   /**
    * Saves a page patch and its blocks as one write, so that a save that is cut off stores all of it or nothing. Call
    * `takeBlocks` for each request, together with reading the page's text: it gives the changes up to that moment.
    */
-  savePageWithBlocks?(pageId: string, patch: JsonRecord, takeBlocks: () => BlockChanges): Promise<unknown>;
-  /** Saves the page's latest text and its blocks beside a save that is running. */
-  saveLastText?(blocks: BlockChanges): Promise<unknown>;
+  savePageWithBlocks?(
+    pageId: string,
+    patch: JsonRecord,
+    takeBlocks: () => BlockChanges,
+    isLeaving: boolean,
+  ): Promise<unknown>;
   /** Throws when the signed-in person is not the one who made the edits. */
   authorize?(): Promise<void>;
 }
@@ -112,6 +115,11 @@ interface TakenBlock {
   payload: JsonRecord;
 }
 
+function withPayload(entry: AutosaveEntry): TakenBlock | null {
+  const payload = entry.operation === 'delete' ? null : resolveBlock(entry);
+  return payload && { entry, payload };
+}
+
 const toChanges = (taken: readonly TakenBlock[]): BlockChange[] =>
   taken.flatMap(({ entry: { blockId, operation, mayExist }, payload }) =>
     operation === 'delete' ? [] : { blockId, operation, payload, mayExist },
@@ -133,8 +141,6 @@ export class AutosaveQueue {
   /** What the running commit has written or is writing; it returns to the queue when the commit fails. */
   #inFlightBlocks = new Map<string, AutosaveEntry>();
   #inFlightPage: PageEntry | null = null;
-  /** What `sendShortTexts` has sent, as a window that closes calls it several times. */
-  #sentPage: PageEntry | null = null;
 
   #lastCommit: Promise<boolean> = Promise.resolve(true);
   #nextCommit: Promise<boolean> | null = null;
@@ -201,15 +207,18 @@ export class AutosaveQueue {
     this.#changed();
   };
 
-  /** Saves what is queued, after the save that is running; true when all of it was written. */
-  flushQueue = (): Promise<boolean> => {
+  /**
+   * Saves what is queued, after the save that is running; true when all of it was written. With `isLeaving`, the window
+   * may be gone before any answer comes.
+   */
+  flushQueue = (isLeaving = false): Promise<boolean> => {
     this.#cancelTimer?.();
     this.#cancelTimer = null;
     this.#waitingSince = null;
     if (!this.#nextCommit) {
       const commit = this.#lastCommit.then(() => {
         this.#nextCommit = null;
-        return this.#commit();
+        return this.#commit(isLeaving);
       });
       this.#nextCommit = commit;
       this.#lastCommit = commit;
@@ -229,33 +238,6 @@ export class AutosaveQueue {
       check();
     });
 
-  /** The window may be gone before the running save ends. The server can merge short texts that come beside it. */
-  sendShortTexts(): void {
-    if (!this.#isSaving || !this.#page || this.#page === this.#sentPage) return;
-    const payloads = [...(this.#inFlightPage?.payloads ?? []), ...this.#page.payloads];
-    const { content, ...fields } = resolvePage(payloads, this.pageId);
-    // They stay queued, as the window may stay open.
-    if (!fields.typed_over) return;
-    this.#sentPage = this.#page;
-    this.#services.savePage(this.pageId, fields).catch(() => {
-      this.#sentPage = null;
-    });
-  }
-
-  /** The window closes, and will not see the running save end. One that stays open would not know what was stored. */
-  sendLastText(): void {
-    const edits = this.#isSaving ? this.unsavedEdits() : null;
-    const { content, ...fields } = edits?.page ?? {};
-    // The running save may come last, and be refused with all that it brings.
-    if (fields.typed_over) this.#services.savePage(this.pageId, fields).catch(() => {});
-    if (!edits || content === undefined) return;
-    const written = edits.blocks.flatMap(({ operation, ...block }) =>
-      operation === 'delete' ? [] : { ...block, operation },
-    );
-    const removed = edits.blocks.flatMap(({ operation, blockId }) => (operation === 'delete' ? blockId : []));
-    this.#services.saveLastText?.({ written, removed }).catch(() => {});
-  }
-
   /** The connection may be back: ends a wait between two attempts, or starts a save when the last one failed. */
   retry = (): void => {
     if (this.#endWait) this.#endWait();
@@ -269,28 +251,17 @@ export class AutosaveQueue {
     return () => this.#listeners.delete(listener);
   };
 
-  /** Builds all payloads now: the screen that queued them is about to go. */
-  freeze(): void {
-    for (const [blockId, entry] of this.#blocks) {
-      if (entry.operation === 'delete') continue;
-      const payload = resolveBlock(entry);
-      if (payload) this.#blocks.set(blockId, { ...entry, payloads: [payload] });
-      else this.#blocks.delete(blockId);
-    }
-    if (this.#page) this.#page = { ...this.#page, payloads: [resolvePage(this.#page.payloads, this.pageId)] };
-  }
-
   /** Everything that the server may not have yet; null when that is nothing. */
-  unsavedEdits(): UnsavedEdits | null {
+  unsavedEdits(): { page: JsonRecord | null; blocks: BlockChanges } | null {
     if (this.#state.pendingCount === 0) return null;
-    this.freeze();
     const pagePayloads = [...(this.#inFlightPage?.payloads ?? []), ...(this.#page?.payloads ?? [])];
+    const entries = [...this.#mergedEntries().values()];
     return {
-      blocks: [...this.#mergedEntries().values()].flatMap((entry) => {
-        const payload = entry.operation === 'delete' ? {} : resolveBlock(entry);
-        return payload ? [{ blockId: entry.blockId, operation: entry.operation, payload }] : [];
-      }),
       page: pagePayloads.length > 0 ? resolvePage(pagePayloads, this.pageId) : null,
+      blocks: {
+        written: toChanges(entries.flatMap((entry) => withPayload(entry) ?? [])),
+        removed: entries.flatMap(({ blockId, operation }) => (operation === 'delete' ? blockId : [])),
+      },
     };
   }
 
@@ -324,7 +295,7 @@ export class AutosaveQueue {
     this.#cancelTimer = this.#clock.after(milliseconds, () => void this.flushQueue());
   }
 
-  async #commit(): Promise<boolean> {
+  async #commit(isLeaving: boolean): Promise<boolean> {
     if (!this.pageId) return false;
     if (this.#blocks.size === 0 && !this.#page) return true;
     if (!(await this.#mayCommit())) return false;
@@ -342,7 +313,7 @@ export class AutosaveQueue {
         await this.#writeBlocks(blockIds, false);
         await this.#writeBlocks(blockIds, true);
       }
-      if (withPage) notStored = await this.#writePage();
+      if (withPage) notStored = await this.#writePage(isLeaving);
     } catch (error) {
       logger.error('useAutosaveQueue flush error', error);
       this.#requeueInFlight();
@@ -418,7 +389,7 @@ export class AutosaveQueue {
   }
 
   /** Gives the reason when a part of the page could not be stored and stays queued. */
-  async #writePage(): Promise<string | null> {
+  async #writePage(isLeaving: boolean): Promise<string | null> {
     if (!this.#page) return null;
     const payload = resolvePage(this.#page.payloads, this.pageId);
     const taken: PageEntry = { payloads: [payload], retryCount: this.#page.retryCount };
@@ -427,12 +398,12 @@ export class AutosaveQueue {
     let sent = payload;
     await this.#attempt([taken], PAGE_META, async () => {
       try {
-        await this.#savePage(sent);
+        await this.#savePage(sent, isLeaving);
       } catch (error) {
         const shorter = isRefusedForSize(error) ? dropOversizedContentSnapshot(sent) : sent;
         if (shorter === sent) throw error;
         sent = shorter;
-        await this.#savePage(sent);
+        await this.#savePage(sent, isLeaving);
       }
     });
     if (sent === payload) return null;
@@ -440,16 +411,17 @@ export class AutosaveQueue {
     return PAGE_TOO_LONG;
   }
 
-  #savePage(patch: JsonRecord): Promise<unknown> {
+  #savePage(patch: JsonRecord, isLeaving: boolean): Promise<unknown> {
     const services = this.#services;
-    if (!services.savePageWithBlocks) return services.savePage(this.pageId, patch);
-    return services.savePageWithBlocks(this.pageId, patch, () => {
+    if (!services.savePageWithBlocks) return services.savePage(this.pageId, patch, isLeaving);
+    const takeBlocks = () => {
       this.#blocks = this.#mergedEntries();
       this.#inFlightBlocks.clear();
       const blockIds = [...this.#blocks.keys()];
       const written = toChanges(this.#takeBlocks(blockIds, false));
       return { written, removed: this.#takeBlocks(blockIds, true).map(({ entry }) => entry.blockId) };
-    });
+    };
+    return services.savePageWithBlocks(this.pageId, patch, takeBlocks, isLeaving);
   }
 
   async #attempt(entries: { retryCount: number }[], blockId: string, write: () => Promise<unknown>): Promise<void> {

@@ -1,6 +1,7 @@
 import { afterAll, beforeAll, expect, it, vi } from 'vitest';
 import { TEST_PASSWORD } from '../../../server/testing';
 import type { EditorBlock } from '../../shared/records';
+import type { PageDocument, TextReader } from '../pages/pageDocument';
 import { BadNetwork } from '../testing/badNetwork';
 import { type KillableServer, startKillableServer } from '../testing/killableServer';
 import { quickClock } from '../testing/quickClock';
@@ -20,12 +21,15 @@ let services: Awaited<ReturnType<typeof loadServices>>;
 async function loadServices() {
   const { BackendClient } = await import('../../core/backend/BackendClient');
   const { logger } = await import('../../shared/logger');
-  const { holdAutosaveQueue, openAutosaveQueue } = await import('./autosaveQueues');
+  const { addDocument } = await import('../pages/openPages');
+  const { openPageQueue, PageDocument, pageServices } = await import('../pages/pageDocument');
   const { PageService } = await import('../pages/PageService');
   const { mergePageChildrenIntoContent } = await import('../../shared/pageRecords');
   const { error } = await BackendClient.auth.signInWithPassword({ email: server.user.email, password: TEST_PASSWORD });
   if (error) throw error;
-  return { logger, holdAutosaveQueue, openAutosaveQueue, PageService, mergePageChildrenIntoContent };
+  return {
+    ...{ logger, addDocument, openPageQueue, PageDocument, pageServices, PageService, mergePageChildrenIntoContent },
+  };
 }
 
 beforeAll(async () => {
@@ -61,30 +65,34 @@ const parse = (content: string | undefined): Shown =>
   JSON.parse(content ?? '[]').map((block: EditorBlock) => [block.id, block.type, textOf(block)]);
 
 /** Does to a page what its editor does, and remembers what the screen shows. */
-class PageWriter implements Writer {
-  blocks: EditorBlock[] = [];
-  #rows = new Set<string>();
-  #removed: { block: EditorBlock; index: number; isRow: boolean }[] = [];
-  #queue;
-  #release: () => void;
-  readonly #pageId: string;
-  readonly #random: Random;
+class PageWriter implements Writer, TextReader {
+  readonly #removed: { block: EditorBlock; index: number; isRow: boolean }[] = [];
+  #close: () => void;
 
-  constructor(pageId: string, random: Random) {
-    this.#pageId = pageId;
-    this.#random = random;
-    this.#queue = services.openAutosaveQueue(pageId, server.user.id, quickClock(100));
-    this.#release = services.holdAutosaveQueue(this.#queue, server.user.id);
+  constructor(
+    readonly document: PageDocument,
+    readonly random: Random,
+  ) {
+    this.#close = document.hold(() => {});
   }
 
-  shown = (): Shown => this.blocks.map((block) => [block.id, block.type, textOf(block)]);
+  /** Nobody else writes here. */
+  showChanged(blocks: EditorBlock[]): void {
+    throw new Error(`The text was changed to ${JSON.stringify(blocks)}`);
+  }
+  forgetHistory(): void {}
+
+  shown = (): Shown => this.document.blocks.map((block) => [block.id, block.type, textOf(block)]);
 
   async stored(): Promise<Shown> {
     for (;;) {
       try {
-        const reply = await network.connection(`${server.address}/api/v1/pages/${this.#pageId}?include=children`, {
-          headers: { Authorization: `Bearer ${server.user.accessToken}` },
-        });
+        const reply = await network.connection(
+          `${server.address}/api/v1/pages/${this.document.pageId}?include=children`,
+          {
+            headers: { Authorization: `Bearer ${server.user.accessToken}` },
+          },
+        );
         if (reply.ok) {
           const page = await reply.json();
           return parse(services.mergePageChildrenIntoContent(page, page.children).content);
@@ -96,100 +104,74 @@ class PageWriter implements Writer {
     }
   }
 
-  saysSaved(): boolean {
-    const { pendingCount, isSaving, lastError } = this.#queue.getState();
-    return pendingCount === 0 && !isSaving && lastError === null;
-  }
+  saysSaved = (): boolean => this.document.isSaved && this.document.queue.getState().lastError === null;
 
   edit(): void {
-    const random = this.#random;
-    const index = random.below(this.blocks.length);
-    const block = this.blocks[index];
+    const { random } = this;
+    const { blocks } = this.document;
+    const index = random.below(blocks.length);
+    const block = blocks[index];
     const kind = random.next();
-    if (!block || kind < 0.06) this.#insert(random.below(this.blocks.length + 1), this.#newBlock(), random.chance(0.8));
-    else if (kind < 0.1) this.#remove(index);
+    if (!block || kind < 0.06) this.#insert(random.below(blocks.length + 1), newBlock(), random.chance(0.8));
+    else if (kind < 0.1) this.#remove(index, block);
     else if (kind < 0.12) this.#undoRemoval();
-    else if (kind < 0.15) this.#move(index);
-    else this.#change(block, kind < 0.18 ? { type: random.pick(['quote', 'heading-1', 'paragraph']) } : {});
-    this.#queue.enqueuePageMetaUpdate(this.#buildPage);
+    else if (kind < 0.15) {
+      const rest = blocks.toSpliced(index, 1);
+      this.#write(rest.toSpliced(random.below(rest.length + 1), 0, block));
+    } else {
+      const children = [{ text: textOf(block) + String.fromCharCode(97 + random.below(26)) }];
+      const type = kind < 0.18 ? (random.pick(['quote', 'heading-1', 'paragraph']) ?? '') : block.type;
+      this.#write(blocks.with(index, { ...block, type, children }));
+    }
   }
 
   async reopen(): Promise<void> {
-    this.#release();
+    this.#close();
     const before = this.shown();
     for (;;) {
-      const page = await services.PageService.getPage(this.#pageId).catch(() => null);
+      const page = await services.PageService.getPage(this.document.pageId).catch(() => null);
       if (page) {
         expect(parse(page.content), 'reopened page').toEqual(before);
-        this.blocks = JSON.parse(page.content ?? '[]');
-        this.#rows = new Set(page.children?.map(({ id }) => id));
         break;
       }
       await pause(20);
     }
-    this.#queue = services.openAutosaveQueue(this.#pageId, server.user.id, quickClock(100));
-    this.#release = services.holdAutosaveQueue(this.#queue, server.user.id);
+    this.#close = this.document.hold(() => {});
   }
 
   async finish(): Promise<void> {
     while (!this.saysSaved()) {
-      this.#queue.retry();
+      this.document.queue.retry();
       await pause(20);
     }
-    this.#release();
+    this.#close();
   }
 
-  #buildPage = () => ({ content: JSON.stringify(this.blocks) });
-
-  /** The block's row as it is when the save starts. */
-  #buildRow = (id: string) => {
-    const block = this.blocks.find((candidate) => candidate.id === id);
-    return block ? { type: block.type, properties: { ...block.properties, children: block.children } } : null;
-  };
-
-  #newBlock(): EditorBlock {
-    return { id: crypto.randomUUID(), type: 'paragraph', properties: {}, children: [{ text: '' }] };
+  #write(blocks: EditorBlock[], contentOnly?: ReadonlySet<string>): void {
+    this.document.edit(blocks, this, contentOnly);
   }
 
   #insert(index: number, block: EditorBlock, isRow: boolean): void {
-    this.blocks = this.blocks.toSpliced(index, 0, block);
-    if (!isRow) return;
-    this.#rows.add(block.id);
-    this.#queue.enqueueBlockCreation(block.id, {
-      id: block.id,
-      type: block.type,
-      parentId: this.#pageId,
-      properties: { ...block.properties, children: block.children },
-    });
+    this.#write(this.document.blocks.toSpliced(index, 0, block), new Set(isRow ? [] : [block.id]));
   }
 
-  #remove(index: number): void {
-    const [block] = this.blocks.slice(index, index + 1);
-    if (!block) return;
-    const isRow = this.#rows.delete(block.id);
-    this.#removed.push({ block, index, isRow });
-    this.blocks = this.blocks.toSpliced(index, 1);
-    if (isRow) this.#queue.enqueueBlockDeletion(block.id);
+  #remove(index: number, block: EditorBlock): void {
+    this.#removed.push({ block, index, isRow: this.document.rows.storedIds.has(block.id) });
+    this.#write(this.document.blocks.toSpliced(index, 1));
   }
 
   #undoRemoval(): void {
     const removed = this.#removed.pop();
-    if (removed) this.#insert(Math.min(removed.index, this.blocks.length), removed.block, removed.isRow);
-  }
-
-  #move(index: number): void {
-    const [block] = this.blocks.slice(index, index + 1);
-    const rest = this.blocks.toSpliced(index, 1);
-    if (block) this.blocks = rest.toSpliced(this.#random.below(rest.length + 1), 0, block);
-  }
-
-  #change(block: EditorBlock, fields: Partial<EditorBlock>): void {
-    const text = textOf(block) + String.fromCharCode(97 + this.#random.below(26));
-    const changed = { ...block, ...fields, children: [{ text }] };
-    this.blocks = this.blocks.map((candidate) => (candidate === block ? changed : candidate));
-    if (this.#rows.has(block.id)) this.#queue.enqueueBlockUpdate(block.id, this.#buildRow);
+    if (removed) this.#insert(Math.min(removed.index, this.document.blocks.length), removed.block, removed.isRow);
   }
 }
+
+const newBlock = (): EditorBlock => ({
+  id: crypto.randomUUID(),
+  type: 'paragraph',
+  properties: {},
+  children: [{ text: '' }],
+});
 
 async function openPage(random: Random): Promise<Writer> {
   const created = await network.connection(`${server.address}/api/v1/pages`, {
@@ -197,7 +179,13 @@ async function openPage(random: Random): Promise<Writer> {
     headers: { Authorization: `Bearer ${server.user.accessToken}` },
     body: JSON.stringify({ title: 'Page', content: '[]' }),
   });
-  return new PageWriter((await created.json()).id, random);
+  const document = new services.PageDocument(await created.json(), server.user.id, {
+    ...services.pageServices,
+    openQueue: (opened) => services.openPageQueue(opened, quickClock(100)),
+    follow: () => () => {},
+  });
+  services.addDocument(document);
+  return new PageWriter(document, random);
 }
 
 /** One person at work for a while. Gives how often "Saved" was shown and found to be true. */

@@ -7,7 +7,7 @@ import { extractTitleFromProperties } from '../../shared/titles';
 import { createWithId } from '../createWithId';
 import { requireUserId } from '../currentUser';
 import { logged as loggedAs } from '../logged';
-import { findShownPage } from '../pages/openPages';
+import { findOpenPage } from '../pages/openPages';
 import { containsPattern, containsText, titleContains } from '../textSearch';
 import { profilePictureAddress } from '../users/profilePicture';
 import type { CommentAuthor } from './CommentService';
@@ -83,7 +83,7 @@ function searchPages(query: string, userId: string, limit: number): Promise<Ment
         ({ id, properties, type, icon }): MentionTarget => ({
           id,
           type: 'page',
-          title: extractTitleFromProperties(findShownPage(id)?.properties ?? properties),
+          title: extractTitleFromProperties(findOpenPage(id)?.properties ?? properties),
           icon: nonEmptyText(icon) ?? nonEmptyText(properties.icon),
           subtitle: KINDS[type] ?? 'Page',
         }),

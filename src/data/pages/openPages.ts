@@ -1,124 +1,172 @@
 import { useSyncExternalStore } from 'react';
 import { registerAccountCache } from '../../core/accountCaches';
-import { ApiError } from '../../core/backend/apiRequest';
-import { logger } from '../../shared/logger';
+import { registerAccountFlush } from '../../core/accountSaves';
+import type { RowSyncEvent } from '../../shared/databaseTypes';
 import type { PageRecord } from '../../shared/records';
-import { withLocalSyncTimestamp } from './localStamps';
-import { getPageViaApi } from './pageApi';
+import { onLeave, setLeaveGuard } from '../autosave/leaveGuard';
+import { DATABASE_ROW_SYNC_EVENT } from '../live/rowSyncEvents';
+import { onPageSaved } from '../live/savedPages';
+import type { PageDocument } from './pageDocument';
 import { isPageTrashed } from './pageFlags';
-import {
-  hydrateRoutePage,
-  isWholePage,
-  type LoadedPage,
-  type PageCache,
-  rememberCachedPage,
-  takeCachedPage,
-  toPageSummary,
-} from './routePages';
 
 /*
- * The one owner of the pages that are open in an editor, text included. The page list holds only summaries: it can
- * update the title or the settings of an open page, but nothing that happens to the list takes the page or its text away.
+ * The pages that are open, each held by one document. It stays when no screen shows it any more until everything is saved,
+ * and the latest stay longer, so that going back to one shows it at once.
  */
 
-type EditListener = (summary: PageRecord, before: PageRecord) => void;
+const MOST_KEPT = 8;
 
-/** How many screens show each page; null until it is loaded. */
-const open = new Map<string, { screens: number; page: PageRecord | null }>();
-const recent: PageCache = new Map();
+/** Those of the signed-in account, the one that was shown last at the end. */
+const documents = new Map<string, PageDocument>();
+/** Those with edits that wait until their account is signed in again. */
+const waiting = new Set<PageDocument>();
+const everyDocument = () => [...documents.values(), ...waiting];
+
+/** Pages that were just made, for the editor that is about to open them. */
+const newPages = new Map<string, PageRecord>();
+
 const listeners = new Set<() => void>();
-const editListeners = new Set<EditListener>();
+const changeListeners = new Set<(page: PageRecord, before: PageRecord) => void>();
 
-registerAccountCache(() => {
-  open.clear();
-  recent.clear();
-});
+export const findDocument = (pageId: string | null | undefined): PageDocument | null =>
+  (pageId && documents.get(pageId)) || null;
 
-/** A page that is on screen, with what was edited in it and may not be saved yet. */
-export const findShownPage = (pageId: string): PageRecord | null => open.get(pageId)?.page ?? null;
-
-/** A page that is open, or was a moment ago. */
+/** A page that is open, or was a moment ago, with what is not saved yet. Its text stays in its document. */
 export const findOpenPage = (pageId: string | null | undefined): PageRecord | null =>
-  (pageId && (findShownPage(pageId) ?? recent.get(pageId))) || null;
+  findDocument(pageId)?.page ?? null;
 
-function store(page: PageRecord): void {
-  const entry = open.get(page.id);
-  if (entry) entry.page = page;
-  rememberCachedPage(recent, page);
-  for (const listener of listeners) listener();
-}
-
-function subscribe(listener: () => void): () => void {
+/** Calls back when a page is opened or forgotten, and when anything but its text changes. */
+export function subscribeToOpenPages(listener: () => void): () => void {
   listeners.add(listener);
   return () => listeners.delete(listener);
 }
 
 export const useOpenPageRecord = (pageId: string | null | undefined): PageRecord | null =>
-  useSyncExternalStore(subscribe, () => findOpenPage(pageId));
+  useSyncExternalStore(subscribeToOpenPages, () => findOpenPage(pageId));
 
-/** Keeps a page for a screen until the returned function is called. */
-export function holdOpenPage(pageId: string): () => void {
-  const entry = open.get(pageId) ?? { screens: 0, page: takeCachedPage(recent, pageId) };
-  entry.screens += 1;
-  open.set(pageId, entry);
-  return () => {
-    entry.screens -= 1;
-    if (entry.screens === 0 && open.get(pageId) === entry) open.delete(pageId);
-  };
+/** Calls back with each changed page, for the list that shows its name. */
+export function onOpenPageChange(listener: (page: PageRecord, before: PageRecord) => void): () => void {
+  changeListeners.add(listener);
+  return () => changeListeners.delete(listener);
 }
 
-const trashStateOf = ({ in_trash = false, trashed_with = null }: Partial<PageRecord>) => ({ in_trash, trashed_with });
+const notify = () => {
+  for (const listener of listeners) listener();
+};
 
-/** A page came from the server. What was edited here since the request started wins over it. */
-export function receiveLoadedPage(loaded: PageRecord, requestStartedAt: number): PageRecord {
-  const shown = hydrateRoutePage(findOpenPage(loaded.id), loaded, Date.now(), requestStartedAt);
-  const page = { ...shown, ...trashStateOf(loaded) };
-  store(page);
-  return page;
+export function documentChanged(document: PageDocument, before: PageRecord): void {
+  if (documents.get(document.pageId) !== document) return;
+  notify();
+  for (const listener of changeListeners) listener(document.page, before);
 }
 
-/** Applies an edit, and tells the page list of it. The caller saves it. */
-export function editOpenPage(pageId: string, change: (page: PageRecord) => PageRecord | null): void {
-  const page = findOpenPage(pageId);
-  const next = page && change(page);
-  if (next?.id !== pageId || !page) return;
-  store(withLocalSyncTimestamp({ ...next, ...trashStateOf(page) }));
-  for (const listener of editListeners) listener(toPageSummary(next), page);
+export function addDocument(document: PageDocument): void {
+  documents.set(document.pageId, document);
+  newPages.delete(document.pageId);
+  documentMoved(document);
+  notify();
 }
 
-/** Applies a change that was made and saved elsewhere. */
-export function mergeIntoOpenPage(pageId: string, change: (page: PageRecord) => PageRecord): void {
-  const page = findOpenPage(pageId);
-  const next = page && change(page);
-  if (next && next !== page) store(next);
+/** A screen came or went, or the page's saving has changed. */
+export function documentMoved(document: PageDocument): void {
+  const { pageId, isShown, isSaved } = document;
+  setLeaveGuard(document, !isSaved);
+  if (isSaved) waiting.delete(document);
+  if (isShown && documents.delete(pageId)) documents.set(pageId, document);
+  const unused = [...documents.values()].filter((one) => !one.isShown && one.isSaved);
+  for (const one of unused.slice(0, -MOST_KEPT)) documents.delete(one.pageId);
+  listUnsaved();
 }
 
-/** Takes over everything but the text from the list's copy. A copy that is complete can be shown before it is loaded. */
-export function mergeListedPage(listed: LoadedPage): void {
-  const page = findOpenPage(listed.id);
-  if (page) store({ ...page, ...toPageSummary(listed), ...trashStateOf(page) });
-  else if (isWholePage(listed)) store(listed);
+/** What an account has left unsaved in a page, once it is signed in again. */
+export function takeWaiting(pageId: string, userId: string): PageDocument | null {
+  const document = [...waiting].find((one) => one.pageId === pageId && one.userId === userId) ?? null;
+  if (document) waiting.delete(document);
+  return document;
 }
 
-export function onOpenPageEdit(listener: EditListener): () => void {
-  editListeners.add(listener);
-  return () => editListeners.delete(listener);
+/** Lets the editor show a new page without loading it first. */
+export const expectNewPage = (page: PageRecord): unknown => newPages.set(page.id, page);
+
+export const findNewPage = (pageId: string): PageRecord | null => newPages.get(pageId) ?? null;
+
+export const isAnyOpenPageTrashed = (): boolean =>
+  [...documents.values()].some(({ isShown, page }) => isShown && isPageTrashed(page));
+
+export const shownPageIds = (): string[] =>
+  [...documents.values()].flatMap(({ isShown, pageId }) => (isShown ? pageId : []));
+
+// What is not saved yet
+
+/** A page whose edits could not be saved, and that was left or no longer exists. */
+export interface UnsavedPage {
+  pageId: string;
+  lastError: string;
+  isGone: boolean;
 }
 
-export const isAnyOpenPageTrashed = (): boolean => [...open.values()].some(({ page }) => isPageTrashed(page));
+let unsavedPages: readonly UnsavedPage[] = [];
 
-/** Asks the server whether the open pages are in the trash: one goes there with any of its ancestors. */
-export async function refreshTrashState(): Promise<void> {
-  const refresh = async (pageId: string) => {
-    try {
-      const state = await getPageViaApi(pageId, { includeChildren: false }).then(trashStateOf, (error: unknown) => {
-        if (error instanceof ApiError && error.status === 404) return trashStateOf({ in_trash: true });
-        throw error;
-      });
-      mergeIntoOpenPage(pageId, (page) => ({ ...page, ...state }));
-    } catch (error) {
-      logger.warn('[openPages] Could not check whether a page is in the trash:', pageId, error);
-    }
-  };
-  await Promise.all([...open.keys()].map(refresh));
+function listUnsaved(): void {
+  const next = everyDocument().flatMap(({ pageId, isShown, isGone, queue }) => {
+    const { lastError } = queue.getState();
+    return lastError && (!isShown || isGone) ? [{ pageId, lastError, isGone }] : [];
+  });
+  if (JSON.stringify(next) === JSON.stringify(unsavedPages)) return;
+  unsavedPages = next;
+  notify();
+}
+
+/** For a notice with "Retry". */
+export const useUnsavedPages = (): readonly UnsavedPage[] =>
+  useSyncExternalStore(subscribeToOpenPages, () => unsavedPages);
+
+/** Tries again to save every page whose last save failed. */
+export function retryUnsavedPages(): void {
+  for (const { queue } of everyDocument()) queue.retry();
+}
+
+const saveAll = () => Promise.all(everyDocument().flatMap(({ isSaved, queue }) => (isSaved ? [] : queue.flushQueue())));
+
+/** Reading a page waits no longer than this for its edits. */
+const LONGEST_WAIT_MS = 5000;
+
+/**
+ * Saves what was edited in a page a moment ago, for whoever asks the server for it. A synced block that was edited on
+ * another page may stand on this one too.
+ */
+export async function savePageBeforeReading(pageId: string): Promise<void> {
+  const saves = [...documents.values()].flatMap((document) =>
+    !document.isSaved && (document.pageId === pageId || document.hasSyncedEdits) ? document.queue.flushQueue() : [],
+  );
+  if (saves.length === 0) return;
+  let timer: ReturnType<typeof setTimeout> | undefined;
+  const timeout = new Promise<void>((resolve) => {
+    timer = setTimeout(resolve, LONGEST_WAIT_MS);
+  });
+  await Promise.race([Promise.all(saves), timeout]);
+  clearTimeout(timer);
+}
+
+registerAccountFlush(saveAll);
+registerAccountCache(() => {
+  for (const document of documents.values()) if (!document.isSaved) waiting.add(document);
+  documents.clear();
+  newPages.clear();
+  notify();
+  // Edits of one account wait while another one is signed in.
+  setTimeout(retryUnsavedPages, 0);
+});
+onPageSaved((page) => findDocument(page.id)?.receiveFields(page));
+onLeave((isGone) => {
+  for (const document of documents.values()) document.sendUnsaved(isGone);
+});
+if (typeof window !== 'undefined') {
+  window.addEventListener('online', retryUnsavedPages);
+  window.addEventListener('focus', retryUnsavedPages);
+  window.addEventListener(DATABASE_ROW_SYNC_EVENT, (event) => {
+    const detail: RowSyncEvent | null = event instanceof CustomEvent ? event.detail : null;
+    if (detail?.type !== 'row-properties-updated') return;
+    findDocument(detail.rowId)?.receiveValues(detail.properties, detail.updatedAt);
+  });
 }

@@ -7,8 +7,7 @@ import { logger } from '../../shared/logger';
 import { mergePageChildrenIntoContent, transformBlockToPage } from '../../shared/pageRecords';
 import type { BlockRecord, JsonRecord, PageRecord } from '../../shared/records';
 import { textDigest } from '../../shared/textDigest';
-import { findUnsavedEdits, finishPageSave } from '../autosave/openSaves';
-import { applyUnsavedEdits } from '../autosave/unsavedEdits';
+import { findDocument, savePageBeforeReading } from './openPages';
 
 export const pagePath = (pageId: string) => `/v1/pages/${encodeURIComponent(pageId)}`;
 
@@ -91,19 +90,24 @@ export async function getPageViaApi(
   return mergePageChildrenIntoContent(page, page.children);
 }
 
-/** One page to open: after its last save has ended, with the edits that could not be saved yet. */
-export async function getPage(pageId: string): Promise<PageRecord> {
+/** One page as the server has it, after what was edited here a moment ago was saved. */
+export async function readStoredPage(pageId: string): Promise<PageRecord> {
   try {
-    await finishPageSave(pageId);
-    // An edit may be saved while the page is on its way: after it was read, and before it arrives.
-    const before = findUnsavedEdits(pageId);
-    let page = await fetchPage(pageId, true, true);
-    for (const edits of [before, findUnsavedEdits(pageId)]) if (edits) page = applyUnsavedEdits(page, edits);
+    await savePageBeforeReading(pageId);
+    const page = await fetchPage(pageId, true, true);
     return mergePageChildrenIntoContent(page, page.children);
   } catch (error) {
     logger.error('Error fetching page:', error);
     throw error;
   }
+}
+
+/** One page as it is here: with what was edited in it and could not be saved yet. */
+export async function getPage(pageId: string): Promise<PageRecord> {
+  const stored = await readStoredPage(pageId);
+  const document = findDocument(pageId);
+  document?.receive(stored);
+  return document ? { ...stored, ...document.toLoadedPage(), updated_at: stored.updated_at } : stored;
 }
 
 /** Whether the account of this token may open the page. It need not be the one that is signed in. */

@@ -2,7 +2,7 @@ import { apiFetch } from '../../core/backend/apiRequest';
 import { deviceTimeZone } from '../../platform/deviceZone';
 import { asRecord, isPlainRecord, nonEmptyText } from '../../shared/json';
 import type { EditorBlock, JsonRecord, PageRecord } from '../../shared/records';
-import { findUnsavedEdits } from '../autosave/openSaves';
+import { findDocument } from './openPages';
 import { getPage, pagePath, readRefusal } from './pageApi';
 import { isPageLocked } from './pageFlags';
 import { isUpdateConflict, updatePage } from './pageWrites';
@@ -67,7 +67,7 @@ export async function appendNativeShareContent(pageId: string, blocks: readonly 
   for (let attempt = 0; attempt < APPEND_ATTEMPTS; attempt++) {
     const page = await getPage(pageId);
     // The page's own unsaved text would be written over the appended blocks later.
-    if (findUnsavedEdits(pageId)) throw new Error(KEEPS_CHANGING);
+    if (findDocument(pageId)?.isSaved === false) throw new Error(KEEPS_CHANGING);
     if (page.in_trash || page.archived) throw new Error('Restore this page before appending a share.');
     if (isPageLocked(page)) throw new Error('Unlock this page before appending shared content.');
     const current = readBlocks(page);

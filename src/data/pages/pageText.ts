@@ -1,33 +1,25 @@
 import { BackendClient } from '../../core/backend/BackendClient';
 import { parseBlockList } from '../../shared/blockContent';
+import { blocksToJson } from '../../shared/blocks/blockIdentity';
 import { packTextBase } from '../../shared/blocks/textBase';
 import { asRecord, isPlainRecord } from '../../shared/json';
 import { logger } from '../../shared/logger';
 import type { EditorBlock, JsonRecord, PageRecord } from '../../shared/records';
 import { textDigest } from '../../shared/textDigest';
-import { mayBeClosing } from '../autosave/leaveGuard';
 import { subscribeToTable, type TableChange } from '../live/tableChanges';
 import { getPageViaApi } from './pageApi';
 import { isUpdateConflict, updatePage } from './pageWrites';
 
 type Blocks = readonly EditorBlock[];
 
-/** The text of a page in its editor. */
+/** An open page, as its text is saved and merged. */
 export interface OpenText {
-  blocks(): Blocks;
-  /** The server's revision with which the text was loaded, where that is known. */
-  loadedRevision(): string | null;
-  /** The digest of the text that was loaded. */
-  loadedDigest(): string;
-  /** Blocks as they are stored. */
-  toContent(blocks: Blocks): string;
+  readonly blocks: Blocks;
   /**
    * Lays the stored page together with what is written here; `common` is what both were made from, unless the stored text
    * is one of the `unanswered` ones that this window sent. Gives the stored blocks.
    */
-  mergeRemote(stored: PageRecord, common: Blocks, unanswered: readonly Blocks[]): Blocks;
-  /** Shows the text of an earlier editor of the page. */
-  takeOver(blocks: Blocks): void;
+  merge(stored: PageRecord, common: Blocks, unanswered: readonly Blocks[]): Blocks;
 }
 
 const MOST_ATTEMPTS = 5;
@@ -55,29 +47,22 @@ function adaptContent(page: PageRecord, adapt: Adapt): PageRecord {
 
 const isLater = (one: string | null, other: string | null) => Date.parse(one ?? '') > Date.parse(other ?? '');
 
-let lastTouch: { pageId: string; revision: string } | null = null;
-
-/** Opening a row gives it a new revision, often just after its text was read. Its first save then need not be refused. */
-export function noteTouchedPage(pageId: string, revision: string): void {
-  lastTouch = { pageId, revision };
-}
-
 /**
  * Keeps the text of a page whole that is open in several places. Each save names the revision that it builds on, and the
  * server refuses one that is not its latest: then what others have written is taken in first. Their changes also show
  * while nobody writes here.
  */
 export class PageText {
-  #editor: OpenText | null = null;
-  /** What editor and server last had in common, and the server's revision that holds it; null while unknown. */
-  #common: Blocks = [];
-  #revision: string | null = null;
+  readonly #pageId: string;
+  /** What both sides last had in common, and the server's revision that holds it; null while unknown. */
+  #common: Blocks;
+  #revision: string | null;
   /** The latest revision that the server told of. */
   #announced: string | null = null;
   /** Texts whose save failed, but may have been stored with only the answer lost. */
   #unanswered: Blocks[] = [];
   /** Digests of the text that the server held when this window last knew, and of what the latest save brings. */
-  #stored = '';
+  #stored: string;
   #sent = '';
   #sentBlocks: Blocks = [];
   #adapt: Adapt | null = null;
@@ -85,17 +70,22 @@ export class PageText {
   #isOpen = false;
   #timer: ReturnType<typeof setTimeout> | undefined;
 
-  constructor(private readonly pageId: string) {}
+  constructor(
+    private readonly open: OpenText,
+    loaded: PageRecord,
+  ) {
+    this.#pageId = loaded.id;
+    this.#common = open.blocks;
+    this.#revision = loaded.updated_at;
+    this.#stored = loaded._textDigest ?? textDigest(loaded.content);
+  }
 
-  /** An editor shows the text. With `hasUnsaved`, it took over edits that the server does not have yet. */
-  open(editor: OpenText, hasUnsaved: boolean): () => void {
-    if (hasUnsaved && this.#editor) editor.takeOver(this.#editor.blocks());
-    this.#editor = editor;
+  /** Follows what others write, for as long as a screen shows the page. */
+  follow(): () => void {
     this.#isOpen = true;
-    if (!hasUnsaved) this.markSynced();
     let hasJoined = false;
     const leave = subscribeToTable(
-      { channel: `page-text:${this.pageId}`, table: 'blocks', event: 'UPDATE', filter: `id=eq.${this.pageId}` },
+      { channel: `page-text:${this.#pageId}`, table: 'blocks', event: 'UPDATE', filter: `id=eq.${this.#pageId}` },
       this.#hear,
       () => {
         // Nothing was told while the connection was lost, nor between the reading of the text and the first joining.
@@ -115,14 +105,6 @@ export class PageText {
     };
   }
 
-  /** The editor shows what the server holds. */
-  markSynced(): void {
-    this.#unanswered = [];
-    this.#common = this.#editor?.blocks() ?? [];
-    this.#revision = this.#editor?.loadedRevision() ?? null;
-    this.#stored = this.#editor?.loadedDigest() ?? '';
-  }
-
   /**
    * Every window shows some texts in another form than the stored one, such as the current names of mentioned pages. That
    * is no edit: two windows that both do it must not get it twice.
@@ -132,29 +114,35 @@ export class PageText {
     this.#common = this.#common.map(adapt);
   }
 
-  /** `blockChanges` gives further fields of each request, at the moment when the text is read. */
-  save = async (patch: JsonRecord, blockChanges: () => JsonRecord = () => ({})): Promise<PageRecord> => {
-    if (!this.#editor || patch.content === undefined) return updatePage(this.pageId, { ...patch, ...blockChanges() });
+  /**
+   * `blockChanges` gives further fields of each request, at the moment when the text is read. With `isLeaving`, the window
+   * may be gone before any answer comes.
+   */
+  save = async (
+    patch: JsonRecord,
+    isLeaving = false,
+    blockChanges: () => JsonRecord = () => ({}),
+  ): Promise<PageRecord> => {
+    const send = (fields: JsonRecord) => updatePage(this.#pageId, fields, { keepalive: isLeaving });
+    if (patch.content === undefined) return send({ ...patch, ...blockChanges() });
     this.#isSaving = true;
     try {
       for (let attempt = 1; ; attempt += 1) {
-        const wasTouched = lastTouch?.pageId === this.pageId && isLater(lastTouch.revision, this.#revision);
-        const isClosing = mayBeClosing();
-        if (!isClosing && (this.#revision === null || wasTouched)) await this.#catchUp();
-        // The page may have been left and opened again meanwhile.
-        const editor = this.#editor;
-        const blocks = editor.blocks();
-        const content = editor.toContent(blocks);
+        // The window may have stayed open since.
+        const isHurried = isLeaving && attempt === 1;
+        if (!isHurried && this.#revision === null) await this.#catchUp();
+        const { blocks } = this.open;
+        const content = blocksToJson(blocks);
         this.#sent = textDigest(content);
         this.#sentBlocks = blocks;
         const text = {
           content,
           expected_updated_at: this.#revision ?? UNKNOWN_REVISION,
           // There is no time to read what made the revision a new one, which may have been a value of the page.
-          ...(isClosing && { expected_texts: this.#knownTexts(editor) }),
+          ...(isHurried && { expected_texts: this.#knownTexts() }),
         };
         try {
-          const page = await updatePage(this.pageId, { ...patch, ...text, ...blockChanges() });
+          const page = await send({ ...patch, ...text, ...blockChanges() });
           this.#common = blocks;
           this.#stored = this.#sent;
           this.#unanswered = [];
@@ -173,27 +161,25 @@ export class PageText {
   };
 
   /**
-   * Sends the text of a window that closes beside the save that is running. The server takes it whichever of them comes
-   * first, and lays it together with what others have written, as nobody is left here to do it.
+   * The text as a window that is gone sends it, beside a save that may be running. The server takes it whichever of them
+   * comes first, and lays it together with what others have written, as nobody is left here to do it.
    */
-  async saveLast(blockChanges: JsonRecord): Promise<void> {
-    const editor = this.#editor;
-    if (!editor) return;
-    const expected = {
-      expected_updated_at: this.#revision ?? UNKNOWN_REVISION,
-      expected_texts: this.#knownTexts(editor),
-    };
-    const blocks = editor.blocks();
+  lastText(): JsonRecord {
+    const { blocks } = this.open;
     const origins = [this.#common, this.#sentBlocks].map((earlier) => packTextBase(earlier, blocks));
-    const base = this.#common.length > 0 && { text_base: origins };
-    await updatePage(this.pageId, { content: editor.toContent(blocks), ...expected, ...base, ...blockChanges });
+    return {
+      content: blocksToJson(blocks),
+      expected_updated_at: this.#revision ?? UNKNOWN_REVISION,
+      expected_texts: this.#knownTexts(),
+      ...(this.#common.length > 0 && { text_base: origins }),
+    };
   }
 
   /** Digests of the texts that the server may hold, unless others have written in the page. */
-  #knownTexts = (editor: OpenText): string[] => [
+  #knownTexts = (): string[] => [
     this.#stored,
     this.#sent,
-    ...this.#unanswered.map((blocks) => textDigest(editor.toContent(blocks))),
+    ...this.#unanswered.map((blocks) => textDigest(blocksToJson(blocks))),
   ];
 
   /** The earliest are kept: once the connection is gone, later saves do not arrive at all. */
@@ -201,9 +187,9 @@ export class PageText {
     if (this.#unanswered.length < MOST_UNANSWERED && !this.#unanswered.includes(blocks)) this.#unanswered.push(blocks);
   }
 
-  async #catchUp(mayMerge = () => true): Promise<void> {
-    const stored = await getPageViaApi(this.pageId);
-    if (!mayMerge()) {
+  /** The page came from the server, with its text. */
+  receive(stored: PageRecord, isSaving = this.#isSaving): void {
+    if (isSaving) {
       // It may hold what is being saved now, which would look like the words of another window.
       if (!isLater(this.#announced, stored.updated_at)) this.#announced = stored.updated_at;
       return;
@@ -211,7 +197,7 @@ export class PageText {
     // It was read before the last save of this window.
     if (isLater(this.#revision, stored.updated_at)) return;
     const shown = this.#adapt ? adaptContent(stored, this.#adapt) : stored;
-    this.#common = this.#editor?.mergeRemote(shown, this.#common, this.#unanswered) ?? [];
+    this.#common = this.open.merge(shown, this.#common, this.#unanswered);
     this.#revision = stored.updated_at;
     if (stored._textDigest === this.#stored) return;
     this.#stored = stored._textDigest ?? '';
@@ -219,6 +205,12 @@ export class PageText {
     this.#unanswered = [];
     this.#sent = '';
     this.#sentBlocks = [];
+  }
+
+  /** A save waits for it, unless one is running and must not be mixed with it. */
+  async #catchUp(isSaving = () => false): Promise<void> {
+    const stored = await getPageViaApi(this.#pageId);
+    this.receive(stored, isSaving());
   }
 
   #hear = ({ new: now, old }: TableChange): void => {
@@ -239,7 +231,7 @@ export class PageText {
     if (globalThis.document?.visibilityState === 'hidden') return;
     const { data } = await BackendClient.from<PageRecord>('blocks')
       .select('updated_at')
-      .eq('id', this.pageId)
+      .eq('id', this.#pageId)
       .maybeSingle();
     if (!data || !this.#revision || !isLater(data.updated_at, this.#revision)) return;
     this.#announced = data.updated_at;
@@ -249,9 +241,9 @@ export class PageText {
   #followSoon(delayMs = FOLLOW_DELAY_MS): void {
     clearTimeout(this.#timer);
     this.#timer = setTimeout(() => {
-      if (!this.#editor || this.#isSaving) return;
-      this.#catchUp(() => !this.#isSaving).catch((error: unknown) => {
-        logger.warn('[PageText] What others wrote could not be read yet:', this.pageId, error);
+      if (this.#isSaving) return;
+      this.#catchUp(() => this.#isSaving).catch((error: unknown) => {
+        logger.warn('[PageText] What others wrote could not be read yet:', this.#pageId, error);
         // No further notice may come, so the window would keep its old text.
         if (this.#isOpen) this.#followSoon(Math.min(2 * delayMs, LONGEST_FOLLOW_DELAY_MS));
       });

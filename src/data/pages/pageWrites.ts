@@ -1,4 +1,4 @@
-import { ApiError, apiFetch, apiRequest, outlivesWindow } from '../../core/backend/apiRequest';
+import { ApiError, type ApiFetchOptions, apiFetch, apiRequest, outlivesWindow } from '../../core/backend/apiRequest';
 import { BackendClient } from '../../core/backend/BackendClient';
 import { generateUuid } from '../../shared/ids';
 import { asRecord, isPlainRecord } from '../../shared/json';
@@ -78,13 +78,16 @@ async function noteTypedTexts<Reply>(patch: JsonRecord, save: Promise<Reply>): P
  * Saves some fields of a page; `properties` and `metadata` are merged key by key on the server. The error carries
  * `status` and `code`: 409 with "block_update_conflict" refuses an `expected_updated_at` that is no longer right.
  */
-export function updatePage(pageId: string, given: JsonRecord): Promise<PageRecord> {
+export function updatePage(
+  pageId: string,
+  given: JsonRecord,
+  { keepalive = mayBeClosing() }: Pick<ApiFetchOptions, 'keepalive'> = {},
+): Promise<PageRecord> {
   return logged(
     'Error updating page:',
     async () => {
       const content = typeof given.content === 'string' ? given.content : undefined;
       const { text_base: _base, ...withoutBase } = given;
-      const keepalive = mayBeClosing();
       const patch = keepalive && !outlivesWindow(given) && outlivesWindow(withoutBase) ? withoutBase : given;
       const save = apiRequest<PageRecord>(pagePath(pageId), {
         method: 'PUT',

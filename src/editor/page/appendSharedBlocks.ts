@@ -26,7 +26,7 @@ export async function appendSharedBlocks(
     editor.change(next, { contentOnly: new Set(missing.map(({ id }) => id)) });
   }
   // Like a timeout, this leaves open whether the content will reach the server.
-  if (!(await editor.saving.flush())) {
+  if (!(await editor.document.queue.flushQueue())) {
     throw new TimeoutError(
       'The shared content is still pending in the editor. Check your connection and retry saving.',
     );

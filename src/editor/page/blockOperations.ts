@@ -1,3 +1,4 @@
+import { isRemovedDatabase } from '../../data/pages/removedDatabases';
 import { buildPagePath } from '../../database/engine/layouts/links';
 import { copyTextToClipboard } from '../../platform/clipboard';
 import {
@@ -34,7 +35,6 @@ import { contentBeside, turnBlockInto } from '../model/turnInto';
 import { copyBlocksToClipboard } from './clipboardAccess';
 import type { TextMenu } from './editorStore';
 import type { PageEditor } from './pageEditor';
-import { isRemovedDatabase } from './removedDatabases';
 
 const plural = (count: number) => (count === 1 ? '' : 's');
 

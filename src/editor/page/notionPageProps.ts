@@ -1,10 +1,9 @@
 import type { ReactNode } from 'react';
+import type { PageDocument } from '../../data/pages/pageDocument';
 import type { ColorToken } from '../../shared/contentColors';
-import type { Breadcrumb, JsonRecord, PageIcon, PageRecord, TextOrigin } from '../../shared/records';
+import type { JsonRecord, PageIcon, PageRecord, TextOrigin } from '../../shared/records';
 import type { EditorSlots, OpenedRow, RowOpener } from './EditorContext';
 import type { NoticeType } from './pageEditor';
-import type { PageChanges } from './pageSaving';
-import type { PageServices } from './pageServices';
 import type { SaveStateSource } from './useSaveState';
 
 /** What the page menu, outside the editor, can ask of it. */
@@ -19,14 +18,8 @@ export interface EditorCommands {
   saveQueue: SaveStateSource;
 }
 
-/** The page as everything around the editor knows it. */
-export interface EditorPageContext {
-  page: PageRecord | null;
-  setPage: (page: PageRecord | ((page: PageRecord | null) => PageRecord | null)) => void;
-  onTitleChange?: (title: string) => void;
-  /** Returns the function that unregisters the commands. */
-  registerEditorCommands: (commands: EditorCommands) => () => void;
-}
+/** Hands the editor's commands to the menu above it. Returns the function that unregisters them. */
+export type RegisterEditorCommands = (commands: EditorCommands) => () => void;
 
 /** The open page for what other areas draw around its blocks. */
 export interface PageChrome {
@@ -49,8 +42,7 @@ export interface PageChrome {
   changeCover: (change: JsonRecord | null) => void;
   /** Shows changed metadata keys; saving them is up to the caller. */
   showMetadata: (changes: JsonRecord) => void;
-  /** Queues changes of the page's own fields. */
-  queuePageUpdate: (changes: PageChanges) => void;
+  changeProperties: (properties: JsonRecord) => void;
   flushQueue: () => Promise<boolean>;
   focusFirstBlock: () => void;
   /** Puts text that was typed before the page was there into it, and the caret behind it. */
@@ -67,23 +59,15 @@ export interface PageSlots extends EditorSlots {
 }
 
 export interface NotionPageProps {
-  /** The page to edit; without it, the one of the page context. */
-  page?: PageRecord | null;
-  userId?: string | { id?: string } | null;
-  /** Receives the changed page: a title at once, text after a pause, everything before the page closes. */
-  onSaveSuccess?: (page: PageRecord) => void;
+  /** The open page. Another one needs another editor: give it the page's id as its key. */
+  document: PageDocument;
+  userId: string;
   onRequestPageCreation?: (blockId: string | null) => void;
   showPropertiesPanel?: boolean;
   onTogglePropertiesPanel?: (open?: boolean) => void;
   onPageSelect?: (page: OpenedRow) => void;
   onDatabaseRowOpen?: RowOpener;
   showNotification?: (notice: { type: NoticeType; message: string; until?: Promise<unknown> }) => void;
-  breadcrumbs?: readonly Breadcrumb[];
-  onBreadcrumbClick?: (breadcrumb: Breadcrumb) => void;
-
-  pageContext?: EditorPageContext;
-  /** The page id in the address. */
-  addressPageId?: string | null;
+  registerEditorCommands?: RegisterEditorCommands;
   slots?: PageSlots;
-  services?: PageServices;
 }

@@ -1,16 +1,19 @@
 import { describe, expect, it, vi } from 'vitest';
+import { AutosaveQueue } from '../../data/autosave/autosaveQueue';
+import type { PayloadSource } from '../../data/autosave/autosaveRules';
+import { PageDocument } from '../../data/pages/pageDocument';
+import type { NotifyOfPage } from '../../data/pages/pageRows';
+import { samplePage } from '../../data/testing/samplePage';
 import { blocksToJson } from '../../shared/blocks/blockIdentity';
 import { createBlockOfType, databasesIn, getNestedBlocks, getTextRuns } from '../../shared/blocks/blocks';
 import { getBlockPlainText } from '../../shared/blocks/plainText';
 import { caretAt } from '../../shared/blocks/textSelection';
-import type { EditorBlock, PageRecord } from '../../shared/records';
+import type { EditorBlock } from '../../shared/records';
 import { AiReview } from '../ai/aiReview';
 import { serializeBlockClipboard } from '../model/clipboard';
 import { copyTextRange, type TextRange } from '../model/textRange';
 import { type BlockOperations, createBlockOperations } from './blockOperations';
 import { PageEditor } from './pageEditor';
-import { PageSaving, type PageSavingOptions } from './pageSaving';
-import type { SavePayload, SaveQueue } from './saveQueue';
 
 const text = (id: string, content = id, type = 'paragraph'): EditorBlock => ({
   id,
@@ -23,8 +26,10 @@ function fakeServer(blocks: EditorBlock[]) {
   const rows = new Map<string, unknown>(blocks.map((block) => [block.id, null]));
   const log: string[] = [];
   let content: unknown = null;
-  const read = (payload: SavePayload, id: string) => (typeof payload === 'function' ? payload(id) : payload);
-  const queue: SaveQueue = {
+  const read = (payload: PayloadSource, id: string) => (typeof payload === 'function' ? payload(id) : payload);
+  const unused = async () => {};
+  const queue = new AutosaveQueue('page', { savePage: unused, write: unused, remove: unused });
+  Object.assign<AutosaveQueue, Partial<AutosaveQueue>>(queue, {
     enqueueBlockCreation: (id) => {
       if (rows.has(id)) throw new Error(`row ${id} exists`);
       rows.set(id, null);
@@ -46,7 +51,7 @@ function fakeServer(blocks: EditorBlock[]) {
     },
     flushQueue: async () => true,
     whenSaved: async () => {},
-  };
+  });
   return { queue, rows, log, content: () => content };
 }
 
@@ -59,18 +64,13 @@ function open(blocks: EditorBlock[], { isLocked = false } = {}) {
   };
   const notices: string[] = [];
   const selected: TextRange[] = [];
-  const notifySaving = vi.fn<PageSavingOptions['notify']>();
-  const page = { id: 'page', type: 'page', content: '', metadata: {}, properties: {} } as unknown as PageRecord;
-  const saving = new PageSaving({
-    page: () => page,
-    blocks: () => editor.blocks,
-    queue: () => server.queue,
-    databases: () => databases,
-    onPageChanged: () => {},
-    notify: notifySaving,
-  });
-  for (const block of blocks) saving.storedIds.add(block.id);
-  const editor = new PageEditor(blocks, saving, {
+  const notifySaving = vi.fn<NotifyOfPage>();
+  const services = { openQueue: () => server.queue, follow: () => () => {}, databases };
+  const document = new PageDocument(samplePage('page', { content: '[]' }), 'me', services);
+  document.showText(blocks);
+  document.notify = notifySaving;
+  for (const block of blocks) document.rows.storedIds.add(block.id);
+  const editor = new PageEditor(document, {
     isLocked: () => isLocked,
     notify: (_type, message) => notices.push(message),
     focusBlockElement: () => {},
@@ -409,7 +409,7 @@ describe('operations', () => {
     expect(server.log).toContain(`create ${copy?.id}`);
 
     server.rows.set('db', null);
-    editor.saving.storedIds.add('db');
+    editor.document.rows.storedIds.add('db');
     operations.handleDeleteBlock('i');
     await vi.waitFor(() => expect(databases.moveToTrash).toHaveBeenCalledWith('db', 'page'));
     operations.handlePasteBlocks('a', [item], { start: 1, end: 1 });

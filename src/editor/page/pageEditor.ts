@@ -1,3 +1,4 @@
+import type { PageDocument, TextReader } from '../../data/pages/pageDocument';
 import { blockToJson, diffBlockLists } from '../../shared/blocks/blockIdentity';
 import { createBlockOfType, databasesIn, getTextRuns, getToggleContent, isListBlock } from '../../shared/blocks/blocks';
 import { editSiblings, findBlock, findBlockPlace, findTopBlock, replaceBlock } from '../../shared/blocks/blockTree';
@@ -26,7 +27,6 @@ import {
 import type { TextRange } from '../model/textRange';
 import type { BlockEditingController } from '../text/editing';
 import { EditorStore } from './editorStore';
-import type { PageSaving } from './pageSaving';
 
 export type NoticeType = 'success' | 'info' | 'warning' | 'error';
 
@@ -67,10 +67,10 @@ const STORE_RETRY_MS = 3000;
 const LOCKED_MESSAGE = 'Unlock the page to edit it';
 
 /**
- * The open page's blocks and everything that may happen to them. Every operation ends in `change`: one place for the
- * history, the screen, the stored rows and the save queue.
+ * One screen of an open page: its caret, selection and history, and everything that may happen to the blocks here. Every
+ * operation ends in `change`: one place for the history, the screen and the page's document, which saves it.
  */
-export class PageEditor implements BlockEditingController {
+export class PageEditor implements BlockEditingController, TextReader {
   readonly store: EditorStore;
   private editHistory: EditorHistory = createEditorHistory();
   private lastSelection: BlockTextSelection | null = null;
@@ -82,11 +82,17 @@ export class PageEditor implements BlockEditingController {
   historyRevision = 0;
 
   constructor(
-    blocks: EditorBlock[],
-    readonly saving: PageSaving,
+    readonly document: PageDocument,
     private readonly host: PageEditorHost,
   ) {
-    this.store = new EditorStore(blocks);
+    this.store = new EditorStore(document.blocks);
+  }
+
+  /** Shows what others change of the text until the returned function is called. */
+  follow(): () => void {
+    const { document } = this;
+    if (document.blocks !== this.blocks) this.showChanged(document.blocks);
+    return document.read(this);
   }
 
   get blocks(): EditorBlock[] {
@@ -123,7 +129,7 @@ export class PageEditor implements BlockEditingController {
       selectionAfter,
     });
     this.show(next);
-    this.saving.queueBlockChanges(before, next, contentOnly);
+    this.document.edit(next, this, contentOnly);
     return true;
   }
 
@@ -134,7 +140,8 @@ export class PageEditor implements BlockEditingController {
     if (!step || !place || !('start' in place) || place.blockId !== blockId) return false;
     if (isInText && !this.isAt(place)) return false;
     const { before, selectionBefore: selected } = step;
-    if (databasesIn(before).some(({ id }) => !this.store.hasBlock(id) && this.saving.hasMovedAway(id))) return false;
+    if (databasesIn(before).some(({ id }) => !this.store.hasBlock(id) && this.document.rows.hasMovedAway(id)))
+      return false;
     const end = selected && 'last' in selected ? selected.last : null;
     const last = end && findBlock(before, end.blockId);
     const block = last && blockForCaret(last, true);
@@ -168,8 +175,8 @@ export class PageEditor implements BlockEditingController {
     if (blockToJson(next) === blockToJson(block)) return;
     if (block.type === 'database') {
       // The block's row is the database, so an undo here would overwrite later edits made inside it.
-      this.store.setBlocks(replaceBlock(this.blocks, blockId, next));
-      this.saving.queueRow(next);
+      this.document.showText(replaceBlock(this.blocks, blockId, next));
+      this.document.rows.queueRow(next);
       return;
     }
     this.change(replaceBlock(this.blocks, blockId, next), { mergeKey: blockId });
@@ -185,14 +192,8 @@ export class PageEditor implements BlockEditingController {
     }
   }
 
-  /** Another list from outside, without a step in the history. */
-  replaceBlocks(blocks: EditorBlock[]): void {
-    this.editHistory = createEditorHistory();
-    this.show(blocks);
-  }
-
-  /** Shows the result of a merge with remote edits. Undo steps that still apply are kept. */
-  mergeRemote(blocks: EditorBlock[]): void {
+  /** Shows a text that others have changed. Undo steps that still apply are kept. */
+  showChanged(blocks: EditorBlock[]): void {
     const [before, { activeId }, selection] = [this.blocks, this.store.get(), this.lastSelection];
     const isWriting = selection !== null && selection.blockId === activeId && this.host.hasFocus(activeId);
     const caret = isWriting ? followCaret(before, blocks, selection) : null;
@@ -208,7 +209,7 @@ export class PageEditor implements BlockEditingController {
   async prepareDatabase(databaseId: string): Promise<void> {
     this.store.setPreparing(databaseId, true);
     await Promise.resolve();
-    while (this.store.hasBlock(databaseId) && !(await this.saving.flush())) {
+    while (this.store.hasBlock(databaseId) && !(await this.document.queue.flushQueue())) {
       await new Promise((resolve) => setTimeout(resolve, STORE_RETRY_MS));
     }
     this.store.setPreparing(databaseId, false);
@@ -296,7 +297,7 @@ export class PageEditor implements BlockEditingController {
     // The keys go to what was restored, no longer to the selected blocks.
     this.store.clearBlockSelection();
     this.show(restored);
-    this.saving.queueBlockChanges(before, restored);
+    this.document.edit(restored, this);
     const { activeId } = this.store.get();
     const [changed] = diffBlockLists(before, restored).changed;
     const earlier = before.find(({ id }) => id === changed?.id);

@@ -1,10 +1,13 @@
 import { afterEach, expect, test, vi } from 'vitest';
-import { holdAutosaveQueue, openAutosaveQueue, pageTextOf } from '../../data/autosave/autosaveQueues';
+import { resetAccountCaches } from '../../core/accountCaches';
+import { findDocument } from '../../data/pages/openPages';
+import { getPageViaApi } from '../../data/pages/pageApi';
+import { openDocument } from '../../data/pages/pageDocument';
 import { getBlockPlainText } from '../../shared/blocks/plainText';
 import { mergePageChildrenIntoContent } from '../../shared/pageRecords';
 import type { EditorBlock, JsonRecord, PageRecord } from '../../shared/records';
 import { textDigest } from '../../shared/textDigest';
-import { OpenPage } from './openPage';
+import { PageEditor } from './pageEditor';
 
 const server = vi.hoisted(() => ({ content: '', updated_at: '', children: [] as JsonRecord[] }));
 const answered = vi.hoisted(() => () => new Promise((resolve) => setTimeout(resolve, 500)));
@@ -19,6 +22,7 @@ vi.mock('../../data/live/tableChanges', () => ({ subscribeToTable: () => () => {
 vi.mock('../../data/pages/pageApi', () => ({ getPageViaApi: () => answered().then(storedPage), pagePath: String }));
 vi.mock('../../data/pages/pageWrites', () => ({
   isUpdateConflict: (error: unknown) => error === 'conflict',
+  restoreFromTrash: async () => {},
   updatePage: async (_id: string, { content, expected_updated_at }: JsonRecord) => {
     await answered();
     if (expected_updated_at !== server.updated_at) throw 'conflict';
@@ -39,19 +43,16 @@ function store(content: string): void {
 function storedPage(): PageRecord {
   const { children, ...text } = server;
   const page = { id: 'page', type: 'page', title: 'Plan', metadata: {}, properties: {}, ...text };
-  const loaded = { ...page, _textRevision: server.updated_at, _textDigest: textDigest(server.content) };
+  const loaded = { ...page, _textDigest: textDigest(server.content) };
   // Only these fields are used.
   return mergePageChildrenIntoContent(loaded as unknown as PageRecord, children as never);
 }
 
-function open(page: PageRecord) {
-  const queue = openAutosaveQueue('page', 'ann');
-  const { editor, text } = new OpenPage(page, {
-    page: () => page,
-    queue: () => queue,
-    databases: () => ({ moveToTrash: async () => true, restoreFromTrash: async () => {}, moveBelow: async () => {} }),
-    isBusy: () => queue.getState().pendingCount > 0 || queue.getState().isSaving,
-    onTextLoaded: () => pageTextOf(queue)?.markSynced(),
+/** Opens the page as a screen does: with what is there already, and loads it as well. */
+function open() {
+  const document = findDocument('page') ?? openDocument(storedPage(), 'ann');
+  void getPageViaApi('page').then((loaded) => openDocument(loaded, 'ann'));
+  const editor = new PageEditor(document, {
     isLocked: () => false,
     notify: () => {},
     focusBlockElement: () => {},
@@ -59,9 +60,12 @@ function open(page: PageRecord) {
     showBlocks: () => {},
     hasFocus: () => true,
     isWriting: () => true,
-    onPageChanged: () => {},
   });
-  return { editor, close: holdAutosaveQueue(queue, 'ann', text) };
+  const stops = [document.hold(() => {}), editor.follow()];
+  const close = () => {
+    for (const stop of stops) stop();
+  };
+  return { editor, close };
 }
 
 test.each([
@@ -73,18 +77,17 @@ test.each([
   const row = { id: 'a', type: 'paragraph', parent_id: 'page', properties: { children: [{ text: 'one' }] } };
   Object.assign(server, { updated_at: '2026-01-01T00:00:00.000Z', children: hasRows ? [row] : [] });
   store(JSON.stringify([line('a', 'one'), line('b', 'two')]));
-  const page = storedPage();
-  const first = open(page);
+  const first = open();
   first.editor.handleBlockChange('a', { children: [{ text: 'one mine' }] });
-  const shown = { ...page, content: JSON.stringify(first.editor.blocks) };
   store(JSON.stringify([line('a', 'one'), line('b', 'two theirs')]));
   first.close();
   await vi.advanceTimersByTimeAsync(awayMs);
-  const second = open(shown);
+  const second = open();
   await vi.advanceTimersByTimeAsync(20_000);
   second.editor.handleBlockChange('a', { children: [{ text: 'one mine more' }] });
   await vi.advanceTimersByTimeAsync(20_000);
   expect(textOf(second.editor.blocks)).toBe('one mine more | two theirs');
   expect(textOf(JSON.parse(server.content))).toBe('one mine more | two theirs');
   second.close();
+  resetAccountCaches();
 });

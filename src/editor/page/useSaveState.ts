@@ -1,18 +1,14 @@
-import { createContext, use } from 'react';
+import { use } from 'react';
 import type { AutosaveQueue, AutosaveState } from '../../data/autosave/autosaveQueue';
 import { useAutosaveState } from '../../data/autosave/useAutosaveQueue';
+import { EditorContext } from './EditorContext';
 
-export const PageQueueContext = createContext<AutosaveQueue | null>(null);
-
-export interface SaveStateSource {
-  subscribe: (listener: () => void) => () => void;
-  getState: () => AutosaveState;
-}
+export type SaveStateSource = Pick<AutosaveQueue, 'subscribe' | 'getState'>;
 
 const IDLE: AutosaveState = { pendingCount: 0, isSaving: false, lastError: null };
-const noQueue = { subscribe: () => () => {}, getState: () => IDLE };
+const noQueue: SaveStateSource = { subscribe: () => () => {}, getState: () => IDLE };
 
 /** How the saving of the open page stands; for the line that says so, and nothing that holds the page's text. */
 export function useSaveState(source?: SaveStateSource): AutosaveState {
-  return useAutosaveState(source ?? use(PageQueueContext) ?? noQueue);
+  return useAutosaveState(source ?? use(EditorContext)?.editor.document.queue ?? noQueue);
 }

@@ -92,7 +92,7 @@ export function RowProperties({ chrome, databaseId, schema }: RowPropertiesProps
   const remove = async ({ property_id: propertyId }: SchemaProperty) => {
     addButtonRef.current?.focus({ preventScroll: true });
     await deleteRowProperty(databaseId, propertyId);
-    chrome.queuePageUpdate({ properties: { [propertyId]: null } });
+    chrome.changeProperties({ [propertyId]: null });
     dispatchRowPropertiesUpdated(databaseId, page.id, { [propertyId]: null });
   };
 

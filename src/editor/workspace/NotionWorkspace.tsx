@@ -3,11 +3,12 @@ import { useParams } from 'react-router';
 import { usePageMetadata } from '../../core/app/pageMetadata';
 import { useCoverOptions } from '../../core/coverOptions';
 import { useNotification } from '../../core/notices/NotificationProvider';
+import { useOpenPageRecord } from '../../data/pages/openPages';
 import { lazyComponent } from '../../kit/lazyComponent';
 import type { PageRecord } from '../../shared/records';
 import { extractTitle, isUntitledTitle } from '../../shared/titles';
 import { NotionPage } from '../page/NotionPage';
-import type { EditorPageContext, NotionPageProps } from '../page/notionPageProps';
+import type { NotionPageProps, RegisterEditorCommands } from '../page/notionPageProps';
 import { PageOutline } from './PageOutline';
 import { rememberPageAccount } from './pageAccountMap';
 import { pageSlots } from './pageSlots';
@@ -30,7 +31,7 @@ export interface NotionWorkspaceProps {
   onPageSelect: (page: PageRecord) => void;
   /** Loads the workspace's list of pages again. */
   onRetryPages: () => Promise<void>;
-  registerEditorCommands: EditorPageContext['registerEditorCommands'];
+  registerEditorCommands: RegisterEditorCommands;
   /** Where there is no room beside a page, rows open as pages. */
   isPhone: boolean;
   showPropertiesPanel: boolean;
@@ -110,6 +111,7 @@ interface RoutePageProps extends NotionWorkspaceProps {
 /** One page for as long as the address names it: another page gets another one, so that nothing late can reach it. */
 function RoutePage({
   pageId,
+  userId,
   accountId,
   listedPage,
   onPageSelect,
@@ -125,22 +127,22 @@ function RoutePage({
   onCloseCoverOptions,
 }: RoutePageProps) {
   const { onRequestCoverOptions } = useCoverOptions();
-  const { context, state, retry } = useOpenPage(pageId, {
+  const { document, state, retry } = useOpenPage(pageId, userId, {
     failureLog: 'Error loading page from URL parameter:',
-    registerEditorCommands,
+    listedPage,
     onLoaded: (loaded) => {
       rememberPageAccount(pageId, accountId);
       onPageSelect(loaded);
     },
   });
-  const { page } = context;
+  const page = useOpenPageRecord(pageId);
   useTypingAhead(isUnnamed, !page && state === 'loading');
 
   const title = extractTitle(listedPage) || knownTitle;
   const isUnknownYet = state === 'loading' && !page && !title;
   usePageMetadata({ title: isUnknownYet ? undefined : extractTitle(page) || title || 'TalvoDocs' });
 
-  if (page && state !== 'refused') {
+  if (document && state !== 'refused') {
     return (
       <RoutePageHostContext
         value={{ reload: retry, showCoverOptionsForNoCover, onRequestCoverOptions, onCloseCoverOptions }}
@@ -149,10 +151,8 @@ function RoutePage({
           {...editorProps}
           showPropertiesPanel={showPropertiesPanel}
           onTogglePropertiesPanel={onTogglePropertiesPanel}
-          page={page}
-          addressPageId={pageId}
-          pageContext={context}
-          onSaveSuccess={context.setPage}
+          document={document}
+          registerEditorCommands={registerEditorCommands}
           onDatabaseRowOpen={onDatabaseRowOpen}
           slots={pageSlots}
         />

@@ -66,7 +66,7 @@ export const PageDatabase = memo(function PageDatabase(props: DatabaseSlotProps)
   // The database saves its own changes; the page only updates its copy.
   const onChange = ({ id, properties }: EditorBlock) => {
     const block = findBlock(editor.blocks, id);
-    if (block) editor.store.setBlocks(replaceBlock(editor.blocks, id, { ...block, properties }));
+    if (block) editor.document.showText(replaceBlock(editor.blocks, id, { ...block, properties }));
   };
   const database = (
     <NotionDatabase

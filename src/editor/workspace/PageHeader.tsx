@@ -1,11 +1,11 @@
-import { type KeyboardEvent, type ReactNode, use, useEffect, useEffectEvent, useRef } from 'react';
+import { type KeyboardEvent, type ReactNode, useEffect, useEffectEvent, useRef } from 'react';
 import { useTextDraft } from '../../data/autosave/useTextDraft';
 import { useUnsavedDraft } from '../../data/autosave/useUnsavedDraft';
 import { cx } from '../../kit/cx';
 import { isCatchingTyping, takeTypedAhead } from '../../kit/typedAhead';
 import { extractTitle, isUntitledTitle } from '../../shared/titles';
+import { useEditor } from '../page/EditorContext';
 import type { PageChrome } from '../page/notionPageProps';
-import { PageQueueContext } from '../page/useSaveState';
 import { isOnEdgeLine } from '../text/fieldCaret';
 import { hasModifier } from '../text/richTextKeys';
 import styles from './PageHeader.module.css';
@@ -56,10 +56,9 @@ function Title({ chrome, onChange }: { chrome: PageChrome; onChange: PageChrome[
     draft.type(next);
     onChange(next, draft.originOfText());
   };
-  const queue = use(PageQueueContext);
+  const { document: open } = useEditor().editor;
   const settle = useEffectEvent(() => {
-    const isSaved = !queue || (queue.getState().pendingCount === 0 && !queue.getState().isSaving);
-    if (draft.text !== null && isSaved) draft.open(draft.text);
+    if (draft.text !== null && open.isSaved) draft.open(draft.text);
   });
   useEffect(() => {
     if (draft.text === null) return;

@@ -15,7 +15,6 @@ import { PageIconButtons } from '../covers/PageIconButtons';
 import { useCoverPicker } from '../covers/useCoverPicker';
 import { useEditor } from '../page/EditorContext';
 import type { PageChrome } from '../page/notionPageProps';
-import { PageQueueContext } from '../page/useSaveState';
 import { useRowSchema } from '../properties/useRowSchema';
 import { PageTemplates } from '../templates/PageTemplates';
 import { TemplateBar } from '../templates/TemplateBar';
@@ -45,8 +44,7 @@ export function PageTop({ chrome }: PageTopProps) {
     if (hasPanel) onTogglePropertiesPanel?.(false);
   }, [hasPanel, onTogglePropertiesPanel]);
   const { editor } = useEditor();
-  const queue = use(PageQueueContext);
-  useEffect(() => followMentions(page.id, editor, queue), [editor, page.id, queue]);
+  useEffect(() => followMentions(editor), [editor]);
   const onTitleChange: PageChrome['changeTitle'] = (title, origin) => {
     changeTitle(title, origin);
     // Tables that show the row follow its name as it is typed.

@@ -27,10 +27,10 @@ interface RowPeekProps {
 /** A database row as a page beside the page that it was opened from, or in front of it. */
 export function RowPeek({ peek, title, isUnnamed, editorProps, onOpenAsPage, onClose }: RowPeekProps) {
   const isCentered = peek.mode === 'center_peek';
-  const { context, state, retry } = useOpenPage(peek.rowId, {
+  const { document, state, retry } = useOpenPage(peek.rowId, editorProps.userId, {
     failureLog: '[NotionWorkspace] Error loading row peek:',
   });
-  useTypingAhead(isUnnamed, !context.page && state === 'loading');
+  useTypingAhead(isUnnamed, !document && state === 'loading');
   return (
     <div className={cx('database-row-peek-shell', `database-row-peek-shell-${peek.mode}`, styles.shell)}>
       <button
@@ -59,20 +59,14 @@ export function RowPeek({ peek, title, isUnnamed, editorProps, onOpenAsPage, onC
             variant="ghost"
             size="sm"
             aria-description="Open row as full page"
-            onClick={() => onOpenAsPage(context.page)}
+            onClick={() => onOpenAsPage(document?.page ?? null)}
           >
             <Maximize2 aria-hidden /> Open as full page
           </Button>
         </div>
         <div className={styles.content} data-scrolls>
-          {context.page && state !== 'refused' ? (
-            <NotionPage
-              {...editorProps}
-              page={context.page}
-              pageContext={context}
-              onSaveSuccess={context.setPage}
-              slots={pageSlots}
-            />
+          {document && state !== 'refused' ? (
+            <NotionPage {...editorProps} document={document} slots={pageSlots} />
           ) : state === 'loading' || state === 'ready' ? (
             <PageOutline title={title} />
           ) : (

@@ -1,6 +1,6 @@
 import { Check, TriangleAlert } from 'lucide-react';
 import { useEffect, useRef, useState } from 'react';
-import { retryUnsavedPages } from '../../data/autosave/useAutosaveQueue';
+import { retryUnsavedPages } from '../../data/pages/openPages';
 import { Spinner } from '../../kit/Spinner';
 import { type SaveStateSource, useSaveState } from '../page/useSaveState';
 import styles from './SaveStatus.module.css';

@@ -17,9 +17,9 @@ async function storeAsOriginal(editor: PageEditor, blockId: string): Promise<voi
   const block = editor.blocks.find(({ id }) => id === blockId);
   if (!block) throw new Error('This block is no longer on the page.');
   editor.handleBlockChange(blockId, { properties: { ...asRecord(block.properties), synced_from: null } });
-  editor.saving.queueRow(editor.blocks.find(({ id }) => id === blockId) ?? block);
-  editor.saving.queuePageUpdate({ content: true });
-  if (!(await editor.saving.flush()))
+  editor.document.rows.queueRow(editor.blocks.find(({ id }) => id === blockId) ?? block);
+  editor.document.saveText();
+  if (!(await editor.document.queue.flushQueue()))
     throw new Error('This page is not saved yet. Check your connection and try again.');
 }
 

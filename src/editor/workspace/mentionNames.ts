@@ -1,7 +1,6 @@
 import { BlockService } from '../../data/blocks/BlockService';
 import { mentionedPages } from '../../data/comments/copiedMentions';
 import { MentionService } from '../../data/comments/MentionService';
-import type { PageText } from '../../data/pages/pageText';
 import { renameMentions } from '../../shared/mentionNames';
 import type { EditorBlock } from '../../shared/records';
 import { extractTitleFromProperties } from '../../shared/titles';
@@ -12,13 +11,8 @@ import type { PageEditor } from '../page/pageEditor';
  * page nor the renaming of another one must count as one. True when there are new ones. `shown` keeps those that the text
  * has had since it was opened, as the records don't know them.
  */
-export async function showCurrentNames(
-  pageId: string,
-  editor: PageEditor,
-  shown: Map<string, string[]>,
-  text?: PageText,
-): Promise<boolean> {
-  const mentions = await MentionService.readMentionsOnPage(pageId);
+export async function showCurrentNames(editor: PageEditor, shown: Map<string, string[]>): Promise<boolean> {
+  const mentions = await MentionService.readMentionsOnPage(editor.document.pageId);
   const found = await BlockService.findBlocks(mentionedPages(editor.blocks).split(','));
   const pages = new Map(
     found.map(({ id, properties }) => {
@@ -30,9 +24,9 @@ export async function showCurrentNames(
     }),
   );
   const adapt = (block: EditorBlock) => renameMentions(block, pages);
-  text?.showAdapted(adapt);
+  editor.document.text.showAdapted(adapt);
   const renamed = editor.blocks.map(adapt);
   if (renamed.every((block, index) => block === editor.blocks[index])) return false;
-  editor.mergeRemote(renamed);
+  editor.document.showText(renamed);
   return true;
 }

@@ -1,11 +1,10 @@
 import { BackendClient } from '../../core/backend/BackendClient';
 import { onMissedChanges } from '../../core/backend/missedChanges';
-import type { AutosaveQueue } from '../../data/autosave/autosaveQueue';
-import { pageTextOf } from '../../data/autosave/autosaveQueues';
 import { BacklinkService } from '../../data/comments/BacklinkService';
 import { mentionedPages, recordCopiedMentions, writtenNames } from '../../data/comments/copiedMentions';
 import { type MentionRecord, MentionService, type MentionTarget } from '../../data/comments/MentionService';
 import { onPageSaved } from '../../data/live/savedPages';
+import type { PageDocument } from '../../data/pages/pageDocument';
 import { getBlockPlainText } from '../../shared/blocks/plainText';
 import { runSerially } from '../../shared/runSerially';
 import { isWrittenWith } from '../../shared/writtenMention';
@@ -61,27 +60,37 @@ async function updateMentions(pageId: string, { blocks }: PageEditor, isClosing:
   await recordCopiedMentions(pageId, blocks, kept);
 }
 
+interface ShownNames {
+  /** By page: those that the text has had since it was opened. */
+  names: Map<string, string[]>;
+  /** How often the text had been edited when it last got new ones. */
+  editsBefore: number;
+}
+
+const shownNames = new WeakMap<PageDocument, ShownNames>();
+
 /**
  * Updates the records after each save that changed which pages are mentioned, and when an edited page closes. Mentions
  * follow the names of their pages.
  */
-export function followMentions(pageId: string, editor: PageEditor, queue: AutosaveQueue | null): () => void {
+export function followMentions(editor: PageEditor): () => void {
+  const { document } = editor;
+  const { pageId, queue, edits } = document;
   const update = (isClosing: boolean) => void inOrder(pageId, () => updateMentions(pageId, editor, isClosing));
   let recorded: string | null = mentionedPages(editor.blocks);
-  const shown = new Map<string, string[]>();
-  let renamedAt = 0;
+  const shown = shownNames.get(document) ?? { names: new Map(), editsBefore: -1 };
+  shownNames.set(document, shown);
   /** Until then the stored text holds earlier names, and only the records tell that they are names of these pages. */
-  const savesNewNames = () => editor.saving.textEditedAt >= renamedAt;
-  const text = queue ? pageTextOf(queue) : undefined;
+  const savesNewNames = () => document.textEdits > shown.editsBefore;
   const showNames = async () => {
     if (!mentionedPages(editor.blocks)) return;
     try {
       const { showCurrentNames } = await import('./mentionNames');
-      if (!(await inOrder(pageId, () => showCurrentNames(pageId, editor, shown, text)))) return;
+      if (!(await inOrder(pageId, () => showCurrentNames(editor, shown.names)))) return;
       recorded = null;
-      renamedAt = performance.now();
+      shown.editsBefore = document.textEdits;
       // A save that is on its way may take the new names along.
-      if (queue && queue.getState().pendingCount > 0) editor.saving.queuePageUpdate({ content: true });
+      if (!document.isSaved) document.saveText();
     } catch {
       // Without the current names, the mentions read as they were written.
     }
@@ -95,12 +104,11 @@ export function followMentions(pageId: string, editor: PageEditor, queue: Autosa
       if (mentionedPages(editor.blocks).includes(id)) void showNames();
     }),
     onMissedChanges(showNames),
-    queue?.subscribe(() => {
-      const { pendingCount, isSaving } = queue.getState();
-      if (pendingCount > 0 || isSaving) return;
+    queue.subscribe(() => {
+      if (!document.isSaved) return;
       if (!savesNewNames()) {
         // After an edit of the title alone, the text follows with the new names, and then the records.
-        if (editor.saving.hasEdits) editor.saving.queuePageUpdate({ content: true });
+        if (document.edits > edits) document.saveText();
         return;
       }
       const mentioned = mentionedPages(editor.blocks);
@@ -109,7 +117,7 @@ export function followMentions(pageId: string, editor: PageEditor, queue: Autosa
     }),
   ];
   return () => {
-    for (const stop of stops) stop?.();
-    if (editor.saving.hasEdits && savesNewNames()) update(true);
+    for (const stop of stops) stop();
+    if (document.edits > edits && savesNewNames()) update(true);
   };
 }

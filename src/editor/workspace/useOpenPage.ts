@@ -1,39 +1,32 @@
-import { useCallback, useEffect, useEffectEvent, useLayoutEffect, useMemo, useState } from 'react';
+import { useCallback, useEffect, useEffectEvent, useLayoutEffect, useState, useSyncExternalStore } from 'react';
 import { ApiError } from '../../core/backend/apiRequest';
-import { editOpenPage, holdOpenPage, receiveLoadedPage, useOpenPageRecord } from '../../data/pages/openPages';
-import { PageService } from '../../data/pages/PageService';
-import { toRichText } from '../../database/engine/values/text';
+import { findDocument, findNewPage, subscribeToOpenPages } from '../../data/pages/openPages';
+import { readStoredPage } from '../../data/pages/pageApi';
+import { openDocument, type PageDocument } from '../../data/pages/pageDocument';
 import { logger } from '../../shared/logger';
 import type { PageRecord } from '../../shared/records';
-import type { EditorPageContext } from '../page/notionPageProps';
 import { getPageDatabaseId } from '../page/pageFlags';
 import { loadRowSchema } from '../properties/useRowSchema';
 
 type PageLoadState = 'loading' | 'ready' | 'refused' | 'failed';
 
 interface OpenedPage {
-  /** Its `page` is there as soon as a copy is known, which can be before the load ends. */
-  context: EditorPageContext;
+  /** It is there as soon as the page is known, which can be before the load ends. */
+  document: PageDocument | null;
   state: PageLoadState;
   retry: () => void;
 }
 
-interface OpenPageOptions extends Partial<Pick<EditorPageContext, 'registerEditorCommands'>> {
+interface OpenPageOptions {
   /** How the log line of a failed load begins. */
   failureLog: string;
+  /** What the page list has of it. A database needs no more to be shown. */
+  listedPage?: PageRecord | null;
   onLoaded?: (page: PageRecord) => void;
 }
 
-const ignoreCommands = () => () => {};
-
-const withTitle = (page: PageRecord, title: string): PageRecord => ({
-  ...page,
-  title,
-  properties: { ...page.properties, title: page.type === 'database_row' ? toRichText(title) : title },
-});
-
 async function loadPage(pageId: string): Promise<PageRecord> {
-  const page = await PageService.getPage(pageId);
+  const page = await readStoredPage(pageId);
   const databaseId = getPageDatabaseId(page);
   if (databaseId) await loadRowSchema(databaseId);
   return page;
@@ -42,24 +35,32 @@ async function loadPage(pageId: string): Promise<PageRecord> {
 /** Opens a page for an editor: loads it, and again on retry or reconnect. */
 export function useOpenPage(
   pageId: string,
-  { failureLog, onLoaded, registerEditorCommands = ignoreCommands }: OpenPageOptions,
+  userId: string,
+  { failureLog, listedPage, onLoaded }: OpenPageOptions,
 ): OpenedPage {
-  useLayoutEffect(() => holdOpenPage(pageId), [pageId]);
-  const page = useOpenPageRecord(pageId);
+  const document = useSyncExternalStore(subscribeToOpenPages, () => findDocument(pageId));
   const [attempt, setAttempt] = useState(0);
   const [state, setState] = useState<PageLoadState>('loading');
   const retry = useCallback(() => setAttempt((count) => count + 1), []);
-  const announce = useEffectEvent((loaded: PageRecord) => onLoaded?.(loaded));
 
+  const showKnown = useEffectEvent(() => {
+    const known = findNewPage(pageId) ?? (listedPage?.type === 'database' ? listedPage : null);
+    if (known && !findDocument(pageId)) openDocument(known, userId);
+  });
+  // biome-ignore lint/correctness/useExhaustiveDependencies: done once for each page
+  useLayoutEffect(() => showKnown(), [pageId]);
+
+  const open = useEffectEvent((loaded: PageRecord) => {
+    onLoaded?.({ ...loaded, ...openDocument(loaded, userId).page });
+  });
   // biome-ignore lint/correctness/useExhaustiveDependencies: another attempt loads again
   useEffect(() => {
     let isCurrent = true;
-    const requestStartedAt = performance.now();
     setState('loading');
     loadPage(pageId).then(
       (page) => {
         if (!isCurrent) return;
-        announce(receiveLoadedPage(page, requestStartedAt));
+        open(page);
         setState('ready');
       },
       (error: unknown) => {
@@ -79,15 +80,5 @@ export function useOpenPage(
     return () => window.removeEventListener('online', retry);
   }, [state, retry]);
 
-  const context = useMemo<EditorPageContext>(() => {
-    const setPage: EditorPageContext['setPage'] = (change) =>
-      editOpenPage(pageId, typeof change === 'function' ? change : () => change);
-    return {
-      page,
-      setPage,
-      onTitleChange: (title) => editOpenPage(pageId, (held) => withTitle(held, title)),
-      registerEditorCommands,
-    };
-  }, [page, pageId, registerEditorCommands]);
-  return { context, state, retry };
+  return { document, state, retry };
 }

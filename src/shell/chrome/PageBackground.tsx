@@ -3,14 +3,14 @@ import { loadEditorColorPanel } from '../../editor';
 import { lazyComponent } from '../../kit/lazyComponent';
 import { readPageAppearance } from '../../shared/contentColors';
 import { asRecord } from '../../shared/json';
-import { notify } from '../pages';
-import { useEditorCommands, usePageContext } from '../pages/PageContext';
+import { notify, useSelectedPage } from '../pages';
+import { useEditorCommands } from '../pages/PageContext';
 
 const EditorColorPanel = lazyComponent(async () => ({ default: await loadEditorColorPanel() }));
 
 /** The picker for the open page's background. */
 export default function PageBackground() {
-  const { page } = usePageContext();
+  const page = useSelectedPage();
   const { setPageBackground } = useEditorCommands();
   return (
     // biome-ignore lint/a11y/noStaticElementInteractions: the menu around it would take the panel's keys for its own

@@ -1,5 +1,5 @@
 import { saveExport } from '../../core/saveExportFile';
-import { finishPageSave } from '../../data/autosave/openSaves';
+import { savePageBeforeReading } from '../../data/pages/openPages';
 import { PageService } from '../../data/pages/PageService';
 import { logger } from '../../shared/logger';
 import type { PageRecord } from '../../shared/records';
@@ -19,7 +19,7 @@ export async function handleExport(page: PageRecord, formatId = 'md', options: P
     const format = findExportFormat(formatId === 'markdown' ? 'md' : formatId, page.type);
     if (!format) throw new Error(`Export format "${formatId}" is not available for this page.`);
     // The server writes the export, so it must have what was typed a moment ago.
-    await finishPageSave(page.id);
+    await savePageBeforeReading(page.id);
     const content = await PageService.exportPage(page.id, format.id, options);
     const file = new Blob([content], { type: getExportMimeType(format.mimeType, options) });
     const { status, fileName } = await saveExport(

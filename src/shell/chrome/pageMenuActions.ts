@@ -5,18 +5,17 @@ import { copyTextToClipboard } from '../../platform/clipboard';
 import { errorText } from '../../shared/errorText';
 import { logger } from '../../shared/logger';
 import type { JsonRecord, PageRecord } from '../../shared/records';
-import { duplicatePage, findPage, handlePageUpdate, notify, openPage } from '../pages';
+import { duplicatePage, notify, openPage, showPageChange } from '../pages';
 
 /** Updates page properties optimistically, and rolls back when saving fails. */
 export async function changePageProperties(page: PageRecord, properties: JsonRecord): Promise<void> {
   const before = Object.fromEntries(Object.keys(properties).map((key) => [key, page.properties[key]]));
-  const show = (changes: JsonRecord) => {
-    const held = findPage(page.id) ?? page;
-    handlePageUpdate({ ...held, properties: { ...held.properties, ...changes } });
-  };
-  show(properties);
+  const show = (changes: JsonRecord, until?: Promise<unknown>) =>
+    showPageChange(page.id, (held) => ({ ...held, properties: { ...held.properties, ...changes } }), until);
+  const saving = PageService.updatePage(page.id, { properties });
+  show(properties, saving);
   try {
-    await PageService.updatePage(page.id, { properties });
+    await saving;
   } catch (error) {
     logger.error('Error changing a page:', error);
     show(before);

@@ -1,10 +1,10 @@
 // @vitest-environment happy-dom
 import { act, renderHook } from '@testing-library/react';
 import { expect, it, vi } from 'vitest';
-import { PageContextProvider, useEditorCommands, usePageContext } from './PageContext';
+import { PageContextProvider, useEditorCommands, useRegisterEditorCommands } from './PageContext';
 
 it("keeps an editor's commands when the editor before it unmounts late", () => {
-  const { result } = renderHook(() => ({ context: usePageContext(), commands: useEditorCommands() }), {
+  const { result } = renderHook(() => ({ register: useRegisterEditorCommands(), commands: useEditorCommands() }), {
     wrapper: PageContextProvider,
   });
   const mountEditor = () => {
@@ -18,7 +18,7 @@ it("keeps an editor's commands when the editor before it unmounts late", () => {
     };
     let unmount = () => {};
     act(() => {
-      unmount = result.current.context.registerEditorCommands(commands);
+      unmount = result.current.register(commands);
     });
     return { commands, unmount };
   };

@@ -1,11 +1,9 @@
-import { createContext, type ReactNode, use, useCallback, useMemo, useState } from 'react';
-import { editOpenPage } from '../../data/pages/openPages';
-import type { EditorCommands, EditorPageContext } from '../../editor';
-import { useSelectedPage } from './usePages';
+import { createContext, type ReactNode, use, useCallback, useState } from 'react';
+import type { EditorCommands, RegisterEditorCommands } from '../../editor';
 
 const NO_COMMANDS: Partial<EditorCommands> = {};
 
-const RegisterCommandsContext = createContext<EditorPageContext['registerEditorCommands']>(() => () => {});
+const RegisterCommandsContext = createContext<RegisterEditorCommands>(() => () => {});
 const EditorCommandsContext = createContext(NO_COMMANDS);
 
 /** Lets the editor hand its commands to the menu above it. */
@@ -23,19 +21,7 @@ export function PageContextProvider({ children }: { children: ReactNode }) {
   );
 }
 
-/** The page that is open in the editor, for what is drawn around it. */
-export function usePageContext(): EditorPageContext {
-  const page = useSelectedPage();
-  const registerEditorCommands = use(RegisterCommandsContext);
-  return useMemo(
-    () => ({
-      page,
-      setPage: (change) => page && editOpenPage(page.id, typeof change === 'function' ? change : () => change),
-      registerEditorCommands,
-    }),
-    [page, registerEditorCommands],
-  );
-}
+export const useRegisterEditorCommands = (): RegisterEditorCommands => use(RegisterCommandsContext);
 
 /** What the open editor can be asked to do; empty while there is none. */
 export const useEditorCommands = (): Partial<EditorCommands> => use(EditorCommandsContext);

@@ -1,10 +1,9 @@
 import { registerAccountCache } from '../../core/accountCaches';
-import { isFieldUnsaved } from '../../data/autosave/openSaves';
 import type { PageRecord } from '../../shared/records';
 
 type Change = (page: PageRecord) => PageRecord;
 
-/** How long a change made here wins over copies of the page that were read before it was saved. An unsaved edit stays. */
+/** How long a change made here wins over copies of the page that were read before it was saved. */
 export const HOLD_MS = 3000;
 
 const held = new Map<string, Map<string, { change: Change; until: number }>>();
@@ -28,14 +27,14 @@ export function withHeldChanges(page: PageRecord): PageRecord {
   if (!changes) return page;
   let changed = page;
   for (const [kind, { change, until }] of changes) {
-    if (until > Date.now() || isFieldUnsaved(page.id, kind.slice(kind.indexOf('.') + 1))) changed = change(changed);
+    if (until > Date.now()) changed = change(changed);
     else changes.delete(kind);
   }
   if (changes.size === 0) held.delete(page.id);
   return changed;
 }
 
-/** Keeps what was edited in a page, field by field, until the server has had time to learn of it. */
+/** Keeps what was changed in a page, field by field, until the server has had time to learn of it. */
 export function holdEdits(before: PageRecord, after: PageRecord): void {
   for (const key of ['title', 'icon'] as const) {
     const value = after[key];

@@ -3,12 +3,12 @@ export {
   createSidebarPage,
   duplicatePage,
   handleMovePage,
-  handlePageUpdate,
   handleToggleFavorite,
   mayTrashPage,
   movePageFromDialog,
   movePageToTrash,
   openPage,
+  showPageChange,
 } from './pageActions';
 export { isPageFavorite } from './pageMarks';
 export {

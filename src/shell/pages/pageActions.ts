@@ -1,9 +1,8 @@
 import { watchScreen } from '../../core/app/historyNavigation';
 import { navigateInApp } from '../../core/links/openLink';
 import { recordCopiedMentions } from '../../data/comments/copiedMentions';
-import { mergeListedPage, onOpenPageEdit } from '../../data/pages/openPages';
+import { expectNewPage, findDocument, onOpenPageChange } from '../../data/pages/openPages';
 import { PageService } from '../../data/pages/PageService';
-import { noteTouchedPage } from '../../data/pages/pageText';
 import { TalvoDocsHomeService } from '../../data/pages/TalvoDocsHomeService';
 import { buildPagePath } from '../../database/engine/layouts/links';
 import { catchTyping, isCatchingTyping, takeTypedAhead } from '../../kit/typedAhead';
@@ -37,7 +36,7 @@ import {
 import { collectDescendantIds, parsePageContent, pickNewerPageVersion } from './pageRules';
 import { findPage, pageStore, setPages, setSelectedPage, upsertPageInList } from './pageStore';
 import { buildPageTree, listTreePages, sectionOf } from './pageTree';
-import { normalizePage, receivePages } from './receivedPages';
+import { normalizePage, receivePages, withOpenFields } from './receivedPages';
 import { notify, notifyWhileSlow } from './workspaceNotices';
 import { postponeRefreshes, refreshWorkspace } from './workspaceSync';
 
@@ -84,16 +83,11 @@ export function handlePageSelect(page: PageRecord | null | undefined): void {
   if (!isOpening) return;
   openedId = page.id;
   // Looking at a database writes nothing. Most pages are rows, and are looked for among the recent ones like any other.
-  if (page.type !== 'database') void rememberOpening(page.id, openedAt);
+  if (page.type !== 'database') void PageService.markPageOpened(page.id, openedAt);
 }
 
-async function rememberOpening(pageId: string, openedAt: string): Promise<void> {
-  const marked = await PageService.markPageOpened(pageId, openedAt);
-  if (marked?.updated_at) noteTouchedPage(pageId, marked.updated_at);
-}
-
-/** Applies a change of a page to the store; the caller saves it. `editedFrom` is the copy that was changed. */
-export function handlePageUpdate(page: PageRecord | null | undefined, editedFrom?: PageRecord): void {
+/** Applies a change of a page to the store; the caller saves it. */
+export function handlePageUpdate(page: PageRecord | null | undefined): void {
   if (!page?.id) {
     logger.warn('[handlePageUpdate] Received a page without an id.');
     return;
@@ -105,23 +99,30 @@ export function handlePageUpdate(page: PageRecord | null | undefined, editedFrom
     return;
   }
   const merged = mergePageCover({ ...held, ...changed, metadata: { ...held.metadata, ...changed.metadata } }, held);
-  holdEdits(editedFrom ?? held, merged);
+  holdEdits(held, merged);
   postponeRefreshes(TYPING_PAUSE_MS);
   upsertPageInList(merged);
 }
 
-/** Keeps the open page and its summary in the list in step, until the returned function is called. */
-export function connectOpenPages(): () => void {
-  const stops = [
+/** The list shows open pages as they are edited, until the returned function is called. */
+export const connectOpenPages = (): (() => void) =>
+  onOpenPageChange(({ id }) => {
     // A row that is open beside a page is not listed, unless it is a favorite.
-    onOpenPageEdit((summary, before) => findPage(summary.id) && handlePageUpdate(summary, before)),
-    pageStore.subscribe(({ selectedPage }, before) => {
-      if (selectedPage && selectedPage !== before.selectedPage) mergeListedPage(selectedPage);
-    }),
-  ];
-  return () => {
-    for (const stop of stops) stop();
-  };
+    const listed = findPage(id);
+    if (!listed) return;
+    if (!findDocument(id)?.isSaved) postponeRefreshes(TYPING_PAUSE_MS);
+    upsertPageInList(withOpenFields(listed));
+  });
+
+/** Shows a change of a page wherever it stands. It is taken back by another one when `saving` fails. */
+export function showPageChange(
+  pageId: string,
+  change: (page: PageRecord) => PageRecord,
+  saving?: Promise<unknown>,
+): void {
+  const listed = findPage(pageId);
+  if (listed) handlePageUpdate(change(listed));
+  findDocument(pageId)?.show(change, saving);
 }
 
 /** Adds a page that was created elsewhere, or merges its fields into the listed one. */
@@ -201,7 +202,7 @@ export async function createAndOpenPage(fields: JsonRecord | Promise<JsonRecord 
     await saveTypedTitle(page.id);
   } else if (page) {
     // The first save can then go out at once, also when the window is closed a moment later.
-    mergeListedPage({ ...page, _textRevision: page.updated_at });
+    expectNewPage(page);
     handlePageSelect(page);
     openPage(page.id);
   } else {
@@ -260,13 +261,16 @@ export async function handleToggleFavorite(pageOrId?: string | { id?: unknown } 
   const mark = (copy: PageRecord) => (isPageFavorite(copy) === isFavorite ? copy : withFavorite(copy, isFavorite));
   holdChange(page.id, 'favorite', mark);
   upsertPageInList(mark(page));
+  const saving = PageService.updatePage(page.id, { properties: { is_favorite: isFavorite } });
+  findDocument(page.id)?.show(mark, saving);
   try {
-    await PageService.updatePage(page.id, { properties: { is_favorite: isFavorite } });
+    await saving;
   } catch (error) {
     logger.error('[handleToggleFavorite] Error updating favorite status:', error);
     releaseChange(page.id, 'favorite');
     const current = findPage(page.id);
     if (current) upsertPageInList(withFavorite(current, !isFavorite));
+    findDocument(page.id)?.show((copy) => withFavorite(copy, !isFavorite));
     notify('Failed to update favorite. Please try again.');
   }
 }
@@ -333,6 +337,7 @@ async function saveFavoritePosition({ id, position }: { id: string; position: nu
   const put = (copy: PageRecord) => withFavoritePosition(copy, position);
   holdChange(id, 'favorite place', put);
   upsertPageInList(put(before));
+  findDocument(id)?.show(put);
   try {
     await PageService.updatePage(id, { metadata: { favorite_position: position } });
   } catch (error) {

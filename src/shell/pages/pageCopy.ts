@@ -35,12 +35,9 @@ export function buildDuplicatePagePayload(page: PageRecord, suffix: string, now 
 }
 
 /** The fields of a top-level page for the text of one that is gone; its parent may be gone too. */
-export function buildReplacementPage(known: PageRecord | null, unsaved: JsonRecord): JsonRecord {
-  const content = typeof unsaved.content === 'string' ? unsaved.content : known?.content;
-  return {
-    type: 'page',
-    title: unsaved.title ?? extractTitle(known),
-    icon: unsaved.icon ?? known?.icon,
-    content: JSON.stringify(copyBlocks(parsePageContent(content))),
-  };
-}
+export const buildReplacementPage = (gone: PageRecord): JsonRecord => ({
+  type: 'page',
+  title: extractTitle(gone),
+  icon: gone.icon,
+  content: JSON.stringify(copyBlocks(parsePageContent(gone.content))),
+});

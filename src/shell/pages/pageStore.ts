@@ -1,7 +1,7 @@
 import { createStore } from 'zustand/vanilla';
 import { registerAccountCache } from '../../core/accountCaches';
 import { isPageTrashed } from '../../data/pages/pageFlags';
-import { toPageSummary } from '../../data/pages/routePages';
+import { toPageSummary } from '../../data/pages/pageSummary';
 import type { Breadcrumb, PageRecord, Teamspace } from '../../shared/records';
 import { isSamePlace } from './pageMarks';
 import { insertByPosition } from './pageOrder';

@@ -1,10 +1,12 @@
 import { registerAccountCache } from '../../core/accountCaches';
+import { findOpenPage } from '../../data/pages/openPages';
 import { readCover, withoutFlatCover } from '../../shared/coverRules';
 import { asRecord, isPlainRecord } from '../../shared/json';
 import { keepUnchanged } from '../../shared/keepUnchanged';
 import type { PageIcon, PageRecord } from '../../shared/records';
 import { extractTitle } from '../../shared/titles';
 import { hasHeldChanges, withHeldChanges } from './heldChanges';
+import { getLastOpenedAt, markPageOpenedLocally } from './pageMarks';
 import { insertByPosition } from './pageOrder';
 import { mergePageVersions } from './pageRules';
 
@@ -65,7 +67,16 @@ function receivePage(held: PageRecord | undefined, received: PageRecord): PageRe
   // The server's copy is complete: without a cover, there is none any more.
   const isCoverGone = !page.metadata.cover && held?.metadata.cover;
   const complete = isCoverGone ? { ...page, metadata: { ...page.metadata, cover: null } } : page;
-  return withHeldChanges(mergePageVersions(held, complete));
+  return withOpenFields(withHeldChanges(mergePageVersions(held, complete)));
+}
+
+/** The listed page with the fields of the open one, which has what is not saved yet. Its place is known here. */
+export function withOpenFields(listed: PageRecord): PageRecord {
+  const open = findOpenPage(listed.id);
+  if (!open) return listed;
+  const { title, icon, cover, metadata, properties, updated_at } = normalizePage(open);
+  const page = { ...listed, title, icon, cover, metadata, properties, updated_at };
+  return markPageOpenedLocally(page, new Date(getLastOpenedAt(listed)).toISOString());
 }
 
 /** The server's pages in its order, reusing the previous objects where nothing changed. */

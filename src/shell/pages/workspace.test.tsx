@@ -2,12 +2,13 @@
 import { act, render } from '@testing-library/react';
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
 import { resetAccountCaches } from '../../core/accountCaches';
-import { AutosaveQueue } from '../../data/autosave/autosaveQueue';
-import { registerPageSave, removePageSave } from '../../data/autosave/openSaves';
+import { AutosaveQueue, type AutosaveServices } from '../../data/autosave/autosaveQueue';
 import { DATABASE_ROW_SYNC_EVENT } from '../../data/live/rowSyncEvents';
 import { fetchWorkspaceData } from '../../data/live/workspaceDataService';
-import { editOpenPage, findOpenPage, holdOpenPage, receiveLoadedPage } from '../../data/pages/openPages';
+import { addDocument, findDocument, findOpenPage } from '../../data/pages/openPages';
 import { PageService } from '../../data/pages/PageService';
+import { PageDocument } from '../../data/pages/pageDocument';
+import { isPageLocked } from '../../data/pages/pageFlags';
 import { TalvoDocsHomeService } from '../../data/pages/TalvoDocsHomeService';
 import { samplePage } from '../../data/testing/samplePage';
 import { logger } from '../../shared/logger';
@@ -22,6 +23,7 @@ import {
   handleToggleFavorite,
   movePageToTrash,
   showListedPage,
+  showPageChange,
 } from './pageActions';
 import { getLastOpenedAt, isPageFavorite } from './pageMarks';
 import { findPage, pageStore } from './pageStore';
@@ -198,29 +200,35 @@ describe('the live workspace', () => {
 describe('what is done here', () => {
   beforeEach(connectOpenPages);
 
-  function openInEditor(page: PageRecord): void {
-    holdOpenPage(page.id);
-    handlePageSelect(receiveLoadedPage(page, 0));
+  function openInEditor(page: PageRecord, savePage: AutosaveServices['savePage'] = async () => {}): PageDocument {
+    const document = new PageDocument(page, 'me', {
+      openQueue: ({ pageId }) => new AutosaveQueue(pageId, { savePage, write: vi.fn(), remove: vi.fn() }),
+      follow: () => () => {},
+      databases: { moveToTrash: vi.fn(), restoreFromTrash: vi.fn(), moveBelow: vi.fn() },
+    });
+    addDocument(document);
+    document.hold(() => {});
+    handlePageSelect(page);
+    return document;
   }
+  const titles = (id: string) => [findPage(id)?.title, findOpenPage(id)?.title];
 
   it('stays open with its text when the list reloads without the page and a save is echoed', async () => {
     const row = samplePage('row', { type: 'database_row', database_id: 'home' });
-    openInEditor({ ...row, content: text('typed') });
+    const document = openInEditor({ ...row, content: text('typed') });
     await load([samplePage('other')]);
-    handleWorkspaceChange({
-      eventType: 'UPDATE',
-      table: 'blocks',
-      new: rowOf({ ...row, title: 'New', updated_at: later(1) }),
-    });
+    const saved = { ...row, title: 'New', updated_at: later(1) };
+    handleWorkspaceChange({ eventType: 'UPDATE', table: 'blocks', new: rowOf(saved) });
     await vi.advanceTimersByTimeAsync(1000);
-    expect(findOpenPage('row')).toMatchObject({ title: 'New', content: text('typed') });
+    expect(findDocument('row')).toBe(document);
+    expect(document.toLoadedPage()).toMatchObject({ title: 'New', content: text('typed') });
   });
 
   it('is not undone by a load that began before it was saved', async () => {
     const page = samplePage('a', { title: 'Old' });
     await load([page, samplePage('b', { position: 9 })]);
-    openInEditor({ ...page, content: text('old') });
-    editOpenPage('a', (open) => ({ ...open, title: 'Typed', content: text('new') }));
+    const document = openInEditor({ ...page, content: text('old') });
+    document.changeTitle('Typed');
     vi.spyOn(PageService, 'moveBlock').mockResolvedValue(samplePage('b', { position: -1000, content: text('b') }));
     await handleMovePage({
       pageId: 'b',
@@ -230,61 +238,59 @@ describe('what is done here', () => {
       dropPosition: 'above',
     });
     await load([{ ...page }, samplePage('b', { position: 9 })]);
-    expect(findOpenPage('a')).toMatchObject({ title: 'Typed', content: text('new') });
+    expect(titles('a')).toEqual(['Typed', 'Typed']);
     expect(findPage('b')?.position).toBe(-1000);
     // The move's response carried the content of a page that is not open: it would go stale in the list.
     expect(findPage('b')).not.toHaveProperty('content');
 
     await vi.advanceTimersByTimeAsync(3100);
+    document.receiveFields({ ...page, title: 'Typed', updated_at: later(0) });
+    await load([{ ...page }]);
+    expect(titles('a')).toEqual(['Typed', 'Typed']);
     await load([{ ...page, title: 'From elsewhere', updated_at: later(1) }, samplePage('b', { position: 9 })]);
-    expect(findOpenPage('a')).toMatchObject({ title: 'From elsewhere', content: text('new') });
+    expect(titles('a')).toEqual(['From elsewhere', 'From elsewhere']);
     expect(findPage('b')?.position).toBe(9);
-  });
-
-  it('hides what was written elsewhere in the same moment only until it is saved', async () => {
-    const page = samplePage('a', { properties: { description: 'Old' } });
-    await load([page]);
-    openInEditor({ ...page, content: text('a') });
-    editOpenPage('a', (open) => ({ ...open, properties: { ...open.properties, description: 'Typed' } }));
-    const theirs = { ...page, properties: { description: 'Theirs' }, updated_at: later(1) };
-    handleWorkspaceChange({ eventType: 'UPDATE', table: 'blocks', new: rowOf(theirs) });
-    await vi.advanceTimersByTimeAsync(1000);
-    expect(findOpenPage('a')?.properties).toMatchObject({ description: 'Typed' });
-    await vi.advanceTimersByTimeAsync(3000);
-    expect(findOpenPage('a')?.properties).toMatchObject({ description: 'Theirs' });
   });
 
   it('keeps a title that cannot be saved, however often the pages are loaded again', async () => {
     vi.spyOn(logger, 'error').mockImplementation(() => {});
     const page = samplePage('a', { title: 'Plan' });
     await load([page]);
-    openInEditor({ ...page, content: text('a') });
     const savePage = vi.fn().mockRejectedValue(new Error('The disk is full.'));
-    const queue = new AutosaveQueue('a', { savePage, write: vi.fn(), remove: vi.fn() });
-    registerPageSave('a', queue);
-    editOpenPage('a', (open) => ({ ...open, title: 'Plan for spring' }));
-    queue.enqueuePageMetaUpdate({ title: 'Plan for spring', metadata: { title: 'Plan for spring' } });
-    for (const _time of [1, 2]) {
+    openInEditor({ ...page, content: text('a') }, savePage).changeTitle('Plan for spring');
+    for (const seconds of [1, 2]) {
       await vi.advanceTimersByTimeAsync(20_000);
-      await load([{ ...page }]);
-      expect([findPage('a')?.title, findOpenPage('a')?.title]).toEqual(['Plan for spring', 'Plan for spring']);
+      await load([{ ...page, updated_at: later(seconds) }]);
+      expect(titles('a')).toEqual(['Plan for spring', 'Plan for spring']);
     }
 
     savePage.mockResolvedValue(null);
     await vi.advanceTimersByTimeAsync(20_000);
     await load([{ ...page, title: 'From elsewhere', updated_at: later(1) }]);
-    expect(findOpenPage('a')?.title).toBe('From elsewhere');
-    removePageSave('a', queue);
+    expect(titles('a')).toEqual(['From elsewhere', 'From elsewhere']);
   });
 
-  it('keeps a new cover and what is typed after it', async () => {
-    const page = samplePage('a', { content: text('a') });
-    await load([samplePage('a')]);
-    openInEditor(page);
-    const cover = { type: 'color', value: '#FFF', saved_at: Date.now() };
-    handlePageUpdate({ ...page, metadata: { cover } });
-    editOpenPage('a', () => ({ ...page, content: text('ab') }));
-    expect(findOpenPage('a')).toMatchObject({ content: text('ab'), metadata: { cover } });
+  it('shows what is changed in the menus on the open page at once, and for as long as that is being saved', async () => {
+    const page = samplePage('a');
+    await load([page]);
+    const document = openInEditor({ ...page, content: text('a') });
+    let end = () => {};
+    const saving = new Promise<void>((resolve) => {
+      end = resolve;
+    });
+    const lock = (is_locked: boolean) => (shown: PageRecord) => ({
+      ...shown,
+      properties: { ...shown.properties, is_locked },
+    });
+    showPageChange('a', lock(true), saving);
+    // A save of the text began before that.
+    document.receiveFields({ ...page, updated_at: later(1) });
+    expect([findPage('a'), document.page].map(isPageLocked)).toEqual([true, true]);
+    end();
+    await saving;
+    await vi.advanceTimersByTimeAsync(0);
+    document.receiveFields({ ...page, updated_at: later(2) });
+    expect(isPageLocked(document.page)).toBe(false);
   });
 
   it('waits with refreshes after a move, and makes up for them', async () => {

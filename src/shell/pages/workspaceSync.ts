@@ -16,8 +16,9 @@ import {
   subscribeWorkspaceChanges,
   type WorkspaceChangeEvent,
 } from '../../data/live/workspaceFeed';
-import { isAnyOpenPageTrashed, refreshTrashState } from '../../data/pages/openPages';
+import { findDocument, isAnyOpenPageTrashed } from '../../data/pages/openPages';
 import { getAllPages } from '../../data/pages/pageList';
+import { refreshTrashState } from '../../data/pages/trashState';
 import { clearAllDatabaseSnapshots, clearDatabaseSnapshot } from '../../database/engine/rows/rowSync';
 import { asRecord, nonEmptyText } from '../../shared/json';
 import { logger } from '../../shared/logger';
@@ -69,6 +70,8 @@ export async function refreshWorkspace(): Promise<void> {
   }
   const hasFailed = errors.some(({ source }) => source === 'pages');
   if (!hasFailed) {
+    // The list shows open pages as their documents have them.
+    for (const page of pages) findDocument(page.id)?.receiveFields(page);
     const { pages: before, byId } = pageStore.getState();
     setPages(receivePages(before, byId, withLaterChanges(pages, atStart, before)));
   }

@@ -1,12 +1,10 @@
 import { useState } from 'react';
-import { moveUnsavedEdits } from '../../data/autosave/autosaveQueues';
-import { findOpenPage } from '../../data/pages/openPages';
+import { findDocument } from '../../data/pages/openPages';
 import { PageService } from '../../data/pages/PageService';
 import { Button } from '../../kit/Button';
 import { errorText } from '../../shared/errorText';
 import { handleNewPage, openPage } from '../pages/pageActions';
 import { buildReplacementPage } from '../pages/pageCopy';
-import { findPage } from '../pages/pageStore';
 import { notify } from '../pages/workspaceNotices';
 
 /** Says that an edited page is no longer on the server, and offers its text a new page. */
@@ -15,9 +13,13 @@ export function GonePage({ pageId }: { pageId: string }) {
   const save = async () => {
     setSaving(true);
     try {
-      const page = await moveUnsavedEdits(pageId, (edits) =>
-        PageService.createPage(buildReplacementPage(findOpenPage(pageId) ?? findPage(pageId), edits?.page ?? {})),
-      );
+      const open = findDocument(pageId);
+      if (!open) return;
+      const { edits } = open;
+      const page = await PageService.createPage(buildReplacementPage(open.toLoadedPage()));
+      await open.queue.flushQueue();
+      // More may have been typed meanwhile.
+      if (open.edits === edits) open.queue.discard();
       handleNewPage(page);
       openPage(page.id);
     } catch (error) {

@@ -1,6 +1,5 @@
 import { TriangleAlert } from 'lucide-react';
-import { PAGE_GONE } from '../../data/autosave/autosaveQueue';
-import { retryUnsavedPages, useUnsavedPages } from '../../data/autosave/useAutosaveQueue';
+import { retryUnsavedPages, useUnsavedPages } from '../../data/pages/openPages';
 import { Button } from '../../kit/Button';
 import { cx } from '../../kit/cx';
 import { extractTitle } from '../../shared/titles';
@@ -13,7 +12,7 @@ export function UnsavedPages() {
   const unsaved = useUnsavedPages();
   const [first] = unsaved;
   if (!first) return null;
-  const gone = unsaved.find(({ lastError }) => lastError === PAGE_GONE);
+  const gone = unsaved.find(({ isGone }) => isGone);
   if (gone) {
     return (
       <div className={cx(styles.notice, styles.gone)} role="alert">

@@ -9,7 +9,7 @@ import { lazyComponent } from '../../kit/lazyComponent';
 import { StatePanel } from '../../kit/States';
 import { useIsPhone } from '../../kit/viewport';
 import { closeCoverOptions, togglePropertiesPanel, useFrame } from '../frame/frameStore';
-import { usePageContext } from '../pages/PageContext';
+import { useRegisterEditorCommands } from '../pages/PageContext';
 import { handlePageSelect } from '../pages/pageActions';
 import { usePage, usePagesStatus, useTeamspaces } from '../pages/usePages';
 import { refreshWorkspace } from '../pages/workspaceSync';
@@ -26,7 +26,7 @@ function OpenPage({ pageId }: { pageId: string }) {
       listedPage={listed}
       onPageSelect={handlePageSelect}
       onRetryPages={refreshWorkspace}
-      registerEditorCommands={usePageContext().registerEditorCommands}
+      registerEditorCommands={useRegisterEditorCommands()}
       isPhone={useIsPhone()}
       showPropertiesPanel={useFrame((state) => state.showPropertiesPanel)}
       onTogglePropertiesPanel={togglePropertiesPanel}

@@ -1,14 +1,13 @@
 import { registerAccountCache } from '../../core/accountCaches';
-import { saveWhenReachable } from '../../data/autosave/reconnect';
-import { blocksToJson, diffBlockLists } from '../../shared/blocks/blockIdentity';
+import { blockIdsOf, diffBlockLists } from '../../shared/blocks/blockIdentity';
 import { databasesIn, toPersistedBlockProperties } from '../../shared/blocks/blocks';
 import { findBlock } from '../../shared/blocks/blockTree';
-import { asRecord, isPlainRecord } from '../../shared/json';
 import { logger } from '../../shared/logger';
-import type { EditorBlock, JsonRecord, PageIcon, PageRecord, TextOrigin } from '../../shared/records';
+import type { EditorBlock, JsonRecord, PageRecord } from '../../shared/records';
 import { runSerially } from '../../shared/runSerially';
+import type { AutosaveQueue } from '../autosave/autosaveQueue';
+import { saveWhenReachable } from '../autosave/reconnect';
 import { removedDatabases } from './removedDatabases';
-import type { SaveQueue } from './saveQueue';
 
 /** Databases live on when their block leaves a page: in the trash, from where undo or a paste brings them back. */
 export interface DatabaseTrash {
@@ -18,32 +17,32 @@ export interface DatabaseTrash {
   moveBelow(databaseId: string, pageId: string): Promise<unknown>;
 }
 
-export interface PageChanges {
-  title?: string;
-  icon?: PageIcon | null;
-  properties?: JsonRecord;
-  page_chrome_action?: JsonRecord;
-  /** Of typed texts, by their property. */
-  typed_over?: Record<string, TextOrigin>;
-  /** The block list has changed; its text is made when the save starts. */
-  content?: true;
-}
+/** What a page needs of the queue that saves it. */
+export type PageQueue = Pick<
+  AutosaveQueue,
+  | 'enqueueBlockCreation'
+  | 'enqueueBlockUpdate'
+  | 'enqueueBlockDeletion'
+  | 'enqueuePageMetaUpdate'
+  | 'forgetBlocks'
+  | 'holdsBlock'
+  | 'createsBlock'
+  | 'holdsField'
+  | 'flushQueue'
+  | 'whenSaved'
+  | 'getState'
+  | 'subscribe'
+>;
 
-export interface PageSavingOptions {
-  page: () => PageRecord | null;
-  blocks: () => EditorBlock[];
-  queue: () => SaveQueue;
-  databases: () => DatabaseTrash;
-  /** The page as it now is on this screen, for whoever else shows it. */
-  onPageChanged: (page: PageRecord) => void;
-  notify: (type: 'info' | 'error', message: string, until?: Promise<unknown>) => void;
-  /** The blocks that are rows of their own, as an earlier editor of the page left them. */
-  storedIds?: Set<string>;
-}
+export type NotifyOfPage = (type: 'info' | 'error', message: string, until?: Promise<unknown>) => void;
 
-/** Edits reach the rest of the screen debounced, but no later than the maximum wait. */
-const PUBLISH_DEBOUNCE_MS = 200;
-const PUBLISH_MAX_WAIT_MS = 2000;
+export interface PageRowsHost {
+  readonly pageId: string;
+  readonly blocks: EditorBlock[];
+  readonly queue: PageQueue;
+  readonly databases: DatabaseTrash;
+  notify: NotifyOfPage;
+}
 
 const TRASH_NOTICE_MS = 5000;
 
@@ -53,56 +52,30 @@ const ROW_FIELDS = ['type', 'properties', 'children', 'url', 'width', 'language'
 const changesRow = (before: EditorBlock | undefined, after: EditorBlock) =>
   ROW_FIELDS.some((field) => before?.[field] !== after[field]);
 
-/** Turns changes of the open page into entries of its save queue, and publishes the changed page to its owner. */
-export class PageSaving {
+/** The blocks of an open page that are rows of their own: turns changes of its text into entries of its save queue. */
+export class PageRows {
   /** The blocks that are rows of their own besides standing in the page's content. */
-  readonly storedIds: Set<string>;
-  /** `performance.now()` when the last change was queued. */
-  lastEditAt = 0;
-  /** When the text was last queued. It is saved as it stands by then, or later. */
-  textEditedAt = 0;
-  /** The content last published; a page that comes back with it has nothing new. */
-  publishedContent: string | null = null;
-
+  readonly storedIds = new Set<string>();
   private readonly removedIds = new Set<string>();
   /** Databases that belonged to this page when their block was removed. */
   private readonly trashedIds = new Set<string>();
-  private pending: PageChanges | null = null;
-  private contentEdited = false;
-  private pendingSince = 0;
-  private timer: ReturnType<typeof setTimeout> | undefined;
 
-  constructor(private readonly options: PageSavingOptions) {
-    this.storedIds = options.storedIds ?? new Set();
-  }
+  constructor(private readonly page: PageRowsHost) {}
 
-  get hasEdits(): boolean {
-    return this.lastEditAt > 0;
-  }
-
-  flush(): Promise<boolean> {
-    return this.options.queue().flushQueue();
-  }
-
-  queuePageUpdate(changes: PageChanges): void {
-    const page = this.options.page();
-    if (!page?.id) return;
-    this.lastEditAt = performance.now();
-    const { content, ...rest } = changes;
-    if (content) {
-      this.contentEdited = true;
-      this.textEditedAt = this.lastEditAt;
-      this.options.queue().enqueuePageMetaUpdate(this.contentPayload);
+  /** The rows that came with a loaded page. It may have been read before one was removed here. */
+  addStored(page: PageRecord): void {
+    const shown = new Set(blockIdsOf(this.page.blocks));
+    for (const { id } of page.children ?? []) {
+      if (this.removedIds.has(id) && !shown.has(id)) continue;
+      this.storedIds.add(id);
+      this.removedIds.delete(id);
     }
-    if (Object.keys(rest).length > 0) this.options.queue().enqueuePageMetaUpdate(this.metaPayload(page, rest));
-    this.schedulePublish(changes);
+    if (page.type === 'database') this.storedIds.add(page.id);
   }
 
-  /** Queues the row inserts, updates and deletes for a changed list, and its content. */
-  queueBlockChanges(before: EditorBlock[], after: EditorBlock[], contentOnly?: ReadonlySet<string>): void {
-    const pageId = this.options.page()?.id;
-    if (!pageId) return;
-    const queue = this.options.queue();
+  /** Queues the row inserts, updates and deletes for a changed list. */
+  queueChanges(before: readonly EditorBlock[], after: readonly EditorBlock[], contentOnly?: ReadonlySet<string>): void {
+    const { pageId, queue } = this.page;
     const { removed, added, changed } = diffBlockLists(before, after);
     const old = changed.length > 1 ? new Map(before.map((block) => [block.id, block])) : null;
     const earlier = changed.map(({ id }) => (old ? old.get(id) : before.find((block) => block.id === id)));
@@ -122,38 +95,35 @@ export class PageSaving {
         if (block.type === 'page_link') this.createRow(block, pageId);
       } else if (changesRow(earlier[index], block)) queue.enqueueBlockUpdate(block.id, this.rowPayload);
     }
-    this.queuePageUpdate({ content: true });
   }
 
   /** Writes the row of one block, whether it had one before or not. */
   queueRow(block: EditorBlock): void {
-    const pageId = this.options.page()?.id;
-    if (!pageId) return;
-    if (this.storedIds.has(block.id)) this.options.queue().enqueueBlockUpdate(block.id, this.rowPayload);
+    const { pageId, queue } = this.page;
+    if (this.storedIds.has(block.id)) queue.enqueueBlockUpdate(block.id, this.rowPayload);
     else this.createRow(block, pageId);
   }
 
   /**
    * After a merge: a row that was queued before it would take the merged words away again, from every page that shows a
-   * synced block. And a block that outlived its removal must keep its row, or it would lose its copies.
+   * synced block. And a block that outlived its removal must keep its row, or it would lose its copies. Says whether
+   * there was any.
    */
-  requeueMergedRows(mergedIds: ReadonlySet<string>): void {
+  requeueMerged(mergedIds: ReadonlySet<string>): boolean {
     const hasRow = (id: string) => this.storedIds.has(id) || this.removedIds.has(id);
-    const queue = this.options.queue();
+    const { queue, blocks } = this.page;
     const isOutdated = ({ id, type }: EditorBlock) =>
       type === 'synced_block' || mergedIds.has(id) || queue.holdsBlock(id);
-    const rows = this.options.blocks().filter((block) => isOutdated(block) && hasRow(block.id));
+    const rows = blocks.filter((block) => isOutdated(block) && hasRow(block.id));
     for (const block of rows) this.queueRow(block);
-    // With the text, the save names its revision.
-    if (rows.length > 0) this.options.queue().enqueuePageMetaUpdate(this.contentPayload);
+    return rows.length > 0;
   }
 
   /** After a merge: a database that it kept or brought back must not stay in the trash, whichever window removed it. */
   restoreMergedDatabases(common: readonly EditorBlock[], stored: readonly EditorBlock[]): void {
-    const pageId = this.options.page()?.id;
-    if (!pageId) return;
+    const { pageId } = this.page;
     const [before, there] = [common, stored].map((blocks) => new Set(databasesIn(blocks).map(({ id }) => id)));
-    for (const { id } of databasesIn(this.options.blocks())) {
+    for (const { id } of databasesIn(this.page.blocks)) {
       const isRemovedThere = before?.has(id) && !there?.has(id) && this.storedIds.has(id);
       if (isRemovedThere || removedDatabases.get(id)?.pageId === pageId) this.restoreDatabase(id, pageId);
     }
@@ -161,7 +131,7 @@ export class PageSaving {
 
   /** After a merge without these blocks. */
   forgetRemoved(blocks: readonly EditorBlock[]): void {
-    if (blocks.length > 0) this.options.queue().forgetBlocks(blocks.map(({ id }) => id));
+    if (blocks.length > 0) this.page.queue.forgetBlocks(blocks.map(({ id }) => id));
   }
 
   /**
@@ -173,72 +143,20 @@ export class PageSaving {
       if (type === 'database') continue;
       this.storedIds.delete(id);
       this.removedIds.add(id);
-      this.options.queue().enqueueBlockDeletion(id);
+      this.page.queue.enqueueBlockDeletion(id);
     }
   }
 
-  /** Publishes text that was merged from another window, without saving it again. */
-  publishRemoteChange(): void {
-    this.contentEdited = true;
-    this.schedulePublish({ content: true });
-  }
-
-  /** Publishes pending changes now, skipping the debounce. */
-  publish = (): void => {
-    clearTimeout(this.timer);
-    const changes = this.pending;
-    const page = this.options.page();
-    this.pending = null;
-    if (!changes || !page) return;
-    const { title, icon, properties } = changes;
-    if (this.contentEdited) this.publishedContent = blocksToJson(this.options.blocks());
-    this.options.onPageChanged({
-      ...page,
-      ...(title !== undefined && { title }),
-      ...(icon !== undefined && { icon }),
-      ...(this.contentEdited && { content: this.publishedContent ?? page.content }),
-      _localSyncTimestamp: this.lastEditAt,
-      metadata: {
-        ...asRecord(page.metadata),
-        ...(title !== undefined && { title }),
-        ...(icon !== undefined && { icon }),
-      },
-      properties: {
-        ...asRecord(page.properties),
-        ...properties,
-        ...(title !== undefined && { title }),
-      },
-    });
-  };
-
-  private readonly contentPayload = (): JsonRecord => ({
-    updated_at: new Date().toISOString(),
-    metadata: {},
-    content: blocksToJson(this.options.blocks()),
-  });
-
   private readonly rowPayload = (blockId: string): JsonRecord | null => {
-    const block = this.options.blocks().find(({ id }) => id === blockId);
+    const block = this.page.blocks.find(({ id }) => id === blockId);
     return block ? { type: block.type, properties: toPersistedBlockProperties(block) } : null;
   };
-
-  private metaPayload(page: PageRecord, { title, icon, properties, ...rest }: PageChanges): JsonRecord {
-    const rowIcon = icon !== undefined && page.type === 'database_row' ? { icon } : null;
-    return {
-      updated_at: new Date().toISOString(),
-      metadata: { ...(title !== undefined && { title }), ...(icon !== undefined && { icon }) },
-      ...(title !== undefined && { title }),
-      ...(icon !== undefined && { icon }),
-      ...((rowIcon || properties) && { properties: { ...rowIcon, ...properties } }),
-      ...rest,
-    };
-  }
 
   private createRow(block: EditorBlock, pageId: string): void {
     if (block.type === 'database' && this.restoreDatabase(block.id, pageId)) return;
     this.storedIds.add(block.id);
     this.removedIds.delete(block.id);
-    this.options.queue().enqueueBlockCreation(block.id, {
+    this.page.queue.enqueueBlockCreation(block.id, {
       id: block.id,
       type: block.type,
       parentId: pageId,
@@ -270,7 +188,7 @@ export class PageSaving {
   }
 
   private isShown(id: string): boolean {
-    return findBlock(this.options.blocks(), id) !== null;
+    return findBlock(this.page.blocks, id) !== null;
   }
 
   /** A row that was deleted here may still stand in a copy of the page that was loaded before. */
@@ -286,7 +204,7 @@ export class PageSaving {
     // Another window may have brought back what was removed here before.
     if (!this.storedIds.delete(id) && !this.removedIds.has(id)) return;
     this.removedIds.add(id);
-    this.options.queue().enqueueBlockDeletion(id);
+    this.page.queue.enqueueBlockDeletion(id);
   }
 
   private removeDatabase(id: string, pageId: string): void {
@@ -295,7 +213,7 @@ export class PageSaving {
     // It may only be shown here, from another page.
     if (!this.storedIds.delete(id) && removedDatabases.get(id)?.pageId !== pageId) return;
     this.trashedIds.add(id);
-    const queue = this.options.queue();
+    const queue = this.page.queue;
     const isNew = queue.createsBlock(id);
     // Stored later, it would stand on the page again.
     if (isNew) queue.forgetBlocks([id]);
@@ -309,7 +227,7 @@ export class PageSaving {
         if (this.isShown(id) || !(await trash.moveToTrash(id, pageId))) return;
         const isOver = new Promise((resolve) => setTimeout(resolve, TRASH_NOTICE_MS));
         const message = 'Database moved to trash. Undo or paste brings it back.';
-        this.options.notify('info', message, Promise.race([isBack, isOver]));
+        this.page.notify('info', message, Promise.race([isBack, isOver]));
       });
     // The server leaves it alone while the stored text shows it. Meanwhile it may be pasted into another page.
     void queue
@@ -325,8 +243,8 @@ export class PageSaving {
     action: (trash: DatabaseTrash) => Promise<unknown>,
   ): void {
     const save = async () => {
-      await this.options.queue().flushQueue();
-      await action(this.options.databases());
+      await this.page.queue.flushQueue();
+      await action(this.page.databases);
     };
     let hasLeft = false;
     const forget = registerAccountCache(() => {
@@ -336,27 +254,8 @@ export class PageSaving {
       .catch((error: unknown) => {
         logger.error(`[NotionPage] ${failure}`, error);
         // Another account has no such database.
-        if (!hasLeft) this.options.notify('error', failure);
+        if (!hasLeft) this.page.notify('error', failure);
       })
       .finally(forget);
   }
-
-  private schedulePublish(changes: PageChanges): void {
-    const now = performance.now();
-    if (!this.pending) this.pendingSince = now;
-    const properties = { ...this.pending?.properties, ...changes.properties };
-    this.pending = { ...this.pending, ...changes, ...(Object.keys(properties).length > 0 && { properties }) };
-    clearTimeout(this.timer);
-    // A title shows in the sidebar while it is typed; a page's text shows nowhere else at once.
-    const urgent = changes.title !== undefined || changes.icon !== undefined;
-    const limit = this.pendingSince + PUBLISH_MAX_WAIT_MS - now;
-    this.timer = setTimeout(this.publish, urgent ? 0 : Math.max(0, Math.min(PUBLISH_DEBOUNCE_MS, limit)));
-  }
-}
-
-/** The ids of the rows that came with a page. */
-export function storedBlockIds(page: PageRecord): string[] {
-  const children: unknown[] = Array.isArray(page.children) ? page.children : [];
-  const ids = children.filter(isPlainRecord).map(({ id }) => id);
-  return ids.filter((id) => typeof id === 'string');
 }

@@ -1,0 +1,122 @@
+// @vitest-environment happy-dom
+import { act, cleanup, renderHook } from '@testing-library/react';
+import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import { resetAccountCaches } from '../../core/accountCaches';
+import { logger } from '../../shared/logger';
+import type { PageRecord } from '../../shared/records';
+import { dispatchRowPropertiesUpdated } from '../live/rowSyncEvents';
+import { samplePage } from '../testing/samplePage';
+import { findDocument, findOpenPage, retryUnsavedPages, useUnsavedPages } from './openPages';
+import { openDocument } from './pageDocument';
+import { updatePage } from './pageWrites';
+
+let signedIn = 'ann';
+
+vi.mock('./pageWrites', () => ({
+  updatePage: vi.fn(),
+  isUpdateConflict: () => false,
+  moveToTrashFrom: vi.fn(),
+  restoreFromTrash: vi.fn(),
+}));
+vi.mock('../live/tableChanges', () => ({ subscribeToTable: () => () => {} }));
+vi.mock('../../core/backend/BackendClient', () => ({
+  BackendClient: { auth: { ensureFreshSession: async () => ({ data: { session: { user: { id: signedIn } } } }) } },
+}));
+
+const line = (text: string) => ({ id: 'a', type: 'paragraph', children: [{ text }] });
+const textOf = ({ content }: { content?: unknown }) => JSON.parse(String(content))[0].children[0].text;
+const writer = { showChanged: () => {}, forgetHistory: () => {} };
+const pass = (milliseconds: number) => act(() => vi.advanceTimersByTimeAsync(milliseconds));
+
+function open(id: string, fields: Partial<PageRecord> = {}) {
+  const document = openDocument(samplePage(id, { content: JSON.stringify([line('')]), ...fields }), 'ann');
+  return { document, close: document.hold(() => {}), type: (text: string) => document.edit([line(text)], writer) };
+}
+
+beforeEach(() => {
+  vi.useFakeTimers();
+  vi.spyOn(logger, 'error').mockImplementation(() => {});
+  vi.mocked(updatePage).mockReset();
+});
+afterEach(() => {
+  cleanup();
+  vi.useRealTimers();
+});
+
+it('keeps the edits of a page that was left while the connection was gone', async () => {
+  vi.mocked(updatePage).mockRejectedValue(new Error('Failed to fetch'));
+  const unsaved = renderHook(() => useUnsavedPages());
+  const { document, close, type } = open('left');
+  type('typed');
+  close();
+  await pass(7000);
+  const lastError = expect.stringContaining('cannot be reached');
+  expect(unsaved.result.current).toEqual([{ pageId: 'left', lastError, isGone: false }]);
+  expect(window.dispatchEvent(new Event('beforeunload', { cancelable: true }))).toBe(false);
+
+  // Whoever comes back finds it as it was.
+  const again = await act(async () => open('left'));
+  expect(again.document).toBe(document);
+  expect(textOf(again.document.toLoadedPage())).toBe('typed');
+  expect(unsaved.result.current).toEqual([]);
+  act(again.close);
+
+  // Nobody else may save it.
+  signedIn = 'ben';
+  act(() => resetAccountCaches('ben'));
+  expect(findDocument('left')).toBeNull();
+  vi.mocked(updatePage).mockReset().mockResolvedValue(samplePage('left'));
+  await act(async () => retryUnsavedPages());
+  expect(updatePage).not.toHaveBeenCalled();
+  signedIn = 'ann';
+  act(() => resetAccountCaches('ann'));
+  await pass(0);
+  expect(vi.mocked(updatePage).mock.calls.map(([, patch]) => textOf(patch))).toEqual(['typed']);
+  expect(unsaved.result.current).toEqual([]);
+  expect(window.dispatchEvent(new Event('beforeunload', { cancelable: true }))).toBe(true);
+});
+
+it('keeps the last eight pages for whoever goes back', () => {
+  const pages = [...'abcdefgh'].map((id) => open(id));
+  for (const { close } of pages) close();
+  open('a').close();
+  open('i').close();
+  expect([...'abcdefghi'].filter((id) => findDocument(id)).join('')).toBe('acdefghi');
+});
+
+it('sends what was typed during a save beside it when the window closes', async () => {
+  vi.mocked(updatePage).mockReturnValue(new Promise(() => {}));
+  const { document, type } = open('closing');
+  const sent = () => vi.mocked(updatePage).mock.calls.map(([, patch]) => patch.title ?? textOf(patch));
+  type('Milk');
+  await pass(1000);
+  type('Milk and eggs');
+  document.changeTitle('List', { from: '', sent: [] });
+  // A window that closes tells it in several events, and may stay open after the first ones.
+  for (let times = 0; times < 2; times += 1) document.sendUnsaved(false);
+  expect(sent()).toEqual(['Milk', 'List']);
+  document.sendUnsaved(true);
+  expect(sent()).toEqual(['Milk', 'List', 'List', 'Milk and eggs']);
+  expect(vi.mocked(updatePage).mock.lastCall?.[2]).toEqual({ keepalive: true });
+});
+
+it('shows the values of a row as its database has them, and unsaved ones until their save is answered', async () => {
+  const day = (count: number) => `2026-01-0${count}T00:00:00Z`;
+  const row = { type: 'database_row', database_id: 'tasks', updated_at: day(1), properties: { note: 'mine' } };
+  const { document } = open('row', row);
+  const receive = (note: string, updatedAt?: string) => {
+    dispatchRowPropertiesUpdated('tasks', 'row', { note }, updatedAt);
+    return findOpenPage('row')?.properties.note;
+  };
+  expect(receive('typed in a table')).toBe('typed in a table');
+  expect(receive('theirs', day(2))).toBe('theirs');
+  expect(receive('older', day(1))).toBe('theirs');
+
+  document.changeProperties({ note: 'mine!' });
+  expect(receive('theirs again', day(3))).toBe('mine!');
+  vi.mocked(updatePage).mockResolvedValue(
+    samplePage('row', { ...row, updated_at: day(4), properties: { note: 'mine! and theirs again' } }),
+  );
+  await pass(1000);
+  expect(findOpenPage('row')?.properties.note).toBe('mine! and theirs again');
+});

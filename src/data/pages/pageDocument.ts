@@ -1,0 +1,372 @@
+import { dequal } from 'dequal';
+import { outlivesWindow } from '../../core/backend/apiRequest';
+import { BackendClient } from '../../core/backend/BackendClient';
+import { toRichText } from '../../database/engine/values/text';
+import { areSameBlocks, blocksToJson, diffBlockLists } from '../../shared/blocks/blockIdentity';
+import { mergeBlocks, withKnownIds, withoutRepeatedDatabases } from '../../shared/blocks/mergeBlocks';
+import { blocksOfPage } from '../../shared/blocks/pageBlocks';
+import type { EditorBlock, JsonRecord, PageCover, PageIcon, PageRecord, TextOrigin } from '../../shared/records';
+import { type AutosaveClock, AutosaveQueue, PAGE_GONE } from '../autosave/autosaveQueue';
+import { type BlockChanges, blockWriter, finishBlockChanges, toPagePatch } from '../autosave/blockWriter';
+import { addDocument, documentChanged, documentMoved, findDocument, takeWaiting } from './openPages';
+import { type DatabaseTrash, type NotifyOfPage, PageRows } from './pageRows';
+import { keepUnsaved, toPageSummary } from './pageSummary';
+import { PageText } from './pageText';
+import { moveToTrashFrom, restoreFromTrash, updatePage } from './pageWrites';
+
+type Blocks = readonly EditorBlock[];
+
+/** A screen that shows the text. */
+export interface TextReader {
+  /** The text was changed in another window, or on another screen of this one. */
+  showChanged(blocks: EditorBlock[]): void;
+  forgetHistory(): void;
+}
+
+export interface DocumentServices {
+  openQueue(document: PageDocument): AutosaveQueue;
+  /** Begins to take in what other windows write; gives the function that ends it. */
+  follow(document: PageDocument): () => void;
+  databases: DatabaseTrash;
+}
+
+export const pageServices: DocumentServices = {
+  openQueue: openPageQueue,
+  follow: ({ page, text }) => (page.type === 'database' ? () => {} : text.follow()),
+  databases: {
+    moveToTrash: (id, pageId) => moveToTrashFrom(pageId, id),
+    restoreFromTrash,
+    moveBelow: (id, pageId) => updatePage(id, { parent_id: pageId }),
+  },
+};
+
+/** The page with another icon or cover in each of the three places where readers look for it. */
+const withPart = <Part extends 'icon' | 'cover'>(
+  page: PageRecord,
+  part: Part,
+  value: PageRecord[Part],
+): PageRecord => ({
+  ...page,
+  [part]: value,
+  metadata: { ...page.metadata, [part]: value },
+  properties: { ...page.properties, [part]: value },
+});
+
+/**
+ * A page that is open here: its text, its other fields, and what of both the server does not have yet. Screens show it and
+ * change it. What comes from the server is laid together with it in one place, wherever it was read.
+ */
+export class PageDocument {
+  readonly pageId: string;
+  readonly rows: PageRows;
+  readonly text: PageText;
+  readonly queue: AutosaveQueue;
+  readonly databases: DatabaseTrash;
+  /** Where the latest screen shows what there is to say. */
+  notify: NotifyOfPage = () => {};
+  /** How often somebody has changed something here, and how often the text. */
+  edits = 0;
+  textEdits = 0;
+  #page: PageRecord;
+  #blocks: EditorBlock[];
+  #screens = 0;
+  readonly #readers = new Set<TextReader>();
+  readonly #listeners = new Set<() => void>();
+  readonly #savedElsewhere = new Set<(page: PageRecord) => PageRecord>();
+  #unfollow = () => {};
+  /** `edits` when something was last sent beside a running save: a window that closes tells it several times. */
+  #sentEdits = 0;
+
+  constructor(
+    loaded: PageRecord,
+    /** Who makes the edits. */
+    readonly userId: string,
+    private readonly services: DocumentServices = pageServices,
+  ) {
+    this.pageId = loaded.id;
+    this.databases = services.databases;
+    this.#page = toPageSummary(loaded);
+    this.#blocks = blocksOfPage(loaded);
+    this.rows = new PageRows(this);
+    this.rows.addStored(loaded);
+    this.text = new PageText(this, loaded);
+    this.queue = services.openQueue(this);
+  }
+
+  /** Everything but the text. */
+  get page(): PageRecord {
+    return this.#page;
+  }
+
+  get blocks(): EditorBlock[] {
+    return this.#blocks;
+  }
+
+  get isShown(): boolean {
+    return this.#screens > 0;
+  }
+
+  get isSaved(): boolean {
+    const { pendingCount, isSaving } = this.queue.getState();
+    return pendingCount === 0 && !isSaving;
+  }
+
+  /** The server no longer has the page. */
+  get isGone(): boolean {
+    return this.queue.getState().lastError === PAGE_GONE;
+  }
+
+  get hasSyncedEdits(): boolean {
+    return this.#blocks.some(({ id, type }) => type === 'synced_block' && this.queue.holdsBlock(id));
+  }
+
+  /** The page as the server would give it once everything is saved. */
+  toLoadedPage(): PageRecord {
+    return this.#page.type === 'database' ? this.#page : { ...this.#page, content: blocksToJson(this.#blocks) };
+  }
+
+  /** Keeps the page up to date for a screen until the returned function is called. */
+  hold(notify: NotifyOfPage): () => void {
+    this.notify = notify;
+    this.#screens += 1;
+    if (this.#screens === 1) this.#unfollow = this.services.follow(this);
+    documentMoved(this);
+    return () => {
+      this.#screens -= 1;
+      if (this.#screens === 0) this.#unfollow();
+      if (this.#screens === 0 && !this.isSaved) void this.queue.flushQueue();
+      documentMoved(this);
+    };
+  }
+
+  // The text
+
+  /** Tells a screen of changes that it did not make itself. */
+  read(reader: TextReader): () => void {
+    this.#readers.add(reader);
+    return () => this.#readers.delete(reader);
+  }
+
+  /** Somebody writes. New blocks of `contentOnly` get no rows of their own. */
+  edit(blocks: EditorBlock[], by: TextReader, contentOnly?: ReadonlySet<string>): void {
+    const before = this.#blocks;
+    this.showText(blocks, by);
+    this.rows.queueChanges(before, blocks, contentOnly);
+    this.saveText();
+  }
+
+  /** Shows another text without saving it. */
+  showText(blocks: EditorBlock[], by?: TextReader): void {
+    this.#blocks = blocks;
+    for (const reader of this.#readers) if (reader !== by) reader.showChanged(blocks);
+  }
+
+  /** The text is saved as it stands when the save starts. */
+  saveText(): void {
+    this.edits += 1;
+    this.textEdits += 1;
+    this.queue.enqueuePageMetaUpdate(this.#textPayload);
+  }
+
+  readonly #textPayload = (): JsonRecord => ({
+    updated_at: new Date().toISOString(),
+    metadata: {},
+    content: blocksToJson(this.#blocks),
+  });
+
+  /**
+   * Lays the stored text together with the one that is written here. `common` is what both were made from, unless the
+   * stored text is one of the `unanswered` ones that this window sent. Gives the stored blocks.
+   */
+  merge(page: PageRecord, common: Blocks, unanswered: readonly Blocks[]): Blocks {
+    const { rows } = this;
+    const stored = withKnownIds(blocksOfPage(page), common, page.content ?? '');
+    // This window's own save is no change from elsewhere: what was undone or deleted since must not come back.
+    const base = unanswered.find((sent) => areSameBlocks(sent, stored)) ?? common;
+    const versions = new Set([...this.#blocks, ...stored]);
+    const merged = withoutRepeatedDatabases(mergeBlocks(base, this.#blocks, stored, unanswered.length > 0));
+    if (merged.length === 0) return stored;
+    if (blocksToJson(merged) !== blocksToJson(this.#blocks)) {
+      rows.forgetRemoved(diffBlockLists(this.#blocks, merged).removed);
+      this.showText(merged);
+    }
+    rows.removeOutdatedRows(diffBlockLists(stored, merged).removed);
+    rows.restoreMergedDatabases(base, stored);
+    const mergedIds = new Set(merged.filter((block) => !versions.has(block)).map(({ id }) => id));
+    // With the text, the save names its revision.
+    if (!this.isSaved && rows.requeueMerged(mergedIds)) this.queue.enqueuePageMetaUpdate(this.#textPayload);
+    rows.addStored(page);
+    // Undoing the removal would write the copy's older lines into every page that shows them.
+    if (stored.some((block) => this.#isOutdatedRemoval(block, base))) {
+      for (const reader of this.#readers) reader.forgetHistory();
+    }
+    return stored;
+  }
+
+  /** A synced block that was removed here, and written in elsewhere before the server learned of that. */
+  #isOutdatedRemoval({ id, type, children }: EditorBlock, common: Blocks): boolean {
+    if (type !== 'synced_block' || !this.rows.wasRemoved(id)) return false;
+    return !dequal(children, common.find((block) => block.id === id)?.children);
+  }
+
+  // The other fields
+
+  /** Calls back when any of them changes. */
+  subscribe = (listener: () => void): (() => void) => {
+    this.#listeners.add(listener);
+    return () => this.#listeners.delete(listener);
+  };
+
+  changeTitle(title: string, origin?: TextOrigin): void {
+    // A row keeps its title among its values.
+    const isRow = this.#page.type === 'database_row';
+    this.#save({
+      title,
+      ...(!isRow && { metadata: { title } }),
+      ...(origin && { typed_over: { title: origin } }),
+    });
+    this.show((page) => ({
+      ...page,
+      title,
+      properties: { ...page.properties, title: isRow ? toRichText(title) : title },
+    }));
+  }
+
+  changeIcon(icon: PageIcon | null): void {
+    const isRow = this.#page.type === 'database_row';
+    this.#save({
+      icon,
+      metadata: { icon },
+      ...(isRow && { properties: { icon } }),
+      page_chrome_action: { icon: icon ? 'set' : 'remove' },
+    });
+    this.show((page) => withPart(page, 'icon', icon));
+  }
+
+  changeCover(cover: PageCover | null): void {
+    this.#save({ properties: { cover }, page_chrome_action: { cover: cover ? 'set' : 'remove' } });
+    this.show((page) => withPart(page, 'cover', cover));
+  }
+
+  changeProperties(properties: JsonRecord, typedOver?: Record<string, TextOrigin>): void {
+    this.#save({ properties, ...(typedOver && { typed_over: typedOver }) });
+    this.show((page) => ({ ...page, properties: { ...page.properties, ...properties } }));
+  }
+
+  #save(patch: JsonRecord): void {
+    this.edits += 1;
+    this.queue.enqueuePageMetaUpdate({ updated_at: new Date().toISOString(), ...patch });
+  }
+
+  /** Shows a change of the other fields that is saved elsewhere, where the server does not have it before `saving` ends. */
+  show(change: (page: PageRecord) => PageRecord, saving?: Promise<unknown>): void {
+    if (saving) {
+      this.#savedElsewhere.add(change);
+      void saving.catch(() => {}).finally(() => this.#savedElsewhere.delete(change));
+    }
+    const before = this.#page;
+    this.#page = change(before);
+    if (this.#page === before) return;
+    for (const listener of this.#listeners) listener();
+    documentChanged(this, before);
+  }
+
+  // What the server holds
+
+  /** The page was read from the server, text included. */
+  receive(loaded: PageRecord): void {
+    this.receiveFields(toPageSummary(loaded), loaded);
+    if (loaded.type !== 'database') this.text.receive(loaded);
+  }
+
+  /**
+   * The other fields came from the server: in an answer or a notice. What is unsaved here stays. Only a page that was read
+   * by itself tells whether one above it is in the trash.
+   */
+  receiveFields(stored: PageRecord, { in_trash = false, trashed_with = null }: Partial<PageRecord> = this.#page): void {
+    const isOlder = Date.parse(stored.updated_at) < Date.parse(this.#page.updated_at);
+    const page = isOlder ? this.#page : keepUnsaved(this.#page, stored, (key) => this.queue.holdsField(key));
+    const shown = [...this.#savedElsewhere].reduce((changed, change) => change(changed), page);
+    this.show(() => ({ ...shown, in_trash, trashed_with }));
+  }
+
+  /** A database view shows other values of this row. Without `updatedAt`, they are not saved yet. */
+  receiveValues(values: JsonRecord, updatedAt = this.#page.updated_at): void {
+    const { metadata, properties } = this.#page;
+    const known = Object.entries(values).filter(([key]) => key in metadata);
+    this.receiveFields({
+      ...this.#page,
+      updated_at: updatedAt,
+      properties: { ...properties, ...values },
+      metadata: { ...metadata, ...Object.fromEntries(known) },
+    });
+  }
+
+  // Leaving
+
+  /** The window may be gone before any answer comes, and `isGone` says that it is. */
+  sendUnsaved(isGone: boolean): void {
+    const { pendingCount, isSaving } = this.queue.getState();
+    if (pendingCount === 0) return;
+    void this.queue.flushQueue(true);
+    const edits = isSaving ? this.queue.unsavedEdits() : null;
+    if (!edits) return;
+    // Nobody may see the running save end, so that the next one never starts.
+    const send = (patch: JsonRecord) => updatePage(this.pageId, patch, { keepalive: true }).catch(() => {});
+    const { content, ...fields } = edits.page ?? {};
+    if (fields.typed_over && (isGone || this.#sentEdits !== this.edits)) void send(fields);
+    this.#sentEdits = this.edits;
+    // A window that stays open would not know what was stored of its text.
+    if (!isGone || content === undefined) return;
+    const last = { ...this.text.lastText(), ...toPagePatch(edits.blocks) };
+    void send(outlivesWindow(last) ? last : { ...last, text_base: undefined });
+  }
+}
+
+/** The queue that brings a page's changes to the server: its text with the blocks that have rows, as one write. */
+export function openPageQueue(document: PageDocument, clock?: AutosaveClock): AutosaveQueue {
+  const { pageId, userId, text } = document;
+  let answer: PageRecord | null = null;
+  const queue = new AutosaveQueue(
+    pageId,
+    {
+      ...blockWriter,
+      savePage: (_pageId, patch, isLeaving) => text.save(patch, isLeaving),
+      async savePageWithBlocks(_pageId, patch, takeBlocks, isLeaving) {
+        let changes: BlockChanges = { written: [], removed: [] };
+        answer = await text.save(patch, isLeaving, () => {
+          changes = takeBlocks();
+          return toPagePatch(changes);
+        });
+        await finishBlockChanges(changes, pageId, answer);
+      },
+      async authorize() {
+        const { data } = await BackendClient.auth.ensureFreshSession();
+        const current = data.session?.user.id;
+        if (userId && current && current !== userId) {
+          throw new Error('These edits belong to another account. Switch back to it to save them.');
+        }
+      },
+    },
+    clock,
+  );
+  queue.subscribe(() => {
+    // Until then the queue holds what the answer is about.
+    if (answer && !queue.getState().isSaving) {
+      const saved = answer;
+      answer = null;
+      document.receiveFields(toPageSummary(saved));
+    }
+    documentMoved(document);
+  });
+  return queue;
+}
+
+/** The document of a page that was just read; the one that is there takes in what is new. */
+export function openDocument(loaded: PageRecord, userId: string): PageDocument {
+  const known = findDocument(loaded.id) ?? takeWaiting(loaded.id, userId);
+  known?.receive(loaded);
+  const document = known ?? new PageDocument(loaded, userId);
+  addDocument(document);
+  return document;
+}

@@ -1,0 +1,24 @@
+import type { PageRecord } from '../../shared/records';
+
+/** Listed pages come without their text: they say what a page is called, and cannot be edited. */
+export const isWholePage = (page: PageRecord): boolean => 'content' in page || page.type === 'database';
+
+/** A page as lists hold it: without its text, and without what only its editor needs. */
+export function toPageSummary(page: PageRecord): PageRecord {
+  if (!('content' in page || 'children' in page || '_textDigest' in page)) return page;
+  const { content, children, _textDigest, ...summary } = page;
+  const { content: _copy, ...properties } = page.properties ?? {};
+  return { ...summary, properties };
+}
+
+/** The stored page with the fields of the shown one that the server does not have yet. */
+export function keepUnsaved(shown: PageRecord, stored: PageRecord, isUnsaved: (key: string) => boolean): PageRecord {
+  const unsaved = (fields: object) => Object.fromEntries(Object.entries(fields).filter(([key]) => isUnsaved(key)));
+  const { title, icon, cover, metadata, properties } = shown;
+  return {
+    ...stored,
+    ...unsaved({ title, icon, cover }),
+    metadata: { ...stored.metadata, ...unsaved(metadata) },
+    properties: { ...stored.properties, ...unsaved(properties) },
+  };
+}
