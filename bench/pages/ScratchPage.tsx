@@ -19,10 +19,9 @@ window.savedPages = [];
 const services: DocumentServices = {
   openQueue: ({ pageId }) =>
     new AutosaveQueue(pageId, {
-      write: async () => {},
-      remove: async () => {},
-      savePage: async (_pageId, patch) => {
-        window.savedPages.push(patch);
+      save: async (patch, takeBlocks) => {
+        takeBlocks();
+        if (patch) window.savedPages.push(patch);
       },
     }),
   databases: { moveToTrash: async () => true, restoreFromTrash: async () => {}, moveBelow: async () => {} },

@@ -62,23 +62,26 @@ class FakeServer implements AutosaveServices {
     if (trouble) throw new Error('Failed to fetch');
   }
 
-  write: AutosaveServices['write'] = (changes, pageId) =>
-    this.#request(`write ${changes.map(({ blockId }) => blockId)}`, () => {
-      for (const { blockId, operation, payload } of changes) {
-        const before = operation === 'create' ? {} : this.blocks.get(blockId);
-        this.blocks.set(blockId, { parentId: pageId, ...before, ...payload });
-      }
-    });
-
-  remove: AutosaveServices['remove'] = (ids) =>
-    this.#request(`remove ${ids}`, () => {
-      for (const id of ids) this.blocks.delete(id);
-    });
-
-  savePage: AutosaveServices['savePage'] = (_id, patch) =>
-    this.#request('page', () => {
+  save: AutosaveServices['save'] = async (patch, takeBlocks) => {
+    const { written, removed } = takeBlocks();
+    if (written.length > 0) {
+      await this.#request(`write ${written.map(({ blockId }) => blockId)}`, () => {
+        for (const { blockId, operation, payload } of written) {
+          const before = operation === 'create' ? {} : this.blocks.get(blockId);
+          this.blocks.set(blockId, { parentId: 'page-1', ...before, ...payload });
+        }
+      });
+    }
+    if (removed.length > 0) {
+      await this.#request(`remove ${removed}`, () => {
+        for (const id of removed) this.blocks.delete(id);
+      });
+    }
+    if (!patch) return;
+    await this.#request('page', () => {
       this.page = { ...this.page, ...patch };
     });
+  };
 }
 
 function setUp() {
@@ -169,7 +172,7 @@ describe('AutosaveQueue', () => {
     expect(server.log).toEqual(['write a,b', 'remove c']);
     await clock.pass(4200);
     expect(await saved).toBe(false);
-    expect(server.log).toEqual(['write a,b', 'remove c', 'remove c', 'remove c']);
+    expect(server.log).toEqual(Array(3).fill(['write a,b', 'remove c']).flat());
     expect(queue.getState()).toEqual({
       pendingCount: 4,
       isSaving: false,
@@ -204,12 +207,12 @@ describe('AutosaveQueue', () => {
     expect(server.page).toEqual({ title: 'T', content });
     expect(queue.getState().pendingCount).toBe(0);
 
-    const savePage = server.savePage;
-    server.savePage = async (id, patch, isLeaving) => {
-      if (typeof patch.content === 'string' && patch.content.length > 65_535) {
+    const save = server.save;
+    server.save = async (patch, takeBlocks, isLeaving) => {
+      if (typeof patch?.content === 'string' && patch.content.length > 65_535) {
         throw Object.assign(new Error('Too large'), { status: 413 });
       }
-      return savePage(id, patch, isLeaving);
+      return save(patch, takeBlocks, isLeaving);
     };
     queue.enqueuePageMetaUpdate({ title: 'U', content: `${content}y` });
     const saved = queue.flushQueue();

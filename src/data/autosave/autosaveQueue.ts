@@ -14,22 +14,16 @@ import {
   type PayloadSource,
   traceTypedTexts,
 } from './autosaveRules';
-import type { BlockChange, BlockChanges, BlockWriter } from './blockWriter';
+import type { BlockChanges } from './blockWriter';
 import { isUnreachable, RECONNECT_INTERVAL_MS } from './reconnect';
 
-export interface AutosaveServices extends BlockWriter {
-  /** With `isLeaving`, the window may be gone before any answer comes. */
-  savePage(pageId: string, patch: JsonRecord, isLeaving: boolean): Promise<unknown>;
+export interface AutosaveServices {
   /**
-   * Saves a page patch and its blocks as one write, so that a save that is cut off stores all of it or nothing. Call
-   * `takeBlocks` for each request, together with reading the page's text: it gives the changes up to that moment.
+   * Saves the changed blocks, and with them a page patch where there is one. Call `takeBlocks` for each request, together
+   * with reading the page's text: it gives the changes up to that moment. With `isLeaving`, the window may be gone before
+   * any answer comes.
    */
-  savePageWithBlocks?(
-    pageId: string,
-    patch: JsonRecord,
-    takeBlocks: () => BlockChanges,
-    isLeaving: boolean,
-  ): Promise<unknown>;
+  save(patch: JsonRecord | null, takeBlocks: () => BlockChanges, isLeaving: boolean): Promise<unknown>;
   /** Throws when the signed-in person is not the one who made the edits. */
   authorize?(): Promise<void>;
 }
@@ -61,11 +55,6 @@ export interface AutosaveState {
   pendingCount: number;
   isSaving: boolean;
   lastError: string | null;
-}
-
-interface PageEntry {
-  payloads: readonly PayloadSource[];
-  retryCount: number;
 }
 
 const PAGE_META = 'page-meta';
@@ -110,20 +99,20 @@ function resolvePage(payloads: readonly PayloadSource[], pageId: string): JsonRe
   );
 }
 
-interface TakenBlock {
-  entry: AutosaveEntry;
-  payload: JsonRecord;
-}
+/** The entries with their payloads built now; without those that have nothing left to save. */
+const buildEntries = (entries: Iterable<AutosaveEntry>): AutosaveEntry[] =>
+  [...entries].flatMap((entry) => {
+    const payload = entry.operation === 'delete' ? {} : resolveBlock(entry);
+    return payload ? { ...entry, payloads: [payload] } : [];
+  });
 
-function withPayload(entry: AutosaveEntry): TakenBlock | null {
-  const payload = entry.operation === 'delete' ? null : resolveBlock(entry);
-  return payload && { entry, payload };
-}
-
-const toChanges = (taken: readonly TakenBlock[]): BlockChange[] =>
-  taken.flatMap(({ entry: { blockId, operation, mayExist }, payload }) =>
-    operation === 'delete' ? [] : { blockId, operation, payload, mayExist },
-  );
+const toChanges = (built: readonly AutosaveEntry[]): BlockChanges => ({
+  written: built.flatMap((entry) => {
+    const { blockId, operation, mayExist } = entry;
+    return operation === 'delete' ? [] : { blockId, operation, payload: resolveBlock(entry) ?? {}, mayExist };
+  }),
+  removed: built.flatMap(({ blockId, operation }) => (operation === 'delete' ? blockId : [])),
+});
 
 /**
  * Saves the edits of one page. Edits of the same block are folded together; after a pause everything is written in
@@ -137,10 +126,12 @@ export class AutosaveQueue {
 
   /** In the order in which each block was first changed. */
   #blocks = new Map<string, AutosaveEntry>();
-  #page: PageEntry | null = null;
+  #page: readonly PayloadSource[] | null = null;
   /** What the running commit has written or is writing; it returns to the queue when the commit fails. */
   #inFlightBlocks = new Map<string, AutosaveEntry>();
-  #inFlightPage: PageEntry | null = null;
+  #inFlightPage: readonly PayloadSource[] | null = null;
+  /** Attempts since the last save that succeeded. */
+  #failures = 0;
 
   #lastCommit: Promise<boolean> = Promise.resolve(true);
   #nextCommit: Promise<boolean> | null = null;
@@ -166,15 +157,15 @@ export class AutosaveQueue {
 
   /** A payload may be a function: it is called when the save starts. Queue the same one again, not a new one. */
   enqueueBlockCreation = (blockId: string, input: PayloadSource): void => {
-    this.#enqueueBlock({ blockId, operation: 'create', payloads: [input], retryCount: 0 });
+    this.#enqueueBlock({ blockId, operation: 'create', payloads: [input] });
   };
 
   enqueueBlockUpdate = (blockId: string, patch: PayloadSource): void => {
-    this.#enqueueBlock({ blockId, operation: 'update', payloads: [patch], retryCount: 0 });
+    this.#enqueueBlock({ blockId, operation: 'update', payloads: [patch] });
   };
 
   enqueueBlockDeletion = (blockId: string): void => {
-    this.#enqueueBlock({ blockId, operation: 'delete', payloads: [], retryCount: 0 });
+    this.#enqueueBlock({ blockId, operation: 'delete', payloads: [] });
   };
 
   /** Another window has removed these blocks. A change of one, sent or sent again, would bring its row back. */
@@ -192,7 +183,7 @@ export class AutosaveQueue {
 
   /** Whether a value of the page, such as its title, waits or is on its way. */
   holdsField(key: string): boolean {
-    const sources = [this.#inFlightPage, this.#page].flatMap((entry) => entry?.payloads ?? []);
+    const sources = [...(this.#inFlightPage ?? []), ...(this.#page ?? [])];
     return sources.some(
       (source) =>
         typeof source !== 'function' &&
@@ -201,9 +192,9 @@ export class AutosaveQueue {
   }
 
   enqueuePageMetaUpdate = (patch: PayloadSource): void => {
-    const { payloads, retryCount } = this.#page ?? { payloads: [], retryCount: 0 };
-    if (typeof patch !== 'function') traceTypedTexts([...(this.#inFlightPage?.payloads ?? []), ...payloads], patch);
-    this.#page = { payloads: addPayload(payloads, patch), retryCount };
+    const queued = this.#page ?? [];
+    if (typeof patch !== 'function') traceTypedTexts([...(this.#inFlightPage ?? []), ...queued], patch);
+    this.#page = addPayload(queued, patch);
     this.#changed();
   };
 
@@ -254,14 +245,10 @@ export class AutosaveQueue {
   /** Everything that the server may not have yet; null when that is nothing. */
   unsavedEdits(): { page: JsonRecord | null; blocks: BlockChanges } | null {
     if (this.#state.pendingCount === 0) return null;
-    const pagePayloads = [...(this.#inFlightPage?.payloads ?? []), ...(this.#page?.payloads ?? [])];
-    const entries = [...this.#mergedEntries().values()];
+    const patches = [...(this.#inFlightPage ?? []), ...(this.#page ?? [])];
     return {
-      page: pagePayloads.length > 0 ? resolvePage(pagePayloads, this.pageId) : null,
-      blocks: {
-        written: toChanges(entries.flatMap((entry) => withPayload(entry) ?? [])),
-        removed: entries.flatMap(({ blockId, operation }) => (operation === 'delete' ? blockId : [])),
-      },
+      page: patches.length > 0 ? resolvePage(patches, this.pageId) : null,
+      blocks: toChanges(buildEntries(this.#mergedEntries().values())),
     };
   }
 
@@ -299,21 +286,15 @@ export class AutosaveQueue {
     if (!this.pageId) return false;
     if (this.#blocks.size === 0 && !this.#page) return true;
     if (!(await this.#mayCommit())) return false;
-    const blockIds = [...this.#blocks.keys()];
-    const withPage = this.#page !== null;
+    const reported = [...this.#blocks.keys(), ...(this.#page ? [PAGE_META] : [])];
     const startedAt = this.#clock.now();
     this.#isSaving = true;
     this.#publish();
-    const reported = withPage ? [...blockIds, PAGE_META] : blockIds;
     this.#report(({ onStart }) => onStart?.({ queueSize: reported.length, blockIds: reported }));
     let notStored: string | null = null;
     try {
       await this.#services.authorize?.();
-      if (!withPage || !this.#services.savePageWithBlocks) {
-        await this.#writeBlocks(blockIds, false);
-        await this.#writeBlocks(blockIds, true);
-      }
-      if (withPage) notStored = await this.#writePage(isLeaving);
+      notStored = await this.#save(isLeaving, reported.at(-1) ?? PAGE_META);
     } catch (error) {
       logger.error('useAutosaveQueue flush error', error);
       this.#requeueInFlight();
@@ -358,87 +339,46 @@ export class AutosaveQueue {
     this.#repeatMs = Math.min(this.#repeatMs * 2, LONGEST_REPEAT_MS);
   }
 
-  /** Takes the blocks that are to be deleted, or else those that are to be written, out of the queue. */
-  #takeBlocks(blockIds: readonly string[], isDeletion: boolean): TakenBlock[] {
-    const taken: TakenBlock[] = [];
-    for (const blockId of blockIds) {
-      const queued = this.#blocks.get(blockId);
-      if (!queued || this.#inFlightBlocks.has(blockId) || (queued.operation === 'delete') !== isDeletion) continue;
-      const payload = isDeletion ? {} : resolveBlock(queued);
-      this.#blocks.delete(blockId);
-      if (!payload) continue;
-      const entry = { ...queued, payloads: [payload] };
-      this.#inFlightBlocks.set(blockId, entry);
-      taken.push({ entry, payload });
-    }
-    return taken;
-  }
-
-  async #writeBlocks(blockIds: readonly string[], isDeletion: boolean): Promise<void> {
-    const taken = this.#takeBlocks(blockIds, isDeletion);
-    const [first] = taken;
-    if (!first) return;
-    await this.#attempt(
-      taken.map(({ entry }) => entry),
-      first.entry.blockId,
-      () =>
-        isDeletion
-          ? this.#services.remove(taken.map(({ entry }) => entry.blockId))
-          : this.#services.write(toChanges(taken), this.pageId),
-    );
-  }
+  readonly #takeBlocks = (): BlockChanges => {
+    const taken = buildEntries(this.#mergedEntries().values());
+    this.#blocks.clear();
+    this.#inFlightBlocks = new Map(taken.map((entry) => [entry.blockId, entry]));
+    return toChanges(taken);
+  };
 
   /** Gives the reason when a part of the page could not be stored and stays queued. */
-  async #writePage(isLeaving: boolean): Promise<string | null> {
-    if (!this.#page) return null;
-    const payload = resolvePage(this.#page.payloads, this.pageId);
-    const taken: PageEntry = { payloads: [payload], retryCount: this.#page.retryCount };
-    this.#inFlightPage = taken;
+  async #save(isLeaving: boolean, reportedId: string): Promise<string | null> {
+    const patch = this.#page && resolvePage(this.#page, this.pageId);
+    this.#inFlightPage = patch && [patch];
     this.#page = null;
-    let sent = payload;
-    await this.#attempt([taken], PAGE_META, async () => {
+    let sent = patch;
+    const save = () => this.#services.save(sent, this.#takeBlocks, isLeaving);
+    await this.#attempt(reportedId, async () => {
       try {
-        await this.#savePage(sent, isLeaving);
+        await save();
       } catch (error) {
-        const shorter = isRefusedForSize(error) ? dropOversizedContentSnapshot(sent) : sent;
+        const shorter = sent && isRefusedForSize(error) ? dropOversizedContentSnapshot(sent) : sent;
         if (shorter === sent) throw error;
         sent = shorter;
-        await this.#savePage(sent, isLeaving);
+        await save();
       }
     });
-    if (sent === payload) return null;
-    this.#requeuePage({ payloads: [{ content: payload.content }], retryCount: 0 });
+    if (sent === patch) return null;
+    this.#page = [{ content: patch?.content }, ...(this.#page ?? [])];
     return PAGE_TOO_LONG;
   }
 
-  #savePage(patch: JsonRecord, isLeaving: boolean): Promise<unknown> {
-    const services = this.#services;
-    if (!services.savePageWithBlocks) return services.savePage(this.pageId, patch, isLeaving);
-    const takeBlocks = () => {
-      this.#blocks = this.#mergedEntries();
-      this.#inFlightBlocks.clear();
-      const blockIds = [...this.#blocks.keys()];
-      const written = toChanges(this.#takeBlocks(blockIds, false));
-      return { written, removed: this.#takeBlocks(blockIds, true).map(({ entry }) => entry.blockId) };
-    };
-    return services.savePageWithBlocks(this.pageId, patch, takeBlocks, isLeaving);
-  }
-
-  async #attempt(entries: { retryCount: number }[], blockId: string, write: () => Promise<unknown>): Promise<void> {
-    const maxRetries = this.#options.maxRetries ?? AUTOSAVE_DEFAULTS.maxRetries;
-    let retryCount = Math.max(...entries.map((entry) => entry.retryCount));
-    const count = (value: number) => {
-      retryCount = value;
-      for (const entry of entries) entry.retryCount = value;
-    };
+  async #attempt(blockId: string, save: () => Promise<unknown>): Promise<void> {
+    const { maxRetries } = this.#options;
     for (;;) {
       try {
-        await write();
-        count(0);
+        await save();
+        this.#failures = 0;
         return;
       } catch (error) {
-        count(retryCount + 1);
-        if (retryCount >= maxRetries || isPageGone(error)) {
+        this.#failures += 1;
+        const retryCount = this.#failures;
+        if (retryCount >= (maxRetries ?? AUTOSAVE_DEFAULTS.maxRetries) || isPageGone(error)) {
           this.#report(({ onFailure }) => onFailure?.({ blockId, error: messageOf(error) }));
           throw error;
         }
@@ -477,12 +417,8 @@ export class AutosaveQueue {
   #requeueInFlight(): void {
     this.#blocks = this.#mergedEntries();
     this.#inFlightBlocks.clear();
-    if (this.#inFlightPage) this.#requeuePage(this.#inFlightPage);
+    if (this.#inFlightPage) this.#page = [...this.#inFlightPage, ...(this.#page ?? [])];
     this.#inFlightPage = null;
-  }
-
-  #requeuePage({ payloads, retryCount }: PageEntry): void {
-    this.#page = { payloads: [...payloads, ...(this.#page?.payloads ?? [])], retryCount };
   }
 
   #publish(): void {

@@ -20,8 +20,6 @@ export interface AutosaveEntry {
   operation: 'create' | 'update' | 'delete';
   /** In the order in which they came; each is merged over the ones before. */
   payloads: readonly PayloadSource[];
-  /** Failed attempts since the last write that succeeded. */
-  retryCount: number;
   /** A create whose block may be stored already: it was tried before, or it takes back a deletion. */
   mayExist?: boolean;
 }
@@ -41,10 +39,9 @@ export function foldBlockEntries(
   beingWritten: boolean,
 ): AutosaveEntry | null {
   if (!queued) return beingWritten && next.operation === 'create' ? { ...next, mayExist: true } : next;
-  const { retryCount } = queued;
   if (next.operation === 'delete') {
     const neverStored = queued.operation === 'create' && !queued.mayExist && !beingWritten;
-    return neverStored ? null : { ...next, retryCount };
+    return neverStored ? null : next;
   }
   if (next.operation === 'create' && queued.operation !== 'create') {
     // The stored block may still be there, and may differ from what the screen shows: compare before writing.

@@ -7,11 +7,16 @@ let services: Awaited<ReturnType<typeof load>>;
 let pageId: string;
 
 async function load() {
-  const [{ blockWriter, finishBlockChanges }, { PageService }] = await Promise.all([
+  const [{ finishBlockChanges }, { PageService }] = await Promise.all([
     import('./blockWriter'),
     import('../pages/PageService'),
   ]);
-  return { ...blockWriter, finishBlockChanges, PageService };
+  return {
+    write: (written: BlockChange[], page: string) => finishBlockChanges({ written, removed: [] }, page, null),
+    remove: (removed: string[]) => finishBlockChanges({ written: [], removed }, pageId, null),
+    finishBlockChanges,
+    PageService,
+  };
 }
 
 beforeAll(async () => {

@@ -20,13 +20,6 @@ export interface BlockChanges {
   removed: readonly string[];
 }
 
-/** How the autosave queue writes blocks. Each write may be sent twice: a lost reply says nothing about the rows. */
-export interface BlockWriter {
-  write(changes: readonly BlockChange[], pageId: string): Promise<void>;
-  /** Blocks that are gone already count as deleted. */
-  remove(blockIds: readonly string[]): Promise<void>;
-}
-
 /** Block types that are also edited on their own screen: only their changed columns are written. */
 const OWN_SCREEN = new Set(['page', 'database', 'database_row']);
 
@@ -99,6 +92,7 @@ async function propagateToSyncedCopies(changes: readonly BlockChange[]): Promise
   }
 }
 
+/** May be sent twice: a lost reply says nothing about the rows. */
 async function write(changes: readonly BlockChange[], pageId: string): Promise<void> {
   const isNew = ({ operation, mayExist }: BlockChange) => operation === 'create' && !mayExist;
   let rest = changes.filter((change) => !isNew(change));
@@ -126,7 +120,7 @@ export function toPagePatch({ written, removed }: BlockChanges): JsonRecord {
 }
 
 /**
- * Writes what the page's update request did not. A server that does not know `block_changes` has stored none of them;
+ * Writes what the page's update request did not, if there was one. A server that does not know `block_changes` has stored none of them;
  * one that does has also brought them to the synced copies.
  */
 export async function finishBlockChanges(
@@ -139,5 +133,3 @@ export async function finishBlockChanges(
   if (rest.length > 0) await write(rest, pageId);
   if (!areSaved && removed.length > 0) await BlockService.deleteBlocks(removed);
 }
-
-export const blockWriter: BlockWriter = { write, remove: BlockService.deleteBlocks };

@@ -5,9 +5,10 @@ import { toRichText } from '../../database/engine/values/text';
 import { areSameBlocks, blocksToJson, diffBlockLists } from '../../shared/blocks/blockIdentity';
 import { mergeBlocks, withKnownIds, withoutRepeatedDatabases } from '../../shared/blocks/mergeBlocks';
 import { blocksOfPage } from '../../shared/blocks/pageBlocks';
+import { logger } from '../../shared/logger';
 import type { EditorBlock, JsonRecord, PageCover, PageIcon, PageRecord, TextOrigin } from '../../shared/records';
 import { type AutosaveClock, AutosaveQueue, PAGE_GONE } from '../autosave/autosaveQueue';
-import { type BlockChanges, blockWriter, finishBlockChanges, toPagePatch } from '../autosave/blockWriter';
+import { type BlockChanges, finishBlockChanges, toPagePatch } from '../autosave/blockWriter';
 import { addDocument, documentChanged, documentMoved, findDocument, takeWaiting } from './openPages';
 import { type DatabaseTrash, type NotifyOfPage, PageRows } from './pageRows';
 import { keepUnsaved, toPageSummary } from './pageSummary';
@@ -330,15 +331,16 @@ export function openPageQueue(document: PageDocument, clock?: AutosaveClock): Au
   const queue = new AutosaveQueue(
     pageId,
     {
-      ...blockWriter,
-      savePage: (_pageId, patch, isLeaving) => text.save(patch, isLeaving),
-      async savePageWithBlocks(_pageId, patch, takeBlocks, isLeaving) {
-        let changes: BlockChanges = { written: [], removed: [] };
-        answer = await text.save(patch, isLeaving, () => {
-          changes = takeBlocks();
-          return toPagePatch(changes);
-        });
-        await finishBlockChanges(changes, pageId, answer);
+      async save(patch, takeBlocks, isLeaving) {
+        let changes: BlockChanges | null = null;
+        const saved =
+          patch &&
+          (await text.save(patch, isLeaving, () => {
+            changes = takeBlocks();
+            return toPagePatch(changes);
+          }));
+        await finishBlockChanges(changes ?? takeBlocks(), pageId, saved);
+        answer = saved ?? answer;
       },
       async authorize() {
         const { data } = await BackendClient.auth.ensureFreshSession();
@@ -350,6 +352,12 @@ export function openPageQueue(document: PageDocument, clock?: AutosaveClock): Au
     },
     clock,
   );
+  queue.configure({
+    telemetry: {
+      onSuccess: (commit) => logger.debug('[NotionPage] Saved:', commit),
+      onRetry: (attempt) => logger.warn('[NotionPage] Retrying a save:', attempt),
+    },
+  });
   queue.subscribe(() => {
     // Until then the queue holds what the answer is about.
     if (answer && !queue.getState().isSaving) {

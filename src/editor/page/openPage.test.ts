@@ -23,10 +23,7 @@ function open(page: PageRecord, save: Save = (takeBlocks) => void takeBlocks()) 
   const document = new PageDocument(page, 'me', {
     openQueue: ({ pageId }) => {
       const queue = new AutosaveQueue(pageId, {
-        savePage: async () => {},
-        write: async () => {},
-        remove: async () => {},
-        savePageWithBlocks: async (_pageId, patch, takeBlocks) => save(takeBlocks, patch),
+        save: async (patch, takeBlocks) => save(takeBlocks, patch ?? {}),
       });
       queue.configure({ maxRetries: 0 });
       const create = queue.enqueueBlockCreation;

@@ -27,8 +27,7 @@ function fakeServer(blocks: EditorBlock[]) {
   const log: string[] = [];
   let content: unknown = null;
   const read = (payload: PayloadSource, id: string) => (typeof payload === 'function' ? payload(id) : payload);
-  const unused = async () => {};
-  const queue = new AutosaveQueue('page', { savePage: unused, write: unused, remove: unused });
+  const queue = new AutosaveQueue('page', { save: async () => {} });
   Object.assign<AutosaveQueue, Partial<AutosaveQueue>>(queue, {
     enqueueBlockCreation: (id) => {
       if (rows.has(id)) throw new Error(`row ${id} exists`);

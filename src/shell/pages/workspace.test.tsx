@@ -200,9 +200,12 @@ describe('the live workspace', () => {
 describe('what is done here', () => {
   beforeEach(connectOpenPages);
 
-  function openInEditor(page: PageRecord, savePage: AutosaveServices['savePage'] = async () => {}): PageDocument {
+  function openInEditor(
+    page: PageRecord,
+    save: AutosaveServices['save'] = async (_patch, takeBlocks) => takeBlocks(),
+  ): PageDocument {
     const document = new PageDocument(page, 'me', {
-      openQueue: ({ pageId }) => new AutosaveQueue(pageId, { savePage, write: vi.fn(), remove: vi.fn() }),
+      openQueue: ({ pageId }) => new AutosaveQueue(pageId, { save }),
       follow: () => () => {},
       databases: { moveToTrash: vi.fn(), restoreFromTrash: vi.fn(), moveBelow: vi.fn() },
     });
