@@ -7,7 +7,7 @@ let isClosing = false;
 /** Whether the window may be gone before any answer comes. Then a change must be sent at once, and whole. */
 export const mayBeClosing = () => isClosing;
 
-export function noteClosing(): void {
+function noteClosing(): void {
   isClosing = true;
   setTimeout(() => {
     isClosing = false;

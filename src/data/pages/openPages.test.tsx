@@ -5,6 +5,7 @@ import { resetAccountCaches } from '../../core/accountCaches';
 import { logger } from '../../shared/logger';
 import type { PageRecord } from '../../shared/records';
 import { dispatchRowPropertiesUpdated } from '../live/rowSyncEvents';
+import { reportSavedPage } from '../live/savedPages';
 import { samplePage } from '../testing/samplePage';
 import { findDocument, findOpenPage, retryUnsavedPages, useUnsavedPages } from './openPages';
 import { openDocument } from './pageDocument';
@@ -82,6 +83,17 @@ it('keeps the last eight pages for whoever goes back', () => {
   open('a').close();
   open('i').close();
   expect([...'abcdefghi'].filter((id) => findDocument(id)).join('')).toBe('acdefghi');
+});
+
+it('shows a database again with the settings that it got meanwhile', () => {
+  const fields = { type: 'database', updated_at: '2026-01-01T00:00:00Z', properties: { view: 'table' } };
+  const { document, close } = open('tasks', fields);
+  close();
+  reportSavedPage(
+    samplePage('tasks', { ...fields, updated_at: '2026-01-02T00:00:00Z', properties: { view: 'board' } }),
+  );
+  document.hold(() => {})();
+  expect(document.blocks).toMatchObject([{ id: 'tasks', type: 'database', properties: { view: 'board' } }]);
 });
 
 it('sends what was typed during a save beside it when the window closes', async () => {

@@ -54,7 +54,7 @@ const notify = () => {
   for (const listener of listeners) listener();
 };
 
-export function documentChanged(document: PageDocument, before: PageRecord): void {
+export function announceChange(document: PageDocument, before: PageRecord): void {
   if (documents.get(document.pageId) !== document) return;
   notify();
   for (const listener of changeListeners) listener(document.page, before);
@@ -63,12 +63,12 @@ export function documentChanged(document: PageDocument, before: PageRecord): voi
 export function addDocument(document: PageDocument): void {
   documents.set(document.pageId, document);
   newPages.delete(document.pageId);
-  documentMoved(document);
+  updateRegistry(document);
   notify();
 }
 
 /** A screen came or went, or the page's saving has changed. */
-export function documentMoved(document: PageDocument): void {
+export function updateRegistry(document: PageDocument): void {
   const { pageId, isShown, isSaved } = document;
   setLeaveGuard(document, !isSaved);
   if (isSaved) waiting.delete(document);

@@ -9,7 +9,7 @@ import { logger } from '../../shared/logger';
 import type { EditorBlock, JsonRecord, PageCover, PageIcon, PageRecord, TextOrigin } from '../../shared/records';
 import { type AutosaveClock, AutosaveQueue, PAGE_GONE } from '../autosave/autosaveQueue';
 import { type BlockChanges, finishBlockChanges, toPagePatch } from '../autosave/blockWriter';
-import { addDocument, documentChanged, documentMoved, findDocument, takeWaiting } from './openPages';
+import { addDocument, announceChange, findDocument, takeWaiting, updateRegistry } from './openPages';
 import { type DatabaseTrash, type NotifyOfPage, PageRows } from './pageRows';
 import { keepUnsaved, toPageSummary } from './pageSummary';
 import { PageText } from './pageText';
@@ -130,13 +130,17 @@ export class PageDocument {
   hold(notify: NotifyOfPage): () => void {
     this.notify = notify;
     this.#screens += 1;
-    if (this.#screens === 1) this.#unfollow = this.services.follow(this);
-    documentMoved(this);
+    if (this.#screens === 1) {
+      // While it is on screen, a database follows its own changes.
+      if (this.#page.type === 'database') this.showText(blocksOfPage(this.#page));
+      this.#unfollow = this.services.follow(this);
+    }
+    updateRegistry(this);
     return () => {
       this.#screens -= 1;
       if (this.#screens === 0) this.#unfollow();
       if (this.#screens === 0 && !this.isSaved) void this.queue.flushQueue();
-      documentMoved(this);
+      updateRegistry(this);
     };
   }
 
@@ -269,7 +273,7 @@ export class PageDocument {
     this.#page = change(before);
     if (this.#page === before) return;
     for (const listener of this.#listeners) listener();
-    documentChanged(this, before);
+    announceChange(this, before);
   }
 
   // What the server holds
@@ -365,7 +369,7 @@ export function openPageQueue(document: PageDocument, clock?: AutosaveClock): Au
       answer = null;
       document.receiveFields(toPageSummary(saved));
     }
-    documentMoved(document);
+    updateRegistry(document);
   });
   return queue;
 }

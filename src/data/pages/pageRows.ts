@@ -17,29 +17,13 @@ export interface DatabaseTrash {
   moveBelow(databaseId: string, pageId: string): Promise<unknown>;
 }
 
-/** What a page needs of the queue that saves it. */
-export type PageQueue = Pick<
-  AutosaveQueue,
-  | 'enqueueBlockCreation'
-  | 'enqueueBlockUpdate'
-  | 'enqueueBlockDeletion'
-  | 'enqueuePageMetaUpdate'
-  | 'forgetBlocks'
-  | 'holdsBlock'
-  | 'createsBlock'
-  | 'holdsField'
-  | 'flushQueue'
-  | 'whenSaved'
-  | 'getState'
-  | 'subscribe'
->;
-
 export type NotifyOfPage = (type: 'info' | 'error', message: string, until?: Promise<unknown>) => void;
 
-export interface PageRowsHost {
+/** What its rows need of an open page. */
+interface PageRowsHost {
   readonly pageId: string;
   readonly blocks: EditorBlock[];
-  readonly queue: PageQueue;
+  readonly queue: AutosaveQueue;
   readonly databases: DatabaseTrash;
   notify: NotifyOfPage;
 }

@@ -1,8 +1,5 @@
 import type { PageRecord } from '../../shared/records';
 
-/** Listed pages come without their text: they say what a page is called, and cannot be edited. */
-export const isWholePage = (page: PageRecord): boolean => 'content' in page || page.type === 'database';
-
 /** A page as lists hold it: without its text, and without what only its editor needs. */
 export function toPageSummary(page: PageRecord): PageRecord {
   if (!('content' in page || 'children' in page || '_textDigest' in page)) return page;

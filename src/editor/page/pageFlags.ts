@@ -12,17 +12,3 @@ export function getPageDatabaseId(page: PageRecord | null): string | null {
   const id = page.database_id || page.parent_database_id || getMergedPageMetadata(page).database_id;
   return typeof id === 'string' ? id : null;
 }
-
-/** The page with another icon or cover in each of the three places where readers look for it. */
-export function withPagePart<Part extends 'icon' | 'cover'>(
-  page: PageRecord,
-  part: Part,
-  value: PageRecord[Part],
-): PageRecord {
-  return {
-    ...page,
-    [part]: value,
-    metadata: { ...page.metadata, [part]: value },
-    properties: { ...page.properties, [part]: value },
-  };
-}
