@@ -88,6 +88,8 @@ test('a value that waits for another one of its row is stored when the window cl
 
 test('a new page that is closed a moment later keeps what was typed', async ({ page, person }) => {
   await page.goto('/dashboard');
+  // On a slow line, the properties of its database are not there yet.
+  await page.route('**/api/database-schema/**', () => {});
   await page.getByRole('button', { name: 'New page' }).first().click();
   await page.waitForURL(/\/files\/editor\//);
   const id = page.url().split('/').at(-1) ?? '';
@@ -97,7 +99,8 @@ test('a new page that is closed a moment later keeps what was typed', async ({ p
   await page.keyboard.type('Recipe\ntwo eggs');
   page.on('dialog', (dialog) => setTimeout(() => void dialog.accept(), 300));
   await page.goto('about:blank');
-  await expect.poll(() => storedLines(person, id)).toBe('two eggs');
+  const storedTitle = async () => (await person.api<PageRecord>(`/v1/pages/${id}`)).title;
+  await expect.poll(async () => [await storedTitle(), await storedLines(person, id)]).toEqual(['Recipe', 'two eggs']);
 });
 
 test('what was undone after a save whose answer got lost does not come back', async ({ page, person }) => {

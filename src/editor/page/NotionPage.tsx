@@ -123,8 +123,8 @@ export function NotionPage(props: NotionPageProps) {
       changeCover: (change: JsonRecord | null) =>
         open.changeCover(change && readCover(applyCoverUpdate(open.page, change))),
       changeProperties: (properties: JsonRecord) => open.changeProperties(properties),
-      showMetadata: (changes: JsonRecord) =>
-        open.show((shown) => ({ ...shown, metadata: { ...shown.metadata, ...changes } })),
+      showMetadata: (changes: JsonRecord, saving?: Promise<unknown>) =>
+        open.show((shown) => ({ ...shown, metadata: { ...shown.metadata, ...changes } }), saving),
       flushQueue: () => open.queue.flushQueue(),
       focusFirstBlock: () => {
         // At once: the next key can arrive before any timer.

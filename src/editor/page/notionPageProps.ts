@@ -41,7 +41,7 @@ export interface PageChrome {
   /** Changes the given fields of the cover; null removes it. */
   changeCover: (change: JsonRecord | null) => void;
   /** Shows changed metadata keys; saving them is up to the caller. */
-  showMetadata: (changes: JsonRecord) => void;
+  showMetadata: (changes: JsonRecord, saving?: Promise<unknown>) => void;
   changeProperties: (properties: JsonRecord) => void;
   flushQueue: () => Promise<boolean>;
   focusFirstBlock: () => void;

@@ -39,10 +39,10 @@ export function usePanelProperties({ page, userId, showMetadata }: PageChrome) {
 
   async function write(changes: JsonRecord, action: keyof typeof FAILURES): Promise<boolean> {
     const before = Object.fromEntries(Object.keys(changes).map((key) => [key, metadata()[key] ?? null]));
-    showMetadata(changes);
     // A date reminds of its page, as one of a database does of its row.
     const patch = { metadata: changes, reminder_timezone: deviceTimeZone() };
     const saving = trackAccountSave(lastWrite.current.then(() => PageService.updatePage(page.id, patch)));
+    showMetadata(changes, saving);
     lastWrite.current = saving.catch(() => {});
     setLeaveGuard(saving, true);
     try {
