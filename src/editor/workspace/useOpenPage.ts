@@ -51,7 +51,8 @@ export function useOpenPage(
   useLayoutEffect(() => showKnown(), [pageId]);
 
   const open = useEffectEvent((loaded: PageRecord) => {
-    onLoaded?.({ ...loaded, ...openDocument(loaded, userId).page });
+    const { page } = openDocument(loaded, userId);
+    onLoaded?.({ ...loaded, ...page });
   });
   // biome-ignore lint/correctness/useExhaustiveDependencies: another attempt loads again
   useEffect(() => {
