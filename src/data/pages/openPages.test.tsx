@@ -17,7 +17,7 @@ vi.mock('./pageWrites', () => ({
   updatePage: vi.fn(),
   isUpdateConflict: () => false,
   moveToTrashFrom: vi.fn(),
-  restoreFromTrash: vi.fn(),
+  restoreIfTrashed: vi.fn(),
 }));
 vi.mock('../live/tableChanges', () => ({ subscribeToTable: () => () => {} }));
 vi.mock('../../core/backend/BackendClient', () => ({

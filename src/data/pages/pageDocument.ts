@@ -13,7 +13,7 @@ import { addDocument, announceChange, findDocument, takeWaiting, updateRegistry 
 import { type DatabaseTrash, type NotifyOfPage, PageRows } from './pageRows';
 import { keepUnsaved, toPageSummary } from './pageSummary';
 import { PageText } from './pageText';
-import { moveToTrashFrom, restoreFromTrash, updatePage } from './pageWrites';
+import { moveToTrashFrom, restoreIfTrashed, updatePage } from './pageWrites';
 
 type Blocks = readonly EditorBlock[];
 
@@ -36,7 +36,7 @@ export const pageServices: DocumentServices = {
   follow: ({ page, text }) => (page.type === 'database' ? () => {} : text.follow()),
   databases: {
     moveToTrash: (id, pageId) => moveToTrashFrom(pageId, id),
-    restoreFromTrash,
+    restoreFromTrash: restoreIfTrashed,
     moveBelow: (id, pageId) => updatePage(id, { parent_id: pageId }),
   },
 };

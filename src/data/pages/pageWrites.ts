@@ -194,6 +194,16 @@ export function restoreFromTrash(pageId: string): Promise<PageRecord> {
   });
 }
 
+/** Restoring a page gives it its place again, which it may have left since somebody else has restored it. */
+export async function restoreIfTrashed(pageId: string): Promise<void> {
+  const { data, error } = await BackendClient.from<BlockRecord>('blocks')
+    .select('in_trash')
+    .eq('id', pageId)
+    .maybeSingle();
+  if (error) throw error;
+  if (data?.in_trash) await restoreFromTrash(pageId);
+}
+
 /** The person's deleted pages and databases, the latest first, without their text. */
 export function getTrashedPages(): Promise<PageRecord[]> {
   return logged('Error fetching trashed pages:', async () => {

@@ -22,7 +22,7 @@ vi.mock('../../data/live/tableChanges', () => ({ subscribeToTable: () => () => {
 vi.mock('../../data/pages/pageApi', () => ({ getPageViaApi: () => answered().then(storedPage), pagePath: String }));
 vi.mock('../../data/pages/pageWrites', () => ({
   isUpdateConflict: (error: unknown) => error === 'conflict',
-  restoreFromTrash: async () => {},
+  restoreIfTrashed: async () => {},
   updatePage: async (_id: string, { content, expected_updated_at }: JsonRecord) => {
     await answered();
     if (expected_updated_at !== server.updated_at) throw 'conflict';
