@@ -102,8 +102,6 @@ export interface PageRecord {
   /** On a loaded page that is in the trash: its own id, or that of the ancestor it went there with. */
   trashed_with?: string | null;
   children?: BlockRecord[];
-  /** The client's own stamp of a copy with unsaved or just saved edits; never sent. */
-  _localSyncTimestamp?: number;
   /** Of the text as the server sent it, before anything was laid over it; never sent. */
   _textDigest?: string;
 }

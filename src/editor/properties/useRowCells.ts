@@ -12,12 +12,8 @@ import { createSchemaStore } from '../../database/session/stores/schemaStore';
 import type { DatabaseRow, SchemaProperty } from '../../shared/databaseTypes';
 import type { PageChrome } from '../page/notionPageProps';
 
-/** A row's page as its cells read it. The page's text is left out: it changes with every pause in typing. */
-function toRow({ page, rowDatabaseId }: PageChrome): DatabaseRow {
-  const { content: _content, children: _children, _localSyncTimestamp, properties, ...row } = page;
-  const { content: _text, ...values } = properties;
-  return { ...row, database_id: rowDatabaseId, properties: values };
-}
+/** A row's page as its cells read it. */
+const toRow = ({ page, rowDatabaseId }: PageChrome): DatabaseRow => ({ ...page, database_id: rowDatabaseId });
 
 /** The values of a row whose page is open, edited and saved like the cells of its table. */
 export function useRowCells(chrome: PageChrome, properties: readonly SchemaProperty[] | null) {
