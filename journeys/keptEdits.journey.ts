@@ -87,9 +87,9 @@ test('a value that waits for another one of its row is stored when the window cl
 });
 
 test('a new page that is closed a moment later keeps what was typed', async ({ page, person }) => {
-  await page.goto('/dashboard');
   // On a slow line, the properties of its database are not there yet.
-  await page.route('**/api/database-schema/**', () => {});
+  await page.route(/database[-_]schema/, () => {});
+  await page.goto('/dashboard');
   await page.getByRole('button', { name: 'New page' }).first().click();
   await page.waitForURL(/\/files\/editor\//);
   const id = page.url().split('/').at(-1) ?? '';

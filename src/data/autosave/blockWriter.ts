@@ -120,8 +120,8 @@ export function toPagePatch({ written, removed }: BlockChanges): JsonRecord {
 }
 
 /**
- * Writes what the page's update request did not, if there was one. A server that does not know `block_changes` has stored none of them;
- * one that does has also brought them to the synced copies.
+ * Writes what the page's update request did not, if there was one. A server that does not know `block_changes` has stored
+ * none of them; one that does has also brought them to the synced copies.
  */
 export async function finishBlockChanges(
   { written, removed }: BlockChanges,
