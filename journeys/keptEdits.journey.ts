@@ -90,10 +90,10 @@ test('a new page that is closed a moment later keeps what was typed', async ({ p
   // On a slow line, the properties of its database are not there yet.
   await page.route(/database[-_]schema/, () => {});
   await page.goto('/dashboard');
-  await page.getByRole('button', { name: 'New page' }).first().click();
+  await page.getByRole('button', { name: 'Add a page' }).first().click();
   await page.waitForURL(/\/files\/editor\//);
   const id = page.url().split('/').at(-1) ?? '';
-  await page.getByText('Start from scratch').waitFor();
+  await page.getByLabel('Page title').waitFor();
   // Nothing can be read any more, as there is no time for an answer.
   await page.route(/\/api\/v1\/pages\/.*include=children/, (route) => route.abort());
   await page.keyboard.type('Recipe\ntwo eggs');
