@@ -2,23 +2,11 @@
 const reasons = new Map<unknown, ((isGone: boolean) => void) | undefined>();
 const senders = new Set<(isGone: boolean) => void>();
 let isWatching = false;
-let isClosing = false;
-
-/** Whether the window may be gone before any answer comes. Then a change must be sent at once, and whole. */
-export const mayBeClosing = () => isClosing;
-
-function noteClosing(): void {
-  isClosing = true;
-  setTimeout(() => {
-    isClosing = false;
-  });
-}
 
 function leave(event: Event): void {
   if (event.type === 'visibilitychange' && document.visibilityState === 'visible') return;
   // Some browsers keep a window for "Back", and it then goes on.
   const isGone = event.type === 'pagehide' && 'persisted' in event && !event.persisted;
-  noteClosing();
   for (const save of reasons.values()) save?.(isGone);
   for (const send of senders) send(isGone);
 }

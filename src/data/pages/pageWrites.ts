@@ -1,4 +1,4 @@
-import { ApiError, type ApiFetchOptions, apiFetch, apiRequest, outlivesWindow } from '../../core/backend/apiRequest';
+import { ApiError, type ApiFetchOptions, apiFetch, apiRequest } from '../../core/backend/apiRequest';
 import { BackendClient } from '../../core/backend/BackendClient';
 import { generateUuid } from '../../shared/ids';
 import { asRecord, isPlainRecord } from '../../shared/json';
@@ -7,7 +7,6 @@ import { toListedPage, transformBlockToPage } from '../../shared/pageRecords';
 import { type BlockRecord, type JsonRecord, MOST_SENT, type PageRecord, type TextOrigin } from '../../shared/records';
 import { extractTitleFromProperties } from '../../shared/titles';
 import { typedTextOf } from '../autosave/autosaveRules';
-import { mayBeClosing } from '../autosave/leaveGuard';
 import { repeatUnanswered } from '../autosave/reconnect';
 import { buildVisibilityFilter, requireUserId } from '../currentUser';
 import { failedReply, pagePath } from './pageApi';
@@ -80,15 +79,13 @@ async function noteTypedTexts<Reply>(patch: JsonRecord, save: Promise<Reply>): P
  */
 export function updatePage(
   pageId: string,
-  given: JsonRecord,
-  { keepalive = mayBeClosing() }: Pick<ApiFetchOptions, 'keepalive'> = {},
+  patch: JsonRecord,
+  { keepalive }: Pick<ApiFetchOptions, 'keepalive'> = {},
 ): Promise<PageRecord> {
   return logged(
     'Error updating page:',
     async () => {
-      const content = typeof given.content === 'string' ? given.content : undefined;
-      const { text_base: _base, ...withoutBase } = given;
-      const patch = keepalive && !outlivesWindow(given) && outlivesWindow(withoutBase) ? withoutBase : given;
+      const content = typeof patch.content === 'string' ? patch.content : undefined;
       const save = apiRequest<PageRecord>(pagePath(pageId), {
         method: 'PUT',
         body: patch,

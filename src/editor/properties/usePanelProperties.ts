@@ -41,7 +41,9 @@ export function usePanelProperties({ page, userId, showMetadata }: PageChrome) {
     const before = Object.fromEntries(Object.keys(changes).map((key) => [key, metadata()[key] ?? null]));
     // A date reminds of its page, as one of a database does of its row.
     const patch = { metadata: changes, reminder_timezone: deviceTimeZone() };
-    const saving = trackAccountSave(lastWrite.current.then(() => PageService.updatePage(page.id, patch)));
+    // The window may close right after the field.
+    const send = () => PageService.updatePage(page.id, patch, { keepalive: true });
+    const saving = trackAccountSave(lastWrite.current.then(send));
     showMetadata(changes, saving);
     lastWrite.current = saving.catch(() => {});
     setLeaveGuard(saving, true);
