@@ -1,4 +1,5 @@
 import { rowCopying, rowFilling } from '../api/databases/databaseCopies';
+import { optionRemoval } from '../api/databases/removedOptions';
 import { mentionCopying } from '../api/pages/copyMentions';
 import { finishDeletionJob } from '../api/pages/deleteBlocks';
 import { subpageMoving } from '../api/pages/moveSubpages';
@@ -17,6 +18,7 @@ export const JOBS: Job[] = [
   finishDeletionJob,
   rowCopying,
   rowFilling,
+  optionRemoval,
   mentionCopying,
   subpageMoving,
   columnReminding,

@@ -21,6 +21,7 @@ import {
   type StoredProperty,
   syncRelationProperty,
 } from './relationProperties';
+import { removeFromRows } from './removedOptions';
 import { numberExistingRows } from './uniqueIds';
 import { removeRules, withRulesFollowing } from './viewRules';
 
@@ -209,11 +210,14 @@ async function changeProperty(sql: Sql, databaseId: string, propertyId: string, 
   if (!stored) throw new ApiFailure(404, 'This property does not exist.', 'not_found');
   const { property_name: name, property_type: type, property_config: config } = stored;
   const changed = applyPropertyChange({ name, type, config }, change);
-  return updateProperty(sql, databaseId, propertyId, {
+  const result = await updateProperty(sql, databaseId, propertyId, {
     property_name: changed.name,
     property_type: changed.type,
     property_config: changed.config,
   });
+  const optionIds = Object.entries(change.options ?? {}).flatMap(([id, fields]) => (fields ? [] : id));
+  if (optionIds.length > 0) await removeFromRows(sql, { property: stored, optionIds });
+  return result;
 }
 
 /** Stores the given fields of some properties. Those that do not exist are created, unless only their place is given. */

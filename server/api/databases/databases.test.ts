@@ -170,6 +170,36 @@ describe('properties', () => {
     expect(schemas).toMatchObject([{ property_name: 'Height', property_position: 7, property_config: config }]);
   });
 
+  it('take a deleted option out of every row, whichever way it is stored there', async () => {
+    const options = ['Low', 'High'].map((name) => ({ id: name.toLowerCase(), name }));
+    const size = { database_id: tasks, property_name: 'Size', property_config: { options } };
+    await send('POST', '/database-schema', { ...size, property_id: 'size', property_type: 'select' });
+    await send('POST', '/database-schema', { ...size, property_id: 'sizes', property_type: 'multi_select' });
+    await sql((query) =>
+      query.query(
+        `insert into talvo_mindra.blocks (type, database_id, parent_id, properties)
+         select 'database_row', $1, $1, '{"size": "low", "sizes": ["low", {"name": "High"}], "other": 1}'
+         from generate_series(1, 250)`,
+        [tasks],
+      ),
+    );
+    const [named] = await createRows(tasks, 1);
+    await send('PUT', `/v1/pages/${named}`, { properties: { size: { name: 'Low' }, sizes: ['high'] } });
+    for (const id of ['size', 'sizes'])
+      await send('PATCH', `/database-schema/${tasks}/${id}`, { options: { low: null } });
+    const values = await sql((query) =>
+      query.query(
+        `select properties - 'title' as values, count(*)::int from talvo_mindra.blocks where database_id = $1
+         group by 1 order by 2 desc`,
+        [tasks],
+      ),
+    );
+    expect(values).toEqual([
+      { values: { size: null, sizes: [{ name: 'High' }], other: 1 }, count: 250 },
+      { values: { size: null, sizes: ['high'] }, count: 1 },
+    ]);
+  });
+
   it('remember that they had another type, whose values their rows still hold', async () => {
     const note = { database_id: tasks, property_id: 'note', property_name: 'Note', property_type: 'text' };
     await send('POST', '/database-schema', note);

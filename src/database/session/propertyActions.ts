@@ -150,6 +150,9 @@ export function createPropertyActions(context: PropertyActionContext): PropertyA
         // Options that wait for the server arrive in any order, so a later one's answer may have lacked this one.
         void context.loadDatabaseProperties();
       }
+      // The server has taken a deleted option out of every row.
+      const countOf = ({ options }: JsonRecord) => (Array.isArray(options) ? options.length : 0);
+      if (countOf(config) < countOf(before.property_config)) await context.refreshRows();
       return !added || hasOption(saved.config, added);
     } catch (error) {
       logger.error('Failed to update property options:', error);

@@ -162,23 +162,13 @@ describe('choosing', () => {
     expect(config.hint).toBe('kept');
   });
 
-  it('deletes an option together with the value that holds it', async () => {
+  it('deletes an option, which the server takes out of the rows', async () => {
     render(<Host type="select" start="option_done" />);
     await open();
     await press('Delete Done option');
     expect(onConfig).not.toHaveBeenCalled();
     await press('Delete');
     expect(onConfig).toHaveBeenLastCalledWith('Stage', expect.objectContaining({ options: OPTIONS.slice(1) }));
-    expect(onUpdate).toHaveBeenLastCalledWith(null);
-  });
-
-  it('keeps the value when the deletion of its option is not stored', async () => {
-    onConfig.mockResolvedValueOnce(false);
-    render(<Host type="select" start="option_done" />);
-    await open();
-    await press('Delete Done option');
-    expect(onConfig).not.toHaveBeenCalled();
-    await press('Delete');
     expect(onUpdate).not.toHaveBeenCalled();
   });
 

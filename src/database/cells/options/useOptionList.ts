@@ -9,13 +9,7 @@ import {
   normalizeSelectOptions,
   removeSelectOption,
 } from '../../engine/values/options';
-import {
-  resolveSelectOption,
-  resolveSelectOptions,
-  selectOptionMatches,
-  storedOptionsOf,
-  toggleOption,
-} from './optionValues';
+import { resolveSelectOptions, selectOptionMatches, storedOptionsOf, toggleOption } from './optionValues';
 
 export interface OptionHost {
   property: SchemaProperty;
@@ -119,16 +113,9 @@ export function useOptionList(host: OptionHost) {
       ),
 
     remove: (option: SelectOption) =>
-      manage('Error deleting property option', async () => {
-        if (!(await saveOptionList(removeSelectOption(latest.current.options, option.id)))) return;
-        const { value, onUpdate } = latest.current.host;
-        if (!isMultiple) {
-          if (selectOptionMatches(resolveSelectOption(value, [option]), option)) await onUpdate?.(null);
-        } else if (Array.isArray(value)) {
-          const kept = value.filter((entry) => !selectOptionMatches(entry, option));
-          if (kept.length < value.length) await onUpdate?.(kept);
-        }
-      }),
+      manage('Error deleting property option', () =>
+        saveOptionList(removeSelectOption(latest.current.options, option.id)),
+      ),
   };
 }
 
