@@ -32,7 +32,8 @@ const loadSignedInUser = singleFlight(async (): Promise<SignedInUser | null> => 
     if (!user) return null;
     const profiles = BackendClient.from<NamedUser>('profiles');
     const { data, error } = await profiles.select('username').eq('id', user.id).maybeSingle();
-    if (error) throw error;
+    // Without it, the start of the email address names the person.
+    if (error) logger.warn('The username could not be read:', error);
     return { ...user, username: data?.username };
   } catch (error) {
     logger.error('Error in getBatchUserInfo:', error);

@@ -37,7 +37,7 @@ export function BoardView({ view: { id: viewId, format }, properties }: Database
     };
   }, [rows, settings, format]);
   useRevealNewRow((row) => {
-    const column = hidden.find(({ rows: cards }) => cards.includes(row));
+    const column = hidden.find(({ rows: held }) => held.includes(row));
     return column && { hidden_board_columns: getHiddenBoardColumns(format).filter((id) => id !== column.id) };
   });
   const [drafts] = useState(() => newCardNames(viewId));
