@@ -8,20 +8,19 @@ interface PressableProps {
   /** A click, Enter or Space; nothing around it sees the event. */
   onPress: () => void;
   onKeyDown?: (event: KeyboardEvent<HTMLElement>) => void;
+  'data-opens-value'?: boolean;
   children: ReactNode;
 }
 
 /** A button that may hold links, or stand inside of something that is a button itself. */
-export function Pressable({ ref, label, className, title, onPress, onKeyDown, children }: PressableProps) {
+export function Pressable({ label, onPress, onKeyDown, children, ...props }: PressableProps) {
   return (
     // biome-ignore lint/a11y/useSemanticElements: see above
     <div
-      ref={ref}
+      {...props}
       role="button"
       tabIndex={0}
       aria-label={label}
-      className={className}
-      title={title}
       onClick={(event) => {
         event.stopPropagation();
         onPress();

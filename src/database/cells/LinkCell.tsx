@@ -39,6 +39,7 @@ export function LinkCell({ kind, ...props }: CellProps & { kind: LinkKind }) {
       )}
       <button
         type="button"
+        data-opens-value
         className={styles.editLink}
         aria-label={`Edit ${props.label}`}
         title="Edit"

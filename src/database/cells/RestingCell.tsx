@@ -38,6 +38,7 @@ export function RestingCell({
   };
   return (
     <Pressable
+      data-opens-value
       label={`Edit ${name ?? label}: ${valueText ?? EMPTY}`}
       title={title ?? (children ? undefined : EMPTY)}
       className={cx(styles.resting, className)}

@@ -45,6 +45,7 @@ function LiveText({ text, ...props }: CellProps & { text: string }) {
     >
       <textarea
         {...inputProps}
+        data-opens-value
         rows={1}
         aria-label={props.label}
         onPaste={pasteLine}

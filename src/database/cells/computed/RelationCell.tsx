@@ -188,6 +188,7 @@ function LinkedRelationCell({ row, property, label, expectsComputedValues, isOnR
         <button
           ref={addButton}
           type="button"
+          data-opens-value
           className={cx(styles.add, isBlank ? styles.addFirst : styles.addMore)}
           title="Add relation"
           aria-label={`Add relation: ${label}`}

@@ -48,6 +48,7 @@ export function PlaceCellEditor({ value, config, label = 'Place', onSave }: Plac
     <>
       <button
         type="button"
+        data-opens-value
         className={cx('place-cell database-place-trigger', styles.trigger, !text && styles.empty)}
         data-quiet={text ? undefined : ''}
         aria-haspopup="dialog"

@@ -60,7 +60,7 @@ export function InlineValue({ row, property, text, placeholder = '', renderCell 
   const isComputed = COMPUTED.has(type);
   if (isOpen) {
     return (
-      <OpenValue isComputed={isComputed} isPressedAway={isPressedAway} onLeave={() => setOpen(false)}>
+      <OpenValue isPressedAway={isPressedAway} onLeave={() => setOpen(false)}>
         {renderCell(row, property)}
       </OpenValue>
     );
@@ -78,22 +78,23 @@ export function InlineValue({ row, property, text, placeholder = '', renderCell 
 }
 
 interface OpenValueProps {
-  isComputed: boolean;
   /** Whether the last press was beside the value and all that belongs to it. */
   isPressedAway: RefObject<boolean>;
   onLeave: () => void;
   children: ReactNode;
 }
 
-function OpenValue({ isComputed, isPressedAway, onLeave, children }: OpenValueProps) {
+function OpenValue({ isPressedAway, onLeave, children }: OpenValueProps) {
   const box = useRef<HTMLDivElement>(null);
   const frame = useRef(0);
-  // The press that opened the cell also starts its edit.
+  // The press that opened the cell also starts its edit, where the cell says what does that. Any other control may undo
+  // something.
   useLayoutEffect(() => {
-    const control = box.current?.querySelector<HTMLElement>('textarea, input, [role="button"], button');
-    if (isComputed || control instanceof HTMLTextAreaElement) control?.focus();
-    else control?.click();
-  }, [isComputed]);
+    const opener = box.current?.querySelector<HTMLElement>('[data-opens-value]');
+    if (!opener || opener instanceof HTMLTextAreaElement)
+      (opener ?? box.current?.querySelector<HTMLElement>('button, a[href], [role="button"]'))?.focus();
+    else opener.click();
+  }, []);
   useEffect(() => () => cancelAnimationFrame(frame.current), []);
 
   useOutsidePress(box, ({ target }) => {

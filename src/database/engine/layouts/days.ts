@@ -3,7 +3,7 @@ import { isRecord, memoizeByText } from '../../../shared/objects';
 import { dayKeyOf, fromWallTime, MS_PER_DAY, readInstant, toWallTime } from '../dates/calendar';
 import { normalizeDateConfig, zoneOfConfig } from '../dates/dates';
 import { compileAccessor, getRawPropertyValue } from '../values/values';
-import { shiftDateValue } from './timeline';
+import { moveDateValue } from './timeline';
 
 /** A calendar day, counted from January 1, 1970. Adding 1 gives the next day, whatever the clocks do. */
 export type Day = number;
@@ -83,11 +83,5 @@ export function compileDayReader(property: SchemaProperty | null | undefined, ed
 /** A row's date moved so that it starts on another day. It keeps its length, its time of day and its form. */
 export function moveDateToDay(row: DatabaseRow, property: SchemaProperty, day: Day): PropertyValue {
   const zone = zoneOfProperty(property);
-  const stored = getRawPropertyValue(row, property);
-  const moved = shiftDateValue(stored, dateOfDay(day, zone), 'start', zone);
-  const start = compileDayReader(property)(row);
-  const end = isRecord(stored) ? parseDay(stored.end, zone) : null;
-  return start === null || end === null
-    ? moved
-    : shiftDateValue(moved, dateOfDay(day + end - start, zone), 'end', zone);
+  return moveDateValue(getRawPropertyValue(row, property), dateOfDay(day, zone), 'start', zone);
 }

@@ -99,6 +99,33 @@ describe('moved bars', () => {
     expect(move(null, '2024-05-04')).toBe('2024-05-04');
   });
 
+  it.each([
+    [
+      'an empty end property stays empty',
+      { start: '2026-12-20', end: '2026-12-24' },
+      null,
+      { start: '2026-12-29', end: '2027-01-02' },
+      undefined,
+    ],
+    ['a filled one moves along', '2026-12-20', '2026-12-24', '2026-12-29', '2027-01-02'],
+    [
+      'and so do ranges in both',
+      { start: '2026-12-20', end: '2026-12-22' },
+      { start: '2026-12-23', end: '2026-12-24' },
+      { start: '2026-12-29', end: '2026-12-31' },
+      { start: '2027-01-01', end: '2027-01-02' },
+    ],
+  ])('of two properties: %s', (_case, when, deadline, movedWhen, movedDeadline) => {
+    const updates = buildTimelineDateUpdates({
+      row: row('1', { when, deadline }),
+      startPropertyId: 'when',
+      endPropertyId: 'deadline',
+      nextStartDate: day('2026-12-29'),
+      nextEndDate: day('2027-01-02'),
+    });
+    expect(updates).toEqual({ when: movedWhen, ...(movedDeadline && { deadline: movedDeadline }) });
+  });
+
   it.each(ZONES)('keep the time of day across a clock change in %s', (zone) => {
     onDeviceIn(zone, () => {
       const moved = shiftDateValue({ start: new Date(2024, 2, 1, 9, 30).toISOString() }, new Date(2024, 6, 1));

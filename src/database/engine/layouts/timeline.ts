@@ -2,7 +2,7 @@ import type { DatabaseRow, PropertyValue, RowProperties, SchemaProperty, Zone } 
 import { asRecord } from '../../../shared/json';
 import { isRecord } from '../../../shared/objects';
 import { fromWallTime, isBareDay, toWallTime, wallMidnight } from '../dates/calendar';
-import { MS_PER_DAY, parseDateKey, toLocalDateKey } from '../dates/dates';
+import { addCalendarDays, MS_PER_DAY, parseDateKey, toLocalDateKey } from '../dates/dates';
 import { normalizeSchemaProperty } from '../values/schema';
 import { extractTextFromRichText } from '../values/text';
 import { compileAccessor, compileRawAccessor, propertyStub } from '../values/values';
@@ -144,7 +144,9 @@ export function cascadeDependencyShift({
   });
 }
 
-/** What a row stores after its bar was moved or resized. */
+const holdsDate = (value: unknown): boolean => Boolean(isRecord(value) ? value.start || value.end : value);
+
+/** What a row stores after its bar was moved or resized. Where the end property is empty, the start property holds both. */
 export function buildTimelineDateUpdates({
   row,
   startPropertyId,
@@ -162,14 +164,16 @@ export function buildTimelineDateUpdates({
 }): RowProperties {
   if (!row?.properties || !startPropertyId || !nextStartDate) return {};
   const stored = compileRawAccessor(propertyStub(startPropertyId))(row);
-  const start = shiftDateValue(stored, nextStartDate, 'start', zone);
-  if (endPropertyId && endPropertyId !== startPropertyId) {
-    if (!nextEndDate) return { [startPropertyId]: start };
-    const storedEnd = compileRawAccessor(propertyStub(endPropertyId))(row);
+  const storedEnd =
+    endPropertyId && endPropertyId !== startPropertyId && compileRawAccessor(propertyStub(endPropertyId))(row);
+  if (endPropertyId && holdsDate(storedEnd)) {
+    const moved = { [startPropertyId]: moveDateValue(stored, nextStartDate, 'start', zone) };
+    if (!nextEndDate) return moved;
     // An end property without a range stores the end date as its start.
     const key = isRecord(storedEnd) && storedEnd.end ? 'end' : 'start';
-    return { [startPropertyId]: start, [endPropertyId]: shiftDateValue(storedEnd, nextEndDate, key, zone) };
+    return { ...moved, [endPropertyId]: moveDateValue(storedEnd, nextEndDate, key, zone) };
   }
+  const start = shiftDateValue(stored, nextStartDate, 'start', zone);
   const hasEnd = isRecord(stored) && Boolean(stored.end);
   if (!nextEndDate || (!hasEnd && nextEndDate.getTime() === nextStartDate.getTime())) {
     return { [startPropertyId]: start };
@@ -188,6 +192,21 @@ export function shiftDateValue(
 ): PropertyValue {
   if (!isRecord(value)) return shiftDateKeepingTime(value, newDay, zone);
   return { ...value, [key]: shiftDateKeepingTime(value[key] || value.start || value.end, newDay, zone) };
+}
+
+/** A date value with one of its ends on another day. The other end moves along. */
+export function moveDateValue(
+  value: PropertyValue,
+  newDay: Date,
+  key: 'start' | 'end' = 'start',
+  zone: Zone = 'local',
+): PropertyValue {
+  const moved = shiftDateValue(value, newDay, key, zone);
+  const otherKey = key === 'start' ? 'end' : 'start';
+  const [from, other] = isRecord(value) ? [key, otherKey].map((end) => parseDateKey(value[end], zone)) : [];
+  if (!from || !other) return moved;
+  const days = (wallMidnight(newDay.getTime(), zone) - wallMidnight(from.getTime(), zone)) / MS_PER_DAY;
+  return shiftDateValue(moved, addCalendarDays(other, days, zone), otherKey, zone);
 }
 
 /** A new day in the form of the old text: with its time of day, or as a bare day. */

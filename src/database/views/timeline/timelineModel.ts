@@ -63,9 +63,11 @@ export interface Bar extends DaySpan {
 function compileSpanReader(startProperty?: SchemaProperty | null, endProperty?: SchemaProperty | null) {
   const readStart = compileDayTimeReader(startProperty);
   const readEnd = compileDayTimeReader(endProperty, 'end');
+  // A start can be a range of its own, which counts until the row has a value in the end property.
+  const readRange = compileDayTimeReader(startProperty, 'end');
   return (row: DatabaseRow): DaySpan | null => {
     const start = readStart(row);
-    return start === null ? null : { start, end: Math.max(start, readEnd(row) ?? start) };
+    return start === null ? null : { start, end: Math.max(start, readEnd(row) ?? readRange(row) ?? start) };
   };
 }
 
