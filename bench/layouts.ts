@@ -1,6 +1,6 @@
 import type { Page } from '@playwright/test';
 import { startTestServer, TEST_PASSWORD, type TestServer, type TestUser } from '../server/testing';
-import { getDefaultViewFormat } from '../src/database/engine/layouts/viewFormats';
+import { getDefaultViewFormat } from '../src/database/engine/layouts/layouts';
 import { propertyStub } from '../src/database/engine/values/values';
 import { launchUnthrottled } from './browser';
 import { schema as engineSchema, makeRows } from './engineRows';

@@ -1,4 +1,4 @@
-import { getDefaultViewFormat } from '../src/database/engine/layouts/viewFormats';
+import { getDefaultViewFormat } from '../src/database/engine/layouts/layouts';
 import { viewTypeIcon } from '../src/database/session/views/viewRules';
 import type { SchemaProperty } from '../src/shared/databaseTypes';
 import type { PageRecord } from '../src/shared/records';

@@ -480,9 +480,6 @@ export interface DatabaseSnapshot {
   };
 }
 
-export type ViewType =
-  'table' | 'list' | 'feed' | 'board' | 'gallery' | 'calendar' | 'timeline' | 'chart' | 'dashboard' | 'map' | 'form';
-
 /** The display settings of a view: a flat record whose keys depend on the view type. Read each through its reader. */
 export type ViewFormat = JsonRecord;
 

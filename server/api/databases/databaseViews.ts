@@ -1,5 +1,5 @@
 import { Hono } from 'hono';
-import type { ViewType } from '../../../src/shared/databaseTypes';
+import { LAYOUTS } from '../../../src/database/engine/layouts/layouts';
 import { asRecord, nonEmptyText } from '../../../src/shared/json';
 import type { JsonRecord } from '../../../src/shared/records';
 import { storedJson } from '../../../src/shared/storableJson';
@@ -61,25 +61,11 @@ export function databaseViews(context: ServerContext): Hono<ApiEnv> {
   return api;
 }
 
-const VIEW_TYPES: Record<ViewType, true> = {
-  table: true,
-  board: true,
-  gallery: true,
-  list: true,
-  feed: true,
-  calendar: true,
-  timeline: true,
-  chart: true,
-  dashboard: true,
-  map: true,
-  form: true,
-};
-
 /** A view of an unknown type would show no rows. */
 function readViewType({ view_type }: JsonRecord): string | null {
   const type = nonEmptyText(view_type);
-  if (type === null || Object.hasOwn(VIEW_TYPES, type)) return type;
-  const known = Object.keys(VIEW_TYPES).join(', ');
+  if (type === null || LAYOUTS[type]) return type;
+  const known = Object.keys(LAYOUTS).join(', ');
   throw new ApiFailure(400, `"${type}" is not a known view type. Use one of: ${known}.`, 'unknown_view_type');
 }
 

@@ -12,9 +12,9 @@ import type {
   SortDirection,
   SortEntry,
   ViewFormat,
-  ViewType,
 } from '../../shared/databaseTypes';
 import type { JsonRecord } from '../../shared/json';
+import type { ViewType } from '../engine/layouts/layouts';
 import type { DatabaseToolbarPanel } from '../engine/layouts/visibility';
 import type { CellCommentsRequest, CellInputEvent, CellKeyEvent, OpenRow, SaveOptions } from './cells/cellProps';
 import type { CellId } from './stores/editStore';

@@ -6,6 +6,8 @@ import type { PropertyType, SchemaProperty, SelectOption } from '../../shared/da
 import type { JsonRecord } from '../../shared/json';
 import { logger } from '../../shared/logger';
 import { runSerially } from '../../shared/runSerially';
+import { getShownIds, showAll, showOnly } from '../engine/layouts/shownProperties';
+import { toggleItem } from '../engine/layouts/viewFormats';
 import {
   addVisibleProperty,
   buildDuplicatePropertyDraft,
@@ -15,8 +17,6 @@ import {
   type PropertyDraft,
   removePropertyValues,
   reorderProperties,
-  setAllPropertiesVisibility,
-  toggleVisibleProperty,
 } from '../engine/layouts/visibility';
 import { isSystemProperty } from '../engine/rows/rows';
 import { hasOption } from '../engine/values/options';
@@ -72,6 +72,11 @@ export function createPropertyActions(context: PropertyActionContext): PropertyA
   async function setVisibleProperties(ids: string[]): Promise<void> {
     const view = currentViewOf(views.getState());
     if (view) await patches.change(view.id, { visible_properties: ids });
+  }
+
+  async function changeShown(settingsFor: typeof showAll): Promise<void> {
+    const view = currentViewOf(views.getState());
+    if (view) await patches.change(view.id, settingsFor(properties(), view));
   }
 
   /** A view that lists its columns needs to be told of a new one; every other shows it anyway. */
@@ -263,9 +268,9 @@ export function createPropertyActions(context: PropertyActionContext): PropertyA
     },
 
     toggleProperty: (propertyId) =>
-      setVisibleProperties(toggleVisibleProperty(properties(), currentViewOf(views.getState()), propertyId)),
-    showAllProperties: () => setVisibleProperties(setAllPropertiesVisibility(properties(), 'show_all')),
-    hideAllProperties: () => setVisibleProperties(setAllPropertiesVisibility(properties(), 'hide_all')),
+      changeShown((schema, view) => showOnly(schema, view, toggleItem(getShownIds(schema, view), propertyId))),
+    showAllProperties: () => changeShown(showAll),
+    hideAllProperties: () => changeShown((schema, view) => showOnly(schema, view, [])),
   };
   return actions;
 }

@@ -8,6 +8,7 @@ import type { ComputedValue, DatabaseRow, RowProperties } from '../../shared/dat
 import { errorText } from '../../shared/errorText';
 import { asRecord, nonEmptyText } from '../../shared/json';
 import { logger } from '../../shared/logger';
+import { layoutOf, shownGroups } from '../engine/layouts/layouts';
 import { getVisiblePropertyIds } from '../engine/layouts/visibility';
 import { applyGrouping } from '../engine/query/group';
 import { linkImportedOptions, takesImportedOptions, withImportedOptions } from '../engine/transfer/importedOptions';
@@ -93,11 +94,13 @@ export function createTransferActions(context: TransferContext): TransferActions
         const { properties, byId } = schema.getState();
         const view = currentViewOf(views.getState());
         const accessible = display.getState().accessibleIds.flatMap((id) => rows.getRow(id) ?? []);
-        const entries = applyGrouping(accessible, properties, view?.query.groups);
+        const entries = applyGrouping(accessible, properties, shownGroups(view));
+        // A file of cards has all columns, as nobody chose any.
+        const columnIds = getVisiblePropertyIds(properties, layoutOf(view)?.shows === 'columns' ? view : null);
         const { buildDatabaseExport } = await import('../engine/transfer/exportTable');
         const file = buildDatabaseExport({
           rows: await withAuthorNames(entries.flatMap((entry) => (entry.isGroupHeader ? [] : [entry]))),
-          properties: getVisiblePropertyIds(properties, view).flatMap((id) => byId.get(id) ?? []),
+          properties: columnIds.flatMap((id) => byId.get(id) ?? []),
           format,
           databaseName: view?.name || 'database-export',
         });

@@ -1,9 +1,9 @@
 import { useStore } from 'zustand';
 import { cx } from '../../../kit';
+import { TARGET_LAYOUTS } from '../../engine/layouts/layouts';
 import { useDatabaseSession } from '../../session/session';
 import { currentViewOf } from '../../session/stores/viewStore';
 import { PageIcon } from '../../views/shared/PageIcon';
-import { SWITCH_LAYOUTS } from '../viewTabs/layoutCatalog';
 import tiles from '../viewTabs/viewTabs.module.css';
 import styles from './layout.module.css';
 
@@ -13,7 +13,7 @@ export function LayoutGrid() {
   const current = useStore(views, (state) => currentViewOf(state)?.view_type);
   return (
     <div className={cx('notion-layout-grid', tiles.layouts, styles.grid)}>
-      {SWITCH_LAYOUTS.map(({ type, name, icon, description }) => (
+      {TARGET_LAYOUTS.map(({ type, name, icon, description }) => (
         <button
           key={type}
           type="button"

@@ -1,6 +1,7 @@
-import type { SchemaProperty, ViewFormat, ViewType } from '../../../shared/databaseTypes';
+import type { SchemaProperty, ViewFormat } from '../../../shared/databaseTypes';
 import { CHART_AGGREGATION_LABELS } from '../../engine/layouts/charts';
-import { storedIds } from '../../engine/layouts/viewFormats';
+import type { ViewType } from '../../engine/layouts/layouts';
+import { cardSettings, getCardProperties } from '../../engine/layouts/shownProperties';
 import { getFormAccessMode } from '../../engine/values/formValues';
 import {
   getBoardGroupProperties,
@@ -36,7 +37,7 @@ export type LayoutControl = { label: string } & (
 );
 
 type Schema = readonly SchemaProperty[];
-type Setting = (format: ViewFormat, schema: Schema) => LayoutControl;
+type Setting = (format: ViewFormat, schema: Schema, layout: ViewType) => LayoutControl;
 type SelectSetting = (format: ViewFormat, schema: Schema) => Extract<LayoutControl, { kind: 'select' }>;
 
 const shownValue = (choices: Choice[], stored: unknown, fallback: string) =>
@@ -73,19 +74,12 @@ const checkbox =
 
 const preview =
   (label: string, kind: 'properties' | 'order' = 'properties'): Setting =>
-  (format) => ({
+  (format, schema, layout) => ({
     kind,
     label,
-    value: storedIds(format.preview_properties),
-    patch: (ids) => ({ preview_properties: ids }),
+    value: getCardProperties(layout, schema, format).map(({ property_id }) => property_id),
+    patch: (ids) => cardSettings(layout, ids),
   });
-
-const eventPreview: Setting = ({ preview_properties: ids, event_preview_property: single }) => ({
-  kind: 'properties',
-  label: 'Event preview',
-  value: storedIds(Array.isArray(ids) ? ids : [single]),
-  patch: (next) => ({ preview_properties: next, event_preview_property: next[0] ?? null }),
-});
 
 const xAxis: Setting = (format, schema) => ({
   ...property(
@@ -208,7 +202,7 @@ const SETTINGS: Partial<Record<ViewType, readonly Setting[]>> = {
     select('Events per day', 'calendar_event_limit', { 2: '2', 3: '3', 5: '5' }, 3),
     select('Agenda days', 'agenda_days', { 7: '7 days', 14: '14 days', 30: '30 days' }, 14),
     ...COLORS,
-    eventPreview,
+    preview('Event preview'),
   ],
   timeline: [
     OPEN_IN,
@@ -234,4 +228,4 @@ const SETTINGS: Partial<Record<ViewType, readonly Setting[]>> = {
 export const hasLayoutSettings = (layout: ViewType): boolean => SETTINGS[layout] !== undefined;
 
 export const layoutControls = (layout: ViewType, format: ViewFormat, schema: Schema): LayoutControl[] =>
-  (SETTINGS[layout] ?? []).map((setting) => setting(format, schema));
+  (SETTINGS[layout] ?? []).map((setting) => setting(format, schema, layout));

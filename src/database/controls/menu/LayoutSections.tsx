@@ -1,5 +1,6 @@
 import { LayoutTemplate } from 'lucide-react';
 import { useState } from 'react';
+import { layoutOf } from '../../engine/layouts/layouts';
 import type { ViewRecord } from '../../session/stores/viewStore';
 import { LayoutGrid } from '../layout/LayoutGrid';
 import { LayoutSettings } from '../layout/LayoutSettings';
@@ -15,7 +16,6 @@ function reveal(section: HTMLElement | null): void {
 /** The switch to another layout, and the settings of the current one. */
 export function LayoutSections({ view }: { view: ViewRecord }) {
   const [showsGrid, setShowsGrid] = useState(false);
-  const layout = view.view_type;
   return (
     <>
       {showsGrid && (
@@ -25,12 +25,12 @@ export function LayoutSections({ view }: { view: ViewRecord }) {
           </MenuSection>
         </div>
       )}
-      {hasLayoutSettings(layout) && (
+      {hasLayoutSettings(view.view_type) && (
         <MenuSection title="Layout settings">
           <LayoutSettings />
         </MenuSection>
       )}
-      {hasLayoutSettings(layout) && layout !== 'form' && <ColorRules view={view} />}
+      {layoutOf(view)?.colorsRows && <ColorRules view={view} />}
       <Expander icon={<LayoutTemplate />} opensAbove isExpanded={showsGrid} onToggle={() => setShowsGrid(!showsGrid)}>
         Layout
       </Expander>

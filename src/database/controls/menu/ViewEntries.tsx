@@ -1,10 +1,9 @@
 import { Copy, Link, Maximize2 } from 'lucide-react';
 import { PopoverItem } from '../../../kit';
-import type { ViewType } from '../../../shared/databaseTypes';
+import { TARGET_LAYOUTS, type ViewType } from '../../engine/layouts/layouts';
 import { useDatabaseSession } from '../../session/session';
 import type { ViewRecord } from '../../session/stores/viewStore';
 import { PageIcon } from '../../views/shared/PageIcon';
-import { SWITCH_LAYOUTS } from '../viewTabs/layoutCatalog';
 import { MenuSection } from './MenuSection';
 import styles from './menu.module.css';
 
@@ -36,7 +35,7 @@ export function ViewEntries({ view, askBefore }: ViewEntriesProps) {
       </PopoverItem>
       <MenuSection title="Duplicate as">
         <div className={styles.layouts}>
-          {SWITCH_LAYOUTS.filter(({ type }) => type !== view.view_type).map(({ type, name, icon }) => (
+          {TARGET_LAYOUTS.filter(({ type }) => type !== view.view_type).map(({ type, name, icon }) => (
             <PopoverItem key={type} icon={<PageIcon icon={icon} />} onClick={closeAnd(() => duplicateAs(type))}>
               {name}
             </PopoverItem>

@@ -24,6 +24,8 @@ interface PropertiesPanelProps extends PropertyListActions {
   /** The button that it hangs under. */
   anchor: () => HTMLElement | null;
   properties: readonly SchemaProperty[];
+  /** Those that the view can show or hide. */
+  choosablePropertyIds: readonly string[];
   visiblePropertyIds: readonly string[];
   /** Puts one property at the place of another. */
   onReorderProperty: (movedId: string, targetId: string) => unknown;
@@ -44,6 +46,7 @@ function OpenPanel({
   onClose,
   anchor,
   properties,
+  choosablePropertyIds,
   visiblePropertyIds,
   onReorderProperty,
   onAddProperty,
@@ -57,8 +60,9 @@ function OpenPanel({
   const shown = filterPropertiesByQuery(properties, query);
   /** Nothing can move above the title. */
   const firstMovable = shown[0]?.property_id === titleId ? 1 : 0;
-  const others = properties.filter((property) => property.property_id !== titleId);
-  const visible = others.filter((property) => visiblePropertyIds.includes(property.property_id));
+  const hasTicks = choosablePropertyIds.length > 0;
+  const others = choosablePropertyIds.filter((id) => id !== titleId);
+  const visible = others.filter((id) => visiblePropertyIds.includes(id));
 
   const onDragEnd = ({ canceled, operation: { source } }: DragEndEvent) => {
     if (canceled || !isSortable(source)) return;
@@ -97,24 +101,26 @@ function OpenPanel({
         <Plus className={styles.icon} aria-hidden />
         New property
       </button>
-      <fieldset className={styles.bulk} aria-label="Bulk property visibility">
-        <button
-          type="button"
-          aria-label="Show all database properties in this view"
-          disabled={visible.length === others.length}
-          onClick={() => void onShowAllProperties()}
-        >
-          Show all
-        </button>
-        <button
-          type="button"
-          aria-label="Hide all non-title database properties in this view"
-          disabled={visible.length === 0}
-          onClick={() => void onHideAllProperties()}
-        >
-          Hide all
-        </button>
-      </fieldset>
+      {hasTicks && (
+        <fieldset className={styles.bulk} aria-label="Bulk property visibility">
+          <button
+            type="button"
+            aria-label="Show all database properties in this view"
+            disabled={visible.length === others.length}
+            onClick={() => void onShowAllProperties()}
+          >
+            Show all
+          </button>
+          <button
+            type="button"
+            aria-label="Hide all non-title database properties in this view"
+            disabled={visible.length === 0}
+            onClick={() => void onHideAllProperties()}
+          >
+            Hide all
+          </button>
+        </fieldset>
+      )}
       <PopoverSeparator />
       <DragDropProvider onDragEnd={onDragEnd}>
         {shown.map((property, index) => {
@@ -126,6 +132,7 @@ function OpenPanel({
               property={property}
               index={index}
               isTitle={id === titleId}
+              isChoosable={hasTicks ? choosablePropertyIds.includes(id) : undefined}
               isVisible={visiblePropertyIds.includes(id)}
               isFirst={index <= firstMovable}
               isLast={index === shown.length - 1}

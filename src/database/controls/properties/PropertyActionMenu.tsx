@@ -6,6 +6,7 @@ import type { PropertyListActions } from './PropertiesPanel';
 interface PropertyActionMenuProps extends PropertyListActions {
   property: SchemaProperty;
   isTitle: boolean;
+  isChoosable: boolean | undefined;
   isVisible: boolean;
   isFirst: boolean;
   isLast: boolean;
@@ -17,7 +18,7 @@ const PLACE = { margin: 10, gap: 4, align: 'end' } as const;
 
 /** What can be done to one property of the panel. Its visibility and place can be changed again and again. */
 export function PropertyActionMenu(props: PropertyActionMenuProps) {
-  const { property, isTitle, isVisible, anchor, onClose } = props;
+  const { property, isTitle, isChoosable, isVisible, anchor, onClose } = props;
   const name = property.property_name;
   const id = property.property_id;
   return (
@@ -63,14 +64,16 @@ export function PropertyActionMenu(props: PropertyActionMenuProps) {
       >
         Move down
       </DropdownMenuItem>
-      <DropdownMenuItem
-        closeOnClick={false}
-        aria-description={`${isVisible ? 'Hide' : 'Show'} ${name} property in this view`}
-        disabled={isTitle}
-        onClick={() => props.onToggleProperty(id)}
-      >
-        {isVisible ? 'Hide in view' : 'Show in view'}
-      </DropdownMenuItem>
+      {isChoosable && (
+        <DropdownMenuItem
+          closeOnClick={false}
+          aria-description={`${isVisible ? 'Hide' : 'Show'} ${name} property in this view`}
+          disabled={isTitle}
+          onClick={() => props.onToggleProperty(id)}
+        >
+          {isVisible ? 'Hide in view' : 'Show in view'}
+        </DropdownMenuItem>
+      )}
       <DropdownMenuSeparator />
       <DropdownMenuItem
         destructive

@@ -13,6 +13,8 @@ interface SortablePropertyRowProps extends PropertyListActions {
   property: SchemaProperty;
   index: number;
   isTitle: boolean;
+  /** Whether the view can show or hide it; undefined where that holds for none. */
+  isChoosable: boolean | undefined;
   isVisible: boolean;
   isFirst: boolean;
   isLast: boolean;
@@ -24,6 +26,7 @@ export function SortablePropertyRow({
   property,
   index,
   isTitle,
+  isChoosable,
   isVisible,
   isFirst,
   isLast,
@@ -47,18 +50,20 @@ export function SortablePropertyRow({
       >
         <GripVertical aria-hidden />
       </button>
-      <Checkbox
-        aria-label={`Toggle ${name} visibility`}
-        checked={isVisible}
-        disabled={isTitle}
-        onCheckedChange={() => void actions.onToggleProperty(id)}
-      />
+      {isChoosable !== undefined && (
+        <Checkbox
+          aria-label={`Toggle ${name} visibility`}
+          checked={isVisible && isChoosable}
+          disabled={isTitle || !isChoosable}
+          onCheckedChange={() => void actions.onToggleProperty(id)}
+        />
+      )}
       <span className={styles.icon} aria-hidden>
         <PropertyTypeIcon type={property.property_type} />
       </span>
       <span className={styles.propertyName}>
         {name}
-        <small>{isTitle ? 'Always shown' : typeName}</small>
+        <small>{isTitle && isChoosable ? 'Always shown' : typeName}</small>
       </span>
       <button
         ref={opener}
@@ -76,6 +81,7 @@ export function SortablePropertyRow({
           {...actions}
           property={property}
           isTitle={isTitle}
+          isChoosable={isChoosable}
           isVisible={isVisible}
           isFirst={isFirst}
           isLast={isLast}

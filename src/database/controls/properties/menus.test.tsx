@@ -98,7 +98,10 @@ describe('the properties panel', () => {
     property('Area', 'select'),
     property('Tags', 'multi_select'),
   ];
-  const open = (visiblePropertyIds: string[]) =>
+  const open = (
+    visiblePropertyIds: string[],
+    choosablePropertyIds = PROPERTIES.map(({ property_id }) => property_id),
+  ) =>
     render(
       <>
         <button type="button" className="opener" />
@@ -107,6 +110,7 @@ describe('the properties panel', () => {
           isOpen
           anchor={() => document.querySelector('.opener')}
           properties={PROPERTIES}
+          choosablePropertyIds={choosablePropertyIds}
           visiblePropertyIds={visiblePropertyIds}
         />
       </>,
@@ -132,6 +136,14 @@ describe('the properties panel', () => {
     expect(enabled.map((entry) => entry.textContent)).toEqual(['Rename', 'Edit type and options']);
     await press('Property actions for Stage');
     expect(item('Move up', 'Move Stage property up').getAttribute('aria-disabled')).toBe('true');
+  });
+
+  it('offers no ticks in a view that shows no properties', async () => {
+    open(['Name'], []);
+    expect(names()).toEqual([]);
+    expect(screen.queryByRole('button', { name: /^(Hide|Show) all/ })).toBeNull();
+    await press('Property actions for Stage');
+    expect(screen.queryByText('Show in view')).toBeNull();
   });
 
   it('renames a property in the dialog', async () => {

@@ -2,6 +2,7 @@ import { ArrowDownUp, ListFilter, Rows3 } from 'lucide-react';
 import { type ComponentProps, type ReactNode, useRef } from 'react';
 import { useStore } from 'zustand';
 import { cx } from '../../../kit';
+import { layoutOf, shownGroups } from '../../engine/layouts/layouts';
 import { DATABASE_TOOLBAR_PANELS, type DatabaseToolbarPanel } from '../../engine/layouts/visibility';
 import { countFilterRules, FilterPopover } from '../../filters';
 import { useDatabaseSession } from '../../session/session';
@@ -55,7 +56,9 @@ function ViewFilterPopover(props: Omit<ComponentProps<typeof FilterPopover>, 'ro
 export function FilterSortControls() {
   const { views, schema, actions } = useDatabaseSession();
   const properties = useStore(schema, (state) => state.properties);
-  const { filter, sorts, groups } = useStore(views, (state) => currentViewOf(state)?.query) ?? {};
+  const { filter, sorts } = useStore(views, (state) => currentViewOf(state)?.query) ?? {};
+  const groups = useStore(views, (state) => shownGroups(currentViewOf(state)));
+  const layout = useStore(views, (state) => layoutOf(currentViewOf(state)));
   const shared = { properties, onClose: actions.closePanels };
   return (
     <div className={cx('filter-sort-controls', styles.controls)}>
@@ -69,26 +72,30 @@ export function FilterSortControls() {
           <ViewFilterPopover {...shared} anchor={anchor} filter={filter} onFiltersChange={actions.changeFilters} />
         )}
       </QueryButton>
-      <QueryButton
-        panel={DATABASE_TOOLBAR_PANELS.SORT}
-        label="Sort"
-        icon={<ArrowDownUp aria-hidden />}
-        count={sorts?.length ?? 0}
-      >
-        {(anchor) => (
-          <SortPopover {...shared} anchor={anchor} sorts={sorts ?? []} onSortsChange={actions.changeSorts} />
-        )}
-      </QueryButton>
-      <QueryButton
-        panel={DATABASE_TOOLBAR_PANELS.GROUP}
-        label="Group"
-        icon={<Rows3 aria-hidden />}
-        count={groups?.length ?? 0}
-      >
-        {(anchor) => (
-          <GroupPopover {...shared} anchor={anchor} groups={groups ?? []} onGroupsChange={actions.changeGroups} />
-        )}
-      </QueryButton>
+      {layout?.reads !== 'none' && (
+        <QueryButton
+          panel={DATABASE_TOOLBAR_PANELS.SORT}
+          label="Sort"
+          icon={<ArrowDownUp aria-hidden />}
+          count={sorts?.length ?? 0}
+        >
+          {(anchor) => (
+            <SortPopover {...shared} anchor={anchor} sorts={sorts ?? []} onSortsChange={actions.changeSorts} />
+          )}
+        </QueryButton>
+      )}
+      {layout?.showsGroups && (
+        <QueryButton
+          panel={DATABASE_TOOLBAR_PANELS.GROUP}
+          label="Group"
+          icon={<Rows3 aria-hidden />}
+          count={groups.length}
+        >
+          {(anchor) => (
+            <GroupPopover {...shared} anchor={anchor} groups={groups} onGroupsChange={actions.changeGroups} />
+          )}
+        </QueryButton>
+      )}
     </div>
   );
 }

@@ -1,10 +1,11 @@
 import { type ComponentType, type KeyboardEvent, useEffect, useRef } from 'react';
 import { useStore } from 'zustand';
 import { Text, tabStopsOf } from '../../../kit';
+import { layoutOf } from '../../engine/layouts/layouts';
 import { getVisiblePropertyIds } from '../../engine/layouts/visibility';
 import { useDatabaseSession } from '../../session/session';
 import { currentViewOf } from '../../session/stores/viewStore';
-import { type DatabaseViewProps, LAYOUTS } from '../../views/registry';
+import type { DatabaseViewProps } from '../../views/registry';
 import { RowTitle } from '../../views/shared/RowTitle';
 import { useNewRow } from '../../views/shared/useNewRow';
 import { ViewCell } from '../../views/shared/ViewCell';
@@ -30,7 +31,7 @@ function EarlyCell() {
 
   const leadOn = (event: KeyboardEvent) => {
     const view = currentViewOf(views.getState());
-    if (event.key !== 'Tab' || view?.view_type !== 'table') return;
+    if (event.key !== 'Tab' || layoutOf(view)?.shows !== 'columns') return;
     const next = nextCell([row.id], getVisiblePropertyIds(schema.getState().properties, view), cell, event);
     if (next === null || typeof next === 'string') return;
     event.preventDefault();
@@ -59,7 +60,7 @@ export function DatabaseBody({ View }: { View: ComponentType<DatabaseViewProps> 
   useSignedPictures(properties);
   const hasRows = useStore(rows, (state) => state.order.length > 0);
   const hasAnswer = useStore(paging, (state) => state.hasAnswer);
-  const layout = view && LAYOUTS[view.view_type];
+  const layout = layoutOf(view);
   const isDrawn = View !== undefined && (hasRows || hasAnswer || layout?.opensEarly === true);
   useNewRow(isDrawn);
   if (!view || !layout || properties.length === 0) return null;

@@ -8,11 +8,12 @@ import { property } from '../../engine/testing';
 import { extractTextFromRichText } from '../../engine/values/text';
 import { DatabaseSessionContext } from '../../session/session';
 import { FakeServer, makeRows } from '../../session/testing/fakeDatabase';
-import { LAYOUTS } from '../../views/registry';
+import { LAYOUT_COMPONENTS } from '../../views/registry';
 import { DatabaseTable } from '../../views/table/DatabaseTable';
 import { DatabaseScreen } from './DatabaseScreen';
 
 afterEach(cleanup);
+afterEach(() => void vi.restoreAllMocks());
 
 const showScreen = (server: FakeServer) => {
   const { session, start, stop } = server.open();
@@ -29,7 +30,7 @@ const showScreen = (server: FakeServer) => {
 
 it('asks once for the code of a layout, and offers a reload in place of one that fails', async () => {
   const load = vi.fn().mockRejectedValue(new Error('x is undefined'));
-  vi.spyOn(LAYOUTS, 'list', 'get').mockReturnValue({ load });
+  vi.spyOn(LAYOUT_COMPONENTS, 'list').mockImplementation(load);
   const log = vi.spyOn(logger, 'error').mockImplementation(() => {});
   const { stop } = showScreen(new FakeServer(makeRows(2), undefined, { view_type: 'list' }));
   expect(await screen.findByRole('button', { name: 'Reload the page' })).toBeTruthy();
@@ -44,7 +45,7 @@ it.each(['name', 'note', 'amount'])(
     const code = new Promise<typeof DatabaseTable>((resolve) => {
       arrive = () => resolve(DatabaseTable);
     });
-    vi.spyOn(LAYOUTS, 'table', 'get').mockReturnValue({ load: () => code, opensEarly: true });
+    vi.spyOn(LAYOUT_COMPONENTS, 'table').mockImplementation(() => code);
     const schema = [property('title', 'title'), property('note', 'text'), property('amount', 'number')];
     const { session, stop } = showScreen(new FakeServer(makeRows(1), schema));
     const button = await screen.findByRole('button', { name: 'New page' });

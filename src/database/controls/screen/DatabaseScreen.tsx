@@ -3,7 +3,6 @@ import { useStore } from 'zustand';
 import { cx } from '../../../kit';
 import { useDatabaseSession } from '../../session/session';
 import { currentViewOf } from '../../session/stores/viewStore';
-import { LAYOUTS } from '../../views/registry';
 import { useLayoutComponent } from '../../views/useLayoutComponent';
 import { PropertyDeletion } from '../properties/PropertyDeletion';
 import { PropertyDialog } from '../propertyDialog/PropertyDialog';
@@ -25,7 +24,7 @@ import { useSelectionEnd } from './useSelectionEnd';
 /** The rows and what is said about them, in the layout of the current view. */
 function ShownView() {
   const view = useStore(useDatabaseSession().views, currentViewOf);
-  const View = useLayoutComponent(view && LAYOUTS[view.view_type]);
+  const View = useLayoutComponent(view?.view_type);
   return (
     <>
       <DatabaseBody View={View} />

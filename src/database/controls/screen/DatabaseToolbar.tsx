@@ -3,7 +3,8 @@ import { useRef } from 'react';
 import { flushSync } from 'react-dom';
 import { useStore } from 'zustand';
 import { cx } from '../../../kit';
-import { DATABASE_TOOLBAR_PANELS, getVisiblePropertyIds } from '../../engine/layouts/visibility';
+import { getChoosableIds, getShownIds } from '../../engine/layouts/shownProperties';
+import { DATABASE_TOOLBAR_PANELS } from '../../engine/layouts/visibility';
 import { useDatabaseSession } from '../../session/session';
 import { currentViewOf } from '../../session/stores/viewStore';
 import { NewPageButton } from '../../views/NewPageButton';
@@ -99,7 +100,8 @@ function PropertiesButton() {
           isOpen
           anchor={() => button.current}
           properties={properties}
-          visiblePropertyIds={getVisiblePropertyIds(properties, view)}
+          choosablePropertyIds={getChoosableIds(properties, view)}
+          visiblePropertyIds={getShownIds(properties, view)}
           onClose={actions.closePanels}
           onToggleProperty={actions.toggleProperty}
           onEditProperty={openDialog}

@@ -2,7 +2,9 @@ import { type MouseEvent, useLayoutEffect } from 'react';
 import { useStore } from 'zustand';
 import { Button, Spinner } from '../../../kit';
 import { useIsPrinting } from '../../../kit/useIsPrinting';
+import { layoutOf } from '../../engine/layouts/layouts';
 import { useDatabaseSession } from '../../session/session';
+import { currentViewOf } from '../../session/stores/viewStore';
 import styles from './screen.module.css';
 
 function ServerPaging() {
@@ -66,6 +68,8 @@ export function PagingBars() {
     const database = event.currentTarget.closest('section');
     if (database && database.getBoundingClientRect().top < 0) database.scrollIntoView();
   };
+  const readsRows = useStore(views, (state) => layoutOf(currentViewOf(state))?.reads !== 'none');
+  if (!readsRows) return null;
   return (
     <>
       <ServerPaging />

@@ -1,11 +1,11 @@
 import { FileText, Lock, Search } from 'lucide-react';
 import { useStore } from 'zustand';
 import { Button, StatePanel } from '../../../kit';
+import { layoutOf } from '../../engine/layouts/layouts';
 import { normalizeFilterTree, pruneFilterTree } from '../../engine/query/filter';
 import { databaseSetting } from '../../session/databaseBlock';
 import { useDatabaseSession } from '../../session/session';
 import { currentViewOf } from '../../session/stores/viewStore';
-import { LAYOUTS } from '../../views/registry';
 import { LoadingDatabase } from './LoadingDatabase';
 import styles from './LoadingDatabase.module.css';
 
@@ -30,7 +30,7 @@ function Waiting({ hasLayout }: { hasLayout: boolean }) {
     );
   }
   const isWaiting = !hasRows && !hasAnswer;
-  if (!LAYOUTS[view.view_type] || (hasLayout && !isWaiting)) return null;
+  if (!layoutOf(view) || (hasLayout && !isWaiting)) return null;
   // Without this, a database whose rows could not be read would look empty.
   return isWaiting && hasFailed ? (
     <StatePanel
@@ -50,6 +50,7 @@ function Waiting({ hasLayout }: { hasLayout: boolean }) {
 export function StatusMessages({ hasLayout }: { hasLayout: boolean }) {
   const { views, schema, rows, paging, display, host, actions } = useDatabaseSession();
   const view = useStore(views, currentViewOf);
+  const layout = layoutOf(view);
   const search = useStore(views, (state) => state.search.trim());
   const isLoadingViews = useStore(views, (state) => state.isLoading);
   const viewsError = useStore(views, (state) => state.error);
@@ -98,7 +99,7 @@ export function StatusMessages({ hasLayout }: { hasLayout: boolean }) {
           onRetry={actions.retryProperties}
         />
       )}
-      {isEmpty && !isNarrowed && !isLocked && !LAYOUTS[view.view_type]?.showsEmptiness && (
+      {isEmpty && !isNarrowed && !isLocked && !layout?.showsEmptiness && (
         <StatePanel
           state="empty"
           heading="h3"
@@ -120,7 +121,7 @@ export function StatusMessages({ hasLayout }: { hasLayout: boolean }) {
           text="This database is restricted by its sharing or People-property access rules."
         />
       )}
-      {isEmpty && isNarrowed && view.view_type !== 'form' && (
+      {isEmpty && isNarrowed && layout?.reads !== 'none' && (
         <StatePanel
           state="empty"
           heading="h3"
@@ -129,7 +130,7 @@ export function StatusMessages({ hasLayout }: { hasLayout: boolean }) {
           text="Adjust search, filters, or groups to show pages in this view."
         />
       )}
-      {isShown && accessible === 0 && hasMore && (
+      {isShown && accessible === 0 && hasMore && layout?.reads !== 'none' && (
         <StatePanel
           state="empty"
           heading="h3"

@@ -1,10 +1,8 @@
 import { type FormEvent, useState } from 'react';
 import { Button, Input, Popover, type PopoverProps } from '../../../kit';
-import type { ViewType } from '../../../shared/databaseTypes';
+import { LAYOUTS, NEW_LAYOUTS, type ViewType } from '../../engine/layouts/layouts';
 import { useDatabaseSession } from '../../session/session';
-import { viewTypeLabel } from '../../session/views/viewRules';
 import { LayoutChoices } from './LayoutChoices';
-import { ADD_VIEW_LAYOUTS } from './layoutCatalog';
 import styles from './viewTabs.module.css';
 
 interface AddViewMenuProps extends Pick<PopoverProps, 'anchor' | 'onClose'> {
@@ -30,11 +28,11 @@ export function AddViewMenu({ anchor, onCreate, onClose }: AddViewMenuProps) {
         <h3>Add a view</h3>
         <Input
           aria-label="View name"
-          placeholder={viewTypeLabel(layout)}
+          placeholder={LAYOUTS[layout].name}
           value={name}
           onChange={(event) => setName(event.target.value)}
         />
-        <LayoutChoices layouts={ADD_VIEW_LAYOUTS} value={layout} onChange={setLayout} />
+        <LayoutChoices layouts={NEW_LAYOUTS} value={layout} onChange={setLayout} />
         <Button type="submit" size="sm">
           Create view
         </Button>

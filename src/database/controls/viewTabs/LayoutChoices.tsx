@@ -1,8 +1,7 @@
 import { useId } from 'react';
 import { cx } from '../../../kit';
-import type { ViewType } from '../../../shared/databaseTypes';
+import type { LayoutChoice, ViewType } from '../../engine/layouts/layouts';
 import { PageIcon } from '../../views/shared/PageIcon';
-import type { LayoutChoice } from './layoutCatalog';
 import styles from './viewTabs.module.css';
 
 interface LayoutChoicesProps {

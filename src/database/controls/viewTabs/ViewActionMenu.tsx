@@ -2,11 +2,10 @@ import { ArrowUpRight, Copy, Link, Pencil, Settings2, Star, Trash2 } from 'lucid
 import { useStore } from 'zustand';
 import type { ViewRecord } from '../../../data/databases/DatabaseViewService';
 import { AnchoredMenu, DropdownMenuItem, DropdownMenuLabel, DropdownMenuSeparator } from '../../../kit';
-import type { ViewType } from '../../../shared/databaseTypes';
+import { TARGET_LAYOUTS, type ViewType } from '../../engine/layouts/layouts';
 import { DATABASE_TOOLBAR_PANELS } from '../../engine/layouts/visibility';
 import { useDatabaseSession } from '../../session/session';
 import { PageIcon } from '../../views/shared/PageIcon';
-import { DUPLICATE_AS_LAYOUTS } from './layoutCatalog';
 import styles from './viewTabs.module.css';
 
 interface ViewActionMenuProps {
@@ -50,7 +49,7 @@ export function ViewActionMenu({ view, anchor, onDelete, onClose }: ViewActionMe
       </DropdownMenuItem>
       <DropdownMenuSeparator />
       <DropdownMenuLabel>Duplicate as</DropdownMenuLabel>
-      {DUPLICATE_AS_LAYOUTS.filter(({ type }) => type !== view.view_type).map((layout) => (
+      {TARGET_LAYOUTS.filter(({ type }) => type !== view.view_type).map((layout) => (
         <DropdownMenuItem
           key={layout.type}
           icon={<PageIcon icon={layout.icon} />}

@@ -1,11 +1,9 @@
 import { describe, expect, it } from 'vitest';
-import type { ViewType } from '../../../shared/databaseTypes';
 import { property } from '../testing';
+import { getDefaultViewFormat, type ViewType } from './layouts';
 import {
-  getCalendarPreviewProperties,
   getColumnWidth,
   getDefaultDashboardWidgets,
-  getDefaultViewFormat,
   getGalleryShowIcon,
   getHiddenBoardColumns,
   getPreviewProperties,
@@ -25,8 +23,8 @@ const schema = [
 
 describe('default formats', () => {
   it.each<[ViewType, object]>([
-    ['board', { group_by_property: 'state', card_cover_property: null, preview_properties: ['kind', 'made', 'from'] }],
-    ['calendar', { date_property: 'from', event_preview_property: 'kind', preview_properties: ['kind', 'made'] }],
+    ['board', { group_by_property: 'state', card_cover_property: null, preview_properties: ['kind', 'from', 'state'] }],
+    ['calendar', { date_property: 'from', event_preview_property: 'kind', preview_properties: ['kind', 'from'] }],
     ['timeline', { start_date_property: 'from', end_date_property: 'to', show_timeline_dependencies: true }],
     ['chart', { x_axis_property: 'state', group_by_property: 'state', y_axis_aggregation: 'count' }],
     ['gallery', { title_property: 'name', cover_property: null }],
@@ -72,9 +70,8 @@ describe('reading a format', () => {
   it('shows the chosen properties that still exist', () => {
     const ids = (list: Array<{ property_id: string }>) => list.map((one) => one.property_id);
     expect(ids(getPreviewProperties(schema, { preview_properties: ['to', 'gone', 'kind'] }))).toEqual(['to', 'kind']);
-    const deleted = { preview_properties: ['gone'] };
-    expect(ids(getPreviewProperties(schema, deleted))).toEqual(['kind', 'made', 'from']);
-    expect(getCalendarPreviewProperties(schema, deleted)).toEqual([]);
-    expect(ids(getCalendarPreviewProperties(schema, { event_preview_property: 'to' }))).toEqual(['to']);
+    expect(ids(getPreviewProperties(schema, { preview_properties: ['gone'] }))).toEqual(['kind', 'from', 'state']);
+    expect(getPreviewProperties(schema, { preview_properties: [] })).toEqual([]);
+    expect(ids(getPreviewProperties(schema, { event_preview_property: 'to' }))).toEqual(['to']);
   });
 });

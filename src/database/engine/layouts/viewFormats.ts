@@ -1,12 +1,6 @@
-import type {
-  FilterTree,
-  JsonRecord,
-  OpenText,
-  SchemaProperty,
-  ViewFormat,
-  ViewType,
-} from '../../../shared/databaseTypes';
+import type { JsonRecord, SchemaProperty, ViewFormat } from '../../../shared/databaseTypes';
 import { isOneOf, isRecord, ownValue } from '../../../shared/objects';
+import { isSystemProperty } from '../rows/rows';
 import {
   CHART_GROUP_TYPES,
   firstOfTypes,
@@ -52,105 +46,12 @@ export function pickViewProperties(schema: readonly SchemaProperty[]): ViewPrope
     secondaryDateProperty: dates[1] ?? null,
     filesProperty: getFilesProperties(schema)[0] ?? null,
     placeProperty: getPlaceProperties(schema)[0] ?? null,
-    previewProperties: getNonTitleProperties(schema).slice(0, 3),
+    previewProperties: getPreviewProperties(schema, null),
   };
 }
 
-function idOf(property: SchemaProperty | null | undefined): string | null {
+export function idOf(property: SchemaProperty | null | undefined): string | null {
   return property?.property_id ?? null;
-}
-
-/** The settings that a new view starts with. */
-export function getDefaultViewFormat(viewType: OpenText<ViewType>, schema: readonly SchemaProperty[] = []): ViewFormat {
-  return { ...defaultsOf(viewType, schema), conditional_color_rules: [] };
-}
-
-function defaultsOf(viewType: string, schema: readonly SchemaProperty[]): ViewFormat {
-  const picked = pickViewProperties(schema);
-  const preview = picked.previewProperties.map((property) => property.property_id);
-  const card = { show_icon: true, show_description: true, preview_properties: preview };
-  const selection = idOf(picked.selectionProperty);
-  const start = idOf(picked.primaryDateProperty);
-  const end = idOf(picked.secondaryDateProperty) ?? start;
-  switch (viewType) {
-    case 'table':
-      return { row_height: 'medium', wrap_cells: false };
-    case 'list':
-      return { list_density: 'comfortable', ...card };
-    case 'feed':
-      return card;
-    case 'board':
-      return {
-        group_by_property: selection,
-        show_empty_groups: true,
-        show_completed_groups: true,
-        hidden_board_columns: [],
-        card_display: 'full',
-        mobile_board_layout: 'scroll',
-        show_card_cover: false,
-        card_cover_property: idOf(picked.filesProperty),
-        ...card,
-      };
-    case 'gallery':
-      return {
-        title_property: idOf(picked.titleProperty) ?? 'title',
-        cover_property: idOf(picked.filesProperty),
-        card_size: 'medium',
-        image_fit: 'cover',
-        ...card,
-      };
-    case 'calendar':
-      return {
-        date_property: start,
-        show_weekends: true,
-        calendar_view_mode: 'month',
-        calendar_event_limit: 3,
-        agenda_days: 14,
-        show_color_legend: true,
-        preview_properties: preview.slice(0, 2),
-        event_preview_property: preview[0] ?? null,
-      };
-    case 'timeline':
-      return {
-        start_date_property: start,
-        end_date_property: end,
-        timeline_scale: 'week',
-        timeline_focus_date: null,
-        show_color_legend: true,
-        milestone_property: null,
-        baseline_start_date_property: null,
-        baseline_end_date_property: null,
-        show_timeline_baseline: true,
-        show_timeline_dependencies: true,
-        cascade_dependencies: false,
-        show_critical_path: false,
-        timeline_group_by_property: null,
-        collapsed_timeline_groups: [],
-        preview_properties: preview,
-      };
-    case 'chart': {
-      const group = idOf(picked.chartGroupProperty);
-      return {
-        chart_type: 'bar',
-        group_by_property: group,
-        x_axis_property: group,
-        y_axis_property: null,
-        y_axis_aggregation: 'count',
-      };
-    }
-    case 'dashboard': {
-      const filter: FilterTree = { id: 'dashboard-global-filters', operator: 'and', filters: [] };
-      return {
-        dashboard_layout: 'grid',
-        dashboard_widgets: getDefaultDashboardWidgets(schema),
-        dashboard_global_filters: filter,
-      };
-    }
-    case 'map':
-      return { map_place_property: idOf(picked.placeProperty), map_zoom: 'auto' };
-    default:
-      return {};
-  }
 }
 
 export interface DashboardWidget extends JsonRecord {
@@ -293,27 +194,23 @@ export function setColumnWidth(
   return { ...(isRecord(widths) ? widths : {}), [key]: clampColumnWidth(width, isTitle) };
 }
 
-function chosenProperties(schema: readonly SchemaProperty[], ids: readonly string[]): SchemaProperty[] {
-  return ids.flatMap((id) => schema.find((property) => property.property_id === id) ?? []);
-}
-
-/** What a card shows below its title: the chosen properties that still exist, else the first ones. */
+/**
+ * What a card shows below its title: the chosen properties that still exist, possibly none. Until somebody chooses, and
+ * when all that were chosen are gone, the first ones that people made.
+ */
 export function getPreviewProperties(
   schema: readonly SchemaProperty[],
   format: ViewFormat | null | undefined,
   count = 3,
 ): SchemaProperty[] {
-  const chosen = chosenProperties(schema, storedIds(format?.preview_properties));
-  return chosen.length > 0 ? chosen : getNonTitleProperties(schema).slice(0, count);
+  const listed = format?.preview_properties;
+  // Older calendars name a single one.
+  const ids = storedIds(Array.isArray(listed) ? listed : [format?.event_preview_property]);
+  const chosen = ids.flatMap((id) => schema.find((property) => property.property_id === id) ?? []);
+  const showsNone = Array.isArray(listed) && ids.length === 0;
+  return chosen.length > 0 || showsNone ? chosen : withSystemLast(getNonTitleProperties(schema)).slice(0, count);
 }
 
-export function getCalendarPreviewProperties(
-  schema: readonly SchemaProperty[],
-  format: ViewFormat | null | undefined,
-  count = 2,
-): SchemaProperty[] {
-  const ids = storedIds(format?.preview_properties);
-  if (ids.length > 0) return chosenProperties(schema, ids).slice(0, count);
-  const single = schema.find((property) => property.property_id === format?.event_preview_property);
-  return single ? [single] : getNonTitleProperties(schema).slice(0, count);
-}
+/** Times and authors, which every row has by itself, after what people made. */
+export const withSystemLast = (schema: readonly SchemaProperty[]): SchemaProperty[] =>
+  schema.toSorted((one, other) => Number(isSystemProperty(one)) - Number(isSystemProperty(other)));

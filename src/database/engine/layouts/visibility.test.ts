@@ -12,10 +12,8 @@ import {
   getVisiblePropertyIds,
   removePropertyValues,
   reorderProperties,
-  setAllPropertiesVisibility,
   setPrimarySort,
   toggleToolbarPanel,
-  toggleVisibleProperty,
 } from './visibility';
 
 const schema = [property('a', 'text'), property('name', 'title'), property('b', 'number')];
@@ -26,11 +24,7 @@ describe('visible properties', () => {
   it('follow the schema’s order and always include the title', () => {
     expect(getVisiblePropertyIds(schema, {})).toEqual(['a', 'name', 'b']);
     expect(getVisiblePropertyIds(schema, view)).toEqual(['name', 'b']);
-    expect(toggleVisibleProperty(schema, view, 'b')).toEqual(['name']);
-    expect(toggleVisibleProperty(schema, view, 'a')).toEqual(['a', 'name', 'b']);
-    expect(toggleVisibleProperty(schema, view, 'name')).toEqual(['name', 'b']);
     expect(addVisibleProperty(schema, view, 'gone')).toEqual(['name', 'b']);
-    expect(setAllPropertiesVisibility(schema.slice(2), 'hide_all')).toEqual(['b']);
   });
 });
 

@@ -27,18 +27,9 @@ export function getVisiblePropertyIds(schema: Schema, view: ViewColumns): string
   return orderedIds(schema, (id) => !Array.isArray(stored) || stored.includes(id));
 }
 
-export function toggleVisibleProperty(schema: Schema, view: ViewColumns, propertyId: string): string[] {
-  const visible = getVisiblePropertyIds(schema, view);
-  return orderedIds(schema, (id) => visible.includes(id) !== (id === propertyId));
-}
-
 export function addVisibleProperty(schema: Schema, view: ViewColumns, propertyId: string): string[] {
   const visible = getVisiblePropertyIds(schema, view);
   return orderedIds(schema, (id) => id === propertyId || visible.includes(id));
-}
-
-export function setAllPropertiesVisibility(schema: Schema, mode: 'show_all' | 'hide_all'): string[] {
-  return orderedIds(schema, () => mode !== 'hide_all');
 }
 
 export function filterPropertiesByQuery(schema: Schema, query: string): SchemaProperty[] {

@@ -1,5 +1,4 @@
 import type { RowPaginationState } from '../../../shared/databaseTypes';
-import { asRecord } from '../../../shared/json';
 
 export const DEFAULT_ROW_PAGE_SIZE = 100;
 /** The most rows that the Android app shows at a time. */
@@ -9,27 +8,6 @@ export const ANDROID_ROW_PAGE_SIZE = 25;
 export const MAX_ROWS_PER_REQUEST = 5000;
 /** A view that needs all rows loads this many by itself; the user loads the rest. */
 export const MAX_AUTO_LOADED_ROWS = 20_000;
-
-const COUNTING_LAYOUTS = ['board', 'calendar', 'timeline', 'chart', 'dashboard', 'map'];
-
-interface RowView {
-  view_type: string;
-  query?: { groups?: readonly unknown[] };
-  format?: { table_calculations?: unknown };
-}
-
-/** Whether a view counts or places its rows, and so would be wrong if it showed only one page of them. */
-export function showsAllRows(view: RowView | undefined): boolean {
-  if (!view || view.view_type === 'form') return false;
-  return COUNTING_LAYOUTS.includes(view.view_type) || (view.query?.groups?.length ?? 0) > 0;
-}
-
-/** Whether a view must know all of its rows: it shows them, or sums them up below its columns. */
-export function needsAllRows(view: RowView | undefined): boolean {
-  if (showsAllRows(view)) return true;
-  const calculations = view?.view_type === 'table' ? Object.values(asRecord(view.format?.table_calculations)) : [];
-  return calculations.some((id) => id && id !== 'none');
-}
 
 export function getRowPageSize({
   isNativeAndroid = false,

@@ -1,5 +1,5 @@
 import { logger } from '../../../shared/logger';
-import { getVisiblePropertyIds } from '../../engine/layouts/visibility';
+import { getShownIds } from '../../engine/layouts/shownProperties';
 import { buildCellCommentBlockId } from '../../engine/rows/cellState';
 import type { CommentStore } from '../stores/commentStore';
 import type { DisplayStore } from '../stores/displayStore';
@@ -55,7 +55,7 @@ export function watchCellComments({
 
   const update = () => {
     const { properties, byId } = schema.getState();
-    const propertyIds = getVisiblePropertyIds(properties, currentViewOf(views.getState())).filter(
+    const propertyIds = getShownIds(properties, currentViewOf(views.getState())).filter(
       (id) => byId.get(id)?.property_type !== 'title',
     );
     const rowIds: string[] = [];

@@ -1,8 +1,9 @@
 import { dequal } from 'dequal';
 import { createStore } from 'zustand/vanilla';
 import type { DatabaseRow, GroupEntry } from '../../../shared/databaseTypes';
+import { shownGroups, showsAllRows } from '../../engine/layouts/layouts';
 import { applyGrouping } from '../../engine/query/group';
-import { getRowPageSize, getRowPaginationState, paginateRows, showsAllRows } from '../../engine/query/pagination';
+import { getRowPageSize, getRowPaginationState, paginateRows } from '../../engine/query/pagination';
 import { isRowVisibleToUser, normalizeDatabaseAccessConfig } from '../../engine/rows/access';
 import { SYSTEM_PROPERTY_TYPES } from '../../engine/rows/rows';
 import { databaseAccessOf } from '../databaseBlock';
@@ -13,7 +14,6 @@ import type { SchemaStore } from '../stores/schemaStore';
 import { currentViewOf, type ViewStore } from '../stores/viewStore';
 import type { RowsInUse } from './rowsInUse';
 
-const NO_GROUPS: readonly GroupEntry[] = [];
 /** Paper has no pages to turn, but the browser stands still while it draws the rows. */
 const PRINTED_ROW_COUNT = 1000;
 
@@ -69,7 +69,7 @@ export function createDisplay({
     const { properties, byId } = schema.getState();
     const view = currentViewOf(views.getState());
     const hostState = host.getState();
-    const groups = view?.query?.groups?.length ? view.query.groups : NO_GROUPS;
+    const groups = shownGroups(view);
     const access = databaseAccessOf(hostState, properties);
     const hasSystemGroup = groups.some(({ property_id }) => {
       const property = byId.get(property_id);

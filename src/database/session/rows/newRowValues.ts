@@ -1,16 +1,18 @@
 import type { DatabaseAccessConfig, DatabaseRow, RowProperties, SchemaProperty } from '../../../shared/databaseTypes';
 import { isRecord } from '../../../shared/objects';
 import { type Day, dayKey, today } from '../../engine/layouts/days';
+import { layoutOf } from '../../engine/layouts/layouts';
 import { isRowVisibleToUser } from '../../engine/rows/access';
 import { getDefaultsFromFilter, getFirstStatuses } from '../../engine/rows/rows';
 import { firstOfTypes, getPeopleProperties } from '../../engine/values/propertyLists';
 import { compileRawAccessor } from '../../engine/values/values';
 import { currentViewOf, type ViewRecord, type ViewState } from '../stores/viewStore';
 
-/** A calendar or a timeline shows only rows with a date. */
+/** Some layouts show only rows with a date. */
 function placeOnDay(schema: readonly SchemaProperty[], view: ViewRecord | undefined, day: Day): RowProperties {
-  if (view?.view_type !== 'calendar' && view?.view_type !== 'timeline') return {};
-  const chosenId = view.format[view.view_type === 'calendar' ? 'date_property' : 'start_date_property'];
+  const dateSetting = layoutOf(view)?.dateSetting;
+  if (!dateSetting) return {};
+  const chosenId = view?.format[dateSetting];
   const property = schema.find(({ property_id }) => property_id === chosenId) ?? firstOfTypes(schema, ['date']);
   return property?.property_type === 'date' ? { [property.property_id]: { start: dayKey(day) } } : {};
 }

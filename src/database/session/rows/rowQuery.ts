@@ -4,8 +4,9 @@ import type { DatabaseQuery, DatabaseQueryResult } from '../../../data/databases
 import type { DatabaseRow, DatabaseSnapshot, FilterTree } from '../../../shared/databaseTypes';
 import { errorText } from '../../../shared/errorText';
 import { logger } from '../../../shared/logger';
+import { needsAllRows, shownGroups, showsAllRows } from '../../engine/layouts/layouts';
 import { compileFilter, mergeViewFilters, normalizeFilterTree } from '../../engine/query/filter';
-import { MAX_AUTO_LOADED_ROWS, MAX_ROWS_PER_REQUEST, needsAllRows, showsAllRows } from '../../engine/query/pagination';
+import { MAX_AUTO_LOADED_ROWS, MAX_ROWS_PER_REQUEST } from '../../engine/query/pagination';
 import { databaseSnapshotCache } from '../../engine/rows/rowSync';
 import { databaseSetting, isHomeDatabase } from '../databaseBlock';
 import type { HostStore } from '../stores/hostStore';
@@ -89,14 +90,14 @@ export function createRowQueries({
   let stopListening: (() => void) | null = null;
 
   function currentQuery(): ViewQuery {
-    const { query } = currentViewOf(views.getState()) ?? {};
+    const view = currentViewOf(views.getState());
     return {
       scope: isHomeDatabase(host.getState()) ? 'workspace' : 'database',
       databaseId,
       search: views.getState().search,
       filters: mergedFilter(host, views),
-      sorts: query?.sorts ?? [],
-      groups: query?.groups ?? [],
+      sorts: view?.query?.sorts ?? [],
+      groups: [...shownGroups(view)],
     };
   }
 

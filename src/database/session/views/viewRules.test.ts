@@ -1,6 +1,7 @@
 import { expect, it } from 'vitest';
 import type { ViewRecord } from '../../../data/databases/DatabaseViewService';
-import type { SchemaProperty, ViewType } from '../../../shared/databaseTypes';
+import type { SchemaProperty } from '../../../shared/databaseTypes';
+import type { ViewType } from '../../engine/layouts/layouts';
 import {
   carryOverViewFormat,
   mergeViewPatch,

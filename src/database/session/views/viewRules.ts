@@ -1,24 +1,10 @@
 import type { ViewPatch, ViewQuery, ViewRecord } from '../../../data/databases/DatabaseViewService';
-import type { JsonRecord, OpenText, SchemaProperty, ViewFormat, ViewType } from '../../../shared/databaseTypes';
-import { copyValue, lookupTable } from '../../../shared/objects';
-import { getDefaultViewFormat } from '../../engine/layouts/viewFormats';
+import type { JsonRecord, OpenText, SchemaProperty, ViewFormat } from '../../../shared/databaseTypes';
+import { copyValue } from '../../../shared/objects';
+import { getDefaultViewFormat, LAYOUTS, type ViewType } from '../../engine/layouts/layouts';
 
-const LAYOUTS = lookupTable<ViewType, { label: string; icon: string }>({
-  table: { label: 'Table', icon: '📋' },
-  board: { label: 'Board', icon: '📌' },
-  gallery: { label: 'Gallery', icon: '🖼️' },
-  list: { label: 'List', icon: '📝' },
-  feed: { label: 'Feed', icon: '📰' },
-  calendar: { label: 'Calendar', icon: '📅' },
-  timeline: { label: 'Gantt / Timeline', icon: '📊' },
-  chart: { label: 'Chart', icon: '📈' },
-  dashboard: { label: 'Dashboard', icon: '📊' },
-  map: { label: 'Map', icon: '📍' },
-  form: { label: 'Form', icon: '📝' },
-});
-
-/** The name that a new view of a layout gets. */
-export const viewTypeLabel = (type: OpenText<ViewType>): string => LAYOUTS[type]?.label ?? type;
+/** The name and the icon that a new view of a layout gets. */
+export const viewTypeLabel = (type: OpenText<ViewType>): string => LAYOUTS[type]?.name ?? type;
 export const viewTypeIcon = (type: OpenText<ViewType>): string => LAYOUTS[type]?.icon ?? '📄';
 
 export const emptyViewQuery = (): ViewQuery => ({ filter: [], sorts: [], groups: [] });
@@ -70,39 +56,6 @@ export function resolveActiveViewId(views: readonly ViewRecord[], wantedId: stri
   return view?.id ?? null;
 }
 
-const DATE_TYPES = ['date', 'created_time', 'last_edited_time'];
-const OPTION_TYPES = ['status', 'select', 'multi_select'];
-
-/**
- * Which settings a copy in another layout takes over: for each key of the new format the old keys that it may come from,
- * the first one with a value, and the types that the property it names may have (any when left out).
- */
-const CARRIED: Partial<Record<string, Record<string, { from: readonly string[]; types?: readonly string[] }>>> = {
-  board: {
-    group_by_property: { from: ['group_by_property'], types: ['status', 'select'] },
-    card_cover_property: { from: ['card_cover_property', 'cover_property'] },
-  },
-  gallery: { cover_property: { from: ['card_cover_property', 'cover_property'] } },
-  calendar: {
-    date_property: { from: ['date_property', 'start_date_property'], types: DATE_TYPES },
-    event_preview_property: { from: ['event_preview_property'] },
-    color_property: { from: ['color_property'], types: OPTION_TYPES },
-  },
-  timeline: {
-    start_date_property: { from: ['start_date_property', 'date_property'], types: DATE_TYPES },
-    end_date_property: { from: ['end_date_property', 'date_property'], types: DATE_TYPES },
-    color_property: { from: ['color_property'], types: OPTION_TYPES },
-    timeline_group_by_property: { from: ['timeline_group_by_property'], types: [...OPTION_TYPES, 'people'] },
-  },
-};
-
-/** Switches that a layout takes over although its own defaults may lack them. */
-const CARRIED_SWITCHES: Partial<Record<string, readonly string[]>> = {
-  board: ['show_card_cover'],
-  calendar: ['show_color_legend'],
-  timeline: ['show_color_legend'],
-};
-
 /** The format for a copy of a view; in another layout it keeps the settings that mean something there. */
 export function carryOverViewFormat(
   view: Pick<ViewRecord, 'view_type' | 'format'>,
@@ -118,8 +71,8 @@ export function carryOverViewFormat(
     next.preview_properties = old.preview_properties.filter((id) => typeOf.has(id));
   }
   for (const key of ['show_icon', 'show_description']) if (key in next && key in old) next[key] = old[key];
-  for (const key of CARRIED_SWITCHES[layout] ?? []) if (key in old) next[key] = old[key];
-  for (const [key, { from, types }] of Object.entries(CARRIED[layout] ?? {})) {
+  for (const key of LAYOUTS[layout].carriedSwitches ?? []) if (key in old) next[key] = old[key];
+  for (const [key, { from, types }] of Object.entries(LAYOUTS[layout].carries ?? {})) {
     const id = from.map((name) => old[name]).find(Boolean);
     const type = typeof id === 'string' ? typeOf.get(id) : undefined;
     if (type && (types?.includes(type) ?? true)) next[key] = id;

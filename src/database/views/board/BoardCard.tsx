@@ -17,7 +17,6 @@ import styles from './board.module.css';
 import type { BoardTarget } from './boardDrop';
 import type { BoardSettings } from './boardSettings';
 
-const BADGE_COUNT = 3;
 const BADGE_LIMIT = 40;
 
 interface CardProps {
@@ -36,8 +35,7 @@ export function BoardCardContent({ row, settings }: CardProps) {
   const preview = settings.showPreview && getRowContentPreview(row);
   const badges = settings.badges
     .map((property) => ({ property, text: badgeText(row, property) }))
-    .filter(({ text }) => text)
-    .slice(0, BADGE_COUNT);
+    .filter(({ text }) => text);
   return (
     <>
       {settings.cover && (

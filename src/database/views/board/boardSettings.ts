@@ -1,11 +1,7 @@
 import type { SchemaProperty, ViewFormat } from '../../../shared/databaseTypes';
 import { isBoardGroupProperty } from '../../engine/layouts/board';
-import {
-  getBoardCardDisplay,
-  getBoardShowDescription,
-  getBoardShowIcon,
-  getPreviewProperties,
-} from '../../engine/layouts/viewFormats';
+import { getCardProperties } from '../../engine/layouts/shownProperties';
+import { getBoardCardDisplay, getBoardShowDescription, getBoardShowIcon } from '../../engine/layouts/viewFormats';
 import { getFilesProperties } from '../../engine/values/propertyLists';
 import { viewTitleProperty } from '../shared/rowText';
 
@@ -20,7 +16,9 @@ export function readBoardSettings(format: ViewFormat, schema: readonly SchemaPro
     cover: format.show_card_cover === true ? cover : undefined,
     showIcon: getBoardShowIcon(format),
     showPreview: isFull && getBoardShowDescription(format),
-    badges: isFull ? getPreviewProperties(schema, format).filter(({ property_type }) => property_type !== 'title') : [],
+    badges: isFull
+      ? getCardProperties('board', schema, format).filter(({ property_type }) => property_type !== 'title')
+      : [],
   };
 }
 

@@ -3,7 +3,8 @@ import { addMonths } from '../../cells/dates/calendarMonth';
 import { MS_PER_DAY } from '../../engine/dates/calendar';
 import { getColorProperty } from '../../engine/layouts/cards';
 import { compileDayReader, type Day, formatDay, partsOfDay } from '../../engine/layouts/days';
-import { getCalendarPreviewProperties, getCalendarShowWeekends } from '../../engine/layouts/viewFormats';
+import { getCardProperties } from '../../engine/layouts/shownProperties';
+import { getCalendarShowWeekends } from '../../engine/layouts/viewFormats';
 import { firstOfTypes } from '../../engine/values/propertyLists';
 import { viewTitleProperty } from '../shared/rowText';
 
@@ -16,7 +17,7 @@ export function readCalendarSettings(format: ViewFormat, schema: readonly Schema
       schema.find(({ property_id }) => property_id === format.date_property) ??
       firstOfTypes(schema, ['date', 'created_time', 'last_edited_time']),
     color: getColorProperty(schema, format),
-    previews: getCalendarPreviewProperties(schema, format),
+    previews: getCardProperties('calendar', schema, format),
     mode: CALENDAR_MODES.find((mode) => mode === format.calendar_view_mode) ?? 'month',
     agendaDays: [7, 14, 30].find((days) => days === format.agenda_days) ?? 14,
     eventLimit: Math.max(1, Number(format.calendar_event_limit) || 3),

@@ -4,7 +4,8 @@ import { cx } from '../../../kit';
 import type { DatabaseRow, SchemaProperty, ViewFormat } from '../../../shared/databaseTypes';
 import { useUserNames } from '../../cells/values/UserDisplay';
 import { getRowDescriptionText, getRowIcon } from '../../engine/layouts/cards';
-import { getListShowDescription, getListShowIcon, getPreviewProperties } from '../../engine/layouts/viewFormats';
+import { getCardProperties } from '../../engine/layouts/shownProperties';
+import { getListShowDescription, getListShowIcon } from '../../engine/layouts/viewFormats';
 import { useDatabaseSession } from '../../session/session';
 import type { DatabaseViewProps } from '../registry';
 import { AddPageButton } from '../shared/AddPageButton';
@@ -19,13 +20,12 @@ import { useIndexesOf, VirtualList } from '../shared/VirtualList';
 import styles from './feed.module.css';
 
 const VALUE_LIMIT = 96;
-const PREVIEW_COUNT = 4;
 
 const readSettings = (format: ViewFormat, schema: readonly SchemaProperty[]) => ({
   title: viewTitleProperty(schema),
   showIcon: getListShowIcon(format),
   showDescription: getListShowDescription(format),
-  previews: getPreviewProperties(schema, format, PREVIEW_COUNT),
+  previews: getCardProperties('feed', schema, format),
 });
 
 interface FeedCardProps {

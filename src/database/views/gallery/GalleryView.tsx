@@ -4,12 +4,12 @@ import { cx } from '../../../kit';
 import { chunksOf } from '../../../shared/chunks';
 import type { DatabaseRow, SchemaProperty, ViewFormat } from '../../../shared/databaseTypes';
 import { getPageIconDisplay, getRowDescriptionText, getRowIcon } from '../../engine/layouts/cards';
+import { getCardProperties } from '../../engine/layouts/shownProperties';
 import {
   getGalleryCardSize,
   getGalleryImageFit,
   getGalleryShowDescription,
   getGalleryShowIcon,
-  getPreviewProperties,
 } from '../../engine/layouts/viewFormats';
 import { getCoverAltText, getCoverImageUrl, withPicturesFirst } from '../../engine/values/media';
 import { getPropertyValue } from '../../engine/values/values';
@@ -48,7 +48,7 @@ function readSettings(format: ViewFormat, schema: readonly SchemaProperty[]) {
     fit: getGalleryImageFit(format),
     showIcon: getGalleryShowIcon(format),
     showDescription: getGalleryShowDescription(format),
-    previews: getPreviewProperties(schema, format),
+    previews: getCardProperties('gallery', schema, format),
   };
 }
 

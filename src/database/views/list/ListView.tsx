@@ -3,12 +3,8 @@ import { useStore } from 'zustand';
 import { cx } from '../../../kit';
 import type { DatabaseRow, SchemaProperty, ViewFormat } from '../../../shared/databaseTypes';
 import { getRowDescriptionText, getRowIcon } from '../../engine/layouts/cards';
-import {
-  getListDensity,
-  getListShowDescription,
-  getListShowIcon,
-  getPreviewProperties,
-} from '../../engine/layouts/viewFormats';
+import { getCardProperties } from '../../engine/layouts/shownProperties';
+import { getListDensity, getListShowDescription, getListShowIcon } from '../../engine/layouts/viewFormats';
 import { parseTableRowDragId } from '../../session/rows/rowOrder';
 import type { DatabaseViewProps } from '../registry';
 import { AddPageButton } from '../shared/AddPageButton';
@@ -30,7 +26,7 @@ const readSettings = (format: ViewFormat, schema: readonly SchemaProperty[]) => 
   title: viewTitleProperty(schema),
   showIcon: getListShowIcon(format),
   showDescription: getListShowDescription(format),
-  previews: getPreviewProperties(schema, format),
+  previews: getCardProperties('list', schema, format),
 });
 
 interface LineProps {

@@ -1,4 +1,5 @@
 import { useStore } from 'zustand';
+import { shownGroups } from '../../engine/layouts/layouts';
 import { normalizeFilterTree } from '../../engine/query/filter';
 import { isViewQueryEmpty } from '../../session/rows/rowOrder';
 import { useDatabaseSession } from '../../session/session';
@@ -6,11 +7,11 @@ import { currentViewOf, type ViewState } from '../../session/stores/viewStore';
 
 /** Rows can be arranged by hand only while a view shows them in their own order. */
 export function canReorderRows(state: ViewState): boolean {
-  const query = currentViewOf(state)?.query;
+  const view = currentViewOf(state);
   return isViewQueryEmpty({
-    filters: normalizeFilterTree(query?.filter).filters,
-    sorts: query?.sorts,
-    groups: query?.groups,
+    filters: normalizeFilterTree(view?.query?.filter).filters,
+    sorts: view?.query?.sorts,
+    groups: shownGroups(view),
     searchQuery: state.search,
   });
 }

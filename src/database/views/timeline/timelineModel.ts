@@ -3,13 +3,14 @@ import { isRecord } from '../../../shared/objects';
 import { addCalendarDays } from '../../engine/dates/dates';
 import { getColorProperty, getRowDescriptionText } from '../../engine/layouts/cards';
 import { compileDayTimeReader, dateOfDay, parseDay, zoneOfProperty } from '../../engine/layouts/days';
+import { getCardProperties } from '../../engine/layouts/shownProperties';
 import {
   buildTimelineDateUpdates,
   cascadeDependencyShift,
   type DependencyDateUpdate,
   type DependencyEdge,
 } from '../../engine/layouts/timeline';
-import { getPreviewProperties, getTimelineScale, storedIds } from '../../engine/layouts/viewFormats';
+import { getTimelineScale, storedIds } from '../../engine/layouts/viewFormats';
 import {
   firstOfTypes,
   getCheckboxProperties,
@@ -38,7 +39,7 @@ export function readTimelineSettings(format: ViewFormat, schema: readonly Schema
     milestone: find('milestone_property', getCheckboxProperties(schema)),
     group: find('timeline_group_by_property', getTimelineGroupProperties(schema)),
     collapsedGroups: storedIds(format.collapsed_timeline_groups),
-    previews: getPreviewProperties(schema, format),
+    previews: getCardProperties('timeline', schema, format),
     scale: getTimelineScale(format),
     focusDay: parseDay(format.timeline_focus_date),
     showDependencies: format.show_timeline_dependencies !== false,
