@@ -6,6 +6,7 @@ import type { DatabaseRow, FilterNode, FilterRule, FilterTree, SchemaProperty } 
 import { generateUuid } from '../../shared/ids';
 import { ToolButton } from '../cells/ToolButton';
 import { useOrderedList } from '../cells/useOrderedList';
+import { holdsUserIds } from '../cells/values/valueTexts';
 import { FilterValueEditor } from './FilterValueEditor';
 import { defaultFilterValue, getFilterConditions, normalizeFilterRule, propertyOptions } from './filterRules';
 import styles from './filters.module.css';
@@ -21,6 +22,12 @@ interface NodeProps<Node> {
 
 const MAX_STYLED_DEPTH = 3;
 
+/** Rules name people by their names, but the authors of rows by their ids. */
+function kindOfPerson(property: SchemaProperty | undefined): 'name' | 'id' | null {
+  if (property?.property_type === 'people') return 'name';
+  return property && holdsUserIds(property) ? 'id' : null;
+}
+
 function FilterRuleRow({ node: rule, properties, rows, onChange, tools }: NodeProps<FilterRule>) {
   const find = (id: string) => properties.find(({ property_id }) => property_id === id);
   const property = find(rule.property);
@@ -30,9 +37,9 @@ function FilterRuleRow({ node: rule, properties, rows, onChange, tools }: NodePr
   };
   const changeProperty = (id: string) => {
     const next = find(id);
-    // Any name may be that of a person whom nobody can look up any more, also that of a tag.
-    const isForPeople = next?.property_type === 'people' && property?.property_type !== 'people';
-    change({ property: id, ...(isForPeople && { value: defaultFilterValue(next, rule.condition) }) });
+    // A text would pass for a person whom nobody can look up any more, and the id of an author for a text.
+    const isNewKind = kindOfPerson(next) !== kindOfPerson(property);
+    change({ property: id, ...(isNewKind && { value: defaultFilterValue(next, rule.condition) }) });
   };
   return (
     <div className={styles.rule}>

@@ -59,3 +59,23 @@ it('shows a deleted option while it filters the rows, and keeps it when another 
   await userEvent.selectOptions(field, 'Open');
   expect(onFiltersChange.mock.lastCall?.[0].filters[0].value).toBe('Open');
 });
+
+it.each([
+  ['text', 'created_by', 'Ben'],
+  ['created_by', 'text', 'an-id'],
+  ['text', 'people', 'Ben'],
+])('drops the value of a rule on a %s that moves to a %s', async (from, to, value) => {
+  const onFiltersChange = vi.fn();
+  render(
+    <FilterPopover
+      anchor={document.body}
+      properties={[property('from', from), property('to', to)]}
+      rows={[]}
+      filter={[{ id: 'a', property: 'from', condition: 'equals', value }]}
+      onFiltersChange={onFiltersChange}
+      onClose={vi.fn()}
+    />,
+  );
+  await userEvent.selectOptions(screen.getByRole('combobox', { name: 'Filter property' }), 'to');
+  expect([onFiltersChange.mock.lastCall?.[0].filters[0].value].flat().join('')).toBe('');
+});
