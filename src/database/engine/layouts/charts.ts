@@ -65,8 +65,11 @@ export function readChartSettings(format: ViewFormat, schema: readonly SchemaPro
   const measure = measureProperty
     ? `${CHART_AGGREGATION_LABELS[aggregation]} of ${measureProperty.property_name}`
     : 'Page count';
+  const type = CHART_TYPES.find((name) => name === format.chart_type) ?? 'bar';
   return {
-    type: CHART_TYPES.find((type) => type === format.chart_type) ?? 'bar',
+    type,
+    /** A line over time has no place for rows without a date. */
+    omitUndated: type === 'line' && groupProperty !== null && isDateProperty(groupProperty),
     groupProperty,
     measureProperty,
     aggregation,
@@ -81,9 +84,12 @@ export function readChartSettings(format: ViewFormat, schema: readonly SchemaPro
 
 export type ChartSettings = ReturnType<typeof readChartSettings>;
 
+const isDateProperty = ({ property_type }: SchemaProperty) =>
+  ['date', 'created_time', 'last_edited_time'].includes(property_type);
+
 /** Labels the typed values of one property, many rows of it. */
 function compileChartLabel(property: SchemaProperty, context?: TimeContext): (value: PropertyValue) => string {
-  if (['date', 'created_time', 'last_edited_time'].includes(property.property_type)) {
+  if (isDateProperty(property)) {
     const format = compileDateFormat({ ...property.property_config, include_time: false }, context);
     return (value) => format(value) || EMPTY;
   }
@@ -157,6 +163,7 @@ export interface ChartSeriesOptions {
   /** Labels of the groups to leave out. */
   hiddenGroups?: readonly string[] | null;
   omitZeroValues?: boolean;
+  omitUndated?: boolean;
   limit?: number | null;
 }
 
@@ -181,6 +188,7 @@ export function buildChartSeries(
   const { measureProperty, hiddenGroups, omitZeroValues = false, limit } = options;
   const aggregation = options.aggregation ?? (measureProperty ? CHART_AGGREGATIONS.SUM : CHART_AGGREGATIONS.COUNT);
   const hidden = new Set(hiddenGroups);
+  if (options.omitUndated) hidden.add(EMPTY);
   const groups = groupByLabel(rows, groupProperty, measureProperty, context).filter(({ label }) => !hidden.has(label));
 
   const measured = groups

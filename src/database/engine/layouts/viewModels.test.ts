@@ -5,7 +5,7 @@ import { onDeviceIn, property, row, ZONES } from '../testing';
 import { toRichText } from '../values/text';
 import { normalizePlaceValue } from '../values/values';
 import { BOARD_NO_VALUE_COLUMN_ID, buildBoardColumns, isCompletedBoardGroup } from './board';
-import { aggregateNumbers, buildChartSeries, getDefaultChartGroupProperty } from './charts';
+import { aggregateNumbers, buildChartSeries, getDefaultChartGroupProperty, readChartSettings } from './charts';
 
 const options = [
   { id: 'o1', name: 'Not started', color: 'gray' },
@@ -147,6 +147,8 @@ describe('chart series', () => {
   it('put days in order and count an untouched checkbox as unchecked', () => {
     expect(series(property('due', 'date'))).toEqual(['May 1, 2024 2', 'May 2, 2024 1', 'Empty 1']);
     expect(series(property('done', 'checkbox'))).toEqual(['Unchecked 4']);
+    const line = readChartSettings({ chart_type: 'line' }, [property('due', 'date')]);
+    expect(series(property('due', 'date'), line)).toEqual(['May 1, 2024 2', 'May 2, 2024 1']);
   });
 
   it('label and aggregate single values', () => {

@@ -8,6 +8,7 @@ import {
   type ChartSettings,
   readChartSettings,
 } from '../../engine/layouts/charts';
+import { compileDayReader } from '../../engine/layouts/days';
 import { toggleItem } from '../../engine/layouts/viewFormats';
 import type { DatabaseViewProps } from '../registry';
 import cards from '../shared/cards.module.css';
@@ -60,10 +61,15 @@ export function ChartView({ view, properties }: DatabaseViewProps) {
     () => buildChartSeries(rows, settings.groupProperty, { ...settings, limit: MAX_CHART_GROUPS }),
     [rows, settings],
   );
-  const note =
-    type === 'pie' && series.some(({ value }) => value < 0)
-      ? 'Groups below zero have no slice.'
-      : series.length === MAX_CHART_GROUPS && `Showing the ${MAX_CHART_GROUPS} largest groups.`;
+  const undatedCount = useMemo(() => {
+    const readDay = settings.omitUndated && compileDayReader(settings.groupProperty);
+    return readDay ? rows.filter((row) => readDay(row) === null).length : 0;
+  }, [rows, settings]);
+  const notes = [
+    type === 'pie' && series.some(({ value }) => value < 0) && 'Groups below zero have no slice.',
+    series.length === MAX_CHART_GROUPS && `Showing the ${MAX_CHART_GROUPS} largest groups.`,
+    undatedCount > 0 && `Not on the line: ${countText(undatedCount, 'page')} without a date.`,
+  ];
   const { status, canExport, isExporting, changeSettings, exportChart } = useChartExport(view, rows);
   const [openLabel, setOpenLabel] = useState<string | null>(null);
   const openRows = useMemo(() => {
@@ -91,7 +97,7 @@ export function ChartView({ view, properties }: DatabaseViewProps) {
       </ViewBar>
       <ChartControls settings={settings} properties={properties} onChange={changeSettings} />
       <p className={cx(styles.status, status?.isError && styles.error)} role={status?.isError ? 'alert' : 'status'}>
-        {status?.text ?? note}
+        {status?.text ?? notes.filter(Boolean).join(' ')}
       </p>
       <div className={cx(styles.area, type === 'pie' && styles.pie)}>
         {series.length === 0 ? (
