@@ -1,5 +1,5 @@
 import { describe, expect, it } from 'vitest';
-import { row } from '../testing';
+import { property, row } from '../testing';
 import { buildPropertyPanelItems, formatPanelValue } from './panel';
 import { getTitlePropertyId, normalizeSchemaProperties } from './schema';
 import { getPropertyValue } from './values';
@@ -18,6 +18,19 @@ describe('the property panel', () => {
     expect(items.map(({ label }) => label)).toEqual(['state', 'Price', 'made']);
     expect(getTitlePropertyId(schema)).toBe('name');
     expect(normalizeSchemaProperties('none')).toEqual([]);
+  });
+
+  it('leaves a time or an author where somebody put it', () => {
+    const types = ['title', 'created_time', 'status', 'created_by', 'last_edited_time', 'last_edited_by', 'number'];
+    const schema = types.map((type, property_position) => ({ ...property(type, type), property_position }));
+    expect(buildPropertyPanelItems(row('1'), schema).map(({ label }) => label)).toEqual([
+      'created_time',
+      'status',
+      'number',
+      'created_by',
+      'last_edited_time',
+      'last_edited_by',
+    ]);
   });
 
   it('makes up properties from the row when there is no schema, but shows none of the page’s own data', () => {

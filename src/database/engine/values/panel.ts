@@ -102,12 +102,24 @@ function getFallbackProperties(row: DatabaseRow): SchemaProperty[] {
     }));
 }
 
-/** Times and authors that every row has by itself come after what people put in. */
-const rankOf = ({ property_type }: SchemaProperty) => Number(isRowField(property_type));
+/**
+ * Every database gets its times and authors side by side, before the columns that people add later. Where they still stand
+ * together, they come last; one that somebody moved away from the others stays where it was put.
+ */
+function inPanelOrder(schema: readonly SchemaProperty[]): SchemaProperty[] {
+  const ordered = schema.toSorted((a, b) => a.property_position - b.property_position);
+  let together: SchemaProperty[] = [];
+  let run: SchemaProperty[] = [];
+  for (const property of ordered) {
+    run = isRowField(property.property_type) ? [...run, property] : [];
+    if (run.length >= together.length) together = run;
+  }
+  return [...ordered.filter((property) => !together.includes(property)), ...together];
+}
 
 /** What the page of a row lists above its content. */
 export function buildPropertyPanelItems(row: DatabaseRow, schema: readonly SchemaProperty[]): PropertyPanelItem[] {
-  return (schema.length > 0 ? schema : getFallbackProperties(row))
-    .toSorted((a, b) => rankOf(a) - rankOf(b) || a.property_position - b.property_position)
-    .flatMap((property) => buildPropertyPanelItem(row, property) ?? []);
+  return inPanelOrder(schema.length > 0 ? schema : getFallbackProperties(row)).flatMap(
+    (property) => buildPropertyPanelItem(row, property) ?? [],
+  );
 }
