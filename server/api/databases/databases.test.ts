@@ -280,7 +280,7 @@ describe('properties', () => {
     const { schema, related_database_ids } = await createRelation({});
     expect(related_database_ids).toEqual([]);
     const [task] = await createRows(tasks, 1);
-    const rows = await createRows(projects, 25);
+    const rows = (await createRows(projects, 25)).toReversed();
     const pairs = rows.map((row) => ({ from_page_id: task, to_page_id: row }));
     const change = { property_id: schema.property_id, action: 'add', pairs };
     for (let attempt = 0; attempt < 2; attempt++) {

@@ -283,11 +283,13 @@ export async function changeRelationLinks(
     `select relation.id as relation_id, pair.from_page_id, pair.to_page_id, target.in_trash,
        coalesce(source.type = 'database_row' and target.type = 'database_row' and source.id <> target.id
          and target.database_id = relation.to_database_id, false) as valid
-     from jsonb_to_recordset($2::jsonb) as pair (from_page_id text, to_page_id text)
+     from rows from (jsonb_to_recordset($2::jsonb) as (from_page_id text, to_page_id text)) with ordinality
+       as pair (from_page_id, to_page_id, place)
      left join talvo_mindra.blocks source on source.id = pair.from_page_id
      left join talvo_mindra.blocks target on target.id = pair.to_page_id
      left join talvo_mindra.relations relation
-       on relation.from_database_id = source.database_id and relation.from_property_id = $1`,
+       on relation.from_database_id = source.database_id and relation.from_property_id = $1
+     order by pair.place`,
     [propertyId, storedJson(pairs)],
   );
   if (resolved.some((pair) => pair.relation_id === null)) {
