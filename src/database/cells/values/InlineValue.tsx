@@ -88,12 +88,11 @@ function OpenValue({ isPressedAway, onLeave, children }: OpenValueProps) {
   const box = useRef<HTMLDivElement>(null);
   const frame = useRef(0);
   // The press that opened the cell also starts its edit, where the cell says what does that. Any other control may undo
-  // something.
+  // something, so it only gets the focus.
   useLayoutEffect(() => {
     const opener = box.current?.querySelector<HTMLElement>('[data-opens-value]');
-    if (!opener || opener instanceof HTMLTextAreaElement)
-      (opener ?? box.current?.querySelector<HTMLElement>('button, a[href], [role="button"]'))?.focus();
-    else opener.click();
+    if (opener && !(opener instanceof HTMLTextAreaElement)) return opener.click();
+    (opener ?? box.current?.querySelector<HTMLElement>('button, a[href], [role="button"]'))?.focus();
   }, []);
   useEffect(() => () => cancelAnimationFrame(frame.current), []);
 
