@@ -67,7 +67,7 @@ async function carry(page: Page, source: Locator, to: () => Promise<{ x: number;
 
 /** Makes the server refuse every change of a row until the returned function is called. */
 async function refuseWrites(page: Page) {
-  const isRowWrite = ({ pathname }: URL) => /\/rest\/v1\/(blocks|rpc\/)/.test(pathname);
+  const isRowWrite = ({ pathname }: URL) => /\/rest\/v1\/(blocks|rpc\/)|\/v1\/database-rows/.test(pathname);
   await page.route(isRowWrite, (route) =>
     route.request().method() === 'GET'
       ? route.continue()
