@@ -1,5 +1,6 @@
 import type { Page } from '@playwright/test';
 import { slashCommandItems } from '../src/editor/model/slashCommands';
+import { isPageAiOperation } from '../src/shared/pageAiOperations';
 import type { EditorBlock, PageRecord } from '../src/shared/records';
 import { menuViolations, seriousViolations } from './accessibility';
 import { expect, type Person, test } from './fixtures';
@@ -52,9 +53,9 @@ test('each of the 26 slash commands does what it says', async ({ page, person })
   await expect(page.getByRole('heading', { name: 'Template Gallery' })).toBeVisible();
   await page.keyboard.press('Escape');
 
-  for (const { name, action } of slashCommandItems.filter(({ id: item }) => item.startsWith('ai-'))) {
+  for (const { id: operation, name } of slashCommandItems.filter((item) => isPageAiOperation(item.id))) {
     await choose(name);
-    if (action === 'ai_ask') await page.getByLabel('Ask AI instruction').pressSequentially('Why\n');
+    if (operation === 'ask_ai') await page.getByLabel('Ask AI instruction').pressSequentially('Why\n');
     await expect(page.getByText('An answer')).toBeVisible();
     await button(page, 'Discard').click();
   }

@@ -1,4 +1,6 @@
 /** Blocks in the editor's form, for whoever turns other text into a page. */
+import { isSplittableTextBlock } from './blocks/blocks';
+import { type BlockType, traitsOf } from './blocks/blockTypes';
 import { textToCodeMarkup } from './codeText';
 import { generateUuid } from './ids';
 import { asRecord } from './json';
@@ -33,15 +35,16 @@ export function spansOf(block: EditorBlock): RichTextSpan[] {
 
 export const spansText = (spans: readonly RichTextSpan[]): string => spans.map(({ text }) => text).join('');
 
-export function newBlock(type: string, fields: JsonRecord = {}): EditorBlock {
+export function newBlock(type: BlockType, fields: JsonRecord = {}): EditorBlock {
   return { id: generateUuid(), type, ...fields };
 }
 
-export function textBlock(type: string, spans: readonly RichTextSpan[], properties: JsonRecord = {}): EditorBlock {
+export function textBlock(type: BlockType, spans: readonly RichTextSpan[], properties: JsonRecord = {}): EditorBlock {
   return newBlock(type, { children: tidySpans(spans), ...(Object.keys(properties).length > 0 && { properties }) });
 }
 
-export const headingType = (level: number): string => `heading-${Math.min(level, 3)}`;
+export const headingType = (level: number): BlockType =>
+  level === 1 ? 'heading-1' : level === 2 ? 'heading-2' : 'heading-3';
 
 const LANGUAGE_NAMES = new Map(
   Object.entries({
@@ -83,14 +86,12 @@ export function imageBlock(url: string, caption: string, width?: number): Editor
   return newBlock('image', { url, ...(width && { width }), children: [{ text: caption }] });
 }
 
-const LIST_TYPES = new Set(['bulleted-list', 'numbered-list', 'to_do']);
+const isItem = ({ type }: EditorBlock) => traitsOf(type).item !== undefined;
 
 export const indentOf = (block: EditorBlock): number => Number(asRecord(block.properties).indent ?? 0);
 
 const indented = (block: EditorBlock): EditorBlock =>
-  LIST_TYPES.has(block.type)
-    ? { ...block, properties: { ...asRecord(block.properties), indent: indentOf(block) + 1 } }
-    : block;
+  isItem(block) ? { ...block, properties: { ...asRecord(block.properties), indent: indentOf(block) + 1 } } : block;
 
 /**
  * A list item with what stands below it. Items follow it indented, where they can be dragged. It holds them instead
@@ -98,8 +99,7 @@ const indented = (block: EditorBlock): EditorBlock =>
  * stays a block of the page.
  */
 export function listItemBlocks(item: EditorBlock, below: readonly EditorBlock[]): EditorBlock[] {
-  const holdsThem =
-    item.type === 'numbered-list' || (item.type === 'bulleted-list' && below.some(({ type }) => !LIST_TYPES.has(type)));
+  const holdsThem = item.type === 'numbered-list' || (item.type === 'bulleted-list' && !below.every(isItem));
   const hasDatabase = below.some(({ type }) => type === 'database');
   return holdsThem && !hasDatabase
     ? [{ ...item, children: [...spansOf(item), ...below] }]
@@ -110,7 +110,7 @@ export const isNestedBlock = (child: EditorBlock | RichTextSpan): child is Edito
 
 /** A list item and all that it holds, one after the other. */
 function flattenItem(block: EditorBlock): EditorBlock[] {
-  if (!LIST_TYPES.has(block.type)) return [block];
+  if (!isItem(block)) return [block];
   let below = (block.children ?? []).filter(isNestedBlock).flatMap(flattenItem);
   for (let depth = 0; depth <= indentOf(block); depth += 1) below = below.map(indented);
   return [block, ...below];
@@ -126,11 +126,9 @@ export function takeLeading(blocks: readonly EditorBlock[], fits: (block: Editor
 /** How a to-do shows its state where only text can stand. */
 const checkboxSign = (block: EditorBlock): string => (asRecord(block.properties).checked ? '☑ ' : '☐ ');
 
-const isLine = ({ type }: EditorBlock) => type === 'paragraph' || type.startsWith('heading') || LIST_TYPES.has(type);
-
 /** A quote or callout holds one text: paragraphs, headings and list items become its lines, and other blocks follow it. */
 function splitLeadingText(blocks: readonly EditorBlock[]): { spans: RichTextSpan[]; rest: EditorBlock[] } {
-  const { taken, rest } = takeLeading(blocks, isLine);
+  const { taken, rest } = takeLeading(blocks, isSplittableTextBlock);
   const numbers: number[] = [];
   const spans = taken.flatMap((block) => {
     const indent = indentOf(block);

@@ -1,5 +1,16 @@
 import { describe, expect, it } from 'vitest';
-import { normalizeBlockContent, normalizeStoredBlock, serializeBlockContent } from './blockContent';
+import {
+  isBlockContentEmpty,
+  normalizeBlockContent,
+  normalizeStoredBlock,
+  serializeBlockContent,
+} from './blockContent';
+
+it('counts a page with only a file in it as written in', () => {
+  const empty = { id: 'f', type: 'file', url: '', properties: {}, children: [{ text: '' }] };
+  expect(isBlockContentEmpty([empty])).toBe(true);
+  expect(isBlockContentEmpty([{ ...empty, url: '/files/plan.pdf' }])).toBe(false);
+});
 
 describe('normalizeBlockContent', () => {
   it.each([

@@ -1,10 +1,11 @@
+import { type BlockType, traitsOf } from './blocks/blockTypes';
 import { generateUuid } from './ids';
 import { asRecord, isPlainRecord } from './json';
 import type { EditorBlock, JsonRecord } from './records';
 import { runsToText } from './textRuns';
 
 /** Block type names of older and foreign content, and the editor's name for each. */
-export const BLOCK_TYPE_ALIASES: Readonly<Record<string, string>> = {
+export const BLOCK_TYPE_ALIASES: Readonly<Record<string, BlockType>> = {
   text: 'paragraph',
   p: 'paragraph',
   heading1: 'heading-1',
@@ -38,7 +39,7 @@ export const BLOCK_TYPE_ALIASES: Readonly<Record<string, string>> = {
 export const createBlockId = generateUuid;
 
 /** List item names that stay as they are in storage, and are only read as the editor's. */
-const LIST_ITEM_ALIASES: Readonly<Record<string, string>> = {
+const LIST_ITEM_ALIASES: Readonly<Record<string, BlockType>> = {
   bulleted_list_item: 'bulleted-list',
   'list-item': 'bulleted-list',
   list_item: 'bulleted-list',
@@ -152,14 +153,12 @@ export function normalizeBlockContent(value: unknown, { recoverImages = true }: 
   return blocks as EditorBlock[];
 }
 
-const ADDRESS_TYPES = new Set(['image', 'video', 'audio', 'embed']);
-
 /** Whether a block holds something that a person put there. */
 function isMeaningfulBlock(block: unknown): boolean {
   if (!isPlainRecord(block)) return false;
   const properties = asRecord(block.properties);
   const holds = (...keys: string[]) => keys.some((key) => Boolean(block[key] || properties[key]));
-  if (ADDRESS_TYPES.has(String(block.type))) return holds('url', 'src');
+  if (traitsOf(String(block.type)).isMedia) return holds('url', 'src');
   if (block.type === 'database' || block.type === 'database_embed') return holds('database_id');
   return Array.isArray(block.children) && runsToText(block.children).trim() !== '';
 }

@@ -1,3 +1,4 @@
+import { traitsOf } from './blocks/blockTypes';
 import { asRecord, isPlainRecord } from './json';
 
 export const EDITOR_COLOR_IDS = ['gray', 'brown', 'orange', 'yellow', 'teal', 'blue', 'purple', 'pink', 'red'] as const;
@@ -34,19 +35,6 @@ export type ColorToken = { kind: 'preset'; id: EditorColorId } | { kind: 'custom
 
 export type BlockAppearance = { textColor?: ColorToken; backgroundColor?: ColorToken };
 export type PageAppearance = { pageBackground?: ColorToken };
-
-const COLORABLE_BLOCK_TYPES: ReadonlySet<string> = new Set([
-  'paragraph',
-  'heading-1',
-  'heading-2',
-  'heading-3',
-  'bulleted-list',
-  'numbered-list',
-  'to_do',
-  'quote',
-  'callout',
-  'toggle',
-]);
 
 function isEditorColorId(value: unknown): value is EditorColorId {
   return typeof value === 'string' && Object.hasOwn(EDITOR_COLOR_PRESETS, value);
@@ -94,9 +82,7 @@ export function readBlockAppearance(block: unknown): BlockAppearance {
   return legacy ? { ...appearance, backgroundColor: legacy } : appearance;
 }
 
-export function isColorableBlock(block: { type: string }): boolean {
-  return COLORABLE_BLOCK_TYPES.has(block.type);
-}
+export const isColorableBlock = ({ type }: { type: string }): boolean => traitsOf(type).isColorable === true;
 
 export function readPageAppearance(value: unknown): PageAppearance {
   const pageBackground = normalizeColorToken(asRecord(value).pageBackground);

@@ -1,6 +1,7 @@
 import { textBlock } from '../../../src/shared/blockBuilders';
+import type { BlockType } from '../../../src/shared/blocks/blockTypes';
 
-export const plainBlock = (text: string, type = 'paragraph') => textBlock(type, [{ text }]);
+export const plainBlock = (text: string, type: BlockType = 'paragraph') => textBlock(type, [{ text }]);
 
 const PARAGRAPH_LENGTH = 600;
 

@@ -1,6 +1,7 @@
 import { getPageIconDisplay } from '../../../src/database/engine/layouts/cards';
 import { normalizeBlockType } from '../../../src/shared/blockContent';
 import { countListItems } from '../../../src/shared/blocks/blocks';
+import { isBlockType } from '../../../src/shared/blocks/blockTypes';
 import { codeMarkupToText } from '../../../src/shared/codeText';
 import {
   type ColorTheme,
@@ -12,7 +13,6 @@ import {
 } from '../../../src/shared/contentColors';
 import { getCoverInfo, normalizeHexColor } from '../../../src/shared/coverRules';
 import { asRecord, isPlainRecord, nonEmptyText } from '../../../src/shared/json';
-import { lookupTable } from '../../../src/shared/objects';
 import type { EditorBlock, JsonRecord, PageRecord, RichTextSpan } from '../../../src/shared/records';
 import { runsToText } from '../../../src/shared/textRuns';
 import { extractTitleFromProperty, UNTITLED } from '../../../src/shared/titles';
@@ -157,11 +157,6 @@ export function linkedPageIds(blocks: readonly unknown[]): string[] {
   });
 }
 
-const ITEM_MARKERS = lookupTable<string, 'bullet' | 'number'>({
-  'bulleted-list': 'bullet',
-  'numbered-list': 'number',
-});
-
 /** Stored numbers can be anything, and each level is written out. */
 const MAX_INDENT = 100;
 
@@ -206,17 +201,27 @@ function partsOf(block: EditorBlock, links: Links, depth: number): Part[] {
   const plainText = runs.map((run) => run.text).join('');
   const inner = () => toParts(children, links, depth);
 
-  const toDoMarker = properties.checked === true ? 'done' : 'open';
-  const marker = block.type === 'to_do' ? toDoMarker : ITEM_MARKERS[block.type];
-  if (marker) {
+  const item = (marker: 'bullet' | 'number' | 'done' | 'open'): Part[] => {
     const indent = Math.min(MAX_INDENT, depth + Math.max(0, Number(properties.indent) || 0));
     return [{ kind: 'item', marker, number: 1, depth: indent, runs }, ...toParts(children, links, indent + 1)];
+  };
+
+  const { type } = block;
+  // Of a type that this version does not know, the words are kept.
+  if (!isBlockType(type) || type === 'paragraph') {
+    return [...(runs.length > 0 ? [{ kind: 'text' as const, runs }] : []), ...inner()];
   }
-  switch (block.type) {
+  switch (type) {
+    case 'bulleted-list':
+      return item('bullet');
+    case 'numbered-list':
+      return item('number');
+    case 'to_do':
+      return item(properties.checked === true ? 'done' : 'open');
     case 'heading-1':
     case 'heading-2':
     case 'heading-3': {
-      const level = block.type === 'heading-1' ? 1 : block.type === 'heading-2' ? 2 : 3;
+      const level = type === 'heading-1' ? 1 : type === 'heading-2' ? 2 : 3;
       return [{ kind: 'heading', level, runs }];
     }
     case 'quote':
@@ -279,9 +284,7 @@ function partsOf(block: EditorBlock, links: Links, depth: number): Part[] {
     case 'column_list':
     case 'column':
     case 'synced_block':
-      return toParts(children, links, depth);
-    default:
-      return [...(runs.length > 0 ? [{ kind: 'text' as const, runs }] : []), ...inner()];
+      return inner();
   }
 }
 

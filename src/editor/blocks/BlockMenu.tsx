@@ -123,14 +123,14 @@ export function BlockMenu({ block, isNested, appearance, backgroundHex, handle, 
         <>
           <Divider />
           <Label>Turn into</Label>
-          {turnIntoItems.map(({ id, name, type }) => (
+          {turnIntoItems.map(({ id, name }) => (
             <BlockMenuItem
               key={id}
               icon={<CommandIcon id={id} size={16} />}
               aria-label={`Turn into ${name}`}
               onClick={() => {
                 onClose();
-                operations.turnInto(block, type);
+                operations.turnInto(block, id);
               }}
             >
               {name}

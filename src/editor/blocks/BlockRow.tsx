@@ -1,9 +1,11 @@
 import { memo, type ReactNode, use, useMemo } from 'react';
 import { cx } from '../../kit/cx';
-import { getNestedBlocks, isBlockLike, isToggleOpen } from '../../shared/blocks/blocks';
+import { getNestedBlocks, isBlockLike } from '../../shared/blocks/blocks';
+import { traitsOf } from '../../shared/blocks/blockTypes';
 import { isColorableBlock } from '../../shared/contentColors';
 import type { EditorBlock } from '../../shared/records';
 import { numberListItems } from '../model/blockLists';
+import { isClosed } from '../model/textRange';
 import { PageLookContext, useEditor, useRowView } from '../page/EditorContext';
 import { BlockBoundary } from './BlockBoundary';
 import { BlockControls } from './BlockControls';
@@ -19,13 +21,9 @@ interface BlockRowProps {
   listIndex?: number;
 }
 
-const TEXT_TYPES = new Set(['paragraph', 'heading-1', 'heading-2', 'heading-3', 'to_do', 'quote', 'callout', 'toggle']);
-
 /** Imports and other types leave blocks in a text: they stand below it. Lists and columns place theirs themselves. */
-function blocksBelowText(block: EditorBlock): EditorBlock[] {
-  if (!TEXT_TYPES.has(block.type) || (block.type === 'toggle' && !isToggleOpen(block))) return [];
-  return getNestedBlocks(block);
-}
+const blocksBelowText = (block: EditorBlock): EditorBlock[] =>
+  traitsOf(block.type).nested === 'below' && !isClosed(block) ? getNestedBlocks(block) : [];
 
 /** One block on the page: its frame, its controls, and the component of its type. */
 export const BlockRow = memo(function BlockRow({ id, nested, listIndex }: BlockRowProps) {

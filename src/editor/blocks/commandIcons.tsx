@@ -8,7 +8,6 @@ import {
   Image,
   LayoutTemplate,
   Lightbulb,
-  Link,
   List,
   ListOrdered,
   type LucideIcon,
@@ -21,15 +20,17 @@ import {
   Table2,
   Type,
 } from 'lucide-react';
+import { isPageAiOperation, type PageAiOperation } from '../../shared/pageAiOperations';
+import type { SlashCommandItem } from '../model/slashCommands';
 
-const ICONS: Readonly<Record<string, LucideIcon>> = {
-  text: Type,
+const ICONS: Readonly<Record<Exclude<SlashCommandItem['id'], PageAiOperation>, LucideIcon>> = {
+  paragraph: Type,
   'heading-1': Heading1,
   'heading-2': Heading2,
   'heading-3': Heading3,
   'bulleted-list': List,
   'numbered-list': ListOrdered,
-  'to-do': SquareCheck,
+  to_do: SquareCheck,
   toggle: SquareChevronRight,
   code: Code,
   callout: Lightbulb,
@@ -38,14 +39,14 @@ const ICONS: Readonly<Record<string, LucideIcon>> = {
   file: Paperclip,
   embed: PanelTop,
   database: Table2,
-  database_page: Table2,
-  templates: LayoutTemplate,
-  'page-link': FileText,
-  'synced-block': RefreshCw,
+  create_page: Table2,
+  template_gallery: LayoutTemplate,
+  page_link: FileText,
+  synced_block: RefreshCw,
 };
 
-/** The picture of a slash command, by its id. */
-export function CommandIcon({ id, size = 18 }: { id: string; size?: number }) {
-  const Icon = ICONS[id] ?? (id.startsWith('ai-') ? Bot : Link);
+/** The picture of a slash command. */
+export function CommandIcon({ id, size = 18 }: { id: SlashCommandItem['id']; size?: number }) {
+  const Icon = isPageAiOperation(id) ? Bot : ICONS[id];
   return <Icon aria-hidden size={size} strokeWidth={1.75} />;
 }

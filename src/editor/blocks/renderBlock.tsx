@@ -1,5 +1,6 @@
 import type { ReactNode } from 'react';
 import { getNestedBlocks } from '../../shared/blocks/blocks';
+import { type BlockType, traitsOf } from '../../shared/blocks/blockTypes';
 import { getRichTextPlainText } from '../../shared/blocks/plainText';
 import { asRecord } from '../../shared/json';
 import type { EditorBlock } from '../../shared/records';
@@ -30,8 +31,6 @@ function withMediaAddress(block: EditorBlock): EditorBlock {
   return { ...withText(block), url: typeof address === 'string' ? address.trim() : '' };
 }
 
-const MEDIA_TYPES = new Set(['image', 'file', 'embed', 'audio', 'video']);
-
 export interface RenderBlockOptions {
   props: BlockComponentProps;
   context: EditorContextValue;
@@ -39,63 +38,59 @@ export interface RenderBlockOptions {
   renderNestedBlocks: (blocks: readonly EditorBlock[]) => ReactNode;
 }
 
+type Draw = (block: RenderBlockOptions & { text: BlockComponentProps }) => ReactNode;
+
+const drawListItem =
+  (listType: 'bulleted-list' | 'numbered-list'): Draw =>
+  ({ text, listIndex, renderNestedBlocks }) => (
+    <ListItemBlock {...text} {...{ listType, listIndex, renderNestedBlocks }} />
+  );
+
+/** The blocks that the editor draws by itself. */
+const COMPONENTS = {
+  paragraph: ({ text }) => <TextBlock {...text} />,
+  'heading-1': ({ text }) => <HeadingBlock {...text} level={1} />,
+  'heading-2': ({ text }) => <HeadingBlock {...text} level={2} />,
+  'heading-3': ({ text }) => <HeadingBlock {...text} level={3} />,
+  'bulleted-list': drawListItem('bulleted-list'),
+  'numbered-list': drawListItem('numbered-list'),
+  to_do: ({ text }) => <TodoBlock {...text} />,
+  code: ({ text }) => <CodeBlock {...text} />,
+  quote: ({ text }) => <QuoteBlock {...text} />,
+  toggle: ({ text }) => <ToggleBlock {...text} />,
+  callout: ({ text, ...callout }) => (
+    <CalloutBlock
+      {...text}
+      renderMedia={(data, onChange) =>
+        renderBlockByType({ ...callout, props: { ...callout.props, data, onChange }, listIndex: null })
+      }
+    />
+  ),
+  table: ({ props }) => <SimpleTableBlock data={props.data} />,
+  table_of_contents: ({ props }) => <TableOfContentsBlock data={props.data} isActive={props.isActive} />,
+  column_list: ({ props, renderNestedBlocks }) => (
+    <ColumnListBlock data={props.data} renderNestedBlocks={renderNestedBlocks} />
+  ),
+  column: ({ props, renderNestedBlocks }) => <ColumnBlock {...props} renderNestedBlocks={renderNestedBlocks} />,
+  divider: () => (
+    <div className="notion-divider-block">
+      <hr className="notion-divider-line" />
+    </div>
+  ),
+} satisfies Partial<Record<BlockType, Draw>>;
+
+/** The types whose components other areas bring. */
+export type SlotBlockType = Exclude<BlockType, keyof typeof COMPONENTS | 'database'>;
+
+const isDrawnHere = (type: string): type is keyof typeof COMPONENTS => Object.hasOwn(COMPONENTS, type);
+
 /** The component for a block's type. What no component knows shows its text and stays as it is. */
-export function renderBlockByType({ props, context, listIndex, renderNestedBlocks }: RenderBlockOptions): ReactNode {
-  const { data } = props;
-  const text = { ...props, data: withText(data) };
-  switch (data.type) {
-    case 'paragraph':
-      return <TextBlock {...text} />;
-    case 'heading-1':
-      return <HeadingBlock {...text} level={1} />;
-    case 'heading-2':
-      return <HeadingBlock {...text} level={2} />;
-    case 'heading-3':
-      return <HeadingBlock {...text} level={3} />;
-    case 'bulleted-list':
-    case 'numbered-list':
-      return (
-        <ListItemBlock {...text} listType={data.type} listIndex={listIndex} renderNestedBlocks={renderNestedBlocks} />
-      );
-    case 'to_do':
-      return <TodoBlock {...text} />;
-    case 'code':
-      return <CodeBlock {...text} />;
-    case 'quote':
-      return <QuoteBlock {...text} />;
-    case 'toggle':
-      return <ToggleBlock {...text} />;
-    case 'callout':
-      return (
-        <CalloutBlock
-          {...text}
-          renderMedia={(image, onChange) =>
-            renderBlockByType({
-              props: { ...props, data: image, onChange },
-              context,
-              listIndex: null,
-              renderNestedBlocks,
-            })
-          }
-        />
-      );
-    case 'table':
-      return <SimpleTableBlock data={data} />;
-    case 'table_of_contents':
-      return <TableOfContentsBlock data={data} isActive={props.isActive} />;
-    case 'column_list':
-      return <ColumnListBlock data={data} renderNestedBlocks={renderNestedBlocks} />;
-    case 'column':
-      return <ColumnBlock {...props} renderNestedBlocks={renderNestedBlocks} />;
-    case 'divider':
-      return (
-        <div className="notion-divider-block">
-          <hr className="notion-divider-line" />
-        </div>
-      );
-    default:
-      return renderForeignBlock({ props, context, listIndex, renderNestedBlocks });
-  }
+export function renderBlockByType(options: RenderBlockOptions): ReactNode {
+  const { props } = options;
+  const { type } = props.data;
+  if (!isDrawnHere(type)) return renderForeignBlock(options);
+  const draw: Draw = COMPONENTS[type];
+  return draw({ ...options, text: { ...props, data: withText(props.data) } });
 }
 
 /** Draws itself anew once the database is stored, also inside another block. */
@@ -120,7 +115,7 @@ function renderForeignBlock({ props, context, renderNestedBlocks }: RenderBlockO
   if (Component) {
     return (
       <Component
-        data={MEDIA_TYPES.has(data.type) ? withMediaAddress(data) : data}
+        data={traitsOf(data.type).isMedia ? withMediaAddress(data) : data}
         {...{ onChange, isActive, onFocus, readOnly, editorBackgroundHex, userId, renderNestedBlocks }}
       />
     );

@@ -8,14 +8,16 @@ import {
   getNestedBlocks,
   getTextRuns,
   isBlockLike,
+  isFramedBlock,
   isListBlock,
   isTextSpan,
   joinsText,
 } from '../../shared/blocks/blocks';
+import { traitsOf } from '../../shared/blocks/blockTypes';
 import { asRecord, nonEmptyText } from '../../shared/json';
 import type { EditorBlock, RichTextSpan } from '../../shared/records';
 import { filterBodyMarkup, filterCodeMarkup } from './markupFilter';
-import { FRAMED_TYPES, holdsOnlyText, runsLength, sliceTextRuns } from './splitMerge';
+import { holdsOnlyText, runsLength, sliceTextRuns } from './splitMerge';
 
 /** Whether pasting them as text alone would lose something. */
 export const holdMoreThanText = (blocks: readonly EditorBlock[]): boolean =>
@@ -85,7 +87,7 @@ export function pasteBlocksIntoText(
     return [withText(current, joinRuns(before, getTextRuns(first), after))];
   }
   const nested = getNestedBlocks(current);
-  const isFramed = FRAMED_TYPES.has(current.type);
+  const isFramed = isFramedBlock(current);
   if (!isFramed && before.length === 0 && nested.length === 0) {
     // A database's id names its rows.
     if (first.type !== 'database') result[0] = { ...first, id: current.id };
@@ -129,20 +131,18 @@ export const pasteBlocksInside = (toggle: EditorBlock, pasted: readonly EditorBl
   { ...toggle, children: [...getTextRuns(toggle), ...pasted, ...getNestedBlocks(toggle)] },
 ];
 
-const ITEM_TYPES = new Set(['paragraph', 'bulleted-list', 'numbered-list', 'to_do']);
-const PLAIN_TYPES = new Set(['paragraph', 'bulleted-list']);
-
 /** What is pasted into a list goes on in it: paragraphs and bullets become items like the one that they are pasted into. */
 export function continueList(item: EditorBlock, pasted: readonly EditorBlock[]): EditorBlock[] {
   const isEmpty = runsLength(getTextRuns(item)) === 0;
   // What was cut here comes back as it was.
   if (isEmpty && pasted[0]?.type === item.type && getIndent(pasted[0]) === getIndent(item)) return [...pasted];
   return pasted.map((block) => {
-    if (!ITEM_TYPES.has(block.type)) return block;
+    const isPlain = block.type === 'paragraph' || block.type === 'bulleted-list';
+    if (!isPlain && !traitsOf(block.type).item) return block;
     const indent = getIndent(item) + getIndent(block);
     return {
       ...block,
-      type: PLAIN_TYPES.has(block.type) ? item.type : block.type,
+      type: isPlain ? item.type : block.type,
       ...((indent > 0 || block.properties) && { properties: { ...asRecord(block.properties), indent } }),
     };
   });

@@ -4,6 +4,7 @@ import {
   getNestedBlocks,
   getTextRuns,
   getToggleContent,
+  isFramedBlock,
   isListBlock,
   isSplittableTextBlock,
 } from '../../shared/blocks/blocks';
@@ -93,8 +94,6 @@ export function splitTextBlock(
 
 export type MergeDirection = 'backward' | 'forward';
 
-export const FRAMED_TYPES = new Set(['quote', 'callout', 'toggle', 'code']);
-
 /** Whether a block holds one text and nothing else: no other blocks, no toggle's body, no callout's images. */
 export function holdsOnlyText(block: EditorBlock): boolean {
   if (getNestedBlocks(block).length > 0 || getToggleContent(block) !== '') return false;
@@ -103,7 +102,7 @@ export function holdsOnlyText(block: EditorBlock): boolean {
 
 /** A quote, callout or toggle with only one text. Code counts only once it is empty. */
 function isBareFrame(block: EditorBlock): boolean {
-  if (!FRAMED_TYPES.has(block.type)) return false;
+  if (!isFramedBlock(block)) return false;
   if (block.type === 'code' && runsLength(getTextRuns(block)) > 0) return false;
   return holdsOnlyText(block);
 }

@@ -3,6 +3,8 @@ import {
   getNestedBlocks,
   getTextRuns,
   getToggleContent,
+  isFramedBlock,
+  isSplittableTextBlock,
   isToggleOpen,
   joinsText,
 } from '../../shared/blocks/blocks';
@@ -10,7 +12,7 @@ import { editSiblings, findBlock, findBlockPlace, replaceBlock, withNestedBlocks
 import { caretAt } from '../../shared/blocks/textSelection';
 import { asRecord } from '../../shared/json';
 import type { EditorBlock, RichTextSpan } from '../../shared/records';
-import { FRAMED_TYPES, holdsOnlyText, runsLength, type StructuralChange, sliceTextRuns } from './splitMerge';
+import { holdsOnlyText, runsLength, type StructuralChange, sliceTextRuns } from './splitMerge';
 
 /** One end of a selection: a place in a block's text, or a whole block with all that it holds. */
 interface RangeEnd {
@@ -66,7 +68,7 @@ function takesWhole(block: EditorBlock, { first, last }: TextRange): boolean {
   if (isFirst && first.offset > 0) return false;
   // A heading without words is reached, not selected.
   if (isLast) return isClosed(block) && last.offset > 0 && last.offset >= runsLength(getTextRuns(block));
-  return FRAMED_TYPES.has(block.type) && (endsWith(block, last) || !findBlock(getNestedBlocks(block), last.blockId));
+  return isFramedBlock(block) && (endsWith(block, last) || !findBlock(getNestedBlocks(block), last.blockId));
 }
 
 /** The blocks with only the text in the range, or with all but that. */
@@ -89,7 +91,7 @@ function partOfBlocks(blocks: EditorBlock[], range: TextRange, isInRange: boolea
       if (isInRange) return [block];
       if (!isFirst) return [];
       // What is pasted into a list goes on in it, and a callout takes it as text, also what was just cut there.
-      const isLine = isWrittenOver && !isFrame && !FRAMED_TYPES.has(block.type);
+      const isLine = isWrittenOver && isSplittableTextBlock(block);
       const start = isLine ? { ...block, children: [{ text: '' }] } : createBlockOfType('paragraph');
       startId = start.id;
       return [start];

@@ -6,6 +6,7 @@ import {
   isBlockLike,
   isTextSpan,
 } from '../../shared/blocks/blocks';
+import { traitsOf } from '../../shared/blocks/blockTypes';
 import { codeMarkupToText, textToCodeMarkup } from '../../shared/codeText';
 import { asRecord } from '../../shared/json';
 import type { EditorBlock } from '../../shared/records';
@@ -33,7 +34,7 @@ export function contentBeside(block: EditorBlock, type: string): EditorBlock[] {
   const body = block.type === 'toggle' ? htmlToPlainText(`<pre>${getToggleContent(block)}</pre>`) : '';
   const lines = body.split(/\n+/).filter((line) => line.trim() !== '');
   return [
-    ...(type === 'divider' || type === 'code' ? getNestedBlocks(block) : []),
+    ...(traitsOf(type).nested ? [] : getNestedBlocks(block)),
     ...lines.map((text) => ({ ...createBlockOfType('paragraph'), children: [{ text }] })),
     ...images,
   ];

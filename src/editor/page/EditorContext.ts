@@ -1,5 +1,6 @@
 import { createContext, type ReactNode, use, useCallback, useSyncExternalStore } from 'react';
 import type { EditorBlock, PageRecord } from '../../shared/records';
+import type { PageAction } from '../model/slashCommands';
 import type { BlockOperations, MentionItem } from './blockOperations';
 import type { EditorState, PopupPosition, RowView, Slice } from './editorStore';
 import type { PageEditor } from './pageEditor';
@@ -50,10 +51,12 @@ export interface BlockSlotProps {
   renderNestedBlocks: (blocks: readonly EditorBlock[]) => ReactNode;
 }
 
-/** What other areas draw and do inside a page. What is missing is not offered in the menus. */
+export type PageCommand = (blockId: string | null, context: EditorContextValue) => void;
+
+/** What other areas draw and do inside a page. */
 export interface EditorSlots {
-  /** Slash commands that make no block, by their action, else their type. */
-  commands?: Readonly<Record<string, (blockId: string | null, context: EditorContextValue) => void>>;
+  /** Slash commands that make no block. */
+  commands?: Partial<Record<PageAction, PageCommand>>;
   renderDatabase?: (props: DatabaseSlotProps) => ReactNode;
   renderMentionMenu?: (props: MentionSlotProps) => ReactNode;
   /** Told after a mention was written into a block. */

@@ -1,8 +1,8 @@
 import { useCallback } from 'react';
 import { getNestedBlocks } from '../../shared/blocks/blocks';
 import { findBlock, findBlockPlace } from '../../shared/blocks/blockTree';
-import type { SlashCommandItem } from '../model/slashCommands';
-import { availableCommands, commandActionOf } from './availableCommands';
+import { isBlockType } from '../../shared/blocks/blockTypes';
+import { type SlashCommandItem, slashCommandItems } from '../model/slashCommands';
 import type { MentionItem } from './blockOperations';
 import { useEditor, useEditorState } from './EditorContext';
 import { SlashCommandMenu } from './SlashCommandMenu';
@@ -31,21 +31,24 @@ function OpenSlashMenu() {
   if (!isOpen || blockId === null) return null;
 
   const onSelect = (item: SlashCommandItem) => {
-    const action = commandActionOf(item);
-    if (action === null) {
-      operations.replaceByType(blockId, item.type);
+    if (isBlockType(item.id)) {
+      operations.replaceByType(blockId, item.id);
       return;
     }
     // The typed command was no text of the page.
     const block = findBlock(editor.blocks, blockId);
     if (block) editor.handleBlockChange(blockId, { children: [{ text: '' }, ...getNestedBlocks(block)] });
-    slots().commands?.[action]?.(blockId, context);
+    slots().commands?.[item.id]?.(blockId, context);
   };
 
-  const place = findBlockPlace(editor.blocks, blockId);
+  // A new database is made on the page itself, not inside another of its blocks.
+  const isNested = findBlockPlace(editor.blocks, blockId)?.container !== null;
+  const items = isNested
+    ? slashCommandItems.filter(({ id }) => id !== 'database' && id !== 'create_page')
+    : slashCommandItems;
   return (
     <SlashCommandMenu
-      items={availableCommands(slots(), place?.container !== null)}
+      items={items}
       query={query}
       findText={() => document.querySelector(`[data-block-id="${CSS.escape(blockId)}"] .rich-text-editor`)}
       onSelect={onSelect}

@@ -10,6 +10,7 @@ import {
   getTextRuns,
 } from '../../shared/blocks/blocks';
 import { editSiblings, findBlock, findBlockPlace, findTopBlock, replaceBlock } from '../../shared/blocks/blockTree';
+import { traitsOf } from '../../shared/blocks/blockTypes';
 import { blockForCaret, columnAround, isColumnFrame } from '../../shared/blocks/columns';
 import { caretAt } from '../../shared/blocks/textSelection';
 import type { ColorToken } from '../../shared/contentColors';
@@ -37,9 +38,6 @@ import type { TextMenu } from './editorStore';
 import type { PageEditor } from './pageEditor';
 
 const plural = (count: number) => (count === 1 ? '' : 's');
-
-/** Blocks without a text to write in: after inserting one the writing goes on below it. */
-const WITHOUT_TEXT = new Set(['divider', 'table_of_contents']);
 
 /** A database is more than its block, and columns hold blocks that another type would not show. */
 export const canTurnInto = (block: EditorBlock): boolean => block.type !== 'database' && !isColumnFrame(block);
@@ -246,7 +244,7 @@ export function createBlockOperations(editor: PageEditor) {
         const index = siblings.findIndex((entry) => entry.id === blockId);
         const replaced = siblings.toSpliced(index, 1, ...placed);
         const following = replaced[index + 1];
-        if (!WITHOUT_TEXT.has(type)) return replaced;
+        if (traitsOf(type).caret !== 'below') return replaced;
         if (following?.type === 'paragraph' && runsLength(getTextRuns(following)) === 0) {
           focusId = following.id;
           return replaced;

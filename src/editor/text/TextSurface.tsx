@@ -1,11 +1,10 @@
 import { memo, useMemo } from 'react';
 import { cx } from '../../kit/cx';
-import { getNestedBlocks, getTextRuns } from '../../shared/blocks/blocks';
+import { getNestedBlocks, getTextRuns, isFramedBlock } from '../../shared/blocks/blocks';
 import type { EditorBlock } from '../../shared/records';
 import { isTextOfBlocks, readBlockClipboard } from '../model/clipboard';
 import { richTextToDisplayHtml } from '../model/displayMarkup';
 import { holdMoreThanText, pasteBlocksBeside } from '../model/pasteBlocks';
-import { FRAMED_TYPES } from '../model/splitMerge';
 import { useEditor } from '../page/EditorContext';
 import { getRichTextDisplayProps } from './displayText';
 import { RichTextEditor, type RichTextEditorProps } from './RichTextEditor';
@@ -50,7 +49,7 @@ export function TextSurface({
           const isText = isTextOfBlocks(event.clipboardData);
           const isFilled = at.end - at.start < target.text.length;
           const [first] = blocks;
-          if (first && !isText && (isFilled || (FRAMED_TYPES.has(block.type) && first.type !== 'paragraph'))) {
+          if (first && !isText && (isFilled || (isFramedBlock(block) && first.type !== 'paragraph'))) {
             operations.handlePasteBlocks(block.id, blocks, at, pasteBlocksBeside);
             return true;
           }

@@ -7,10 +7,12 @@ import { catchTyping, isCatchingTyping } from '../../kit/typedAhead';
 import { createBlockOfType, getNestedBlocks } from '../../shared/blocks/blocks';
 import { editSiblings } from '../../shared/blocks/blockTree';
 import { AI_COMMANDS } from '../ai/AiReviewPanel';
+import type { SlotBlockType } from '../blocks/renderBlock';
 import { MEDIA_BLOCKS } from '../media/mediaBlocks';
 import { mentionPopup } from '../menus/menuParts';
 import { insertBlock } from '../model/blockLists';
-import type { EditorContextValue } from '../page/EditorContext';
+import type { PageAction } from '../model/slashCommands';
+import type { EditorContextValue, PageCommand } from '../page/EditorContext';
 import type { PageSlots } from '../page/notionPageProps';
 import { PageLinkBlock } from '../pageLinks/PageLinkBlock';
 import { EmptyPageHelper } from '../templates/EmptyPageHelper';
@@ -60,7 +62,7 @@ export const pageSlots: PageSlots = {
     ...AI_COMMANDS,
     template_gallery: (_blockId, { editor }) => openPageTemplates(editor),
     create_page: (blockId, context) => void createDatabasePage(blockId, context),
-  },
+  } satisfies Record<PageAction, PageCommand>,
   renderDatabase: (props) => <PageDatabase {...props} />,
   renderMentionMenu: ({ onSelect, ...props }) => (
     <OverlayPart>
@@ -76,5 +78,5 @@ export const pageSlots: PageSlots = {
     bookmark: PageLinkBlock,
     link_preview: PageLinkBlock,
     synced_block: PageSyncedBlock,
-  },
+  } satisfies Record<SlotBlockType, unknown>,
 };

@@ -1,6 +1,6 @@
 import type { EditorBlock } from '../records';
 import { replaceAt } from './blockIdentity';
-import { createBlockOfType, getNestedBlocks, isBlockLike } from './blocks';
+import { createBlockOfType, getNestedBlocks, isBlockLike, needsLine } from './blocks';
 
 /** Where a block stands: in the page's own list, or in the nested list of its container. */
 export interface BlockPlace {
@@ -45,13 +45,10 @@ export function findTopBlock(blocks: readonly EditorBlock[], blockId: string): E
   );
 }
 
-/** Columns and synced content must keep a line to write in. */
-const NEEDS_CONTENT = new Set(['column', 'synced_block']);
-
 /** The container with another nested list; its own text stays in front. */
 export function withNestedBlocks(container: EditorBlock, nested: EditorBlock[]): EditorBlock {
   const own = (container.children ?? []).filter((child) => !isBlockLike(child));
-  const kept = nested.length === 0 && NEEDS_CONTENT.has(container.type) ? [createBlockOfType('paragraph')] : nested;
+  const kept = nested.length === 0 && needsLine(container) ? [createBlockOfType('paragraph')] : nested;
   return { ...container, children: [...own, ...kept] };
 }
 

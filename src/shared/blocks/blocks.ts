@@ -3,37 +3,22 @@ import { markDatabaseCopy } from '../copyBlocks';
 import { asRecord, isPlainRecord } from '../json';
 import type { EditorBlock, JsonRecord, RichTextSpan } from '../records';
 import { runsToText } from '../textRuns';
+import { EMPTY_TEXT, traitsOf } from './blockTypes';
 
 export type BlockChild = RichTextSpan | EditorBlock;
 
 /** The id of a new block. */
 export const generateBlockId = createBlockId;
 
-const EMPTY_TEXT: RichTextSpan[] = [{ text: '' }];
+/** Columns and synced content keep a line to write in. */
+export const needsLine = ({ type }: EditorBlock): boolean =>
+  traitsOf(type).caret === 'inside' && type !== 'column_list';
 
 export function createBlockOfType(requestedType: string): EditorBlock {
   const type = normalizeBlockType(requestedType);
-  const id = generateBlockId();
-  switch (type) {
-    case 'to_do':
-      return { id, type, properties: { checked: false }, children: EMPTY_TEXT };
-    case 'divider':
-      return { id, type };
-    case 'file':
-      return { id, type, url: '', properties: {}, children: EMPTY_TEXT };
-    case 'callout':
-      return { id, type, properties: { icon: '💡' }, children: EMPTY_TEXT };
-    case 'toggle':
-      return { id, type, properties: { isOpen: false }, children: EMPTY_TEXT };
-    case 'database':
-      return { id, type, properties: { title: 'New database', _needsSetup: true }, children: [] };
-    case 'page_link':
-      return { id, type, properties: { page_id: null, title: '' }, children: [] };
-    case 'synced_block':
-      return { id, type, properties: { synced_from: null }, children: [createBlockOfType('paragraph')] };
-    default:
-      return { id, type, children: EMPTY_TEXT };
-  }
+  const { fields = { children: EMPTY_TEXT } } = traitsOf(type);
+  const block: EditorBlock = { id: generateBlockId(), type, ...fields };
+  return needsLine(block) ? { ...block, children: [createBlockOfType('paragraph')] } : block;
 }
 
 /** A record with its own id and type: a block, as opposed to a run of text. */
@@ -70,12 +55,19 @@ export function isToggleOpen(block: EditorBlock): boolean {
   return typeof block.isOpen === 'boolean' ? block.isOpen : Boolean(asRecord(block.properties).isOpen);
 }
 
-const LIST_TYPES = new Set(['bulleted-list', 'numbered-list']);
-const SPLITTABLE_TYPES = new Set([...LIST_TYPES, 'paragraph', 'heading-1', 'heading-2', 'heading-3', 'to_do']);
-
-export const isListBlock = (block: EditorBlock): boolean => LIST_TYPES.has(block.type);
-export const isNumberedBlock = (block: EditorBlock): boolean => block.type === 'numbered-list';
-export const isSplittableTextBlock = (block: EditorBlock): boolean => SPLITTABLE_TYPES.has(block.type);
+export const isNumberedBlock = ({ type }: EditorBlock): boolean => type === 'numbered-list';
+/** An item of a list that goes on by itself; a to-do stands alone. */
+export function isListBlock({ type }: EditorBlock): boolean {
+  const { item } = traitsOf(type);
+  return item === 'bullet' || item === 'number';
+}
+/** A line of text, which Enter splits. */
+export const isSplittableTextBlock = ({ type }: EditorBlock): boolean => traitsOf(type).text === 'line';
+/** A text with a frame around it, in which Enter stays. */
+export function isFramedBlock({ type }: EditorBlock): boolean {
+  const { text } = traitsOf(type);
+  return text === 'framed' || text === 'code';
+}
 
 export function getIndent(block: EditorBlock): number {
   const indent = Number(asRecord(block.properties).indent);
@@ -131,10 +123,8 @@ export function cloneBlockWithFreshIds(
   return markDatabaseCopy(copy, block);
 }
 
-const JOINS_TEXT = new Set([
-  ...['paragraph', 'heading-1', 'heading-2', 'heading-3', 'bulleted-list', 'numbered-list', 'to_do', 'quote'],
-  ...['callout', 'toggle'],
-]);
-
 /** Whether text from another block can go on in this one. */
-export const joinsText = ({ type }: EditorBlock): boolean => JOINS_TEXT.has(type);
+export function joinsText({ type }: EditorBlock): boolean {
+  const { text } = traitsOf(type);
+  return text === 'line' || text === 'framed';
+}

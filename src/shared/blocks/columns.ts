@@ -1,5 +1,6 @@
 import type { EditorBlock } from '../records';
 import { createBlockOfType, generateBlockId, getNestedBlocks, getTextRuns } from './blocks';
+import { traitsOf } from './blockTypes';
 
 /** Columns stand side by side in a list of columns. Neither has a text of its own. */
 export const isColumnFrame = ({ type }: EditorBlock): boolean => type === 'column_list' || type === 'column';
@@ -10,8 +11,7 @@ export function columnAround(block: EditorBlock, id = generateBlockId()): Editor
 
 /** Where the caret goes when a block is to be written in: of columns and synced blocks, the first or the last block in them. */
 export function blockForCaret(block: EditorBlock, atEnd: boolean): EditorBlock {
-  const inside =
-    isColumnFrame(block) || block.type === 'synced_block' ? getNestedBlocks(block).at(atEnd ? -1 : 0) : undefined;
+  const inside = traitsOf(block.type).caret === 'inside' ? getNestedBlocks(block).at(atEnd ? -1 : 0) : undefined;
   return inside ? blockForCaret(inside, atEnd) : block;
 }
 

@@ -15,8 +15,9 @@ import {
 import type { EditorBlock } from '../records';
 import { runsToText } from '../textRuns';
 import { areSameBlocks, blockIdsOf, isSame, sameIds } from './blockIdentity';
-import { generateBlockId, getNestedBlocks, getTextRuns, isSplittableTextBlock, joinsText } from './blocks';
+import { generateBlockId, getNestedBlocks, getTextRuns, isSplittableTextBlock } from './blocks';
 import { findBlockPlace } from './blockTree';
+import { traitsOf } from './blockTypes';
 import { type BlockTextSelection, caretAt } from './textSelection';
 
 /*
@@ -30,7 +31,7 @@ type ReadLine = (line: EditorBlock) => string[];
 const isLine = (block: EditorBlock) => isSplittableTextBlock(block) && getNestedBlocks(block).length === 0;
 
 /** A divider or an image that was put at the start of a line has its id, but is another block than the line. */
-const nameOf = (block: EditorBlock) => (joinsText(block) || block.type === 'code' ? block.id : `${block.id}*`);
+const nameOf = (block: EditorBlock) => (traitsOf(block.type).text ? block.id : `${block.id}*`);
 
 const byName = (blocks: Blocks) => new Map(blocks.map((block) => [nameOf(block), block]));
 
