@@ -6,7 +6,6 @@ export {
   listChatSessions,
 } from './chat/chatSessionService';
 export { LazyModelSelector as UniversalModelSelector } from './models/LazyModelSelector';
-export { normalizeProvider } from './models/providers';
 export { useModelOptions } from './models/useModelOptions';
 export { OPEN_AI_SETTINGS } from './settings/openAiSettings';
 

@@ -1,3 +1,4 @@
+import { type AiProvider, isAiProvider, normalizeProvider } from '../shared/aiProviders';
 import type { ModelOption } from './models';
 
 /** A build-time setting as text; absent and empty are the same. */
@@ -62,26 +63,8 @@ export function traceSampleRate(value: unknown): number {
   return Number.isFinite(rate) ? Math.min(0.05, Math.max(0, rate)) : 0.02;
 }
 
-export const AI_PROVIDER_ALIASES: Readonly<Record<string, string>> = {
-  openrouter: 'openrouter',
-  'openrouter.ai': 'openrouter',
-  openai: 'openai',
-  oai: 'openai',
-  'openai codex': 'openai-codex',
-  'openai-codex': 'openai-codex',
-  openai_codex: 'openai-codex',
-  openaicodex: 'openai-codex',
-  anthropic: 'claude',
-  claude: 'claude',
-  gemini: 'gemini',
-  google: 'gemini',
-  mistral: 'mistral',
-  groq: 'groq',
-  xai: 'xai',
-  'x.ai': 'xai',
-};
-
-export const DEFAULT_MODEL_BY_PROVIDER: Readonly<Record<string, string>> = {
+/** What a new user starts with where a deployment names only the provider. */
+const DEFAULT_MODELS: Readonly<Record<AiProvider, string>> = {
   openrouter: 'openrouter/auto',
   openai: 'gpt-4o-mini',
   'openai-codex': 'gpt-5.5',
@@ -94,9 +77,9 @@ export const DEFAULT_MODEL_BY_PROVIDER: Readonly<Record<string, string>> = {
 
 /** The provider and model that a new user starts with, from the settings as they were written. */
 export function resolveDefaultAi(provider: string, model: string): { provider: string; model: string } {
-  const name = provider.trim().toLowerCase();
-  const id = AI_PROVIDER_ALIASES[name] ?? (name || 'openrouter');
-  return { provider: id, model: model.trim() || (DEFAULT_MODEL_BY_PROVIDER[id] ?? 'anthropic/claude-3.5-sonnet') };
+  const id = normalizeProvider(provider) || 'openrouter';
+  const known = isAiProvider(id) ? DEFAULT_MODELS[id] : 'anthropic/claude-3.5-sonnet';
+  return { provider: id, model: model.trim() || known };
 }
 
 const defaultAi = resolveDefaultAi(setting(env.VITE_AI_DEFAULT_PROVIDER), setting(env.VITE_AI_DEFAULT_MODEL));

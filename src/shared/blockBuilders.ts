@@ -1,5 +1,4 @@
 /** Blocks in the editor's form, for whoever turns other text into a page. */
-import { isSplittableTextBlock } from './blocks/blocks';
 import { type BlockType, traitsOf } from './blocks/blockTypes';
 import { textToCodeMarkup } from './codeText';
 import { generateUuid } from './ids';
@@ -87,6 +86,7 @@ export function imageBlock(url: string, caption: string, width?: number): Editor
 }
 
 const isItem = ({ type }: EditorBlock) => traitsOf(type).item !== undefined;
+const isLine = ({ type }: EditorBlock) => traitsOf(type).text === 'line';
 
 export const indentOf = (block: EditorBlock): number => Number(asRecord(block.properties).indent ?? 0);
 
@@ -128,7 +128,7 @@ const checkboxSign = (block: EditorBlock): string => (asRecord(block.properties)
 
 /** A quote or callout holds one text: paragraphs, headings and list items become its lines, and other blocks follow it. */
 function splitLeadingText(blocks: readonly EditorBlock[]): { spans: RichTextSpan[]; rest: EditorBlock[] } {
-  const { taken, rest } = takeLeading(blocks, isSplittableTextBlock);
+  const { taken, rest } = takeLeading(blocks, isLine);
   const numbers: number[] = [];
   const spans = taken.flatMap((block) => {
     const indent = indentOf(block);

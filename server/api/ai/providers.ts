@@ -1,4 +1,5 @@
 import type { ImageModel, LanguageModel } from 'ai';
+import { type AiProvider, isAiProvider } from '../../../src/shared/aiProviders';
 import { ApiFailure } from '../frame';
 
 /** Always passed in full: a provider package reads whatever is left out from the process environment. */
@@ -33,7 +34,7 @@ const openai = async (connection: Connection) => (await import('@ai-sdk/openai')
 const google = async (connection: Connection) => (await import('@ai-sdk/google')).createGoogleGenerativeAI(connection);
 const xai = async (connection: Connection) => (await import('@ai-sdk/xai')).createXai(connection);
 
-const PROVIDERS = {
+export const MODEL_PROVIDERS: Readonly<Record<AiProvider, ModelProvider>> = {
   openai: {
     name: 'OpenAI',
     publicUrl: 'https://api.openai.com/v1',
@@ -93,15 +94,14 @@ const PROVIDERS = {
     languageModel: async (connection, model) => (await xai(connection)).chat(model),
     images: { ids: /image/i, model: async (connection, model) => (await xai(connection)).image(model) },
   },
-} satisfies Record<string, ModelProvider>;
+};
 
-export type ProviderId = keyof typeof PROVIDERS;
+export type ProviderId = AiProvider;
 /** Whatever a user can store a credential for. */
 export type ServiceId = ProviderId | 'elevenlabs';
 
-export const MODEL_PROVIDERS: Readonly<Record<ProviderId, ModelProvider>> = PROVIDERS;
 export const SERVICES: Readonly<Record<ServiceId, Service>> = {
-  ...PROVIDERS,
+  ...MODEL_PROVIDERS,
   elevenlabs: { name: 'ElevenLabs', publicUrl: 'https://api.elevenlabs.io/v1' },
 };
 
@@ -111,13 +111,10 @@ const ALIASES = new Map([
   ['dalle', 'openai'],
 ]);
 
-const isProviderId = (name: string): name is ProviderId => Object.hasOwn(PROVIDERS, name);
-export const PROVIDER_IDS = Object.keys(PROVIDERS).filter(isProviderId);
-
 /** The provider that a request or a setting names; refuses an unknown one. */
 export function parseProvider(name: string): ProviderId {
   const id = ALIASES.get(name) ?? name;
-  if (!isProviderId(id)) throw new ApiFailure(400, `"${name}" is not a known AI provider.`, 'unknown_provider');
+  if (!isAiProvider(id)) throw new ApiFailure(400, `"${name}" is not a known AI provider.`, 'unknown_provider');
   return id;
 }
 

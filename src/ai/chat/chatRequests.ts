@@ -1,7 +1,7 @@
 // What is sent for a message, a regenerated answer and a title.
 import { DEFAULT_AI_MODEL } from '../../core/config';
-import { getProviderForModel, isImageModel, isVideoModel } from '../models/modelKinds';
-import { normalizeProvider } from '../models/providers';
+import { normalizeProvider } from '../../shared/aiProviders';
+import { getProviderForModel, isImageModel, isVideoModel } from '../models/providers';
 import type { ModelChoice } from '../models/savedModel';
 import { type ChatMessage, spokenText } from './chatRecords';
 import type { Prompt } from './streamAiResponse';

@@ -1,5 +1,5 @@
 import { expect, it } from 'vitest';
-import { modelOption } from '../models/builtInModels';
+import { modelOption } from '../models/modelEntries';
 import { pickFallbackModel } from '../models/savedModel';
 import { buildChatHistory, joinMessages, pickMainSessionId, readChatSession } from './chatRecords';
 import { titlePrompt } from './chatRequests';

@@ -1,8 +1,8 @@
 import { apiFetch } from '../../core/backend/apiRequest';
 import { watchSilence } from '../../core/backend/silence';
+import { normalizeProvider } from '../../shared/aiProviders';
 import { asRecord, nonEmptyText } from '../../shared/json';
 import { logger } from '../../shared/logger';
-import { normalizeProvider } from '../models/providers';
 import type { ChatHistoryEntry } from './chatRecords';
 
 export type Prompt = string | { text: string; images: { type: 'image'; data: string }[] };

@@ -1,13 +1,14 @@
 import { useEffect, useEffectEvent, useState } from 'react';
 import { useAuth } from '../../core/auth/useAuth';
 import { useSettings } from '../../core/settings/SettingsProvider';
+import { AI_PROVIDERS } from '../../shared/aiProviders';
 import { logger } from '../../shared/logger';
 import { choiceOf, lacksOnlyItsKey, pickFallbackModel, readDeviceChoice, saveDeviceChoice } from '../models/savedModel';
 import { useModelOptions } from '../models/useModelOptions';
 import { pickMainSessionId } from './chatRecords';
 import { useChat } from './chatStore';
 
-const CHAT_PROVIDERS = ['openai', 'openai-codex', 'claude', 'gemini', 'mistral', 'groq', 'openrouter', 'xai', 'dalle'];
+const CHAT_PROVIDERS = [...AI_PROVIDERS, 'dalle'];
 
 /**
  * Loads the settings and models of the chat page, and replaces a saved model or main session that no longer exists.

@@ -1,23 +1,11 @@
 import { Check } from 'lucide-react';
 import { hasModelId, type PickerOption } from './pickerOptions';
+import { findProvider } from './providers';
 import styles from './UniversalModelSelector.module.css';
-
-/** Each provider's color, from the palette of the theme. */
-const PROVIDER_BADGE_STYLES: Readonly<Record<string, string>> = {
-  openai: 'var(--option-green-strong)',
-  'openai-codex': 'var(--editor-color-teal-text)',
-  claude: 'var(--option-purple-strong)',
-  gemini: 'var(--option-blue-strong)',
-  openrouter: 'var(--option-orange-strong)',
-  mistral: 'var(--option-red-strong)',
-  groq: 'var(--option-yellow-strong)',
-  xai: 'var(--option-pink-strong)',
-  dalle: 'var(--accent-text)',
-};
 
 export function ProviderBadge({ option }: { option: PickerOption }) {
   return (
-    <span className={styles.badge} style={{ color: PROVIDER_BADGE_STYLES[option.provider] }}>
+    <span className={styles.badge} style={{ color: findProvider(option.provider)?.color }}>
       <span>{option.providerLabel}</span>
     </span>
   );

@@ -1,27 +1,19 @@
 import { apiRequest } from '../../core/backend/apiRequest';
 import type { ModelOption } from '../../core/models';
 import { createSharedRequest } from '../../core/sharedRequest';
+import { type AiProvider, isAiProvider } from '../../shared/aiProviders';
 import { errorText } from '../../shared/errorText';
 import { asRecord } from '../../shared/json';
 import { logger } from '../../shared/logger';
 import { withTimeout } from '../../shared/withTimeout';
-import { DEFAULT_GEMINI_MODELS, DEFAULT_XAI_MODELS, STATIC_MODEL_OPTIONS } from './builtInModels';
-import { isListedProvider, type ListedProvider, readModelList } from './modelEntries';
-import { MODEL_PROVIDERS } from './providers';
+import { builtInModels, readModelList } from './modelEntries';
+import { getProviderLabel } from './providers';
 
 export const CREDENTIALS_CHANGED_EVENT = 'talvomindra:provider-credentials-changed';
 
 const CACHE_LIFETIME_MS = 60_000;
 /** The chat waits for all lists, so one that hangs must not keep it closed. */
 const LOAD_TIMEOUT_MS = 10_000;
-
-/** Offered while a provider lists nothing, as it does without a credential. */
-const FALLBACKS: Partial<Record<ListedProvider, readonly ModelOption[]>> = {
-  openai: STATIC_MODEL_OPTIONS.openai,
-  claude: STATIC_MODEL_OPTIONS.claude,
-  gemini: DEFAULT_GEMINI_MODELS,
-  xai: DEFAULT_XAI_MODELS,
-};
 
 interface ModelList {
   models: readonly ModelOption[];
@@ -31,8 +23,8 @@ interface ModelList {
   isLive: boolean;
 }
 
-async function fetchModelList(provider: ListedProvider): Promise<ModelList> {
-  const fallback = FALLBACKS[provider] ?? [];
+async function fetchModelList(provider: AiProvider): Promise<ModelList> {
+  const fallback = builtInModels(provider);
   try {
     const request = apiRequest<unknown>(`/v1/ai/models/${provider}`, {
       query: { force: true },
@@ -46,7 +38,7 @@ async function fetchModelList(provider: ListedProvider): Promise<ModelList> {
     const isLive = models.length > 0;
     return { models: isLive ? models : fallback, failure: null, isLive };
   } catch (error) {
-    logger.error('[Frontend Models]', `Error fetching ${MODEL_PROVIDERS[provider].name} models:`, error);
+    logger.error('[Frontend Models]', `Error fetching ${getProviderLabel(provider)} models:`, error);
     return { models: fallback, failure: errorText(error, 'Model list unavailable'), isLive: false };
   }
 }
@@ -57,10 +49,10 @@ export const clearModelOptionsCache = (): void => modelLists.clear();
 
 /** One provider's models, from the cache unless forced. */
 async function getModelOptions(provider: string, force: boolean): Promise<ModelList> {
-  if (isListedProvider(provider)) return force ? modelLists.refresh(provider) : modelLists.get(provider);
-  if (provider === 'dalle') return { models: STATIC_MODEL_OPTIONS.dalle, failure: null, isLive: false };
-  if (provider) logger.warn('[Frontend Models]', `Unknown model provider: ${provider}`);
-  return { models: [], failure: null, isLive: false };
+  if (isAiProvider(provider)) return force ? modelLists.refresh(provider) : modelLists.get(provider);
+  const models = builtInModels(provider);
+  if (models.length === 0) logger.warn('[Frontend Models]', `Unknown model provider: ${provider}`);
+  return { models, failure: null, isLive: false };
 }
 
 export interface ModelOffer {

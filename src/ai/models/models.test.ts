@@ -1,11 +1,10 @@
 import { beforeEach, expect, it, vi } from 'vitest';
 import { apiRequest } from '../../core/backend/apiRequest';
-import { modelOption } from './builtInModels';
+import { normalizeProvider } from '../../shared/aiProviders';
 import { clearModelOptionsCache, fetchAllModels } from './modelCatalog';
-import { readModelList } from './modelEntries';
-import { getProviderForModel, isImageModel, isVideoModel } from './modelKinds';
+import { modelOption, readModelList } from './modelEntries';
 import { buildPickerOptions, filterPickerOptions, findSelectedModel } from './pickerOptions';
-import { normalizeProvider } from './providers';
+import { getProviderForModel, isImageModel, isVideoModel } from './providers';
 
 vi.mock('../../core/backend/apiRequest');
 const request = vi.mocked(apiRequest);
@@ -53,10 +52,6 @@ it.each([
   ['xai', ['grok-2-image'], ['2 Image (image)']],
 ] as const)('labels the models of %s', (provider, models, labels) => {
   expect(readModelList(provider, { models }).map(({ label }) => label)).toEqual(labels);
-});
-
-it('takes a bare list only from the providers that send one', () => {
-  expect([readModelList('groq', ['llama']).length, readModelList('xai', ['grok']).length]).toEqual([1, 0]);
 });
 
 it('asks once for callers that come together, hands out copies, and asks again when forced', async () => {

@@ -1,6 +1,6 @@
 import type { ModelOption } from '../../core/models';
-import { isVideoModel } from './modelKinds';
-import { getProviderLabel, normalizeProvider } from './providers';
+import { normalizeProvider } from '../../shared/aiProviders';
+import { getProviderLabel, isVideoModel } from './providers';
 
 export interface PickerOption extends ModelOption {
   providerLabel: string;

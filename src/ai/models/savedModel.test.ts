@@ -1,6 +1,6 @@
 // @vitest-environment happy-dom
 import { expect, it } from 'vitest';
-import { modelOption } from './builtInModels';
+import { modelOption } from './modelEntries';
 import { pickFallbackModel, readDeviceChoice, saveDeviceChoice } from './savedModel';
 
 it("a device's choice of model is only for the account that it was made for", () => {

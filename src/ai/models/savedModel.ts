@@ -2,11 +2,11 @@ import { DEFAULT_AI_MODEL, DEFAULT_AI_PROVIDER } from '../../core/config';
 import type { ModelOption } from '../../core/models';
 import { localStore } from '../../core/safeStorage';
 import type { UserSettings } from '../../core/settings/userSettings';
+import { normalizeProvider } from '../../shared/aiProviders';
 import { asRecord, firstText } from '../../shared/json';
 import type { ModelOffer } from './modelCatalog';
-import { getProviderForModel } from './modelKinds';
 import { hasModelId, providerOfOption } from './pickerOptions';
-import { normalizeProvider } from './providers';
+import { getProviderForModel } from './providers';
 
 export type ModelChoice = Pick<UserSettings, 'selectedLLM' | 'defaultModel'>;
 

@@ -17,6 +17,7 @@ import {
 import { StateLine } from '../../kit/States';
 import { UnsavedOffer } from '../../kit/UnsavedOffer';
 import { useOutcome } from '../../kit/useOutcome';
+import { AI_PROVIDERS } from '../../shared/aiProviders';
 import { errorText } from '../../shared/errorText';
 import { choiceOf, forgetDeviceChoice, type ModelChoice } from '../models/savedModel';
 import { UniversalModelSelector } from '../models/UniversalModelSelector';
@@ -25,7 +26,6 @@ import styles from './AISettings.module.css';
 import { ProviderCredentials } from './ProviderCredentials';
 import { ProviderDiagnosticsDialog } from './ProviderDiagnosticsDialog';
 
-const AI_SETTINGS_PROVIDERS = ['openai', 'openai-codex', 'gemini', 'claude', 'mistral', 'groq', 'openrouter', 'xai'];
 const DEFAULT_TEMPERATURE = 0.7;
 const EDITED_SETTINGS = ['defaultModel', 'selectedLLM', 'temperature', 'readAloud'];
 
@@ -56,7 +56,7 @@ function ListFailures({ offer, diagnostics }: { offer: ModelOptionsState; diagno
 
 function DefaultsForm({ diagnostics }: { diagnostics: ReactNode }) {
   const { settings, updateSettings } = useSettings();
-  const offer = useModelOptions(AI_SETTINGS_PROVIDERS);
+  const offer = useModelOptions(AI_PROVIDERS);
   const [edits, setEdits] = useState<Edits>({});
   const [isSaving, setSaving] = useState(false);
   const outcome = useOutcome();

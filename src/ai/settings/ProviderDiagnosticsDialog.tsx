@@ -22,17 +22,16 @@ import {
 } from '../../kit';
 import { SettingsSection } from '../../kit/SettingsPanel';
 import { StatePanel } from '../../kit/States';
+import { AI_PROVIDERS } from '../../shared/aiProviders';
 import { errorText } from '../../shared/errorText';
+import { PROVIDERS } from '../models/providers';
 import styles from './AISettings.module.css';
 import { useProviderLogs, useVerifyProvider } from './diagnosticsApi';
 
-const VERIFIABLE_PROVIDERS = [
-  { value: 'openai', label: 'OpenAI', name: 'OpenAI' },
-  { value: 'anthropic', label: 'Anthropic', name: 'Anthropic' },
-  { value: 'gemini', label: 'Gemini', name: 'Google Gemini' },
-  { value: 'mistral', label: 'Mistral', name: 'Mistral AI' },
-  { value: 'groq', label: 'Groq', name: 'Groq' },
-];
+const VERIFIABLE_PROVIDERS = AI_PROVIDERS.flatMap((value) => {
+  const { diagnostics } = PROVIDERS[value];
+  return diagnostics ? [{ value, ...diagnostics }] : [];
+});
 const FILTERS = [{ value: 'all', label: 'All Providers' }, ...VERIFIABLE_PROVIDERS];
 const COLUMNS = ['Time', 'Provider', 'Model', 'Status', 'Latency', 'Tokens', 'Cost'];
 const STATUS_STYLES = new Map([

@@ -1,6 +1,8 @@
 import { ApiError, type ApiFetchOptions, apiFetch } from '../../core/backend/apiRequest';
+import { AI_PROVIDERS } from '../../shared/aiProviders';
 import { asRecord, nonEmptyText } from '../../shared/json';
 import { logger } from '../../shared/logger';
+import { PROVIDERS } from '../models/providers';
 
 export interface ProviderCredential {
   provider: string;
@@ -18,19 +20,7 @@ export interface CredentialOption {
 export const CHATGPT = 'openai-codex';
 
 export const PROVIDER_CREDENTIAL_OPTIONS: readonly CredentialOption[] = [
-  { id: 'openai', label: 'OpenAI API Key', description: 'OpenAI platform API billing and models.' },
-  {
-    id: CHATGPT,
-    label: 'ChatGPT Sign-in for Codex',
-    description:
-      'Use ChatGPT/Codex sign-in for the separate OpenAI Codex provider. This does not share the OpenAI API key above.',
-  },
-  { id: 'claude', label: 'Anthropic Claude API Key', description: 'Claude API billing and models.' },
-  { id: 'gemini', label: 'Google Gemini API Key', description: 'Gemini and Veo models.' },
-  { id: 'mistral', label: 'Mistral API Key', description: 'Mistral AI models.' },
-  { id: 'openrouter', label: 'OpenRouter API Key', description: 'OpenRouter model routing.' },
-  { id: 'groq', label: 'Groq API Key', description: 'Groq fast inference models.' },
-  { id: 'xai', label: 'xAI API Key', description: 'xAI Grok models.' },
+  ...AI_PROVIDERS.map((id) => ({ id, ...PROVIDERS[id].credential })),
   { id: 'elevenlabs', label: 'ElevenLabs API Key', description: 'Advanced text-to-speech voices.' },
 ];
 

@@ -1,7 +1,7 @@
 import { use, useEffect, useState } from 'react';
 import { useStore } from 'zustand';
-import { normalizeProvider } from '../../ai';
 import { SettingsContext } from '../../core/settings/SettingsProvider';
+import { normalizeProvider } from '../../shared/aiProviders';
 import { asRecord } from '../../shared/json';
 import { extractTitle } from '../../shared/titles';
 import { useEditor } from '../page/EditorContext';

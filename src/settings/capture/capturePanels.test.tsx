@@ -34,7 +34,6 @@ vi.mock('../../capture', () => ({
   getQuickTaskDatabaseOptions: async () => ({ databases: [{ ...database, title: 'Work' }], default_database_id: null }),
 }));
 vi.mock('../../ai', () => ({
-  normalizeProvider: (provider?: string) => provider,
   UniversalModelSelector: () => null,
   useModelOptions: () => ({ models: [], loading: false }),
 }));

@@ -1,6 +1,6 @@
-import { normalizeProvider } from '../../ai';
 import { DEFAULT_QUICK_TASK_MODEL, DEFAULT_QUICK_TASK_PROVIDER, QUICK_TASK_MODEL_OPTIONS } from '../../core/config';
 import type { ModelOption } from '../../core/models';
+import { normalizeProvider } from '../../shared/aiProviders';
 import type { QuickTaskDatabaseOption } from '../../shared/quickTask';
 
 /** The list with the default model in it, which can be chosen before its provider has a key. */
