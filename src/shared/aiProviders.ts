@@ -14,20 +14,22 @@ export type AiProvider = (typeof AI_PROVIDERS)[number];
 
 export const isAiProvider = (name: string): name is AiProvider => AI_PROVIDERS.some((id) => id === name);
 
-const OTHER_NAMES = new Map([
-  ['oai', 'openai'],
-  ['ai', 'openai'],
-  ['codex', 'openai-codex'],
-  ['openaicodex', 'openai-codex'],
-  ['anthropic', 'claude'],
-  ['anthropic-claude', 'claude'],
-  ['google', 'gemini'],
-  ['google-gemini', 'gemini'],
-  ['openrouter-ai', 'openrouter'],
-  ['x-ai', 'xai'],
-  ['grok', 'xai'],
-  ['dall-e', 'dalle'],
-]);
+const OTHER_NAMES = new Map(
+  Object.entries({
+    oai: 'openai',
+    ai: 'openai',
+    codex: 'openai-codex',
+    openaicodex: 'openai-codex',
+    anthropic: 'claude',
+    'anthropic-claude': 'claude',
+    google: 'gemini',
+    'google-gemini': 'gemini',
+    'openrouter-ai': 'openrouter',
+    'x-ai': 'xai',
+    grok: 'xai',
+    'dall-e': 'dalle',
+  }),
+);
 
 /** The id of a provider written in any form; an unknown name comes back in lower case with hyphens. */
 export function normalizeProvider(name: unknown): string | null {
