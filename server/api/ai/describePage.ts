@@ -1,5 +1,5 @@
 import { type Links, toParts } from '../export/document';
-import { toMarkdown } from '../export/markdown';
+import { partsToMarkdown, toMarkdown } from '../export/markdown';
 
 export const CURSOR = 'CURSORPOSITION';
 /** How much of a long page travels, on each side of the cursor. */
@@ -36,7 +36,7 @@ export function describePage({ title, blocks, focus, passage }: DescribedPage): 
   const page = toMarkdown({ title }, toParts(marked, NO_LINKS));
   const at = page.indexOf(CURSOR);
   const start = Math.max(0, at - MAX_SIDE_LENGTH);
-  const replaced = passage ? toMarkdown({ title: '' }, toParts(passage, PASSAGE_LINKS)) : (focus.text ?? '');
+  const replaced = passage ? partsToMarkdown(toParts(passage, PASSAGE_LINKS)) : (focus.text ?? '');
   return {
     page: (start > 0 ? `# ${title}\n\n[…]` : '') + page.slice(start, at + MAX_SIDE_LENGTH),
     passage: replaced.trim().slice(0, MAX_SIDE_LENGTH),

@@ -32,7 +32,7 @@ it('rewrites a passage with the links to its pages', { timeout: 30_000 }, async 
   const passage = [{ type: 'paragraph', children: [{ text: 'ask ' }, { text: '@Zoe', page_id: 'p1', href: '/x' }] }];
   const context = { blocks: passage, focus: { blockIndex: 1, text: '' }, passage };
   const reply = await anna.send('POST', '/v1/talvodocs/ai/operations', { operation: 'improve_writing', context });
-  expect(providers.requests.at(-1)?.body).toContain('ask [@Zoe](https://page.invalid/p1)');
+  expect(providers.requests.at(-1)?.body).toContain('<passage>\\nask [@Zoe](https://page.invalid/p1)\\n</passage>');
   expect(reply).toMatchObject({
     blockOps: [{ blocks: [{ children: [{ text: 'Ask ' }, { text: '@Zoe', page_id: 'p1' }, { text: '.' }] }] }],
   });

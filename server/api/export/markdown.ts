@@ -76,14 +76,9 @@ function indent(text: string, depth: number): string {
   return depth > 0 ? text.replace(/^(?=.)/gm, blanks) : text;
 }
 
-/** The title is the first line, where other programs look for it. Markdown has no way to show a cover of one color. */
-export function toMarkdown({ title, icon, cover }: PageHead, content: Part[]): string {
-  let text = `# ${escapeText(icon?.kind === 'emoji' ? `${icon.text} ${title}` : title)}\n`;
-  const parts: Part[] = [
-    ...(cover?.kind === 'image' ? [{ ...cover, caption: 'Cover' }] : []),
-    ...(icon?.kind === 'image' ? [{ ...icon, caption: 'Page icon' }] : []),
-    ...content,
-  ];
+/** The parts alone, without a title. */
+export function partsToMarkdown(parts: readonly Part[]): string {
+  let text = '';
   let previous: Part | undefined;
   for (const part of parts) {
     const joins = part.kind === 'item' && previous?.kind === 'item';
@@ -91,4 +86,17 @@ export function toMarkdown({ title, icon, cover }: PageHead, content: Part[]): s
     previous = part;
   }
   return text;
+}
+
+/** The title is the first line, where other programs look for it. Markdown has no way to show a cover of one color. */
+export function toMarkdown({ title, icon, cover }: PageHead, content: Part[]): string {
+  const heading = `# ${escapeText(icon?.kind === 'emoji' ? `${icon.text} ${title}` : title)}\n`;
+  return (
+    heading +
+    partsToMarkdown([
+      ...(cover?.kind === 'image' ? [{ ...cover, caption: 'Cover' }] : []),
+      ...(icon?.kind === 'image' ? [{ ...icon, caption: 'Page icon' }] : []),
+      ...content,
+    ])
+  );
 }
