@@ -1,11 +1,10 @@
 import { PanelLeftOpen } from 'lucide-react';
-import { type ReactNode, useEffect, useLayoutEffect, useRef, useState } from 'react';
+import { type ReactNode, useEffect, useLayoutEffect, useRef } from 'react';
 import { useLocation } from 'react-router';
 import { MobileHeader, NavigationHeader } from '../../components/NavigationHeader';
 import { CoverOptionsProvider } from '../../core/coverOptions';
 import { Button } from '../../kit/Button';
 import { cx } from '../../kit/cx';
-import { holdFailedLoad } from '../../kit/failedLoads';
 import { handOverFocus, makeFocusable } from '../../kit/focusHandover';
 import { useIsPhone } from '../../kit/viewport';
 import { PageMenuBar } from '../chrome';
@@ -20,6 +19,7 @@ import {
   setSidebarOpen,
   useFrame,
 } from './frameStore';
+import { useSignOutFailure } from './useSignOutFailure';
 import { WorkspaceSearch } from './WorkspaceSearch';
 import { WorkspaceTemplates } from './WorkspaceTemplates';
 
@@ -29,9 +29,7 @@ export function AppLayout({ openPageId, children }: { openPageId: string | null;
   const isPhone = useIsPhone();
   const isSidebarOpen = useFrame((state) => state.isSidebarOpen);
   const isCovered = isPhone && isSidebarOpen;
-  const [hasSignOutFailed, setSignOutFailed] = useState(false);
-  // It is over once the server answers again.
-  useEffect(() => (hasSignOutFailed ? holdFailedLoad(() => setSignOutFailed(false)) : undefined), [hasSignOutFailed]);
+  const [hasSignOutFailed, setSignOutFailed] = useSignOutFailure();
 
   const seenWidth = useRef(isPhone);
   useEffect(() => {
