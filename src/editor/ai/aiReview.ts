@@ -14,6 +14,7 @@ import {
   buildAiFocusContext,
   extractAiResultBlocks,
   findPassage,
+  hasCounterparts,
   type PageAiOperationRequest,
   replacePassage,
   requestPageAiOperation,
@@ -122,7 +123,7 @@ export class AiReview {
         ? replacePassage(siblings, passage, blocks).filter((block) => !isAskingLine(block))
         : siblings.flatMap((block) => (block.id === place.block.id ? placed : block)),
     );
-    const caretId = (isPassage && passage.length === blocks.length && passage[0]?.id) || first.id;
+    const caretId = (isPassage && hasCounterparts(passage, blocks) && passage[0]?.id) || first.id;
     editor.change(next, { selectionAfter: caretAt(caretId, 0) });
     this.close();
     editor.focusBlock(caretId);

@@ -45,17 +45,18 @@ it('describes the place of the menu', () => {
   expect(buildAiFocusContext(blocks, 'gone')).toMatchObject({ blockIndex: -1, text: '', nextText: '' });
 });
 
-// "." is an empty line, "/" the one that asks, and a capital letter a picture.
+// "." is an empty line, "/" the one that asks, "#" a heading, and a capital letter a picture.
 it.each([
   ['all the text, and each block stays the same one', 'a . b /', 'x y', 'x=a . y=b /'],
   ['text around the line, and takes its place when the answer has other blocks', 'a / b', 'x', 'x'],
+  ['no block under the name of another one', 'a b /', '# y', '# y /'],
   ['no picture, and nothing beyond it', 'a P b / c Q d', 'x', 'a P x Q d'],
   ['nothing without a text', 'P / .', '', 'P / .'],
 ])('rewrites %s', (_name, page, answer, expected) => {
   const toBlocks = (line: string) =>
     line.split(' ').flatMap((id) => {
       if (id === '') return [];
-      const fields = /[A-Z]/.test(id) ? { type: 'image', url: id } : { type: 'paragraph' };
+      const fields = /[A-Z]/.test(id) ? { type: 'image', url: id } : { type: id === '#' ? 'heading-2' : 'paragraph' };
       return [{ id, ...fields, children: [{ text: /[./]/.test(id) ? '' : id }] }];
     });
   const siblings = toBlocks(page);

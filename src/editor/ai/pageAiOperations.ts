@@ -47,6 +47,10 @@ export function findPassage(siblings: readonly EditorBlock[], blockId: string): 
   return [...above, ...takeFrom(siblings.slice(at + 1))].filter((block) => getBlockPlainText(block) !== '');
 }
 
+/** Whether each block of a rewritten passage is an old one with other words, and not another one in its place. */
+export const hasCounterparts = (passage: readonly EditorBlock[], rewritten: readonly EditorBlock[]): boolean =>
+  passage.length === rewritten.length && passage.every(({ type }, index) => type === rewritten[index]?.type);
+
 /** Puts a rewritten passage in the place of the old one. Where each block has its counterpart, it stays the same block. */
 export function replacePassage(
   siblings: readonly EditorBlock[],
@@ -54,7 +58,7 @@ export function replacePassage(
   rewritten: readonly EditorBlock[],
 ): EditorBlock[] {
   const indexOf = ({ id }: EditorBlock) => passage.findIndex((block) => block.id === id);
-  if (passage.length === rewritten.length) {
+  if (hasCounterparts(passage, rewritten)) {
     return siblings.map((block) => {
       const next = rewritten[indexOf(block)];
       return next ? { ...next, id: block.id, properties: { ...block.properties, ...next.properties } } : block;
