@@ -197,6 +197,30 @@ it('fires all of an account that has very many, some of them in the trash', asyn
   expect(data?.map(({ target_block_id }) => target_block_id)).toEqual(Array(120).fill('gone'));
 });
 
+it('fires the reminder of somebody whose time comes while those of an account that has very many are fired', async () => {
+  const [busy, ben] = [await server.signUp('busier@example.com'), await server.signUp('punctual@example.com')];
+  const remindAt = (time: string) => ({ due_at: time, remind_at: time });
+  await busy.client
+    .from('reminders')
+    .insert(Array(120).fill(remindAt('2001-01-01Z')))
+    .throwOnError();
+  await ben.client.from('reminders').insert(remindAt('2002-01-01T00:00:02Z')).throwOnError();
+  let seconds = 0;
+  const now = () => {
+    seconds += 1;
+    return new Date(Date.UTC(2002, 0, 1, 0, 0, seconds));
+  };
+  await fireReminders.run(
+    { ...server.context, now },
+    { payload: {}, attempt: 1, signal: new AbortController().signal },
+  );
+  const sentAt = async ({ client }: typeof ben) =>
+    (await client.from('reminders').select('sent_at').order('sent_at', { ascending: false }).limit(1)).data?.[0]
+      ?.sent_at;
+  expect(await sentAt(ben)).toBeTruthy();
+  expect(Date.parse(await sentAt(ben))).toBeLessThan(Date.parse(await sentAt(busy)));
+});
+
 it('fires reminders that are as long as they may be, and those of tasks with a very long title', async () => {
   const [eve, ben] = [await server.signUp('long@example.com'), await server.signUp('patient@example.com')];
   const times = { due_at: '2001-01-01Z', remind_at: '2001-01-01Z' };

@@ -22,25 +22,32 @@ export const fireReminders: Job = {
   name: FIRE_REMINDERS_JOB,
   everyMs: 60_000,
   async run({ database, now, log }, { signal }) {
-    const until = now();
-    const due = await database.asService((sql) =>
-      sql.query<{ user_id: string }>(
-        `select user_id from talvo_mindra.reminders where status = 'scheduled' and remind_at <= $1
-         group by user_id order by min(remind_at)`,
-        [until.toISOString()],
-      ),
-    );
     const failures: unknown[] = [];
-    // Whoever has many comes again behind all the others.
-    for (const { user_id: userId } of due) {
-      signal.throwIfAborted();
-      try {
-        const owner: ReminderOwner = { userId, transact: (work) => database.asService(work) };
-        if (await fireDueReminders(owner, until, now(), log)) due.push({ user_id: userId });
-      } catch (error) {
-        failures.push(error);
+    let until: Date;
+    let lookedAt = '-infinity';
+    let waiting: string[] = [];
+    // Whoever has many comes again behind all the others, also behind those whose time has come meanwhile.
+    do {
+      until = now();
+      const params = [until.toISOString(), lookedAt, waiting];
+      const due = await database.asService((sql) =>
+        sql.query<{ user_id: string }>(
+          `select user_id from talvo_mindra.reminders where status = 'scheduled' and remind_at <= $1
+           group by user_id having max(remind_at) > $2 or user_id = any($3::uuid[]) order by min(remind_at)`,
+          params,
+        ),
+      );
+      [lookedAt, waiting] = [until.toISOString(), []];
+      for (const { user_id: userId } of due) {
+        signal.throwIfAborted();
+        try {
+          const owner: ReminderOwner = { userId, transact: (work) => database.asService(work) };
+          if (await fireDueReminders(owner, until, now(), log)) waiting.push(userId);
+        } catch (error) {
+          failures.push(error);
+        }
       }
-    }
+    } while (waiting.length > 0);
     await database.asService(async (sql) => {
       const [next] = await sql.query<{ at: string | null }>(
         `select min(remind_at) as at from talvo_mindra.reminders where status = 'scheduled' and remind_at > $1`,

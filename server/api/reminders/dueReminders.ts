@@ -20,7 +20,7 @@ import {
 } from '../../database/database';
 import { enqueueJob } from '../../jobs/job';
 import type { Log } from '../../log';
-import { TimeSlices } from '../../workers/timeSlices';
+import { TimeSlices, WorkLimitError } from '../../workers/timeSlices';
 import { isOnWeekdays, nextOccurrence } from './recurrence';
 
 /** What decides when a reminder fires and what it says. */
@@ -225,7 +225,11 @@ async function readTask({ userId, transact }: ReminderOwner, reminder: StoredRem
   const isDone = (status: SchemaProperty) =>
     FINISHED.has(normalizeOptionName(String(asRecord(getPropertyValue(row, status)).name)));
   const statuses = normalizeSchemaProperties(columns);
-  const finished = await TimeSlices.run(userId, (slices) => slices.filter(statuses, () => isDone));
+  const finished = await TimeSlices.run(userId, (slices) => slices.filter(statuses, () => isDone)).catch((error) => {
+    // On a busy machine, one reminder too many is better than none.
+    if (error instanceof WorkLimitError) return [];
+    throw error;
+  });
   return { row, isFinished: statuses.length > 0 && finished.length === statuses.length };
 }
 

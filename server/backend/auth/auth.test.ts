@@ -228,6 +228,12 @@ test.each([
     },
   };
   await impostor.send('POST', '/v1/notification-devices', push);
+  await impostor.send('POST', '/v1/notification-devices', { ...push, device_id: 'registered long ago' });
+  await server.context.database.asService(async (sql) => {
+    await sql.query('alter table talvo_mindra.notification_devices disable trigger note_session');
+    await sql.query("update talvo_mindra.notification_devices set session_id = null where device_id like '%ago'");
+    await sql.query('alter table talvo_mindra.notification_devices enable trigger note_session');
+  });
   await impostor.send('PUT', '/v1/ai/provider-credentials/openai', { credential: 'sk-of-the-impostor' });
   await impostor.client.storage.from('talvo-mindra-media').upload(`${impostor.id}/plan.png`, 'plan');
   const sign = async (bearer: string) => {

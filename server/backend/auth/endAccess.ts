@@ -15,8 +15,9 @@ export async function endAccess(context: ServerContext, sql: Sql, userId: string
     userId,
     context.now(),
   ]);
+  // Devices that were registered long ago name no session.
   await sql.query(
-    'delete from talvo_mindra.notification_devices where user_id = $1 and session_id is distinct from $2',
+    'delete from talvo_mindra.notification_devices where user_id = $1 and (session_id = $2) is not true',
     [userId, keep],
   );
   // Who owns the key of an AI provider can read there what was sent with it.
