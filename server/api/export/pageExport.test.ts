@@ -1,4 +1,4 @@
-import { deflateSync, inflateSync } from 'node:zlib';
+import { crc32, deflateSync, inflateSync } from 'node:zlib';
 import { strFromU8, unzipSync } from 'fflate';
 import { extractText } from 'unpdf';
 import { afterAll, beforeAll, expect, it, vi } from 'vitest';
@@ -10,6 +10,7 @@ import { startTestServer, type TestServer, type TestUser } from '../../testing';
 import { runInWorker, WorkerLimitError } from '../../workers/runInWorker';
 import type { Part } from './document';
 import { toPdf } from './pdf';
+import writePdfs from './writePdf.worker';
 
 vi.mock(import('../../workers/runInWorker'), { spy: true });
 vi.mock(import('../../backend/storage/objects'), { spy: true });
@@ -230,17 +231,25 @@ const ANIMATED_WEBP = Buffer.from(
 const svg = (width: number, height: number) =>
   Buffer.from(`<svg xmlns="http://www.w3.org/2000/svg" width="${width}" height="${height}"><circle r="9"/></svg>`);
 
-function png(width: number, height: number, pixels: Buffer): Buffer {
-  const header = Buffer.from([0, 0, 0, 0, 0, 0, 0, 0, 8, 6, 0, 0, 0]);
+function png(width: number, height: number, pixels: Buffer, [depth, colors] = [8, 6]): Buffer {
+  const header = Buffer.from([0, 0, 0, 0, 0, 0, 0, 0, depth, colors, 0, 0, 0]);
   header.writeUInt32BE(width, 0);
   header.writeUInt32BE(height, 4);
   const chunk = (type: string, data: Buffer) => {
     const [size, checksum] = [Buffer.alloc(4), Buffer.alloc(4)];
     size.writeUInt32BE(data.length);
+    checksum.writeUInt32BE(crc32(data, crc32(type)));
     return Buffer.concat([size, Buffer.from(type), data, checksum]);
   };
   const start = Buffer.from('\x89PNG\r\n\x1a\n', 'latin1');
   return Buffer.concat([start, chunk('IHDR', header), chunk('IDAT', pixels), chunk('IEND', Buffer.alloc(0))]);
+}
+
+/** Some 100 kB that take 3 GB when they are drawn: a picture of 24,000 by 24,000 pixels. */
+function vastSvg(): Buffer {
+  const file = png(24_000, 24_000, deflateSync(Buffer.alloc(24_000 * 3001)), [1, 0]);
+  const image = `<image width="9" height="9" href="data:image/png;base64,${file.toString('base64')}"/>`;
+  return Buffer.from(`<svg xmlns="http://www.w3.org/2000/svg" width="9" height="9">${image}</svg>`);
 }
 
 it.each([
@@ -253,10 +262,12 @@ it.each([
   ['a damaged WebP', 'torn.webp', WEBP.subarray(0, 34), false],
   ['an SVG', 'dot.svg', svg(40, 20), true],
   ['an SVG of endless height', 'long.svg', svg(1, 50_000), false],
+  ['an SVG that takes very much memory', 'vast.svg', vastSvg(), false],
   ['a damaged GIF', 'torn.gif', Buffer.from('GIF89a\x01\x00\x01\x00 torn'), false],
 ])('draws %s in a PDF, or attaches it', async (_, name, content, isDrawn) => {
   const pictures = new Map([[name, { name, content }]]);
-  const pdf = Buffer.from(await toPdf({ title: 'Dots' }, [{ kind: 'image', address: name, caption: '' }], pictures));
+  const parts = [{ kind: 'image' as const, address: name, caption: '' }];
+  const pdf = Buffer.from((await writePdfs([{ head: { title: 'Dots' }, parts, pictures }]))[0] ?? []);
   expect([pdf.includes('/Subtype /Image'), pdf.includes('/EmbeddedFile')]).toEqual([isDrawn, !isDrawn]);
 });
 
@@ -268,7 +279,7 @@ it('draws a picture that its address holds in a PDF, and never writes out such a
     ['data:image/png;base64,%', false],
   ] as const) {
     const parts = [{ kind: 'image' as const, address, caption: 'A square' }];
-    const pdf = new Uint8Array(await toPdf({ title: 'T' }, parts, new Map()));
+    const pdf = new Uint8Array((await writePdfs([{ head: { title: 'T' }, parts, pictures: new Map() }]))[0] ?? []);
     expect(Buffer.from(pdf).includes('/Subtype /Image')).toBe(isDrawn);
     expect((await extractText(pdf, { mergePages: true })).text).not.toContain('data:');
   }
@@ -308,7 +319,7 @@ it('keeps a heading on the page of what follows it', async () => {
   for (const follower of followers) {
     const heading = (level: 1 | 2): Part => ({ kind: 'heading', level, runs: [{ text: 'Heading' }] });
     const parts = Array.from({ length: 40 }, () => [heading(1), heading(2), follower]).flat();
-    const pdf = new Uint8Array(await toPdf({ title: 'T' }, parts, new Map()));
+    const pdf = new Uint8Array((await writePdfs([{ head: { title: 'T' }, parts, pictures: new Map() }]))[0] ?? []);
     const pages = (await extractText(pdf)).text;
     expect(pages.length).toBeGreaterThan(3);
     for (const page of pages) expect(page.match(/Heading|Row|Text|Picture/g)?.at(-1)).not.toBe('Heading');

@@ -1,7 +1,6 @@
 import PDFDocument from 'pdfkit';
 import type { Look, PageHead, Part, Run } from './document';
 import { FONT_FILES } from './pdfFonts';
-import { convertToPng } from './pdfPictures';
 import { heightOfFirstRows, writeTable } from './pdfTable';
 import { drawLine, LINE_HEIGHT, layOut, makeRoom, type Pdf, type TextBox, writeLines } from './pdfText';
 
@@ -46,7 +45,7 @@ interface Picture {
 }
 
 /** The pictures that addresses hold themselves, such as "data:image/png;base64,...". */
-async function readDataAddresses(head: PageHead, parts: readonly Part[]): Promise<Pictures> {
+export async function readDataAddresses(head: PageHead, parts: readonly Part[]): Promise<Pictures> {
   const pictures = new Map<string, { name: string; content: Uint8Array }>();
   for (const part of [head.cover, head.icon, ...parts]) {
     if (part?.kind !== 'image' || !/^data:/i.test(part.address)) continue;
@@ -60,12 +59,7 @@ async function readDataAddresses(head: PageHead, parts: readonly Part[]): Promis
   return pictures;
 }
 
-export async function toPdf(head: PageHead, parts: Part[], stored: Pictures): Promise<Uint8Array> {
-  const pictures = new Map([...stored, ...(await readDataAddresses(head, parts))]);
-  for (const [address, { name, content }] of pictures) {
-    const png = await convertToPng(name, Buffer.from(content));
-    if (png) pictures.set(address, { name, content: png });
-  }
+export async function toPdf(head: PageHead, parts: Part[], pictures: Pictures): Promise<Uint8Array> {
   const options = { size: 'A4', margin: 56, info: { Title: head.title }, font: FONT_FILES.text };
   const pdf: Pdf = Object.assign(new PDFDocument(options), { look: head.look });
   const chunks: Buffer[] = [];

@@ -15,20 +15,19 @@ function gifAsSvg(file: Buffer): string {
   return `<svg xmlns="http://www.w3.org/2000/svg" ${size}>${image}</svg>`;
 }
 
-/** A GIF, an SVG or a WebP as a PNG, which a PDF can hold; null for any other picture, and one that is damaged or huge. */
-export async function convertToPng(name: string, file: Buffer): Promise<Buffer | null> {
-  const isGif = file.toString('latin1', 0, 4) === 'GIF8';
-  const isWebp = file.toString('latin1', 8, 12) === 'WEBP';
-  if (!isGif && !isWebp && !/\.svg$/i.test(name)) return null;
+const isGif = (file: Buffer) => file.toString('latin1', 0, 4) === 'GIF8';
+const isWebp = (file: Buffer) => file.toString('latin1', 8, 12) === 'WEBP';
+
+/** Whether a picture has to be drawn. Small files of these kinds can take any amount of memory. */
+export const isDrawn = (name: string, file: Buffer) => isGif(file) || (/\.svg$/i.test(name) && !isWebp(file));
+
+/** A GIF or an SVG as a PNG, which a PDF can hold; null for one that is damaged or huge. */
+export async function drawPicture(file: Buffer): Promise<Buffer | null> {
   try {
-    if (isWebp) {
-      const size = imageSize(file);
-      return size && size[0] * size[1] <= MAX_WEBP_PIXELS ? await webpToPng(file) : null;
-    }
-    const picture = isGif
+    const picture = isGif(file)
       ? await openSvg(gifAsSvg(file), { mode: 'original' })
       : await openSvg(file.toString(), { mode: 'width', value: SVG_WIDTH });
-    const width = isGif ? picture.width : SVG_WIDTH;
+    const width = isGif(file) ? picture.width : SVG_WIDTH;
     if ((width * width * picture.height) / picture.width > MAX_PIXELS) return null;
     const image = picture.render();
     // What the renderer cannot read it leaves blank.
@@ -37,4 +36,11 @@ export async function convertToPng(name: string, file: Buffer): Promise<Buffer |
     // The document says that the picture is attached instead.
     return null;
   }
+}
+
+/** A WebP as a PNG; null for any other picture, and one that is damaged or huge. */
+export async function unpackWebp(file: Buffer): Promise<Buffer | null> {
+  const size = isWebp(file) ? imageSize(file) : null;
+  if (!size || size[0] * size[1] > MAX_WEBP_PIXELS) return null;
+  return webpToPng(file).catch(() => null);
 }
