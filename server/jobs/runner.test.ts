@@ -85,8 +85,10 @@ test('tries that got further than the ones before are not counted', async () => 
   expect(counted).toEqual([1, 1, 1, 1, 2, 3]);
 });
 
-test('a recurring job goes on when a clock that was hours ahead is corrected', async () => {
-  const run = vi.fn(async () => {});
+test('a recurring job goes on when a clock that was hours ahead is corrected, and only then', async () => {
+  // Like one that fires reminders, each run plans one for the next of them.
+  const nextDay = new Date(Date.now() + 86_400_000);
+  const run = vi.fn(() => server.context.database.asService((sql) => wakeJob(sql, 'recurring', nextDay)));
   clockAhead += 7_200_000;
   const runner = await start({ name: 'recurring', everyMs: 60_000, run });
   await runner.drain();

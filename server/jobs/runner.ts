@@ -102,13 +102,15 @@ export async function startJobs(context: ServerContext, jobs: readonly Job[]): P
       // Such as after an outage of the database: another process has begun the run again.
       for (const [id, { lost }] of running) if (!kept.some((run) => run.id === id)) lost.abort();
     }
-    const waiting = await sql.query<{ name: string; due: boolean; next: string | null }>(
-      `select name, bool_or(run_at <= $1) as due, min(run_at) filter (where run_at > $1) as next
-       from jobs.queue where claimed_by is null or claimed_until < now() group by name`,
+    const waiting = await sql.query<{ name: string; due: boolean; next: string | null; runs: boolean }>(
+      `select name, coalesce(bool_or(run_at <= $1) filter (where is_free), false) as due,
+         min(run_at) filter (where is_free and run_at > $1) as next, not bool_and(is_free) as runs
+       from jobs.queue, lateral (select claimed_by is null or claimed_until < now() as is_free) as state group by name`,
       [now()],
     );
     for (const { name, everyMs } of jobs) {
-      const planned = waiting.find((entry) => entry.name === name && !entry.due)?.next;
+      // A job plans its next regular run when it ends, and until then may have planned a later one for some reason.
+      const planned = waiting.find((entry) => entry.name === name && !entry.due && !entry.runs)?.next;
       // The clock was ahead and has been corrected since. Those of several processes differ a little.
       if (everyMs && planned && Date.parse(planned) > now().getTime() + 2 * everyMs) await wakeJob(sql, name);
     }

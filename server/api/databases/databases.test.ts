@@ -189,7 +189,7 @@ describe('properties', () => {
       await send('PATCH', `/database-schema/${tasks}/${id}`, { options: { low: null } });
     const values = await sql((query) =>
       query.query(
-        `select properties - 'title' as values, count(*)::int from talvo_mindra.blocks where database_id = $1
+        `select properties - 'title' - 'metadata' as values, count(*)::int from talvo_mindra.blocks where database_id = $1
          group by 1 order by 2 desc`,
         [tasks],
       ),
