@@ -4,7 +4,7 @@ import { join } from 'node:path';
 import type { Page, Route } from '@playwright/test';
 import type { ViewRecord } from '../src/data/databases/DatabaseViewService';
 import { changeDataFolder, expect, type Person, preparedData, signIn, signUp, startServer, test } from './fixtures';
-import { cellOf, createTable, runs, storedRows, waitUntilSaved } from './testData';
+import { addInDialog, cellOf, createTable, runs, storedRows, waitUntilSaved } from './testData';
 
 /* Shaping a database on screen: properties, filters, relations, templates, files, access and automations. */
 
@@ -13,18 +13,6 @@ const choose = (page: Page, field: string, label: string) =>
   page.getByLabel(field, { exact: true }).selectOption({ label });
 const shownRows = (page: Page) => page.locator('tr[data-row-id]');
 const openMenu = (page: Page) => page.locator('.notion-db-ellipsis-btn').click();
-
-/** Adds a property through the dialog and returns its id. */
-async function addInDialog(page: Page, type: string, name: string, configure: () => Promise<unknown>): Promise<string> {
-  await button(page, 'Show or hide database properties').click();
-  await button(page, 'New property').click();
-  await page.getByLabel('Property Name').fill(name);
-  await page.getByLabel('Property Type').selectOption(type);
-  await configure();
-  await button(page, 'Create').click();
-  const header = page.getByRole('columnheader').filter({ has: page.getByText(name, { exact: true }) });
-  return (await header.getAttribute('data-property-id')) ?? '';
-}
 
 const define = (
   person: Person,

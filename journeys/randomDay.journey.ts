@@ -1,5 +1,6 @@
 import { Random } from '../src/data/testing/random';
 import { expect, signIn, test } from './fixtures';
+import { randomDays } from './randomDay/days';
 import { choose, type Day, STEPS } from './randomDay/steps';
 import { Writer } from './randomDay/writer';
 import { createPage, createTable, waitUntilSaved } from './testData';
@@ -10,10 +11,8 @@ import { createPage, createTable, waitUntilSaved } from './testData';
  */
 
 const STEPS_PER_DAY = 8;
-const range = (process.env.RANDOM_DAYS ?? '2').split('-').map(Number);
-const [first = 1, last = 1] = range.length === 1 ? [1, ...range] : range;
 
-for (let seed = first; seed <= last; seed += 1) {
+for (const seed of randomDays(2)) {
   test(`nothing typed is lost on random day ${seed}`, async ({ page, person, server, browser, baseURL }) => {
     test.slow();
     const random = new Random(seed);

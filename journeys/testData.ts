@@ -49,6 +49,19 @@ export async function storedRows(person: Person, databaseId: string): Promise<Da
 export const cellOf = (page: Page, rowId: string | undefined, propertyId: string) =>
   page.locator(`tr[data-row-id="${rowId}"] td[data-property-id="${propertyId}"]`);
 
+/** Adds a property through the dialog and returns its id. */
+export async function addInDialog(page: Page, type: string, name: string, configure = async () => {}): Promise<string> {
+  const button = (text: string) => page.getByRole('button', { name: text, exact: true });
+  await button('Show or hide database properties').click();
+  await button('New property').click();
+  await page.getByLabel('Property Name').fill(name);
+  await page.getByLabel('Property Type').selectOption(type);
+  await configure();
+  await button('Create').click();
+  const header = page.getByRole('columnheader').filter({ has: page.getByText(name, { exact: true }) });
+  return (await header.getAttribute('data-property-id')) ?? '';
+}
+
 /** Whether the browser would ask before closing the window. */
 export const asksBeforeLeaving = (page: Page): Promise<boolean> =>
   page.evaluate(() => !window.dispatchEvent(new Event('beforeunload', { cancelable: true })));

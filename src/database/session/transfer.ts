@@ -134,7 +134,11 @@ export function createTransferActions(context: TransferContext): TransferActions
           notify({ message: 'No mapped rows found in CSV', type: 'info' });
           return;
         }
-        const { defaults, values: fromFilter } = buildNewRowDefaults(properties, currentViewOf(views.getState()));
+        const starting = buildNewRowDefaults(properties, currentViewOf(views.getState()));
+        const fromFilter = starting.values;
+        // An empty field of the file is an empty value.
+        const isInFile = (id: string) => mapping.some(({ target_property_id }) => target_property_id === id);
+        const defaults = Object.fromEntries(Object.entries(starting.defaults).filter(([id]) => !isInFile(id)));
         let templateId = defaultTemplateIdOf(host.getState());
         panels.setState({ csvMerge: { done, total: mapped.length } });
         const { linkImportedPeople } = await import('./importedPeople');
