@@ -1,4 +1,4 @@
-import { afterAll, beforeAll, describe, expect, it } from 'vitest';
+import { afterAll, beforeAll, beforeEach, describe, expect, it } from 'vitest';
 import { startTestServer, type TestServer, type TestUser } from '../../testing';
 
 let now = new Date('2026-03-27T07:00:00Z');
@@ -12,6 +12,11 @@ beforeAll(async () => {
   ben = await server.signUp('ben@example.com');
 }, 60_000);
 afterAll(() => server.close());
+// The clock goes back between these tests: a background run that began before would fire what the next one plans.
+beforeEach(() => {
+  now = new Date('2026-03-27T07:00:00Z');
+  return server.jobs.drain();
+});
 
 interface Reminder {
   id: string;
