@@ -1,4 +1,4 @@
-import { ChevronDown, Plus, X } from 'lucide-react';
+import { ChevronDown, Plus } from 'lucide-react';
 import { cx } from '../../../kit';
 import { isRecord } from '../../../shared/objects';
 import { ChosenValues } from './ChosenValues';
@@ -41,12 +41,10 @@ export function OptionPicker(host: OptionHost) {
                     event.stopPropagation();
                     host.onUpdate?.(entries.filter((_, place) => place !== index));
                   }}
-                >
-                  <X aria-hidden />
-                </button>
+                />
               </OptionPill>
             ))}
-            <Plus data-quiet className={styles.hint} aria-hidden />
+            {entries.length === 0 && <Plus data-quiet className={styles.hint} aria-hidden />}
           </>
         ) : chosen ? (
           <OptionPill name={names} color={chosen.color} />
