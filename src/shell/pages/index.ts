@@ -12,11 +12,11 @@ export {
 } from './pageActions';
 export { isPageFavorite } from './pageMarks';
 export {
+  collectDescendantIds,
   isDescendantOrSelf,
   type PageMoveAction,
   type SidebarDropPosition,
 } from './pageOrder';
-export { collectDescendantIds } from './pageRules';
 export { findPage, pageStore } from './pageStore';
 export { type PageTree, type SectionId, sectionOf } from './pageTree';
 export {

@@ -15,7 +15,7 @@ import { singleFlight } from '../../shared/singleFlight';
 import { extractTitle } from '../../shared/titles';
 import { holdChange, holdEdits, releaseChange, withHeldChanges } from './heldChanges';
 import { HOME_DATABASE_REFUSAL, isHomeDatabase } from './homeDatabase';
-import { buildDuplicatePagePayload } from './pageCopy';
+import { buildDuplicatePagePayload, parsePageContent } from './pageCopy';
 import {
   asFavorite,
   getLastOpenedAt,
@@ -25,6 +25,7 @@ import {
   withFavoritePosition,
 } from './pageMarks';
 import {
+  collectDescendantIds,
   computeReorderPosition,
   insertByPosition,
   isDescendantOrSelf,
@@ -33,7 +34,6 @@ import {
   resolvePageMove,
   withPlace,
 } from './pageOrder';
-import { collectDescendantIds, parsePageContent, pickNewerPageVersion } from './pageRules';
 import { findPage, pageStore, setPages, setSelectedPage, upsertPageInList } from './pageStore';
 import { buildPageTree, listTreePages, sectionOf } from './pageTree';
 import { normalizePage, receivePages, withOpenFields } from './receivedPages';
@@ -61,12 +61,7 @@ export function showListedPage(pageId: string | null): void {
   setSelectedPage(findPage(pageId));
 }
 
-/** A page loaded with its content is authoritative even when that content is empty. Listed pages come without content. */
-function pickCopy(held: PageRecord | null, page: PageRecord): PageRecord {
-  return held && !('content' in page) ? pickNewerPageVersion(held, page) : page;
-}
-
-/** Makes a page the open one, keeping an existing copy that is more complete. */
+/** Makes a page the open one. */
 export function handlePageSelect(page: PageRecord | null | undefined): void {
   if (!page?.id) {
     openedId = null;
@@ -76,7 +71,7 @@ export function handlePageSelect(page: PageRecord | null | undefined): void {
   const openedAt = new Date().toISOString();
   const isOpening = openedId !== page.id;
   const held = findPage(page.id);
-  const chosen = withHeldChanges(normalizePage(pickCopy(held, page)));
+  const chosen = withHeldChanges(normalizePage(page));
   const lastOpenedAt = held ? new Date(getLastOpenedAt(held)).toISOString() : null;
   setSelectedPage(markPageOpenedLocally(chosen, isOpening ? openedAt : lastOpenedAt));
 

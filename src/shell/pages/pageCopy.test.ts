@@ -1,6 +1,6 @@
 import { expect, it } from 'vitest';
 import { samplePage } from '../../data/testing/samplePage';
-import { buildDuplicatePagePayload } from './pageCopy';
+import { buildDuplicatePagePayload, parsePageContent } from './pageCopy';
 
 it('copies a page with its text under new block ids, without what marks the original', () => {
   const page = samplePage('plan', {
@@ -35,4 +35,14 @@ it('copies a page with its text under new block ids, without what marks the orig
 it('keeps the copy of a row in its database', () => {
   const row = samplePage('row', { type: 'database_row', parent_database_id: 'tasks' });
   expect(buildDuplicatePagePayload(row, '')).toMatchObject({ type: 'database_row', database_id: 'tasks' });
+});
+
+it.each([
+  ['an empty list', '[]', []],
+  ['blank text', '  ', []],
+  ['a number', 5, []],
+  ['a word', 'hello', [expect.objectContaining({ type: 'paragraph', children: [{ text: 'hello' }] })]],
+  ['a JSON record', '{"a":1}', [expect.objectContaining({ children: [{ text: '{"a":1}' }] })]],
+])('reads %s as the text of a page', (_name, content, blocks) => {
+  expect(parsePageContent(content)).toEqual(blocks);
 });

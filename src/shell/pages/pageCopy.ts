@@ -1,8 +1,22 @@
+import { normalizeBlockContent } from '../../shared/blockContent';
 import { copyBlocks } from '../../shared/copyBlocks';
 import { asRecord } from '../../shared/json';
-import type { JsonRecord, PageRecord } from '../../shared/records';
+import type { EditorBlock, JsonRecord, PageRecord } from '../../shared/records';
 import { extractTitle } from '../../shared/titles';
-import { parsePageContent } from './pageRules';
+
+/** A page's block list, from the list itself or its JSON text. */
+export function parsePageContent(content: unknown): EditorBlock[] {
+  if (Array.isArray(content)) return content;
+  if (typeof content !== 'string') return [];
+  const text = content.trim();
+  if (text === '' || text === '[]') return [];
+  try {
+    if (Array.isArray(JSON.parse(text))) return normalizeBlockContent(text);
+  } catch {
+    // Not JSON: the text itself is what somebody wrote.
+  }
+  return normalizeBlockContent([{ type: 'paragraph', children: [{ text }] }]);
+}
 
 /** The metadata for a copy of a page, without the keys that describe only the original. */
 function metadataForCopy(metadata: JsonRecord): JsonRecord {

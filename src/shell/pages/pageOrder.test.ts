@@ -2,6 +2,7 @@ import { describe, expect, it } from 'vitest';
 import { samplePage } from '../../data/testing/samplePage';
 import type { PageRecord } from '../../shared/records';
 import {
+  collectDescendantIds,
   compareSiblingOrder,
   computeReorderPosition,
   insertByPosition,
@@ -171,4 +172,13 @@ describe('the tree of a section', () => {
       expect([tree.roots.length, tree.childrenOf.get('p3')?.length, tree.more]).toEqual([10, 12, 2]);
     }
   });
+});
+
+it('ends to look below a page when pages contain each other', () => {
+  const pages = [
+    samplePage('a', { parent_id: 'b' }),
+    samplePage('b', { parent_id: 'a' }),
+    samplePage('c', { parent_id: 'b' }),
+  ];
+  expect([...collectDescendantIds(pages, 'a')].sort()).toEqual(['a', 'b', 'c']);
 });

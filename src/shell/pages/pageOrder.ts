@@ -128,6 +128,25 @@ export function isDescendantOrSelf(
   return false;
 }
 
+/** The ids of all pages below a page. */
+export function collectDescendantIds(pages: readonly PageRecord[], rootId: string): Set<string> {
+  const childrenOf = new Map<string, string[]>();
+  for (const { id, parent_id } of pages) {
+    if (!parent_id) continue;
+    const siblings = childrenOf.get(parent_id);
+    if (siblings) siblings.push(id);
+    else childrenOf.set(parent_id, [id]);
+  }
+  const found = new Set<string>();
+  const open = [...(childrenOf.get(rootId) ?? [])];
+  for (let id = open.pop(); id !== undefined; id = open.pop()) {
+    if (!id || found.has(id)) continue;
+    found.add(id);
+    open.push(...(childrenOf.get(id) ?? []));
+  }
+  return found;
+}
+
 /** Where a move puts its page; null when it moves nothing. */
 export function resolvePageMove(
   pages: readonly PageRecord[],

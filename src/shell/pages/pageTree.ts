@@ -1,8 +1,7 @@
 import type { PageRecord } from '../../shared/records';
 import { findHomeDatabase } from './homeDatabase';
 import { asFavorite, getRecentPages, isPageFavorite } from './pageMarks';
-import { compareSiblingOrder, normalizeParentId } from './pageOrder';
-import { collectDescendantIds } from './pageRules';
+import { collectDescendantIds, compareSiblingOrder, normalizeParentId } from './pageOrder';
 
 /** "favorites", "recent", "private", or "ts-" followed by a teamspace's id. */
 export type SectionId = string;

@@ -1,5 +1,6 @@
 import { registerAccountCache } from '../../core/accountCaches';
 import { findOpenPage } from '../../data/pages/openPages';
+import { toPageSummary } from '../../data/pages/pageSummary';
 import { readCover, withoutFlatCover } from '../../shared/coverRules';
 import { asRecord, isPlainRecord } from '../../shared/json';
 import { keepUnchanged } from '../../shared/keepUnchanged';
@@ -8,7 +9,6 @@ import { extractTitle } from '../../shared/titles';
 import { hasHeldChanges, withHeldChanges } from './heldChanges';
 import { getLastOpenedAt, markPageOpenedLocally } from './pageMarks';
 import { insertByPosition } from './pageOrder';
-import { mergePageVersions } from './pageRules';
 
 function findIcon({ icon, metadata, properties }: PageRecord): PageIcon | null {
   const found = icon || metadata?.icon || properties?.icon;
@@ -60,14 +60,14 @@ export function withLaterChanges(
   return insertByPosition(answer.filter(stays), added);
 }
 
-/** Merges a server copy into the stored page. */
+const withLastOpening = (page: PageRecord, known: PageRecord): PageRecord =>
+  markPageOpenedLocally(page, new Date(getLastOpenedAt(known)).toISOString());
+
+/** The server's copy of a page as it is listed. The last opening may be known here alone. */
 function receivePage(held: PageRecord | undefined, received: PageRecord): PageRecord {
   if (held && sources.get(held) === received) return withHeldChanges(held);
-  const page = normalizePage(received);
-  // The server's copy is complete: without a cover, there is none any more.
-  const isCoverGone = !page.metadata.cover && held?.metadata.cover;
-  const complete = isCoverGone ? { ...page, metadata: { ...page.metadata, cover: null } } : page;
-  return withOpenFields(withHeldChanges(mergePageVersions(held, complete)));
+  const page = normalizePage(toPageSummary(received));
+  return withOpenFields(withHeldChanges(held ? withLastOpening(page, held) : page));
 }
 
 /** The listed page with the fields of the open one, which has what is not saved yet. Its place is known here. */
@@ -76,7 +76,7 @@ export function withOpenFields(listed: PageRecord): PageRecord {
   if (!open) return listed;
   const { title, icon, cover, metadata, properties, updated_at } = normalizePage(open);
   const page = { ...listed, title, icon, cover, metadata, properties, updated_at };
-  return markPageOpenedLocally(page, new Date(getLastOpenedAt(listed)).toISOString());
+  return withLastOpening(page, listed);
 }
 
 /** The server's pages in its order, reusing the previous objects where nothing changed. */

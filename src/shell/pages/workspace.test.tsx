@@ -375,6 +375,11 @@ describe('what is done here', () => {
     open('a');
     expect(PageService.markPageOpened).toHaveBeenCalledTimes(2);
     expect(getLastOpenedAt(findPage('a') ?? samplePage('a'))).toBe(Date.now());
+
+    // The server's list may have been read before, and older servers send whole pages.
+    await load([samplePage('a', { content: text('words') })]);
+    expect(getLastOpenedAt(findPage('a') ?? samplePage('a'))).toBe(Date.now());
+    expect(findPage('a')).not.toHaveProperty('content');
   });
 
   it('is made once in a place, however often it is asked for meanwhile', async () => {

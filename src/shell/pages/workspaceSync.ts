@@ -28,8 +28,7 @@ import { isTemplatePage } from '../../shared/titles';
 import { HOLD_MS, hasHeldChanges } from './heldChanges';
 import { isHomeDatabase } from './homeDatabase';
 import { isPageFavorite, isPageGone } from './pageMarks';
-import { insertByPosition } from './pageOrder';
-import { collectDescendantIds } from './pageRules';
+import { collectDescendantIds, insertByPosition } from './pageOrder';
 import { findPage, pageStore, setPages, upsertPageInList } from './pageStore';
 import { receivePages, withLaterChanges } from './receivedPages';
 
