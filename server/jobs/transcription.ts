@@ -15,8 +15,9 @@ import {
   transcriptionProvider,
 } from '../api/capture/transcriptionProvider';
 import { ApiFailure } from '../api/frame';
+import { findPage } from '../api/pages/blockRecords';
 import { readBlocks } from '../api/pages/pageCopies';
-import { findPage, updatePage } from '../api/pages/pages';
+import { writeText } from '../api/pages/savePage';
 import { fileOf, findObject } from '../backend/storage/objects';
 import type { ServerContext } from '../context';
 import type { Caller, Sql } from '../database/database';
@@ -81,7 +82,7 @@ function finish(
     if (!recording) return;
     await sql.query('select from talvo_mindra.blocks where id = $1 for update', [pageId]);
     const blocks = await readBlocks(sql, await findPage(sql, pageId));
-    const write = (content: EditorBlock[]) => updatePage(sql, pageId, { content }, caller, context.now());
+    const write = (content: EditorBlock[]) => writeText(sql, pageId, content, { caller, now: context.now() });
     const hasFailed = 'error' in outcome;
     if (hasFailed)
       await write([...blocks, plainBlock(`This recording could not be transcribed. ${outcome.error}`, 'quote')]);

@@ -1,5 +1,7 @@
 import { transformBlockToPage } from '../../../src/shared/pageRecords';
 import type { BlockRecord, PageRecord } from '../../../src/shared/records';
+import type { Sql } from '../../database/database';
+import { ApiFailure } from '../frame';
 
 /** The columns of `blocks` that every reply needs; a page's body travels only with the page itself. */
 export const BLOCK_COLUMNS = `id, type, parent_id, database_id, teamspace_id, position, properties, children, icon,
@@ -41,3 +43,22 @@ export const outsideTrash = (columns: string, condition: string, names = columns
   select ${names} from found where parent_id is null or parent_id not in (select id from gone)`;
 
 export const toPage = (row: BlockRecord): PageRecord => transformBlockToPage(row);
+
+export const pageNotFound = () =>
+  new ApiFailure(404, 'This page does not exist, or you have no access to it.', 'not_found');
+
+export async function findPage(sql: Sql, id: string, columns = PAGE_COLUMNS): Promise<BlockRecord> {
+  const [page] = await sql.query<BlockRecord>(`select ${columns} from talvo_mindra.blocks where id = $1`, [id]);
+  if (!page) throw pageNotFound();
+  return page;
+}
+
+/** The content blocks that are rows of their own, oldest first. Pages and rows below the page are no part of its text. */
+export function findChildren(sql: Sql, id: string): Promise<BlockRecord[]> {
+  return sql.query<BlockRecord>(
+    `select ${BLOCK_COLUMNS}, case when type <> 'database' then content end as content from talvo_mindra.blocks
+     where parent_id = $1 and type not in ('page', 'database_row') and not in_trash and not archived
+     order by created_at, position, id`,
+    [id],
+  );
+}

@@ -3,8 +3,10 @@ import { normalizeDatabaseAccessConfig } from '../../../src/database/engine/rows
 import { joinChosenEntries } from '../../../src/database/engine/values/chosenEntries';
 import { joinTypedTexts } from '../../../src/database/engine/values/typedTexts';
 import { generateUuid } from '../../../src/shared/ids';
-import { asRecord, isPlainRecord } from '../../../src/shared/json';
+import { asRecord, isPlainRecord, nonEmptyText } from '../../../src/shared/json';
 import type { JsonRecord } from '../../../src/shared/records';
+import { storableText, storedJson } from '../../../src/shared/storableJson';
+import { MAX_PAGE_BYTES, pageTooLong } from '../../http/jsonShape';
 
 const VERSIONS_KEPT = 100;
 /** Autosave writes every second; changes of the same kind within this time are one version. */
@@ -122,4 +124,21 @@ function addVersion(history: unknown, changedFields: string[], editor: string, n
     now.getTime() - Date.parse(String(last.edited_at)) < VERSION_SPAN_MS;
   const latest = continues ? [{ ...entry, id: last.id }, ...versions.slice(1)] : [entry, ...versions];
   return latest.slice(0, VERSIONS_KEPT);
+}
+
+/** The JSON text of a page's blocks, as a request brings it; undefined when it brings none. */
+export function bodyText(content: unknown): string | undefined {
+  const text =
+    typeof content === 'string' ? storableText(content) : Array.isArray(content) ? storedJson(content) : undefined;
+  if (text !== undefined && Buffer.byteLength(text) > MAX_PAGE_BYTES) throw pageTooLong();
+  return text;
+}
+
+/** Where a request puts a page. Both spellings of the keys are in use; null means the top level or no teamspace. */
+export function readPlace(body: JsonRecord): { parent?: string | null; teamspace?: string | null } {
+  const read = (...keys: string[]) => {
+    const key = keys.find((name) => name in body);
+    return key === undefined || body[key] === undefined ? undefined : nonEmptyText(body[key]);
+  };
+  return { parent: read('parent_id', 'parentId'), teamspace: read('teamspace_id', 'teamspaceId') };
 }

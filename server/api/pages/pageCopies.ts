@@ -6,8 +6,7 @@ import { storedJson } from '../../../src/shared/storableJson';
 import type { Sql } from '../../database/database';
 import { listProperties } from '../databases/databaseSchemas';
 import { PROPERTY_COLUMNS } from '../databases/relationProperties';
-import { toPage } from './blockRecords';
-import { findChildren } from './pages';
+import { findChildren, toPage } from './blockRecords';
 
 /** A page's current blocks: its stored content merged with its child block rows. */
 export async function readBlocks(sql: Sql, page: BlockRecord): Promise<EditorBlock[]> {

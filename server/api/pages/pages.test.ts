@@ -6,7 +6,7 @@ import type { BlockRecord, JsonRecord, PageRecord } from '../../../src/shared/re
 import { textDigest } from '../../../src/shared/textDigest';
 import { runsToText } from '../../../src/shared/textRuns';
 import { startTestServer, type TestServer, type TestUser } from '../../testing';
-import { updatePage } from './pages';
+import { readSave, updatePage } from './savePage';
 
 let server: TestServer;
 let anna: TestUser;
@@ -359,7 +359,7 @@ describe('moving', () => {
     const caller = { userId: anna.id, email: null };
     await database.asUser(caller, async (sql) => {
       sql.afterCommit(async () => void (await change(leaving, { parent_id: null })));
-      await updatePage(sql, page.id, { teamspace_id: teamspace.id }, caller, new Date());
+      await updatePage(sql, page.id, readSave({ teamspace_id: teamspace.id }), { caller, now: new Date() });
     });
     expect(await load(child)).toMatchObject({ teamspace_id: teamspace.id });
     expect(await load(leaving)).toMatchObject({ teamspace_id: null });
@@ -372,7 +372,7 @@ describe('moving', () => {
     const move = { parent_id: null, teamspace_id: teamspace.id };
     const caller = { userId: anna.id, email: null };
     await server.context.database.asUser(caller, (sql) =>
-      updatePage({ ...sql, afterCommit() {} }, page.id, move, caller, new Date()),
+      updatePage({ ...sql, afterCommit() {} }, page.id, readSave(move), { caller, now: new Date() }),
     );
     await change(page, move);
     const moved = anna.client.from('blocks').select('id').eq('parent_id', page.id).eq('teamspace_id', teamspace.id);

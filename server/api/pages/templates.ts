@@ -11,12 +11,12 @@ import { createBlocksIn } from '../databases/databaseCopies';
 import { copyRelationLinks } from '../databases/relationProperties';
 import { withoutUniqueIds } from '../databases/uniqueIds';
 import { type ApiEnv, ApiFailure, readBody } from '../frame';
-import { BLOCK_COLUMNS, PAGE_COLUMNS, toPage } from './blockRecords';
+import { BLOCK_COLUMNS, findPage, PAGE_COLUMNS, toPage } from './blockRecords';
 import { BUILT_IN_TEMPLATES, builtInBlocks } from './builtInTemplates';
 import { createOnce } from './createOnce';
 import { toRuns } from './pageChanges';
 import { copiedProperties, copyDatabaseSetup, readBlocks } from './pageCopies';
-import { findPage, firstPosition } from './pages';
+import { firstPosition } from './pages';
 
 const IS_TEMPLATE = `properties #>> '{metadata,is_template}' = 'true' and not in_trash and not archived`;
 
