@@ -1,5 +1,5 @@
 // @vitest-environment happy-dom
-import type { RealtimeClient } from '@supabase/supabase-js';
+import { createClient } from '@supabase/supabase-js';
 import { expect, it, vi } from 'vitest';
 import { apiFetch } from './apiRequest';
 import { replaceDeadConnections } from './connections';
@@ -9,57 +9,72 @@ it('replaces a connection that does not answer, one that outlived a sleep, and a
   vi.useFakeTimers();
   let isServerThere = true;
   vi.stubGlobal('fetch', async () => new Response(null, { status: isServerThere ? 200 : 503 }));
-  let state = 'open';
-  const closed: string[] = [];
-  const open = (name: string) => ({ close: () => {}, onclose: () => closed.push(name) });
-  const realtime = {
-    conn: open('answering'),
-    pendingHeartbeatRef: null as string | null,
-    isConnected: () => state === 'open',
-    isConnecting: () => state === 'connecting',
-    sendHeartbeat: async () => {
-      realtime.pendingHeartbeatRef = 'asked';
-    },
-  };
-  // Only these members are used.
-  const stop = replaceDeadChannels(realtime as unknown as RealtimeClient);
+  let opened = 0;
+  let isAnswered = true;
+  let isReached = true;
+  /** The browser tells half a minute later that a dead one is closed. */
+  class Connection {
+    readyState: number = WebSocket.CONNECTING;
+    onopen?: () => void;
+    onmessage?: (event: { data: string }) => void;
+    constructor() {
+      opened += 1;
+      if (isReached) setTimeout(() => this.open());
+    }
+    open() {
+      this.readyState = WebSocket.OPEN;
+      this.onopen?.();
+    }
+    send(message: string) {
+      const [joinRef, ref, topic] = JSON.parse(message);
+      const answer = JSON.stringify([joinRef, ref, topic, 'phx_reply', { status: 'ok', response: {} }]);
+      if (isAnswered) setTimeout(() => this.onmessage?.({ data: answer }));
+    }
+    close() {
+      this.readyState = WebSocket.CLOSING;
+    }
+  }
+  // The package itself, as this relies on how it works inside.
+  const { realtime } = createClient('http://localhost', 'key', {
+    accessToken: async () => 'token',
+    realtime: { transport: Connection as never, reconnectAfterMs: () => 100 },
+  });
+  const stop = replaceDeadChannels(realtime);
+  realtime.connect();
+  const ask = () => window.dispatchEvent(new Event('online'));
+  const pass = (seconds: number) => vi.advanceTimersByTimeAsync(seconds * 1000);
 
-  window.dispatchEvent(new Event('online'));
-  await vi.advanceTimersByTimeAsync(1000);
-  realtime.pendingHeartbeatRef = null;
-  await vi.advanceTimersByTimeAsync(10_000);
-  expect(closed).toEqual([]);
+  await pass(1);
+  ask();
+  await pass(10);
+  expect(opened).toBe(1);
 
-  realtime.conn = open('silent');
-  window.dispatchEvent(new Event('online'));
-  await vi.advanceTimersByTimeAsync(5000);
-  expect(closed).toEqual(['silent']);
+  isAnswered = false;
+  ask();
+  await pass(5.5);
+  expect(opened).toBe(2);
 
   // A busy server answers nobody, and another connection would only cost it time.
   isServerThere = false;
-  realtime.conn = open('busy');
-  realtime.pendingHeartbeatRef = 'asked later';
-  await vi.advanceTimersByTimeAsync(10_000);
-  expect(closed).toEqual(['silent']);
+  ask();
+  await pass(10);
+  expect(opened).toBe(2);
   isServerThere = true;
-  await vi.advanceTimersByTimeAsync(1000);
-  expect(closed).toEqual(['silent', 'busy']);
-  realtime.conn = open('new');
-  await vi.advanceTimersByTimeAsync(10_000);
-  expect(closed).toEqual(['silent', 'busy']);
+  await pass(1.5);
+  expect(opened).toBe(3);
+  await pass(10);
+  expect(opened).toBe(3);
 
-  realtime.conn = open('asleep');
   vi.setSystemTime(Date.now() + 60_000);
-  await vi.advanceTimersByTimeAsync(1000);
-  expect(closed).toEqual(['silent', 'busy', 'asleep']);
-
-  state = 'connecting';
-  realtime.conn = open('attempt');
-  await vi.advanceTimersByTimeAsync(4000);
-  expect(closed).toHaveLength(3);
-  await vi.advanceTimersByTimeAsync(2000);
-  expect(closed[3]).toBe('attempt');
+  isReached = false;
+  await pass(1.5);
+  expect(opened).toBe(4);
+  await pass(3);
+  expect(opened).toBe(4);
+  await pass(2);
+  expect(opened).toBe(5);
   stop();
+  realtime.disconnect();
   vi.useRealTimers();
   vi.unstubAllGlobals();
 });

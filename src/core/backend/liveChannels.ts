@@ -1,6 +1,11 @@
 import type { RealtimeChannel, RealtimeClient } from '@supabase/supabase-js';
 import { DEAD_AFTER_MS, doesServerAnswer, replaceDeadConnections } from './connections';
 
+/*
+ * The package has no options for what is mended here, so this reaches into its channels and its connection. The tests play
+ * it with the package itself: they tell when an update works differently inside.
+ */
+
 /** How long to wait before an attempt to connect; a server that restarts is back within a minute. */
 export const reconnectDelayMs = (attempt: number): number => (attempt <= 20 ? Math.min(attempt, 3) * 1000 : 10_000);
 
