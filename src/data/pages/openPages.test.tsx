@@ -8,7 +8,7 @@ import { dispatchRowPropertiesUpdated } from '../live/rowSyncEvents';
 import { reportSavedPage } from '../live/savedPages';
 import { samplePage } from '../testing/samplePage';
 import { findDocument, findOpenPage, retryUnsavedPages, useUnsavedPages } from './openPages';
-import { openDocument } from './pageDocument';
+import { openDocument, type PageDocument } from './pageDocument';
 import { updatePage } from './pageWrites';
 
 let signedIn = 'ann';
@@ -96,19 +96,22 @@ it('shows a database again with the settings that it got meanwhile', () => {
   expect(document.blocks).toMatchObject([{ id: 'tasks', type: 'database', properties: { view: 'board' } }]);
 });
 
-it('sends what was typed during a save beside it when the window closes', async () => {
+it.each([
+  ['typed', 'List', (page: PageDocument) => page.changeTitle('List', { from: '', sent: [] })],
+  ['chosen', '🥛', (page: PageDocument) => page.changeIcon('🥛')],
+])('sends what was %s during a save beside it when the window closes', async (how, value, change) => {
   vi.mocked(updatePage).mockReturnValue(new Promise(() => {}));
-  const { document, type } = open('closing');
-  const sent = () => vi.mocked(updatePage).mock.calls.map(([, patch]) => patch.title ?? textOf(patch));
+  const { document, type } = open(how);
+  const sent = () => vi.mocked(updatePage).mock.calls.map(([, patch]) => patch.title ?? patch.icon ?? textOf(patch));
   type('Milk');
   await pass(1000);
   type('Milk and eggs');
-  document.changeTitle('List', { from: '', sent: [] });
+  change(document);
   // A window that closes tells it in several events, and may stay open after the first ones.
   for (let times = 0; times < 2; times += 1) document.sendUnsaved(false);
-  expect(sent()).toEqual(['Milk', 'List']);
+  expect(sent()).toEqual(['Milk', value]);
   document.sendUnsaved(true);
-  expect(sent()).toEqual(['Milk', 'List', 'List', 'Milk and eggs']);
+  expect(sent()).toEqual(['Milk', value, value, 'Milk and eggs']);
   expect(vi.mocked(updatePage).mock.lastCall?.[2]).toEqual({ keepalive: true });
 });
 

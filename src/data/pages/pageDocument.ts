@@ -318,8 +318,9 @@ export class PageDocument {
     if (!edits) return;
     // Nobody may see the running save end, so that the next one never starts.
     const send = (patch: JsonRecord) => updatePage(this.pageId, patch, { keepalive: true }).catch(() => {});
-    const { content, ...fields } = edits.page ?? {};
-    if (fields.typed_over && (isGone || this.#sentEdits !== this.edits)) void send(fields);
+    const { content, updated_at, ...fields } = edits.page ?? {};
+    const hasFields = Object.values(fields).some((field) => !dequal(field, {}));
+    if (hasFields && (isGone || this.#sentEdits !== this.edits)) void send(fields);
     this.#sentEdits = this.edits;
     // A window that stays open would not know what was stored of its text.
     if (!isGone || content === undefined) return;
