@@ -360,6 +360,7 @@ const HIDING_VIEWS = {
   timeline: { format: { timeline_group_by_property: 'status', collapsed_timeline_groups: ['Open'] } },
   list: { query: { filter: [{ id: 'f', property: 'title', condition: 'equals', value: 'Row 4' }] } },
   chart: {},
+  map: {},
 };
 
 test('the name of a new page is typed at once in every layout, also where the view hides it or shows no pages', async ({
@@ -374,11 +375,13 @@ test('the name of a new page is typed at once in every layout, also where the vi
   for (const [view_type, settings] of Object.entries(HIDING_VIEWS)) {
     const view = { name: view_type, view_type, format: {}, query: {}, ...settings };
     const { id } = (await person.api<{ view: ViewRecord }>(`/database-views/${path.split('/').at(-1)}`, view)).view;
+    // A window can be narrow and have a keyboard all the same.
+    await page.setViewportSize({ width: view_type === 'map' ? 600 : 1280, height: 800 });
     await page.goto(`${path}?view=${id}`);
-    if (view_type === 'chart') await expect(page.getByText(/Page count by/)).toBeVisible();
     await page.getByRole('button', { name: 'New page', exact: true }).first().click();
     await page.keyboard.type(`Milk for the ${view_type}`);
-    const field = page.getByRole('textbox', { name: view_type === 'chart' ? 'Page title' : 'Name', exact: true });
+    const name = ['chart', 'map'].includes(view_type) ? 'Page title' : 'Name';
+    const field = page.getByRole('textbox', { name, exact: true });
     await expect(field.last()).toHaveValue(`Milk for the ${view_type}`);
     await expect(field.last()).toBeInViewport({ ratio: 1 });
     await page.keyboard.press('Enter');

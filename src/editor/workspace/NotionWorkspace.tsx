@@ -4,6 +4,7 @@ import { usePageMetadata } from '../../core/app/pageMetadata';
 import { useCoverOptions } from '../../core/coverOptions';
 import { useNotification } from '../../core/notices/NotificationProvider';
 import { useOpenPageRecord } from '../../data/pages/openPages';
+import { isTouchFirst } from '../../kit/keys';
 import { lazyComponent } from '../../kit/lazyComponent';
 import type { PageRecord } from '../../shared/records';
 import { extractTitle, isUntitledTitle } from '../../shared/titles';
@@ -60,8 +61,8 @@ export function NotionWorkspace(props: NotionWorkspaceProps) {
     const { id: openedId, title, properties } = openedRow.current ?? {};
     return openedId === id ? extractTitle({ title, properties }) : '';
   };
-  // On a phone nobody types before a field is tapped.
-  const isUnnamed = (id: string) => !isPhone && openedRow.current?.id === id && isUntitledTitle(titleOf(id));
+  // On a touch screen nobody types before a field is tapped.
+  const isUnnamed = (id: string) => !isTouchFirst() && openedRow.current?.id === id && isUntitledTitle(titleOf(id));
 
   return (
     <div className="notion-workspace">

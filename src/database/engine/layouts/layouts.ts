@@ -295,6 +295,12 @@ export function shownGroups(view: LaidOutView | undefined): readonly GroupEntry[
   return groups?.length ? groups : NO_GROUPS;
 }
 
+/** Whether each row can be seen and named in a view. The others show what the rows come to, or take in new ones. */
+export function showsRows(view: LaidOutView | undefined): boolean {
+  const shown = layoutOf(view)?.shows;
+  return shown === 'columns' || shown === 'cards';
+}
+
 /** Whether a view counts or places its rows, and so would be wrong if it showed only one page of them. */
 export const showsAllRows = (view: LaidOutView | undefined): boolean =>
   layoutOf(view)?.reads === 'all' || shownGroups(view).length > 0;

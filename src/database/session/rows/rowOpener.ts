@@ -1,7 +1,7 @@
 import { navigateInApp } from '../../../core/links/openLink';
 import type { Notifications } from '../../../core/notices/NotificationProvider';
+import { isTouchFirst } from '../../../kit/keys';
 import { catchTyping } from '../../../kit/typedAhead';
-import { isMobileViewport } from '../../../kit/viewport';
 import { errorText } from '../../../shared/errorText';
 import { extractTitle, isUntitledTitle } from '../../../shared/titles';
 import { buildPagePath } from '../../engine/layouts/links';
@@ -42,8 +42,8 @@ export function createRowOpener({
       open();
       return;
     }
-    // A new row has no page until it is stored, and people name it at once. On a phone they tap a field first.
-    const release = !isMobileViewport() && isUntitledTitle(extractTitle(row)) ? catchTyping() : () => '';
+    // A new row has no page until it is stored, and people name it at once. On a touch screen they tap a field first.
+    const release = !isTouchFirst() && isUntitledTitle(extractTitle(row)) ? catchTyping() : () => '';
     newRows.stored(row.id).then(open, (error: unknown) => {
       // The row shows that it is not stored, and keeps the name until it can be.
       const name = release().trim();

@@ -1,7 +1,9 @@
 import { useEffect, useEffectEvent, useLayoutEffect } from 'react';
 import { useStore } from 'zustand';
 import type { DatabaseRow, ViewFormat } from '../../../shared/databaseTypes';
+import { showsRows } from '../../engine/layouts/layouts';
 import { useDatabaseSession } from '../../session/session';
+import { currentViewOf } from '../../session/stores/viewStore';
 
 /** The row that was added last, as long as its name is open. */
 function useAddedRow() {
@@ -33,12 +35,12 @@ export function useRevealNewRow(findSettings: (row: DatabaseRow) => ViewFormat |
  * selected, so that typing replaces it. Where the view shows no rows, the row opens beside it.
  */
 export function useNewRow(isViewDrawn: boolean): void {
-  const { edit, actions, editInputRef } = useDatabaseSession();
+  const { edit, views, actions, editInputRef } = useDatabaseSession();
   const { addedId, getRow } = useAddedRow();
   const show = useEffectEvent(() => {
     const row = getRow();
     const field = editInputRef.current;
-    if (row && field instanceof HTMLInputElement) {
+    if (row && showsRows(currentViewOf(views.getState())) && field instanceof HTMLInputElement) {
       if (!edit.getState().draft) field.select();
       field.scrollIntoView?.({ block: 'nearest', inline: 'nearest' });
     } else if (row) {
