@@ -62,7 +62,8 @@ async function updateProperty(databaseId: string, id: string, draft: EditedDraft
     const config = { ...saved.config, had_other_type: true };
     const property = { ...stored, property_type: saved.type, property_config: config };
     const values = await readColumn(DatabaseService.queryRows, databaseId, property);
-    saved.config = { ...saved.config, options: withOptionsOfRows(property, values.values()) };
+    const holdsIds = stored.property_config.had_other_type === true;
+    saved.config = { ...saved.config, options: withOptionsOfRows(property, values.values(), holdsIds) };
   }
   const becomesDate = stored !== undefined && saved.type === 'date' && stored.property_type !== 'date';
   if (becomesDate && (await isWrittenDayFirst(databaseId, stored, saved.config))) {

@@ -7,6 +7,7 @@ import {
   mergeRelationConfig,
   normalizePropertyForSave,
   validateDraft,
+  withOptionsOfRows,
 } from './propertyDefinitions';
 
 const others = [property('Name', 'title')];
@@ -58,6 +59,14 @@ it('goes on reading the texts of a date with the day first', () => {
   const stored = property('Due', 'date', { is_day_first: true });
   const draft = { name: 'Due', type: 'date', config: { include_time: true } };
   expect(normalizePropertyForSave(draft, stored).config).toEqual({ include_time: true, is_day_first: true });
+});
+
+it('makes options of the texts of a column that becomes a choice, but not of ids that its rows still hold', () => {
+  const values = ['option_price', 'Tea', { name: 'option_size' }, { id: 'a', name: 'Known' }];
+  const names = (holdsIds: boolean) =>
+    withOptionsOfRows(property('T', 'select'), values, holdsIds).map(({ name }) => name);
+  expect(names(false)).toEqual(['option_price', 'Tea', 'option_size']);
+  expect(names(true)).toEqual(['Tea', 'option_size']);
 });
 
 it('forgets the reverse property and the preview when the related database changes', () => {

@@ -7,7 +7,7 @@ import type {
   SelectOption,
 } from '../../../shared/databaseTypes';
 import { asRecord } from '../../../shared/json';
-import { lookupTable } from '../../../shared/objects';
+import { isRecord, lookupTable } from '../../../shared/objects';
 import { normalizeDateConfig } from '../../engine/dates/dates';
 import { quoteName } from '../../engine/formula/rename';
 import { normalizeButtonConfig } from '../../engine/rows/buttons';
@@ -86,11 +86,19 @@ export const becomesChoice = (type: PropertyType, storedType: PropertyType): boo
 
 /**
  * The options of a property that becomes a choice, with the texts that its rows hold: filters and boards offer only a
- * property's options. The rows keep naming them by those texts, also after an option is renamed.
+ * property's options. The rows keep naming them by those texts, also after an option is renamed. Where the property has
+ * had options before, `holdsIds`, a row may also hold the id of one that is gone.
  */
-export function withOptionsOfRows(property: SchemaProperty, values: Iterable<PropertyValue>): SelectOption[] {
+export function withOptionsOfRows(
+  property: SchemaProperty,
+  values: Iterable<PropertyValue>,
+  holdsIds = true,
+): SelectOption[] {
   const known = normalizeSelectOptions(property.property_config.options);
-  const texts = [...values].flat().filter((text) => typeof text === 'string' && !isOptionId(text));
+  const texts = [...values].flat().flatMap((value) => {
+    if (isRecord(value)) return value.id ? [] : (value.name ?? []);
+    return typeof value === 'string' && !(holdsIds && isOptionId(value)) ? value : [];
+  });
   const options = withImportedOptions(property, [{ [property.property_id]: texts }]) ?? known;
   return options.map((option, index) => (index < known.length ? option : { ...option, value: option.name }));
 }

@@ -3,7 +3,13 @@ import { isRecord, memoizeByText } from '../../../shared/objects';
 import { readDate, withFullYears } from '../dates/writtenDates';
 import { extractMediaUrl } from './media';
 import { readNumberText } from './numberText';
-import { compileStoredOptionFinder, findOptionByName, isOptionId, normalizeSelectOptions } from './options';
+import {
+  compileStoredOptionFinder,
+  compileTextOptionFinder,
+  findOptionByName,
+  isOptionId,
+  normalizeSelectOptions,
+} from './options';
 import { formatPlaceValue, formatUniqueIdValue, parseFormBoolean, toNumberValue } from './plainValues';
 import { extractTextFromRichText, toRichText } from './text';
 
@@ -17,6 +23,9 @@ type Reader = (value: unknown) => PropertyValue;
 const isRun = (entry: unknown): boolean => isRecord(entry) && ('plain_text' in entry || isRecord(entry.text));
 const isRichText = (value: unknown): boolean => Array.isArray(value) && value.some(isRun);
 const isOption = (entry: unknown): boolean => typeof entry === 'string' || (isRecord(entry) && 'color' in entry);
+/** Whether a value says that it is a text, as `compileTextWriter` writes it. */
+const isMarkedText = (entry: unknown): boolean => isRecord(entry) && 'rich_text' in entry;
+const isOptionOrText = (entry: unknown): boolean => isOption(entry) || isMarkedText(entry);
 
 /** The choices, people or files of a value; any other value is the only entry. */
 function entriesOf(value: unknown): unknown[] {
@@ -40,6 +49,7 @@ export function compileEarlierValueReader({ property_type, property_config }: Sc
 
   const known = normalizeSelectOptions(options ?? kept_options);
   const find = compileStoredOptionFinder(known);
+  const findOfText = compileTextOptionFinder(known);
   const textOf = (entry: unknown): string => {
     const key = isRecord(entry) ? entry.id || ('color' in entry && entry.name) : entry;
     const option = find(key);
@@ -54,11 +64,15 @@ export function compileEarlierValueReader({ property_type, property_config }: Sc
     entriesOf(value).flatMap((entry) => (fits(entry) ? entry : textOf(entry)) || []);
 
   /** A text may name an option in any letter case, and several ones between commas. */
+  const readNames = (text: string, findOwn: typeof find, keep: (name: string) => unknown): unknown => {
+    const own = findOwn(text) ?? findOptionByName(known, text);
+    if (own || property_type !== 'multi_select' || !text.includes(',')) return own?.id ?? keep(text);
+    return text.split(',').flatMap((part) => readNames(part.trim(), findOwn, keep) || []);
+  };
   const toOptions = (entry: unknown): unknown => {
-    if (typeof entry !== 'string') return entry;
-    const own = find(entry) ?? findOptionByName(known, entry);
-    if (own || property_type !== 'multi_select' || !entry.includes(',')) return own?.id ?? entry;
-    return entry.split(',').flatMap((part) => toOptions(part.trim()) || []);
+    // As a bare text, one that looks like an id would mean a deleted option.
+    if (isMarkedText(entry)) return readNames(extractTextFromRichText(entry), findOfText, (name) => name && { name });
+    return typeof entry === 'string' ? readNames(entry, find, (name) => name) : entry;
   };
   /** Imported texts are runs. They never hold the id of an option, but may have become one, which got another name. */
   const toRuns = (runs: unknown[]): unknown => {
@@ -86,9 +100,9 @@ export function compileEarlierValueReader({ property_type, property_config }: Sc
         return (value) => parseFormBoolean(isRecord(value) && 'checkbox' in value ? value.checkbox : toText(value));
       case 'select':
       case 'status':
-        return (value) => toOptions(toEntries(value, isOption)[0] ?? null);
+        return (value) => toOptions(toEntries(value, isOptionOrText)[0] ?? null);
       case 'multi_select':
-        return (value) => toEntries(value, isOption).flatMap(toOptions);
+        return (value) => toEntries(value, isOptionOrText).flatMap((entry) => toOptions(entry) || []);
       case 'people':
         return (value) =>
           toEntries(value, (entry) => isRecord(entry) && 'id' in entry && !isOption(entry) && !entry.url);

@@ -98,6 +98,10 @@ export const compileStoredOptionFinder = <Option extends KnownOption>(options: r
 export const compileNamedOptionFinder = <Option extends KnownOption>(options: readonly Option[]) =>
   compileFinder(options, [idsOf, nameOf, earlierNamesOf]);
 
+/** Finds the option that a text means which was typed as a text. It never holds an id. */
+export const compileTextOptionFinder = <Option extends KnownOption>(options: readonly Option[]) =>
+  compileFinder(options, [nameOf, earlierNamesOf]);
+
 /** The first option of that name, whatever its letter case. */
 export function findOptionByName<Option>(options: readonly Option[] | null | undefined, name: unknown): Option | null {
   const wanted = nameKey(name);

@@ -103,6 +103,14 @@ it('a text from a file or a form stays as it is, also when an option had that na
   expect(written.map((value) => shown('text', value, known))).toEqual(['High', 'option_high', 'other']);
 });
 
+it('a text that was typed where there were choices before is the choice of that name, and never an id', () => {
+  const known = [{ ...HIGH, name: 'Highest', earlier_names: ['High'] }, { ...LOW, name: 'High' }, options[2] ?? {}];
+  const typed = ['High', 'Highest', 'option_price', 'waiting, high'].map(compileTextWriter(column('text', known)));
+  const as = (type: PropertyType) => typed.map((value) => shown(type, value, known));
+  expect(as('select')).toEqual(['High', 'Highest', 'option_price', 'waiting, high']);
+  expect(as('multi_select')).toEqual(['High', 'Highest', 'option_price', 'waiting, High']);
+});
+
 it('a text column shows nothing of an option that is gone', () => {
   expect(shown('text', 'option_gone')).toBe('');
 });

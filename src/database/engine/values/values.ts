@@ -219,7 +219,7 @@ function compileOptionResolver(property: SchemaProperty): (stored: unknown) => J
       const isCurrent = stored.id && stored.name === option.name && stored.color;
       return isCurrent ? stored : { ...option, ...stored, name: option.name };
     }
-    return knowsOptions && isOptionId(key, property.property_type) ? null : undefined;
+    return knowsOptions && isOptionId(isRecord(stored) ? stored.id : stored, property.property_type) ? null : undefined;
   };
 }
 
