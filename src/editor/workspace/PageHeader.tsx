@@ -1,4 +1,5 @@
 import { type KeyboardEvent, type ReactNode, useEffect, useEffectEvent, useRef } from 'react';
+import { flushSync } from 'react-dom';
 import { useTextDraft } from '../../data/autosave/useTextDraft';
 import { useUnsavedDraft } from '../../data/autosave/useUnsavedDraft';
 import { cx } from '../../kit/cx';
@@ -82,7 +83,8 @@ function Title({ chrome, onChange }: { chrome: PageChrome; onChange: PageChrome[
       chrome.beginWith(below);
     } else {
       field.current?.focus({ preventScroll: true });
-      if (line !== '') write(line);
+      // The next key must find this text in the field.
+      if (line !== '') flushSync(() => write(line));
       else field.current?.select();
     }
   });
