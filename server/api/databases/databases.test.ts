@@ -171,7 +171,7 @@ describe('properties', () => {
   });
 
   it('take a deleted option out of every row, whichever way it is stored there', async () => {
-    const options = ['Low', 'High'].map((name) => ({ id: name.toLowerCase(), name }));
+    const options = ['Low', 'High', '1.5'].map((name) => ({ id: name.toLowerCase(), name }));
     const size = { database_id: tasks, property_name: 'Size', property_config: { options } };
     await send('POST', '/database-schema', { ...size, property_id: 'size', property_type: 'select' });
     await send('POST', '/database-schema', { ...size, property_id: 'sizes', property_type: 'multi_select' });
@@ -185,17 +185,21 @@ describe('properties', () => {
     );
     const [named] = await createRows(tasks, 1);
     await send('PUT', `/v1/pages/${named}`, { properties: { size: { name: 'Low' }, sizes: ['high'] } });
-    for (const id of ['size', 'sizes'])
-      await send('PATCH', `/database-schema/${tasks}/${id}`, { options: { low: null } });
+    const amount = { ...size, property_config: { options, had_other_type: true } };
+    await send('POST', '/database-schema', { ...amount, property_id: 'amount', property_type: 'status' });
+    await send('PUT', `/v1/pages/${(await createRows(tasks, 1))[0]}`, { properties: { amount: 1.5 } });
+    for (const id of ['size', 'sizes', 'amount'])
+      await send('PATCH', `/database-schema/${tasks}/${id}`, { options: { low: null, '1.5': null } });
     const values = await sql((query) =>
       query.query(
         `select properties - 'title' - 'metadata' as values, count(*)::int from talvo_mindra.blocks where database_id = $1
-         group by 1 order by 2 desc`,
+         group by 1 order by 2 desc, 1`,
         [tasks],
       ),
     );
     expect(values).toEqual([
       { values: { size: null, sizes: [{ name: 'High' }], other: 1 }, count: 250 },
+      { values: { amount: null }, count: 1 },
       { values: { size: null, sizes: ['high'] }, count: 1 },
     ]);
   });

@@ -1,5 +1,5 @@
-import { compileStoredAccessor } from '../../../src/database/engine/values/findValue';
 import { compileStoredOptionFinder, normalizeSelectOptions } from '../../../src/database/engine/values/options';
+import { compileRawAccessor } from '../../../src/database/engine/values/values';
 import type { DatabaseRow, PropertyValue, RowProperties, SchemaProperty } from '../../../src/shared/databaseTypes';
 import { isRecord } from '../../../src/shared/objects';
 import { storedJson } from '../../../src/shared/storableJson';
@@ -32,7 +32,8 @@ export const optionRemoval = slicedTask<Removal>('remove-options', [
       `select id, properties, properties -> 'metadata' as metadata from talvo_mindra.blocks where id = any($1::text[])`,
       [ids],
     );
-    const read = compileStoredAccessor(removal.property);
+    // A column that had another type may hold a number or a text that means the option now.
+    const read = compileRawAccessor(removal.property);
     const remove = compileRemoval(removal);
     const changes = rows.flatMap((row): [string, RowProperties][] => {
       const value = read(row);
