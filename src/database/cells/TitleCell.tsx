@@ -157,8 +157,8 @@ function TitleCellView({
       onPointerEnter={() => setIsActive(true)}
       onPointerLeave={() => setIsActive(false)}
       onFocus={() => setIsActive(true)}
-      onBlur={(event) => {
-        if (!event.currentTarget.contains(event.relatedTarget)) setIsActive(false);
+      onBlur={({ currentTarget, relatedTarget }) => {
+        setIsActive(currentTarget.contains(relatedTarget) || currentTarget.matches(':hover'));
       }}
     >
       {/* biome-ignore lint/a11y/useSemanticElements: a button element would count as an action of its own */}
