@@ -1,11 +1,18 @@
 // @vitest-environment happy-dom
 import { act, cleanup, render, screen, waitFor } from '@testing-library/react';
 import userEvent from '@testing-library/user-event';
-import { useEffect, useState } from 'react';
-import { afterEach, expect, it, vi } from 'vitest';
+import { useState } from 'react';
+import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { handOverFocus, returnLostFocus } from './focusHandover';
 
-afterEach(cleanup);
+let stop: () => void;
+beforeEach(() => {
+  stop = returnLostFocus();
+});
+afterEach(() => {
+  cleanup();
+  stop();
+});
 
 function Screen({ isBusy = false }: { isBusy?: boolean }) {
   const [names, setNames] = useState(['A', 'B', 'C']);
@@ -75,7 +82,6 @@ it('gives the focus back to a control that was disabled for a while', async () =
 
 function Application() {
   const [step, setStep] = useState<'closed' | 'open' | 'saving' | 'other screen'>('closed');
-  useEffect(returnLostFocus, []);
   if (step === 'other screen') return <main>Another screen</main>;
   return (
     <main>
@@ -130,7 +136,6 @@ it('gives the focus back to a control whose work was refused', async () => {
 
 function Texts() {
   const [saved, setSaved] = useState('');
-  useEffect(returnLostFocus, []);
   return (
     <main>
       <textarea aria-label="Title" />
@@ -149,7 +154,6 @@ it('gives the focus to no other text when one was ended', async () => {
 
 function Rows() {
   const [rows, setRows] = useState(['Bread', 'Milk']);
-  useEffect(returnLostFocus, []);
   return (
     <main>
       <button type="button">Sort</button>

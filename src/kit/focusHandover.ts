@@ -1,8 +1,22 @@
 import { tabStopsOf } from './keys';
 
+/** Screens and lists whose controls hand the focus over, each with a selector for those that do. */
+const regions = new Map<HTMLElement, string>();
+
+/**
+ * A ref for a screen or a list. When a control in it removes itself after a key press, the nearest other control gets the
+ * focus. `only` limits this to the controls that match a selector.
+ */
+export function handOverFocus(region: HTMLElement | null, only = '*'): (() => void) | undefined {
+  if (!region) return;
+  regions.set(region, only);
+  return () => void regions.delete(region);
+}
+
 /** Where the keyboard was, recorded while the control is still in the document. */
 interface Place {
   control: HTMLElement;
+  region: HTMLElement;
   /** Innermost first. */
   ancestors: HTMLElement[];
   earlierStops: Set<HTMLElement>;
@@ -19,13 +33,19 @@ function counterpartsOf(control: HTMLElement, item: HTMLElement): HTMLElement[] 
   });
 }
 
-function placeOf(control: HTMLElement, region: HTMLElement): Place {
+function findPlace(control: HTMLElement): Place | null {
+  const around = [...regions].flatMap(([region, only]) =>
+    region.contains(control) && control.matches(only) ? region : [],
+  );
+  const region = around.find((outer) => around.every((other) => outer.contains(other)));
+  if (!region) return null;
   const ancestors: HTMLElement[] = [];
   for (let at = control.parentElement; at && region.contains(at); at = at.parentElement) ancestors.push(at);
   const stops = tabStopsOf(region);
   const item = control.closest('li');
   return {
     control,
+    region,
     ancestors,
     earlierStops: new Set(stops.slice(0, Math.max(0, stops.indexOf(control)))),
     item,
@@ -69,58 +89,6 @@ const PRESSES = ['Enter', ' ', 'Escape'];
 
 const isFocusLost = () => document.activeElement === document.body || !!document.activeElement?.matches(':disabled');
 
-/**
- * A ref for a screen or a list. When a control in it removes itself after a key press, the nearest other control gets the focus;
- * one that disables itself gets it back afterwards. Code that moves the focus itself comes first. `only` limits this to the
- * controls that match a selector.
- */
-export function handOverFocus(region: HTMLElement | null, only = '*'): (() => void) | undefined {
-  if (!region) return;
-  let place: Place | null = null;
-  let standIn: HTMLElement | undefined;
-  let frame = 0;
-
-  const onKeyDown = ({ target, key }: KeyboardEvent) => {
-    if (!(target instanceof HTMLElement)) return;
-    // A dialog that asks for confirmation acts for the control that opened it.
-    const surface = target.closest('[role$="dialog"], [role="menu"]');
-    if (surface && !surface.contains(region)) return;
-    const isPress = PRESSES.includes(key) && region.contains(target) && target.matches(only);
-    forget();
-    if (!isPress) return;
-    place = placeOf(target, region);
-    changes.observe(document.body, { subtree: true, childList: true, attributeFilter: ['disabled', 'hidden'] });
-  };
-  const forget = () => {
-    place = null;
-    standIn = undefined;
-    changes.disconnect();
-  };
-  const restore = () => {
-    if (!place) return;
-    const { control } = place;
-    // Only a control that is still there can take the focus back.
-    const isStoodInFor = document.activeElement === standIn && control.isConnected;
-    if (!isFocusLost() && !isStoodInFor) return;
-    const isWaiting = control.isConnected && control.matches(':disabled');
-    const candidates = isWaiting ? place.ancestors.slice(0, 1).map(makeFocusable) : [control, ...neighborsOf(place)];
-    const taker = focusFirstOf(candidates);
-    if (taker) standIn = taker === control ? undefined : taker;
-  };
-  const changes = new MutationObserver(() => {
-    cancelAnimationFrame(frame);
-    frame = requestAnimationFrame(restore);
-  });
-
-  document.addEventListener('keydown', onKeyDown, true);
-  document.addEventListener('pointerdown', forget, true);
-  return () => {
-    forget();
-    document.removeEventListener('keydown', onKeyDown, true);
-    document.removeEventListener('pointerdown', forget, true);
-  };
-}
-
 export const TEXT_FIELD =
   'textarea, [contenteditable]:not([contenteditable="false"]), input:not([type="checkbox"], [type="radio"], [type="range"], [type="file"])';
 
@@ -129,16 +97,19 @@ const MOST_VISITED = 20;
 const PATIENCE_MS = 120;
 
 /**
- * The net below all rules, for the whole window: when a key press on a control leaves the focus nowhere, the control that had
- * it last gets it back. After a change of screens, or when all of them are gone, the screen's content gets it.
+ * The net below all rules, for the whole window: when a key press on a control leaves the focus nowhere, its neighbor gets it
+ * where controls hand it over, and else the control that had it last. After a change of screens, or when all of them are
+ * gone, the screen's content gets it.
  */
 export function returnLostFocus(): () => void {
   let visited: HTMLElement[] = [];
   let path = '';
   let pressed: HTMLElement | undefined;
+  let place: Place | null = null;
   let standIn: HTMLElement | undefined;
   let wasLost = false;
   let timer: ReturnType<typeof setTimeout> | undefined;
+  let frame = 0;
 
   const onFocusIn = ({ target }: FocusEvent) => {
     if (!(target instanceof HTMLElement) || target === standIn) return;
@@ -147,29 +118,45 @@ export function returnLostFocus(): () => void {
   const forget = () => {
     clearTimeout(timer);
     timer = undefined;
+    cancelAnimationFrame(frame);
+    place = null;
     standIn = undefined;
     wasLost = false;
     changes.disconnect();
   };
   const onKeyDown = ({ target, key }: KeyboardEvent) => {
+    if (!(target instanceof HTMLElement)) return;
+    const surface = target.closest('[role$="dialog"], [role="menu"]');
+    // A dialog that asks for confirmation acts for the control that opened it.
+    const opener = surface && place && !surface.contains(place.region) ? place : null;
     forget();
     // Leaving a text may well mean to leave it for nothing, such as for the selection of whole blocks.
-    if (!(target instanceof HTMLElement) || target === document.body || target.isContentEditable) return;
-    if (!PRESSES.includes(key)) return;
+    const isPress = PRESSES.includes(key) && target !== document.body && !target.isContentEditable;
+    if (!isPress && !opener) return;
+    place = opener ?? findPlace(target);
     path = window.location.pathname;
     pressed = target;
     changes.observe(document.body, { subtree: true, childList: true, attributeFilter: ['disabled', 'hidden'] });
     checkSoon();
+  };
+  const isLost = () => isFocusLost() || document.activeElement === standIn;
+  const handOver = () => {
+    if (!place || !isLost()) return;
+    const { control } = place;
+    const isWaiting = control.isConnected && control.matches(':disabled');
+    if (!isWaiting) focusFirstOf([control, ...neighborsOf(place)]);
   };
   const checkSoon = () => {
     timer ??= setTimeout(check, PATIENCE_MS);
   };
   const check = () => {
     timer = undefined;
-    const isLost = isFocusLost() || document.activeElement === standIn;
-    if (isLost && wasLost) restore();
-    else if (isLost) checkSoon();
-    wasLost = isLost;
+    if (!isLost()) wasLost = false;
+    else if (wasLost) restore();
+    else {
+      wasLost = true;
+      checkSoon();
+    }
   };
   const restore = () => {
     const latest = visited.at(-1);
@@ -194,7 +181,11 @@ export function returnLostFocus(): () => void {
     // It may have scrolled out of sight since it was left.
     if (taker && earlier.includes(taker)) taker.scrollIntoView?.({ block: 'nearest', inline: 'nearest' });
   };
-  const changes = new MutationObserver(checkSoon);
+  const changes = new MutationObserver(() => {
+    cancelAnimationFrame(frame);
+    frame = requestAnimationFrame(handOver);
+    checkSoon();
+  });
 
   document.addEventListener('focusin', onFocusIn);
   document.addEventListener('keydown', onKeyDown, true);
