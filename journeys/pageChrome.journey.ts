@@ -422,7 +422,7 @@ test('a sheet of paper shows the wide tables and lines of code of a page to thei
   }
 });
 
-test('writing goes on at the same place after the buttons around the page, their menus and dialogs', async ({
+test('writing goes on at the same place after the buttons around the text, their menus and dialogs', async ({
   page,
   person,
 }) => {
@@ -464,6 +464,23 @@ test('writing goes on at the same place after the buttons around the page, their
 
   await page.getByRole('button', { name: 'Add to favorites' }).first().click();
   await goesOn('e ', 'a b c d e one two');
+
+  const leave = [() => page.keyboard.press('Escape'), () => page.mouse.click(1270, 790)];
+  const openers = [
+    page.getByRole('button', { name: 'Open block actions' }),
+    page.getByRole('button', { name: 'Add icon' }),
+  ];
+  let written = 'a b c d e ';
+  for (const opener of openers) {
+    for (const close of leave) {
+      await text.hover();
+      await opener.click();
+      await expect(page.locator(':is([role="menu"], [role="dialog"]):focus-within')).toBeVisible();
+      await close();
+      written += 'f ';
+      await goesOn('f ', `${written}one two`);
+    }
+  }
 
   // Whoever came by the keyboard goes on there.
   await pageMenu.press('Enter');

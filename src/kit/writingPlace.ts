@@ -3,6 +3,8 @@ import { rememberFocus } from './rememberFocus';
 
 const OVERLAY = '[role="menu"], [role$="dialog"]';
 const SAVED_AS_TYPED = '[data-saved-as-typed]';
+/** Of a screen's content, only these buttons belong to its text. Others give the focus back by rules of their own. */
+const BESIDE_TEXT = '[data-beside-text] [aria-haspopup]';
 
 const isInOverlay = (target: EventTarget | null) => target instanceof Element && !!target.closest(OVERLAY);
 
@@ -25,8 +27,7 @@ export function keepWritingPlace(): () => void {
     const button = event.target instanceof Element ? event.target.closest('button') : null;
     const text = document.activeElement;
     const screen = text?.closest('main');
-    // The buttons of a screen's content give the focus back by rules of their own.
-    if (button && text?.matches(TEXT_FIELD) && screen && !screen.contains(button)) {
+    if (button && text?.matches(TEXT_FIELD) && screen && (!screen.contains(button) || button.matches(BESIDE_TEXT))) {
       place = { text, button, giveFocusBack: rememberFocus() };
     } else if (button !== place?.button) forget(event);
   };
@@ -40,14 +41,21 @@ export function keepWritingPlace(): () => void {
     // What the text saves when it is left is saved by now. One that gets the focus back has its caret at the start.
     if (place && (target === place.button || target === place.text)) place.giveFocusBack();
   };
+  const onClick = () =>
+    requestAnimationFrame(() => {
+      // A press on free room beside a menu has closed it.
+      if (document.activeElement === document.body) place?.giveFocusBack();
+    });
 
   document.addEventListener('pointerdown', onPointerDown, true);
   document.addEventListener('mousedown', onMouseDown, true);
+  document.addEventListener('click', onClick, true);
   document.addEventListener('keydown', forget, true);
   document.addEventListener('focusin', onFocusIn);
   return () => {
     document.removeEventListener('pointerdown', onPointerDown, true);
     document.removeEventListener('mousedown', onMouseDown, true);
+    document.removeEventListener('click', onClick, true);
     document.removeEventListener('keydown', forget, true);
     document.removeEventListener('focusin', onFocusIn);
   };

@@ -23,7 +23,10 @@ export function PageIconButtons({ chrome: { icon, isLocked, userId, changeIcon }
   // One button for both states, so that the focus stays on it when an icon is chosen or removed.
   const button = useRef<HTMLButtonElement>(null);
   return (
-    <div className={cx('add-cover-button-container', styles.row, icon && !onAddCover && styles.overCover)}>
+    <div
+      className={cx('add-cover-button-container', styles.row, icon && !onAddCover && styles.overCover)}
+      data-beside-text
+    >
       {(icon || !isLocked) && (
         <button
           ref={button}
@@ -48,6 +51,7 @@ export function PageIconButtons({ chrome: { icon, isLocked, userId, changeIcon }
         <button
           type="button"
           className={cx('add-cover-button page-header-action-button', styles.add)}
+          aria-haspopup="dialog"
           onClick={onAddCover}
         >
           <ImageIcon aria-hidden /> Add cover
