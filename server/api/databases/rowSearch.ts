@@ -1,5 +1,5 @@
-import { SYSTEM_PROPERTY_TYPES } from '../../../src/database/engine/rows/rows';
 import { compileDateFormat } from '../../../src/database/engine/values/format';
+import { kindOf } from '../../../src/database/engine/values/propertyTypes';
 import { compileAccessor, formatUniqueIdValue } from '../../../src/database/engine/values/values';
 import type { DatabaseRow, PropertyValue, SchemaProperty, TimeContext } from '../../../src/shared/databaseTypes';
 import { isRecord } from '../../../src/shared/objects';
@@ -17,7 +17,7 @@ function shownText(value: PropertyValue): string {
 /** The text of one property; null for those that say nothing, or the same in every row. */
 function compileText(property: SchemaProperty, time: TimeContext): ((row: DatabaseRow) => string) | null {
   const type = property.property_type;
-  if (type === 'checkbox' || type === 'button' || SYSTEM_PROPERTY_TYPES.has(type)) return null;
+  if (['checkbox', 'button', 'time', 'author'].includes(kindOf(type))) return null;
   const read = compileAccessor(property);
   if (type !== 'date') return (row) => shownText(read(row));
   const formats = ['full', 'year_month_day'].map((date_format) =>

@@ -2,6 +2,7 @@ import { type FindPeople, readTypedList } from '../../../src/database/engine/tra
 import { compileValueReader, getWritableProperties } from '../../../src/database/engine/values/formValues';
 import { isOptionId } from '../../../src/database/engine/values/options';
 import { parseFormBoolean } from '../../../src/database/engine/values/plainValues';
+import { kindOf } from '../../../src/database/engine/values/propertyTypes';
 import { findNamedOption } from '../../../src/database/engine/values/values';
 import type { DatabaseAutomation } from '../../../src/shared/automationRecords';
 import type { FilterTree, PropertyValue, SchemaProperty, TimeContext } from '../../../src/shared/databaseTypes';
@@ -34,7 +35,7 @@ export function conditionFilter({ conditions }: DatabaseAutomation, schema: read
     if (!names) throw new AutomationError(`The condition "${rule.condition}" is not known`);
     const value = String(rule.value ?? '').trim();
     const condition = names[value === '' ? 1 : 0];
-    if (type !== 'checkbox') return { property, condition, value };
+    if (kindOf(type) !== 'checkbox') return { property, condition, value };
     const isAboutEmptiness = condition.startsWith('is_');
     return isAboutEmptiness
       ? { property, condition: 'equals', value: condition === 'is_not_empty' }
@@ -56,7 +57,8 @@ export async function toStoredValue(
   if (getWritableProperties([property]).length === 0) throw new AutomationError(`"${name}" cannot be edited`);
   const stored = compileValueReader(property, time)(value);
   if (value === null || value === '') return stored ?? null;
-  if (type === 'select' || type === 'status') {
+  const kind = kindOf(type);
+  if (kind === 'option') {
     const option = findNamedOption(property, value);
     if (!option && isOptionId(value, type)) {
       throw new AutomationError(`The option of "${name}" that this automation sets was deleted`);
@@ -64,10 +66,10 @@ export async function toStoredValue(
     if (!option) throw new AutomationError(`"${value}" is not an option of "${name}"`);
     return option.id ?? option.name;
   }
-  if (type === 'multi_select' || type === 'people') {
+  if (kind === 'options' || kind === 'people') {
     const entries = await readTypedList(property, value, findPeople);
     const unknown = entries.find((entry) => typeof entry === 'string' && !findNamedOption(property, entry));
-    if (type === 'multi_select' && unknown) throw new AutomationError(`"${unknown}" is not an option of "${name}"`);
+    if (kind === 'options' && unknown) throw new AutomationError(`"${unknown}" is not an option of "${name}"`);
     return entries;
   }
   if (stored === undefined) throw new AutomationError(`"${value}" is not a value for "${name}"`);

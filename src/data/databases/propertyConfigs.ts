@@ -1,7 +1,9 @@
 import { DATE_FORMATS, REMINDER_OFFSETS, TIME_ZONE_MODES } from '../../database/engine/dates/dates';
 import { BUTTON_ACTIONS, BUTTON_COLORS } from '../../database/engine/rows/buttons';
 import { NUMBER_FORMATS } from '../../database/engine/values/format';
+import type { TypeWithSettings } from '../../database/engine/values/propertyTypes';
 import { isPlainRecord } from '../../shared/json';
+import { lookupTable } from '../../shared/objects';
 import type { JsonRecord } from '../../shared/records';
 
 export interface PropertyColor {
@@ -37,7 +39,11 @@ const actionOf = (config: JsonRecord): JsonRecord => (isPlainRecord(config.actio
 
 const OPTIONS: Check[] = [['Options must be an array', ({ options }) => !options || Array.isArray(options)]];
 
-const CHECKS: Readonly<Record<string, readonly Check[]>> = {
+const CHECKS = lookupTable<TypeWithSettings, readonly Check[]>({
+  created_time: [],
+  last_edited_time: [],
+  formula: [],
+  rollup: [],
   relation: [
     [
       'Select a related database before saving this relation.',
@@ -89,11 +95,11 @@ const CHECKS: Readonly<Record<string, readonly Check[]>> = {
       ({ include_coordinates }) => isOptionalBoolean(include_coordinates),
     ],
   ],
-};
+});
 
 /** Whether a property may be saved with these settings, and every reason why not. */
 export function validatePropertyConfig(type: string, config: unknown): { valid: boolean; errors: string[] } {
-  const checks = Object.hasOwn(CHECKS, type) ? (CHECKS[type] ?? []) : [];
+  const checks = CHECKS[type] ?? [];
   if (checks.length > 0 && !isPlainRecord(config)) return { valid: false, errors: ['Invalid configuration format'] };
   const errors = checks.filter(([, isValid]) => isPlainRecord(config) && !isValid(config)).map(([message]) => message);
   return { valid: errors.length === 0, errors };

@@ -1,9 +1,10 @@
 import { dequal } from 'dequal';
-import { memo, useMemo } from 'react';
+import { memo, type ReactElement, useMemo } from 'react';
 import { PageService } from '../../data/pages/PageService';
 import type { PropertyType } from '../../shared/databaseTypes';
 import { asRecord } from '../../shared/json';
 import { SYSTEM_PROPERTY_TYPES } from '../engine/rows/rows';
+import { isTyped, kindOf } from '../engine/values/propertyTypes';
 import { extractTextFromRichText } from '../engine/values/text';
 import { getRawPropertyValue } from '../engine/values/values';
 import type { DatabaseTableCellProps } from '../session/cells/cellProps';
@@ -21,32 +22,33 @@ import { LinkCell } from './LinkCell';
 import { NumberCell } from './NumberCell';
 import { storedOptionValue } from './options/optionValues';
 import { PlaceCellEditor } from './places';
-import { AuthorCell, isReadOnlyKind, ReadOnlyCell } from './ReadOnlyCells';
+import { AuthorCell, ReadOnlyCell } from './ReadOnlyCells';
 import { TextCell } from './TextCell';
 import { TitleCell } from './TitleCell';
 import { NotionPropertyRenderer } from './values/NotionPropertyRenderer';
 import { PeoplePicker } from './values/PeoplePicker';
 import { propertyConfigOf, propertyNameOf } from './values/valueTexts';
 
-/** Types that are edited as a text, so that an edit hides what stands beside the value. */
-const HAS_FIELD = new Set<PropertyType>(['text', 'rich_text', 'number', 'date', 'url', 'email', 'phone_number']);
+/** While a field is open, it hides what stands beside the value. */
+const hasField = (type: PropertyType) => isTyped(type) || kindOf(type) === 'date';
 
-function CellOfType(props: CellProps) {
+function CellOfType(props: CellProps): ReactElement {
   const { row, property, value, label, databaseId, onPropertyConfigUpdate } = props;
   const type = property.property_type;
   const propertyId = property.property_id;
   const save = (next: unknown) => props.onUpdateCell?.(row.id, propertyId, next, { shownRow: row });
 
-  if (isReadOnlyKind(type)) return <ReadOnlyCell {...props} kind={type} />;
-  switch (type) {
+  const kind = kindOf(type);
+  switch (kind) {
+    case 'id':
+    case 'time':
+      return <ReadOnlyCell {...props} kind={kind} />;
     case 'checkbox':
       return <CheckboxCell {...props} onSave={save} />;
-    case 'formula':
-      return <FormulaCell {...props} />;
-    case 'relation':
+    case 'result':
+      return type === 'formula' ? <FormulaCell {...props} /> : <RollupCell {...props} />;
+    case 'links':
       return <RelationCell {...props} />;
-    case 'rollup':
-      return <RollupCell {...props} />;
     case 'button':
       return <ButtonCell {...props} />;
     case 'place':
@@ -63,12 +65,10 @@ function CellOfType(props: CellProps) {
     case 'date':
       return <DateCell {...props} />;
     case 'url':
-    case 'email':
-    case 'phone_number':
+    case 'contact':
       return <LinkCell {...props} kind={type === 'url' ? 'url' : type === 'email' ? 'email' : 'phone_number'} />;
-    case 'select':
-    case 'status':
-    case 'multi_select':
+    case 'option':
+    case 'options':
     case 'files':
       return (
         <NotionPropertyRenderer
@@ -78,7 +78,7 @@ function CellOfType(props: CellProps) {
           databaseId={databaseId}
           onPropertyConfigUpdate={onPropertyConfigUpdate}
           loadValue={async () => getRawPropertyValue(await PageService.getPage(row.id), property) ?? null}
-          onUpdate={(next) => save(type === 'select' || type === 'status' ? storedOptionValue(next) : next)}
+          onUpdate={(next) => save(kind === 'option' ? storedOptionValue(next) : next)}
         />
       );
     case 'people':
@@ -87,10 +87,9 @@ function CellOfType(props: CellProps) {
           <PeoplePicker label={label} value={value} onUpdate={save} />
         </div>
       );
-    case 'created_by':
-    case 'last_edited_by':
+    case 'author':
       return <AuthorCell {...props} />;
-    default:
+    case 'text':
       return <TextCell {...props} />;
   }
 }
@@ -131,7 +130,7 @@ function DatabaseTableCellView(props: DatabaseTableCellProps) {
   return (
     <div className={styles.cell}>
       <CellOfType {...props} value={value} label={label} isEditing={isEditing} />
-      {onOpenCellComments && !(isEditing && HAS_FIELD.has(property.property_type)) && (
+      {onOpenCellComments && !(isEditing && hasField(property.property_type)) && (
         <CellComments
           request={cellCommentsOf(row, property, props.databaseId ?? null, commentCount)}
           onOpen={onOpenCellComments}

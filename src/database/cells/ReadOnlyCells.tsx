@@ -7,13 +7,12 @@ import valueStyles from './values/values.module.css';
 import { EMPTY } from './values/valueTexts';
 
 const READERS = {
-  unique_id: formatUniqueIdValue,
-  created_time: (value: unknown) => formatDateTimeForDisplay(value),
-  last_edited_time: (value: unknown) => formatDateTimeForDisplay(value),
+  id: formatUniqueIdValue,
+  time: (value: unknown) => formatDateTimeForDisplay(value),
 } as const;
 
 type ReadOnlyKind = keyof typeof READERS;
-export const isReadOnlyKind = (type: string): type is ReadOnlyKind => Object.hasOwn(READERS, type);
+export const isReadOnlyKind = (kind: string): kind is ReadOnlyKind => Object.hasOwn(READERS, kind);
 
 /** Values that nobody types: the system makes them. */
 export function ReadOnlyCell({ kind, value, label, isOnRowPage }: CellProps & { kind: ReadOnlyKind }) {

@@ -1,15 +1,16 @@
-import type { DatabaseRow, PropertyType, PropertyValue, SchemaProperty } from '../../shared/databaseTypes';
+import type { DatabaseRow, PropertyValue, SchemaProperty } from '../../shared/databaseTypes';
 import { isRecord } from '../../shared/objects';
 import { buildCellCommentBlockId, getCellCommentLabel, toIdentifierText } from '../engine/rows/cellState';
+import { kindOf, type ValueKind } from '../engine/values/propertyTypes';
 import { getPropertyValue } from '../engine/values/values';
 import { propertyNameOf } from './values/valueTexts';
 
-/** Types whose values are records; a record in any other cell was stored by mistake and shows as nothing. */
-const RECORD_TYPES = new Set<PropertyType>(['select', 'status', 'unique_id', 'place', 'date', 'files', 'url']);
+/** Values that are records; a record in any other cell was stored by mistake and shows as nothing. */
+const RECORDS: readonly ValueKind[] = ['option', 'id', 'place', 'date', 'files', 'url'];
 
 export function cellValueOf(row: DatabaseRow, property: SchemaProperty): PropertyValue {
   const value = getPropertyValue(row, property);
-  return isRecord(value) && !RECORD_TYPES.has(property.property_type) ? '' : value;
+  return isRecord(value) && !RECORDS.includes(kindOf(property.property_type)) ? '' : value;
 }
 
 /** What a row is called in the names of its cells. */

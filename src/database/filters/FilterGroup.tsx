@@ -7,6 +7,7 @@ import { generateUuid } from '../../shared/ids';
 import { ToolButton } from '../cells/ToolButton';
 import { useOrderedList } from '../cells/useOrderedList';
 import { holdsUserIds } from '../cells/values/valueTexts';
+import { kindOf } from '../engine/values/propertyTypes';
 import { FilterValueEditor } from './FilterValueEditor';
 import { defaultFilterValue, getFilterConditions, normalizeFilterRule, propertyOptions } from './filterRules';
 import styles from './filters.module.css';
@@ -24,7 +25,7 @@ const MAX_STYLED_DEPTH = 3;
 
 /** Rules name people by their names, but the authors of rows by their ids. */
 function kindOfPerson(property: SchemaProperty | undefined): 'name' | 'id' | null {
-  if (property?.property_type === 'people') return 'name';
+  if (property && kindOf(property.property_type) === 'people') return 'name';
   return property && holdsUserIds(property) ? 'id' : null;
 }
 

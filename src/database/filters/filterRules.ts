@@ -7,9 +7,10 @@ import type {
   PropertyType,
   SchemaProperty,
 } from '../../shared/databaseTypes';
-import { isOneOf, isRecord, lookupTable } from '../../shared/objects';
+import { isOneOf, isRecord } from '../../shared/objects';
 import { RELATIVE_DATE_CONDITIONS, VALUELESS_FILTER_CONDITIONS } from '../engine/query/conditions';
 import { isCompleteFilterRule } from '../engine/query/filter';
+import { kindOf, type ValueKind } from '../engine/values/propertyTypes';
 import { compileRawAccessor, findOption, getPropertyOptions } from '../engine/values/values';
 
 export interface Choice {
@@ -61,25 +62,20 @@ const DATE = [
 
 export type FilterValueKind = 'none' | 'checkbox' | 'multi-option' | 'option' | 'date' | 'number' | 'text';
 
-const BY_TYPE = lookupTable<string, [FilterValueKind, Choice[]]>({
-  title: ['text', TEXT],
+const BY_KIND: Record<ValueKind, [FilterValueKind, Choice[]]> = {
   text: ['text', TEXT],
-  rich_text: ['text', TEXT],
   url: ['text', TEXT],
-  email: ['text', TEXT],
-  phone_number: ['text', TEXT],
+  contact: ['text', TEXT],
   place: ['text', TEXT],
   number: [
     'number',
     [...EQUALITY, ...labeled('greater_than', 'less_than', 'greater_than_or_equal', 'less_than_or_equal'), ...EMPTINESS],
   ],
-  select: ['option', OPTION],
-  status: ['option', OPTION],
-  multi_select: ['multi-option', LIST],
+  option: ['option', OPTION],
+  options: ['multi-option', LIST],
   people: ['multi-option', LIST],
   date: ['date', DATE],
-  created_time: ['date', DATE],
-  last_edited_time: ['date', DATE],
+  time: ['date', DATE],
   checkbox: [
     'checkbox',
     [
@@ -87,13 +83,20 @@ const BY_TYPE = lookupTable<string, [FilterValueKind, Choice[]]>({
       { value: 'not_equals', label: 'Is not' },
     ],
   ],
-});
+  id: ['text', EQUALITY],
+  button: ['text', EQUALITY],
+  author: ['text', EQUALITY],
+  files: ['text', EQUALITY],
+  result: ['text', EQUALITY],
+  links: ['text', EQUALITY],
+};
 
-export const getFilterConditions = (type: PropertyType | undefined): Choice[] => BY_TYPE[type ?? '']?.[1] ?? EQUALITY;
+export const getFilterConditions = (type: PropertyType | undefined): Choice[] =>
+  type === undefined ? EQUALITY : BY_KIND[kindOf(type)][1];
 
 export function getFilterValueKind(property: SchemaProperty | undefined, condition: string): FilterValueKind {
   if (!property || isOneOf(VALUELESS_FILTER_CONDITIONS, condition)) return 'none';
-  return BY_TYPE[property.property_type]?.[0] ?? 'text';
+  return BY_KIND[kindOf(property.property_type)][0];
 }
 
 export const propertyOptions = (properties: readonly SchemaProperty[]): Choice[] =>
@@ -115,7 +118,7 @@ export function chosenNames(property: SchemaProperty, value: unknown): string[] 
 /** The names that a new value can be chosen from: the property's options, or the people in the rows. */
 export function getFilterValueOptions(property: SchemaProperty, rows: readonly DatabaseRow[] = []): string[] {
   const names =
-    property.property_type === 'people'
+    kindOf(property.property_type) === 'people'
       ? rows.map(compileRawAccessor(property)).filter(Array.isArray).flat().map(personName)
       : getPropertyOptions(property).map(optionName);
   return [...new Set(names)].filter(Boolean);
@@ -143,7 +146,7 @@ function normalizeValue(value: unknown, kind: FilterValueKind, property: SchemaP
 
   const choices = getFilterValueOptions(property, rows);
   // A rule such as "contains none of Anna" hides every row that names her.
-  const isChoice = (name: string) => property.property_type === 'people' || choices.includes(name);
+  const isChoice = (name: string) => kindOf(property.property_type) === 'people' || choices.includes(name);
   const kept = kind === 'option' || Array.isArray(value) ? chosenNames(property, value).filter(isChoice) : [];
   if (kind === 'option') return kept[0] ?? choices[0] ?? '';
   return kept.length > 0 ? kept : choices.slice(0, 1);

@@ -20,6 +20,7 @@ import {
 } from '../engine/layouts/visibility';
 import { isSystemProperty } from '../engine/rows/rows';
 import { hasOption } from '../engine/values/options';
+import { needsSettings } from '../engine/values/propertyTypes';
 import type { PropertyActions } from './actions';
 import { readColumn, readEachRow } from './cells/readColumn';
 import { restoreReminders } from './restoreReminders';
@@ -42,9 +43,6 @@ const withDraft = (property: SchemaProperty, { name, type, config }: PropertyDra
   config,
   property_config: config,
 });
-
-/** Types whose settings have to be chosen before a property means anything. */
-const NEEDS_DIALOG = new Set<PropertyType>(['relation', 'rollup', 'formula']);
 
 interface PropertyActionContext {
   databaseId: string;
@@ -177,7 +175,7 @@ export function createPropertyActions(context: PropertyActionContext): PropertyA
     showProperty,
     addPropertyFromMenu(type, name, config) {
       panels.setState({ isAddPropertyMenuOpen: false });
-      if (NEEDS_DIALOG.has(type) && !config) {
+      if (needsSettings(type) && !config) {
         actions.openPropertyDialog({ property_type: type });
         return Promise.resolve(undefined);
       }

@@ -1,25 +1,28 @@
 import { type FormEvent, useState } from 'react';
+import { PROPERTY_TYPE_CONFIGS } from '../../database/engine/values/propertyTypes';
 import { Button } from '../../kit/Button';
 import { Input } from '../../kit/Input';
 import { SelectField } from '../../kit/Select';
+import type { KnownPropertyType } from '../../shared/databaseTypes';
 import { errorText } from '../../shared/errorText';
 import styles from './RowProperties.module.css';
 
-const TYPES = [
-  ['text', 'Text'],
-  ['number', 'Number'],
-  ['select', 'Select'],
-  ['status', 'Status'],
-  ['multi_select', 'Multi-select'],
-  ['checkbox', 'Checkbox'],
-  ['button', 'Button'],
-  ['unique_id', 'Unique ID'],
-  ['place', 'Place'],
-  ['date', 'Date'],
-  ['formula', 'Formula'],
-  ['relation', 'Relation'],
-  ['rollup', 'Rollup'],
-].map(([value = '', label]) => ({ value, label }));
+const OFFERED: readonly KnownPropertyType[] = [
+  'text',
+  'number',
+  'select',
+  'status',
+  'multi_select',
+  'checkbox',
+  'button',
+  'unique_id',
+  'place',
+  'date',
+  'formula',
+  'relation',
+  'rollup',
+];
+const TYPES = OFFERED.map((value) => ({ value, label: PROPERTY_TYPE_CONFIGS[value].name }));
 
 interface NewPropertyFormProps {
   onCreate: (name: string, type: string) => Promise<void>;

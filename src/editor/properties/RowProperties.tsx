@@ -8,6 +8,7 @@ import { dispatchRowPropertiesUpdated } from '../../data/live/rowSyncEvents';
 import { LazyPropertyEditor } from '../../database/controls';
 import { buildCellCommentBlockId, countUnresolvedBlockComments } from '../../database/engine/rows/cellState';
 import { buildPropertyPanelItems } from '../../database/engine/values/panel';
+import { needsSettings } from '../../database/engine/values/propertyTypes';
 import { cx } from '../../kit/cx';
 import { StateLine } from '../../kit/States';
 import type { SchemaProperty } from '../../shared/databaseTypes';
@@ -33,9 +34,6 @@ interface OpenComments {
   pageId: string;
   label: string;
 }
-
-/** These are of no use without their settings, so the property dialog creates them. */
-const DIALOG_TYPES = new Set(['formula', 'relation', 'rollup']);
 
 async function loadCommentCounts(rowId: string): Promise<Record<string, number> | null> {
   try {
@@ -79,7 +77,7 @@ export function RowProperties({ chrome, databaseId, schema }: RowPropertiesProps
   };
 
   const add = async (name: string, type: string) => {
-    if (DIALOG_TYPES.has(type)) {
+    if (needsSettings(type)) {
       setDialog({ initialName: name.trim(), property: { property_type: type } });
       return;
     }

@@ -1,14 +1,15 @@
 import { buildUniqueIdValue } from '../../database/engine/rows/rows';
+import { kindOf } from '../../database/engine/values/propertyTypes';
 import { normalizePlaceValue } from '../../database/engine/values/values';
 import type { PropertyType, PropertyValue } from '../../shared/databaseTypes';
 import type { JsonRecord } from '../../shared/records';
 
 /** What a row holds of a property that has just been made. */
 export function getDefaultRowPropertyValue(type: PropertyType, config: JsonRecord = {}): PropertyValue {
-  switch (type) {
+  switch (kindOf(type)) {
     case 'button':
       return { type: 'button', click_count: 0 };
-    case 'unique_id':
+    case 'id':
       return buildUniqueIdValue({ config });
     case 'place':
       return normalizePlaceValue('');
@@ -16,10 +17,9 @@ export function getDefaultRowPropertyValue(type: PropertyType, config: JsonRecor
       return false;
     case 'number':
       return { type: 'number', number: null };
-    case 'select':
-    case 'status':
+    case 'option':
       return null;
-    case 'multi_select':
+    case 'options':
       return [];
     case 'date':
       return { start: '' };

@@ -1,7 +1,7 @@
 import type { PropertyValue, RollupResult } from '../../../shared/databaseTypes';
 import { isRecord } from '../../../shared/objects';
 import { formatFormulaValue, formatRollupValue } from '../../engine/computed/display';
-import { ROLLUP_FUNCTIONS } from '../../engine/values/propertyTypes';
+import { ROLLUP_FUNCTIONS } from '../../engine/rollup/catalog';
 import { userNamesOf } from '../values/valueTexts';
 
 const MAX_ITEMS = 3;

@@ -9,6 +9,7 @@ import {
   normalizeSelectOptions,
   removeSelectOption,
 } from '../../engine/values/options';
+import { kindOf } from '../../engine/values/propertyTypes';
 import { resolveSelectOptions, selectOptionMatches, storedOptionsOf, toggleOption } from './optionValues';
 
 export interface OptionHost {
@@ -40,7 +41,7 @@ export function useOptionList(host: OptionHost) {
     latest.current = { host, options: held.options };
   });
 
-  const isMultiple = property.property_type === 'multi_select';
+  const isMultiple = kindOf(property.property_type) === 'options';
   const canManageOptions = Boolean(databaseId && propertyId && onPropertyConfigUpdate);
 
   /** False when the list could not be stored; the host has told the user. */

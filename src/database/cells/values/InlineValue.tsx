@@ -2,8 +2,8 @@ import { type ReactNode, type RefObject, useEffect, useLayoutEffect, useRef, use
 import { cx } from '../../../kit';
 import { Pressable } from '../../../kit/Pressable';
 import { useOutsidePress } from '../../../kit/useOutsidePress';
-import type { DatabaseRow, PropertyType, SchemaProperty } from '../../../shared/databaseTypes';
-import { normalizePropertyType } from '../../engine/values/propertyTypes';
+import type { DatabaseRow, SchemaProperty } from '../../../shared/databaseTypes';
+import { kindOf, normalizePropertyType, type ValueKind } from '../../engine/values/propertyTypes';
 import { isComputedProperty } from '../../engine/values/values';
 import { isInDatePopover } from '../dates';
 import { isReadOnlyKind } from '../ReadOnlyCells';
@@ -20,19 +20,8 @@ interface InlineValueProps {
   renderCell: (row: DatabaseRow, property: SchemaProperty) => ReactNode;
 }
 
-/** Types that are changed by a click on what they show, and authors, whose names their cell looks up. */
-const ALWAYS_LIVE = new Set<PropertyType>([
-  'checkbox',
-  'button',
-  'select',
-  'status',
-  'multi_select',
-  'created_by',
-  'last_edited_by',
-]);
-
-/** Types whose cells have tools, such as one that computes the value again, but no editor. */
-const COMPUTED = new Set<PropertyType>(['formula', 'rollup']);
+/** Values that are changed by a click on what they show, and authors, whose names their cell looks up. */
+const ALWAYS_LIVE: readonly ValueKind[] = ['checkbox', 'button', 'option', 'options', 'author'];
 
 /** Lists of choices, date pickers and dialogs stand outside the cell that opens them. */
 const isInEditorsPopup = (element: Element | null): boolean =>
@@ -52,12 +41,14 @@ export function InlineValue({ row, property, text, placeholder = '', renderCell 
     isPressedAway.current = false;
   }, [isOpen]);
   const type = normalizePropertyType(property.property_type);
-  if (ALWAYS_LIVE.has(type)) return renderCell(row, property);
+  const kind = kindOf(type);
+  if (ALWAYS_LIVE.includes(kind)) return renderCell(row, property);
   const className = cx(styles.text, !text && styles.placeholder);
-  if (isReadOnlyKind(type) || (type === 'formula' && !isComputedProperty(property))) {
+  if (isReadOnlyKind(kind) || (type === 'formula' && !isComputedProperty(property))) {
     return <span className={cx(className, styles.fixed)}>{text || placeholder}</span>;
   }
-  const isComputed = COMPUTED.has(type);
+  // Its cell has tools, such as one that computes the value again, but no editor.
+  const isComputed = kind === 'result';
   if (isOpen) {
     return (
       <OpenValue isPressedAway={isPressedAway} onLeave={() => setOpen(false)}>

@@ -1,13 +1,14 @@
 import { Link2, Mail, Pencil, Phone } from 'lucide-react';
-import type { ReactNode } from 'react';
+import type { ReactElement, ReactNode } from 'react';
 import { LinkifiedText } from '../../../core/links/LinkifiedText';
 import { linkValueToText } from '../../../core/links/linkValues';
 import { openLink } from '../../../core/links/openLink';
 import type { UserInfo } from '../../../data/users/UserInfoService';
 import { Checkbox, cx } from '../../../kit';
 import { Pressable } from '../../../kit/Pressable';
-import type { PropertyType, PropertyValue } from '../../../shared/databaseTypes';
+import type { PropertyValue } from '../../../shared/databaseTypes';
 import { formatDateForConfig, formatDateTimeForDisplay } from '../../engine/values/format';
+import { isTyped, kindOf } from '../../engine/values/propertyTypes';
 import { extractTextFromRichText } from '../../engine/values/text';
 import { DatabaseDateEditor } from '../dates';
 import { OptionPicker } from '../options/OptionPicker';
@@ -42,8 +43,6 @@ export interface NotionPropertyRendererProps extends OptionHost {
 
 const nothing = () => {};
 
-const TEXT_FIELDS = new Set<PropertyType>(['title', 'text', 'rich_text', 'number', 'url', 'email', 'phone_number']);
-
 const LINK_TYPES = ['url', 'email', 'phone_number'] as const;
 
 /** One value of a row: shown, and changed where it stands. It stores nothing itself. */
@@ -56,14 +55,14 @@ export function NotionPropertyRenderer(props: NotionPropertyRendererProps) {
   );
 }
 
-function ValueOfType(props: NotionPropertyRendererProps) {
+function ValueOfType(props: NotionPropertyRendererProps): ReactElement {
   const { property, value, isEditing = false, multiline = false, onUpdate, size = 'default' } = props;
   const { onEdit = nothing, onSave = nothing, onCancel = nothing, setEditValue = nothing } = props;
   const type = property.property_type;
   const name = propertyNameOf(property);
   const config = propertyConfigOf(property);
 
-  if (isEditing && TEXT_FIELDS.has(type)) {
+  if (isEditing && isTyped(type)) {
     return (
       <PropertyField
         type={type}
@@ -81,7 +80,8 @@ function ValueOfType(props: NotionPropertyRendererProps) {
   const linkType = LINK_TYPES.find((known) => known === type);
   if (linkType) return <LinkValue type={linkType} name={name} value={value} onEdit={onEdit} />;
 
-  switch (type) {
+  const kind = kindOf(type);
+  switch (kind) {
     case 'place':
       return (
         <PlaceCellEditor
@@ -99,9 +99,8 @@ function ValueOfType(props: NotionPropertyRendererProps) {
           {value ? 'Checked' : 'Unchecked'}
         </label>
       );
-    case 'select':
-    case 'status':
-    case 'multi_select':
+    case 'option':
+    case 'options':
       return <OptionPicker {...props} />;
     case 'files':
       return (
@@ -136,15 +135,13 @@ function ValueOfType(props: NotionPropertyRendererProps) {
           <ReminderMark text={reminderTextOf(value, config)} />
         </TextButton>
       );
-    case 'created_time':
-    case 'last_edited_time':
+    case 'time':
       return <span>{formatDateTimeForDisplay(value) || 'Unknown'}</span>;
     case 'people':
-    case 'created_by':
-    case 'last_edited_by': {
+    case 'author': {
       const people = Array.isArray(value) ? value : value ? [value] : [];
       const nameOf = (person: unknown) =>
-        type === 'people' ? person : props.userInfoMap?.get(String(person))?.displayName || person;
+        kind === 'people' ? person : props.userInfoMap?.get(String(person))?.displayName || person;
       return people.length > 0 ? (
         <PersonTags people={people.map(nameOf)} />
       ) : (
@@ -157,7 +154,13 @@ function ValueOfType(props: NotionPropertyRendererProps) {
           {extractTextFromRichText(value)}
         </TextButton>
       );
-    default:
+    case 'text':
+    case 'url':
+    case 'contact':
+    case 'id':
+    case 'button':
+    case 'result':
+    case 'links':
       return <PlainText name={name} value={extractTextFromRichText(value)} onEdit={onEdit} />;
   }
 }

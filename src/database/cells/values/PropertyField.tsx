@@ -3,8 +3,10 @@ import { type ChangeEvent, type KeyboardEvent, useLayoutEffect, useRef } from 'r
 import { useTextDraft } from '../../../data/autosave/useTextDraft';
 import { cx } from '../../../kit';
 import type { PropertyType } from '../../../shared/databaseTypes';
+import { kindOf } from '../../engine/values/propertyTypes';
 import { useDecimalComma } from '../useDecimalComma';
 import styles from './values.module.css';
+import { inputTypeOf } from './valueTexts';
 
 interface PropertyFieldProps {
   type: PropertyType;
@@ -17,13 +19,6 @@ interface PropertyFieldProps {
   onSave: () => void;
   onCancel: () => void;
 }
-
-const INPUT_TYPES = new Map<PropertyType, string>([
-  ['number', 'number'],
-  ['email', 'email'],
-  ['url', 'url'],
-  ['phone_number', 'tel'],
-]);
 
 /** The text of a value while its host edits it. */
 export function PropertyField({
@@ -68,7 +63,7 @@ export function PropertyField({
       {multiline ? (
         <textarea {...common} rows={3} />
       ) : (
-        <input {...common} type={INPUT_TYPES.get(type) ?? 'text'} step="any" {...(type === 'number' && commaProps)} />
+        <input {...common} type={inputTypeOf(type)} step="any" {...(kindOf(type) === 'number' && commaProps)} />
       )}
       <EditButtons onSave={onSave} onCancel={onCancel} />
     </div>

@@ -1,8 +1,9 @@
 import { parseLinkValue } from '../../../core/links/linkValues';
 import { UserInfoService } from '../../../data/users/UserInfoService';
-import type { PropertyValue, SchemaProperty } from '../../../shared/databaseTypes';
+import type { PropertyType, PropertyValue, SchemaProperty } from '../../../shared/databaseTypes';
 import { nonEmptyText } from '../../../shared/json';
-import { isRecord } from '../../../shared/objects';
+import { isRecord, lookupTable } from '../../../shared/objects';
+import { kindOf } from '../../engine/values/propertyTypes';
 import { extractTextFromRichText } from '../../engine/values/text';
 
 export const EMPTY = 'Empty';
@@ -27,12 +28,12 @@ export function linkOf(type: 'url' | 'email' | 'phone_number', value: PropertyVa
   return { text, href: type === 'email' ? text && `mailto:${text}` : phoneLinkOf(text) };
 }
 
-const AUTHORS: readonly unknown[] = ['created_by', 'last_edited_by'];
-
 /** Whether the values of a property are ids of users: the authors of a row, or those of its related rows. */
 export function holdsUserIds({ property_type: type, property_config: config }: SchemaProperty): boolean {
   const isList = config.function === 'show_original' || config.function === 'show_unique';
-  return AUTHORS.includes(type) || (type === 'rollup' && isList && AUTHORS.includes(config.rollup_property_id));
+  return (
+    kindOf(type) === 'author' || (type === 'rollup' && isList && kindOf(String(config.rollup_property_id)) === 'author')
+  );
 }
 
 /** The names for an id of a user or a list of them; any other value as it is. */
@@ -40,6 +41,11 @@ export function userNamesOf(value: PropertyValue): PropertyValue {
   if (Array.isArray(value)) return value.map(userNamesOf);
   return value && typeof value === 'string' ? UserInfoService.nameOf(value) : value;
 }
+
+const INPUT_TYPES = lookupTable({ number: 'number', url: 'url', email: 'email', phone_number: 'tel' });
+
+/** The kind of field in which a value is typed. */
+export const inputTypeOf = (type: PropertyType): string => INPUT_TYPES[type] ?? INPUT_TYPES[kindOf(type)] ?? 'text';
 
 /** How a person is called in a list of people. */
 export function personNameOf(person: unknown): string {

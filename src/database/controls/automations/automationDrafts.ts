@@ -1,22 +1,11 @@
 import { type DatabaseAutomation, normalizeAutomation } from '../../../shared/automationRecords';
-import type { AutomationAction, PropertyType, SchemaProperty } from '../../../shared/databaseTypes';
+import type { AutomationAction, SchemaProperty } from '../../../shared/databaseTypes';
 import { createAutomationAction, createAutomationTrigger } from '../../engine/rows/automations';
-
-const EDITABLE_TYPES: readonly PropertyType[] = [
-  'title',
-  'text',
-  'number',
-  'checkbox',
-  'url',
-  'email',
-  'phone_number',
-  'select',
-  'status',
-];
+import { isTyped, kindOf } from '../../engine/values/propertyTypes';
 
 /** The properties that conditions and actions are offered for. */
 export const editableProperties = (schema: readonly SchemaProperty[]) =>
-  schema.filter(({ property_type }) => EDITABLE_TYPES.includes(property_type));
+  schema.filter(({ property_type: type }) => isTyped(type) || ['checkbox', 'option'].includes(kindOf(type)));
 
 export const defaultActionProperty = (schema: readonly SchemaProperty[]): string =>
   (editableProperties(schema).find(({ property_type }) => property_type !== 'title') ?? schema[0])?.property_id ?? '';

@@ -6,6 +6,7 @@ import {
   normalizeSelectOptions,
 } from '../../engine/values/options';
 import { parseFormBoolean } from '../../engine/values/plainValues';
+import { kindOf } from '../../engine/values/propertyTypes';
 import { choicesOf } from './fields';
 
 interface Choice {
@@ -34,11 +35,11 @@ const hasToken = (value: string) => value.includes('{{');
  * stored by their ids, which outlive a new name; older rules name them.
  */
 export function valueChoices(property: SchemaProperty | undefined, value: string): ValueChoices | null {
-  if (property?.property_type === 'checkbox') {
+  if (property && kindOf(property.property_type) === 'checkbox') {
     const chosen = hasToken(value) ? value : String(parseFormBoolean(value));
     return { options: withStoredChoice(CHECKED, chosen, chosen), value: chosen };
   }
-  if (property?.property_type !== 'select' && property?.property_type !== 'status') return null;
+  if (!property || kindOf(property.property_type) !== 'option') return null;
   const stored = normalizeSelectOptions(property.property_config.options);
   const option = compileNamedOptionFinder(stored)(value) ?? findOptionByName(stored, value);
   const chosen = option?.id ?? value;

@@ -1,8 +1,8 @@
 import { expect, it } from 'vitest';
+import { getDefaultPropertyConfig } from '../../engine/rows/firstSettings';
 import { property } from '../../engine/testing';
 import {
   getConfigForNewType,
-  getDefaultPropertyConfig,
   getRollupFunctionOptions,
   mergeRelationConfig,
   normalizePropertyForSave,

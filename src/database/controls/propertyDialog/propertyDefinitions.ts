@@ -10,17 +10,14 @@ import { asRecord } from '../../../shared/json';
 import { isRecord, lookupTable } from '../../../shared/objects';
 import { normalizeDateConfig } from '../../engine/dates/dates';
 import { quoteName } from '../../engine/formula/rename';
+import { ROLLUP_FUNCTIONS } from '../../engine/rollup/catalog';
 import { normalizeButtonConfig } from '../../engine/rows/buttons';
+import { getDefaultPropertyConfig } from '../../engine/rows/firstSettings';
 import { normalizeUniqueIdConfig } from '../../engine/rows/rows';
 import { withImportedOptions } from '../../engine/transfer/importedOptions';
 import { normalizeNumberConfig } from '../../engine/values/format';
-import {
-  getDefaultOptions,
-  isOptionId,
-  normalizeSelectOptions,
-  validateSelectOptions,
-} from '../../engine/values/options';
-import { PROPERTY_TYPE_CONFIGS, ROLLUP_FUNCTIONS } from '../../engine/values/propertyTypes';
+import { isOptionId, normalizeSelectOptions, validateSelectOptions } from '../../engine/values/options';
+import { PROPERTY_TYPE_CONFIGS, type TypeWithSettings, typesHolding } from '../../engine/values/propertyTypes';
 import { normalizeRelationConfig } from '../../engine/values/relations';
 import { normalizePlaceConfig } from '../../engine/values/values';
 
@@ -31,29 +28,29 @@ export interface EditedDraft {
   config: JsonRecord;
 }
 
-export const SELECT_OPTION_TYPES: readonly PropertyType[] = ['select', 'multi_select', 'status'];
+export const SELECT_OPTION_TYPES: readonly PropertyType[] = typesHolding('option', 'options');
 
-const NORMALIZERS = lookupTable<string, (config: unknown) => object>({
+const withOptions = (config: JsonRecord) => ({ ...config, options: normalizeSelectOptions(config.options) });
+
+const NORMALIZERS = lookupTable<TypeWithSettings, (config: JsonRecord) => object>({
+  number: normalizeNumberConfig,
   button: normalizeButtonConfig,
   unique_id: normalizeUniqueIdConfig,
   place: normalizePlaceConfig,
-  number: normalizeNumberConfig,
+  select: withOptions,
+  multi_select: withOptions,
+  status: withOptions,
   date: normalizeDateConfig,
+  created_time: withOptions,
+  last_edited_time: withOptions,
+  formula: withOptions,
   relation: normalizeRelationConfig,
+  rollup: withOptions,
 });
 
-export function getDefaultPropertyConfig(type: PropertyType): JsonRecord {
-  const options = getDefaultOptions(type);
-  return { ...NORMALIZERS[type]?.({}), ...(options.length > 0 && { options }) };
-}
-
-export function normalizePropertyConfig(type: PropertyType, config: JsonRecord = {}): JsonRecord {
-  const normalize = NORMALIZERS[type];
-  if (normalize) return { ...normalize(config) };
-  return PROPERTY_TYPE_CONFIGS[type]?.hasOptions
-    ? { ...config, options: normalizeSelectOptions(config.options) }
-    : { ...config };
-}
+export const normalizePropertyConfig = (type: PropertyType, config: JsonRecord = {}): JsonRecord => ({
+  ...(NORMALIZERS[type]?.(config) ?? config),
+});
 
 /** The options that the values of a property may name, also while its type has none. */
 const knownOptionsOf = ({ property_config: { options, kept_options } }: SchemaProperty) =>

@@ -6,6 +6,7 @@ import { generateUuid } from '../../../shared/ids';
 import { PropertyTypeIcon } from '../../cells/PropertyTypeIcon';
 import { useOrderedList } from '../../cells/useOrderedList';
 import { isDescending } from '../../engine/query/sort';
+import { kindOf } from '../../engine/values/propertyTypes';
 import { EntryTools, QueryPanel } from './QueryPanel';
 import styles from './queries.module.css';
 import { propertiesFor } from './queryEntries';
@@ -86,7 +87,7 @@ function GroupProperty({ property, name, choices, onChoose }: GroupPropertyProps
 /** By what a view groups its rows: the first entry gives the outermost groups. */
 export function GroupPopover({ anchor, properties, groups, onGroupsChange, onClose }: GroupPopoverProps) {
   const list = useOrderedList(groups, (next) => void onGroupsChange(next));
-  const groupable = properties.filter(({ property_type }) => property_type !== 'formula' && property_type !== 'rollup');
+  const groupable = properties.filter(({ property_type }) => kindOf(property_type) !== 'result');
   const [free] = propertiesFor(null, groups, groupable);
   return (
     <QueryPanel

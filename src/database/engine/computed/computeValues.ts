@@ -14,6 +14,7 @@ import { isEmpty, toText } from '../formula/convert';
 import { compileFormula, expressionOf, findLinkedInputs } from '../formula/evaluate';
 import { compileNamedOperand, compileOperand, type FormulaContext } from '../formula/operands';
 import { executeRollupFunction, extractPropertyValues, isRollupFunction } from '../rollup/functions';
+import { kindOf } from '../values/propertyTypes';
 import { normalizeRelationConfig } from '../values/relations';
 import { compileAccessor, isComputedProperty, propertyStub } from '../values/values';
 
@@ -204,10 +205,7 @@ export function compileRelatedRef(
 
 /** Whether a property's values are ids of users, which rollups keep: two people may have the same name. */
 export const isAuthorProperty = (propertyId: string, schema: readonly SchemaProperty[]): boolean =>
-  schema.some(
-    ({ property_id, property_type: type }) =>
-      property_id === propertyId && (type === 'created_by' || type === 'last_edited_by'),
-  );
+  schema.some(({ property_id, property_type }) => property_id === propertyId && kindOf(property_type) === 'author');
 
 /** Reads the rolled-up property of related rows as their cells show it: option names, plain text, computed results. */
 export async function compileRollupInput(

@@ -6,6 +6,7 @@ import type {
   TimeContext,
 } from '../../../shared/databaseTypes';
 import { lookupTable } from '../../../shared/objects';
+import { holdsTime, kindOf } from '../values/propertyTypes';
 import { isComputedProperty } from '../values/values';
 import { areEqual, compareValues, toBoolean, toNumber, toText } from './convert';
 import { addDays, daysBetween, FORMULA_FUNCTIONS, finite, IMPLEMENTATIONS, joinTexts } from './functions';
@@ -285,10 +286,10 @@ const ORDERS = lookupTable<string, (order: number) => boolean>({
 });
 
 /** What a property holds, unless that is text or depends on more than its type. */
-function kindOf({ property_type: type }: SchemaProperty): 'number' | 'date' | 'checkbox' | undefined {
-  if (type === 'number') return 'number';
-  if (type === 'checkbox') return 'checkbox';
-  return type === 'date' || type === 'created_time' || type === 'last_edited_time' ? 'date' : undefined;
+function plainKindOf({ property_type: type }: SchemaProperty): 'number' | 'date' | 'checkbox' | undefined {
+  const kind = kindOf(type);
+  if (kind === 'number' || kind === 'checkbox') return kind;
+  return holdsTime(type) ? 'date' : undefined;
 }
 
 /** Whether quoted texts on either side of a comparison name properties that no text can equal, as in `"Start" < "End"`. */
@@ -300,8 +301,8 @@ export function comparesProperties(
     if (node.type === 'PropertyReference') return find(node.name);
     return node.type === 'Literal' && isQuoted(node) ? find(String(node.value)) : undefined;
   });
-  const kind = first && kindOf(first);
-  return kind !== undefined && second !== undefined && kind === kindOf(second);
+  const kind = first && plainKindOf(first);
+  return kind !== undefined && second !== undefined && kind === plainKindOf(second);
 }
 
 function compileComparison<Scope>(node: Binary, environment: Environment<Scope>): Run<Scope> {

@@ -2,6 +2,7 @@ import type { FormulaValue, PropertyType, SchemaProperty, TimeContext } from '..
 import { isRecord } from '../../../shared/objects';
 import { fromWallTime, wallMidnight } from '../dates/calendar';
 import { compileDateReader, normalizeDateConfig, toStartDate, zoneOfConfig } from '../dates/dates';
+import { kindOf } from '../values/propertyTypes';
 import { extractTextFromRichText } from '../values/text';
 import {
   type Accessor,
@@ -84,7 +85,7 @@ export function compileOperand(
   const raw = compileRawAccessor(property);
   const typed = compileAccessor(property);
   const type = property.property_type;
-  switch (type) {
+  switch (kindOf(type)) {
     case 'number':
       return (row) => {
         const value = raw(row);
@@ -92,35 +93,33 @@ export function compileOperand(
       };
     case 'checkbox':
       return (row) => Boolean(typed(row));
-    case 'rich_text':
+    case 'text':
       return (row) => normalizePropertyValue(raw(row), 'text');
     case 'button':
+    case 'author':
       return (row) => plainValue(typed(row)) || null;
-    case 'select':
-    case 'status':
+    case 'option':
       return (row) => normalizePropertyValue(typed(row), 'select');
-    case 'multi_select':
+    case 'options':
     case 'people':
     case 'files':
       return (row) => normalizePropertyValue(typed(row), type);
     case 'date':
       return dayOrInstant(property, typed, time);
-    case 'created_time':
-    case 'last_edited_time':
+    case 'time':
       return (row) => toStartDate(typed(row), time.zone);
-    case 'created_by':
-    case 'last_edited_by':
-      return (row) => plainValue(typed(row)) || null;
-    case 'formula':
-    case 'rollup':
-    case 'relation':
+    case 'result':
+    case 'links':
       return (row) => {
         const error = getComputedValue(row, property)?.error;
         if (error) throw new FormulaError(error);
         const value = typed(row);
         return value === '' ? null : plainValue(value);
       };
-    default:
+    case 'url':
+    case 'contact':
+    case 'id':
+    case 'place':
       return (row) => normalizePropertyValue(raw(row), type);
   }
 }
@@ -133,7 +132,7 @@ export function compileNamedOperand(
   const read = compileOperand(property, context);
   const { userName } = context;
   const type = property.property_type;
-  const isAuthor = type === 'created_by' || type === 'last_edited_by';
+  const isAuthor = kindOf(type) === 'author';
   if (!userName || !(isAuthor || type === 'rollup')) return read;
   const withNames = (value: FormulaValue): FormulaValue => {
     if (Array.isArray(value)) return value.map(withNames);

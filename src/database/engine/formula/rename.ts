@@ -1,4 +1,5 @@
 import type { FormulaNode, FormulaValue, SchemaProperty } from '../../../shared/databaseTypes';
+import { holdsTime, kindOf } from '../values/propertyTypes';
 import {
   comparesProperties,
   evaluate,
@@ -100,10 +101,10 @@ function findReferences(
 }
 
 function sampleOf({ property_type: type, property_config: config }: SchemaProperty): FormulaValue {
-  if (type === 'checkbox') return true;
-  if (type === 'date' || type === 'created_time' || type === 'last_edited_time') return new Date(0);
+  if (kindOf(type) === 'checkbox') return true;
+  if (holdsTime(type)) return new Date(0);
   if (type === 'rollup') return /^(show_|date_range)/.test(String(config.function)) ? 'text' : 1;
-  return type === 'number' || type === 'formula' ? 1 : 'text';
+  return kindOf(type) === 'number' || type === 'formula' ? 1 : 'text';
 }
 
 /** A value of the right kind for each property: what a quoted text is compared with decides whether it is a name. */

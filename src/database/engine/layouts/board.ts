@@ -1,5 +1,6 @@
 import type { DatabaseRow, PropertyValue, SchemaProperty, ViewFormat } from '../../../shared/databaseTypes';
 import { isRecord } from '../../../shared/objects';
+import { kindOf } from '../values/propertyTypes';
 import { compileAccessor, getPropertyOptions } from '../values/values';
 import { getBoardShowCompletedGroups, getBoardShowEmptyGroups, getHiddenBoardColumns } from './viewFormats';
 
@@ -44,7 +45,7 @@ export function isCompletedBoardGroup(
 }
 
 export function isBoardGroupProperty(property: SchemaProperty | null | undefined): property is SchemaProperty {
-  return property ? ['status', 'select'].includes(property.property_type) : false;
+  return property ? kindOf(property.property_type) === 'option' : false;
 }
 
 /** The columns of a board with their rows: one for each option, then the one of the rows without a value. */

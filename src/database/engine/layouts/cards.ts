@@ -3,6 +3,7 @@ import { isRecord } from '../../../shared/objects';
 import { formatComputedValue } from '../computed/display';
 import { formatDateForConfig, formatDateForDisplay, formatNumberValue } from '../values/format';
 import { findOptionByName, getOptionTextColor } from '../values/options';
+import { isChoice, kindOf } from '../values/propertyTypes';
 import { extractTextFromRichText } from '../values/text';
 import { formatPlaceValue, formatUniqueIdValue, getPropertyOptions, getPropertyValue } from '../values/values';
 
@@ -27,17 +28,16 @@ export function formatPreviewValue(
 }
 
 function previewText(value: PropertyValue, property: SchemaProperty | null | undefined): string {
-  switch (property?.property_type) {
+  if (!property) return plainText(value);
+  switch (kindOf(property.property_type)) {
     case 'number':
       return formatNumberValue(value, property.property_config);
     case 'date':
       return formatDateForConfig(value, property.property_config);
-    case 'created_time':
-    case 'last_edited_time':
+    case 'time':
       return formatDateForDisplay(value);
-    case 'formula':
-    case 'relation':
-    case 'rollup':
+    case 'result':
+    case 'links':
       return formatComputedValue(value, property);
     default:
       return plainText(value);
@@ -131,7 +131,7 @@ export function getColorProperty(
   format: ViewFormat | null | undefined,
 ): SchemaProperty | null {
   const property = schema.find((candidate) => candidate.property_id === format?.color_property);
-  return property && ['status', 'select', 'multi_select'].includes(property.property_type) ? property : null;
+  return property && isChoice(property.property_type) ? property : null;
 }
 
 export function getRowOptionColor(row: DatabaseRow, property: SchemaProperty | null | undefined): string | null {

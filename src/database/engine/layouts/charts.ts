@@ -10,6 +10,7 @@ import { formatResult } from '../query/calculations';
 import { comparePropertyValues, compileOrderedAccessor, compileSortKey, type SortKey } from '../query/sort';
 import { compileDateFormat } from '../values/format';
 import { CHART_GROUP_TYPES, firstOfTypes, getChartGroupProperties, getNumberProperties } from '../values/propertyLists';
+import { holdsTime, kindOf } from '../values/propertyTypes';
 import { extractTextFromRichText } from '../values/text';
 import {
   compileOptionLookup,
@@ -69,7 +70,7 @@ export function readChartSettings(format: ViewFormat, schema: readonly SchemaPro
   return {
     type,
     /** A line over time has no place for rows without a date. */
-    omitUndated: type === 'line' && groupProperty !== null && isDateProperty(groupProperty),
+    omitUndated: type === 'line' && groupProperty !== null && holdsTime(groupProperty.property_type),
     groupProperty,
     measureProperty,
     aggregation,
@@ -84,12 +85,9 @@ export function readChartSettings(format: ViewFormat, schema: readonly SchemaPro
 
 export type ChartSettings = ReturnType<typeof readChartSettings>;
 
-const isDateProperty = ({ property_type }: SchemaProperty) =>
-  ['date', 'created_time', 'last_edited_time'].includes(property_type);
-
 /** Labels the typed values of one property, many rows of it. */
 function compileChartLabel(property: SchemaProperty, context?: TimeContext): (value: PropertyValue) => string {
-  if (isDateProperty(property)) {
+  if (holdsTime(property.property_type)) {
     const format = compileDateFormat({ ...property.property_config, include_time: false }, context);
     return (value) => format(value) || EMPTY;
   }
@@ -212,9 +210,8 @@ export function buildChartSeries(
     }));
 }
 
-function hasOwnOrder(property: SchemaProperty): boolean {
-  return ['status', 'select', 'multi_select', 'date', 'checkbox'].includes(property.property_type);
-}
+const hasOwnOrder = ({ property_type }: SchemaProperty): boolean =>
+  ['option', 'options', 'date', 'checkbox'].includes(kindOf(property_type));
 
 function groupByLabel(
   rows: readonly DatabaseRow[],
@@ -251,5 +248,5 @@ function groupByLabel(
 function compileGroupOrder(property: SchemaProperty, context?: TimeContext): (value: PropertyValue) => SortKey {
   if (!hasOwnOrder(property)) return () => 0;
   const type = property.property_type;
-  return compileSortKey({ ...property, property_type: type === 'multi_select' ? 'select' : type }, context);
+  return compileSortKey({ ...property, property_type: kindOf(type) === 'options' ? 'select' : type }, context);
 }

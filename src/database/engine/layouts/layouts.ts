@@ -8,6 +8,7 @@ import type {
 } from '../../../shared/databaseTypes';
 import { asRecord } from '../../../shared/json';
 import { lookupTable } from '../../../shared/objects';
+import { typesHolding } from '../values/propertyTypes';
 import {
   getBoardCardDisplay,
   getDefaultDashboardWidgets,
@@ -54,8 +55,8 @@ export interface Layout {
   showsEmptiness?: boolean;
 }
 
-const DATE_TYPES = ['date', 'created_time', 'last_edited_time'];
-const OPTION_TYPES = ['status', 'select', 'multi_select'];
+const DATE_TYPES = typesHolding('date', 'time');
+const OPTION_TYPES = typesHolding('option', 'options');
 const COLOR: CarriedProperty = { from: ['color_property'], types: OPTION_TYPES };
 const COVER: CarriedProperty = { from: ['card_cover_property', 'cover_property'] };
 
@@ -95,7 +96,7 @@ const ENTRIES = {
       ...cardDefaults(picked),
     }),
     carries: {
-      group_by_property: { from: ['group_by_property'], types: ['status', 'select'] },
+      group_by_property: { from: ['group_by_property'], types: typesHolding('option') },
       card_cover_property: COVER,
     },
     carriedSwitches: ['show_card_cover'],

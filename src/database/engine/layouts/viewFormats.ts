@@ -8,6 +8,7 @@ import {
   getNonTitleProperties,
   getPlaceProperties,
 } from '../values/propertyLists';
+import { kindOf, type ValueKind } from '../values/propertyTypes';
 import { ROW_OPEN_MODES } from '../values/schema';
 
 export const ROW_HEIGHTS = ['compact', 'medium', 'tall'] as const;
@@ -35,14 +36,13 @@ export interface ViewProperties {
 
 /** The properties that a new view is built around. */
 export function pickViewProperties(schema: readonly SchemaProperty[]): ViewProperties {
-  const dates = schema.filter((property) => property.property_type === 'date');
-  const isSystemTime = (property: SchemaProperty) =>
-    ['created_time', 'last_edited_time'].includes(property.property_type);
+  const holding = (kind: ValueKind) => schema.filter(({ property_type }) => kindOf(property_type) === kind);
+  const dates = holding('date');
   return {
     titleProperty: firstOfTypes(schema, ['title']),
     selectionProperty: firstOfTypes(schema, ['status', 'select']),
     chartGroupProperty: firstOfTypes(schema, VIEW_DEFAULT_GROUP_TYPES),
-    primaryDateProperty: dates[0] ?? schema.find(isSystemTime) ?? null,
+    primaryDateProperty: dates[0] ?? holding('time')[0] ?? null,
     secondaryDateProperty: dates[1] ?? null,
     filesProperty: getFilesProperties(schema)[0] ?? null,
     placeProperty: getPlaceProperties(schema)[0] ?? null,

@@ -7,6 +7,7 @@ import type {
 } from '../../../shared/databaseTypes';
 import { compileDateReader } from '../dates/dates';
 import { compileDateFormat, formatNumberValue } from '../values/format';
+import { kindOf, typesHolding } from '../values/propertyTypes';
 import {
   type Accessor,
   compileAccessor,
@@ -23,9 +24,9 @@ interface ColumnCalculation {
   types?: readonly KnownPropertyType[];
 }
 
-const number: KnownPropertyType[] = ['number'];
-const checkbox: KnownPropertyType[] = ['checkbox'];
-const dates: KnownPropertyType[] = ['date', 'created_time', 'last_edited_time'];
+const number = typesHolding('number');
+const checkbox = typesHolding('checkbox');
+const dates = typesHolding('date', 'time');
 const NONE = { id: 'none', label: 'None' } as const;
 
 /** What the footer of a table column can show. */
@@ -89,6 +90,7 @@ function calculate(
   const isFilled = (row: DatabaseRow) => !isEmptyValue(readTyped(row));
   const isChecked = (row: DatabaseRow) => Boolean(readTyped(row));
   const read = isRowField(type) ? readTyped : compileRawAccessor(property);
+  const isCheckbox = kindOf(type) === 'checkbox';
   switch (id) {
     case 'count_all':
       return String(rows.length);
@@ -99,11 +101,11 @@ function calculate(
     case 'percent_not_empty':
       return percent(countWhere(rows, isFilled), rows.length);
     case 'checked':
-      return type === 'checkbox' ? String(countWhere(rows, isChecked)) : '';
+      return isCheckbox ? String(countWhere(rows, isChecked)) : '';
     case 'unchecked':
-      return type === 'checkbox' ? String(rows.length - countWhere(rows, isChecked)) : '';
+      return isCheckbox ? String(rows.length - countWhere(rows, isChecked)) : '';
     case 'percent_checked':
-      return type === 'checkbox' ? percent(countWhere(rows, isChecked), rows.length) : '';
+      return isCheckbox ? percent(countWhere(rows, isChecked), rows.length) : '';
     case 'earliest':
     case 'latest':
     case 'date_range': {

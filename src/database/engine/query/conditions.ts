@@ -1,7 +1,6 @@
 import type {
   FilterCondition,
   FilterRule,
-  KnownPropertyType,
   PropertyType,
   PropertyValue,
   RelativeDateCondition,
@@ -13,6 +12,7 @@ import { isOneOf, isRecord } from '../../../shared/objects';
 import { formatComputedValue, formatFormulaValue, isDateResult, roundAsShown } from '../computed/display';
 import { fromWallTime, isBareDay, MS_PER_DAY, wallMidnight } from '../dates/calendar';
 import { compileDateReader, normalizeDateConfig, readStart, zoneOfConfig } from '../dates/dates';
+import { isChoice, kindOf, typesHolding } from '../values/propertyTypes';
 import { extractTextFromRichText } from '../values/text';
 import {
   compileNamedOptionLookup,
@@ -52,16 +52,7 @@ export const VALUELESS_FILTER_CONDITIONS: readonly FilterCondition[] = [
 ];
 
 /** Types on which "contains" looks for a part of the text; on all others it means "equals". */
-export const TEXT_MATCH_TYPES: readonly KnownPropertyType[] = [
-  'title',
-  'text',
-  'rich_text',
-  'url',
-  'email',
-  'phone_number',
-  'unique_id',
-  'place',
-];
+export const TEXT_MATCH_TYPES = typesHolding('text', 'url', 'contact', 'id', 'place');
 
 /** A predicate on one typed value. */
 export type ValueTest = (value: PropertyValue) => boolean;
@@ -94,18 +85,16 @@ export function compileCondition(
     logUnknown(condition);
     return () => true;
   }
-  switch (property.property_type) {
+  switch (kindOf(property.property_type)) {
     case 'number':
       return numberTest(condition, toNumberValue(wanted));
     case 'date':
-    case 'created_time':
-    case 'last_edited_time':
+    case 'time':
       return dateTest(condition, wanted, property, context);
     case 'checkbox':
       return checkboxTest(condition, isChecked(wanted));
-    case 'formula':
-    case 'relation':
-    case 'rollup':
+    case 'result':
+    case 'links':
       return computedTest(condition, wanted, property, context);
     default:
       return textTest(condition, wanted, property);
@@ -247,9 +236,10 @@ function textTest(condition: ValueCondition, wantedValue: unknown, property: Sch
     if (typeof wanted === 'string') return cell.includes(wanted);
     return cell.length === wanted.length && wanted.every((text) => cell.includes(text));
   };
-  const contains = isOneOf(TEXT_MATCH_TYPES, type)
-    ? (cell: Comparable) => typeof wanted === 'string' && cell.includes(wanted)
-    : holds;
+  const contains =
+    isOneOf(TEXT_MATCH_TYPES, type) || kindOf(type) === 'text'
+      ? (cell: Comparable) => typeof wanted === 'string' && cell.includes(wanted)
+      : holds;
   const test = (matches: (cell: Comparable) => boolean): ValueTest => {
     return (value) => matches(toComparable(value));
   };
@@ -292,21 +282,21 @@ function textTest(condition: ValueCondition, wantedValue: unknown, property: Sch
 
 /** A rule may name an option by its id, while values are compared by the option's name. */
 function resolveOptions(property: SchemaProperty, wanted: unknown): unknown {
-  if (!['select', 'status', 'multi_select'].includes(property.property_type)) return wanted;
+  if (!isChoice(property.property_type)) return wanted;
   const find = compileNamedOptionLookup(property);
   const resolve = (value: unknown) => (isRecord(value) ? value : (find(value) ?? value));
   return Array.isArray(wanted) ? wanted.map(resolve) : resolve(wanted);
 }
 
 function comparableReader(type: PropertyType): (value: unknown) => Comparable {
-  switch (type) {
-    case 'unique_id':
+  switch (kindOf(type)) {
+    case 'id':
       return (value) => (formatUniqueIdValue(value) || extractTextFromRichText(value)).toLowerCase();
     case 'place':
       return (value) => formatPlaceValue(value).toLowerCase();
     case 'people':
       return (value) => labels(value, 'email');
-    case 'multi_select':
+    case 'options':
       return (value) => labels(value, 'value');
     default:
       return (value) => (Array.isArray(value) ? labels(value, 'value') : label(value, 'value'));

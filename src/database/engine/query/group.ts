@@ -16,6 +16,7 @@ import { formatComputedValue } from '../computed/display';
 import { dayKeyOf, wallMidnight } from '../dates/calendar';
 import { compileDateReader, normalizeDateConfig, zoneOfConfig } from '../dates/dates';
 import { compileDateFormat } from '../values/format';
+import { kindOf } from '../values/propertyTypes';
 import { extractTextFromRichText } from '../values/text';
 import {
   compileOptionLookup,
@@ -41,7 +42,7 @@ function emptyLabel(type: PropertyType): string {
 
 /** Puts tags and people into one order, so that rows with the same ones are one group. */
 function compileValueOrder(property: SchemaProperty, context?: TimeContext): (value: PropertyValue) => PropertyValue {
-  if (property.property_type !== 'multi_select' && property.property_type !== 'people') return (value) => value;
+  if (!['options', 'people'].includes(kindOf(property.property_type))) return (value) => value;
   const placeOf = compileSortKey({ ...property, property_type: 'select' }, context);
   return (value) => {
     if (!Array.isArray(value) || value.length < 2) return value;
@@ -81,10 +82,9 @@ function keyText(property: SchemaProperty, key: GroupKey): string {
 }
 
 function keyReader(property: SchemaProperty, context?: TimeContext): KeyReader {
-  switch (property.property_type) {
+  switch (kindOf(property.property_type)) {
     case 'date':
-    case 'created_time':
-    case 'last_edited_time': {
+    case 'time': {
       const instantOf = compileDateReader(property, context);
       const zone = zoneOfConfig(normalizeDateConfig(property.property_config), context);
       return (value) => {
@@ -94,10 +94,9 @@ function keyReader(property: SchemaProperty, context?: TimeContext): KeyReader {
     }
     case 'checkbox':
       return (value) => (isChecked(value) ? 'checked' : 'unchecked');
-    case 'select':
-    case 'status':
+    case 'option':
       return optionKeyReader(property);
-    case 'multi_select': {
+    case 'options': {
       const keyOf = optionKeyReader(property);
       return (value) => (Array.isArray(value) ? value.map(keyOf).join('|') : keyOf(value));
     }
@@ -138,24 +137,22 @@ function compileGroupLabel(property: SchemaProperty, context?: TimeContext): (va
 }
 
 function labelReader(property: SchemaProperty, context?: TimeContext): (value: PropertyValue) => string {
-  switch (property.property_type) {
-    case 'unique_id':
+  switch (kindOf(property.property_type)) {
+    case 'id':
       return formatUniqueIdValue;
     case 'place':
       return formatPlaceValue;
     case 'date':
-    case 'created_time':
-    case 'last_edited_time':
+    case 'time':
       // A group is a whole day: the time of its first row says nothing about it.
       return compileDateFormat({ ...property.property_config, include_time: false }, context);
     case 'checkbox':
       return (value) => (isChecked(value) ? 'Checked' : 'Unchecked');
     case 'button':
       return () => 'Clicked';
-    case 'select':
-    case 'status':
+    case 'option':
       return (value) => firstOf(value, 'name', 'value', 'id');
-    case 'multi_select':
+    case 'options':
       return (value) =>
         listOf(value)
           .map((option) => firstOf(option, 'name', 'value', 'id'))
@@ -170,11 +167,14 @@ function labelReader(property: SchemaProperty, context?: TimeContext): (value: P
         listOf(value)
           .map((file) => firstOf(file, 'name', 'url'))
           .join(', ');
-    case 'formula':
-    case 'relation':
-    case 'rollup':
+    case 'result':
+    case 'links':
       return (value) => formatComputedValue(value, property, context);
-    default:
+    case 'text':
+    case 'number':
+    case 'url':
+    case 'contact':
+    case 'author':
       return extractTextFromRichText;
   }
 }
@@ -182,11 +182,10 @@ function labelReader(property: SchemaProperty, context?: TimeContext): (value: P
 /** What a row must store to belong to the group of a typed value. */
 export function getGroupCriterionValue(type: PropertyType, value: PropertyValue): PropertyValue {
   const isEmpty = isEmptyValue(value);
-  switch (type) {
-    case 'select':
-    case 'status':
+  switch (kindOf(type)) {
+    case 'option':
       return isEmpty ? null : optionToStore(value, 'id', 'value', 'name');
-    case 'multi_select':
+    case 'options':
       return Array.isArray(value) ? value.map((option) => optionToStore(option, 'id', 'value', 'name')) : [];
     case 'people':
       return isEmpty ? [] : copyValue(value);

@@ -2,6 +2,7 @@ import type { DatabaseRow, PropertyValue, SchemaProperty, TimeContext } from '..
 import { isRecord } from '../../../shared/objects';
 import { formatFormulaValue, isDateResult } from '../computed/display';
 import { compileDateReader } from '../dates/dates';
+import { kindOf } from '../values/propertyTypes';
 import { extractTextFromRichText } from '../values/text';
 import {
   compileAccessor,
@@ -33,8 +34,8 @@ export function compileSortKey(property: SchemaProperty, context?: TimeContext):
 }
 
 function keyReader(property: SchemaProperty, context?: TimeContext): (value: PropertyValue) => SortKey {
-  switch (property.property_type) {
-    case 'unique_id':
+  switch (kindOf(property.property_type)) {
+    case 'id':
       return (value) => {
         const number = isRecord(value) ? value.number : undefined;
         return typeof number === 'number' && Number.isFinite(number)
@@ -46,8 +47,7 @@ function keyReader(property: SchemaProperty, context?: TimeContext): (value: Pro
     case 'number':
       return (value) => toNumberValue(value) ?? (Number.parseFloat(extractTextFromRichText(value)) || 0);
     case 'date':
-    case 'created_time':
-    case 'last_edited_time': {
+    case 'time': {
       const instantOf = compileDateReader(property, context);
       return (value) => {
         const instant = instantOf(value);
@@ -56,18 +56,16 @@ function keyReader(property: SchemaProperty, context?: TimeContext): (value: Pro
     }
     case 'checkbox':
       return (value) => (isChecked(value) ? 1 : 0);
-    case 'select':
-    case 'status':
+    case 'option':
       return optionKeyReader(property);
-    case 'multi_select':
+    case 'options':
       return (value) => joinNames(value, 'value');
     case 'people':
       return (value) => joinNames(value, 'email');
     case 'files':
       return (value) => joinNames(value, 'url');
-    case 'formula':
-    case 'relation':
-    case 'rollup': {
+    case 'result':
+    case 'links': {
       const instantOf = compileDateReader(property, context);
       const isDayCount = property.property_config.function === 'date_range';
       return (value) => {
@@ -76,7 +74,11 @@ function keyReader(property: SchemaProperty, context?: TimeContext): (value: Pro
         return isDayCount ? Number.parseFloat(String(value)) || 0 : formatFormulaValue(value, context).toLowerCase();
       };
     }
-    default:
+    case 'text':
+    case 'url':
+    case 'contact':
+    case 'author':
+    case 'button':
       return (value) => extractTextFromRichText(value).toLowerCase();
   }
 }
@@ -130,7 +132,7 @@ export function isDescending(direction: unknown): boolean {
 /** Like `compileAccessor`, but a checkbox that nobody ever touched reads as unchecked. */
 export function compileOrderedAccessor(property: SchemaProperty): (row: DatabaseRow) => PropertyValue {
   const read = compileAccessor(property);
-  return property.property_type === 'checkbox' ? (row) => read(row) === true : read;
+  return kindOf(property.property_type) === 'checkbox' ? (row) => read(row) === true : read;
 }
 
 /** A view's stored sorts, each with the reader of its key; those of unknown properties are left out. */
@@ -174,9 +176,8 @@ export function sortRows<Row extends DatabaseRow>(
 }
 
 /** Whether all of a property's sort keys are numbers. */
-function isNumeric({ property_type }: SchemaProperty): boolean {
-  return ['number', 'date', 'created_time', 'last_edited_time', 'checkbox'].includes(property_type);
-}
+const isNumeric = ({ property_type }: SchemaProperty): boolean =>
+  ['number', 'date', 'time', 'checkbox'].includes(kindOf(property_type));
 
 /** So few rows that they stay in the processor's cache while one column after the other reads its keys. */
 const BLOCK = 500;

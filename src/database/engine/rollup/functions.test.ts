@@ -1,6 +1,6 @@
 import { describe, expect, it } from 'vitest';
 import type { DatabaseRow } from '../../../shared/databaseTypes';
-import { ROLLUP_FUNCTIONS } from '../values/propertyTypes';
+import { ROLLUP_FUNCTIONS } from './catalog';
 import { executeRollupFunction, extractPropertyValues, isRollupFunction } from './functions';
 
 const day = (hours: number) => ({ start: new Date(Date.UTC(2024, 4, 1, hours)).toISOString() });

@@ -11,6 +11,7 @@ import type { FindPeople } from '../transfer/typedLists';
 import { compileValueReader } from '../values/formValues';
 import { isOptionId } from '../values/options';
 import { OPTION_COLOR_NAMES } from '../values/presentation';
+import { kindOf } from '../values/propertyTypes';
 import { findNamedOption, getRawPropertyValue, isEmptyValue, propertyStub, toNumberValue } from '../values/values';
 import { type AutomationCallbacks, NO_EVENT, type RowOpenEvent, runAutomationActions } from './automations';
 
@@ -63,7 +64,7 @@ export function buildButtonClickValue(row: DatabaseRow, propertyId: string, now 
  */
 function toStoredValue(target: SchemaProperty, filled: unknown): PropertyValue {
   const { property_name: name, property_type: type } = target;
-  const hasOptions = type === 'select' || type === 'status';
+  const hasOptions = kindOf(type) === 'option';
   const option = hasOptions ? findNamedOption(target, filled) : null;
   const isGone = hasOptions && !option && isOptionId(filled, type);
   const stored = option?.id ?? (isGone ? undefined : compileValueReader(target)(filled));
@@ -127,7 +128,7 @@ export function handleButtonClick(click: ButtonClick): ButtonClickResult {
         properties,
         async onUpdateCell(rowId, id, filled) {
           if (!target) return onUpdateCell?.(rowId, id, filled);
-          const isList = ['multi_select', 'people'].includes(target.property_type) && !isEmptyValue(filled);
+          const isList = ['options', 'people'].includes(kindOf(target.property_type)) && !isEmptyValue(filled);
           const value = isList ? await readList(target, filled, findPeople) : toStoredValue(target, filled);
           return onUpdateCell?.(rowId, id, value);
         },

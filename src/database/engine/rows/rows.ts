@@ -4,7 +4,6 @@ import type {
   FilterRule,
   GroupCriterion,
   GroupInfo,
-  KnownPropertyType,
   NewRowProperties,
   PropertyType,
   PropertyValue,
@@ -16,7 +15,7 @@ import type {
 import { copyValue, isRecord } from '../../../shared/objects';
 import { isCompleteFilterRule, normalizeFilterTree } from '../query/filter';
 import { getGroupCriterionValue } from '../query/group';
-import { PROPERTY_TYPE_CONFIGS } from '../values/propertyTypes';
+import { isChoice, kindOf, PROPERTY_TYPE_CONFIGS, SYSTEM_TYPES } from '../values/propertyTypes';
 import { toRichText } from '../values/text';
 import {
   compileRawAccessor,
@@ -192,39 +191,31 @@ export function filterToDefaultValue(
   property: SchemaProperty | null | undefined,
 ): DefaultValue | null {
   if (!rule?.property || !property || rule.value === null || rule.value === undefined || rule.value === '') return null;
-  const { property_id, property_type } = property;
-  const value = defaultValue(property_type, rule.condition || 'equals', rule.value, property);
-  return value === undefined ? null : { propertyId: property_id, value };
+  const value = defaultValue(property, rule.condition || 'equals', rule.value);
+  return value === undefined ? null : { propertyId: property.property_id, value };
 }
 
-function defaultValue(
-  type: PropertyType,
-  condition: FilterRule['condition'],
-  value: unknown,
-  property: SchemaProperty,
-): PropertyValue {
-  if (type === 'multi_select' || type === 'people') {
+function defaultValue(property: SchemaProperty, condition: FilterRule['condition'], value: unknown): PropertyValue {
+  const kind = kindOf(property.property_type);
+  if (kind === 'options' || kind === 'people') {
     const elements = (Array.isArray(value) ? value : [value]).filter(Boolean);
     const isSettled =
       condition === 'equals' || condition === 'contains_all' || (condition === 'contains_any' && elements.length === 1);
     if (!isSettled) return undefined;
-    return elements.map((element) => (type === 'people' ? copyValue(element) : resolveOptionId(property, element)));
+    return elements.map((element) => (kind === 'people' ? copyValue(element) : resolveOptionId(property, element)));
   }
   if (condition !== 'equals') return undefined;
-  switch (type) {
-    case 'title':
-      return toRichText(String(value));
+  switch (kind) {
     case 'text':
+      return property.property_type === 'title' ? toRichText(String(value)) : String(value);
     case 'url':
-    case 'email':
-    case 'phone_number':
+    case 'contact':
       return String(value);
     case 'place':
       return normalizePlaceValue(value);
     case 'number':
       return toNumberValue(value) ?? undefined;
-    case 'select':
-    case 'status':
+    case 'option':
       return resolveOptionId(property, value);
     case 'checkbox':
       return isChecked(value);
@@ -237,8 +228,7 @@ function defaultValue(
 
 /** A filter may still name an option that was deleted. */
 function namesDeletedOption(property: SchemaProperty | undefined, value: PropertyValue): boolean {
-  const type = property?.property_type;
-  if (!property || (type !== 'select' && type !== 'status' && type !== 'multi_select')) return false;
+  if (!property || !isChoice(property.property_type)) return false;
   const options = getPropertyOptions(property);
   return options.length > 0 && [value].flat().some((id) => !findOption(options, id));
 }
@@ -300,21 +290,15 @@ export function getGroupRowDefaults(group: GroupInfo | null | undefined): RowPro
   );
 }
 
-function systemProperty(type: KnownPropertyType, name: string) {
-  return Object.freeze({ property_id: type, property_name: name, property_type: type, property_config: {} });
-}
-
 /** Every database has these, whether its schema lists them or not: the row's own times and authors. */
-export const SYSTEM_PROPERTIES = Object.freeze([
-  systemProperty('created_time', 'Created time'),
-  systemProperty('created_by', 'Created by'),
-  systemProperty('last_edited_time', 'Last edited time'),
-  systemProperty('last_edited_by', 'Last edited by'),
-]);
-
-export const SYSTEM_PROPERTY_TYPES: ReadonlySet<PropertyType> = new Set(
-  SYSTEM_PROPERTIES.map((property) => property.property_type),
+export const SYSTEM_PROPERTIES = Object.freeze(
+  SYSTEM_TYPES.map((type) => {
+    const property_name = PROPERTY_TYPE_CONFIGS[type].name;
+    return Object.freeze({ property_id: type, property_name, property_type: type, property_config: {} });
+  }),
 );
+
+export const SYSTEM_PROPERTY_TYPES: ReadonlySet<PropertyType> = new Set(SYSTEM_TYPES);
 
 export function isSystemProperty(property: SchemaProperty | null | undefined): boolean {
   if (!property) return false;

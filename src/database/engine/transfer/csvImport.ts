@@ -2,6 +2,7 @@ import type { PropertyType, RowProperties, SchemaProperty } from '../../../share
 import { memoizeByText } from '../../../shared/objects';
 import { compileValueReader, getWritableProperties } from '../values/formValues';
 import type { DecimalSign } from '../values/numberText';
+import { kindOf } from '../values/propertyTypes';
 import { getPropertyOptions } from '../values/values';
 import { type CsvContext, compileDateTextReader, describeAssumedOrder } from './csvDates';
 import { compileNumberTextReader, decimalSignsOf, describeAssumedPoint } from './csvNumbers';
@@ -110,7 +111,8 @@ export function describeMerge(
   const assumed = used.flatMap(({ source, target_property_id: id }) => {
     const property = schema.find(({ property_id }) => property_id === id);
     const texts = () => textsOf(records, source);
-    if (property?.property_type === 'number') return describeAssumedPoint(source, texts(), signOf) ?? [];
+    if (property && kindOf(property.property_type) === 'number')
+      return describeAssumedPoint(source, texts(), signOf) ?? [];
     return (property?.property_type === 'date' && describeAssumedOrder(source, property, texts(), context)) || [];
   });
   const unread = used.flatMap(({ source, target_property_id: id }) => {
@@ -139,7 +141,9 @@ function numberSignsOf(
   mapping: readonly CsvImportMapping[],
   schema: readonly SchemaProperty[],
 ): (source: string) => DecimalSign {
-  const ids = new Set(schema.filter((property) => property.property_type === 'number').map((one) => one.property_id));
+  const ids = new Set(
+    schema.filter((property) => kindOf(property.property_type) === 'number').map((one) => one.property_id),
+  );
   const columns = mapping
     .filter(({ target_property_id: id }) => id !== null && ids.has(id))
     .map(({ source }) => source);
@@ -153,19 +157,18 @@ function compileFieldReader(
   context?: CsvContext,
 ): (text: string) => unknown {
   const read = compileValueReader(property, context);
-  switch (property.property_type) {
+  switch (kindOf(property.property_type)) {
     case 'date':
       return compileDateTextReader(property, texts, context);
     case 'number':
       return compileNumberTextReader(read, findSign);
-    case 'multi_select':
+    case 'options':
     case 'people': {
       const split = compileListSplitter(property);
       return memoizeByText((text) => read(split(text)));
     }
     case 'checkbox':
     case 'text':
-    case 'rich_text':
       return memoizeByText(read);
     default:
       // Reading these costs less than looking them up.
@@ -175,7 +178,7 @@ function compileFieldReader(
 
 /** Splits a text into the names of options or people. */
 export function compileListSplitter(property: SchemaProperty): (text: string) => string[] {
-  if (property.property_type === 'people') return splitNames;
+  if (kindOf(property.property_type) === 'people') return splitNames;
   return compileSplitter(getPropertyOptions(property).map((option) => String(option.name)));
 }
 

@@ -2,6 +2,7 @@ import type { DatabaseRow, PropertyValue, SchemaProperty, Zone } from '../../../
 import { isRecord } from '../../../shared/objects';
 import { formatComputedValue, roundAsShown } from '../computed/display';
 import { compileDateFormat, formatNumberValue } from '../values/format';
+import { holdsTime, kindOf } from '../values/propertyTypes';
 import { extractTextFromRichText } from '../values/text';
 import { type Accessor, compileAccessor, formatPlaceValue, formatUniqueIdValue } from '../values/values';
 import { escapeFormula } from './spreadsheetText';
@@ -40,13 +41,10 @@ function recordText(record: Record<string, unknown>): string {
   return JSON.stringify(record);
 }
 
-const DATE_TYPES: ReadonlySet<string> = new Set(['date', 'created_time', 'last_edited_time']);
-const COMPUTED_TYPES: ReadonlySet<string> = new Set(['formula', 'rollup']);
-
 /** A computed value is written as its cell shows it, as nothing reads it back. Spreadsheets go on counting with numbers. */
 function compileCellReader(property: SchemaProperty, zone: Zone): Accessor {
   const read = compileAccessor(property);
-  if (!COMPUTED_TYPES.has(property.property_type)) return read;
+  if (kindOf(property.property_type) !== 'result') return read;
   const isShare = String(property.property_config.function).startsWith('percent_');
   return (row) => {
     const value = read(row);
@@ -75,9 +73,9 @@ export function buildPrintedTable(
 ): string[][] {
   const table = buildExportTable(rows, properties, zone);
   for (const [column, property] of properties.entries()) {
-    const isComputed = COMPUTED_TYPES.has(property.property_type);
-    const isNumber = property.property_type === 'number';
-    if (!isComputed && !isNumber && !DATE_TYPES.has(property.property_type)) continue;
+    const isComputed = kindOf(property.property_type) === 'result';
+    const isNumber = kindOf(property.property_type) === 'number';
+    if (!isComputed && !isNumber && !holdsTime(property.property_type)) continue;
     const read = compileAccessor(property);
     const format = compileDateFormat(property.property_config, { zone });
     const formatOther = (value: PropertyValue) => {

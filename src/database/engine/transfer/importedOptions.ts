@@ -1,12 +1,12 @@
 import type { RowProperties, SchemaProperty, SelectOption } from '../../../shared/databaseTypes';
 import { isRecord, memoizeByText } from '../../../shared/objects';
 import { addSelectOption, findOptionByName, nextOptionColor, normalizeSelectOptions } from '../values/options';
+import { isChoice } from '../values/propertyTypes';
 
 /** A column with more unknown names than this holds free text, which would flood the list of options. */
 const MAX_NEW_OPTIONS = 100;
 
-export const takesImportedOptions = ({ property_type }: SchemaProperty): boolean =>
-  property_type === 'select' || property_type === 'status' || property_type === 'multi_select';
+export const takesImportedOptions = ({ property_type }: SchemaProperty): boolean => isChoice(property_type);
 
 /** The property's options followed by the names that only the rows know; null when there is nothing to add. */
 export function withImportedOptions(property: SchemaProperty, rows: readonly RowProperties[]): SelectOption[] | null {

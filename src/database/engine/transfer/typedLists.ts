@@ -1,4 +1,5 @@
 import type { PersonRef, PropertyValue, SchemaProperty } from '../../../shared/databaseTypes';
+import { kindOf } from '../values/propertyTypes';
 import { compileListSplitter } from './csvImport';
 import { linkImportedOptions } from './importedOptions';
 
@@ -12,7 +13,7 @@ export async function readTypedList(
   findPeople: FindPeople,
 ): Promise<unknown[]> {
   const entries: unknown[] = Array.isArray(typed) ? typed : compileListSplitter(property)(String(typed));
-  if (property.property_type === 'people') {
+  if (kindOf(property.property_type) === 'people') {
     const people = await findPeople(entries.filter((entry) => typeof entry === 'string'));
     return entries.map((entry) => people.get(entry) ?? entry);
   }

@@ -11,6 +11,7 @@ import {
   normalizeSelectOptions,
 } from './options';
 import { formatPlaceValue, formatUniqueIdValue, parseFormBoolean, toNumberValue } from './plainValues';
+import { kindOf } from './propertyTypes';
 import { extractTextFromRichText, toRichText } from './text';
 
 /*
@@ -47,6 +48,7 @@ export function compileEarlierValueReader({ property_type, property_config }: Sc
   const { had_other_type, options, kept_options } = property_config;
   if (!had_other_type && !kept_options) return undefined;
 
+  const kind = kindOf(property_type);
   const known = normalizeSelectOptions(options ?? kept_options);
   const find = compileStoredOptionFinder(known);
   const findOfText = compileTextOptionFinder(known);
@@ -66,7 +68,7 @@ export function compileEarlierValueReader({ property_type, property_config }: Sc
   /** A text may name an option in any letter case, and several ones between commas. */
   const readNames = (text: string, findOwn: typeof find, keep: (name: string) => unknown): unknown => {
     const own = findOwn(text) ?? findOptionByName(known, text);
-    if (own || property_type !== 'multi_select' || !text.includes(',')) return own?.id ?? keep(text);
+    if (own || kind !== 'options' || !text.includes(',')) return own?.id ?? keep(text);
     return text.split(',').flatMap((part) => readNames(part.trim(), findOwn, keep) || []);
   };
   const toOptions = (entry: unknown): unknown => {
@@ -82,12 +84,9 @@ export function compileEarlierValueReader({ property_type, property_config }: Sc
   };
 
   const read = ((): Reader => {
-    switch (property_type) {
-      case 'title':
+    switch (kind) {
       case 'text':
-      case 'rich_text':
-      case 'email':
-      case 'phone_number':
+      case 'contact':
         return (value) => (Array.isArray(value) && isRichText(value) ? toRuns(value) : toText(value));
       case 'url':
         return (value) => extractMediaUrl(value) ?? toText(value);
@@ -98,10 +97,9 @@ export function compileEarlierValueReader({ property_type, property_config }: Sc
         };
       case 'checkbox':
         return (value) => parseFormBoolean(isRecord(value) && 'checkbox' in value ? value.checkbox : toText(value));
-      case 'select':
-      case 'status':
+      case 'option':
         return (value) => toOptions(toEntries(value, isOptionOrText)[0] ?? null);
-      case 'multi_select':
+      case 'options':
         return (value) => toEntries(value, isOptionOrText).flatMap((entry) => toOptions(entry) || []);
       case 'people':
         return (value) =>
@@ -118,7 +116,12 @@ export function compileEarlierValueReader({ property_type, property_config }: Sc
         });
         return (value) => (isRecord(value) ? value : readText(toText(value)));
       }
-      default:
+      case 'button':
+      case 'id':
+      case 'time':
+      case 'author':
+      case 'result':
+      case 'links':
         return (value) => value;
     }
   })();

@@ -1,5 +1,4 @@
 import type {
-  KnownPropertyType,
   PropertyValue,
   RowProperties,
   SchemaProperty,
@@ -12,20 +11,11 @@ import { normalizeDateConfig } from '../dates/dates';
 import { compileTextWriter } from './earlierValues';
 import { fromDateInputValue, toDateInputValue } from './format';
 import { normalizePlaceValue, parseFormBoolean } from './plainValues';
+import { kindOf, typesHolding } from './propertyTypes';
 import { extractTextFromRichText, toRichText } from './text';
 
 /** Neither a form nor an import writes values of these types. */
-export const NON_WRITABLE_PROPERTY_TYPES: readonly KnownPropertyType[] = [
-  'created_by',
-  'created_time',
-  'files',
-  'formula',
-  'last_edited_by',
-  'last_edited_time',
-  'relation',
-  'rollup',
-  'unique_id',
-];
+export const NON_WRITABLE_PROPERTY_TYPES = typesHolding('id', 'time', 'author', 'files', 'result', 'links');
 
 export function getWritableProperties(schema: readonly SchemaProperty[]): SchemaProperty[] {
   return schema.filter((property) => {
@@ -37,7 +27,7 @@ export function getWritableProperties(schema: readonly SchemaProperty[]): Schema
 /** Turns what was typed into or read for one property into the value to store; undefined when it means none. */
 export function compileValueReader(property: SchemaProperty, time?: TimeContext): (value: unknown) => PropertyValue {
   const read = valueReader(property, time);
-  const isCheckbox = property.property_type === 'checkbox';
+  const isCheckbox = kindOf(property.property_type) === 'checkbox';
   return (value) => (isMissing(value) && !isCheckbox ? undefined : read(value));
 }
 
@@ -45,18 +35,16 @@ function isMissing(value: unknown): boolean {
   return value === null || value === undefined || value === '' || (Array.isArray(value) && value.length === 0);
 }
 
-function valueReader(property: SchemaProperty, time?: TimeContext) {
+function valueReader(property: SchemaProperty, time?: TimeContext): (value: unknown) => PropertyValue {
   const { property_type, property_config } = property;
-  switch (property_type) {
-    case 'title':
-      return (value: unknown) => toRichText(extractTextFromRichText(value));
-    case 'text':
-    case 'rich_text': {
+  switch (kindOf(property_type)) {
+    case 'text': {
+      if (property_type === 'title') return (value) => toRichText(extractTextFromRichText(value));
       const write = compileTextWriter(property);
-      return (value: unknown) => write(toRichText(extractTextFromRichText(value)));
+      return (value) => write(toRichText(extractTextFromRichText(value)));
     }
     case 'number':
-      return (value: unknown) => {
+      return (value) => {
         const number = typeof value === 'string' && value.trim() === '' ? Number.NaN : Number(value);
         return Number.isFinite(number) ? number : undefined;
       };
@@ -64,22 +52,29 @@ function valueReader(property: SchemaProperty, time?: TimeContext) {
       return parseFormBoolean;
     case 'date': {
       const readText = memoizeByText((text) => readDateText(text, property_config, time) || undefined);
-      return (value: unknown) => {
+      return (value) => {
         if (isRecord(value)) return value.start ? value : undefined;
         const text = String(value);
         return OWN_INSTANT.test(text) ? text : readText(text);
       };
     }
-    case 'multi_select':
+    case 'options':
     case 'people':
-      return (value: unknown) => (Array.isArray(value) ? value : [value]);
+      return (value) => (Array.isArray(value) ? value : [value]);
     case 'place':
       return normalizePlaceValue;
-    case 'email':
-    case 'phone_number':
-      return (value: unknown) => extractTextFromRichText(value).trim();
-    default:
-      return (value: unknown) => value;
+    case 'contact':
+      return (value) => extractTextFromRichText(value).trim();
+    case 'option':
+    case 'url':
+    case 'button':
+    case 'id':
+    case 'time':
+    case 'author':
+    case 'files':
+    case 'result':
+    case 'links':
+      return (value) => value;
   }
 }
 

@@ -1,42 +1,23 @@
 import type { KnownPropertyType, OptionColorName, PropertyType, SelectOption } from '../../../shared/databaseTypes';
 import { lookupTable } from '../../../shared/objects';
-import { PROPERTY_TYPE_CONFIGS } from './propertyTypes';
-
-const DEFAULT_NAMES = lookupTable<Exclude<KnownPropertyType, 'rich_text'>, string>({
-  title: 'Name',
-  text: 'Text',
-  number: 'Number',
-  checkbox: 'Checkbox',
-  button: 'Button',
-  unique_id: 'Unique ID',
-  place: 'Place',
-  select: 'Select',
-  multi_select: 'Multi-select',
-  status: 'Status',
-  date: 'Date',
-  people: 'Person',
-  files: 'Files & media',
-  url: 'URL',
-  email: 'Email',
-  phone_number: 'Phone',
-  formula: 'Formula',
-  relation: 'Relation',
-  rollup: 'Rollup',
-  created_time: 'Created time',
-  created_by: 'Created by',
-  last_edited_time: 'Last edited time',
-  last_edited_by: 'Last edited by',
-});
+import { KNOWN_TYPES, PROPERTY_TYPE_CONFIGS, type PropertyTypeConfig, SYSTEM_TYPES } from './propertyTypes';
 
 /** The icon of a type where only text fits, as in a native list of choices. */
 export function getPropertyHeaderIcon(type: PropertyType): string {
   return (type !== 'rich_text' && PROPERTY_TYPE_CONFIGS[type]?.icon) || 'Aa';
 }
 
+const NEW_NAMES = lookupTable<string, string>(
+  Object.fromEntries(
+    KNOWN_TYPES.map((type) => {
+      const { name, newName = name } = PROPERTY_TYPE_CONFIGS[type];
+      return [type, newName];
+    }),
+  ),
+);
+
 /** The name that a newly added property of each type gets. */
-export function getDefaultPropertyNames(): typeof DEFAULT_NAMES {
-  return DEFAULT_NAMES;
-}
+export const getDefaultPropertyNames = (): typeof NEW_NAMES => NEW_NAMES;
 
 export interface PropertyTypeItem {
   icon: string;
@@ -50,33 +31,26 @@ export interface PropertyTypeGroup {
   items: PropertyTypeItem[];
 }
 
-function pickerGroup(id: string, label: string, types: Array<keyof typeof DEFAULT_NAMES & KnownPropertyType>) {
-  const items = types.map((type) => ({ icon: getPropertyHeaderIcon(type), label: DEFAULT_NAMES[type] ?? type, type }));
-  return { id, label, items };
-}
+const GROUPS = Object.entries({
+  basic: 'Basic',
+  select: 'Select',
+  'people-files': 'People & files',
+  advanced: 'Advanced',
+  system: 'System',
+} satisfies Record<NonNullable<PropertyTypeConfig['group']>, string>);
+
+/** Times and authors stand in an order of their own. */
+const IN_MENU_ORDER = [...new Set([...SYSTEM_TYPES, ...KNOWN_TYPES])];
 
 /** The groups of the property type picker. */
 export function getPropertyTypeGroups({ includeTitle = false } = {}): PropertyTypeGroup[] {
-  const basic = pickerGroup('basic', 'Basic', [
-    'text',
-    'number',
-    'checkbox',
-    'button',
-    'unique_id',
-    'place',
-    'date',
-    'url',
-    'email',
-    'phone_number',
-  ]);
-  if (includeTitle) basic.items.unshift({ icon: 'Aa', label: 'Title', type: 'title' });
-  return [
-    basic,
-    pickerGroup('select', 'Select', ['select', 'multi_select', 'status']),
-    pickerGroup('people-files', 'People & files', ['people', 'files']),
-    pickerGroup('advanced', 'Advanced', ['formula', 'relation', 'rollup']),
-    pickerGroup('system', 'System', ['created_time', 'created_by', 'last_edited_time', 'last_edited_by']),
-  ];
+  const groups = GROUPS.map(([id, label]) => {
+    const types = IN_MENU_ORDER.filter((type) => PROPERTY_TYPE_CONFIGS[type].group === id);
+    const items = types.map((type) => ({ icon: getPropertyHeaderIcon(type), label: NEW_NAMES[type] ?? type, type }));
+    return { id, label, items };
+  });
+  if (includeTitle) groups[0]?.items.unshift({ icon: 'Aa', label: 'Title', type: 'title' });
+  return groups;
 }
 
 export interface SuggestedProperty {

@@ -3,7 +3,7 @@ import type { JsonRecord, SelectOption } from '../../../shared/databaseTypes';
 import { asRecord } from '../../../shared/json';
 import { isRecord } from '../../../shared/objects';
 import { findOptionByName, normalizeSelectOptions } from './options';
-import { PROPERTY_TYPE_CONFIGS } from './propertyTypes';
+import { isChoice } from './propertyTypes';
 
 export interface PropertyDefinition {
   name: string;
@@ -57,8 +57,6 @@ function settingsOf({ options: _options, kept_options: _kept, ...settings }: Jso
   return settings;
 }
 
-const hasOptions = (type: string) => Array.isArray(PROPERTY_TYPE_CONFIGS[type]?.options);
-
 export function findPropertyChange(before: PropertyDefinition, after: PropertyDefinition): PropertyChange {
   const isRetyped = before.type !== after.type;
   const [earlier, settings] = [settingsOf(before.config), settingsOf(after.config)];
@@ -67,7 +65,7 @@ export function findPropertyChange(before: PropertyDefinition, after: PropertyDe
     ...(before.name !== after.name && { name: after.name }),
     ...(isRetyped && { type: after.type }),
     ...(Object.keys(config).length > 0 && { config }),
-    ...(hasOptions(after.type) && findOptionChanges(optionsOf(before.config), optionsOf(after.config))),
+    ...(isChoice(after.type) && findOptionChanges(optionsOf(before.config), optionsOf(after.config))),
   };
 }
 
@@ -105,9 +103,9 @@ export function applyPropertyChange(stored: PropertyDefinition, change: Property
     type,
     config: {
       ...withFields(settings, change.config ?? {}),
-      ...(hasOptions(type) && { options: withOptionChanges(known, change) }),
+      ...(isChoice(type) && { options: withOptionChanges(known, change) }),
       // The rows still name them, and the type may be changed back.
-      ...(!hasOptions(type) && known.length > 0 && { kept_options: known }),
+      ...(!isChoice(type) && known.length > 0 && { kept_options: known }),
     },
   };
 }

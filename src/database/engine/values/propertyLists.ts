@@ -1,7 +1,8 @@
 import type { PropertyType, SchemaProperty } from '../../../shared/databaseTypes';
+import { typesHolding } from './propertyTypes';
 
 /** The properties of a schema whose type is one of the given, in schema order. */
-function ofTypes(...types: PropertyType[]) {
+function ofTypes(types: readonly PropertyType[]) {
   return (schema: readonly SchemaProperty[]): SchemaProperty[] =>
     schema.filter((property) => types.includes(property.property_type));
 }
@@ -20,16 +21,16 @@ export const CHART_GROUP_TYPES: readonly PropertyType[] = [
   'rich_text',
 ];
 
-export const getDateProperties = ofTypes('date', 'created_time', 'last_edited_time');
-export const getFilesProperties = ofTypes('files');
-export const getPlaceProperties = ofTypes('place');
-export const getNumberProperties = ofTypes('number');
-export const getPeopleProperties = ofTypes('people');
-export const getOptionProperties = ofTypes('status', 'select', 'multi_select');
-export const getBoardGroupProperties = ofTypes('status', 'select');
-export const getTimelineGroupProperties = ofTypes('status', 'select', 'multi_select', 'people');
-export const getCheckboxProperties = ofTypes('checkbox');
-export const getChartGroupProperties = ofTypes(...CHART_GROUP_TYPES);
+export const getDateProperties = ofTypes(typesHolding('date', 'time'));
+export const getFilesProperties = ofTypes(typesHolding('files'));
+export const getPlaceProperties = ofTypes(typesHolding('place'));
+export const getNumberProperties = ofTypes(typesHolding('number'));
+export const getPeopleProperties = ofTypes(typesHolding('people'));
+export const getOptionProperties = ofTypes(typesHolding('option', 'options'));
+export const getBoardGroupProperties = ofTypes(typesHolding('option'));
+export const getTimelineGroupProperties = ofTypes(typesHolding('option', 'options', 'people'));
+export const getCheckboxProperties = ofTypes(typesHolding('checkbox'));
+export const getChartGroupProperties = ofTypes(CHART_GROUP_TYPES);
 
 export function getNonTitleProperties(schema: readonly SchemaProperty[]): SchemaProperty[] {
   return schema.filter((property) => property.property_type !== 'title');

@@ -1,6 +1,7 @@
 import { expect, it } from 'vitest';
+import { ROLLUP_FUNCTIONS } from '../rollup/catalog';
 import { getOptionColor, getPropertyHeaderIcon, getPropertyTypeGroups } from './presentation';
-import { normalizePropertyType, PROPERTY_TYPE_CONFIGS, PROPERTY_TYPES, ROLLUP_FUNCTIONS } from './propertyTypes';
+import { normalizePropertyType, PROPERTY_TYPE_CONFIGS, PROPERTY_TYPES } from './propertyTypes';
 
 it('knows every type once, and its aliases only as they are spelled', () => {
   expect(Object.keys(PROPERTY_TYPE_CONFIGS)).toEqual([...new Set(Object.values(PROPERTY_TYPES))]);

@@ -1,4 +1,4 @@
-import type { JsonRecord, KnownPropertyType, PropertyType, RollupFunctionId } from '../../../shared/databaseTypes';
+import type { KnownPropertyType, PropertyType } from '../../../shared/databaseTypes';
 import { lookupTable } from '../../../shared/objects';
 
 export const PROPERTY_TYPES = {
@@ -27,7 +27,7 @@ export const PROPERTY_TYPES = {
   FORMULA: 'formula',
   RELATION: 'relation',
   ROLLUP: 'rollup',
-} as const;
+} as const satisfies { [Type in KnownPropertyType as Uppercase<Type>]: Type } & Record<'PHONE', 'phone_number'>;
 
 /** Names that older schemas carry. */
 export const PROPERTY_TYPE_ALIASES = lookupTable<'link' | 'phone', KnownPropertyType>({
@@ -39,105 +39,104 @@ export function normalizePropertyType(type: PropertyType): PropertyType {
   return PROPERTY_TYPE_ALIASES[type] ?? type;
 }
 
-export interface PropertyTypeConfig extends JsonRecord {
+/**
+ * What the values of a type are. Reading, filtering, sorting, grouping and computing go by this, so that a type whose
+ * values are like those of another one needs no rules of its own.
+ */
+export type ValueKind =
+  | 'text'
+  | 'number'
+  | 'checkbox'
+  | 'button'
+  | 'id'
+  | 'place'
+  | 'option'
+  | 'options'
+  | 'date'
+  /** When its row was made or edited, and by whom. */
+  | 'time'
+  | 'author'
+  | 'people'
+  | 'files'
+  | 'url'
+  | 'contact'
+  /** What is computed from other values. */
+  | 'result'
+  | 'links';
+
+/** What the properties of a type are and can do. */
+export interface PropertyTypeConfig {
   name: string;
+  /** How a new one is called, where that is not the name of the type. */
+  newName?: string;
   icon: string;
+  holds: ValueKind;
+  /** Where the menus offer it. */
+  group: 'basic' | 'select' | 'people-files' | 'advanced' | 'system' | null;
   /** The type has settings of its own. */
   hasOptions: boolean;
   /** The system produces the value; the type of such a property cannot be changed. */
   isComputed: boolean;
 }
 
-function entry(name: string, icon: string, flags = '', defaults: JsonRecord = {}): PropertyTypeConfig {
-  return { name, icon, hasOptions: flags.includes('options'), isComputed: flags.includes('computed'), ...defaults };
-}
+const PLAIN = { group: 'basic', hasOptions: false, isComputed: false } as const;
+const WITH_SETTINGS = { ...PLAIN, hasOptions: true } as const;
+const CHOICE = { ...WITH_SETTINGS, group: 'select', icon: '🏷️' } as const;
+const RESULT = { group: 'advanced', holds: 'result', hasOptions: true, isComputed: true } as const;
+const TIME = { group: 'system', holds: 'time', icon: '📅', hasOptions: true, isComputed: true } as const;
+const AUTHOR = { group: 'system', holds: 'author', icon: '👤', hasOptions: false, isComputed: true } as const;
 
-const choice = () => ({ options: [], defaultColor: 'var(--property-default-color, #e1e5e9)' });
+const ENTRIES = {
+  title: { ...PLAIN, group: null, name: 'Title', newName: 'Name', icon: 'Aa', holds: 'text' },
+  text: { ...PLAIN, name: 'Text', icon: 'Aa', holds: 'text' },
+  /** From older schemas. */
+  rich_text: { ...PLAIN, group: null, name: 'Rich text', icon: '📝', holds: 'text' },
+  number: { ...WITH_SETTINGS, name: 'Number', icon: '#', holds: 'number' },
+  checkbox: { ...PLAIN, name: 'Checkbox', icon: '☑️', holds: 'checkbox' },
+  button: { ...WITH_SETTINGS, name: 'Button', icon: '◉', holds: 'button' },
+  unique_id: { ...WITH_SETTINGS, isComputed: true, name: 'Unique ID', icon: 'ID', holds: 'id' },
+  place: { ...WITH_SETTINGS, name: 'Place', icon: '📍', holds: 'place' },
+  select: { ...CHOICE, name: 'Select', holds: 'option' },
+  multi_select: { ...CHOICE, name: 'Multi-select', holds: 'options' },
+  status: { ...CHOICE, name: 'Status', holds: 'option' },
+  date: { ...WITH_SETTINGS, name: 'Date', icon: '📅', holds: 'date' },
+  created_time: { ...TIME, name: 'Created time' },
+  last_edited_time: { ...TIME, name: 'Last edited time' },
+  people: { ...PLAIN, group: 'people-files', name: 'Person', icon: '👤', holds: 'people' },
+  created_by: { ...AUTHOR, name: 'Created by' },
+  last_edited_by: { ...AUTHOR, name: 'Last edited by' },
+  files: { ...PLAIN, group: 'people-files', name: 'Files & media', icon: '📎', holds: 'files' },
+  url: { ...PLAIN, name: 'URL', icon: '🔗', holds: 'url' },
+  email: { ...PLAIN, name: 'Email', icon: '📧', holds: 'contact' },
+  phone_number: { ...PLAIN, name: 'Phone number', newName: 'Phone', icon: '📞', holds: 'contact' },
+  formula: { ...RESULT, name: 'Formula', icon: 'ƒx' },
+  relation: { ...WITH_SETTINGS, group: 'advanced', name: 'Relation', icon: '↔️', holds: 'links' },
+  rollup: { ...RESULT, name: 'Rollup', icon: '🔄' },
+} satisfies Record<KnownPropertyType, PropertyTypeConfig>;
 
-/** Each type's name, icon, behavior and the settings that a new property of it starts with. */
-export const PROPERTY_TYPE_CONFIGS = lookupTable<KnownPropertyType, PropertyTypeConfig>({
-  title: entry('Title', 'Aa'),
-  text: entry('Text', 'Aa'),
-  rich_text: entry('Rich text', '📝'),
-  number: entry('Number', '#', 'options', { format: 'number' }),
-  checkbox: entry('Checkbox', '☑️'),
-  button: entry('Button', '◉', 'options', { label: 'Button', color: 'blue', action: { type: 'mark_clicked' } }),
-  unique_id: entry('Unique ID', 'ID', 'options computed', { prefix: '', start_number: 1, next_number: 1 }),
-  place: entry('Place', '📍', 'options', { default_country: '', include_coordinates: true }),
-  select: entry('Select', '🏷️', 'options', choice()),
-  multi_select: entry('Multi-select', '🏷️', 'options', choice()),
-  status: entry('Status', '🏷️', 'options', choice()),
-  date: entry('Date', '📅', 'options', { includeTime: false, dateFormat: 'MM/DD/YYYY', timeFormat: '12' }),
-  created_time: entry('Created time', '📅', 'options computed'),
-  last_edited_time: entry('Last edited time', '📅', 'options computed'),
-  people: entry('Person', '👤'),
-  created_by: entry('Created by', '👤', 'computed'),
-  last_edited_by: entry('Last edited by', '👤', 'computed'),
-  files: entry('Files & media', '📎'),
-  url: entry('URL', '🔗'),
-  email: entry('Email', '📧'),
-  phone_number: entry('Phone number', '📞'),
-  formula: entry('Formula', 'ƒx', 'options computed', { expression: '', returnType: 'text' }),
-  relation: entry('Relation', '↔️', 'options', { database_id: null, property_id: null, type: 'many_to_many' }),
-  rollup: entry('Rollup', '🔄', 'options computed', {
-    relation_property_id: null,
-    rollup_property_id: null,
-    function: 'count_all',
-  }),
-});
+export const PROPERTY_TYPE_CONFIGS = lookupTable<KnownPropertyType, PropertyTypeConfig>(ENTRIES);
 
-export interface RollupFunction {
-  name: string;
-  description: string;
-  returnType: 'number' | 'date' | 'text' | 'array';
-  category: 'count' | 'percentage' | 'numeric' | 'date' | 'display';
-  /** Left out when the function takes values of any type. */
-  supportedTypes?: KnownPropertyType[];
-}
+/** The types that have settings. */
+export type TypeWithSettings = {
+  [Type in KnownPropertyType]: (typeof ENTRIES)[Type]['hasOptions'] extends true ? Type : never;
+}[KnownPropertyType];
 
-function rollup(
-  name: string,
-  description: string,
-  returnType: RollupFunction['returnType'],
-  category: RollupFunction['category'],
-  supportedTypes?: KnownPropertyType[],
-): RollupFunction {
-  return { name, description, returnType, category, ...(supportedTypes && { supportedTypes }) };
-}
+export const KNOWN_TYPES: readonly KnownPropertyType[] = [...new Set(Object.values(PROPERTY_TYPES))];
 
-const checkbox: KnownPropertyType[] = ['checkbox'];
-const number: KnownPropertyType[] = ['number'];
-const numberOrDate: KnownPropertyType[] = ['number', 'date'];
-const times: KnownPropertyType[] = ['date', 'created_time', 'last_edited_time'];
+/** What every row tells of itself, in the order of columns and menus. */
+export const SYSTEM_TYPES = ['created_time', 'created_by', 'last_edited_time', 'last_edited_by'] as const;
 
-/** What a rollup property can make of the related values, in the order of the picker. */
-export const ROLLUP_FUNCTIONS = lookupTable<RollupFunctionId, RollupFunction>({
-  count_all: rollup('Count all', 'Count all values including empty ones', 'number', 'count'),
-  count_values: rollup('Count values', 'Count non-empty values only', 'number', 'count'),
-  count_unique_values: rollup('Count unique values', 'Count unique non-empty values', 'number', 'count'),
-  count_empty: rollup('Count empty', 'Count empty values', 'number', 'count'),
-  count_not_empty: rollup('Count not empty', 'Count non-empty values', 'number', 'count'),
-  percent_empty: rollup('Percent empty', 'Percentage of empty values', 'number', 'percentage'),
-  percent_not_empty: rollup('Percent not empty', 'Percentage of non-empty values', 'number', 'percentage'),
-  count_checked: rollup('Count checked', 'Count checked checkbox values', 'number', 'count', checkbox),
-  count_unchecked: rollup('Count unchecked', 'Count unchecked checkbox values', 'number', 'count', checkbox),
-  percent_checked: rollup('Percent checked', 'Percentage of checked checkbox values', 'number', 'percentage', checkbox),
-  percent_unchecked: rollup(
-    'Percent unchecked',
-    'Percentage of unchecked checkbox values',
-    'number',
-    'percentage',
-    checkbox,
-  ),
-  sum: rollup('Sum', 'Sum of all numeric values', 'number', 'numeric', number),
-  average: rollup('Average', 'Average of all numeric values', 'number', 'numeric', number),
-  median: rollup('Median', 'Median of all numeric values', 'number', 'numeric', number),
-  min: rollup('Min', 'Minimum value', 'number', 'numeric', numberOrDate),
-  max: rollup('Max', 'Maximum value', 'number', 'numeric', numberOrDate),
-  range: rollup('Range', 'Difference between max and min values', 'number', 'numeric', number),
-  earliest_date: rollup('Earliest date', 'Earliest date across related values', 'date', 'date', times),
-  latest_date: rollup('Latest date', 'Latest date across related values', 'date', 'date', times),
-  date_range: rollup('Date range', 'Date range from earliest to latest related values', 'text', 'date', times),
-  show_original: rollup('Show original', 'Show all original values', 'array', 'display'),
-  show_unique: rollup('Show unique', 'Show unique values only', 'array', 'display'),
-});
+/** What the values of a type are; those of an unknown type are read as texts. */
+export const kindOf = (type: PropertyType): ValueKind => PROPERTY_TYPE_CONFIGS[type]?.holds ?? 'text';
+
+/** The types whose values are of one of these kinds. */
+export const typesHolding = (...kinds: ValueKind[]): KnownPropertyType[] =>
+  KNOWN_TYPES.filter((type) => kinds.includes(kindOf(type)));
+
+/** A value is chosen from the options in the property's settings. */
+export const isChoice = (type: PropertyType): boolean => ['option', 'options'].includes(kindOf(type));
+export const holdsTime = (type: PropertyType): boolean => ['date', 'time'].includes(kindOf(type));
+/** A value is edited as one text. */
+export const isTyped = (type: PropertyType): boolean => ['text', 'number', 'url', 'contact'].includes(kindOf(type));
+/** Such a property means nothing until its settings are chosen. */
+export const needsSettings = (type: PropertyType): boolean => ['result', 'links'].includes(kindOf(type));

@@ -18,6 +18,7 @@ import {
   normalizeSelectOptions,
 } from './options';
 import { toNumberValue } from './plainValues';
+import { kindOf } from './propertyTypes';
 import { extractTextFromRichText } from './text';
 
 export { type Accessor, compileStoredAccessor } from './findValue';
@@ -116,15 +117,14 @@ const CLICKED = 'Clicked';
 
 function typedReader(property: SchemaProperty): (value: unknown) => PropertyValue {
   const type = property.property_type;
-  switch (type) {
+  switch (kindOf(type)) {
     case 'number':
       return toNumberValue;
     case 'checkbox':
       return (value) => Boolean(unwrap(value, type));
-    case 'select':
-    case 'status':
+    case 'option':
       return optionReader(property);
-    case 'multi_select':
+    case 'options':
       return optionListReader(property);
     case 'people':
       return (value) => listOfRecords(value, (text) => ({ id: text, name: text }) satisfies PersonRef);
@@ -133,7 +133,7 @@ function typedReader(property: SchemaProperty): (value: unknown) => PropertyValu
     case 'date':
       return readDateRecord;
     case 'place':
-    case 'unique_id':
+    case 'id':
     case 'url':
       return (value) => value;
     case 'button':
@@ -142,14 +142,14 @@ function typedReader(property: SchemaProperty): (value: unknown) => PropertyValu
         const isClicked = isRecord(value) ? value.clicked || value.click_count : value === true || value === CLICKED;
         return isClicked ? CLICKED : '';
       };
-    case 'email':
-    case 'phone_number':
+    case 'contact':
       return (value) => (value ? extractTextFromRichText(unwrap(value, type)) : '');
-    case 'formula':
-    case 'relation':
-    case 'rollup':
+    case 'result':
+    case 'links':
       return (value) => (isRecord(value) && !value.start ? extractTextFromRichText(value) : value);
-    default:
+    case 'text':
+    case 'time':
+    case 'author':
       return extractTextFromRichText;
   }
 }

@@ -8,6 +8,7 @@ import { logger } from '../../../shared/logger';
 import { type EditOrigin, MOST_SENT } from '../../../shared/records';
 import { entriesOf } from '../../engine/values/chosenEntries';
 import { compileTextReader } from '../../engine/values/earlierValues';
+import { kindOf, typesHolding, type ValueKind } from '../../engine/values/propertyTypes';
 import { extractTextFromRichText } from '../../engine/values/text';
 import { compileStoredAccessor, getRawPropertyValue, propertyStub } from '../../engine/values/values';
 import type { NewRows } from '../rows/newRows';
@@ -26,12 +27,12 @@ export interface CellSaves {
 }
 
 /** Half of one address or number and half of another make no third one. */
-export const TEXTS: ReadonlySet<string> = new Set(['title', 'text', 'rich_text']);
-const LISTS = new Set(['multi_select', 'people', 'files']);
+export const TEXTS: ReadonlySet<string> = new Set(typesHolding('text'));
+const LISTS: readonly ValueKind[] = ['options', 'people', 'files'];
 
 /** What the server has where a text or a list is changed, and what it may have got of earlier edits of the cell. */
 function originOf(property: SchemaProperty, row: DatabaseRow, unsaved: CellEdit | undefined): EditOrigin | undefined {
-  const isList = LISTS.has(property.property_type);
+  const isList = LISTS.includes(kindOf(property.property_type));
   if (!isList && !TEXTS.has(property.property_type)) return undefined;
   const stored = isList ? row.properties[property.property_id] : compileStoredAccessor(property)(row);
   const read = isList ? entriesOf : compileTextReader(property);

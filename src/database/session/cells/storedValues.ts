@@ -3,6 +3,7 @@ import type { PropertyValue, SchemaProperty } from '../../../shared/databaseType
 import { asRecord, isPlainRecord } from '../../../shared/json';
 import type { JsonRecord } from '../../../shared/records';
 import { compileTextWriter } from '../../engine/values/earlierValues';
+import { kindOf } from '../../engine/values/propertyTypes';
 import { extractTextFromRichText, toRichText } from '../../engine/values/text';
 import { findOption, getPropertyOptions } from '../../engine/values/values';
 
@@ -27,21 +28,18 @@ export function coerceRowPropertyValue(property: SchemaProperty, stored: unknown
   const previous = asRecord(stored);
   const type = property.property_type;
   const inWrapper = (key: string, own: PropertyValue) => (key in previous ? { ...previous, [key]: own } : own);
-  switch (type) {
-    case 'title':
-      return Array.isArray(value) ? value : toRichText(String(value ?? ''));
+  switch (kindOf(type)) {
     case 'text':
-    case 'rich_text':
-      return compileTextWriter(property)(value);
-    case 'select':
-    case 'status': {
+      if (type !== 'title') return compileTextWriter(property)(value);
+      return Array.isArray(value) ? value : toRichText(String(value ?? ''));
+    case 'option': {
       const key = ['select', 'status'].find((name) => name in previous);
       // Newer rows keep the option's id alone.
       if (!key && !('name' in previous)) return value;
       const option = value ? toOption(findOption(getPropertyOptions(property), value) ?? value) : null;
       return key ? { ...previous, [key]: option } : option;
     }
-    case 'multi_select':
+    case 'options':
       return inWrapper(
         type,
         Array.isArray(value)
@@ -52,8 +50,7 @@ export function coerceRowPropertyValue(property: SchemaProperty, stored: unknown
       return inWrapper(type, value);
     case 'number':
       return inWrapper(type, value === '' ? null : value);
-    case 'email':
-    case 'phone_number':
+    case 'contact':
       return typeof value === 'string' ? value.trim() : value;
     default:
       return value;

@@ -5,6 +5,7 @@ import type { DatabaseRow, SchemaProperty } from '../../../shared/databaseTypes'
 import { useUserNames } from '../../cells/values/UserDisplay';
 import { getRowContentPreview } from '../../engine/layouts/cards';
 import { getCoverImageUrl, withPicturesFirst } from '../../engine/values/media';
+import { kindOf } from '../../engine/values/propertyTypes';
 import { getPropertyValue } from '../../engine/values/values';
 import { CoverImage } from '../shared/CoverImage';
 import cards from '../shared/cards.module.css';
@@ -26,7 +27,7 @@ interface CardProps {
 
 /** A badge has no label, so a checked checkbox shows its name and an unchecked one nothing. */
 function badgeText(row: DatabaseRow, property: SchemaProperty): string {
-  if (property.property_type !== 'checkbox') return previewTextOf(row, property, BADGE_LIMIT);
+  if (kindOf(property.property_type) !== 'checkbox') return previewTextOf(row, property, BADGE_LIMIT);
   return getPropertyValue(row, property) ? property.property_name : '';
 }
 

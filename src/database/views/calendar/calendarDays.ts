@@ -6,6 +6,7 @@ import { compileDayReader, type Day, formatDay, partsOfDay } from '../../engine/
 import { getCardProperties } from '../../engine/layouts/shownProperties';
 import { getCalendarShowWeekends } from '../../engine/layouts/viewFormats';
 import { firstOfTypes } from '../../engine/values/propertyLists';
+import { typesHolding } from '../../engine/values/propertyTypes';
 import { viewTitleProperty } from '../shared/rowText';
 
 export const CALENDAR_MODES = ['month', 'week', 'agenda'] as const;
@@ -15,7 +16,7 @@ export function readCalendarSettings(format: ViewFormat, schema: readonly Schema
     title: viewTitleProperty(schema),
     date:
       schema.find(({ property_id }) => property_id === format.date_property) ??
-      firstOfTypes(schema, ['date', 'created_time', 'last_edited_time']),
+      firstOfTypes(schema, typesHolding('date', 'time')),
     color: getColorProperty(schema, format),
     previews: getCardProperties('calendar', schema, format),
     mode: CALENDAR_MODES.find((mode) => mode === format.calendar_view_mode) ?? 'month',

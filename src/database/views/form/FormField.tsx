@@ -1,11 +1,13 @@
 import { useId } from 'react';
 import { Checkbox, Input, SelectField } from '../../../kit';
-import type { PropertyType, SchemaProperty } from '../../../shared/databaseTypes';
+import type { SchemaProperty } from '../../../shared/databaseTypes';
 import { DatabaseDateEditor } from '../../cells/dates';
 import { OptionPill } from '../../cells/options/OptionPill';
 import { PlaceFields } from '../../cells/places';
 import { useDecimalComma } from '../../cells/useDecimalComma';
+import { inputTypeOf } from '../../cells/values/valueTexts';
 import { storedIds, toggleItem } from '../../engine/layouts/viewFormats';
+import { isTyped, kindOf } from '../../engine/values/propertyTypes';
 import { getPropertyOptions } from '../../engine/values/values';
 import styles from './form.module.css';
 
@@ -15,17 +17,6 @@ interface FormFieldProps {
   onChange: (value: unknown) => void;
 }
 
-const INPUT_TYPES: Partial<Record<PropertyType, string>> = {
-  title: 'text',
-  text: 'text',
-  rich_text: 'text',
-  people: 'text',
-  number: 'number',
-  email: 'email',
-  url: 'url',
-  phone_number: 'tel',
-};
-
 const optionsOf = (property: SchemaProperty) =>
   getPropertyOptions(property).map(({ id, value, name, label, color }) => ({
     value: String(id || value || name),
@@ -34,9 +25,10 @@ const optionsOf = (property: SchemaProperty) =>
 
 /** The editors that are several controls under one name. */
 function GroupEditor({ property, value, onChange }: FormFieldProps) {
-  const { property_type: type, property_config: config } = property;
-  if (type === 'place') return <PlaceFields value={value} config={config} onChange={onChange} />;
-  if (type === 'date') {
+  const kind = kindOf(property.property_type);
+  const config = property.property_config;
+  if (kind === 'place') return <PlaceFields value={value} config={config} onChange={onChange} />;
+  if (kind === 'date') {
     return <DatabaseDateEditor presentation="inline" value={value ?? ''} config={config} onChange={onChange} />;
   }
   const chosen = storedIds(value);
@@ -61,9 +53,10 @@ export function FormField(props: FormFieldProps) {
   const id = useId();
   const commaProps = useDecimalComma();
   const { property_type: type, property_name: name } = property;
+  const kind = kindOf(type);
   const text = typeof value === 'string' ? value : '';
 
-  if (type === 'checkbox') {
+  if (kind === 'checkbox') {
     return (
       // biome-ignore lint/a11y/noLabelWithoutControl: the kit's checkbox is the control
       <label className={styles.check}>
@@ -72,7 +65,7 @@ export function FormField(props: FormFieldProps) {
       </label>
     );
   }
-  if (type === 'place' || type === 'date' || type === 'multi_select') {
+  if (kind === 'place' || kind === 'date' || kind === 'options') {
     return (
       <fieldset className={styles.group}>
         <legend className={styles.label}>{name}</legend>
@@ -80,15 +73,14 @@ export function FormField(props: FormFieldProps) {
       </fieldset>
     );
   }
-  const isChoice = type === 'select' || type === 'status';
   const isTitle = type === 'title';
-  if (!isChoice && !INPUT_TYPES[type]) return <p className={styles.label}>{name}</p>;
+  if (kind !== 'option' && kind !== 'people' && !isTyped(type)) return <p className={styles.label}>{name}</p>;
   return (
     <div className={styles.field}>
       <label className={styles.label} htmlFor={id}>
         {isTitle ? `${name} *` : name}
       </label>
-      {isChoice ? (
+      {kind === 'option' ? (
         <SelectField
           id={id}
           options={[{ value: '', label: 'Empty' }, ...optionsOf(property)]}
@@ -99,14 +91,14 @@ export function FormField(props: FormFieldProps) {
       ) : (
         <Input
           id={id}
-          type={INPUT_TYPES[type]}
-          step={type === 'number' ? 'any' : undefined}
+          type={inputTypeOf(type)}
+          step={kind === 'number' ? 'any' : undefined}
           required={isTitle}
           pattern={isTitle ? '.*\\S.*' : undefined}
           placeholder={isTitle ? 'Untitled' : undefined}
           value={text}
           onChange={(event) => onChange(event.target.value)}
-          {...(type === 'number' && commaProps)}
+          {...(kind === 'number' && commaProps)}
         />
       )}
     </div>

@@ -4,6 +4,7 @@ import type { DatabaseRow, SchemaProperty } from '../../../shared/databaseTypes'
 import { isRecord } from '../../../shared/objects';
 import { UserDisplay } from '../../cells';
 import { OptionPill } from '../../cells/options/OptionPill';
+import { isChoice, kindOf } from '../../engine/values/propertyTypes';
 import { getPropertyValue } from '../../engine/values/values';
 import styles from './cards.module.css';
 
@@ -16,15 +17,14 @@ interface ValueBadgeProps {
 /** A value that is only shown: options in their colors, anything else as its text. */
 export function ValueBadge({ row, property, text }: ValueBadgeProps) {
   const { property_type: type, property_name: name } = property;
-  const isAuthor = type === 'created_by' || type === 'last_edited_by';
-  const hasOptions = type === 'select' || type === 'status' || type === 'multi_select';
-  const options = hasOptions ? [getPropertyValue(row, property)].flat().filter(isRecord) : [];
+  const isAuthor = kindOf(type) === 'author';
+  const options = isChoice(type) ? [getPropertyValue(row, property)].flat().filter(isRecord) : [];
   return (
     <span className={cx(styles.badge, `notion-db-badge-${type}`)} title={`${name}: ${text}`}>
       {options.map((option) => (
         <OptionPill key={String(option.id ?? option.name)} name={String(option.name ?? '')} color={option.color} />
       ))}
-      {type === 'checkbox' && text === name && <SquareCheck size={14} aria-hidden />}
+      {kindOf(type) === 'checkbox' && text === name && <SquareCheck size={14} aria-hidden />}
       {options.length === 0 && (
         <span className={styles.badgeText}>
           {isAuthor ? <UserDisplay userId={String(getPropertyValue(row, property))} /> : text}

@@ -1,15 +1,16 @@
-import type { DatabaseRow, PropertyType, SchemaProperty } from '../../../shared/databaseTypes';
+import type { DatabaseRow, SchemaProperty } from '../../../shared/databaseTypes';
 import { SYSTEM_PROPERTY_TYPES } from '../../engine/rows/rows';
+import { kindOf, type ValueKind } from '../../engine/values/propertyTypes';
 import type { Accessor } from '../../engine/values/values';
 import { compileAccessor, compileStoredAccessor } from '../../engine/values/values';
 
-/** Types that show or change more of their row than their own value. */
-const WHOLE_ROW = new Set<PropertyType>(['formula', 'rollup', 'relation', 'button']);
+/** What shows or changes more of its row than its own value. */
+const WHOLE_ROW: readonly ValueKind[] = ['result', 'links', 'button'];
 
 const readers = new WeakMap<SchemaProperty, Accessor>();
 
 function compile(property: SchemaProperty): Accessor {
-  if (WHOLE_ROW.has(property.property_type)) return (row) => row;
+  if (WHOLE_ROW.includes(kindOf(property.property_type))) return (row) => row;
   return SYSTEM_PROPERTY_TYPES.has(property.property_type)
     ? compileAccessor(property)
     : compileStoredAccessor(property);

@@ -1,6 +1,7 @@
 import type { DatabaseRow, SchemaProperty } from '../../../shared/databaseTypes';
 import { personNameOf, userNamesOf } from '../../cells/values/valueTexts';
 import { formatPreviewValue } from '../../engine/layouts/cards';
+import { kindOf } from '../../engine/values/propertyTypes';
 import { getComputedValue, getPropertyValue, propertyStub } from '../../engine/values/values';
 import { titlePropertyOf } from '../../session/stores/schemaStore';
 
@@ -17,11 +18,11 @@ export function previewTextOf(
   isUnformatted = false,
 ): string {
   const value = getPropertyValue(row, property);
-  const type = property.property_type;
-  if (type === 'checkbox') return value ? 'Checked' : 'Unchecked';
-  if (isUnformatted && (type === 'number' || type === 'date')) return formatPreviewValue(value, limit);
-  if (type === 'people' && Array.isArray(value)) return formatPreviewValue(value.map(personNameOf).join(', '), limit);
-  const hasUserIds = type === 'created_by' || type === 'last_edited_by' || getComputedValue(row, property)?.hasUserIds;
+  const kind = kindOf(property.property_type);
+  if (kind === 'checkbox') return value ? 'Checked' : 'Unchecked';
+  if (isUnformatted && (kind === 'number' || kind === 'date')) return formatPreviewValue(value, limit);
+  if (kind === 'people' && Array.isArray(value)) return formatPreviewValue(value.map(personNameOf).join(', '), limit);
+  const hasUserIds = kind === 'author' || getComputedValue(row, property)?.hasUserIds;
   return formatPreviewValue(hasUserIds ? userNamesOf(value) : value, limit, property);
 }
 

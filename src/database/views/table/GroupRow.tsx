@@ -8,17 +8,18 @@ import {
   DropdownMenuSeparator,
   DropdownMenuTrigger,
 } from '../../../kit';
-import type { GroupHeaderEntry, PropertyType } from '../../../shared/databaseTypes';
+import type { GroupHeaderEntry } from '../../../shared/databaseTypes';
 import { PropertyTypeIcon } from '../../cells/PropertyTypeIcon';
 import { addsRow } from '../../cells/restingFocus';
 import { useUserNames } from '../../cells/values/UserDisplay';
 import { holdsUserIds, userNamesOf } from '../../cells/values/valueTexts';
 import { formatFormulaValue } from '../../engine/computed/display';
 import { getGroupLinks, getGroupRowDefaults, takesNewRows } from '../../engine/rows/rows';
+import { kindOf, type ValueKind } from '../../engine/values/propertyTypes';
 import { useDatabaseSession } from '../../session/session';
 import styles from './table.module.css';
 
-const SHOWS_EMPTY = new Set<PropertyType>(['select', 'status', 'multi_select', 'people']);
+const SHOWS_EMPTY: readonly ValueKind[] = ['option', 'options', 'people'];
 
 interface GroupRowProps {
   header: GroupHeaderEntry;
@@ -71,7 +72,9 @@ export const GroupRow = memo(function GroupRow({
               <PropertyTypeIcon type={property.property_type} />
             </span>
             <span className={styles.groupProperty}>{name}</span>
-            <span className={cx(isEmpty && SHOWS_EMPTY.has(property.property_type) && 'empty-value')}>{value}</span>
+            <span className={cx(isEmpty && SHOWS_EMPTY.includes(kindOf(property.property_type)) && 'empty-value')}>
+              {value}
+            </span>
           </button>
           <span className={styles.groupCount}>{rowCount === 1 ? '1 item' : `${rowCount} items`}</span>
           <button

@@ -1,5 +1,6 @@
 import type { ComponentType } from 'react';
 import { lookupTable } from '../../../../shared/objects';
+import type { TypeWithSettings } from '../../../engine/values/propertyTypes';
 import { ButtonSettings } from './ButtonSettings';
 import { DateSettings } from './DateSettings';
 import { FormulaSettings } from './FormulaSettings';
@@ -10,7 +11,7 @@ import { NumberSettings, PlaceSettings, UniqueIdSettings } from './SimpleSetting
 import type { SectionProps } from './sectionProps';
 
 /** The settings section of each type that has one. */
-export const SETTINGS_SECTIONS = lookupTable<string, ComponentType<SectionProps>>({
+export const SETTINGS_SECTIONS = lookupTable<TypeWithSettings, ComponentType<SectionProps>>({
   select: OptionSettings,
   multi_select: OptionSettings,
   status: OptionSettings,
