@@ -1,12 +1,8 @@
 import type { Notifications } from '../../core/notices/NotificationProvider';
-import { getDefaultDateConfig } from '../../database/engine/dates/dates';
 import { freeName } from '../../database/engine/layouts/visibility';
-import { getDefaultButtonConfig } from '../../database/engine/rows/buttons';
-import { getDefaultUniqueIdConfig, SYSTEM_PROPERTY_TYPES } from '../../database/engine/rows/rows';
-import { getDefaultNumberConfig } from '../../database/engine/values/format';
-import { getDefaultOptions } from '../../database/engine/values/options';
+import { getDefaultPropertyConfig } from '../../database/engine/rows/firstSettings';
+import { SYSTEM_PROPERTY_TYPES } from '../../database/engine/rows/rows';
 import { getDefaultPropertyNames } from '../../database/engine/values/presentation';
-import { getDefaultPlaceConfig } from '../../database/engine/values/values';
 import type {
   DatabaseRow,
   PropertyType,
@@ -64,17 +60,6 @@ export interface DatabaseOperations {
   updatePropertyPositions(properties: readonly SchemaProperty[]): Promise<void>;
 }
 
-const DEFAULT_CONFIGS = new Map<PropertyType, () => object>([
-  ['select', () => ({ options: [] })],
-  ['multi_select', () => ({ options: [] })],
-  ['status', () => ({ options: getDefaultOptions('status') })],
-  ['button', getDefaultButtonConfig],
-  ['unique_id', getDefaultUniqueIdConfig],
-  ['place', getDefaultPlaceConfig],
-  ['number', getDefaultNumberConfig],
-  ['date', getDefaultDateConfig],
-]);
-
 async function knownProperties(databaseId: string, held: readonly SchemaProperty[]): Promise<SchemaProperty[]> {
   let stored: SchemaProperty[] = [];
   try {
@@ -122,7 +107,7 @@ export function createDatabaseOperations(
     }
     const taken = new Set(known.map((property) => property.property_name.trim()));
     const name = freeName(wantedName?.trim() || getDefaultPropertyNames()[type] || 'Property', taken);
-    const config = wantedConfig ?? { ...DEFAULT_CONFIGS.get(type)?.() };
+    const config = wantedConfig ?? getDefaultPropertyConfig(type);
     const created = await DatabaseService.createDatabaseProperty(databaseId, {
       name,
       type,

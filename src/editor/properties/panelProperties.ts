@@ -1,3 +1,4 @@
+import { getDefaultPropertyConfig } from '../../database/engine/rows/firstSettings';
 import { SYSTEM_PROPERTY_TYPES } from '../../database/engine/rows/rows';
 import { ownPropertiesOf, toPageProperty } from '../../database/engine/values/pageProperties';
 import { getDefaultPropertyNames } from '../../database/engine/values/presentation';
@@ -46,11 +47,10 @@ export function withDefinition(metadata: JsonRecord, id: string, changes: JsonRe
 }
 
 export function withNewProperty(metadata: JsonRecord, type: PropertyType): JsonRecord {
-  const config = ['select', 'multi_select', 'status'].includes(type) ? { options: [] } : {};
   return withDefinition(metadata, `prop_${Date.now()}_${randomSuffix(5)}`, {
     name: getDefaultPropertyNames()[type] ?? 'Property',
     type,
-    config,
+    config: getDefaultPropertyConfig(type),
   });
 }
 

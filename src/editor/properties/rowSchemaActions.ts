@@ -1,27 +1,16 @@
 import { dispatchDatabaseRowSync } from '../../data/live/rowSyncEvents';
 import { PageService } from '../../data/pages/PageService';
 import { getUniquePropertyName } from '../../database/engine/layouts/visibility';
-import { getDefaultButtonConfig } from '../../database/engine/rows/buttons';
-import { getDefaultUniqueIdConfig } from '../../database/engine/rows/rows';
+import { getDefaultPropertyConfig } from '../../database/engine/rows/firstSettings';
 import { hasOption } from '../../database/engine/values/options';
-import { getDefaultPlaceConfig } from '../../database/engine/values/values';
 import type { PropertyType, SchemaProperty, SelectOption } from '../../shared/databaseTypes';
 import type { JsonRecord } from '../../shared/records';
 import { loadRowSchema } from './useRowSchema';
 
-const FIRST_CONFIGS = new Map<PropertyType, () => object>([
-  ['select', () => ({ options: [] })],
-  ['status', () => ({ options: [] })],
-  ['multi_select', () => ({ options: [] })],
-  ['button', getDefaultButtonConfig],
-  ['unique_id', getDefaultUniqueIdConfig],
-  ['place', getDefaultPlaceConfig],
-]);
-
 /* Changes of a database's properties from the page of one of its rows. Every view of the database on screen follows. */
 
 export async function createRowProperty(databaseId: string, name: string, type: PropertyType): Promise<SchemaProperty> {
-  const draft = { name: name.trim(), type, config: { ...FIRST_CONFIGS.get(type)?.() } };
+  const draft = { name: name.trim(), type, config: getDefaultPropertyConfig(type) };
   const saved = await PageService.createDatabaseProperty(databaseId, draft);
   const property: SchemaProperty = {
     database_id: databaseId,
