@@ -56,6 +56,9 @@ export function keepCatchingTyping(): () => void {
 /** False once the user has put the focus somewhere else. */
 export const isCatchingTyping = (): boolean => field !== null && document.activeElement === field;
 
+/** Whether a text still waits for its place, which nobody else knows. */
+export const holdsTypedAhead = (): boolean => Boolean(field?.value);
+
 /** Leads back to where somebody was who types ahead: the hidden field that has the focus is mostly gone by then. */
 export function wayBackFromTyping(): (() => boolean) | undefined {
   if (!isCatchingTyping()) return undefined;

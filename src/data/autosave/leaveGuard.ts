@@ -1,3 +1,5 @@
+import { holdsTypedAhead } from '../../kit/typedAhead';
+
 /** Who holds something unsaved, and what hands over the draft of a field that is still open. */
 const reasons = new Map<unknown, ((isGone: boolean) => void) | undefined>();
 const senders = new Set<(isGone: boolean) => void>();
@@ -12,7 +14,7 @@ function leave(event: Event): void {
 }
 
 function askBeforeUnload(event: BeforeUnloadEvent): void {
-  if (reasons.size > 0) {
+  if (reasons.size > 0 || holdsTypedAhead()) {
     event.preventDefault();
     event.returnValue = '';
   }

@@ -1,6 +1,7 @@
 // @vitest-environment happy-dom
 import { renderHook } from '@testing-library/react';
 import { expect, it } from 'vitest';
+import { catchTyping } from '../../kit/typedAhead';
 import { useBeforeUnloadGuard } from './useAutosaveQueue';
 
 it('asks before the window closes only while there is something to lose', () => {
@@ -11,5 +12,13 @@ it('asks before the window closes only while there is something to lose', () => 
   expect(asks()).toBe(false);
   rerender({ flag: true });
   unmount();
+  expect(asks()).toBe(false);
+
+  // The name of a page that is still on its way.
+  const take = catchTyping();
+  expect(asks()).toBe(false);
+  document.querySelector('textarea')?.setRangeText('Plan');
+  expect(asks()).toBe(true);
+  take();
   expect(asks()).toBe(false);
 });
