@@ -55,6 +55,7 @@ import uploadedPictures from './301-uploaded-pictures.sql?raw';
 import pagesThatMoveAlong from './330-pages-that-move-along.sql?raw';
 import ownValues from './340-own-values.sql?raw';
 import linksInBlocks from './360-links-in-blocks.sql?raw';
+import liveLinks from './380-live-links.sql?raw';
 
 export interface SchemaStep {
   name: string;
@@ -120,4 +121,5 @@ export const schemaSteps: SchemaStep[] = [
   { name: '330-pages-that-move-along', sql: pagesThatMoveAlong },
   { name: '340-own-values', sql: ownValues },
   { name: '360-links-in-blocks', sql: linksInBlocks },
+  { name: '380-live-links', sql: liveLinks },
 ];

@@ -13,9 +13,9 @@ async function loadServices() {
   const { logger } = await import('../../shared/logger');
   const { DatabaseService } = await import('../databases/DatabaseService');
   const { PageService } = await import('../pages/PageService');
-  const { RelationEngine } = await import('./RelationEngine');
+  const { followLinks, onLinksChanged, RelationEngine } = await import('./RelationEngine');
   const { BacklinkService } = await import('../comments/BacklinkService');
-  return { BacklinkService, logger, DatabaseService, PageService, RelationEngine };
+  return { followLinks, onLinksChanged, BacklinkService, logger, DatabaseService, PageService, RelationEngine };
 }
 
 beforeAll(async () => {
@@ -115,6 +115,26 @@ describe('linked rows', () => {
     // The other side of a two-way relation is linked to the template like this.
     await services.RelationEngine.linkPages(task, [template.id, house], propertyId);
     expect(titles(await readAll('getRelatedPages'))).toEqual(['House']);
+  });
+
+  it('follow what another window links', async () => {
+    const { followLinks, onLinksChanged, RelationEngine } = services;
+    const [house = ''] = await addRows(projects, ['House']);
+    expect((await RelationEngine.getRelatedPages(task, propertyId)).results).toEqual([]);
+    const pairs = [{ from_page_id: task, to_page_id: house }];
+    const seen = vi.fn();
+    const stops = [onLinksChanged(seen), followLinks()];
+    await vi.waitFor(async () => {
+      for (const action of ['remove', 'add'])
+        await signedIn.user.send('POST', '/database-schema/relations/links', {
+          property_id: propertyId,
+          action,
+          pairs,
+        });
+      expect(seen).toHaveBeenLastCalledWith([task, house]);
+    }, 10_000);
+    for (const stop of stops) stop();
+    expect((await RelationEngine.getRelatedPages(task, propertyId)).results).toMatchObject([{ id: house }]);
   });
 
   it('ask for little when a table opens', async () => {

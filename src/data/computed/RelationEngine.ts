@@ -6,6 +6,7 @@ import { chunksOf, IDS_PER_REQUEST } from '../../shared/chunks';
 import type { BlockRecord } from '../../shared/records';
 import { BacklinkService } from '../comments/BacklinkService';
 import { onDatabaseSchemaChanged } from '../databases/databaseSchemas';
+import { subscribeToTable } from '../live/tableChanges';
 import { logged } from '../logged';
 import {
   EMPTY_LIST,
@@ -68,6 +69,21 @@ function clearPageCache(id: string): void {
   for (const cache of caches) cache.deleteWhere((key) => key.includes(id));
 }
 
+function reportLinks(rowIds: readonly string[]): void {
+  for (const id of rowIds) {
+    clearPageCache(id);
+    BacklinkService.invalidateCache(id);
+  }
+  for (const listener of linkListeners) listener(rowIds);
+}
+
+/** Link changes include those of other windows and people, until the returned function is called. */
+export const followLinks = (): (() => void) =>
+  subscribeToTable({ channel: 'relation-links', table: 'relation_links' }, (change) => {
+    const { from_page_id, to_page_id } = change.eventType === 'DELETE' ? change.old : change.new;
+    reportLinks([String(from_page_id), String(to_page_id)]);
+  });
+
 function clearRelationCache(): void {
   for (const cache of caches) cache.clear();
 }
@@ -100,12 +116,7 @@ async function changeLinks(
   if (!isConfirmed) {
     throw new Error('Unable to confirm every relation change. Reload the rows before retrying.');
   }
-  const changed = [...from, ...to];
-  for (const id of changed) {
-    clearPageCache(id);
-    BacklinkService.invalidateCache(id);
-  }
-  for (const listener of linkListeners) listener(changed);
+  reportLinks([...from, ...to]);
   return reply;
 }
 

@@ -12,8 +12,8 @@ export interface TableSubscription {
   channel: string;
   table: string;
   event?: '*' | 'INSERT' | 'UPDATE' | 'DELETE';
-  /** Such as `page_id=eq.<id>`. */
-  filter: string;
+  /** Such as `page_id=eq.<id>`; all rows without it. */
+  filter?: string;
 }
 
 interface Follower {

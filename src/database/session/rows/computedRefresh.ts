@@ -1,4 +1,4 @@
-import { onLinksChanged } from '../../../data/computed/RelationEngine';
+import { followLinks, onLinksChanged } from '../../../data/computed/RelationEngine';
 import { DATABASE_ROW_SYNC_EVENT } from '../../../data/live/rowSyncEvents';
 import { logger } from '../../../shared/logger';
 import { isComputedProperty } from '../../engine/values/values';
@@ -38,6 +38,7 @@ export function keepComputedValuesCurrent({
 
   window.addEventListener(DATABASE_ROW_SYNC_EVENT, onRowSync);
   const stops = [
+    followLinks(),
     onLinksChanged(refreshSoon),
     // The first rows are requested along with the first properties.
     schema.subscribe((_, before) => before.properties.length > 0 && refreshSoon()),
