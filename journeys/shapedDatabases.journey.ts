@@ -6,12 +6,12 @@ import { SHAPING_STEPS } from './randomDay/shapingSteps';
 
 /*
  * A database that is shaped and filled in random order, in two windows. A value that no step touched stays as it is,
- * what was typed stands in one row, and both windows agree. Played only with RANDOM_DAYS, which chooses the seeds.
+ * what was typed stands in one row, and both windows agree. RANDOM_DAYS chooses the seeds.
  */
 
 const STEPS_PER_DAY = 10;
 
-for (const seed of randomDays(0)) {
+for (const seed of randomDays(2)) {
   test(`no value changes that nobody touched on random day ${seed}`, async ({ page, person, browser, baseURL }) => {
     test.slow();
     const random = new Random(seed);
@@ -21,9 +21,9 @@ for (const seed of randomDays(0)) {
     const table = await ShapedTable.create(page, other, person, random);
     await table.check('the start');
     for (let count = 0; count < STEPS_PER_DAY; count += 1) {
+      if (random.chance(0.5)) [table.page, table.other] = [table.other, table.page];
       const [name, step] = table.choose(Object.entries(SHAPING_STEPS));
       await test.step(name, async () => {
-        await table.showLayout('table');
         await step(table);
         await table.check(name);
       });

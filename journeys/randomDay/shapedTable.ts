@@ -29,6 +29,16 @@ const ROWS: object[] = [
   { title: runs('Tea'), note: 'black', amount: 0.3, status: 'not-started', size: 'high' },
 ];
 
+const SHOWN: Cells[string][] = [
+  { title: 'Bread', note: 'rye', amount: '1.5', status: 'Doing', size: 'High', tags: 'Red, Blue' },
+  { title: 'Milk', note: 'not-started', status: 'Not started', size: 'Medium', due: 'May 9, 2026' },
+  { title: 'Soap', amount: '1200', status: 'Done', size: 'Low', tags: 'Green', checked: 'yes' },
+  { title: 'Tea', note: 'black', amount: '0.3', status: 'Not started', size: 'High' },
+];
+
+/** The rows of another database, which those of the table are linked to. */
+export const SHOPS = ['Corner', 'Market', 'Online'];
+
 /** Where rows are added. Some of these layouts show none. */
 export const LAYOUTS = [
   'table',
@@ -41,22 +51,25 @@ export const LAYOUTS = [
   'chart',
   'dashboard',
   'map',
+  'form',
 ];
 
 /** What the filled cells of each row show, by the id of their column. */
 export type Cells = Record<string, Record<string, string>>;
 
-const readCells = (page: Page): Promise<Cells> =>
-  page.locator('tr[data-row-id]').evaluateAll((rows) => {
+const readCells = (window: Page): Promise<Cells> =>
+  window.locator('tr[data-row-id]').evaluateAll((rows) => {
     const read = (cell: Element): string => {
       const box = cell.querySelector('[role="checkbox"]');
       if (box) return box.getAttribute('aria-checked') === 'true' ? 'yes' : '';
-      const field = cell.querySelector<HTMLTextAreaElement>('textarea, input[type="text"]');
+      const field = cell.querySelector<HTMLTextAreaElement>('textarea, input:not([type="checkbox"])');
       if (field) return field.value;
       const copy = cell.cloneNode(true);
       if (!(copy instanceof Element)) return '';
       for (const hint of copy.querySelectorAll('[data-quiet], button')) hint.remove();
-      return (copy.textContent ?? '').trim();
+      // Options and links have their names as titles. What stands beside them counts those that are cut off.
+      const names = [...copy.querySelectorAll('span[title]')].map((tag) => tag.textContent);
+      return names.join(', ') || (copy.textContent ?? '').trim().replace('No relations', '');
     };
     return Object.fromEntries(
       rows.map((row) => {
@@ -68,11 +81,17 @@ const readCells = (page: Page): Promise<Cells> =>
     );
   });
 
+const readHeaders = (window: Page): Promise<string[]> =>
+  window.locator('th[data-property-id] [data-name]').allTextContents();
+
 /** A table on screen in two windows, and what it must show after all that was done to it. */
 export class ShapedTable {
+  #words = 0;
+
   private constructor(
-    readonly page: Page,
-    readonly other: Page,
+    /** The window in which the next step is done. */
+    public page: Page,
+    public other: Page,
     readonly person: Person,
     readonly random: Random,
     readonly id: string,
@@ -80,9 +99,23 @@ export class ShapedTable {
   ) {}
 
   static async create(page: Page, other: Page, person: Person, random: Random): Promise<ShapedTable> {
-    const fields = { title: 'Shopping', type: 'database', properties: { _needsSetup: false } };
-    const { id } = await person.api<PageRecord>('/v1/pages', fields);
-    for (const [position, [property_id, property_name, property_type, property_config = {}]] of COLUMNS.entries()) {
+    const createDatabase = async (title: string, rows: readonly object[]) => {
+      const fields = { title, type: 'database', properties: { _needsSetup: false } };
+      const { id } = await person.api<PageRecord>('/v1/pages', fields);
+      const rowIds: string[] = [];
+      for (const [index, properties] of rows.entries()) {
+        const row = { id: crypto.randomUUID(), type: 'database_row', database_id: id, position: index + 1, properties };
+        rowIds.push((await person.api<{ id: string }>('/v1/blocks', row)).id);
+      }
+      return { id, rowIds };
+    };
+    const shops = await createDatabase(
+      'Shops',
+      SHOPS.map((name) => ({ title: runs(name) })),
+    );
+    const { id, rowIds } = await createDatabase('Shopping', ROWS);
+    const columns = [...COLUMNS, ['shops', 'Shops', 'relation', { database_id: shops.id }] as const];
+    for (const [position, [property_id, property_name, property_type, property_config = {}]] of columns.entries()) {
       const property = { property_id, property_name, property_type, property_config, property_position: position };
       await person.api('/database-schema/', { database_id: id, ...property });
     }
@@ -92,26 +125,13 @@ export class ShapedTable {
       const view = { database_id: id, name: layout, view_type: layout, format, is_default: layout === 'table' };
       await person.api(`/database-views/${id}`, view);
     }
-    const cells: Cells = {};
-    for (const [index, properties] of ROWS.entries()) {
-      const row = { type: 'database_row', database_id: id, position: index + 1, properties };
-      const { id: rowId } = await person.api<{ id: string }>('/v1/blocks', { id: crypto.randomUUID(), ...row });
-      cells[rowId] = {};
-    }
-    const table = new ShapedTable(page, other, person, random, id, cells);
     for (const window of [page, other]) {
       await window.setViewportSize({ width: 2600, height: 1000 });
       await window.goto(`/files/editor/${id}`);
       await expect(window.locator('tr[data-row-id]')).toHaveCount(ROWS.length);
     }
-    const [bread, milk, soap, tea] = Object.keys(cells);
-    Object.assign(cells, {
-      [bread ?? '']: { title: 'Bread', note: 'rye', amount: '1.5', status: 'Doing', size: 'High', tags: 'RedBlue' },
-      [milk ?? '']: { title: 'Milk', note: 'not-started', status: 'Not started', size: 'Medium', due: 'May 9, 2026' },
-      [soap ?? '']: { title: 'Soap', amount: '1200', status: 'Done', size: 'Low', tags: 'Green', checked: 'yes' },
-      [tea ?? '']: { title: 'Tea', note: 'black', amount: '0.3', status: 'Not started', size: 'High' },
-    });
-    return table;
+    const cells = Object.fromEntries(rowIds.map((rowId, index) => [rowId, { ...SHOWN[index] }]));
+    return new ShapedTable(page, other, person, random, id, cells);
   }
 
   choose<Item>(items: readonly Item[]): Item {
@@ -120,13 +140,25 @@ export class ShapedTable {
     return item;
   }
 
+  /** A name that nothing has yet. */
+  nextWord(): string {
+    this.#words += 1;
+    return `Word${this.#words}`;
+  }
+
   get rowIds(): string[] {
     return Object.keys(this.cells);
   }
 
-  cell = (rowId: string, columnId: string) => cellOf(this.page, rowId, columnId);
+  /** What the cells of a row must show. */
+  valuesOf(rowId: string): Record<string, string> {
+    this.cells[rowId] ??= {};
+    return this.cells[rowId];
+  }
 
-  header = (columnId: string) => this.page.locator(`th[data-property-id="${columnId}"]`);
+  cell = (rowId: string, columnId: string, window = this.page) => cellOf(window, rowId, columnId);
+
+  header = (columnId: string, window = this.page) => window.locator(`th[data-property-id="${columnId}"]`);
 
   async columns(): Promise<SchemaProperty[]> {
     await waitUntilSaved(this.page);
@@ -156,44 +188,61 @@ export class ShapedTable {
     await expect(tab.and(page.locator('[aria-selected="true"]')).or(more.getByText(name))).toBeVisible();
   }
 
-  async columnMenu({ property_id, property_name }: SchemaProperty, item: string): Promise<void> {
-    await this.header(property_id).hover();
-    await this.header(property_id)
-      .getByRole('button', { name: `Open column actions for ${property_name}` })
-      .click();
-    await this.page.getByRole('menuitem', { name: item, exact: true }).click();
+  async columnMenu({ property_id, property_name }: SchemaProperty, item: string, window = this.page): Promise<void> {
+    const header = this.header(property_id, window);
+    await header.hover();
+    await header.getByRole('button', { name: `Open column actions for ${property_name}` }).click();
+    await window.getByRole('menuitem', { name: item, exact: true }).click();
   }
 
   /** Changes a column in its dialog. */
-  async editColumn(column: SchemaProperty, change: () => Promise<unknown>): Promise<void> {
-    await this.columnMenu(column, 'Edit property');
-    await change();
-    await this.page.getByRole('button', { name: 'Update', exact: true }).click();
-    await expect(this.page.getByRole('dialog')).toHaveCount(0);
+  async editColumn(column: SchemaProperty, change: (window: Page) => Promise<unknown>, window = this.page) {
+    await this.columnMenu(column, 'Edit property', window);
+    await change(window);
+    await window.getByRole('button', { name: 'Update', exact: true }).click();
+    await expect(window.getByRole('dialog')).toHaveCount(0);
   }
 
-  /** Both windows show what each cell must hold, and so does one that is opened anew. */
+  async rowMenu(rowId: string, item: 'Duplicate' | 'Delete'): Promise<void> {
+    await this.cell(rowId, 'title').click({ button: 'right' });
+    await this.page.getByRole('menuitem', { name: new RegExp(`^${item} .* page$`) }).click();
+  }
+
+  /** Both windows show what each cell must hold, below the same columns. */
   async check(step: string): Promise<void> {
     await this.showLayout('table');
     const wanted: Cells = {};
     for (const [rowId, values] of Object.entries(this.cells)) {
       wanted[rowId] = Object.fromEntries(Object.entries(values).filter(([, text]) => text !== ''));
     }
-    await expect.poll(() => readCells(this.page), { message: `after "${step}", in its window` }).toEqual(wanted);
-    await waitUntilSaved(this.page);
-    await expect.poll(() => readCells(this.other), { message: `after "${step}", in the other window` }).toEqual(wanted);
+    for (const [place, window] of Object.entries({ 'its window': this.page, 'the other window': this.other })) {
+      // Rows neither come nor go while somebody works among them.
+      await window.evaluate(() => document.activeElement instanceof HTMLElement && document.activeElement.blur());
+      await expect.poll(() => readCells(window), { message: `after "${step}", in ${place}` }).toEqual(wanted);
+      await waitUntilSaved(window);
+    }
+    const headers = await readHeaders(this.page);
+    await expect.poll(() => readHeaders(this.other), { message: `the columns after "${step}"` }).toEqual(headers);
   }
 
-  /** Takes over what new rows show, after `judge` has looked at each of them. */
+  /** Takes over what new rows show, once `judge` accepts each of them. */
   async learnNewRows(judge: (shown: Record<string, string>) => void): Promise<void> {
     await this.showLayout('table');
-    const isShown = async () => (await this.page.locator('tr[data-row-id]').count()) > this.rowIds.length;
-    await expect.poll(isShown, { message: 'the new rows are in the table' }).toBe(true);
-    for (const [rowId, shown] of Object.entries(await readCells(this.page))) {
-      if (this.cells[rowId]) continue;
-      judge(shown);
-      this.cells[rowId] = shown;
-    }
+    await expect(async () => {
+      const found = Object.entries(await readCells(this.page)).filter(([rowId]) => !this.cells[rowId]);
+      expect(found.length, 'the new rows are in the table').toBeGreaterThan(0);
+      for (const [, shown] of found) judge(shown);
+      Object.assign(this.cells, Object.fromEntries(found));
+    }).toPass({ timeout: 15_000 });
+  }
+
+  /** Takes over what a column shows in a window that is opened anew. */
+  async learnColumn(columnId: string): Promise<void> {
+    await waitUntilSaved(this.page);
+    await this.page.reload();
+    await expect(this.page.locator('tr[data-row-id]')).toHaveCount(this.rowIds.length);
+    const shown = await readCells(this.page);
+    for (const rowId of this.rowIds) this.valuesOf(rowId)[columnId] = shown[rowId]?.[columnId] ?? '';
   }
 
   /** The names of all stored rows. */

@@ -3,90 +3,131 @@ import type { Page } from '@playwright/test';
 import Papa from 'papaparse';
 import type { SchemaProperty, SelectOption } from '../../src/shared/databaseTypes';
 import { expect } from '../fixtures';
-import { addInDialog, cellOf, waitUntilSaved } from '../testData';
-import { LAYOUTS, type ShapedTable } from './shapedTable';
+import { addInDialog, waitUntilSaved } from '../testData';
+import { LAYOUTS, SHOPS, type ShapedTable } from './shapedTable';
 
 const CHOICES = ['select', 'status', 'multi_select'];
 const SHAPED = ['text', 'number', 'date', 'checkbox', ...CHOICES];
 const MOST_ROWS = 12;
 
-const button = (page: Page, name: string) => page.getByRole('button', { name, exact: true });
+const button = (window: Page, name: string) => window.getByRole('button', { name, exact: true });
 
 const optionsOf = ({ property_config }: SchemaProperty): SelectOption[] =>
   Array.isArray(property_config?.options) ? property_config.options : [];
 
-let count = 0;
-const nextWord = () => {
-  count += 1;
-  return `Word${count}`;
-};
+const splitList = (text = '') => text.split(', ').filter(Boolean);
 
-/** What the cells of a column show once its options have other names. */
-function renameInCells({ cells }: ShapedTable, columnId: string, names: ReadonlyMap<string, string>): void {
-  const found = new RegExp([...names.keys()].sort((a, b) => b.length - a.length).join('|'), 'g');
-  for (const values of Object.values(cells)) {
-    values[columnId] = (values[columnId] ?? '').replace(found, (name) => names.get(name) ?? '');
+const filledOnly = (values: Record<string, string>) =>
+  Object.fromEntries(Object.entries(values).filter(([, text]) => text !== ''));
+
+/** What the cells of a column show once its options have other names; those without one are gone. */
+function renameInCells(table: ShapedTable, columnId: string, names: ReadonlyMap<string, string>): void {
+  for (const values of Object.values(table.cells)) {
+    const renamed = splitList(values[columnId]).map((name) => names.get(name) ?? name);
+    values[columnId] = renamed.filter(Boolean).join(', ');
   }
 }
 
-async function createOption(page: Page, rowId: string, columnId: string, name: string): Promise<void> {
-  await cellOf(page, rowId, columnId).getByRole('button').first().click();
-  await button(page, 'Create option').click();
-  await page.getByLabel('Option name').fill(name);
-  await page.keyboard.press('Enter');
-  await expect(cellOf(page, rowId, columnId)).toContainText(name);
+/** Creates an option in a cell, which takes it. */
+async function createOption(table: ShapedTable, rowId: string, column: SchemaProperty, window: Page): Promise<void> {
+  const name = table.nextWord();
+  const { property_id: id, property_type: type } = column;
+  await table.cell(rowId, id, window).getByRole('button').first().click();
+  await button(window, 'Create option').click();
+  await window.getByLabel('Option name').fill(name);
+  await window.keyboard.press('Enter');
+  await expect(table.cell(rowId, id, window)).toContainText(name);
+  await window.keyboard.press('Escape');
+  const values = table.valuesOf(rowId);
+  values[id] = type === 'multi_select' ? [...splitList(values[id]), name].join(', ') : name;
 }
 
-/** The chosen options of a list stand in its cell one after the other. */
-const withOption = (column: SchemaProperty, before: string | undefined, name: string) =>
-  column.property_type === 'multi_select' ? `${before ?? ''}${name}` : name;
+async function typeInCell(table: ShapedTable, rowId: string, column: SchemaProperty, window: Page): Promise<void> {
+  const { property_id: id, property_type: type } = column;
+  const text = type === 'number' ? `${table.random.below(90) + 1}.25` : table.nextWord();
+  const cell = table.cell(rowId, id, window);
+  await cell.hover();
+  if (type === 'title') await cell.getByRole('button', { name: /^Rename / }).click();
+  else await cell.locator('textarea, [role="button"]').first().click();
+  await window.keyboard.press('ControlOrMeta+a');
+  await window.keyboard.type(`${text}\n`);
+  table.valuesOf(rowId)[id] = text;
+}
 
-async function openMenu(page: Page, item: string): Promise<void> {
-  await page.locator('.notion-db-ellipsis-btn').click();
-  await button(page, item).click();
+async function deleteColumn(table: ShapedTable, column: SchemaProperty): Promise<void> {
+  await table.columnMenu(column, 'Delete property');
+  await table.page.getByRole('alertdialog').getByRole('button', { name: 'Delete' }).click();
+  await expect(table.header(column.property_id)).toHaveCount(0);
+  for (const values of Object.values(table.cells)) delete values[column.property_id];
+  await waitUntilSaved(table.page);
+}
+
+async function changeType(table: ShapedTable, columnId: string, type: string): Promise<void> {
+  const column = (await table.columns()).find(({ property_id }) => property_id === columnId);
+  if (column) await table.editColumn(column, (window) => window.getByLabel('Property Type').selectOption(type));
+}
+
+async function moveColumn({ property_name }: SchemaProperty, window: Page): Promise<void> {
+  await button(window, 'Show or hide database properties').click();
+  await button(window, `Property actions for ${property_name}`).click();
+  const [up, down] = ['Move up', 'Move down'].map((name) => window.getByRole('menuitem', { name, exact: true }));
+  await ((await up?.isEnabled()) ? up : down)?.click();
+  await window.keyboard.press('Escape');
+  await button(window, 'Close properties menu').click();
+}
+
+async function openMenu(window: Page, item: string): Promise<void> {
+  await window.locator('.notion-db-ellipsis-btn').click();
+  await button(window, item).click();
+}
+
+/** Presses one of the buttons that add a row, and types a name: it must stand in one row, which is in sight. */
+async function addRow(table: ShapedTable, place: string): Promise<void> {
+  const { page } = table;
+  const name = table.nextWord();
+  const before = await table.storedNames();
+  const buttons = page.getByRole('main').locator('[data-adds-row]:visible');
+  await buttons.nth(table.random.below(await buttons.count())).click();
+  const isFieldReady = () =>
+    page.evaluate(() => document.activeElement?.matches('input, textarea, [contenteditable="true"]') ?? false);
+  await expect.poll(isFieldReady, { message: `the name of a new row in ${place} is ready` }).toBe(true);
+  await page.keyboard.type(name);
+  await expect(page.getByText(name).or(page.locator(':focus')).first()).toBeInViewport();
+  await page.keyboard.press('Enter');
+  await waitUntilSaved(page);
+  expect((await table.storedNames()).sort(), `the new row in ${place}`).toEqual([...before, name].sort());
+  // Where the view shows no rows, the new one has opened beside it.
+  const closeRow = button(page, 'Close row peek');
+  if (await closeRow.isVisible()) await closeRow.click();
+  else await page.keyboard.press('Escape');
 }
 
 export const SHAPING_STEPS: Record<string, (table: ShapedTable) => Promise<void>> = {
   'typing in a cell': async (table) => {
-    const { page, cells } = table;
-    const column = await table.pickColumn('text', 'number');
-    if (!column) return;
-    const rowId = table.choose(table.rowIds);
-    const text = column.property_type === 'number' ? `${table.random.below(90) + 1}.25` : nextWord();
-    await table.cell(rowId, column.property_id).locator('textarea, [role="button"]').first().click();
-    await page.keyboard.press('ControlOrMeta+a');
-    await page.keyboard.type(`${text}\n`);
-    Object.assign(cells[rowId] ?? {}, { [column.property_id]: text });
+    const column = await table.pickColumn('title', 'text', 'number');
+    if (column) await typeInCell(table, table.choose(table.rowIds), column, table.page);
   },
 
   'a new option': async (table) => {
     const column = await table.pickColumn(...CHOICES);
-    if (!column) return;
-    const [rowId, name] = [table.choose(table.rowIds), nextWord()];
-    const values = table.cells[rowId] ?? {};
-    await createOption(table.page, rowId, column.property_id, name);
-    values[column.property_id] = withOption(column, values[column.property_id], name);
-    await table.page.keyboard.press('Escape');
+    if (column) await createOption(table, table.choose(table.rowIds), column, table.page);
   },
 
   'options renamed, one to the earlier name of another': async (table) => {
     const column = await table.pickColumn(...CHOICES);
     const [first, second] = column ? optionsOf(column) : [];
     if (!column || !first || !second) return;
-    const name = nextWord();
-    await table.editColumn(column, async () => {
-      const fields = table.page.getByLabel(/^(Option|Status) \d+ name$/);
+    const name = table.nextWord();
+    await table.editColumn(column, async (window) => {
+      const fields = window.getByLabel(/^(Option|Status) \d+ name$/);
       await fields.nth(0).fill(name);
       await fields.nth(1).fill(first.name);
     });
-    renameInCells(
-      table,
-      column.property_id,
-      new Map([
-        [first.name, name],
-        [second.name, first.name],
-      ]),
-    );
+    const names = [
+      [first.name, name],
+      [second.name, first.name],
+    ] as const;
+    renameInCells(table, column.property_id, new Map(names));
   },
 
   'an option removed': async (table) => {
@@ -111,103 +152,133 @@ export const SHAPING_STEPS: Record<string, (table: ShapedTable) => Promise<void>
   },
 
   'a column deleted, and a new one of its name': async (table) => {
-    const { page, cells } = table;
     const column = await table.pickColumn(...SHAPED);
     if (!column) return;
-    await table.columnMenu(column, 'Delete property');
-    await page.getByRole('alertdialog').getByRole('button', { name: 'Delete' }).click();
-    await expect(table.header(column.property_id)).toHaveCount(0);
-    for (const values of Object.values(cells)) delete values[column.property_id];
-    await waitUntilSaved(page);
-    await addInDialog(page, table.choose(['text', column.property_type]), column.property_name);
+    await deleteColumn(table, column);
+    await addInDialog(table.page, table.choose(['text', column.property_type]), column.property_name);
   },
 
   'a column renamed': async (table) => {
-    const column = await table.pickColumn(...SHAPED);
+    const column = await table.pickColumn(...SHAPED, 'relation');
     if (!column) return;
     const other = table.choose(await table.columns());
-    const name = table.choose([nextWord(), other.property_id, `${other.property_name} 2`]);
-    await table.editColumn(column, () => table.page.getByLabel('Property Name').fill(name));
+    const name = table.choose([table.nextWord(), other.property_id, `${other.property_name} 2`]);
+    await table.editColumn(column, (window) => window.getByLabel('Property Name').fill(name));
   },
 
-  'a column of another type and back, with an edit in between': async (table) => {
+  'a column of another type': async (table) => {
     const column = await table.pickColumn(...SHAPED);
     if (!column) return;
     const { property_id: id, property_type: type } = column;
-    const changeTo = async (next: string) => {
-      const found = (await table.columns()).find(({ property_id }) => property_id === id);
-      if (found) await table.editColumn(found, () => table.page.getByLabel('Property Type').selectOption(next));
-    };
-    const between = table.choose(SHAPED.filter((other) => other !== type));
-    await changeTo(between);
-    if (between === 'text' && (type === 'number' || CHOICES.includes(type))) {
+    const next = table.choose(SHAPED.filter((other) => other !== type));
+    const before = table.rowIds.map((rowId) => table.valuesOf(rowId)[id] ?? '');
+    await changeType(table, id, next);
+    await table.learnColumn(id);
+    const after = table.rowIds.map((rowId) => table.valuesOf(rowId)[id] ?? '');
+    if (next === 'text' && (type === 'number' || CHOICES.includes(type))) expect(after).toEqual(before);
+  },
+
+  'a column of other types and back, with an edit in between': async (table) => {
+    const column = await table.pickColumn(...SHAPED);
+    if (!column) return;
+    const { property_id: id, property_type: type } = column;
+    await changeType(table, id, table.choose(SHAPED));
+    if (type === 'number' || CHOICES.includes(type)) {
+      await changeType(table, id, 'text');
       const rowId = table.choose(table.rowIds);
-      const text = type === 'number' ? '77' : nextWord();
+      const text = type === 'number' ? '77' : table.nextWord();
       await table.cell(rowId, id).locator('textarea').fill(text);
       await table.page.keyboard.press('Enter');
-      Object.assign(table.cells[rowId] ?? {}, { [id]: text });
-      await waitUntilSaved(table.page);
+      table.valuesOf(rowId)[id] = text;
     }
-    await changeTo(type);
+    await changeType(table, id, type);
   },
 
   'a column copied': async (table) => {
-    const column = await table.pickColumn(...SHAPED);
+    const column = await table.pickColumn(...SHAPED, 'relation');
     if (!column) return;
     const known = new Set((await table.columns()).map(({ property_id }) => property_id));
     await table.columnMenu(column, 'Duplicate property');
     const findCopy = async () => (await table.columns()).find(({ property_id }) => !known.has(property_id));
     await expect.poll(findCopy).toBeDefined();
-    const copy = await findCopy();
-    if (!copy) return;
-    for (const values of Object.values(table.cells)) values[copy.property_id] = values[column.property_id] ?? '';
+    const id = (await findCopy())?.property_id ?? '';
+    for (const values of Object.values(table.cells)) values[id] = values[column.property_id] ?? '';
   },
 
   'a column moved': async (table) => {
-    const { page } = table;
-    const column = await table.pickColumn(...SHAPED);
-    if (!column) return;
-    await button(page, 'Show or hide database properties').click();
-    await button(page, `Property actions for ${column.property_name}`).click();
-    const [up, down] = ['Move up', 'Move down'].map((name) => page.getByRole('menuitem', { name, exact: true }));
-    await ((await up?.isEnabled()) ? up : down)?.click();
-    await page.keyboard.press('Escape');
-    await button(page, 'Close properties menu').click();
+    const column = await table.pickColumn(...SHAPED, 'relation');
+    if (column) await moveColumn(column, table.page);
   },
 
   'a new row in any layout': async (table) => {
-    const { page } = table;
     if (table.rowIds.length >= MOST_ROWS) return;
-    const [layout, name] = [table.choose(LAYOUTS), nextWord()];
+    const layout = table.choose(LAYOUTS);
     await table.showLayout(layout);
-    await page.getByRole('main').getByRole('button', { name: 'New page', exact: true }).first().click();
-    const field = () =>
-      page.evaluate(() => document.activeElement?.matches('input, textarea, [contenteditable="true"]') ?? false);
-    await expect.poll(field, { message: `the name of a new row in "${layout}" is ready` }).toBe(true);
-    await page.keyboard.type(name);
-    await expect(page.getByText(name).or(page.locator(':focus')).first()).toBeVisible();
-    await page.keyboard.press('Enter');
-    await waitUntilSaved(page);
-    const names = await table.storedNames();
-    expect(
-      names.filter((stored) => stored === name || stored === ''),
-      `the new row of "${layout}"`,
-    ).toEqual([name]);
-    await page.keyboard.press('Escape');
-    await table.learnNewRows((shown) => expect(shown.title).toBe(name));
+    await addRow(table, `the layout "${layout}"`);
+    await table.learnNewRows(({ title }) => expect(title).toMatch(/^Word/));
   },
 
-  'rows in groups': async (table) => {
+  'a row copied': async (table) => {
+    if (table.rowIds.length >= MOST_ROWS) return;
+    const rowId = table.choose(table.rowIds);
+    await table.rowMenu(rowId, 'Duplicate');
+    await table.learnNewRows((shown) => expect(shown).toEqual(filledOnly(table.valuesOf(rowId))));
+  },
+
+  'a row deleted': async (table) => {
+    if (table.rowIds.length < 4) return;
+    const rowId = table.choose(table.rowIds);
+    await table.rowMenu(rowId, 'Delete');
+    delete table.cells[rowId];
+  },
+
+  'a row linked, or a link removed': async (table) => {
     const { page } = table;
-    const column = await table.pickColumn('select', 'status', 'checkbox', 'text');
+    const column = await table.pickColumn('relation');
+    if (!column) return;
+    const { property_id: id } = column;
+    const [rowId, shop] = [table.choose(table.rowIds), table.choose(SHOPS)];
+    const [cell, values] = [table.cell(rowId, id), table.valuesOf(rowId)];
+    const linked = splitList(values[id]);
+    await cell.hover();
+    if (linked.includes(shop)) {
+      await cell.getByRole('button', { name: `Remove relation to ${shop}` }).click();
+      values[id] = linked.filter((name) => name !== shop).join(', ');
+      return;
+    }
+    await cell.getByTitle('Add relation').click();
+    await page
+      .getByRole('dialog')
+      .getByRole('button', { name: new RegExp(`^${shop}`) })
+      .click();
+    await expect(page.getByRole('dialog')).toHaveCount(0);
+    values[id] = [shop, ...linked].join(', ');
+  },
+
+  'rows in groups, with a new one while all are closed': async (table) => {
+    const { page } = table;
+    const column = await table.pickColumn(...SHAPED);
     if (!column) return;
     await button(page, 'Group').click();
     await button(page, 'Add a group').click();
+    await page.getByRole('button', { name: /^Change group property for / }).click();
+    await page.getByRole('menuitemradio', { name: `Group by ${column.property_name}`, exact: true }).click();
     await page.keyboard.press('Escape');
     await table.check('rows in groups');
+    if (table.rowIds.length < MOST_ROWS) {
+      await page
+        .getByRole('button', { name: /^Group actions for / })
+        .first()
+        .click();
+      await page.getByRole('menuitem', { name: 'Collapse all groups' }).click();
+      await expect(page.locator('tr[data-row-id]')).toHaveCount(0);
+      await addRow(table, 'a closed group');
+      await expect(page.locator('tr[data-row-id]').getByText(/^Word/).first()).toBeVisible();
+    }
     await page.getByRole('button', { name: /^Group 1/ }).click();
     await button(page, 'Clear all groups').click();
     await page.keyboard.press('Escape');
+    if (table.rowIds.length < MOST_ROWS) await table.learnNewRows(({ title }) => expect(title).toMatch(/^Word/));
   },
 
   'a CSV file written and read again': async (table) => {
@@ -218,37 +289,57 @@ export const SHAPING_STEPS: Record<string, (table: ShapedTable) => Promise<void>
     const text = await readFile(await (await download).path(), 'utf8');
     const { data } = Papa.parse<string[]>(text.replace(/^\uFEFF/, ''), { skipEmptyLines: true });
     const [heads = [], ...lines] = data;
-    expect(lines.length).toBe(table.rowIds.length);
     const at = heads.indexOf(columns.find(({ property_type }) => property_type === 'title')?.property_name ?? '');
-    expect(lines.map((line) => line[at])).toEqual(Object.values(cells).map(({ title }) => title));
+    expect(lines.map((line) => line[at]).sort()).toEqual(
+      Object.values(cells)
+        .map(({ title }) => title)
+        .sort(),
+    );
     if (table.rowIds.length * 2 > MOST_ROWS) return page.keyboard.press('Escape');
     const chooser = page.waitForEvent('filechooser');
     await button(page, 'Merge with CSV').click();
     await (await chooser).setFiles({ name: 'again.csv', mimeType: 'text/csv', buffer: Buffer.from(text) });
     await expect(page.getByText(/^Merged \d+ rows/)).toBeVisible();
     await page.keyboard.press('Escape');
+    // A file holds the names of linked rows, and makes no links of them.
+    const links = new Set(
+      columns.flatMap(({ property_id, property_type: type }) => (type === 'relation' ? property_id : [])),
+    );
+    const isRead = ([id]: [string, string]) => !links.has(id);
     const known = Object.values(cells).map((values) =>
-      Object.fromEntries(Object.entries(values).filter(([, one]) => one)),
+      filledOnly(Object.fromEntries(Object.entries(values).filter(isRead))),
     );
     await table.learnNewRows((shown) => expect(known).toContainEqual(shown));
   },
 
   'two options made at once in two windows': async (table) => {
-    const { page, other, cells } = table;
     const column = await table.pickColumn(...CHOICES);
-    if (!column) return;
     const [mine = '', theirs = ''] = table.rowIds;
-    const names = [nextWord(), nextWord()] as const;
+    if (!column) return;
     await Promise.all([
-      createOption(page, mine, column.property_id, names[0]),
-      createOption(other, theirs, column.property_id, names[1]),
+      createOption(table, mine, column, table.page),
+      createOption(table, theirs, column, table.other),
     ]);
-    for (const window of [page, other]) await window.keyboard.press('Escape');
-    for (const [index, rowId] of [mine, theirs].entries()) {
-      const values = cells[rowId] ?? {};
-      values[column.property_id] = withOption(column, values[column.property_id], names[index] ?? '');
-    }
-    await Promise.all([page, other].map(waitUntilSaved));
+  },
+
+  'two cells of a row typed at once in two windows': async (table) => {
+    const rowId = table.choose(table.rowIds);
+    const [mine, theirs] = [await table.pickColumn('title', 'text'), await table.pickColumn('number')];
+    if (!mine || !theirs) return;
+    await Promise.all([typeInCell(table, rowId, mine, table.page), typeInCell(table, rowId, theirs, table.other)]);
+  },
+
+  'a column renamed in one window, and one moved in the other': async (table) => {
+    const [renamed, moved] = [await table.pickColumn(...SHAPED), await table.pickColumn(...SHAPED)];
+    if (!renamed || !moved || renamed.property_id === moved.property_id) return;
+    const name = table.nextWord();
+    await Promise.all([
+      table.editColumn(renamed, (window) => window.getByLabel('Property Name').fill(name)),
+      moveColumn(moved, table.other),
+    ]);
+    await waitUntilSaved(table.other);
+    const find = async () => (await table.columns()).find(({ property_id }) => property_id === renamed.property_id);
+    expect((await find())?.property_name).toBe(name);
   },
 
   'a reload of both windows': async ({ page, other }) => {
