@@ -78,8 +78,12 @@ test('a row beside its table: every change shows in both, and is stored', async 
   await expect(page.getByRole('alertdialog', { name: 'Delete property' })).toBeVisible();
   await page.keyboard.press('Escape');
   await expect(peek.getByRole('button', { name: 'Delete Hours property' })).toBeFocused();
+  const naming = page.waitForRequest((request) => request.postData()?.includes('Order more beans') ?? false);
   await peek.getByLabel('Page title').fill('Order more beans');
+  await page.keyboard.press('Enter');
+  await page.keyboard.type('At the market');
   await expect(line).toContainText('Order more beans');
+  expect((await naming).postData(), 'a name does not wait for the text').not.toContain('market');
 
   const stored = () => person.api<PageRecord>(`/v1/pages/${rowIds[0]}`);
   await expect.poll(async () => (await stored()).properties).toMatchObject({ hours: 3, priority: 'high' });

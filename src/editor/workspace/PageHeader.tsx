@@ -115,7 +115,11 @@ function Title({ chrome, onChange }: { chrome: PageChrome; onChange: PageChrome[
         readOnly={chrome.isLocked}
         value={title}
         onFocus={() => draft.open()}
-        onBlur={draft.close}
+        onBlur={() => {
+          draft.close();
+          // The name that tables show of a row must not wait for the text that is typed next.
+          void open.queue.flushQueue();
+        }}
         onChange={(event) => {
           write(event.target.value.replace(/\s*\n\s*/g, ' '));
         }}
