@@ -45,13 +45,7 @@ const CalendarEvent = memo(function CalendarEvent({ drag, ...event }: EventProps
       data-drag-id={canMove ? row.id : undefined}
     >
       <RowTitle row={row} property={settings.title} className={styles.title} />
-      <PropertyLines
-        row={row}
-        properties={settings.previews}
-        limit={VALUE_LIMIT}
-        isUnformatted
-        className={styles.previews}
-      />
+      <PropertyLines row={row} properties={settings.previews} limit={VALUE_LIMIT} className={styles.previews} />
       {canMove && <DragHandle label={`Drag ${title}`} />}
     </RowCard>
   );

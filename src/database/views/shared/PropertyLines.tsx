@@ -16,8 +16,6 @@ interface PropertyLinesProps {
   limit: number;
   /** Side by side instead of one under the other. */
   isInline?: boolean;
-  /** Numbers and dates as they are stored. */
-  isUnformatted?: boolean;
   className?: string;
 }
 
@@ -33,7 +31,7 @@ function ShownValue(props: { row: DatabaseRow; property: SchemaProperty; text: s
 }
 
 /** The preview properties of a row, each editable in place. */
-export function PropertyLines({ row, properties, limit, isInline, isUnformatted, className }: PropertyLinesProps) {
+export function PropertyLines({ row, properties, limit, isInline, className }: PropertyLinesProps) {
   const edits = useStore(useDatabaseSession().rows, (state) => state.edits.get(row.id));
   useUserNames();
   if (properties.length === 0) return null;
@@ -48,7 +46,7 @@ export function PropertyLines({ row, properties, limit, isInline, isUnformatted,
             {edits?.[property.property_id]?.state === 'failed' ? (
               renderCell(row, property)
             ) : (
-              <ShownValue row={row} property={property} text={previewTextOf(row, property, limit, isUnformatted)} />
+              <ShownValue row={row} property={property} text={previewTextOf(row, property, limit)} />
             )}
           </dd>
         </div>

@@ -11,16 +11,10 @@ export const viewTitleProperty = (schema: readonly SchemaProperty[]): SchemaProp
   titlePropertyOf(schema) ?? TITLE_STUB;
 
 /** A value as one line of at most `limit` characters; empty when there is none. */
-export function previewTextOf(
-  row: DatabaseRow,
-  property: SchemaProperty,
-  limit: number,
-  isUnformatted = false,
-): string {
+export function previewTextOf(row: DatabaseRow, property: SchemaProperty, limit: number): string {
   const value = getPropertyValue(row, property);
   const kind = kindOf(property.property_type);
   if (kind === 'checkbox') return value ? 'Checked' : 'Unchecked';
-  if (isUnformatted && (kind === 'number' || kind === 'date')) return formatPreviewValue(value, limit);
   if (kind === 'people' && Array.isArray(value)) return formatPreviewValue(value.map(personNameOf).join(', '), limit);
   const hasUserIds = kind === 'author' || getComputedValue(row, property)?.hasUserIds;
   return formatPreviewValue(hasUserIds ? userNamesOf(value) : value, limit, property);
