@@ -1,7 +1,7 @@
 import { type RefObject, useEffect, useRef, useState } from 'react';
 import type { DateValue } from '../../shared/databaseTypes';
 import { dateConfigOf, editedDateConfigOf, normalizeDateValue } from '../engine/dates/dates';
-import { formatDateForConfig } from '../engine/values/format';
+import { formatDateRange } from '../engine/values/format';
 import type { CellProps } from './cellContext';
 import styles from './cells.module.css';
 import { DatabaseDateEditor, withOptionalTime } from './dates';
@@ -15,7 +15,7 @@ export function DateCell(props: CellProps) {
   const config = dateConfigOf(property, value);
   const wasPressed = useRef(false);
   if (props.isEditing) return <DateField {...props} wasPressed={wasPressed} />;
-  const text = formatDateForConfig(value, config);
+  const text = formatDateRange(value, config);
   const reminder = reminderTextOf(value, config);
   const title = `${text || EMPTY}${reminder && ` · Remind ${reminder.toLowerCase()}`}`;
   return (

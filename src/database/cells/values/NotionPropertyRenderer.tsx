@@ -7,7 +7,7 @@ import type { UserInfo } from '../../../data/users/UserInfoService';
 import { Checkbox, cx } from '../../../kit';
 import { Pressable } from '../../../kit/Pressable';
 import type { PropertyValue } from '../../../shared/databaseTypes';
-import { formatDateForConfig, formatDateTimeForDisplay } from '../../engine/values/format';
+import { formatDateRange, formatDateTimeForDisplay } from '../../engine/values/format';
 import { isTyped, kindOf } from '../../engine/values/propertyTypes';
 import { extractTextFromRichText } from '../../engine/values/text';
 import { DatabaseDateEditor } from '../dates';
@@ -131,7 +131,7 @@ function ValueOfType(props: NotionPropertyRendererProps): ReactElement {
       }
       return (
         <TextButton placeholder="Select a date" onActivate={() => onEdit(value || '')}>
-          {formatDateForConfig(value, config)}
+          {formatDateRange(value, config)}
           <ReminderMark text={reminderTextOf(value, config)} />
         </TextButton>
       );

@@ -1,7 +1,7 @@
 import type { DatabaseRow, PropertyValue, SchemaProperty, ViewFormat } from '../../../shared/databaseTypes';
 import { isRecord } from '../../../shared/objects';
 import { formatComputedValue } from '../computed/display';
-import { formatDateForConfig, formatDateForDisplay, formatNumberValue } from '../values/format';
+import { formatDateForDisplay, formatDateRange, formatNumberValue } from '../values/format';
 import { findOptionByName, getOptionTextColor } from '../values/options';
 import { isChoice, kindOf } from '../values/propertyTypes';
 import { extractTextFromRichText } from '../values/text';
@@ -33,7 +33,7 @@ function previewText(value: PropertyValue, property: SchemaProperty | null | und
     case 'number':
       return formatNumberValue(value, property.property_config);
     case 'date':
-      return formatDateForConfig(value, property.property_config);
+      return formatDateRange(value, property.property_config);
     case 'time':
       return formatDateForDisplay(value);
     case 'result':

@@ -1,7 +1,7 @@
 import type { DatabaseRow, PropertyValue, SchemaProperty, Zone } from '../../../shared/databaseTypes';
 import { isRecord } from '../../../shared/objects';
 import { formatComputedValue, roundAsShown } from '../computed/display';
-import { compileDateFormat, formatNumberValue } from '../values/format';
+import { compileDateRangeFormat, formatNumberValue, RANGE_ARROW } from '../values/format';
 import { holdsTime, kindOf } from '../values/propertyTypes';
 import { extractTextFromRichText } from '../values/text';
 import { type Accessor, compileAccessor, formatPlaceValue, formatUniqueIdValue } from '../values/values';
@@ -23,9 +23,6 @@ export function getExportCellText(value: PropertyValue): string {
   if (Array.isArray(value)) return value.map(getExportCellText).filter(Boolean).join(', ');
   return isRecord(value) ? recordText(value) : extractTextFromRichText(value);
 }
-
-/** Stands between the two ends of a date range, in every export and for every import. */
-const RANGE_ARROW = ' → ';
 
 const CELL_KEYS = ['plain_text', 'name', 'label', 'address', 'start', 'url', 'title', 'email'];
 
@@ -77,12 +74,9 @@ export function buildPrintedTable(
     const isNumber = kindOf(property.property_type) === 'number';
     if (!isComputed && !isNumber && !holdsTime(property.property_type)) continue;
     const read = compileAccessor(property);
-    const format = compileDateFormat(property.property_config, { zone });
-    const formatOther = (value: PropertyValue) => {
-      if (isNumber) return formatNumberValue(value, property.property_config);
-      const end = isRecord(value) && value.end;
-      return [format(value), end && format(end)].filter(Boolean).join(RANGE_ARROW);
-    };
+    const formatOther = isNumber
+      ? (value: PropertyValue) => formatNumberValue(value, property.property_config)
+      : compileDateRangeFormat(property.property_config, { zone });
     for (const [index, row] of rows.entries()) {
       const value = read(row);
       const text = isComputed ? formatComputedValue(value, property, { zone }) : formatOther(value);

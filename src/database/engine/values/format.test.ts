@@ -11,6 +11,7 @@ import { onDeviceIn, ZONES } from '../testing';
 import {
   formatDateForConfig,
   formatDateForDisplay,
+  formatDateRange,
   formatDateTimeForDisplay,
   formatNumberValue,
   fromDateInputValue,
@@ -91,6 +92,15 @@ it('shows dates and times in the zone asked for', () => {
   const config = { timezone: 'UTC', include_time: true, date_format: 'year_month_day' };
   expect(formatDateForConfig('2024-05-01T00:05:00Z', config)).toBe('2024-05-01 12:05 AM');
   expect(formatDateForConfig('2024-05-01T12:00:00Z', config)).toBe('2024-05-01 12:00 PM');
+});
+
+it.each([
+  [{ start: '2024-05-01', end: '2024-05-03' }, 'May 1, 2024 → May 3, 2024'],
+  [{ start: '2024-05-01', end: '2024-05-01' }, 'May 1, 2024'],
+  [{ start: '2024-05-01' }, 'May 1, 2024'],
+  ['', ''],
+])('shows the date %j as "%s"', (value, text) => {
+  expect(formatDateRange(value)).toBe(text);
 });
 
 it.each([

@@ -165,7 +165,22 @@ export function compileDateFormat(config: unknown, context?: TimeContext): (valu
   };
 }
 
-/** A date value as its property shows it. */
+/** Stands between the two ends of a date range, also in exports and imports. */
+export const RANGE_ARROW = ' → ';
+
+/** A date value as its property shows it, with its end where it is a range. */
+export function compileDateRangeFormat(config: unknown, context?: TimeContext): (value: unknown) => string {
+  const format = compileDateFormat(config, context);
+  return (value) => {
+    const ends = [value, isRecord(value) && value.end].map(format).filter(Boolean);
+    return [...new Set(ends)].join(RANGE_ARROW);
+  };
+}
+
+/** `compileDateRangeFormat` for a single value. */
+export const formatDateRange = (value: unknown, config?: unknown): string => compileDateRangeFormat(config)(value);
+
+/** The start of a date value as its property shows it. */
 export function formatDateForConfig(value: unknown, config?: unknown, context?: TimeContext): string {
   return compileDateFormat(config, context)(value);
 }
