@@ -376,15 +376,19 @@ test('the name of a new page is typed at once in every layout, also where the vi
     const view = { name: view_type, view_type, format: {}, query: {}, ...settings };
     const { id } = (await person.api<{ view: ViewRecord }>(`/database-views/${path.split('/').at(-1)}`, view)).view;
     // A window can be narrow and have a keyboard all the same.
-    await page.setViewportSize({ width: view_type === 'map' ? 600 : 1280, height: 800 });
+    await page.setViewportSize({ width: view_type === 'chart' ? 600 : 1280, height: 800 });
     await page.goto(`${path}?view=${id}`);
-    await page.getByRole('button', { name: 'New page', exact: true }).first().click();
+    const newPage = page.getByRole('button', { name: 'New page', exact: true }).first();
+    await expect(newPage).toBeEnabled();
+    // While the server is away, no page opens, and the view itself takes the name.
+    await page.context().setOffline(view_type === 'map');
+    await newPage.click();
     await page.keyboard.type(`Milk for the ${view_type}`);
-    const name = ['chart', 'map'].includes(view_type) ? 'Page title' : 'Name';
-    const field = page.getByRole('textbox', { name, exact: true });
+    const field = page.getByRole('textbox', { name: view_type === 'chart' ? 'Page title' : 'Name', exact: true });
     await expect(field.last()).toHaveValue(`Milk for the ${view_type}`);
     await expect(field.last()).toBeInViewport({ ratio: 1 });
     await page.keyboard.press('Enter');
+    await page.context().setOffline(false);
   }
   const names = ['Tea', ...Object.keys(HIDING_VIEWS).map((view_type) => `Milk for the ${view_type}`)];
   // They were all made at the same moment.

@@ -79,6 +79,7 @@ export function createActions(parts: ActionParts): DatabaseActions {
         const title = titlePropertyOf(context.schema.getState().properties);
         void cellSaves.saveCell(rowId, title?.property_id ?? 'title', name);
       },
+      editName: (rowId) => editActions.editCell(rowId, 'title'),
     }),
     openCellComments: (open) => comments.setState({ open }),
     setCellCommentCount: (blockId, count) =>

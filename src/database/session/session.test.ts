@@ -398,12 +398,15 @@ describe('a new row', () => {
     server.failure = new TypeError('Failed to fetch');
     await actions.addDatabaseRow();
     const id = session.edit.getState().cell?.rowId ?? '';
+    actions.moveTo(null);
     actions.openRow(undefined, session.rows.getRow(id) ?? { id, properties: {} });
     if (document.activeElement instanceof HTMLTextAreaElement) document.activeElement.value = 'Bread';
     await vi.waitFor(() => expect(mark(id, 'title')?.state).toBe('failed'));
     expect(extractTextFromRichText(mark(id, 'title')?.value)).toBe('Bread');
     expect(server.notices).toContain('Failed to add new row. Keep this window open, and the row is saved later.');
     expect(server.notices.at(-1)).toMatch(/^Could not open this row/);
+    // The rest of the name is typed in its cell.
+    expect(session.edit.getState().cell).toEqual({ rowId: id, propertyId: 'title' });
     stop();
   });
 

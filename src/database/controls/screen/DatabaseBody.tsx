@@ -1,7 +1,7 @@
 import { type ComponentType, type KeyboardEvent, useEffect, useRef } from 'react';
 import { useStore } from 'zustand';
 import { Text, tabStopsOf } from '../../../kit';
-import { layoutOf } from '../../engine/layouts/layouts';
+import { layoutOf, showsRows } from '../../engine/layouts/layouts';
 import { getVisiblePropertyIds } from '../../engine/layouts/visibility';
 import { useDatabaseSession } from '../../session/session';
 import { currentViewOf } from '../../session/stores/viewStore';
@@ -65,5 +65,11 @@ export function DatabaseBody({ View }: { View: ComponentType<DatabaseViewProps> 
   useNewRow(isDrawn);
   if (!view || !layout || properties.length === 0) return null;
   if (!isDrawn) return <EarlyCell />;
-  return <View key={view.id} view={view} properties={properties} />;
+  return (
+    <>
+      {/* A new row opens beside such a view, but while the server is away it has no other place for its name. */}
+      {!showsRows(view) && <EarlyCell />}
+      <View key={view.id} view={view} properties={properties} />
+    </>
+  );
 }

@@ -1,7 +1,7 @@
 import { navigateInApp } from '../../../core/links/openLink';
 import type { Notifications } from '../../../core/notices/NotificationProvider';
 import { isTouchFirst } from '../../../kit/keys';
-import { catchTyping } from '../../../kit/typedAhead';
+import { catchTyping, isCatchingTyping } from '../../../kit/typedAhead';
 import { errorText } from '../../../shared/errorText';
 import { extractTitle, isUntitledTitle } from '../../../shared/titles';
 import { buildPagePath } from '../../engine/layouts/links';
@@ -20,12 +20,14 @@ export function createRowOpener({
   views,
   newRows,
   saveName,
+  editName,
   notify,
 }: {
   host: HostStore;
   views: ViewStore;
   newRows: NewRows;
   saveName: (rowId: string, name: string) => void;
+  editName: (rowId: string) => void;
   notify: Notifications['showNotification'];
 }): OpenRow {
   return (event, row) => {
@@ -45,9 +47,11 @@ export function createRowOpener({
     // A new row has no page until it is stored, and people name it at once. On a touch screen they tap a field first.
     const release = !isTouchFirst() && isUntitledTitle(extractTitle(row)) ? catchTyping() : () => '';
     newRows.stored(row.id).then(open, (error: unknown) => {
-      // The row shows that it is not stored, and keeps the name until it can be.
+      // The row shows that it is not stored, and keeps the name until it can be. Whoever is typing it goes on in the view.
+      const isTyping = isCatchingTyping();
       const name = release().trim();
       if (name !== '') saveName(row.id, name);
+      if (isTyping && newRows.isWaiting(row.id)) editName(row.id);
       notify({ message: `Could not open this row. ${errorText(error, 'It is not saved yet.')}`, type: 'error' });
     });
   };
