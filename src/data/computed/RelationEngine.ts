@@ -77,12 +77,23 @@ function reportLinks(rowIds: readonly string[]): void {
   for (const listener of linkListeners) listener(rowIds);
 }
 
+let followers = 0;
+let unfollow = () => {};
+
 /** Link changes include those of other windows and people, until the returned function is called. */
-export const followLinks = (): (() => void) =>
-  subscribeToTable({ channel: 'relation-links', table: 'relation_links' }, (change) => {
-    const { from_page_id, to_page_id } = change.eventType === 'DELETE' ? change.old : change.new;
-    reportLinks([String(from_page_id), String(to_page_id)]);
-  });
+export function followLinks(): () => void {
+  followers += 1;
+  if (followers === 1) {
+    unfollow = subscribeToTable({ channel: 'relation-links', table: 'relation_links' }, (change) => {
+      const { from_page_id, to_page_id } = change.eventType === 'DELETE' ? change.old : change.new;
+      reportLinks([String(from_page_id), String(to_page_id)]);
+    });
+  }
+  return () => {
+    followers -= 1;
+    if (followers === 0) unfollow();
+  };
+}
 
 function clearRelationCache(): void {
   for (const cache of caches) cache.clear();

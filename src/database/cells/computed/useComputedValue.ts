@@ -1,5 +1,5 @@
 import { useEffect, useEffectEvent, useMemo, useRef, useState } from 'react';
-import { onLinksChanged } from '../../../data/computed/RelationEngine';
+import { followLinks, onLinksChanged } from '../../../data/computed/RelationEngine';
 import type { ComputedValue, DatabaseRow } from '../../../shared/databaseTypes';
 import { errorText } from '../../../shared/errorText';
 import { asRecord } from '../../../shared/json';
@@ -53,6 +53,8 @@ export function useComputedValue({ rowId, known, inputs, isExpected, load, refre
     const timer = setTimeout(computeQuietly, delay);
     return () => clearTimeout(timer);
   }, [delay, basis, current]);
+  // A view asks for all its rows again.
+  useEffect(() => (isExpected ? undefined : followLinks()), [isExpected]);
   useEffect(() => onLinksChanged((rowIds) => rowIds.includes(rowId) && computeQuietly()), [rowId]);
 
   return {
