@@ -154,7 +154,8 @@ function TitleCellView({
       onClick={(event) => {
         if (event.target instanceof Element && !event.target.closest(OWN_ACTION)) open(event);
       }}
-      onPointerEnter={() => setIsActive(true)}
+      // Of a pointer that rests where a field was replaced by this, React reports no entering.
+      onPointerOver={() => setIsActive(true)}
       onPointerLeave={() => setIsActive(false)}
       onFocus={() => setIsActive(true)}
       onBlur={({ currentTarget, relatedTarget }) => {
