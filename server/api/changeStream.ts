@@ -8,6 +8,7 @@ import { type ApiEnv, ApiFailure } from './frame';
 
 const PING_MS = 20_000;
 const TABLES = new Set(['blocks', 'teamspaces', 'database_schemas', 'database_views', 'synced_blocks']);
+const isStreamed = ({ table }: RowChange) => TABLES.has(table);
 
 function toEvent({ schema, table, type, record, old, commitTimestamp }: RowChange): string {
   const data = { eventType: type, schema, table, new: record ?? {}, old: old ?? {}, commit_timestamp: commitTimestamp };
@@ -22,7 +23,7 @@ const writtenEvents = new WeakMap<RowChange[], Uint8Array>();
 function eventsOf(changes: RowChange[]): Uint8Array {
   const known = writtenEvents.get(changes);
   if (known) return known;
-  const events = changes.filter(({ table }) => TABLES.has(table)).map(toEvent);
+  const events = changes.filter(isStreamed).map(toEvent);
   const bytes = encoder.encode(events.join(''));
   writtenEvents.set(changes, bytes);
   return bytes;
@@ -56,6 +57,7 @@ export function changeStream(context: ServerContext): Hono<ApiEnv> {
       };
       const unfollow = context.changes.follow(caller, {
         connection: { unreadBytes, cutOff },
+        follows: isStreamed,
         async onChanges(changes) {
           const events = eventsOf(changes);
           if (events.length > 0) await send(events);

@@ -14,6 +14,8 @@ export interface Connection {
 
 export interface Follower {
   connection: Connection;
+  /** Whether it wants to hear of a change. Finding out who may read a row takes the database's time. */
+  follows(change: RowChange): boolean;
   onChanges(changes: RowChange[]): void | Promise<void>;
   /** Changes were missed: the client must connect again and reload. */
   onGap(): void;
@@ -85,7 +87,7 @@ async function readableRows(
 
 /** Tables whose rows, when they have an owner, nobody else may read. The access rules still decide for the owner. */
 const PRIVATE_TABLES = new Set(
-  ['blocks', 'teamspaces', 'synced_blocks', 'chat_sessions'].map((table) => `talvo_mindra.${table}`),
+  ['blocks', 'teamspaces', 'synced_blocks', 'chat_sessions', 'relation_links'].map((table) => `talvo_mindra.${table}`),
 );
 const ownerOf = (row: RowChange['record']) => row?.created_by ?? row?.user_id;
 const hasOwner = (row: RowChange['record']) => typeof ownerOf(row) === 'string';
@@ -248,7 +250,7 @@ export async function createChangeFeed(database: FollowedDatabase, log: Log): Pr
       if (!rules.has(tableKey(change))) continue;
       const reader = onlyReader(change);
       for (const user of reader === null ? users.values() : [users.get(reader)]) {
-        if (!user) continue;
+        if (!user || ![...user.followers].some((follower) => follower.follows(change))) continue;
         user.queue.push(change);
         user.queuedSize += change.size;
         receivers.add(user);

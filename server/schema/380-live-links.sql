@@ -1,2 +1,16 @@
--- Open databases follow the links between rows, wherever they are made.
+-- Open databases follow the links between rows, wherever they are made. A link belongs to whoever owns the row that it
+-- starts from, so that nobody else's rights are looked up when it changes.
+alter table talvo_mindra.relation_links add column created_by uuid;
+
+create or replace function talvo_mindra.time_relation_link() returns trigger
+language plpgsql as $$
+begin
+  new.created_time := greatest(new.created_time, (
+    select max(created_time) + interval '1 millisecond' from talvo_mindra.relation_links
+    where relation_id = new.relation_id and from_page_id = new.from_page_id));
+  new.created_by := (select created_by from talvo_mindra.blocks where id = new.from_page_id);
+  return new;
+end
+$$;
+
 select notices.follow('talvo_mindra.relation_links');

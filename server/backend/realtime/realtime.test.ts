@@ -211,6 +211,7 @@ test('however many connections a user has, others get their turn, memory is kept
       { userId: ada.id, email: null },
       {
         connection: { unreadBytes: () => unread, cutOff: () => log.push(`${name} cut off`) },
+        follows: ({ table }) => table === 'blocks',
         onChanges() {
           if (log.length === 0) setImmediate(() => log.push('another request'));
           log.push(name);
@@ -234,6 +235,8 @@ test('however many connections a user has, others get their turn, memory is kept
 
   for (const end of slow) end();
   log.length = 0;
+  commit([{ ...change(2 ** 27), table: 'comments' }]);
+  expect(log, 'What nobody follows does not count.').toEqual([]);
   commit([change(2 ** 27)]);
   expect(log).toContain('reader reloads');
 });

@@ -166,13 +166,15 @@ function serveClient(client: WebSocket, context: ServerContext): void {
       leave(topic);
       send(joinRef, null, topic, 'phx_error', { reason });
     };
+    const follows = (change: RowChange) => subscriptions.some((one) => matches(one, change));
     const channel: Channel = {
       joinRef,
       accessToken,
       stop: context.changes.follow(caller, {
         connection,
+        follows,
         async onChanges(changes) {
-          const wanted = changes.filter((change) => subscriptions.some((one) => matches(one, change)));
+          const wanted = changes.filter(follows);
           if (wanted.length === 0) return;
           if ((await context.sessions.callerOf(channel.accessToken))?.userId !== caller.userId) {
             return interrupt('The access token has ended.');
