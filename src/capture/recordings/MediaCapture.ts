@@ -57,8 +57,8 @@ export class MediaCapture {
       end();
       return;
     }
-    // Stopped before its first picture is encoded, a recorder delivers nothing. Paused, it still encodes what it has.
-    this.pause();
+    // Stopped before its first picture is encoded, a recorder delivers nothing. Paused, it gets none that comes late.
+    this.resume();
     this.recorder.addEventListener('start', end);
     setTimeout(end, LONGEST_BEGINNING_MS);
   }
