@@ -6,8 +6,8 @@ import busboy from 'busboy';
 import type { Context } from 'hono';
 import type { ServerContext } from '../context';
 import { DiskFullError } from '../database/database';
+import { removeLargeFile, writeLargeFile } from '../largeFiles';
 import { createBufferCollector } from '../workers/bufferCollector';
-import { writeLargeFile } from '../writeLargeFile';
 import { bodyStream, setBodyLimit } from './body';
 import { Refusal } from './refusal';
 
@@ -58,7 +58,10 @@ export async function withUpload<T>(
   let count = 0;
   const write: WriteFile = async (content, file) => {
     const path = join(folder, String(count++));
-    await pipeline(content, whileThereIsRoom, writeLargeFile(path));
+    await pipeline(content, whileThereIsRoom, writeLargeFile(path)).catch(async (error) => {
+      await removeLargeFile(path);
+      throw error;
+    });
     return { ...file, path, size: (await stat(path)).size };
   };
   try {

@@ -1,4 +1,4 @@
-import { mkdir, readFile, rm, stat, writeFile } from 'node:fs/promises';
+import { mkdir, readFile, stat, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { bucketName } from '../../src/shared/buckets';
 import { chunksOf } from '../../src/shared/chunks';
@@ -8,6 +8,7 @@ import {
   importFolder,
   importSettings,
   readingLimitMs,
+  removeImportFolder,
   storageFolder,
   UPLOAD_NAME,
 } from '../api/import/importSettings';
@@ -150,7 +151,7 @@ async function endImport(
       [settings.importId, status, message],
     );
   });
-  await rm(importFolder(context, settings.importId), { recursive: true, force: true });
+  await removeImportFolder(importFolder(context, settings.importId));
 }
 
 const reasonFile = (folder: string) => join(folder, 'failure');
@@ -165,7 +166,7 @@ async function failImport(context: ServerContext, settings: ImportSettings, erro
     refusalFor(error)?.message ||
     'The server could not store the import.';
   // First, because on a full disk the database takes nothing until there is room again.
-  await rm(folder, { recursive: true, force: true });
+  await removeImportFolder(folder);
   await mkdir(folder, { mode: 0o700 });
   await writeFile(reasonFile(folder), reason, { mode: 0o600, flush: true });
   try {
@@ -193,7 +194,7 @@ export const importJob: Job = {
       ),
     );
     const folder = importFolder(context, settings.importId);
-    if (!started) return rm(folder, { recursive: true, force: true });
+    if (!started) return removeImportFolder(folder);
     if (await readReason(folder)) return failImport(context, settings, null);
     try {
       const problems = await storeExport(context, settings, started.stored_slices, run);

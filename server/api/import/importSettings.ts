@@ -1,7 +1,9 @@
+import { readdir, rm } from 'node:fs/promises';
 import { join } from 'node:path';
 import { z } from 'zod';
 import type { ServerContext } from '../../context';
 import { MEGABYTE } from '../../http/body';
+import { removeLargeFile } from '../../largeFiles';
 
 export const importSettings = z.object({
   importId: z.uuid(),
@@ -24,6 +26,13 @@ export const importFolder = ({ dataDir }: ServerContext, importId: string) => jo
 export const storageFolder = ({ userId, importId }: ImportSettings) => `${userId}/imports/${importId}`;
 
 export const UPLOAD_NAME = 'upload.zip';
+
+/** Its archives are the only files in it that may be large and were not stored. */
+export async function removeImportFolder(folder: string): Promise<void> {
+  const names = await readdir(folder).catch(() => []);
+  for (const name of names.filter((name) => name.endsWith('.zip'))) await removeLargeFile(join(folder, name));
+  await rm(folder, { recursive: true, force: true });
+}
 
 const MINUTE_MS = 60_000;
 

@@ -1,4 +1,4 @@
-import { mkdir, rename, rm } from 'node:fs/promises';
+import { mkdir, rename } from 'node:fs/promises';
 import { join } from 'node:path';
 import { Hono } from 'hono';
 import { generateUuid } from '../../../src/shared/ids';
@@ -11,7 +11,14 @@ import { importJob } from '../../jobs/imports';
 import { enqueueJob } from '../../jobs/job';
 import { runInWorker } from '../../workers/runInWorker';
 import { type ApiEnv, ApiFailure } from '../frame';
-import { archiveFault, type ImportSettings, importFolder, readingLimitMs, UPLOAD_NAME } from './importSettings';
+import {
+  archiveFault,
+  type ImportSettings,
+  importFolder,
+  readingLimitMs,
+  removeImportFolder,
+  UPLOAD_NAME,
+} from './importSettings';
 import type inspectExport from './inspectExport.worker';
 import type { ExportCounts } from './inspectExport.worker';
 
@@ -61,7 +68,7 @@ export function imports(context: ServerContext): Hono<ApiEnv> {
         });
         return c.json(await database.asUser(caller, (sql) => queueImport(sql, request, counts)), 202);
       } catch (error) {
-        await rm(folder, { recursive: true, force: true });
+        await removeImportFolder(folder);
         const fault = archiveFault(error);
         throw fault ? new ApiFailure(400, fault, 'invalid_archive') : error;
       }

@@ -1,4 +1,4 @@
-import { copyFile, link, mkdir, open, rm } from 'node:fs/promises';
+import { copyFile, link, mkdir, open } from 'node:fs/promises';
 import { join } from 'node:path';
 import { Readable } from 'node:stream';
 import { pipeline } from 'node:stream/promises';
@@ -13,7 +13,7 @@ import {
 } from '../../database/database';
 import { Refusal } from '../../http/refusal';
 import type { UploadedFile } from '../../http/uploads';
-import { writeLargeFile } from '../../writeLargeFile';
+import { removeLargeFile, writeLargeFile } from '../../largeFiles';
 
 export class StorageFailure extends Refusal {
   override name = 'StorageFailure';
@@ -96,11 +96,11 @@ export async function saveObject(
       if (!stored) throw new Error('The file was not stored.');
       return { stored, replaced: previous };
     });
-    if (replaced) await rm(fileOf(context, replaced), { force: true });
+    if (replaced) await removeLargeFile(fileOf(context, replaced));
     return stored;
   } catch (error) {
     const mayBeStored = error instanceof InterruptedError || error instanceof TransactionTimeoutError;
-    if (!mayBeStored) await rm(file, { force: true });
+    if (!mayBeStored) await removeLargeFile(file);
     throw failureOf(error);
   }
 }
@@ -148,7 +148,7 @@ export async function removeObjects(
       [bucket, paths],
     ),
   );
-  await Promise.all(removed.map((object) => rm(fileOf(context, object), { force: true })));
+  await Promise.all(removed.map((object) => removeLargeFile(fileOf(context, object))));
   return removed;
 }
 

@@ -5,8 +5,8 @@ import { PassThrough } from 'node:stream';
 import { pipeline } from 'node:stream/promises';
 import { crc32, createInflateRaw, inflateRawSync } from 'node:zlib';
 import yauzl from 'yauzl';
+import { writeLargeFile } from '../../../largeFiles';
 import { reportProgress } from '../../../workers/reportProgress';
-import { writeLargeFile } from '../../../writeLargeFile';
 
 /** Something is wrong with the archive itself; the message is for the person who brought it. */
 export class ArchiveError extends Error {
