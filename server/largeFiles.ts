@@ -1,7 +1,7 @@
 /**
  * Large files come and go a piece at a time: a commit of the database has to wait for whatever the disk has not done yet.
  */
-import { open, rm, stat } from 'node:fs/promises';
+import { type FileHandle, open, rm } from 'node:fs/promises';
 
 const FLUSH_BYTES = 8 * 2 ** 20;
 const REMOVED_BYTES = 16 * 2 ** 20;
@@ -24,20 +24,23 @@ export const writeLargeFile = (path: string) => async (chunks: AsyncIterable<Uin
   }
 };
 
-/** Removes a file, if it is there, with its content. */
-export async function removeLargeFile(path: string): Promise<void> {
-  const found = await stat(path).catch(() => null);
+async function shorten(file: FileHandle): Promise<void> {
+  const { size, nlink } = await file.stat();
   // Under another name the content stays.
-  if (found && found.size > REMOVED_BYTES && found.nlink === 1) {
-    const file = await open(path, 'r+');
-    try {
-      for (let size = found.size - REMOVED_BYTES; size > 0; size -= REMOVED_BYTES) {
-        await file.truncate(size);
-        await file.sync();
-      }
-    } finally {
-      await file.close();
-    }
+  if (nlink > 1) return;
+  for (let left = size - REMOVED_BYTES; left > 0; left -= REMOVED_BYTES) {
+    await file.truncate(left);
+    await file.sync();
+  }
+}
+
+/** Removes a file, if it is there. One that cannot be shortened first goes at once. */
+export async function removeLargeFile(path: string): Promise<void> {
+  const file = await open(path, 'r+').catch(() => null);
+  if (file) {
+    await shorten(file)
+      .catch(() => {})
+      .finally(() => file.close());
   }
   await rm(path, { force: true });
 }
