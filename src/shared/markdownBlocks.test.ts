@@ -29,6 +29,11 @@ it.each<[string, string, string[]]>([
   ],
   ['careless stars', '**Note: **read **** on, 2 ** 3 ** 4', ['paragraph: {bold|Note: }read  on, 2 ** 3 ** 4']],
   [
+    'stars that were typed',
+    'Visa \\*\\*\\*\\*, f(\\*\\*a) and g(\\*\\*b), \\*_c_',
+    ['paragraph: Visa ****, f(**a) and g(**b), *{italic|c}'],
+  ],
+  [
     'bold code that touches a word',
     'a**`b`**c, **d `e` **f, 2 ** `g`',
     ['paragraph: a{code,bold|b}c, {bold|d }{code,bold|e}{bold| }f, 2 ** {code|g}'],

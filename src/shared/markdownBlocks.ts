@@ -1,5 +1,5 @@
-import type { ListItem, Paragraph, PhrasingContent, RootContent } from 'mdast';
-import { fromMarkdown } from 'mdast-util-from-markdown';
+import type { ListItem, Nodes, Paragraph, PhrasingContent, RootContent } from 'mdast';
+import { type Extension, fromMarkdown } from 'mdast-util-from-markdown';
 import { gfmStrikethroughFromMarkdown } from 'mdast-util-gfm-strikethrough';
 import { gfmTableFromMarkdown } from 'mdast-util-gfm-table';
 import { gfmTaskListItemFromMarkdown } from 'mdast-util-gfm-task-list-item';
@@ -42,6 +42,26 @@ const WEB_LINKS: MarkdownLinks = {
   image: () => null,
 };
 
+/** Stands for a star with a backslash until the stars that the parser has left in the words are read. */
+const TYPED_STAR = '\u{FDD0}';
+const withStars = (text: string) => text.replaceAll(TYPED_STAR, '*');
+
+const typedStars: Extension = {
+  exit: {
+    characterEscapeValue(token) {
+      const text = this.stack.pop();
+      if (text?.type === 'text') text.value += this.sliceSerialize(token).replace('*', TYPED_STAR);
+    },
+  },
+  transforms: [(tree) => void tree.children.forEach(restoreAddresses)],
+};
+
+function restoreAddresses(node: Nodes): void {
+  if ('url' in node) node.url = withStars(node.url);
+  if ('alt' in node && node.alt) node.alt = withStars(node.alt);
+  if ('children' in node) node.children.forEach(restoreAddresses);
+}
+
 /** Bare addresses stay text, which the editor shows as links: looking for them would double the time. */
 const SYNTAX = {
   extensions: [
@@ -51,7 +71,7 @@ const SYNTAX = {
     // Exporters indent what belongs to the paragraph above; code comes in fences.
     { disable: { null: ['codeIndented'] } },
   ],
-  mdastExtensions: [gfmStrikethroughFromMarkdown(), gfmTableFromMarkdown(), gfmTaskListItemFromMarkdown()],
+  mdastExtensions: [gfmStrikethroughFromMarkdown(), gfmTableFromMarkdown(), gfmTaskListItemFromMarkdown(), typedStars],
 };
 
 interface Reading {
@@ -113,7 +133,8 @@ const lettersOf = (block: EditorBlock) => spansText(spansOf(block)).replace(/[\s
 
 /** Exporters write a picture's caption a second time, below it, and with its links. */
 function joinCaption(block: EditorBlock, previous: EditorBlock | undefined): boolean {
-  if (block.type !== 'paragraph' || previous?.type !== 'image' || lettersOf(block) !== lettersOf(previous))
+  const letters = lettersOf(block);
+  if (block.type !== 'paragraph' || previous?.type !== 'image' || !letters || letters !== lettersOf(previous))
     return false;
   // A caption cannot link to a page, so then it stands below the picture alone.
   const linksToPage = spansOf(block).some(({ page_id }) => page_id);
@@ -219,11 +240,14 @@ function readParagraph({ children }: Paragraph, reading: Reading): EditorBlock[]
   return blocks;
 }
 
-function readSpans(nodes: readonly PhrasingContent[], reading: Reading, outer: Marks = {}): RichTextSpan[] {
+const readSpans = (nodes: readonly PhrasingContent[], reading: Reading) =>
+  readStars(readMarks(nodes, reading)).map((span) => ({ ...span, text: withStars(span.text) }));
+
+function readMarks(nodes: readonly PhrasingContent[], reading: Reading, outer: Marks = {}): RichTextSpan[] {
   let marks = outer;
-  const within = (children: PhrasingContent[], added: Marks) => readSpans(children, reading, { ...marks, ...added });
+  const within = (children: PhrasingContent[], added: Marks) => readMarks(children, reading, { ...marks, ...added });
   const linkTo = (identifier: string) => reading.links.inline(reading.definitions.get(identifier) ?? '');
-  const spans = nodes.flatMap((node): RichTextSpan[] => {
+  return nodes.flatMap((node): RichTextSpan[] => {
     switch (node.type) {
       case 'text':
         // Bold nothing.
@@ -260,7 +284,6 @@ function readSpans(nodes: readonly PhrasingContent[], reading: Reading, outer: M
         return [];
     }
   });
-  return readStars(spans);
 }
 
 const STARS = /(?<!\*)(\*\*)(?!\*)/;

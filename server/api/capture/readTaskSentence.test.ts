@@ -145,6 +145,17 @@ describe.each(['America/Los_Angeles', 'Europe/Berlin', 'Pacific/Auckland'])('in 
         ambiguities: ['No time could be read from this, so "2 hours before the meeting" stays in the title.'],
       },
     ],
+    ['Take the pill 1 hour after dinner', 'Take the pill 1 hour after dinner', null, 1],
+    ['Leave 30min before the flight Friday 5pm', 'Leave 30min before the flight', '03-13T17:00', 1],
+    [
+      'Pack a couple of hours before we leave tomorrow at 5pm',
+      'Pack a couple of hours before we leave',
+      '03-12T17:00',
+      1,
+      {
+        ambiguities: ['No time could be read from this, so "a couple of hours before we leave" stays in the title.'],
+      },
+    ],
     ['Check the oven in 1h30', 'Check the oven', '03-11T12:00', 0],
     ['Call Bo before 6', 'Call Bo', '03-11T18:00', 1],
     ['Bins out every fortnight at 7pm', 'Bins out', '03-11T19:00', 0, { repeat: { preset: 'biweekly' } }],

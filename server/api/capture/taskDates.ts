@@ -111,7 +111,8 @@ function isAboutTheTask({ text, index }: ParsedResult, sentence: string): boolea
   const after = sentence.slice(index + text.length);
   const isIntroduced = /(?:\b(?:on|by|in|in the|at|due|before|until|this|next)|\u{E000})\s+$/iu.test(before);
   if (/\b(?:beginning|start|middle) of (?:the )?$/i.test(before) || AFTER_THING.test(before)) return false;
-  if (/^['’]s\b/.test(after) || /^now$|\bago$|^(?:last|past|yesterday)\b/i.test(text)) return false;
+  // "An hour after" counts from something else, and not from now.
+  if (/^['’]s\b/.test(after) || /^now$|\b(?:ago|before|after)$|^(?:last|past|yesterday)\b/i.test(text)) return false;
   if (/\b(?:sec|second|min|minute|hr|hour|day|week|month|year)s?\b|\d[hmsdwy]\b/i.test(text)) {
     return /\b(?:in|within|after|next|this|from now|later)\b/i.test(text);
   }

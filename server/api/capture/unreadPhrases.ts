@@ -1,7 +1,7 @@
 import { NUMBER_WORDS } from './writeDigits';
 
 const COUNT = String.raw`(?:\d+|an?|one|two|three|four|five|six|ten|twelve|few|half(?: an)?|other)`;
-const UNIT = '(?:minute|min|hour|hr|day|week|month)s?';
+const LENGTH = String.raw`(?:\d+(?:[.,]\d+)? ?|(?:the|several|(?:a )?couple of|(?:a )?${COUNT}) )(?:minute|min|hour|hr|h|day|week|month)s?(?: and a half)?`;
 const MONTHS = 'january|february|march|april|may|june|july|august|september|october|november|december';
 const HOLIDAYS = "easter|christmas(?: eve)?|thanksgiving|halloween|new year(?:'?s)?(?: eve| day)?";
 
@@ -15,7 +15,7 @@ const UNREAD: ReadonlyArray<[pattern: string, reason: string]> = [
     'A task cannot repeat like this',
   ],
   [
-    `(?:on|at|by|before|after|until) (?:${HOLIDAYS})(?=\\s*$|[,.])|(?:before|after) (?:breakfast|lunch|dinner|work)(?=\\s*$|[,.])|${COUNT} ${UNIT} (?:before|after) (?:(?:the|an?|my|our|your|his|her|their) )?(?:${HOLIDAYS}|\\w+)`,
+    `(?:on|at|by|before|after|until) (?:${HOLIDAYS})(?=\\s*$|[,.])|(?:before|after) (?:breakfast|lunch|dinner|work)(?=\\s*$|[,.])|${LENGTH} (?:before|after|prior to) (?:(?:the|an?|my|our|your|his|her|their|I|we|you|he|she|it|they) )?(?:${HOLIDAYS}|\\w+)`,
     'No time could be read from this',
   ],
   [

@@ -218,10 +218,12 @@ it.each([
   ['![image.png](P/image%201.png)', ''],
   ['![Untitled](P/image%201.png)', 'Untitled'],
   ['![Untitled](P/Untitled%202.png)', ''],
+  ['![Untitled 3](P/Untitled%202.png)', 'Untitled 3'],
+  ['![Shot at 10.12.13.png](P/Shot_at_10.12.13.png)', ''],
   ['![image.png](https://e.org/image.png)', ''],
   ['![Seen in **May**](P/image%201.png)\n\nSeen in [May](https://e.org)', 'Seen in May (https://e.org)'],
 ])('gives the picture of %s the caption "%s", once', async (markdown, caption) => {
-  const files = { 'P/image 1.png': PIXEL, 'P/Untitled 2.png': PIXEL };
+  const files = { 'P/image 1.png': PIXEL, 'P/Untitled 2.png': PIXEL, 'P/Shot_at_10.12.13.png': PIXEL };
   const { named, bodyOf } = await importArchive(zipOf({ [`P ${exportId(1)}.md`]: `# P\n\n${markdown}`, ...files }));
   expect(bodyOf(named('P'))).toMatchObject([{ type: 'image', children: [{ text: caption }] }]);
 });

@@ -40,15 +40,16 @@ export function linkedPage(plan: ExportPlan, href: string): string | undefined {
   return plan.items.has(id) || plan.databaseOfRow.has(id) ? id : plan.databaseOfView.get(id);
 }
 
-/** "Untitled" is the name of "Untitled.png" and of "Untitled 3.png", and so is "untitled.png". */
-function isSameFileName(text: string, path: string): boolean {
-  const nameOf = (file: string) =>
-    posix
-      .basename(file)
-      .replace(/\.\w{2,5}$/, '')
-      .replace(/[ _-]?\(?\d+\)?$/, '')
-      .toLowerCase();
-  return nameOf(text) === nameOf(path);
+const plainName = (file: string) =>
+  file
+    .replace(/\.[a-z]\w{1,4}$/i, '')
+    .replaceAll(/[\s_]+/g, ' ')
+    .toLowerCase();
+
+/** "Untitled" and "untitled.png" are names of "Untitled.png", and of "Untitled 3.png", which was numbered when stored. */
+function isNameOf(text: string, path: string): boolean {
+  const name = plainName(posix.basename(path));
+  return [name, name.replace(/[ -]?\(?\d+\)?$/, '')].includes(plainName(text));
 }
 
 /** What the links of one page lead to. Pages are found by their ids, files by their paths. */
@@ -106,7 +107,7 @@ export function linksOfPage(item: OutlineItem, { plan, attachments, idOf }: Link
       const file = findFile(href);
       if (file) shownFiles.add(file);
       // Without a caption, exporters write the file's path, or the name that it had before it was stored.
-      const isFileName = alt === href || findFile(alt) || isSameFileName(alt, file?.name ?? linkedPath(href, ''));
+      const isFileName = alt === href || findFile(alt) || isNameOf(alt, file?.name ?? linkedPath(href, ''));
       const caption = isFileName ? '' : alt;
       if (file) return { ...attachmentBlock(file), children: [{ text: caption }] };
       const url = picture(href);

@@ -1,19 +1,17 @@
 import { localStore, tabStore } from '../safeStorage';
 
 const KEY = 'talvoMindra.auth.recoverySession';
-const USED_AT_KEY = 'talvoMindra.auth.resetLinkUsedAt';
-/** A reset link is good for an hour. */
-const LINK_LIFETIME_MS = 3_600_000;
+const USED_CODE_KEY = 'talvoMindra.auth.usedResetCode';
 
-/** Notes that this tab's session of this user came from a password-reset link. */
-export function markRecoverySession(userId: string): void {
+/** Notes that this tab's session of this user came from the password-reset link with this code, good for one use. */
+export function markRecoverySession(userId: string, code: string): void {
   tabStore.setText(KEY, userId);
-  localStore.setText(USED_AT_KEY, String(Date.now()));
+  localStore.setText(USED_CODE_KEY, code);
 }
 
-/** Whether this browser has used a reset link that could still be good: no other browser has asked for it then. */
-export const wasResetLinkUsedHere = (): boolean =>
-  Date.now() - Number(localStore.getText(USED_AT_KEY)) < LINK_LIFETIME_MS;
+/** Whether this browser used the reset link with this code last. */
+export const wasResetLinkUsedHere = (code: string | null): boolean =>
+  code !== null && localStore.getText(USED_CODE_KEY) === code;
 
 /** Whether this user may set a new password without the old one: only right after their own reset link. */
 export function isRecoverySession(userId: string | null | undefined): boolean {

@@ -113,7 +113,7 @@ export function createSignIn({ client, passingClient, sessions, accounts, store,
           settleSignIn(async () => {
             const { data, error } = await client.exchangeCodeForSession(code);
             if (data.session && 'redirectType' in data && data.redirectType === 'PASSWORD_RECOVERY') {
-              markRecoverySession(data.session.user.id);
+              markRecoverySession(data.session.user.id, code);
             }
             return { data: { session: data.session, user: data.user }, error };
           }),

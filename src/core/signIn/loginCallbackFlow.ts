@@ -151,7 +151,7 @@ async function finishSignIn(flow: SignInFlow, step: Step, query: SignInQuery) {
     const recoveryEmail = services.isRecoverySession(user.id) ? null : (user.email ?? 'this account');
     const isDeadLink = recoveryEmail !== null && (exchange.error !== null || now.refusal !== null);
     flow.isAboutForm = isDeadLink;
-    const error = isDeadLink ? resetLinkMessage(exchange.error, services.wasResetLinkUsedHere()) : null;
+    const error = isDeadLink ? resetLinkMessage(exchange.error, services.wasResetLinkUsedHere(now.code)) : null;
     const fields = { ...EMPTY_FIELDS, email: user.email ?? '' };
     flow.settle({ mode: 'recovery', phase: 'form', error, success: null, recoveryEmail, fields });
   };
@@ -163,7 +163,7 @@ async function finishSignIn(flow: SignInFlow, step: Step, query: SignInQuery) {
     flow.settle({
       mode: 'forgot',
       phase: 'form',
-      error: resetLinkMessage(exchange.error, services.wasResetLinkUsedHere()),
+      error: resetLinkMessage(exchange.error, services.wasResetLinkUsedHere(now.code)),
       fields,
     });
   };

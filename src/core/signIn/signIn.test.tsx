@@ -341,7 +341,11 @@ it.each(['pkce_code_verifier_not_found', 'bad_code_verifier'])(
     await openLogin('?recovery=1&code=good', {}, { exchangeCodeForSession });
     expect(alert()).toBe(RESET_LINK_ELSEWHERE_MESSAGE);
     cleanup();
-    await openLogin('?recovery=1&code=used', { wasResetLinkUsedHere: () => true }, { exchangeCodeForSession });
+    await openLogin(
+      '?recovery=1&code=used',
+      { wasResetLinkUsedHere: (used) => used === 'used' },
+      { exchangeCodeForSession },
+    );
     expect(alert()).toBe(RESET_LINK_INVALID_MESSAGE);
   },
 );

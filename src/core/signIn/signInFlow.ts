@@ -40,7 +40,7 @@ export interface SignInServices {
   hasSessionTokens: (session: AuthSession | null) => boolean;
   /** Whether a password-reset link gave this user's session in this tab. */
   isRecoverySession: (userId: string) => boolean;
-  wasResetLinkUsedHere: () => boolean;
+  wasResetLinkUsedHere: (code: string | null) => boolean;
   isLogoutInProgress: () => boolean;
   clearLogoutInProgress: () => void;
   isAuthBrowserOpen: () => boolean;

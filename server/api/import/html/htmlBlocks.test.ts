@@ -70,6 +70,11 @@ it.each<[string, string, object[]]>([
     [words('a'), { type: 'image' }],
   ],
   [
+    'a caption that is also the name of its picture',
+    '<figure class="image"><img src="https://a.org/Kitchen.jpg"/><figcaption>Kitchen</figcaption></figure>',
+    [{ type: 'image', ...words('Kitchen') }],
+  ],
+  [
     'a line break that the exporter added',
     '<p id="1">a<br/>b <br/><em>c</em> <br/><em>d</em></p>',
     [{ children: [{ text: 'a\nb ' }, { text: 'c' }, { text: ' \n' }, { text: 'd' }] }],

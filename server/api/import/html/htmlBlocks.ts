@@ -201,9 +201,9 @@ function readTable(table: Element, links: PageLinks): EditorBlock[] {
 
 function readImage(image: Element, caption: string, links: PageLinks): EditorBlock[] {
   const source = attribute(image, 'src');
-  const block = links.image(source, caption);
+  const block = links.image(source, '');
   const width = Math.round(Number(/width:\s*([\d.]+)px/.exec(attribute(image, 'style'))?.[1]));
-  if (block) return [{ ...block, ...(width > 0 && { width }) }];
+  if (block) return [{ ...block, ...(width > 0 && { width }), children: [{ text: caption }] }];
   return [textBlock('paragraph', [{ text: caption || links.nameOf(source) }])];
 }
 
