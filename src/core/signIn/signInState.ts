@@ -88,17 +88,19 @@ export function headingOf({ choosesAccount, phase, error, addsAccount, mode }: S
 }
 
 const WELCOME = 'Sign in to access your voice memories and organizing tools.';
-const ADD_ACCOUNT = 'Sign in with another account using email or Google.';
+const addAccountLine = ({ hasGoogle }: SignInState) =>
+  `Sign in with another account using email${hasGoogle ? ' or Google' : ''}.`;
 
 /** The one line shown while there is nothing to fill in. */
-export function statusLineOf({ phase, addsAccount, accounts }: SignInState): string {
+export function statusLineOf(state: SignInState): string {
+  const { phase, addsAccount, accounts } = state;
   if (phase === 'signedOut' && accounts.length > 0) {
     return 'You are signed out of this account. Other accounts are still saved on this device.';
   }
   if (phase === 'signedOut') return 'You are signed out of this device. Continue when you are ready to sign in.';
   if (phase === 'signedIn') return 'You are signed in. Opening your workspace...';
   if (phase === 'redirecting') return 'Redirecting to secure sign-in...';
-  return addsAccount ? ADD_ACCOUNT : WELCOME;
+  return addsAccount ? addAccountLine(state) : WELCOME;
 }
 
 const INTRO: Record<FormMode, string> = {
@@ -108,8 +110,8 @@ const INTRO: Record<FormMode, string> = {
   recovery: 'Choose a new password for your TalvoMindra account.',
 };
 
-export function introOf({ addsAccount, mode }: SignInState): string {
-  return addsAccount ? ADD_ACCOUNT : INTRO[mode];
+export function introOf(state: SignInState): string {
+  return state.addsAccount ? addAccountLine(state) : INTRO[state.mode];
 }
 
 /** The alert above a form. */

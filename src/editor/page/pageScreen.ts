@@ -15,7 +15,7 @@ import { selectText } from './selectText';
 
 const FIELD = ':is(input, textarea, [contenteditable="true"])';
 
-const TRASHED_MESSAGE = 'Restore the page to edit it';
+const TRASHED_MESSAGE = 'A deleted page cannot be edited';
 
 export const isReadOnly = ({ page }: PageDocument): boolean => isPageLocked(page) || isPageTrashed(page);
 
