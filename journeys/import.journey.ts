@@ -1,5 +1,5 @@
 import { exportId, markdownExport, zipOf } from '../server/api/import/testing/sampleExport';
-import { addAccount, chooseAccount, expect, test } from './fixtures';
+import { addAccount, chooseAccount, expect, type Person, test } from './fixtures';
 
 test('an export is dropped, counted up, and found in the workspace; a sound file is refused', async ({
   page,
@@ -79,7 +79,8 @@ test('an upload is seen among the imports when its dialog is closed, and is noth
   person,
   server,
 }) => {
-  await addAccount(page, await server.signUp('other'));
+  const other = await server.signUp('other');
+  await addAccount(page, other);
   let release = () => {};
   const isHeld = new Promise<void>((resolve) => {
     release = resolve;
@@ -96,14 +97,22 @@ test('an upload is seen among the imports when its dialog is closed, and is noth
   await expect(dialog.getByRole('progressbar')).toBeVisible();
   await page.keyboard.press('Escape');
   await expect(dialog).toBeHidden();
-  await expect(page.getByRole('main').getByRole('listitem')).toHaveText(/Export.zip.*uploading/);
+  const upload = page.getByRole('main').getByRole('listitem');
+  await expect(upload).toHaveText(/Export.zip.*uploading/);
 
-  await chooseAccount(page, person.email);
-  await expect(page).toHaveURL(/\/dashboard$/);
+  const openImportsOf = async ({ email }: Person) => {
+    await chooseAccount(page, email);
+    await expect(page).toHaveURL(/\/dashboard$/);
+    await page.getByRole('link', { name: 'Imports' }).click();
+  };
+  await openImportsOf(person);
+  await expect(page.getByText('No imports yet.')).toBeVisible();
+  await openImportsOf(other);
+  await expect(upload).toHaveText(/Export.zip.*uploading/);
+  await openImportsOf(person);
   const answered = page.waitForResponse('**/api/v1/import');
   release();
   await answered;
-  await page.getByRole('link', { name: 'Imports' }).click();
   await expect(page.getByText('No imports yet.')).toBeVisible();
   await expect(page.locator('.import-status-notification')).toBeHidden();
 });

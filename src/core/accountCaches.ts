@@ -21,6 +21,8 @@ export function registerAccountDraft<Draft>(read: () => Draft, show: (draft: Dra
   });
 }
 
+export const isSignedIn = (userId: string): boolean => userId === signedInId;
+
 /** Run by the session layer whenever the id of the signed-in user changes. */
 export function resetAccountCaches(userId?: string): void {
   const earlierId = signedInId;

@@ -3,6 +3,7 @@ import { CircleCheck, CircleX, RefreshCw, Upload } from 'lucide-react';
 import { useRef, useState } from 'react';
 import { useNavigate } from 'react-router';
 import { usePageMetadata } from '../../core/app/pageMetadata';
+import { useAuth } from '../../core/auth/useAuth';
 import { useNotification } from '../../core/notices/NotificationProvider';
 import { Button, cx, Progress, StatePanel } from '../../kit';
 import { ScreenHeader } from '../../kit/ScreenHeader';
@@ -115,7 +116,7 @@ export function ImportHistoryPage() {
   usePageMetadata({ title: 'Imports', description: 'Review recent TalvoMindra import jobs and progress.' });
   const { openImportDialog, importCompletionVersion } = useImportDialog();
   const { jobs, isLoading, isRefreshing, refresh } = useImportHistory(importCompletionVersion);
-  const upload = useCurrentUpload();
+  const upload = useCurrentUpload(useAuth().user?.id);
   const navigate = useNavigate();
 
   return (

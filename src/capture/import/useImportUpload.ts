@@ -1,9 +1,9 @@
 import { useQueryClient } from '@tanstack/react-query';
 import { useStore } from 'zustand';
 import { createStore } from 'zustand/vanilla';
-import { registerAccountCache } from '../../core/accountCaches';
+import { isSignedIn } from '../../core/accountCaches';
 import { useNotification } from '../../core/notices/NotificationProvider';
-import { useBeforeUnloadGuard } from '../../data/autosave/useAutosaveQueue';
+import { setLeaveGuard } from '../../data/autosave/leaveGuard';
 import { errorText } from '../../shared/errorText';
 import { assertImportFileType, ImportService } from './ImportService';
 import { ImportStatusNotification } from './ImportStatusNotification';
@@ -15,15 +15,17 @@ export type ImportUpload =
   | { state: 'ready'; file: File }
   | { state: 'error'; file: File; error: string };
 
-const uploadStore = createStore<{ upload: ImportUpload }>(() => ({ upload: { state: 'idle' } }));
+const IDLE: ImportUpload = { state: 'idle' };
 
-const setUpload = (upload: ImportUpload) => uploadStore.setState({ upload });
+/** What this window sends for each account, or sent last. It goes on while the dialog is closed or another one is used. */
+const uploadsStore = createStore<Record<string, ImportUpload>>(() => ({}));
+uploadsStore.subscribe((uploads) => {
+  const isSending = Object.values(uploads).some((upload) => upload.state === 'active' && upload.sent < 1);
+  setLeaveGuard(uploadsStore, isSending);
+});
 
-/** What was sent for one account is nothing to tell the next one of. */
-registerAccountCache(() => setUpload({ state: 'idle' }));
-
-/** The export that this window sends, or sent last. It goes on when its dialog is closed. */
-export const useCurrentUpload = (): ImportUpload => useStore(uploadStore, ({ upload }) => upload);
+export const useCurrentUpload = (userId = ''): ImportUpload =>
+  useStore(uploadsStore, (uploads) => uploads[userId] ?? IDLE);
 
 interface UploadHandlers {
   onStarted: () => void;
@@ -37,20 +39,15 @@ const isAccepted = ({ name, type }: File) =>
 export function useImportUpload(userId: string | undefined, { onStarted, onImportComplete }: UploadHandlers) {
   const { showNotification } = useNotification();
   const queryClient = useQueryClient();
-  const upload = useCurrentUpload();
-  useBeforeUnloadGuard(upload.state === 'active' && upload.sent < 1);
+  const upload = useCurrentUpload(userId);
 
   const send = async (file: File, owner: string) => {
-    const show = (next: ImportUpload) => {
-      const { upload: shown } = uploadStore.getState();
-      const isCurrent = shown.state === 'active' && shown.file === file;
-      if (isCurrent) setUpload(next);
-      return isCurrent;
-    };
-    setUpload({ state: 'active', file, sent: 0 });
+    const show = (next: ImportUpload) => uploadsStore.setState({ [owner]: next });
+    show({ state: 'active', file, sent: 0 });
     try {
       const job = await ImportService.uploadFile(file, owner, (sent) => show({ state: 'active', file, sent }));
-      if (!show({ state: 'ready', file })) return;
+      show({ state: 'ready', file });
+      if (!isSignedIn(owner)) return;
       if (isImportDone(job.status)) onImportComplete();
       // An open history only follows the jobs that it knows of.
       else void queryClient.invalidateQueries({ queryKey: [IMPORT_HISTORY_KEY] });
@@ -68,7 +65,8 @@ export function useImportUpload(userId: string | undefined, { onStarted, onImpor
       onStarted();
     } catch (failure) {
       const error = errorText(failure, 'An unknown error occurred during upload.');
-      if (show({ state: 'error', file, error })) showNotification({ type: 'error', message: error });
+      show({ state: 'error', file, error });
+      if (isSignedIn(owner)) showNotification({ type: 'error', message: error });
     }
   };
 
@@ -80,11 +78,8 @@ export function useImportUpload(userId: string | undefined, { onStarted, onImpor
       if (!userId) throw new Error('You must be logged in to import files.');
       void send(file, userId);
     } catch (refusal) {
-      setUpload({
-        state: 'error',
-        file,
-        error: errorText(refusal, 'Unsupported import file. Upload a Notion export ZIP (.zip).'),
-      });
+      const error = errorText(refusal, 'Unsupported import file. Upload a Notion export ZIP (.zip).');
+      uploadsStore.setState({ [userId ?? '']: { state: 'error', file, error } });
     }
   };
 

@@ -242,6 +242,7 @@ export function createAuthMirror(timeoutMs = config.authMirrorTimeoutMs) {
   return {
     storage: createMirroredAuthStorage(),
     bootstrap,
+    writesSettled,
     finishNativeSignOutStorage,
     mirrorAuthItemSet,
     mirrorAuthItemRemove,

@@ -35,7 +35,7 @@ export const signIn = createSignIn({
   mirror,
 });
 
-export const { bootstrap: bootstrapNativeAuthStorage } = mirror;
+export const { bootstrap: bootstrapNativeAuthStorage, writesSettled: nativeAuthWritesSettled } = mirror;
 export const {
   active: getActiveSession,
   loadStored: loadStoredSession,

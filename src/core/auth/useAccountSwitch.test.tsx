@@ -2,13 +2,23 @@
 import { act, renderHook } from '@testing-library/react';
 import { MemoryRouter } from 'react-router';
 import { afterEach, expect, it, vi } from 'vitest';
+import { FakeMobileShell } from '../../platform/fakes/mobile';
 import { resetAccountCaches } from '../accountCaches';
 import { useAccountSwitch } from './useAccountSwitch';
 
-const auth = vi.hoisted(() => ({ switchToAccount: vi.fn(), reauthenticateAccount: vi.fn(), isBrowserOpen: false }));
+const auth = vi.hoisted(() => ({
+  switchToAccount: vi.fn(),
+  reauthenticateAccount: vi.fn(),
+  isBrowserOpen: false,
+  settleWrites: async () => {},
+}));
 vi.mock('./useAuth', () => ({ useAuth: () => auth }));
 vi.mock('./authBrowser', () => ({ isAuthBrowserOpen: () => auth.isBrowserOpen }));
 vi.mock('../notices/NotificationProvider', () => ({ useNotification: () => ({}) }));
+vi.mock('./sessionLayer', () => ({
+  isCodeExchangeInProgress: () => false,
+  nativeAuthWritesSettled: () => auth.settleWrites(),
+}));
 vi.mock('./authTrace', () => ({ authTrace: () => {} }));
 
 afterEach(() => vi.useRealTimers());
@@ -46,6 +56,21 @@ it('leaves the open page as the user changes, so that the other account never as
   });
   await act(mount().start);
   expect(pathOfNewUser).toBe('/dashboard');
+});
+
+it('reloads a phone only when its own storage knows who is signed in', async () => {
+  const phone = new FakeMobileShell().install();
+  window.history.replaceState(null, '', '/files/editor/mine');
+  auth.switchToAccount.mockResolvedValue(undefined);
+  let isStored = false;
+  auth.settleWrites = async () => {
+    await new Promise((resolve) => setTimeout(resolve, 5));
+    isStored = true;
+  };
+  const reload = vi.spyOn(window.location, 'replace').mockImplementation(() => expect(isStored).toBe(true));
+  await act(mount().start);
+  expect(reload).toHaveBeenCalledWith('/dashboard');
+  phone.remove();
 });
 
 it('refuses a second switch while one hangs, until twelve seconds have passed', () => {

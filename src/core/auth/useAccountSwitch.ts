@@ -8,7 +8,7 @@ import { type TextNotice, useNotification } from '../notices/NotificationProvide
 import { isAuthBrowserOpen } from './authBrowser';
 import { authTrace } from './authTrace';
 import { AUTH_BROWSER_FINISHED_EVENT, AUTH_SESSION_UPDATED_EVENT, isRecoveredSession } from './sessionEvents';
-import { isCodeExchangeInProgress } from './sessionLayer';
+import { isCodeExchangeInProgress, nativeAuthWritesSettled } from './sessionLayer';
 import { useAuth } from './useAuth';
 
 /** A switch that hangs frees the menu after this long. */
@@ -30,6 +30,8 @@ export async function switchToDashboard(switching: () => Promise<void>): Promise
   // The address changes with the user, before anything of the page is asked for. A phone's reload must wait for the end.
   const stopFollowing = isMobileNativeShell() ? undefined : registerAccountCache(resetUrlToDashboard);
   await switching().finally(stopFollowing);
+  // After its reload, a phone reads from its own storage who is signed in.
+  if (isMobileNativeShell()) await nativeAuthWritesSettled();
   resetUrlToDashboard();
 }
 

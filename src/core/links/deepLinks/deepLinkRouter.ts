@@ -58,6 +58,7 @@ async function routeAuthCallback(rawUrl: string, webPath: string): Promise<void>
     try {
       const { handleNativeAuthCallbackRoute } = await import('./nativeAuthCallbackBridge');
       const { redeemed, session, error } = await handleNativeAuthCallbackRoute(webPath);
+      if (redeemed) rememberOpened(rawUrl);
       const errorMessage = error?.message;
       authTrace('Native auth callback bridge completed', { redeemed, hasSession: session !== null, errorMessage });
     } catch (error) {
