@@ -101,6 +101,40 @@ test('a new page has what was typed before it was there', async ({ page, person 
   await expect(page.getByLabel('Page title')).toHaveValue('Guests');
 });
 
+test('what is typed for a new page names that one, whatever is opened before it is there', async ({ page, person }) => {
+  const unnamed = await newPage(person, 'New Page');
+  await page.goto('/dashboard');
+  await page.route('**/api/v1/pages', async (route) => {
+    await page.waitForTimeout(500);
+    await route.continue();
+  });
+  const add = async (name: string) => {
+    await page.getByRole('button', { name: 'Add a page' }).first().click();
+    await page.keyboard.type(name);
+  };
+  await add('Recipe');
+  await page.locator(`a[href$="${unnamed}"]`).first().click();
+  const titles = async () => {
+    const pages = await person.api<PageRecord[]>('/v1/pages?types=page,database_row');
+    return pages.map(({ title }) => title).sort();
+  };
+  await expect.poll(titles).toEqual(['New Page', 'Recipe']);
+  await expect(page).toHaveURL(new RegExp(unnamed));
+
+  await add('Bread');
+  await add('Cheese');
+  await page.getByRole('button', { name: 'Quick Task' }).click();
+  await page.keyboard.type('Call Ana');
+  await expect(page.getByLabel('Task description')).toHaveValue('Call Ana');
+  await expect.poll(titles).toEqual(['Bread', 'Cheese', 'New Page', 'Recipe']);
+  await expect(page.getByLabel('Task description')).toHaveValue('Call Ana');
+  await page.keyboard.press('Escape');
+
+  await page.getByRole('button', { name: 'Go to AI Chat' }).click();
+  await page.keyboard.type('Hello');
+  await expect(page.getByRole('textbox', { name: 'Message' })).toHaveValue('Hello');
+});
+
 test('a finger below the title of a new page writes there', async ({ browser, baseURL, person }) => {
   const ids = await Promise.all(['One', 'Two', 'Three'].map((title) => newPage(person, title)));
   const phone = await browser.newPage({

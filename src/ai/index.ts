@@ -1,4 +1,4 @@
-export { CHAT_PATH, chatSessionPath, openNewChat } from './chat/chatPaths';
+export { CHAT_PATH, chatSessionPath, openChat, openNewChat } from './chat/chatPaths';
 export {
   CHAT_SESSIONS_UPDATED_EVENT,
   deleteChatSession,

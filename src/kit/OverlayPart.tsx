@@ -1,9 +1,18 @@
-import { type FocusEvent, type ReactNode, Suspense, useEffect, useEffectEvent, useLayoutEffect, useRef } from 'react';
+import {
+  type FocusEvent,
+  type ReactNode,
+  Suspense,
+  useEffect,
+  useEffectEvent,
+  useLayoutEffect,
+  useRef,
+  useState,
+} from 'react';
 import { TEXT_FIELD } from './focusHandover';
 import { isTouchFirst } from './keys';
 import styles from './OverlayPart.module.css';
 import { StatePanel } from './States';
-import { catchTyping, isCatchingTyping, takeKeysOf, typeAgain } from './typedAhead';
+import { catchTyping, isCatchingTyping, leaveTyping, takeKeysFor, typeAgain } from './typedAhead';
 
 /** Most parts load sooner, and a second click of the same hand must not call them off. */
 const CARD_AFTER_MS = 300;
@@ -46,30 +55,23 @@ interface OverlayPartProps {
  * typed until the part takes the focus is typed into its field then.
  */
 export function OverlayPart({ children, onCancel }: OverlayPartProps) {
-  const release = useRef<() => string>(undefined);
+  const [place] = useState(() => Symbol('part'));
   const keys = useRef('');
-  useEffect(
-    () => () => {
-      release.current?.();
-    },
-    [],
-  );
+  useEffect(() => () => leaveTyping(place), [place]);
 
   const waitWithTyping = () => {
     // Nobody asked for a part that cannot be called off, and a text may be written meanwhile.
     if (!onCancel || isCatchingTyping()) return;
     // On a phone, only who writes has a keyboard.
     if (isTouchFirst() && !document.activeElement?.matches(TEXT_FIELD)) return;
-    release.current = catchTyping('Text for what is loading', Number.POSITIVE_INFINITY);
+    catchTyping(place, { label: 'Text for what is loading', longestWaitMs: Number.POSITIVE_INFINITY });
   };
   const forgetTyping = () => {
-    release.current?.();
-    release.current = undefined;
+    leaveTyping(place);
     keys.current = '';
   };
   const handOver = ({ target }: FocusEvent) => {
-    if (release.current) keys.current = takeKeysOf(release.current);
-    release.current = undefined;
+    keys.current = takeKeysFor(place) || keys.current;
     // Its field may come later, after an answer.
     if (keys.current === '' || !target.matches(TEXT_FIELD)) return;
     void typeAgain(keys.current);

@@ -10,76 +10,111 @@ const LONGEST_WAIT_MS = 15_000;
 /** Stands for the Enter key among the text, whose line breaks may have been pasted. */
 const ENTER = '\u0003';
 
-let field: HTMLTextAreaElement | null = null;
-let timer: ReturnType<typeof setTimeout> | undefined;
-let giveFocusBack = () => false;
-let release = () => '';
+/** What will take the text: the id of a page, the path of a screen, or what else tells it from others. */
+type Place = string | symbol;
+
+interface Waiting {
+  place: Place;
+  field: HTMLTextAreaElement;
+  timer: ReturnType<typeof setTimeout> | undefined;
+  giveFocusBack: () => boolean;
+  onLeft: ((text: string) => void) | undefined;
+}
+
+/** Only one place is typed for at a time. */
+let waiting: Waiting | null = null;
 
 function noteEnter(event: KeyboardEvent): void {
-  if (event.key !== 'Enter' || event.shiftKey || event.isComposing || !field) return;
+  if (event.key !== 'Enter' || event.shiftKey || event.isComposing || !waiting) return;
   event.preventDefault();
+  const { field } = waiting;
   field.setRangeText(ENTER, field.selectionStart, field.selectionEnd, 'end');
 }
 
-/**
- * Call it from the press that asks for the page. When no page will take the text, what it returns gives that text.
- * Whoever releases it in any case can wait without a limit.
- */
-export function catchTyping(label = 'Title of the new page', longestWaitMs = LONGEST_WAIT_MS): () => string {
-  takeTypedAhead();
-  const giveBack = rememberFocus();
-  const own = document.createElement('textarea');
-  field = own;
+interface Catching {
+  label?: string;
+  /** Whoever releases the text in any case can wait without a limit. */
+  longestWaitMs?: number;
+  /** Gets the text when its place has not taken it: it came too late, or something else is typed for now. */
+  onLeft?: (text: string) => void;
+}
+
+/** Call it from the press that asks for the place. When that will not take the text, what it returns gives it. */
+export function catchTyping(
+  place: Place,
+  { label = 'Title of the new page', longestWaitMs = LONGEST_WAIT_MS, onLeft }: Catching = {},
+): () => string {
+  if (waiting) leaveTyping(waiting.place);
+  const giveFocusBack = rememberFocus();
+  const field = document.createElement('textarea');
   field.setAttribute('aria-label', label);
   field.style.cssText = 'position: fixed; top: 0; left: 0; width: 1px; height: 1px; opacity: 0; font-size: 16px';
   field.addEventListener('keydown', noteEnter);
   document.body.append(field);
   field.focus({ preventScroll: true });
-  if (Number.isFinite(longestWaitMs)) timer = setTimeout(takeTypedAhead, longestWaitMs);
-  giveFocusBack = giveBack;
-  release = () => {
-    if (field !== own) return '';
-    const hadFocus = isCatchingTyping();
-    const text = takeTypedAhead();
-    if (hadFocus) giveBack();
-    return text;
-  };
-  return release;
+  const own: Waiting = { place, field, timer: undefined, giveFocusBack, onLeft };
+  if (Number.isFinite(longestWaitMs)) own.timer = setTimeout(() => leaveTyping(own.place), longestWaitMs);
+  waiting = own;
+  return () => (waiting === own ? endTyping() : '');
 }
 
-/** Goes on with what the press has begun, after something that opened meanwhile took the focus. */
-export function keepCatchingTyping(): () => void {
-  field?.focus({ preventScroll: true });
-  return release;
+function endTyping(): string {
+  const hadFocus = isCatchingTyping();
+  const giveFocusBack = waiting?.giveFocusBack;
+  const text = takeKeys().replaceAll(ENTER, '\n');
+  if (hadFocus) giveFocusBack?.();
+  return text;
 }
 
-/** False once the user has put the focus somewhere else. */
-export const isCatchingTyping = (): boolean => field !== null && document.activeElement === field;
+/** The place will not take what is typed for it: whoever asked for the place gets the text. */
+export function leaveTyping(place: Place): void {
+  if (waiting?.place !== place) return;
+  const { onLeft } = waiting;
+  const text = endTyping();
+  if (text !== '') onLeft?.(text);
+}
+
+/** Names the place anew, such as a page that has got its id. */
+export function moveTyping(from: Place, to: Place): void {
+  if (waiting?.place === from) waiting.place = to;
+}
+
+/** Goes on with what the press has begun, after something that opened meanwhile took the focus. False when nothing has. */
+export function keepCatchingTyping(place: Place): boolean {
+  if (waiting?.place !== place) return false;
+  waiting.field.focus({ preventScroll: true });
+  return true;
+}
+
+/** Whether somebody types for this place, or for any; false once they have put the focus somewhere else. */
+export const isCatchingTyping = (place?: Place): boolean =>
+  waiting !== null && document.activeElement === waiting.field && (place === undefined || waiting.place === place);
 
 /** Whether a text still waits for its place, which nobody else knows. */
-export const holdsTypedAhead = (): boolean => Boolean(field?.value);
+export const holdsTypedAhead = (): boolean => Boolean(waiting?.field.value);
 
 /** Leads back to where somebody was who types ahead: the hidden field that has the focus is mostly gone by then. */
 export function wayBackFromTyping(): (() => boolean) | undefined {
-  if (!isCatchingTyping()) return undefined;
-  const [own, giveBack] = [field, giveFocusBack];
+  if (!waiting || !isCatchingTyping()) return undefined;
+  const { field, giveFocusBack } = waiting;
   return () => {
-    if (!own?.isConnected) return giveBack();
-    own.focus({ preventScroll: true });
+    if (!field.isConnected) return giveFocusBack();
+    field.focus({ preventScroll: true });
     return true;
   };
 }
 
 function takeKeys(): string {
-  clearTimeout(timer);
-  const keys = field?.value ?? '';
-  field?.remove();
-  field = null;
+  clearTimeout(waiting?.timer);
+  const keys = waiting?.field.value ?? '';
+  waiting?.field.remove();
+  waiting = null;
   return keys;
 }
 
-/** What was typed since. Take it when its place can have the focus, or when there will be none. */
-export const takeTypedAhead = (): string => takeKeys().replaceAll(ENTER, '\n');
+/** What was typed for this place since. Take it when the place can have the focus. */
+export const takeTypedAhead = (place: Place): string =>
+  waiting?.place === place ? takeKeys().replaceAll(ENTER, '\n') : '';
 
 function pressEnter(): void {
   const target = document.activeElement;
@@ -90,8 +125,8 @@ function pressEnter(): void {
   if (isFree && target instanceof HTMLInputElement) target.form?.requestSubmit();
 }
 
-/** What one `catchTyping` has caught, for `typeAgain`. */
-export const takeKeysOf = (caught: () => string): string => (caught === release ? takeKeys() : '');
+/** As `takeTypedAhead`, for `typeAgain`. */
+export const takeKeysFor = (place: Place): string => (waiting?.place === place ? takeKeys() : '');
 
 /** Types everything again into the field that has just got the focus, in the same order. */
 export async function typeAgain(keys: string): Promise<void> {

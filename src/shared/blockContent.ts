@@ -1,8 +1,9 @@
 import { type BlockType, traitsOf } from './blocks/blockTypes';
+import { escapeHtml } from './escape';
 import { generateUuid } from './ids';
 import { asRecord, isPlainRecord } from './json';
 import type { EditorBlock, JsonRecord } from './records';
-import { runsToText } from './textRuns';
+import { runsToText, runText } from './textRuns';
 
 /** Block type names of older and foreign content, and the editor's name for each. */
 export const BLOCK_TYPE_ALIASES: Readonly<Record<string, BlockType>> = {
@@ -67,9 +68,8 @@ function resolveBlockType(block: JsonRecord): string {
 function contentNodesText(nodes: unknown[]): string {
   return nodes
     .map((node) => {
-      const { text, content } = asRecord(node);
-      if (typeof text === 'string') return text;
-      return Array.isArray(content) ? contentNodesText(content) : '';
+      const { content } = asRecord(node);
+      return runText(node) || (Array.isArray(content) ? contentNodesText(content) : '');
     })
     .join('');
 }
@@ -93,10 +93,13 @@ export function normalizeStoredBlock(block: unknown): unknown {
   const id = block.id === undefined || block.id === null || block.id === '' ? createBlockId() : String(block.id);
   const result: EditorBlock = { ...rest, id, type: resolveBlockType(block) };
   if (!Array.isArray(block.children) || block.children.length === 0) {
+    const { content } = block;
+    const text = Array.isArray(content) ? contentNodesText(content) : content;
+    const isToggle = result.type === 'toggle' && (Boolean(block.summary) || !Array.isArray(content));
     if (typeof block.text === 'string') result.children = [{ text: block.text }];
-    else if (Array.isArray(block.content)) result.children = [{ text: contentNodesText(block.content) }];
-    // A toggle keeps its body there, and its heading in `summary`.
-    else if (typeof block.content === 'string' && result.type !== 'toggle') result.children = [{ text: block.content }];
+    // A toggle keeps the markup of its body there, and its heading in `summary`.
+    else if (isToggle) result.content = text === content ? content : escapeHtml(String(text));
+    else if (typeof text === 'string') result.children = [{ text }];
   }
   if (result.type === 'image') {
     const url = findImageUrl(block);

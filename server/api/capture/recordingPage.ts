@@ -8,7 +8,7 @@ import { enqueueJob } from '../../jobs/job';
 import { findPage } from '../pages/blockRecords';
 import { ensureHome } from '../pages/home';
 import { createPage } from '../pages/pages';
-import { plainBlock, toParagraphs } from './paragraphs';
+import { plainBlock } from './paragraphs';
 import { readUserSettings } from './storedSettings';
 import { TRANSCRIBE_JOB } from './transcriptionProvider';
 
@@ -26,11 +26,17 @@ export const recordingSchema = z.object({
   recordedAtLabel: z.string().catch(''),
 });
 
-export type Recording = z.infer<typeof recordingSchema> & { fileSize: number; url: string; transcribes: boolean };
+export type Recording = z.infer<typeof recordingSchema> & {
+  fileSize: number;
+  url: string;
+  transcribes: boolean;
+  /** The transcript's. */
+  paragraphs: string[];
+};
 
 export const TRANSCRIPT_HEADING = 'Transcript';
 
-function contentOf({ mode, url, fileName, filePath, duration, fileSize, transcript }: Recording): EditorBlock[] {
+function contentOf({ mode, url, fileName, filePath, duration, fileSize, paragraphs }: Recording): EditorBlock[] {
   const player: EditorBlock = {
     id: generateUuid(),
     type: mode === 'audio' ? 'audio' : 'video',
@@ -40,9 +46,8 @@ function contentOf({ mode, url, fileName, filePath, duration, fileSize, transcri
     filePath,
     metadata: { isPrivate: true, duration, fileSize },
   };
-  const paragraphs = toParagraphs(transcript).map((text) => plainBlock(text));
   return paragraphs.length > 0
-    ? [player, plainBlock(TRANSCRIPT_HEADING, 'heading-2'), ...paragraphs]
+    ? [player, plainBlock(TRANSCRIPT_HEADING, 'heading-2'), ...paragraphs.map((text) => plainBlock(text))]
     : [player, plainBlock('')];
 }
 

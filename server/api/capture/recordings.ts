@@ -5,12 +5,14 @@ import { uploadLimit } from '../../backend/storage/limits';
 import { findObject, saveObject } from '../../backend/storage/objects';
 import type { ServerContext } from '../../context';
 import { type UploadedFile, withUpload } from '../../http/uploads';
+import { runBounded } from '../../workers/runBounded';
 import { runInWorker } from '../../workers/runInWorker';
 import { transcribe } from '../ai/models';
 import { signedAddress, withApiFailure } from '../files/storage';
 import { type ApiEnv, ApiFailure } from '../frame';
 import { toPage } from '../pages/blockRecords';
 import { parseBody } from '../parseBody';
+import { toParagraphs } from './paragraphs';
 import { ensureRecordingPage, recordingSchema } from './recordingPage';
 import type repackMedia from './repackMedia.worker';
 import { audioFileName, TRANSCRIPTION_LIMIT, transcriptionProvider } from './transcriptionProvider';
@@ -76,6 +78,7 @@ export function recordings(context: ServerContext): Hono<ApiEnv> {
       // Not the signed address, which runs out and would open the file for whoever gets a copy of the page.
       url: `${context.addresses.originOf(c.req.url)}/api/platform/storage/recordings/view?path=${encodeURIComponent(data.filePath)}`,
       transcribes: (await transcriptionProvider(context, caller)) !== null,
+      paragraphs: await runBounded(caller.userId, 'toParagraphs', toParagraphs, data.transcript),
     };
     const { page, transcriptionInitiated } = await context.database.asUser(caller, (sql) =>
       ensureRecordingPage(sql, recording, caller, context.now()),

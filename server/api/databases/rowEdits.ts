@@ -1,6 +1,6 @@
 import { isDeepStrictEqual } from 'node:util';
 import { Hono } from 'hono';
-import { joinChosenEntries } from '../../../src/database/engine/values/chosenEntries';
+import { joinChosenEntries, roomForEntries } from '../../../src/database/engine/values/chosenEntries';
 import { joinTypedTexts, roomForTexts } from '../../../src/database/engine/values/typedTexts';
 import { chunksOf } from '../../../src/shared/chunks';
 import type { RowProperties } from '../../../src/shared/databaseTypes';
@@ -25,7 +25,7 @@ interface EditOrigins {
   typedOver?: JsonRecord;
   /** The last `updated_at` that the sender knew. After a later change the row is left alone, and the sender asks again. */
   revisions?: JsonRecord;
-  room?: ReturnType<typeof roomForTexts>;
+  room?: ReturnType<typeof roomForTexts> & ReturnType<typeof roomForEntries>;
 }
 
 interface StoredEdits {
@@ -45,7 +45,8 @@ export function rowEdits(context: ServerContext): Hono<ApiEnv> {
       asRecord(values),
     ]);
     if (edits.length > MAX_ROWS) throw new ApiFailure(400, `Send at most ${MAX_ROWS} rows.`, 'invalid_rows');
-    const origins = { typedOver: asRecord(typed_over), revisions: asRecord(revisions), room: roomForTexts() };
+    const room = { ...roomForTexts(), ...roomForEntries() };
+    const origins = { typedOver: asRecord(typed_over), revisions: asRecord(revisions), room };
     const given = new Map(edits);
     const stored: StoredEdits = { rows: [], conflicts: [] };
     for (const slice of chunksOf(edits, EDIT_SLICE)) {
@@ -89,7 +90,7 @@ export async function storeEdits(
   for (const row of found) {
     const { id, properties, updated_at } = row;
     const [before, origins, revision] = [asRecord(properties), asRecord(typedOver[id]), revisions[id]];
-    const values = joinChosenEntries(joinTypedTexts(given.get(id) ?? {}, origins, before, room), origins, before);
+    const values = joinChosenEntries(joinTypedTexts(given.get(id) ?? {}, origins, before, room), origins, before, room);
     const isHeld = Object.entries(values).every(([key, value]) => isDeepStrictEqual(before[key], value));
     // A request that was given up may still arrive, behind newer ones. So each makes a new revision, also without a change.
     const isCurrent = Date.parse(String(revision)) === Date.parse(updated_at);

@@ -255,6 +255,7 @@ function vastSvg(): Buffer {
 it.each([
   ['a transparent PNG', 'clear.png', png(1, 1, deflateSync(Buffer.alloc(5))), true],
   ['a torn transparent PNG', 'torn.png', png(1, 1, deflateSync(Buffer.alloc(5)).subarray(0, 6)), false],
+  ['a transparent PNG that unpacks to more', 'bomb.png', png(9, 9, deflateSync(Buffer.alloc(5_000_000))), false],
   ['a transparent PNG of gigabytes', 'huge.png', png(40_000, 40_000, deflateSync(Buffer.alloc(5))), false],
   ['a GIF', 'dot.gif', Buffer.from('R0lGODlhAQABAIAAAP8AAAAAACwAAAAAAQABAAACAkQBADs=', 'base64'), true],
   ['a WebP', 'red.webp', WEBP, true],

@@ -1,6 +1,7 @@
 import PDFDocument from 'pdfkit';
 import type { Look, PageHead, Part, Run } from './document';
 import { FONT_FILES } from './pdfFonts';
+import { unpacksAsSized } from './pdfPictures';
 import { heightOfFirstRows, writeTable } from './pdfTable';
 import { drawLine, LINE_HEIGHT, layOut, makeRoom, type Pdf, type TextBox, writeLines } from './pdfText';
 
@@ -287,7 +288,8 @@ function openPicture(pdf: Pdf, stored: { content: Uint8Array } | undefined): Pic
   try {
     const opened = pdf.openImage(file);
     const { width, height, orientation = 1 } = opened;
-    if (!width || !height || (isUnpacked(file) && width * height > MAX_UNPACKED_PIXELS)) return null;
+    if (!width || !height) return null;
+    if (isUnpacked(file) && (width * height > MAX_UNPACKED_PIXELS || !unpacksAsSized(file, width, height))) return null;
     image = opened;
     image.embed(pdf);
     // A phone stores an upright photo on its side.

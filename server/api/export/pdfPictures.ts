@@ -1,3 +1,4 @@
+import { inflateSync } from 'node:zlib';
 import { openSvg } from '../../svgRenderer';
 import { imageSize } from '../import/imageRatio';
 import { webpToPng } from './webp';
@@ -13,6 +14,22 @@ function gifAsSvg(file: Buffer): string {
   const size = `width="${file.readUInt16LE(6)}" height="${file.readUInt16LE(8)}"`;
   const image = `<image ${size} href="data:image/gif;base64,${file.toString('base64')}"/>`;
   return `<svg xmlns="http://www.w3.org/2000/svg" ${size}>${image}</svg>`;
+}
+
+/** Whether the pixels of a PNG take no more room than its size says. A small file can unpack to gigabytes. */
+export function unpacksAsSized(png: Buffer, width: number, height: number): boolean {
+  const packed: Buffer[] = [];
+  for (let at = 8; at + 8 <= png.length; at += 12 + png.readUInt32BE(at)) {
+    if (png.toString('latin1', at + 4, at + 8) === 'IDAT')
+      packed.push(png.subarray(at + 8, at + 8 + png.readUInt32BE(at)));
+  }
+  // A pixel has eight bytes at most, and a line one more. An interlaced picture has up to twice as many lines.
+  const maxOutputLength = 8 * width * height + 2 * height + 8;
+  try {
+    return inflateSync(Buffer.concat(packed), { maxOutputLength }).length > 0;
+  } catch {
+    return false;
+  }
 }
 
 const isGif = (file: Buffer) => file.toString('latin1', 0, 4) === 'GIF8';

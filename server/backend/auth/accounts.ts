@@ -81,17 +81,29 @@ export async function createAccount(
   return accountById(sql, created.id);
 }
 
+/** Kept of an address in whose mail somebody has found a link. */
+const PROVEN = { email_verified: true };
+
+export async function noteProvenEmail(sql: Sql, userId: string): Promise<void> {
+  await sql.query(
+    "update auth.identities set identity_data = identity_data || $2 where user_id = $1 and provider = 'email'",
+    [userId, PROVEN],
+  );
+}
+
 /**
  * Anybody can sign up with any address. When its real owner comes with a provider's word for it, whoever set a password
- * before is out. Only the server's owner is sure to be nobody else: that account was the first. Tells whether it was so.
+ * before is out, unless they had opened a link mailed to it. The server's owner is sure to be nobody else, too: that account
+ * was the first. Tells whether it was so.
  */
 async function dropUnprovenPassword(sql: Sql, userId: string): Promise<boolean> {
   const dropped = await sql.query(
     `update auth.users set encrypted_password = null, raw_user_meta_data = raw_user_meta_data - 'has_password'
      where id = $1 and encrypted_password is not null
        and not exists (select from shared.app_memberships where user_id = $1::text and role = 'owner')
+       and not exists (select from auth.identities where user_id = $1 and provider = 'email' and identity_data @> $2)
      returning id`,
-    [userId],
+    [userId, PROVEN],
   );
   if (dropped.length === 0) return false;
   await sql.query("delete from auth.identities where user_id = $1 and provider = 'email'", [userId]);

@@ -64,7 +64,14 @@ export async function limitGuesses(
 }
 
 /** Counted for unknown addresses too, so that the refusal does not tell who has an account. */
-export function limitRecoveryEmails(context: ServerContext, { knownDevice }: Asker, email: string): Promise<void> {
-  const key = `recovery ${knownDevice ? 'known devices' : 'strangers'} ${email}`;
-  return countAttempt(context, { key, max: 5, minutes: 60 }, 'over_email_send_rate_limit');
+export async function limitRecoveryEmails(
+  context: ServerContext,
+  { sender, knownDevice }: Asker,
+  email: string,
+): Promise<void> {
+  const limits: Limit[] = [
+    { key: `recovery ${knownDevice ?? sender} ${email}`, max: 5, minutes: 60 },
+    { key: `recovery ${knownDevice ? 'known devices' : 'strangers'} ${email}`, max: 20, minutes: 60 },
+  ];
+  for (const limit of limits) await countAttempt(context, limit, 'over_email_send_rate_limit');
 }

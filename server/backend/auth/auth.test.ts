@@ -290,6 +290,17 @@ test.each([
   expect((await client.from('profiles').select('email').eq('email', email)).data).toEqual([{ email }]);
 });
 
+test('Google takes nothing from an owner who has opened a link in their mail', async () => {
+  const email = 'owner@example.com';
+  await server.signUp(email);
+  const client = browser();
+  await byMailLink(client, email);
+  await byGoogle(browser(), email);
+  expect((await client.auth.refreshSession()).error).toBeNull();
+  const password = 'a password of my own';
+  expect((await browser().auth.signInWithPassword({ email, password })).error).toBeNull();
+});
+
 test('without provider settings, the way back says that Google sign-in is not set up', async () => {
   const plain = await startTestServer();
   try {

@@ -116,12 +116,14 @@ export function providerRoutes(context: ServerContext, { returnAddress, challeng
     }
     try {
       const profile = await profileOf(c.req.query('code') ?? '', callbackOf(c), String(flow.nonce));
-      const code = await context.database.asService(async (sql) => {
+      const { code, isReclaimed } = await context.database.asService(async (sql) => {
         const { userId, isReclaimed } = await accountOfProvider(sql, profile, !isSignUpClosed(context));
         if (isReclaimed) await endAccess(context, sql, userId, null);
         const codeChallenge = String(flow.codeChallenge);
-        return issueCode(sql, { userId, beganWith: 'google', codeChallenge, now: context.now() });
+        const opening = { userId, beganWith: 'google', codeChallenge, now: context.now() };
+        return { code: await issueCode(sql, opening), isReclaimed };
       });
+      if (isReclaimed) await tellOfEndedAccess(profile.email);
       return c.redirect(withQuery(redirectTo, { code, state }));
     } catch (error) {
       if (error instanceof AuthFailure) {
@@ -132,6 +134,19 @@ export function providerRoutes(context: ServerContext, { returnAddress, challeng
       return c.redirect(withQuery(redirectTo, { error: 'server_error', error_description: description, state }));
     }
   });
+
+  /** An owner who had signed up with a password did all of it themselves, and would miss their keys. */
+  async function tellOfEndedAccess(email: string): Promise<void> {
+    const text = [
+      'You have signed in to TalvoMindra with Google for the first time.',
+      'Anybody could have signed up with your address before that, so the password, API keys, keys of AI providers and',
+      'devices for reminders that your account had do not work any more. You can set up new ones in the settings.',
+    ].join(' ');
+    const letter = { to: email, subject: 'Earlier ways into your TalvoMindra account have ended', text };
+    await context.mail
+      .send(letter)
+      .catch((error) => context.log.error('A mail about ended access was not sent', error));
+  }
 
   async function profileOf(code: string, redirectUri: string, nonce: string): Promise<ProviderProfile> {
     const provider = googleProvider(context);

@@ -8,7 +8,14 @@ import { refusalFor } from '../../http/refusal';
 import { senderOf } from '../../http/sender';
 import { MailFailure } from '../../mail';
 import type { SignedInCaller } from '../../sessions';
-import { accountByEmail, accountById, createAccount, describeAccount, normalizeEmail } from './accounts';
+import {
+  accountByEmail,
+  accountById,
+  createAccount,
+  describeAccount,
+  normalizeEmail,
+  noteProvenEmail,
+} from './accounts';
 import { type Asker, limitGuesses, limitRecoveryEmails } from './attempts';
 import { endAccess } from './endAccess';
 import { AuthFailure, invalidCredentials, isSignUpClosed, sessionEnded, signUpClosed } from './failure';
@@ -218,6 +225,7 @@ export function authRoutes(context: ServerContext): Hono {
         // The others may belong to someone who knew the old password, or who signed up with an address that is not theirs.
         const end = change.isByLink ? endAccess : endSessions;
         await end(context, sql, userId, sessionId);
+        if (change.isByLink) await noteProvenEmail(sql, userId);
         await rememberDevice(context, sql, userId, deviceOf(c));
         // A reset link is good for one new password.
         await sql.query("update auth.sessions set began_with = 'password' where id = $1", [sessionId]);

@@ -8,6 +8,7 @@ import type { ModelChoice } from '../models/savedModel';
 import type { ChatAttachment } from './attachments';
 import styles from './Composer.module.css';
 import { sendChatMessage } from './chatActions';
+import { CHAT_PATH } from './chatPaths';
 import { resolveChatModel } from './chatRequests';
 import { chatStore, isDraftEmpty, isOtherChatAnswered, selectCurrent, useChat } from './chatStore';
 import { IconButton } from './IconButton';
@@ -68,8 +69,8 @@ function MessageField({ field, placeholder, onSend }: MessageFieldProps) {
   const { key, search } = useLocation();
   // biome-ignore lint/correctness/useExhaustiveDependencies: each visit begins with what was typed on the way to it
   useEffect(() => {
-    if (search.includes('newChat') || !isCatchingTyping()) return;
-    const typed = takeTypedAhead();
+    if (search.includes('newChat') || !isCatchingTyping(CHAT_PATH)) return;
+    const typed = takeTypedAhead(CHAT_PATH);
     chatStore.setState(({ input: draft }) => ({ input: (draft + typed).trimStart() }));
     focusField(field.current);
   }, [key, search, field]);

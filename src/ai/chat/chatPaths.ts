@@ -1,3 +1,4 @@
+import { currentPath } from '../../core/app/historyNavigation';
 import { navigateInApp } from '../../core/links/openLink';
 import { isTouchFirst } from '../../kit/keys';
 import { catchTyping } from '../../kit/typedAhead';
@@ -17,8 +18,10 @@ export const chatSessionPath = (sessionId: string): string => chatPathFrom('', s
 /** The time makes each such address a new one, so that it also works from the chat page itself. */
 export const newChatPath = (): string => `${CHAT_PATH}?newChat=true&ts=${Date.now()}`;
 
-/** Opens an empty chat. What is typed from here on begins its first message. */
-export function openNewChat(): void {
-  if (!isTouchFirst()) catchTyping('Text of the new chat');
-  navigateInApp(newChatPath());
+/** Opens the chat. What is typed from here on goes into its message. */
+export function openChat(path: string): void {
+  if (!isTouchFirst() && path !== currentPath()) catchTyping(CHAT_PATH, { label: 'Text for the chat' });
+  navigateInApp(path);
 }
+
+export const openNewChat = (): void => openChat(newChatPath());

@@ -1,6 +1,7 @@
 import { Mic, Square } from 'lucide-react';
 import { type KeyboardEvent, useEffect, useRef, useState } from 'react';
 import { useStore } from 'zustand';
+import { QUICK_TASK_PATH } from '../../core/links/quickTask';
 import { useNotification } from '../../core/notices/NotificationProvider';
 import { useSettings } from '../../core/settings/SettingsProvider';
 import { Button } from '../../kit/Button';
@@ -90,7 +91,7 @@ export function QuickTaskDialog(props: QuickTaskDialogProps) {
   const sentence = useRef<HTMLTextAreaElement>(null);
   const beginWriting = () => {
     const field = sentence.current;
-    const typed = takeTypedAhead().replaceAll('\n', ' ');
+    const typed = takeTypedAhead(QUICK_TASK_PATH).replaceAll('\n', ' ');
     if (typed.trim() !== '') form.edit((initialText + typed).trimStart());
     field?.focus();
     // Typing replaces the sentence that an earlier opening left. One that a link brought is there to be completed.

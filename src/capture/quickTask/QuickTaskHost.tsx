@@ -40,7 +40,10 @@ export function QuickTaskHost({ onRefresh }: { onRefresh: () => void }) {
     () =>
       onOpenQuickTask((launch) => {
         const giveFocusBack = rememberFocus();
-        const stopCatching = launch.listen || launch.autoPreview ? undefined : catchTyping('Text of the new task');
+        const stopCatching =
+          launch.listen || launch.autoPreview
+            ? undefined
+            : catchTyping(QUICK_TASK_PATH, { label: 'Text of the new task' });
         setOpening((before) => ({
           key: (before?.key ?? 0) + 1,
           askedAt: Date.now(),

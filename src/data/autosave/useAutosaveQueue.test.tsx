@@ -15,7 +15,7 @@ it('asks before the window closes only while there is something to lose', () => 
   expect(asks()).toBe(false);
 
   // The name of a page that is still on its way.
-  const take = catchTyping();
+  const take = catchTyping('page');
   expect(asks()).toBe(false);
   document.querySelector('textarea')?.setRangeText('Plan');
   expect(asks()).toBe(true);

@@ -161,14 +161,18 @@ describe('the blocks of a page', () => {
       { id: 'a', type: 'todo', properties: { title: [{ plain_text: 'Buy ' }, { text: { content: 'milk' } }] } },
       { id: 'b', type: 'toggle', summary: 'Details', children: [] },
       { id: 'c', type: 'toggle', summary: 'Where', content: 'At home' },
+      { id: 'd', type: 'toggle', summary: 'Who', content: [{ text: { content: 'Ann & ' } }, { text: 'Bo' }] },
+      { id: 'e', type: 'toggle', summary: 'What', children: [text('f', 'Tea')] },
     ];
     const blocks = prepareBlocks(stored);
     expect(blocks.map(({ children }) => children)).toEqual([
       [{ text: 'Buy milk' }],
       [{ text: 'Details' }],
       [{ text: 'Where' }],
+      [{ text: 'Who' }],
+      [{ text: 'What' }, text('f', 'Tea')],
     ]);
-    expect(blocks[2]?.content).toBe('At home');
+    expect(blocks.map(({ content }) => content)).toEqual([undefined, undefined, 'At home', 'Ann &amp; Bo', undefined]);
     const turned = blocks.slice(0, 2).map((block) => turnBlockInto(block, 'paragraph').children);
     expect(turned).toEqual([[{ text: 'Buy milk' }], [{ text: 'Details' }]]);
   });

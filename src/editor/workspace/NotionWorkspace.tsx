@@ -137,7 +137,7 @@ function RoutePage({
     },
   });
   const page = useOpenPageRecord(pageId);
-  useTypingAhead(isUnnamed, !page && state === 'loading');
+  useTypingAhead(pageId, isUnnamed, !page && state === 'loading');
 
   const title = extractTitle(listedPage) || knownTitle;
   const isUnknownYet = state === 'loading' && !page && !title;

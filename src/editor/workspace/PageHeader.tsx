@@ -71,11 +71,14 @@ function Title({ chrome, onChange }: { chrome: PageChrome; onChange: PageChrome[
   // A new database has a name already, which typing replaces.
   const isRow = chrome.page.type === 'database_row';
   const isBlank = title === '' && !chrome.isLocked && (isRow || !chrome.hasContent);
-  const isNew = useRef(isDatabase ? isCatchingTyping() : isBlank);
+  const pageId = chrome.page.id;
+  const isNew = useRef(isDatabase ? isCatchingTyping(pageId) : isBlank);
   const begin = useRef(() => {
     // A row that has a text but no name is named only when it was opened for that.
-    if (isRow && chrome.hasContent && !isCatchingTyping()) return;
-    const typed = takeTypedAhead();
+    if (isRow && chrome.hasContent && !isCatchingTyping(pageId)) return;
+    const typed = takeTypedAhead(pageId);
+    // Somebody types for something else by now.
+    if (isCatchingTyping()) return;
     const [line = '', ...below] =
       isDatabase || chrome.hasContent ? [typed.replaceAll('\n', ' ').trim()] : typed.split('\n');
     if (below.length > 0) {

@@ -30,7 +30,7 @@ export function RowPeek({ peek, title, isUnnamed, editorProps, onOpenAsPage, onC
   const { document, state, retry } = useOpenPage(peek.rowId, editorProps.userId, {
     failureLog: '[NotionWorkspace] Error loading row peek:',
   });
-  useTypingAhead(isUnnamed, !document && state === 'loading');
+  useTypingAhead(peek.rowId, isUnnamed, !document && state === 'loading');
   return (
     <div className={cx('database-row-peek-shell', `database-row-peek-shell-${peek.mode}`, styles.shell)}>
       <button

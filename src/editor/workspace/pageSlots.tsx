@@ -37,16 +37,20 @@ async function createDatabasePage(blockId: string | null, { editor }: EditorCont
     ),
   );
   const hasLeft = watchScreen();
-  const release = catchTyping();
-  const isWaiting = () => isCatchingTyping() && !hasLeft();
   /** What was typed for the database stands below it. */
+  const writeBelow = (text: string) => {
+    const paragraph = { ...createBlockOfType('paragraph'), children: [{ text }] };
+    editor.change(insertBlock(editor.blocks, paragraph, database.id));
+    return paragraph.id;
+  };
+  const release = catchTyping(database.id, { onLeft: writeBelow });
+  const isWaiting = () => isCatchingTyping(database.id) && !hasLeft();
   const goOn = () => {
     const wasWaiting = isWaiting();
     const text = release();
     if (!wasWaiting && text === '') return;
-    const paragraph = { ...createBlockOfType('paragraph'), children: [{ text }] };
-    editor.change(insertBlock(editor.blocks, paragraph, database.id));
-    if (wasWaiting) editor.focusBlock(paragraph.id, 'end');
+    const paragraphId = writeBelow(text);
+    if (wasWaiting) editor.focusBlock(paragraphId, 'end');
   };
   const patience = setTimeout(goOn, navigator.onLine ? PATIENCE_MS : 0);
   await isStored;

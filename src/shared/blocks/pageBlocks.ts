@@ -23,7 +23,7 @@ function prepareBlock(entry: EditorBlock, seen: Set<string>): EditorBlock {
   const hasOthers =
     Array.isArray(entry.children) && entry.children.some((child) => isBlockLike(child) || !isTextSpan(child));
   // Older and imported to-dos and toggles keep their text in the title or the summary alone.
-  const isTitled = (type === 'to_do' || type === 'toggle') && !entry.children?.length;
+  const isTitled = (type === 'to_do' || type === 'toggle') && (entry.children ?? []).every(isBlockLike);
   if (id === entry.id && type === entry.type && !hasStaleText && !hasOthers && !isTitled) {
     return normalizeColumns(entry);
   }
@@ -33,8 +33,12 @@ function prepareBlock(entry: EditorBlock, seen: Set<string>): EditorBlock {
     id,
     type,
     ...(hasStaleText && { properties }),
-    ...(isTitled && { children: [{ text: entry.summary || runsToText(properties.title) }] }),
-    ...(hasOthers && { children: entry.children?.map((child) => prepareChild(child, seen)) }),
+    ...((isTitled || hasOthers) && {
+      children: [
+        ...(isTitled ? [{ text: entry.summary || runsToText(properties.title) }] : []),
+        ...(entry.children ?? []).map((child) => prepareChild(child, seen)),
+      ],
+    }),
   });
 }
 

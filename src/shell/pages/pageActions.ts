@@ -5,7 +5,7 @@ import { expectNewPage, findDocument, onOpenPageChange } from '../../data/pages/
 import { PageService } from '../../data/pages/PageService';
 import { TalvoDocsHomeService } from '../../data/pages/TalvoDocsHomeService';
 import { buildPagePath } from '../../database/engine/layouts/links';
-import { catchTyping, isCatchingTyping, takeTypedAhead } from '../../kit/typedAhead';
+import { catchTyping, holdsTypedAhead, isCatchingTyping, leaveTyping, moveTyping } from '../../kit/typedAhead';
 import { mergePageCover, withoutFlatCover } from '../../shared/coverRules';
 import { errorText } from '../../shared/errorText';
 import { generateUuid } from '../../shared/ids';
@@ -174,8 +174,8 @@ async function createPage(fields: JsonRecord): Promise<PageRecord | null> {
 }
 
 /** A new page that will not be opened keeps what was typed for it as its title. */
-async function saveTypedTitle(pageId: string): Promise<void> {
-  const title = takeTypedAhead().replaceAll('\n', ' ').trim();
+async function saveTypedTitle(pageId: string, typed: string): Promise<void> {
+  const title = typed.replaceAll('\n', ' ').trim();
   if (title === '') return;
   try {
     await PageService.updatePage(pageId, { title });
@@ -188,20 +188,26 @@ async function saveTypedTitle(pageId: string): Promise<void> {
 
 /** Creates a page and opens it, keeping what is typed meanwhile. Call it directly from the click or key handler. */
 export async function createAndOpenPage(fields: JsonRecord | Promise<JsonRecord | null>): Promise<PageRecord | null> {
-  catchTyping();
+  const place = Symbol('new page');
+  catchTyping(place, {
+    onLeft: async (text) => {
+      const page = await creation;
+      if (page) await saveTypedTitle(page.id, text);
+    },
+  });
   const hasLeft = watchScreen();
   const creation = Promise.resolve(fields).then((known) => known && createPage(known));
   const page = await notifyWhileSlow('Creating your page...', creation);
-  // On a slow network the user may be writing in another page by now. A redirect alone leaves the focus where it was.
-  if (page && hasLeft() && !isCatchingTyping()) {
-    await saveTypedTitle(page.id);
-  } else if (page) {
+  // On a slow network the user may be writing elsewhere by now. A redirect alone leaves the focus where it was.
+  const isWanted = isCatchingTyping(place) || !(hasLeft() || isCatchingTyping());
+  if (page && isWanted) {
     // The first save can then go out at once, also when the window is closed a moment later.
     expectNewPage(page);
     handlePageSelect(page);
+    moveTyping(place, page.id);
     openPage(page.id);
   } else {
-    takeTypedAhead();
+    leaveTyping(place);
   }
   return page;
 }
@@ -214,7 +220,7 @@ interface NewPagePlace {
 
 /**
  * Creates an empty page where the person asked for it and opens it. With no other place it joins the home database.
- * Asking again for the same place while it is being created makes no second one.
+ * Asking again for the same place while it is being created makes no second one, unless the first has got a name by now.
  */
 export const createSidebarPage = singleFlight(
   async ({ parentId = null, teamspaceId }: NewPagePlace): Promise<PageRecord | null> => {
@@ -226,7 +232,7 @@ export const createSidebarPage = singleFlight(
     if (page) void linkFromParent(parent, page);
     return page;
   },
-  ({ parentId, teamspaceId }) => parentId ?? teamspaceId ?? null,
+  ({ parentId, teamspaceId }) => (holdsTypedAhead() ? Symbol('one more') : (parentId ?? teamspaceId ?? null)),
 );
 
 async function inHomeDatabase(fields: JsonRecord): Promise<JsonRecord | null> {

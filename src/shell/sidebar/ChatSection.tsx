@@ -9,6 +9,7 @@ import {
   deleteChatSession,
   followChatSessions,
   listChatSessions,
+  openChat,
   openNewChat,
 } from '../../ai';
 import { useAuth } from '../../core/auth/useAuth';
@@ -165,7 +166,13 @@ export function ChatSection() {
         id={CHAT_SECTION}
         title="Chat with AI"
         actions={
-          <SectionAction label="Go to AI Chat" onClick={() => go(CHAT_PATH)}>
+          <SectionAction
+            label="Go to AI Chat"
+            onClick={() => {
+              openChat(CHAT_PATH);
+              closeSidebarOnPhone();
+            }}
+          >
             <ArrowUpRight aria-hidden />
           </SectionAction>
         }

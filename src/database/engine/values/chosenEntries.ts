@@ -39,13 +39,28 @@ function joinEntries(chosen: unknown[], { from, sent }: EditOrigin, stored: unkn
   ];
 }
 
+/** Joining longer lists could hold up the server. */
+const MOST_JOINED_TOGETHER = 20_000;
+
+/** How many entries may still be compared. Whoever joins the lists of several rows keeps one for all of them. */
+export const roomForEntries = () => ({ entries: MOST_JOINED_TOGETHER });
+
 /** Values to be stored. Where somebody else has changed a list since it was changed here, the changes of both count. */
-export function joinChosenEntries(values: RowProperties, changedFrom: object, stored: RowProperties): RowProperties {
+export function joinChosenEntries(
+  values: RowProperties,
+  changedFrom: object,
+  stored: RowProperties,
+  room = roomForEntries(),
+): RowProperties {
   const joined = { ...values };
   for (const [id, origin] of Object.entries(changedFrom)) {
     const [value, current] = [values[id], stored[id] ?? []];
     const isList = [value, current].map(listIn).every(Array.isArray);
-    if (!isOrigin(origin) || !isList || dequal(origin.from, entriesOf(current))) continue;
+    if (!isOrigin(origin) || !isList) continue;
+    const lists = [value, current, origin.from, ...origin.sent].map(entriesOf);
+    const length = lists.reduce((sum, list) => sum + list.length, 0);
+    if (length > room.entries || dequal(origin.from, entriesOf(current))) continue;
+    room.entries -= length;
     const entries = joinEntries(entriesOf(value), origin, entriesOf(current));
     joined[id] = isPlainRecord(value) ? { ...value, multi_select: entries } : entries;
   }

@@ -1,7 +1,7 @@
 import { navigateInApp } from '../../../core/links/openLink';
 import type { Notifications } from '../../../core/notices/NotificationProvider';
 import { isTouchFirst } from '../../../kit/keys';
-import { catchTyping, isCatchingTyping } from '../../../kit/typedAhead';
+import { catchTyping, isCatchingTyping, leaveTyping } from '../../../kit/typedAhead';
 import { errorText } from '../../../shared/errorText';
 import { extractTitle, isUntitledTitle } from '../../../shared/titles';
 import { buildPagePath } from '../../engine/layouts/links';
@@ -45,12 +45,12 @@ export function createRowOpener({
       return;
     }
     // A new row has no page until it is stored, and people name it at once. On a touch screen they tap a field first.
-    const release = !isTouchFirst() && isUntitledTitle(extractTitle(row)) ? catchTyping() : () => '';
+    const isNamed = isTouchFirst() || !isUntitledTitle(extractTitle(row));
+    if (!isNamed) catchTyping(row.id, { onLeft: (name) => saveName(row.id, name.trim()) });
     newRows.stored(row.id).then(open, (error: unknown) => {
       // The row shows that it is not stored, and keeps the name until it can be. Whoever is typing it goes on in the view.
-      const isTyping = isCatchingTyping();
-      const name = release().trim();
-      if (name !== '') saveName(row.id, name);
+      const isTyping = isCatchingTyping(row.id);
+      leaveTyping(row.id);
       if (isTyping && newRows.isWaiting(row.id)) editName(row.id);
       notify({ message: `Could not open this row. ${errorText(error, 'It is not saved yet.')}`, type: 'error' });
     });

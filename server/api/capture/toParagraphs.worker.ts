@@ -1,0 +1,1 @@
+export { toParagraphs as default } from './paragraphs';
