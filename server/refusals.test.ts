@@ -298,6 +298,14 @@ test.each<Refusal>([
     413,
   ],
   [
+    'a page of more than 10,000 properties',
+    () => {
+      const properties = Object.fromEntries(Array.from({ length: 10_001 }, (_, at) => [`p${at}`, 0]));
+      return call(ada.accessToken, ['PUT', '/api/v1/pages/diary', { properties }]);
+    },
+    413,
+  ],
+  [
     'a row of more than 200,000 values',
     () => changeEvesPage({ properties: { zeros: Array(200_001).fill(0) } }),
     'too_large',

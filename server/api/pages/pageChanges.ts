@@ -7,10 +7,14 @@ import { asRecord, isPlainRecord, nonEmptyText } from '../../../src/shared/json'
 import type { JsonRecord } from '../../../src/shared/records';
 import { storableText, storedJson } from '../../../src/shared/storableJson';
 import { MAX_PAGE_BYTES, pageTooLong } from '../../http/jsonShape';
+import { Refusal } from '../../http/refusal';
 
 const VERSIONS_KEPT = 100;
 /** Autosave writes every second; changes of the same kind within this time are one version. */
 const VERSION_SPAN_MS = 10 * 60_000;
+
+/** More than the widest database has columns. Others would wait while more are compared. */
+const MOST_FIELDS = 10_000;
 
 const CHROME = ['icon', 'cover'] as const;
 
@@ -33,6 +37,10 @@ export interface ChangedPage {
  * one key alone. An icon or a cover goes only when the request says so in `page_chrome_action`.
  */
 export function applyPageChange({ type, stored, patch, editor, now }: PageChange): ChangedPage {
+  const fields = [patch.properties, patch.metadata].flatMap((source) => Object.keys(asRecord(source)));
+  if (fields.length > MOST_FIELDS) {
+    throw new Refusal(413, 'too_large', 'This is too much to send at once: the limit is 10,000 properties.');
+  }
   const storedMetadata = asRecord(stored.metadata);
   const properties: JsonRecord = { ...stored };
   const metadata: JsonRecord = { ...storedMetadata };
