@@ -113,12 +113,13 @@ test('what is typed for a new page names that one, whatever is opened before it 
     await page.keyboard.type(name);
   };
   await add('Recipe');
-  await page.locator(`a[href$="${unnamed}"]`).first().click();
+  await page.locator(`a[data-row-link][href$="${unnamed}"]`).click();
+  await page.keyboard.type('Stew');
   const titles = async () => {
     const pages = await person.api<PageRecord[]>('/v1/pages?types=page,database_row');
     return pages.map(({ title }) => title).sort();
   };
-  await expect.poll(titles).toEqual(['New Page', 'Recipe']);
+  await expect.poll(titles).toEqual(['Recipe', 'Stew']);
   await expect(page).toHaveURL(new RegExp(unnamed));
 
   await add('Bread');
@@ -126,7 +127,7 @@ test('what is typed for a new page names that one, whatever is opened before it 
   await page.getByRole('button', { name: 'Quick Task' }).click();
   await page.keyboard.type('Call Ana');
   await expect(page.getByLabel('Task description')).toHaveValue('Call Ana');
-  await expect.poll(titles).toEqual(['Bread', 'Cheese', 'New Page', 'Recipe']);
+  await expect.poll(titles).toEqual(['Bread', 'Cheese', 'Recipe', 'Stew']);
   await expect(page.getByLabel('Task description')).toHaveValue('Call Ana');
   await page.keyboard.press('Escape');
 

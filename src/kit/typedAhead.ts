@@ -71,7 +71,12 @@ export function leaveTyping(place: Place): void {
   if (waiting?.place !== place) return;
   const { onLeft } = waiting;
   const text = endTyping();
-  if (text !== '') onLeft?.(text);
+  if (text.trim() !== '') onLeft?.(text);
+}
+
+/** Call it when the screen has changed: a page that is not there cannot take its text any more. */
+export function leaveTypingElsewhere(path: string): void {
+  if (typeof waiting?.place === 'string' && waiting.onLeft && !path.includes(waiting.place)) leaveTyping(waiting.place);
 }
 
 /** Names the place anew, such as a page that has got its id. */

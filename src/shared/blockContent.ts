@@ -84,6 +84,8 @@ function findImageUrl(block: JsonRecord): string | null {
   return null;
 }
 
+const holdsMore = (node: unknown) => [asRecord(node).children, asRecord(node).content].some(Array.isArray);
+
 /** One stored block in the editor's shape, whatever older or foreign shape it was saved in. */
 export function normalizeStoredBlock(block: JsonRecord): EditorBlock;
 export function normalizeStoredBlock(block: unknown): unknown;
@@ -98,7 +100,9 @@ export function normalizeStoredBlock(block: unknown): unknown {
     const isToggle = result.type === 'toggle' && (Boolean(block.summary) || !Array.isArray(content));
     if (typeof block.text === 'string') result.children = [{ text: block.text }];
     // A toggle keeps the markup of its body there, and its heading in `summary`.
-    else if (isToggle) result.content = text === content ? content : escapeHtml(String(text));
+    else if (isToggle && Array.isArray(content) && content.some(holdsMore)) {
+      result.children = content.map((node) => normalizeStoredBlock(asRecord(node)));
+    } else if (isToggle) result.content = text === content ? content : escapeHtml(String(text));
     else if (typeof text === 'string') result.children = [{ text }];
   }
   if (result.type === 'image') {

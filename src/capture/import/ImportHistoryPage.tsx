@@ -138,6 +138,11 @@ export function ImportHistoryPage() {
             <UploadEntry {...upload} />
           </ul>
         )}
+        {upload.state === 'error' && (
+          <p className={styles.error}>
+            {upload.file.name}: {upload.error}
+          </p>
+        )}
         {isLoading ? (
           <StatePanel state="loading" text="Loading imports..." />
         ) : !jobs ? (

@@ -7,7 +7,7 @@ export const START_FAILED_MESSAGE = 'Unable to start secure sign-in.';
 export const RESET_LINK_INVALID_MESSAGE =
   'This password-reset link is invalid or has expired. Request a new link to continue.';
 export const RESET_LINK_ELSEWHERE_MESSAGE =
-  'A password-reset link works only in the browser that asked for it, and only until somebody signs in there. Request a new one here.';
+  'This password-reset link does not work in this browser. If another one asked for it, open it there. Otherwise request a new one.';
 export const SIGN_UP_CLOSED_MESSAGE = 'This server does not take new accounts. Ask the person who runs it.';
 export const ACCOUNT_EXISTS_MESSAGE = 'An account with this email already exists. Sign in instead.';
 

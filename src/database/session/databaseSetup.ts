@@ -108,11 +108,28 @@ function completeDatabase({ id, properties }: BlockRecord): DatabaseRecord | nul
     : { id, properties, rows: [], ...known };
 }
 
-/** Stores the marked properties, also when there is no block yet. */
-async function storeUnfinished(databaseId: string, block: EditorBlock, properties: JsonRecord): Promise<void> {
-  const updated = await blocks().update({ properties }).eq('id', databaseId).select('id').maybeSingle();
-  if (updated.error && !isMissing(updated.error)) throw updated.error;
-  if (updated.data) return;
+/** Somebody may be naming the database meanwhile. */
+const MOST_TRIES = 5;
+
+/** Changes the stored properties as they are; false when there is no block. */
+async function changeProperties(databaseId: string, change: (stored: JsonRecord) => JsonRecord): Promise<boolean> {
+  for (let tries = 0; tries < MOST_TRIES; tries += 1) {
+    const read = await blocks().select('properties, updated_at').eq('id', databaseId).maybeSingle();
+    if (read.error && !isMissing(read.error)) throw read.error;
+    if (!read.data) return false;
+    const properties = change(asRecord(read.data.properties));
+    const unchanged = blocks().update({ properties }).eq('id', databaseId).eq('updated_at', read.data.updated_at);
+    const { data, error } = await unchanged.select('id').maybeSingle();
+    if (error && !isMissing(error)) throw error;
+    if (data) return true;
+  }
+  throw new Error('Database setup could not be completed');
+}
+
+/** Stores the unfinished database, also when there is no block yet. */
+async function storeUnfinished(databaseId: string, block: EditorBlock, database: DatabaseRecord): Promise<void> {
+  const mark = (stored: JsonRecord) => ({ ...asRecord(block.properties), ...stored, database, _needsSetup: true });
+  if (await changeProperties(databaseId, mark)) return;
   const author = await requireUserId();
   const parent = typeof block.parent_id === 'string' ? block.parent_id : null;
   const created = await blocks()
@@ -124,7 +141,7 @@ async function storeUnfinished(databaseId: string, block: EditorBlock, propertie
         database_id: null,
         created_by: author,
         last_edited_by: author,
-        properties,
+        properties: mark({}),
       },
       { onConflict: 'id' },
     )
@@ -144,16 +161,6 @@ async function completeSchema(databaseId: string): Promise<void> {
   }
 }
 
-async function markFinished(databaseId: string): Promise<void> {
-  const read = await blocks().select('properties').eq('id', databaseId).maybeSingle();
-  if (read.error && !isMissing(read.error)) throw read.error;
-  if (!read.data) throw new Error('Database disappeared during setup');
-  const properties = { ...asRecord(read.data.properties), _needsSetup: false };
-  const { data, error } = await blocks().update({ properties }).eq('id', databaseId).select('id').maybeSingle();
-  if (error && !isMissing(error)) throw error;
-  if (!data) throw new Error('Database setup could not be completed');
-}
-
 /** Gives the database; a text says why there is none. */
 async function openOrCreate(
   databaseId: string,
@@ -171,10 +178,10 @@ async function openOrCreate(
   }
   logger.info('Setting up a new database...');
   const database = defaultDatabase(databaseId);
-  const properties = { ...asRecord(block.properties), ...asRecord(stored?.properties), database, _needsSetup: true };
-  await storeUnfinished(databaseId, block, properties);
+  await storeUnfinished(databaseId, block, database);
   await completeSchema(databaseId);
-  await markFinished(databaseId);
+  const isFinished = await changeProperties(databaseId, (stored) => ({ ...stored, _needsSetup: false }));
+  if (!isFinished) throw new Error('Database disappeared during setup');
   logger.info('Database created successfully');
   return database;
 }

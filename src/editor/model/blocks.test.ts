@@ -163,6 +163,7 @@ describe('the blocks of a page', () => {
       { id: 'c', type: 'toggle', summary: 'Where', content: 'At home' },
       { id: 'd', type: 'toggle', summary: 'Who', content: [{ text: { content: 'Ann & ' } }, { text: 'Bo' }] },
       { id: 'e', type: 'toggle', summary: 'What', children: [text('f', 'Tea')] },
+      { id: 'g', type: 'toggle', summary: 'When', content: [text('h', 'Today')] },
     ];
     const blocks = prepareBlocks(stored);
     expect(blocks.map(({ children }) => children)).toEqual([
@@ -171,8 +172,16 @@ describe('the blocks of a page', () => {
       [{ text: 'Where' }],
       [{ text: 'Who' }],
       [{ text: 'What' }, text('f', 'Tea')],
+      [{ text: 'When' }, text('h', 'Today')],
     ]);
-    expect(blocks.map(({ content }) => content)).toEqual([undefined, undefined, 'At home', 'Ann &amp; Bo', undefined]);
+    expect(blocks.map(({ content }) => content)).toEqual([
+      undefined,
+      undefined,
+      'At home',
+      'Ann &amp; Bo',
+      undefined,
+      undefined,
+    ]);
     const turned = blocks.slice(0, 2).map((block) => turnBlockInto(block, 'paragraph').children);
     expect(turned).toEqual([[{ text: 'Buy milk' }], [{ text: 'Details' }]]);
   });

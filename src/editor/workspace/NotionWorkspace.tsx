@@ -44,7 +44,7 @@ export interface NotionWorkspaceProps {
 /** The page that the address names, with the row that is open beside it. */
 export function NotionWorkspace(props: NotionWorkspaceProps) {
   const { pageId } = useParams();
-  const { userId, isPhone } = props;
+  const { userId, isPhone, listedPage } = props;
   // A peek has its own switch: the page's would also open the panel of the database behind it.
   const [showsProperties, setShowsProperties] = useState(false);
   const { showNotification } = useNotification();
@@ -62,7 +62,10 @@ export function NotionWorkspace(props: NotionWorkspaceProps) {
     return openedId === id ? extractTitle({ title, properties }) : '';
   };
   // On a touch screen nobody types before a field is tapped.
-  const isUnnamed = (id: string) => !isTouchFirst() && openedRow.current?.id === id && isUntitledTitle(titleOf(id));
+  const isUnnamed = (id: string) => {
+    const isKnown = openedRow.current?.id === id || listedPage?.id === id;
+    return !isTouchFirst() && isKnown && isUntitledTitle(titleOf(id) || extractTitle(listedPage));
+  };
 
   return (
     <div className="notion-workspace">
@@ -103,7 +106,7 @@ export type SharedPageProps = Pick<
 interface RoutePageProps extends NotionWorkspaceProps {
   pageId: string;
   knownTitle: string;
-  /** It was opened as a row that has no name yet. */
+  /** It has no name yet, as far as is known before it is there. */
   isUnnamed: boolean;
   editorProps: SharedPageProps;
   onDatabaseRowOpen: NotionPageProps['onDatabaseRowOpen'];

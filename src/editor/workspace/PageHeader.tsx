@@ -80,7 +80,7 @@ function Title({ chrome, onChange }: { chrome: PageChrome; onChange: PageChrome[
     // Somebody types for something else by now.
     if (isCatchingTyping()) return;
     const [line = '', ...below] =
-      isDatabase || chrome.hasContent ? [typed.replaceAll('\n', ' ').trim()] : typed.split('\n');
+      isDatabase || chrome.hasContent ? [typed.replaceAll('\n', ' ').trimStart()] : typed.split('\n');
     if (below.length > 0) {
       onChange(line);
       chrome.beginWith(below);

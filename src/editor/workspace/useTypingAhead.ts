@@ -1,4 +1,6 @@
-import { useEffect, useRef } from 'react';
+import { useEffect, useEffectEvent, useRef } from 'react';
+import { useNotification } from '../../core/notices/NotificationProvider';
+import { saveTypedTitle } from '../../data/pages/typedTitle';
 import { catchTyping, keepCatchingTyping, leaveTyping } from '../../kit/typedAhead';
 
 /**
@@ -6,16 +8,24 @@ import { catchTyping, keepCatchingTyping, leaveTyping } from '../../kit/typedAhe
  * that turns out to have a name, or none to write, leaves the focus where it was.
  */
 export function useTypingAhead(pageId: string, isUnnamed: boolean, isLoading: boolean): void {
+  const { showNotification } = useNotification();
   const wasUnnamed = useRef(isUnnamed);
+  const forget = useRef(() => leaveTyping(pageId));
+  const saveTitle = useEffectEvent((text: string) => {
+    void saveTypedTitle(pageId, text, (message) => showNotification({ message }));
+  });
   useEffect(() => {
-    // A new page or row opens only once it is stored.
-    if (wasUnnamed.current && !keepCatchingTyping(pageId)) catchTyping(pageId);
+    // A new page or row opens only once it is stored, and who has made it keeps the text.
+    if (wasUnnamed.current && !keepCatchingTyping(pageId)) {
+      const release = catchTyping(pageId, { onLeft: saveTitle });
+      forget.current = () => void release();
+    }
     return () => leaveTyping(pageId);
   }, [pageId]);
   useEffect(() => {
     if (isLoading) return;
     // The title's own timer comes first.
-    const timer = setTimeout(() => leaveTyping(pageId));
+    const timer = setTimeout(() => forget.current());
     return () => clearTimeout(timer);
-  }, [pageId, isLoading]);
+  }, [isLoading]);
 }

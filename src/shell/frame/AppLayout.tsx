@@ -6,6 +6,7 @@ import { CoverOptionsProvider } from '../../core/coverOptions';
 import { Button } from '../../kit/Button';
 import { cx } from '../../kit/cx';
 import { handOverFocus, makeFocusable } from '../../kit/focusHandover';
+import { leaveTypingElsewhere } from '../../kit/typedAhead';
 import { useIsPhone } from '../../kit/viewport';
 import { PageMenuBar } from '../chrome';
 import { PageContextProvider } from '../pages/PageContext';
@@ -45,6 +46,7 @@ export function AppLayout({ openPageId, children }: { openPageId: string | null;
     closeSidebarOnPhone();
     closeCoverOptions();
     setSignOutFailed(false);
+    leaveTypingElsewhere(pathname);
   }, [pathname]);
 
   // An open page places the caret and the focus by its own rules, but for the buttons that ask for it.

@@ -1,18 +1,28 @@
-import { watchScreen } from '../../core/app/historyNavigation';
+import { currentPath, watchScreen } from '../../core/app/historyNavigation';
 import { navigateInApp } from '../../core/links/openLink';
 import { recordCopiedMentions } from '../../data/comments/copiedMentions';
 import { expectNewPage, findDocument, onOpenPageChange } from '../../data/pages/openPages';
 import { PageService } from '../../data/pages/PageService';
 import { TalvoDocsHomeService } from '../../data/pages/TalvoDocsHomeService';
+import { saveTypedTitle } from '../../data/pages/typedTitle';
 import { buildPagePath } from '../../database/engine/layouts/links';
-import { catchTyping, holdsTypedAhead, isCatchingTyping, leaveTyping, moveTyping } from '../../kit/typedAhead';
+import { TEXT_FIELD } from '../../kit/focusHandover';
+import { isTouchFirst } from '../../kit/keys';
+import {
+  catchTyping,
+  holdsTypedAhead,
+  isCatchingTyping,
+  keepCatchingTyping,
+  leaveTyping,
+  moveTyping,
+} from '../../kit/typedAhead';
 import { mergePageCover, withoutFlatCover } from '../../shared/coverRules';
 import { errorText } from '../../shared/errorText';
 import { generateUuid } from '../../shared/ids';
 import { logger } from '../../shared/logger';
 import type { JsonRecord, PageRecord } from '../../shared/records';
 import { singleFlight } from '../../shared/singleFlight';
-import { extractTitle } from '../../shared/titles';
+import { extractTitle, isUntitledTitle } from '../../shared/titles';
 import { holdChange, holdEdits, releaseChange, withHeldChanges } from './heldChanges';
 import { HOME_DATABASE_REFUSAL, isHomeDatabase } from './homeDatabase';
 import { buildDuplicatePagePayload, parsePageContent } from './pageCopy';
@@ -48,7 +58,13 @@ const titleOf = (page: PageRecord | null) => extractTitle(page) || 'Untitled';
 
 /** Navigates to a page's address; the workspace screen follows it. */
 export function openPage(pageId: string): void {
-  navigateInApp(buildPagePath(pageId));
+  const path = buildPagePath(pageId);
+  // Who opens a page without a name mostly names it at once.
+  const page = findPage(pageId);
+  const isUnnamed = page !== null && isUntitledTitle(extractTitle(page));
+  const mayBeTyped = isUnnamed && path !== currentPath() && !isTouchFirst();
+  if (mayBeTyped && !keepCatchingTyping(pageId)) catchTyping(pageId);
+  navigateInApp(path);
 }
 
 /** The page whose opening is already recorded: its screen selects it again with every copy that it loads. */
@@ -173,33 +189,22 @@ async function createPage(fields: JsonRecord): Promise<PageRecord | null> {
   }
 }
 
-/** A new page that will not be opened keeps what was typed for it as its title. */
-async function saveTypedTitle(pageId: string, typed: string): Promise<void> {
-  const title = typed.replaceAll('\n', ' ').trim();
-  if (title === '') return;
-  try {
-    await PageService.updatePage(pageId, { title });
-    void refreshWorkspace();
-  } catch (error) {
-    logger.error('Error naming a new page:', error);
-    notify(`Failed to name the new page "${title}".`);
-  }
-}
-
 /** Creates a page and opens it, keeping what is typed meanwhile. Call it directly from the click or key handler. */
 export async function createAndOpenPage(fields: JsonRecord | Promise<JsonRecord | null>): Promise<PageRecord | null> {
   const place = Symbol('new page');
   catchTyping(place, {
     onLeft: async (text) => {
       const page = await creation;
-      if (page) await saveTypedTitle(page.id, text);
+      if (!page) return;
+      await saveTypedTitle(page.id, text, notify);
+      void refreshWorkspace();
     },
   });
   const hasLeft = watchScreen();
   const creation = Promise.resolve(fields).then((known) => known && createPage(known));
   const page = await notifyWhileSlow('Creating your page...', creation);
   // On a slow network the user may be writing elsewhere by now. A redirect alone leaves the focus where it was.
-  const isWanted = isCatchingTyping(place) || !(hasLeft() || isCatchingTyping());
+  const isWanted = isCatchingTyping(place) || !(hasLeft() || document.activeElement?.matches(TEXT_FIELD));
   if (page && isWanted) {
     // The first save can then go out at once, also when the window is closed a moment later.
     expectNewPage(page);
