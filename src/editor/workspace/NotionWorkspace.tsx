@@ -63,8 +63,9 @@ export function NotionWorkspace(props: NotionWorkspaceProps) {
   };
   // On a touch screen nobody types before a field is tapped.
   const isUnnamed = (id: string) => {
-    const isKnown = openedRow.current?.id === id || listedPage?.id === id;
-    return !isTouchFirst() && isKnown && isUntitledTitle(titleOf(id) || extractTitle(listedPage));
+    const listedTitle = listedPage?.id === id ? extractTitle(listedPage) : null;
+    const title = openedRow.current?.id === id ? titleOf(id) : listedTitle;
+    return !isTouchFirst() && title !== null && isUntitledTitle(title);
   };
 
   return (
