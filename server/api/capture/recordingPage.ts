@@ -12,6 +12,9 @@ import { plainBlock } from './paragraphs';
 import { readUserSettings } from './storedSettings';
 import { TRANSCRIBE_JOB } from './transcriptionProvider';
 
+/** More than anybody says in a day. Others wait while a text is stored. */
+const LONGEST_TRANSCRIPT = 1_500_000;
+
 export const recordingSchema = z.object({
   mode: z.enum(['audio', 'screen']).catch('audio'),
   fileName: z.string().min(1),
@@ -19,7 +22,10 @@ export const recordingSchema = z.object({
   duration: z.number().nonnegative().catch(0),
   mimeType: z.string().catch(''),
   recordingOptions: z.record(z.string(), z.unknown()).catch({}),
-  transcript: z.string().catch(''),
+  transcript: z
+    .string()
+    .catch('')
+    .transform((text) => text.slice(0, LONGEST_TRANSCRIPT)),
   source: z.string().catch('web_app'),
   recordedAt: z.iso.datetime({ offset: true }).optional().catch(undefined),
   recordedAtTimeZone: z.string().catch('UTC'),

@@ -139,9 +139,16 @@ export function ImportHistoryPage() {
           </ul>
         )}
         {upload.state === 'error' && (
-          <p className={styles.error}>
-            {upload.file.name}: {upload.error}
-          </p>
+          <ul>
+            <li className={styles.entry}>
+              <strong>{upload.file.name}</strong>
+              <StatusBadge variant="error">
+                <CircleX aria-hidden />
+                not imported
+              </StatusBadge>
+              <p className={styles.error}>{upload.error}</p>
+            </li>
+          </ul>
         )}
         {isLoading ? (
           <StatePanel state="loading" text="Loading imports..." />
@@ -153,7 +160,7 @@ export function ImportHistoryPage() {
             onRetry={refresh}
           />
         ) : jobs.length === 0 ? (
-          upload.state !== 'active' && <StatePanel state="empty" text="No imports yet." />
+          !['active', 'error'].includes(upload.state) && <StatePanel state="empty" text="No imports yet." />
         ) : (
           <ul>
             {jobs.map((job) => (
