@@ -1,4 +1,4 @@
-import { existsSync, linkSync, mkdtempSync, statSync, truncateSync, writeFileSync } from 'node:fs';
+import { existsSync, linkSync, mkdtempSync, rmSync, statSync, truncateSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
@@ -18,4 +18,5 @@ test('a large file goes with its content, unless that has another name', async (
   await removeLargeFile(stored);
   await removeLargeFile(stored);
   expect(existsSync(stored)).toBe(false);
+  rmSync(folder, { recursive: true });
 });
