@@ -8,6 +8,8 @@ export default defineConfig({
     include: ['{src,server,scripts}/**/*.test.{ts,tsx}'],
     globalSetup: 'scripts/beforeUnitTests.mjs',
     environment: 'node',
+    // Newer versions of Node.js have a storage of their own, which would hide that of the test's browser.
+    execArgv: 'localStorage' in globalThis ? ['--no-experimental-webstorage'] : [],
     restoreMocks: true,
     testTimeout: 20_000,
     // A workspace server of its own starts in some of them.
