@@ -762,3 +762,30 @@ test('something that is first opened without a connection waits for one, and the
   await expect(page.getByRole('dialog')).toHaveCount(1);
   await expect.poll(() => storedLines(person, id)).toBe('first line');
 });
+
+test('Enter that confirms a composed word leaves the cell open, also when it is reported after the word', async ({
+  page,
+  person,
+  context,
+}) => {
+  const { id, rowIds } = await createTable(person, 'Notes', 2);
+  await open(page, id);
+  const client = await context.newCDPSession(page);
+  const compose = async (text: string) => {
+    await client.send('Input.imeSetComposition', { text, selectionStart: text.length, selectionEnd: text.length });
+    await client.send('Input.insertText', { text });
+    // Safari reports the key only now, with the code of an input method.
+    const key = { key: 'Enter', code: 'Enter', windowsVirtualKeyCode: 229 };
+    await client.send('Input.dispatchKeyEvent', { type: 'rawKeyDown', ...key });
+    await client.send('Input.dispatchKeyEvent', { type: 'keyUp', ...key });
+  };
+  const cell = cellOf(page, rowIds[0], 'note');
+  await cell.click();
+  await compose('日本');
+  await compose('語');
+  await expect(cell.getByRole('textbox')).toBeFocused();
+  await expect(cell.getByRole('textbox')).toHaveValue('日本語');
+  await page.keyboard.press('Enter');
+  await expect(cellOf(page, rowIds[1], 'note').getByRole('textbox')).toBeFocused();
+  await expect(cell).toHaveText('日本語');
+});

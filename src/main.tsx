@@ -8,6 +8,7 @@ import { signedOutApp } from './core/app/AppRouter';
 import { installConsoleNoiseFilter } from './core/app/startUp/consoleNoiseFilter';
 import { startErrorReporting } from './core/app/startUp/errorReporting';
 import { keepFilesFromReplacingTheApp } from './core/app/startUp/fileDropGuard';
+import { leaveKeysToInputMethods } from './core/app/startUp/inputMethodKeys';
 import { bootstrapNativeAuthStorage, readStoredSession } from './core/auth/sessionLayer';
 import { hasSessionTokens } from './core/auth/sessionRules';
 import { registerNativeDeepLinkRouter } from './core/links/deepLinks/deepLinkRouter';
@@ -24,6 +25,7 @@ const signedInApp = createPart(async () => (await import('./shell')).ProtectedRo
 const firstApp = hasSessionTokens(readStoredSession()) ? signedInApp : signedOutApp;
 firstApp.load().catch(() => {});
 
+leaveKeysToInputMethods();
 installConsoleNoiseFilter();
 keepFilesFromReplacingTheApp();
 configurePageLookup(async (pageId) => (await import('./data/pages/PageService')).PageService.getPage(pageId));

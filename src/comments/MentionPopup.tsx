@@ -91,7 +91,6 @@ export function MentionPopup(props: MentionPopupProps) {
     count === 0 ? 0 : (index + distance + count) % count;
 
   const onKey = (event: KeyboardEvent) => {
-    if (event.isComposing) return;
     if (isChoosing && event.key !== 'Escape') return;
     // The text notes that it was pressed.
     if (event.key === 'Enter' && !result) return;

@@ -49,7 +49,7 @@ const LIST_PARTS: EmojiPickerListComponents = {
 /** The package listens for its keys on the document, which the keys of a popover or a menu never reach. */
 function forwardKey(event: KeyboardEvent): void {
   const { key } = event;
-  if ((key !== 'Enter' && !key.startsWith('Arrow')) || event.nativeEvent.isComposing) return;
+  if (key !== 'Enter' && !key.startsWith('Arrow')) return;
   event.preventDefault();
   event.stopPropagation();
   document.dispatchEvent(new globalThis.KeyboardEvent('keydown', { key }));
@@ -83,7 +83,7 @@ export default function EmojiPickerPanel({ onSelect, onRemove, autoFocus = true,
   };
   const onSearchKey = (event: KeyboardEvent<HTMLInputElement>) => {
     if (event.key.startsWith('Arrow')) hasMoved.current = true;
-    if (event.key !== 'Enter' || event.nativeEvent.isComposing || hasMoved.current) {
+    if (event.key !== 'Enter' || hasMoved.current) {
       forwardKey(event);
       return;
     }

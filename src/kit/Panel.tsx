@@ -43,8 +43,8 @@ export function Panel({ label, modal = false, onClose, ...props }: PanelProps) {
   }, []);
 
   const onKeyDown = (event: KeyboardEvent) => {
-    const { target, key, nativeEvent } = event;
-    if (key !== 'Escape' || event.defaultPrevented || nativeEvent.isComposing) return;
+    const { target, key } = event;
+    if (key !== 'Escape' || event.defaultPrevented) return;
     // What was opened inside the panel closes first.
     if (!(target instanceof HTMLElement) || !panel.current?.contains(target)) return;
     if (!isField(target)) onClose();

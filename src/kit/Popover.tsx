@@ -102,7 +102,7 @@ export function Popover({
   });
 
   const onEscapeInText = useEffectEvent((event: globalThis.KeyboardEvent) => {
-    if (event.key !== 'Escape' || event.isComposing || event.target !== focusedBefore) return;
+    if (event.key !== 'Escape' || event.target !== focusedBefore) return;
     event.preventDefault();
     event.stopPropagation();
     onClose();
@@ -117,7 +117,7 @@ export function Popover({
 
   const onKeyDown = (event: KeyboardEvent<HTMLElement>) => {
     event.stopPropagation();
-    if (!isOwn(event) || event.defaultPrevented || event.nativeEvent.isComposing) return;
+    if (!isOwn(event) || event.defaultPrevented) return;
     if (event.key === 'Escape' || leavesByTab(event)) {
       event.preventDefault();
       close();

@@ -25,7 +25,7 @@ interface Waiting {
 let waiting: Waiting | null = null;
 
 function noteEnter(event: KeyboardEvent): void {
-  if (event.key !== 'Enter' || event.shiftKey || event.isComposing || !waiting) return;
+  if (event.key !== 'Enter' || event.shiftKey || !waiting) return;
   event.preventDefault();
   const { field } = waiting;
   field.setRangeText(ENTER, field.selectionStart, field.selectionEnd, 'end');

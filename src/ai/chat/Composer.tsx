@@ -81,7 +81,7 @@ function MessageField({ field, placeholder, onSend }: MessageFieldProps) {
   };
 
   const onKeyDown = (event: KeyboardEvent<HTMLTextAreaElement>) => {
-    if (event.nativeEvent.isComposing || event.shiftKey) return;
+    if (event.shiftKey) return;
     if (event.key === 'Enter') {
       event.preventDefault();
       onSend();

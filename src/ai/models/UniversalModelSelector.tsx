@@ -77,7 +77,7 @@ export function UniversalModelSelector({
         }
       : { ArrowDown: () => setOpen(true), Enter: () => setOpen(true) };
     const action = actions[event.key];
-    if (!action || event.nativeEvent.isComposing) return;
+    if (!action) return;
     event.preventDefault();
     action();
   };

@@ -103,7 +103,7 @@ export function QuickTaskDialog(props: QuickTaskDialogProps) {
     onClose();
   };
   const submitOnEnter = (event: KeyboardEvent) => {
-    if (event.key !== 'Enter' || event.shiftKey || event.nativeEvent.isComposing) return;
+    if (event.key !== 'Enter' || event.shiftKey) return;
     event.preventDefault();
     void form.submit();
   };

@@ -56,7 +56,7 @@ export function UniversalSearch({ pages, onOpenPage, onNavigate }: UniversalSear
       clear();
       setOpen(false);
     }
-    if (!isShown || event.nativeEvent.isComposing) return;
+    if (!isShown) return;
     const step = { ArrowDown: 1, ArrowUp: -1 }[event.key];
     if (step && count > 0) {
       event.preventDefault();

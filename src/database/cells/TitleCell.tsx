@@ -122,7 +122,7 @@ function TitleCellView({
         onBlur={commit}
         onKeyDown={(event) => {
           if (!NAVIGATION_KEYS.has(event.key)) event.stopPropagation();
-          if (event.nativeEvent.isComposing || (event.key !== 'Enter' && event.key !== 'Escape')) return;
+          if (event.key !== 'Enter' && event.key !== 'Escape') return;
           event.preventDefault();
           const isAdding = event.key === 'Enter' && isFirstEdit.current;
           const rest = isAdding ? restAfterNewRow(event.target) : restAfterKey(event.target, event.key);

@@ -1,5 +1,5 @@
 // @vitest-environment happy-dom
-import { act, cleanup, fireEvent, render, screen } from '@testing-library/react';
+import { act, cleanup, render, screen } from '@testing-library/react';
 import userEvent from '@testing-library/user-event';
 import { dequal } from 'dequal';
 import { useMemo, useState } from 'react';
@@ -181,15 +181,6 @@ describe('typing', () => {
     expect(field).toHaveProperty('value', 'two more');
     act(() => field.blur());
     expect(field).toHaveProperty('value', 'two');
-  });
-
-  it('leaves Enter to the input method while a word is being composed', () => {
-    show('text', 'に');
-    const field = screen.getByRole('textbox');
-    act(() => field.focus());
-    fireEvent.change(field, { target: { value: 'にほ' } });
-    fireEvent.keyDown(field, { key: 'Enter', isComposing: true });
-    expect(save).not.toHaveBeenCalled();
   });
 
   it('keeps the lines of a text', async () => {

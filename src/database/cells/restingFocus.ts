@@ -22,7 +22,7 @@ const newRowBelow = (cell: HTMLElement): HTMLElement | null | undefined =>
 export const addsRow = {
   'data-adds-row': true,
   onKeyDown: (event: KeyboardEvent<HTMLElement>) => {
-    if (!isTypedKey(event) || event.nativeEvent.isComposing) return;
+    if (!isTypedKey(event)) return;
     // With Shift, some are shortcuts elsewhere.
     event.stopPropagation();
     event.currentTarget.click();

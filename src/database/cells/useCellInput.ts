@@ -57,8 +57,6 @@ export function useCellInput<Element extends Field>(
       onCellBlur?.(report(event), rowId, propertyId);
     },
     onKeyDown: (event: KeyboardEvent<Element>) => {
-      // Enter that ends a composition belongs to the input method.
-      if (event.nativeEvent.isComposing) return;
       const rest = restAfterKey(event.target, event.key, (draft.text ?? text) === text);
       onCellKeyDown?.(event, rowId, propertyId);
       if ((event.key === 'Enter' && !event.shiftKey) || event.key === 'Escape') queueMicrotask(rest);

@@ -77,7 +77,6 @@ export function OpenReview({ ai, review }: { ai: AiReview; review: Review }) {
 
   const onKeyDown = (event: KeyboardEvent) => {
     event.stopPropagation();
-    if (event.nativeEvent.isComposing) return;
     if (event.key === 'Escape') ai.discard();
     if (event.key !== 'Enter' || event.shiftKey || !(event.target instanceof HTMLTextAreaElement)) return;
     event.preventDefault();

@@ -49,7 +49,7 @@ export function CaptionField({ data, onFocus, text, label, onWrite, ...field }: 
       }}
       onChange={(event) => onWrite(event.target.value)}
       onKeyDown={(event) => {
-        if (handleFieldKey(event) || event.key !== 'Enter' || event.shiftKey || event.nativeEvent.isComposing) return;
+        if (handleFieldKey(event) || event.key !== 'Enter' || event.shiftKey) return;
         event.preventDefault();
         goOnBelow(event.currentTarget);
       }}

@@ -49,7 +49,7 @@ export function EmbedBlock({ data, onChange, readOnly }: BlockSlotProps) {
           onBlur={commitOnLeaving}
           onKeyDown={(event) => {
             if (event.key === 'Escape' && url) setDraft(null);
-            if (leave(event) || event.key !== 'Enter' || event.nativeEvent.isComposing) return;
+            if (leave(event) || event.key !== 'Enter') return;
             event.preventDefault();
             if (!text.trim()) return;
             commit();

@@ -55,7 +55,6 @@ export function SlashCommandMenu({ items, query, findText, onSelect, onClose, re
     registerChoice(chooseHighlighted);
     const onKeyDown = (event: KeyboardEvent) => {
       const { matches: rows, index: at, shown: of } = latest.current;
-      if (event.isComposing) return;
       if (event.key === 'Escape') {
         latest.current.onClose();
       } else if (event.key === 'Enter') {

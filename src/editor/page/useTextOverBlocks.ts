@@ -139,9 +139,9 @@ function selectAcrossEditor(list: HTMLElement, { store }: PageEditor, signal: Ab
 
   /** From the end of a text, Shift and an arrow select the next one too. */
   const onKeyDown = (event: KeyboardEvent) => {
-    const { key, shiftKey, ctrlKey, metaKey, altKey, isComposing } = event;
+    const { key, shiftKey, ctrlKey, metaKey, altKey } = event;
     const isDown = key === 'ArrowDown';
-    if (!shiftKey || ctrlKey || metaKey || altKey || isComposing || !(isDown || key === 'ArrowUp')) return;
+    if (!shiftKey || ctrlKey || metaKey || altKey || !(isDown || key === 'ArrowUp')) return;
     const selection = document.getSelection();
     const from = placeInText(selection?.anchorNode, selection?.anchorOffset);
     const reached = placeInText(selection?.focusNode, selection?.focusOffset);

@@ -71,8 +71,8 @@ export function PageChoices({ search, label, isOffered = () => true, onChoose, c
           setWanted(event.target.value);
           setEntered(false);
         }}
-        onKeyDown={({ key, nativeEvent }) => {
-          if (key === 'Enter' && !nativeEvent.isComposing && wanted.trim()) setEntered(true);
+        onKeyDown={({ key }) => {
+          if (key === 'Enter' && wanted.trim()) setEntered(true);
         }}
       />
       {children}

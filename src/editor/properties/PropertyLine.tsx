@@ -164,7 +164,7 @@ function RenameField({ name, onDone }: { name: string; onDone: (name: string | n
       }}
       onBlur={({ currentTarget, relatedTarget }) => !currentTarget.contains(relatedTarget) && finish(text.trim())}
       onKeyDown={(event) => {
-        if (event.key !== 'Escape' || event.nativeEvent.isComposing) return;
+        if (event.key !== 'Escape') return;
         event.stopPropagation();
         finish(null);
       }}

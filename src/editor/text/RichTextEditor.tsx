@@ -342,7 +342,7 @@ export function RichTextEditor(props: RichTextEditorProps) {
   }, [controller, isActive, readOnly, restoreRichTextFocus, blockIdOf]);
 
   const onKeyDown = (event: KeyboardEvent) => {
-    if (readOnly || event.nativeEvent.isComposing || ReactEditor.isComposing(editor) || !surface.current) return false;
+    if (readOnly || !surface.current) return false;
     // The browser moved the caret itself a moment ago, and Slate's selection is still the old one.
     const drawn = selectionOnScreen(editor);
     if (drawn && !(editor.selection && Range.equals(drawn, editor.selection))) {

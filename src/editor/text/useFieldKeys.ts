@@ -17,7 +17,7 @@ export function useLeavingKeys(): FieldKeyHandler {
     const { key, currentTarget: field } = event;
     const isVertical = key === 'ArrowUp' || key === 'ArrowDown';
     if (!isVertical || hasModifier(event)) caretColumn.x = null;
-    if (event.nativeEvent.isComposing || hasModifier(event)) return false;
+    if (hasModifier(event)) return false;
     const isTaken = () => {
       if (key === 'Escape') {
         const block = blockElementOf(field);
@@ -49,7 +49,6 @@ export function useFieldKeys(): FieldKeyHandler {
   const controller = use(BlockEditingContext);
   const leave = useLeavingKeys();
   return (event) => {
-    if (event.nativeEvent.isComposing) return false;
     if (endsHistoryGroup(event)) controller?.breakHistoryGroup();
     const direction = historyKey(event);
     if (!direction || !controller) return leave(event);

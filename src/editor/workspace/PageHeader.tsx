@@ -99,7 +99,7 @@ function Title({ chrome, onChange }: { chrome: PageChrome; onChange: PageChrome[
   const onKeyDown = (event: KeyboardEvent) => {
     const isLeaving =
       event.key === 'ArrowDown' && !hasModifier(event) && field.current && isOnEdgeLine(field.current, 'last');
-    if ((event.key !== 'Enter' && !isLeaving) || event.nativeEvent.isComposing) return;
+    if (event.key !== 'Enter' && !isLeaving) return;
     event.preventDefault();
     event.stopPropagation();
     if (title !== title.trim()) write(title.trim());
@@ -162,7 +162,7 @@ function Description({ description, isLocked, onSave }: DescriptionProps) {
     draft.close();
   };
   const onKeyDown = (event: KeyboardEvent<HTMLTextAreaElement>) => {
-    if (event.nativeEvent.isComposing || (event.key !== 'Enter' && event.key !== 'Escape')) return;
+    if (event.key !== 'Enter' && event.key !== 'Escape') return;
     event.preventDefault();
     isDiscarded.current = event.key === 'Escape';
     event.currentTarget.blur();

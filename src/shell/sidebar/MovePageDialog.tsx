@@ -75,9 +75,9 @@ function Destinations({ page, opener, searchField, onMoved }: DestinationsProps)
         aria-label="Search move destinations"
         value={search}
         onChange={(event) => setSearch(event.target.value)}
-        onKeyDown={({ key, nativeEvent }) => {
+        onKeyDown={({ key }) => {
           const first = found.find(({ isCurrent }) => !isCurrent);
-          const isChosen = key === 'Enter' && !nativeEvent.isComposing && search.trim() !== '';
+          const isChosen = key === 'Enter' && search.trim() !== '';
           if (isChosen && first && !isMoving) void move(first);
         }}
       />

@@ -104,7 +104,7 @@ export function ChoiceDropdown({
           aria-label={searchLabel}
           value={query}
           onChange={(event) => onQueryChange(event.target.value)}
-          onKeyDown={({ key, nativeEvent }) => key === 'Enter' && !nativeEvent.isComposing && onEnter?.()}
+          onKeyDown={({ key }) => key === 'Enter' && onEnter?.()}
         />
       </label>
       {children}

@@ -41,7 +41,6 @@ export function PropertyField({
     onChange(text);
   };
   const onKeyDown = (event: KeyboardEvent) => {
-    if (event.nativeEvent.isComposing) return;
     const isSaving = event.key === 'Enter' && !(multiline && event.shiftKey);
     if (!isSaving && event.key !== 'Escape') return;
     event.preventDefault();

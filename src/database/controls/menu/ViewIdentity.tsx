@@ -41,7 +41,7 @@ export function ViewIdentity({ view }: { view: ViewRecord }) {
           onBlur={commitName}
           onKeyDown={(event) => {
             if (event.key === 'Escape') isEdited.current = false;
-            if (event.key === 'Enter' && !event.nativeEvent.isComposing) commitName();
+            if (event.key === 'Enter') commitName();
           }}
         />
       </div>

@@ -64,7 +64,7 @@ function EditableText({
       }}
       onKeyDown={(event: KeyboardEvent<HTMLElement>) => {
         const isDone = event.key === 'Escape' || (event.key === 'Enter' && !hasLines);
-        if (event.nativeEvent.isComposing || !isDone) return;
+        if (!isDone) return;
         event.preventDefault();
         isCanceled.current = event.key === 'Escape';
         event.currentTarget.blur();

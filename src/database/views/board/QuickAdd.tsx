@@ -61,7 +61,7 @@ export function QuickAdd({ column, settings: { group, title }, drafts, isRestore
       className={cx(cards.card, styles.quickAdd)}
       onSubmit={submit}
       onKeyDown={(event) => {
-        if (event.key !== 'Escape' || event.nativeEvent.isComposing) return;
+        if (event.key !== 'Escape') return;
         event.stopPropagation();
         close(event.currentTarget);
       }}

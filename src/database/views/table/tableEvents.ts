@@ -87,7 +87,7 @@ function drawNextHandle(target: Element, { selection }: DatabaseSession): void {
 /** Tab and the arrow keys lead from cell to cell, through the rows and columns that are shown. */
 export function moveByKey(event: KeyboardEvent<HTMLElement>, session: DatabaseSession, columnIds: readonly string[]) {
   const { target, currentTarget, key, shiftKey } = event;
-  if (event.defaultPrevented || event.nativeEvent.isComposing) return;
+  if (event.defaultPrevented) return;
   // Editors that a cell opens beside the table report their keys here as well.
   if (!(target instanceof Element) || !currentTarget.contains(target)) return;
   // In a number field the browser would count up or down.

@@ -57,7 +57,7 @@ export function OptionSettings({ type, config, onChange }: SectionProps) {
             onFocus={({ target }) => id === addedId && target.select()}
             onChange={({ target }) => list.change(index, { name: target.value })}
             onKeyDown={(event) => {
-              if (event.key !== 'Enter' || event.nativeEvent.isComposing) return;
+              if (event.key !== 'Enter') return;
               // Enter would submit the whole dialog.
               event.preventDefault();
               if (index === options.length - 1) add();
