@@ -1,4 +1,5 @@
 import { chunksOf } from '../../../src/shared/chunks';
+import { nonEmptyText } from '../../../src/shared/json';
 import { type Caller, type Database, preferIndexScans, type Sql } from '../../database/database';
 import { MEGABYTE } from '../../http/body';
 import { enqueueJob, type Job } from '../../jobs/job';
@@ -11,64 +12,120 @@ const DELETED_BYTES = 24 * MEGABYTE;
 /** When a deletion that its request did not finish is taken up again. */
 const RESUME_MS = 5 * 60_000;
 
+/**
+ * Which blocks a deletion means: those that nobody has written since this time. What was moved, restored or made later
+ * stays, together with the pages above it.
+ */
+export interface MeantBlocks {
+  since: string;
+  /** Only blocks whose ids begin like this. */
+  idPrefix?: string;
+}
+
+/** The first two values of a statement that asks for them. */
+const valuesOf = ({ since, idPrefix = '' }: MeantBlocks) => [since, idPrefix];
+/** A time that is still to come was not stamped by the database, but sent by a device whose clock is wrong. */
+const IS_MEANT = `not (updated_at > $1::timestamptz and updated_at <= clock_timestamp()) and starts_with(id, $2)`;
+
+/** The database's own time, which also stamps each write: a millisecond later, as those are rounded. */
+export async function currentTime(sql: Sql): Promise<string> {
+  const [clock] = await sql.query<{ time: string }>(`select clock_timestamp() + interval '1 millisecond' as time`);
+  return clock?.time ?? '';
+}
+
 /** Some of the blocks directly below these, without the home database, which stays when a page that holds it is deleted. */
-async function findChildren(sql: Sql, parents: string[], except: string[]): Promise<string[]> {
+async function findChildren(sql: Sql, parents: string[], except: string[], meant: MeantBlocks): Promise<string[]> {
   await preferIndexScans(sql);
   const below = (column: string) => `(select id, row_number() over () as place from talvo_mindra.blocks
-    where ${column} = any($1::text[]) and id <> all($2::text[]) and not (${IS_HOME}) limit ${DELETE_SLICE})`;
+    where ${column} = any($3::text[]) and id <> all($4::text[]) and not (${IS_HOME}) and ${IS_MEANT}
+    limit ${DELETE_SLICE})`;
   // Both indexes are used up evenly: one that is left for last would walk all deleted rows in a single statement.
   const rows = await sql.query<{ id: string }>(
     `select id from (${below('parent_id')} union all ${below('database_id')}) found group by id
      order by min(place) limit ${DELETE_SLICE}`,
-    [parents, except],
+    [...valuesOf(meant), parents, except],
   );
   return rows.map(({ id }) => id);
 }
 
 const TEXT_BYTES = '(coalesce(pg_column_size(content), 0) + pg_column_size(properties))';
 
-/** Deletes the first of these blocks. Says whether others are left. */
-async function deleteSome(sql: Sql, ids: string[]): Promise<boolean> {
-  const deleted = await sql.query(
+/**
+ * Of the lowest of these levels, the blocks that are meant and still lie below the levels above. Until the transaction
+ * ends, nobody can move or restore them, or put anything below them.
+ */
+async function holdLowest(sql: Sql, levels: string[][], meant: MeantBlocks): Promise<string[]> {
+  // The lowest first, like whoever moves a block and then tells the page that held it: neither waits for the other.
+  const blocks = await sql.query<{ id: string; parent_id: string | null; database_id: string | null }>(
+    `select id, parent_id, database_id from unnest($3::text[]) with ordinality as way (id, place)
+     join talvo_mindra.blocks using (id) where ${IS_MEANT} order by place desc for update of blocks`,
+    [...valuesOf(meant), levels.flat()],
+  );
+  const byId = new Map(blocks.map((block) => [block.id, block]));
+  let held = new Set<string | null>();
+  for (const [depth, level] of levels.entries()) {
+    const found = level.flatMap((id) => byId.get(id) ?? []);
+    const above = held;
+    const isInPlace = (block: (typeof found)[number]) => above.has(block.parent_id) || above.has(block.database_id);
+    held = new Set(found.filter((block) => depth === 0 || isInPlace(block)).map(({ id }) => id));
+  }
+  return [...held].filter((id) => id !== null);
+}
+
+/** Deletes the first of these blocks that hold no others, and returns the ids of the rest. */
+async function deleteSome(sql: Sql, ids: string[], above: string[]): Promise<string[]> {
+  const holdsOthers = (column: string) => `exists (select from talvo_mindra.blocks other
+    where other.${column} = block.id and other.id <> block.id and other.id <> all($2::text[]) and not (${IS_HOME}))`;
+  const deleted = await sql.query<{ id: string }>(
     `delete from talvo_mindra.blocks where id in (
        select id from (select id, sum(${TEXT_BYTES}) over (order by id) - ${TEXT_BYTES} as bytes_before
-         from talvo_mindra.blocks where id = any($1::text[])) sized where bytes_before < $2) returning id`,
-    [ids, DELETED_BYTES],
+         from talvo_mindra.blocks block
+         where id = any($1::text[]) and not ${holdsOthers('parent_id')} and not ${holdsOthers('database_id')}) sized
+       where bytes_before < $3) returning id`,
+    [ids, above, DELETED_BYTES],
   );
-  return deleted.length > 0 && deleted.length < ids.length;
+  const gone = new Set(deleted.map(({ id }) => id));
+  return ids.filter((id) => !gone.has(id));
 }
 
 /**
  * Deletes blocks with everything below them, the lowest first and a slice at a time: in one statement, the rows of a large
- * database would hold up everybody's saves for many seconds.
+ * database would hold up everybody's saves for many seconds. Each slice asks anew what is meant and where it lies.
  */
 export async function deleteBlocks(
   database: Database,
   caller: Caller,
   ids: string[],
+  meant: MeantBlocks,
   signal?: AbortSignal,
 ): Promise<void> {
-  // `above` keeps a circle of references from leading on forever.
-  async function deleteSlice(slice: string[], above: string[]): Promise<void> {
-    const path = [...above, ...slice];
-    for (;;) {
+  const kept: string[] = [];
+  for (const slice of chunksOf(ids, DELETE_SLICE)) {
+    const levels = [slice];
+    while (levels.length > 0) {
       signal?.throwIfAborted();
-      const { children, isDone } = await database.asUser(caller, async (sql) => {
-        const found = await findChildren(sql, slice, path);
-        return { children: found, isDone: found.length === 0 && !(await deleteSome(sql, slice)) };
+      const { held, children, rest } = await database.asUser(caller, async (sql) => {
+        const held = await holdLowest(sql, levels, meant);
+        // The levels above keep a circle of references from leading on forever.
+        const children = await findChildren(sql, held, [...levels.flat(), ...kept], meant);
+        const rest = children.length > 0 ? held : await deleteSome(sql, held, levels.slice(0, -1).flat());
+        return { held, children, rest };
       });
-      if (isDone) return;
-      if (children.length > 0) await deleteSlice(children, path);
+      if (children.length > 0) levels.push(children);
+      else if (rest.length === 0 || rest.length === held.length) {
+        // What holds something else stays, and so do the pages above it.
+        kept.push(...rest);
+        levels.pop();
+      }
     }
   }
-  for (const slice of chunksOf(ids, DELETE_SLICE)) await deleteSlice(slice, []);
 }
 
 /** Whether these blocks and everything below them are too many to delete in one transaction. */
 export async function isLargeDeletion(sql: Sql, ids: string[]): Promise<boolean> {
   const all = [...ids];
   for (let level = ids; level.length > 0 && all.length < DELETE_SLICE; all.push(...level)) {
-    level = await findChildren(sql, level, all);
+    level = await findChildren(sql, level, all, { since: 'infinity' });
   }
   if (all.length >= DELETE_SLICE) return true;
   const [text] = await sql.query<{ is_long: boolean }>(
@@ -78,26 +135,30 @@ export async function isLargeDeletion(sql: Sql, ids: string[]): Promise<boolean>
   return text?.is_long === true;
 }
 
-/** Hides a large page in the trash while it is deleted, and queues a job that finishes the deletion after a restart. */
-export async function beginDeletion(sql: Sql, caller: Caller, id: string, now: Date): Promise<void> {
+/**
+ * Hides a large page in the trash while it is deleted, and queues a job that finishes the deletion after a restart.
+ * Returns what is to be deleted now.
+ */
+export async function beginDeletion(sql: Sql, caller: Caller, id: string, now: Date): Promise<MeantBlocks> {
   await sql.query('update talvo_mindra.blocks set in_trash = true where id = $1 and not in_trash', [id]);
+  const since = await currentTime(sql);
   const runAt = new Date(now.getTime() + RESUME_MS);
-  await enqueueJob(sql, finishDeletionJob.name, { payload: { id, userId: caller.userId }, runAt });
+  await enqueueJob(sql, finishDeletionJob.name, { payload: { id, userId: caller.userId, since }, runAt });
+  return { since };
 }
 
 export const finishDeletionJob: Job = {
   name: 'finish-deletion',
   async run({ database }, { payload, signal }) {
     const caller = { userId: String(payload.userId), email: null, onlyDeletes: true };
-    // Whoever took the rest out of the trash meanwhile wants to keep it.
-    const left = await database.asUser(caller, (sql) =>
-      sql.query<{ id: string }>('select id from talvo_mindra.blocks where id = $1 and in_trash', [payload.id]),
-    );
-    await deleteBlocks(
-      database,
-      caller,
-      left.map(({ id }) => id),
-      signal,
-    );
+    // A deletion that an earlier version began has no time. Whoever took the rest out of the trash wants to keep it.
+    const left = await database.asUser(caller, async (sql) => ({
+      pages: await sql.query<{ id: string }>('select id from talvo_mindra.blocks where id = $1 and in_trash', [
+        payload.id,
+      ]),
+      since: nonEmptyText(payload.since) ?? (await currentTime(sql)),
+    }));
+    const ids = left.pages.map(({ id }) => id);
+    await deleteBlocks(database, caller, ids, { since: left.since }, signal);
   },
 };

@@ -112,11 +112,18 @@ export function pages(context: ServerContext): Hono<ApiEnv> {
       await keepTrashedSubpages(sql, id);
       // Everything else below the page, and all that belongs to it, goes with it.
       const isLarge = await isLargeDeletion(sql, [id]);
-      if (isLarge) await beginDeletion(sql, caller, id, context.now());
-      else await sql.query('delete from talvo_mindra.blocks where id = $1', [id]);
-      return isLarge ? 'begun' : 'deleted';
+      if (isLarge) return beginDeletion(sql, caller, id, context.now());
+      await sql.query('delete from talvo_mindra.blocks where id = $1', [id]);
+      return 'deleted';
     });
-    if (result === 'begun') await deleteBlocks(database, caller, [id]);
+    if (typeof result !== 'string') {
+      await deleteBlocks(database, caller, [id], result);
+      const left = await database.asUser(caller, (sql) =>
+        sql.query('select from talvo_mindra.blocks where id = $1', [id]),
+      );
+      const message = 'This page or something below it was changed while it was being deleted, so that was kept.';
+      if (left.length > 0) throw new ApiFailure(409, message, 'changed_meanwhile');
+    }
     return c.json({ success: result !== 'kept', id });
   });
 

@@ -1,5 +1,5 @@
 import { type Context, Hono } from 'hono';
-import { DELETE_SLICE, deleteBlocks, isLargeDeletion } from '../../api/pages/deleteBlocks';
+import { currentTime, DELETE_SLICE, deleteBlocks, isLargeDeletion } from '../../api/pages/deleteBlocks';
 import { HOME_REFUSAL, IS_HOME } from '../../api/pages/home';
 import type { ServerContext } from '../../context';
 import type { Caller, Sql } from '../../database/database';
@@ -215,12 +215,12 @@ export function tableRoutes(context: ServerContext, catalog: Catalog): Hono<Env>
     if (!many) return write(c, statement, returned, 200);
     // Deleted a slice at a time, the blocks cannot be sent back as the result of one statement.
     if (returned) throw tooManyRows(DELETE_SLICE - 1);
-    await deleteBlocks(database, caller, many);
+    await deleteBlocks(database, caller, many.ids, many);
     return c.body(null, 204);
   });
 
   /** The ids of the blocks to delete, when one statement would hold up everybody else. */
-  function findLargeDeletion(caller: Caller, table: Table, { conditions }: Request): Promise<string[] | null> {
+  function findLargeDeletion(caller: Caller, table: Table, { conditions }: Request) {
     const request = { ...readRequest(new URLSearchParams('select=id')), conditions };
     const { text, params } = readStatement(catalog, table, request, false);
     const find = async (sql: Sql) => {
@@ -228,7 +228,7 @@ export function tableRoutes(context: ServerContext, catalog: Catalog): Hono<Env>
       const ids: string[] = JSON.parse(found?.body ?? '[]').map((row: { id: string }) => row.id);
       const homes = await sql.query(`select from talvo_mindra.blocks where id = any($1::text[]) and ${IS_HOME}`, [ids]);
       if (homes.length > 0) throw new TableFailure(400, 'home_database', HOME_REFUSAL);
-      return (await isLargeDeletion(sql, ids)) ? ids : null;
+      return (await isLargeDeletion(sql, ids)) ? { ids, since: await currentTime(sql) } : null;
     };
     return database.asUser(caller, find, { givesWay: true });
   }
