@@ -15,8 +15,10 @@ import {
 import type sliceExport from '../api/import/sliceExport.worker';
 import { type Findings, readSlice } from '../api/import/staging';
 import { storeSlice } from '../api/import/storeSlice';
+import { deleteBlocks } from '../api/pages/deleteBlocks';
 import { removeObjects, saveObject } from '../backend/storage/objects';
 import type { ServerContext } from '../context';
+import type { Sql } from '../database/database';
 import { refusalFor } from '../http/refusal';
 import { runInWorker } from '../workers/runInWorker';
 import { type Job, type JobRun, TurnOver } from './job';
@@ -94,42 +96,47 @@ function describeProblems({ problems, problemCount }: Findings): string | null {
   return [...problems, ...(unnamed > 0 ? [`And ${unnamed} more.`] : [])].join(' ');
 }
 
-/** The deepest first and a few at a time, so that no save waits for it. */
-async function removeImported(context: ServerContext, settings: ImportSettings): Promise<void> {
+/**
+ * Removes what the import has made and nobody has written in since. Says whether something is left: a page also stays when
+ * its owner has put something below it.
+ */
+async function removeImported(context: ServerContext, settings: ImportSettings): Promise<boolean> {
+  const { database } = context;
+  const { importId, idPrefix } = settings;
+  if (!idPrefix) throw new Error('This import does not know which pages it has made.');
   const caller = callerOf(settings);
-  const { blocks, files } = await context.database.asUser(caller, async (sql) => {
-    await sql.query('update talvo_mindra.imports set stored_slices = 0, processed_items = 0 where id = $1', [
-      settings.importId,
-    ]);
-    return {
-      blocks: await sql.query<{ id: string }>(
-        `with recursive made as (
-           select id, 0 as depth from talvo_mindra.blocks
-           where parent_id is null and properties #>> '{metadata,importId}' = $1
-           union all
-           select child.id, depth + 1 from talvo_mindra.blocks child join made on child.parent_id = made.id)
-         select id from made order by depth desc`,
-        [settings.importId],
-      ),
-      files: await sql.query<{ name: string }>(
-        'select name from storage.objects where bucket_id = $1 and starts_with(name, $2)',
-        [MEDIA, `${storageFolder(settings)}/`],
-      ),
-    };
-  });
-  for (const ids of chunksOf(
-    blocks.map(({ id }) => id),
-    100,
-  )) {
-    await context.database.asUser(caller, (sql) =>
-      sql.query('delete from talvo_mindra.blocks where id = any($1::text[])', [ids]),
+  /** The lowest first, so that a page with nothing else below it is empty when its turn comes. */
+  const findMade = (sql: Sql) =>
+    sql.query<{ id: string }>(
+      `with recursive made as (
+         select id, 0 as depth from talvo_mindra.blocks
+         where id between $1 and $1 || 'g' and starts_with(id, $1) and starts_with(parent_id, $1) is not true
+         union all
+         select child.id, depth + 1 from talvo_mindra.blocks child join made on child.parent_id = made.id
+         where starts_with(child.id, $1))
+       select id from made order by depth desc`,
+      [idPrefix],
     );
-  }
-  for (const paths of chunksOf(
-    files.map(({ name }) => name),
-    100,
-  ))
-    await removeObjects(context, caller, MEDIA, paths);
+  const { started, pages, files } = await database.asUser(caller, async (sql) => ({
+    started: await sql.query<{ since: string }>(
+      `update talvo_mindra.imports set stored_slices = 0, processed_items = 0 where id = $1
+       returning created_at + interval '1 millisecond' as since`,
+      [importId],
+    ),
+    pages: await findMade(sql),
+    files: await sql.query<{ name: string }>(
+      'select name from storage.objects where bucket_id = $1 and starts_with(name, $2)',
+      [MEDIA, `${storageFolder(settings)}/`],
+    ),
+  }));
+  const since = started[0]?.since ?? '-infinity';
+  const ids = pages.map(({ id }) => id);
+  await deleteBlocks(database, caller, ids, { since, idPrefix });
+  const isLeft = (await database.asUser(caller, findMade)).length > 0;
+  // A page that stays may show some of them.
+  const names = isLeft ? [] : files.map(({ name }) => name);
+  for (const paths of chunksOf(names, 100)) await removeObjects(context, caller, MEDIA, paths);
+  return isLeft;
 }
 
 async function endImport(
@@ -169,13 +176,14 @@ async function failImport(context: ServerContext, settings: ImportSettings, erro
   await removeImportFolder(folder);
   await mkdir(folder, { mode: 0o700 });
   await writeFile(reasonFile(folder), reason, { mode: 0o600, flush: true });
-  try {
-    await removeImported(context, settings);
-  } catch (cause) {
-    context.log.error('What a failed import had stored could not be removed', cause);
-    return endImport(context, settings, 'failed', `${reason} Some of its pages may have been left in your workspace.`);
-  }
-  await endImport(context, settings, 'failed', `${reason} Nothing was imported.`);
+  const outcome = await removeImported(context, settings).then(
+    (isLeft) => (isLeft ? 'Only pages that hold something of yours were kept.' : 'Nothing was imported.'),
+    (cause) => {
+      context.log.error('What a failed import had stored could not be removed', cause);
+      return 'Some of its pages may have been left in your workspace.';
+    },
+  );
+  await endImport(context, settings, 'failed', `${reason} ${outcome}`);
 }
 
 /** Rebuilds an uploaded export in its owner's workspace: all of it, or after a failure nothing. */

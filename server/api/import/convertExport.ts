@@ -32,8 +32,9 @@ const POSITION_STEP = 1024;
 const FIRST_CHILD_POSITION = 2 ** 20;
 
 /** The same in every run of one import, and another in the next import of the same archive. */
-function derivedId(importId: string, exportId: string): string {
+function derivedId({ importId, idPrefix }: ImportSettings, exportId: string): string {
   const hex = createHash('sha256').update(`${importId}:${exportId}`).digest('hex');
+  if (idPrefix) return `${idPrefix}8${hex.slice(0, 3)}-${hex.slice(3, 15)}`;
   return `${hex.slice(0, 8)}-${hex.slice(8, 12)}-4${hex.slice(13, 16)}-8${hex.slice(17, 20)}-${hex.slice(20, 32)}`;
 }
 
@@ -87,7 +88,7 @@ const bodyOf = ({ description, blocks }: ReadPage): EditorBlock[] =>
 
 type Place = Pick<NewBlock, 'parent_id' | 'position'>;
 
-/** Top pages say where they came from; by that an import that fails finds what it has made. */
+/** Top pages say where they came from. */
 function originOf({ parent_id }: Place, { importId, fileName }: ImportSettings): JsonRecord {
   if (parent_id) return {};
   const importedAt = new Date().toISOString();
@@ -250,7 +251,7 @@ export async function* convertExport(
     settings,
     staging,
     attachments: new Attachments(plan.attachments, storageFolder(settings), settings.origin),
-    idOf: (exportId) => derivedId(settings.importId, exportId),
+    idOf: (exportId) => derivedId(settings, exportId),
     relations: [],
   };
   yield* convertFiles(conversion);

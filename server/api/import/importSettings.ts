@@ -7,6 +7,8 @@ import { removeLargeFile } from '../../largeFiles';
 
 export const importSettings = z.object({
   importId: z.uuid(),
+  /** What the ids of all its pages, databases and rows begin with. An import that an earlier version began has none. */
+  idPrefix: z.string().min(16).optional(),
   userId: z.string(),
   fileName: z.string(),
   /** The address of the server, for the addresses of files. */

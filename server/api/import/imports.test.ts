@@ -421,6 +421,60 @@ it('takes back what it had stored when it fails', async () => {
   expect(await leftInFolder()).toEqual([]);
 });
 
+it('keeps what its owner has put or written in its pages when it fails', async () => {
+  const user = await newUser();
+  const create = async (body: object) => (await user.send<{ id: string }>('POST', '/v1/pages', body)).id;
+  const [diary, shelf] = [await create({ title: 'Diary' }), await create({ title: 'Shelf' })];
+  const day = await create({ title: 'Monday', parent_id: diary });
+  const files: Files = {};
+  for (let number = 1; number <= 200; number += 1) Object.assign(files, page(number, 'spoiled'));
+  const archive = Buffer.from(zipOf(files, 0)).toString('latin1').replaceAll('spoiled', '???????');
+  await server.context.database.catchUp();
+  const changes: Promise<unknown>[] = [];
+  const stop = server.context.database.onChange(({ table, type, record }) => {
+    if (table !== 'blocks' || type !== 'INSERT' || changes.length === 2) return;
+    const isFirst = changes.length === 0;
+    changes.push(
+      isFirst
+        ? user.send('PUT', `/v1/pages/${diary}`, { parent_id: record?.id })
+        : user.send('PUT', `/v1/pages/${record?.id}`, { content: 'My words' }),
+    );
+  });
+  const { importId } = await (await upload(user, new Uint8Array(Buffer.from(archive, 'latin1')))).json();
+  await server.jobs.drain();
+  stop();
+  await Promise.all(changes);
+  expect(await user.send('GET', `/v1/import/status/${importId}`)).toMatchObject({
+    status: 'failed',
+    error_message: expect.stringMatching(/Only pages that hold something of yours were kept/),
+  });
+  const { blocks } = await workspaceOf(user);
+  expect(blocks.length).toBe(5);
+  expect(blocks.map(({ id }) => id)).toEqual(expect.arrayContaining([diary, day, shelf]));
+  expect(blocks.filter(({ content }) => String(content).includes('My words'))).toHaveLength(1);
+});
+
+it('skips what lies below a page that is deleted while it runs', async () => {
+  const user = await newUser();
+  const files: Files = { ...page(0, 'top') };
+  const [name = ''] = Object.keys(files);
+  for (let number = 1; number <= 200; number += 1) {
+    for (const [path, text] of Object.entries(page(number, 'below')))
+      files[`${name.replace(/\.md$/, '')}/${path}`] = text;
+  }
+  let deletion: Promise<unknown> | undefined;
+  const stop = server.context.database.onChange(({ table, record }) => {
+    if (table !== 'blocks' || !record || record.parent_id || deletion) return;
+    deletion = user.api(`/v1/pages/${record.id}?permanent=true`, { method: 'DELETE' });
+  });
+  const { importId } = await (await upload(user, zipOf({ ...files, ...page(300, 'beside') }))).json();
+  await server.jobs.drain();
+  stop();
+  await deletion;
+  expect(await user.send('GET', `/v1/import/status/${importId}`)).toMatchObject({ status: 'completed' });
+  expect((await workspaceOf(user)).blocks.map(({ properties }) => properties.title)).toEqual(['Page 300']);
+});
+
 // An external database has a disk of its own.
 it.skipIf(TEST_POSTGRES)(
   'gives up its room on a full disk, and says why it failed once that can be stored',

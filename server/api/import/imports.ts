@@ -50,8 +50,10 @@ export function imports(context: ServerContext): Hono<ApiEnv> {
     withUpload(c, context, MAX_UPLOAD_BYTES, async ({ files: [upload], fields }) => {
       if (!upload) throw new ApiFailure(400, 'The request holds no file.', 'no_file');
       const caller = c.get('caller');
+      const importId = generateUuid();
       const request = {
-        importId: generateUuid(),
+        importId,
+        idPrefix: importId.slice(0, 19),
         userId: caller.userId,
         fileName: storableText(upload.name.slice(0, 255)) || 'export.zip',
         origin: context.addresses.originOf(c.req.url),
