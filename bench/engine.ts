@@ -1,3 +1,4 @@
+import { ON_DEVICE } from '../src/database/engine/dates/calendar';
 import { filterRows } from '../src/database/engine/query/filter';
 import { groupRows } from '../src/database/engine/query/group';
 import { sortRows } from '../src/database/engine/query/sort';
@@ -22,16 +23,20 @@ export async function benchEngine(): Promise<Figure[]> {
   const sort = (...ids: string[]) => ids.map((id) => ({ property_id: id, direction: 'asc' }));
 
   return [
-    await measure('filter by text', BUDGET, () => filterRows(rows, [filter('contains', 'title', '77')], schema)),
-    await measure('filter by day', BUDGET, () => filterRows(rows, [filter('equals', 'due', '2024-05-01')], schema)),
-    await measure('filter by five rules', BUDGET, () => filterRows(rows, everyKind, schema)),
-    await measure('sort by title', BUDGET, () => sortRows(rows, sort('title'), schema)),
-    await measure('sort by number', BUDGET, () => sortRows(rows, sort('amount'), schema)),
-    await measure('sort by status, day and title', BUDGET, () =>
-      sortRows(rows, sort('status', 'due', 'title'), schema),
+    await measure('filter by text', BUDGET, () =>
+      filterRows(rows, [filter('contains', 'title', '77')], schema, ON_DEVICE),
     ),
-    await measure('group by status', BUDGET, () => groupRows(rows, sort('status'), schema)),
-    await measure('group by day', BUDGET, () => groupRows(rows, sort('due'), schema)),
-    await measure('group by owner and tags', BUDGET, () => groupRows(rows, sort('owner', 'tags'), schema)),
+    await measure('filter by day', BUDGET, () =>
+      filterRows(rows, [filter('equals', 'due', '2024-05-01')], schema, ON_DEVICE),
+    ),
+    await measure('filter by five rules', BUDGET, () => filterRows(rows, everyKind, schema, ON_DEVICE)),
+    await measure('sort by title', BUDGET, () => sortRows(rows, sort('title'), schema, ON_DEVICE)),
+    await measure('sort by number', BUDGET, () => sortRows(rows, sort('amount'), schema, ON_DEVICE)),
+    await measure('sort by status, day and title', BUDGET, () =>
+      sortRows(rows, sort('status', 'due', 'title'), schema, ON_DEVICE),
+    ),
+    await measure('group by status', BUDGET, () => groupRows(rows, sort('status'), schema, ON_DEVICE)),
+    await measure('group by day', BUDGET, () => groupRows(rows, sort('due'), schema, ON_DEVICE)),
+    await measure('group by owner and tags', BUDGET, () => groupRows(rows, sort('owner', 'tags'), schema, ON_DEVICE)),
   ];
 }

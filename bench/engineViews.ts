@@ -1,4 +1,5 @@
 import Papa from 'papaparse';
+import { ON_DEVICE } from '../src/database/engine/dates/calendar';
 import { compileFormula } from '../src/database/engine/formula/evaluate';
 import { buildBoardColumns } from '../src/database/engine/layouts/board';
 import { buildChartSeries } from '../src/database/engine/layouts/charts';
@@ -15,15 +16,17 @@ const FORMULA = 'if(done || empty(due), 0, round(amount * 1.19, 2) + datediff("d
 /** Totals, board, chart, formula and CSV over 100,000 rows of twelve properties. */
 export async function benchEngineViews(): Promise<Figure[]> {
   const rows = makeRows(100_000);
-  const csv = buildCsvExport(rows, schema);
+  const csv = buildCsvExport(rows, schema, ON_DEVICE);
   return [
-    await measure('sum of a column', 100, () => computeColumnCalculation(rows, property('amount'), 'sum')),
-    await measure('dates of a column', 100, () => computeColumnCalculation(rows, property('due'), 'date_range')),
+    await measure('sum of a column', 100, () => computeColumnCalculation(rows, property('amount'), 'sum', ON_DEVICE)),
+    await measure('dates of a column', 100, () =>
+      computeColumnCalculation(rows, property('due'), 'date_range', ON_DEVICE),
+    ),
     await measure('board columns', 100, () => buildBoardColumns(rows, property('status'), {})),
     await measure('chart of amounts by tag', 200, () =>
-      buildChartSeries(rows, property('tags'), { measureProperty: property('amount') }),
+      buildChartSeries(rows, property('tags'), { measureProperty: property('amount') }, ON_DEVICE),
     ),
-    await measure('formula over every row', 500, () => rows.map(compileFormula(FORMULA, schema))),
+    await measure('formula over every row', 500, () => rows.map(compileFormula(FORMULA, schema, ON_DEVICE))),
     await benchExport(rows),
     await benchImport(csv),
   ];
@@ -52,10 +55,10 @@ async function compare(name: string, work: () => unknown, library: () => unknown
 }
 
 function benchExport(rows: DatabaseRow[]): Promise<Figure> {
-  const table = buildExportTable(rows, schema);
+  const table = buildExportTable(rows, schema, ON_DEVICE);
   return compare(
     'CSV export',
-    () => buildCsvExport(rows, schema),
+    () => buildCsvExport(rows, schema, ON_DEVICE),
     () => Papa.unparse(table),
   );
 }
@@ -63,7 +66,7 @@ function benchExport(rows: DatabaseRow[]): Promise<Figure> {
 function benchImport(csv: string): Promise<Figure> {
   const work = () => {
     const { headers, records } = parseCsvText(csv);
-    return mapCsvRecords(records, buildCsvImportMapping(headers, schema), schema);
+    return mapCsvRecords(records, buildCsvImportMapping(headers, schema), schema, ON_DEVICE);
   };
   return compare('CSV import', work, () => Papa.parse(csv, { header: true }));
 }

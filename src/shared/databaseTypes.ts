@@ -12,10 +12,10 @@ export type OpenText<Known extends string> = Known | (string & Record<never, nev
  */
 export type Zone = 'local' | 'UTC' | number | { name: string };
 
-/** The moment and the calendar that a result depends on; the device's own when left out. */
+/** The moment, now when left out, and the reader's calendar, on which a result depends. */
 export interface TimeContext {
   now?: Date;
-  zone?: Zone;
+  zone: Zone;
 }
 
 export type KnownPropertyType =

@@ -32,7 +32,7 @@ export const readSchema = async (sql: Sql, databaseId: string): Promise<SchemaPr
   withSystemProperties(databaseId, normalizeSchemaProperties(await listProperties(sql, databaseId)));
 
 /** How formulas and rollups are computed for a caller: with their rights, and without holding others up. */
-export function computeContext(database: Database, caller: Caller, slices: TimeSlices, time?: TimeContext) {
+export function computeContext(database: Database, caller: Caller, slices: TimeSlices, time: TimeContext) {
   const context: ComputeContext = {
     source: relatedRowSource(database, caller),
     time,

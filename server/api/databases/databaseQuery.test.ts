@@ -1,4 +1,5 @@
 import { afterAll, beforeAll, beforeEach, describe, expect, it, vi } from 'vitest';
+import { ON_DEVICE } from '../../../src/database/engine/dates/calendar';
 import type { DatabaseRow } from '../../../src/shared/databaseTypes';
 import { startTestServer, type TestServer, type TestUser } from '../../testing';
 import { TimeSlices } from '../../workers/timeSlices';
@@ -270,7 +271,7 @@ it('names authors in formulas, also for a job that knows only whose rights it ha
   const filters = [{ property: 'by', condition: 'equals', value: 'By anna' }];
   expect(titles(await ask({ filters }))).toEqual(['Write']);
   await TimeSlices.run(anna.id, async (slices) => {
-    const { source } = computeContext(server.context.database, { userId: anna.id, email: null }, slices);
+    const { source } = computeContext(server.context.database, { userId: anna.id, email: null }, slices, ON_DEVICE);
     expect([anna.id, ben.id].map((await source.userNames?.()) ?? String)).toEqual(['anna', `${ben.id.slice(0, 8)}...`]);
   });
 });

@@ -5,7 +5,7 @@ import { SYSTEM_PROPERTY_TYPES } from '../../../src/database/engine/rows/rows';
 import { buildPrintedTable } from '../../../src/database/engine/transfer/exportTable';
 import { normalizeSchemaProperty } from '../../../src/database/engine/values/schema';
 import { normalizeBlockContent } from '../../../src/shared/blockContent';
-import type { DatabaseRow, SchemaProperty, Zone } from '../../../src/shared/databaseTypes';
+import type { DatabaseRow, SchemaProperty, TimeContext } from '../../../src/shared/databaseTypes';
 import { asRecord } from '../../../src/shared/json';
 import { type MentionedPage, renameMentions } from '../../../src/shared/mentionNames';
 import { mergePageChildrenIntoContent, toListedPage } from '../../../src/shared/pageRecords';
@@ -35,8 +35,8 @@ export interface ExportedPages {
   withAuthors<Row extends DatabaseRow>(row: Row): Row;
   /** A database for a document: the properties' names, then one line for each of the rows with these ids. */
   tableOf(databaseId: string): { lines: string[][]; rowIds: string[]; titleColumn: number };
-  /** The zone in which a document shows its times. */
-  zone: Zone;
+  /** The reader's calendar, in which a document shows its dates. */
+  time: TimeContext;
 }
 
 /** A document leaves out the times and author ids that every database gets by itself. A CSV file keeps them. */
@@ -124,7 +124,7 @@ export async function readExportedPages(
   caller: Caller,
   id: string,
   withSubpages: boolean,
-  zone: Zone,
+  time: TimeContext,
 ): Promise<ExportedPages> {
   const blocks = await readTree(database, caller, id, withSubpages);
   const byId = new Map(blocks.map((block) => [block.id, block]));
@@ -153,7 +153,7 @@ export async function readExportedPages(
   const schemaOf = (databaseId: string) =>
     properties.filter((entry) => entry.database_id === databaseId).map((entry) => normalizeSchemaProperty(entry));
   const ownName = await TimeSlices.run(caller.userId, async (slices) => {
-    const context = computeContext(database, caller, slices);
+    const context = computeContext(database, caller, slices, time);
     for (const databaseId of described) {
       const rows = blocks.filter((block) => block.type === 'database_row' && block.database_id === databaseId);
       const schema = schemaOf(databaseId);
@@ -202,12 +202,12 @@ export async function readExportedPages(
       const schema = schemaOf(databaseId).filter(isPrinted);
       const titleId = getTitleOrFirstPropertyId(schema);
       return {
-        lines: buildPrintedTable(rows, schema, zone),
+        lines: buildPrintedTable(rows, schema, time),
         rowIds: rows.map((row) => row.id),
         titleColumn: schema.findIndex((property) => property.property_id === titleId),
       };
     },
-    zone,
+    time,
   };
 }
 

@@ -43,8 +43,8 @@ export function pageExport(context: ServerContext): Hono<ApiEnv> {
     const caller = c.get('caller');
     const format = c.req.query('format') ?? 'md';
     const withSubpages = c.req.query('include_children') === 'true';
-    const zone = zoneNamed(c.req.query('timeZone') ?? 'UTC');
-    const pages = await readExportedPages(context.database, caller, c.req.param('id'), withSubpages, zone);
+    const time = { now: context.now(), zone: zoneNamed(c.req.query('timeZone') ?? 'UTC') };
+    const pages = await readExportedPages(context.database, caller, c.req.param('id'), withSubpages, time);
     const isDatabase = pages.root.type === 'database';
     if (!isFormat(format) || (format === 'csv' && !isDatabase)) {
       const suggestion = `Choose Markdown, HTML${isDatabase ? ', PDF or CSV' : ' or PDF'}.`;
@@ -165,7 +165,7 @@ class Exporter {
     const format = this.#formatOf(page);
     if (format === 'csv') {
       // The byte order mark tells spreadsheets that the text is UTF-8.
-      return Buffer.from(`\ufeff${buildCsvExport(pages.rowsOf(page.id), pages.schemaOf(page.id))}`);
+      return Buffer.from(`\ufeff${buildCsvExport(pages.rowsOf(page.id), pages.schemaOf(page.id), pages.time)}`);
     }
     const folder = posix.dirname(paths?.get(page.id) ?? '');
     const addresses = new Set<string>();
@@ -229,7 +229,7 @@ class Exporter {
     const schema = this.pages
       .schemaOf(page.database_id)
       .filter((property) => property.property_type !== 'title' && isPrinted(property));
-    const [names = [], values = []] = buildPrintedTable([this.pages.withAuthors(page)], schema, this.pages.zone);
+    const [names = [], values = []] = buildPrintedTable([this.pages.withAuthors(page)], schema, this.pages.time);
     const lines = names.map((name, index) => [name, values[index] ?? '']).filter(([, value]) => value !== '');
     return lines.length > 0 ? [{ kind: 'table', rows: [['Property', 'Value'], ...lines] }] : [];
   }

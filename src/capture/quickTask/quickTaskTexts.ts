@@ -1,3 +1,4 @@
+import { ON_DEVICE } from '../../database/engine/dates/calendar';
 import { getRecurrenceSummary } from '../../database/engine/dates/recurrence';
 import { formatDateForConfig } from '../../database/engine/values/format';
 import type { DateValue } from '../../shared/databaseTypes';
@@ -6,7 +7,8 @@ import type { QuickTaskCreation } from '../../shared/quickTask';
 export function formatQuickTaskDue(due: DateValue | undefined): string {
   if (!due?.start) return 'No due date';
   return (
-    formatDateForConfig(due, { date_format: 'month_day_year', include_time: true, timezone: 'local' }) || due.start
+    formatDateForConfig(due, { date_format: 'month_day_year', include_time: true, timezone: 'local' }, ON_DEVICE) ||
+    due.start
   );
 }
 

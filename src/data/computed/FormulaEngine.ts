@@ -1,6 +1,7 @@
 import { registerAccountCache } from '../../core/accountCaches';
 import { BackendClient } from '../../core/backend/BackendClient';
 import { withComputedValues } from '../../database/engine/computed/computeValues';
+import { ON_DEVICE } from '../../database/engine/dates/calendar';
 import { compileFormula, findLinkedInputs } from '../../database/engine/formula/evaluate';
 import { batched } from '../../shared/batched';
 import { chunksOf, IDS_PER_REQUEST } from '../../shared/chunks';
@@ -117,7 +118,8 @@ function evaluateForRow(expression: string, row: DatabaseRow, schema: SchemaProp
   try {
     const known = compiled.get(schema) ?? new Map<string, (row: DatabaseRow) => FormulaValue>();
     compiled.set(schema, known);
-    const formula = known.get(expression) ?? compileFormula(expression, schema, { userName: UserInfoService.nameOf });
+    const formula =
+      known.get(expression) ?? compileFormula(expression, schema, { ...ON_DEVICE, userName: UserInfoService.nameOf });
     known.set(expression, formula);
     return formula(row);
   } catch (error) {
@@ -154,7 +156,10 @@ function computeFormula(
     if (cached && !isCacheExpired(cached)) return cached.value.value;
     const { row, schema } = await getFormulaContext(rowId, heldRow);
     const inputs = findLinkedInputs(expression, schema);
-    const [withInputs = row] = await withComputedValues([row], inputs, schema, { source: relatedRowSource });
+    const [withInputs = row] = await withComputedValues([row], inputs, schema, {
+      source: relatedRowSource,
+      time: ON_DEVICE,
+    });
     await UserInfoService.getBatchUserInfo(
       [row.created_by, row.last_edited_by].flatMap((id) => nonEmptyText(id) ?? []),
     );

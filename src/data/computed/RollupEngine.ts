@@ -1,6 +1,7 @@
 import { BackendClient } from '../../core/backend/BackendClient';
 import { ExpiringCache } from '../../core/expiringCache';
 import { aggregate, compileRollupInput, isAuthorProperty } from '../../database/engine/computed/computeValues';
+import { ON_DEVICE } from '../../database/engine/dates/calendar';
 import { isRollupFunction } from '../../database/engine/rollup/functions';
 import { batched } from '../../shared/batched';
 import { chunksOf } from '../../shared/chunks';
@@ -94,9 +95,12 @@ async function performRollupComputation(
   const totalRelatedPages = (related.hasMore && related.totalCount) || related.results.length;
   const relation = await RelationEngine.getRelationByProperty(rowId, relationId);
   const schema = relation ? await relatedRowSource.schemaOf(relation.to_database_id) : [];
-  const read = await compileRollupInput(related.results, propertyId, schema, { source: relatedRowSource });
+  const read = await compileRollupInput(related.results, propertyId, schema, {
+    source: relatedRowSource,
+    time: ON_DEVICE,
+  });
   const values = related.results.flatMap(read);
-  const { value, details } = aggregate(functionId, values, totalRelatedPages, {}, includeDetails);
+  const { value, details } = aggregate(functionId, values, totalRelatedPages, ON_DEVICE, includeDetails);
   const sources = () =>
     related.results
       .slice(0, RAW_VALUES)

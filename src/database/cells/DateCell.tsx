@@ -1,5 +1,6 @@
 import { type RefObject, useEffect, useRef, useState } from 'react';
 import type { DateValue } from '../../shared/databaseTypes';
+import { ON_DEVICE } from '../engine/dates/calendar';
 import { dateConfigOf, editedDateConfigOf, normalizeDateValue } from '../engine/dates/dates';
 import { formatDateRange } from '../engine/values/format';
 import type { CellProps } from './cellContext';
@@ -12,7 +13,7 @@ import { EMPTY } from './values/valueTexts';
 
 export function DateCell(props: CellProps) {
   const { value, property } = props;
-  const config = dateConfigOf(property, value);
+  const config = dateConfigOf(property, value, ON_DEVICE);
   const wasPressed = useRef(false);
   if (props.isEditing) return <DateField {...props} wasPressed={wasPressed} />;
   const text = formatDateRange(value, config);

@@ -28,7 +28,7 @@ export function EditableCell({ actions, mark, ...props }: EditableCellProps) {
 
   const unsavedText = (value: PropertyValue) => {
     const unsaved = { ...row, properties: { ...row.properties, [propertyId]: value } };
-    return formatPreviewValue(getPropertyValue(unsaved, property), undefined, property);
+    return formatPreviewValue(getPropertyValue(unsaved, property), property);
   };
   return (
     <>

@@ -9,6 +9,7 @@ import { NotificationProvider } from '../../core/notices/NotificationProvider';
 import { MentionService } from '../../data/comments/MentionService';
 import type { DatabaseRow, PropertyType, PropertyValue, SchemaProperty } from '../../shared/databaseTypes';
 import { withComputedValues } from '../engine/computed/computeValues';
+import { ON_DEVICE } from '../engine/dates/calendar';
 import { property as propertyOf } from '../engine/testing';
 import { createEditActions } from '../session/cells/editActions';
 import { createEditStore } from '../session/stores/editStore';
@@ -121,7 +122,7 @@ it('names the authors of related rows in a rollup, and on a card', async () => {
     linkedRows: async () => new Map([['desk', related]]),
   };
   const desk: DatabaseRow = { id: 'desk', properties: {} };
-  const [row = desk] = await withComputedValues([desk], [makers], [parts, makers], { source });
+  const [row = desk] = await withComputedValues([desk], [makers], [parts, makers], { source, time: ON_DEVICE });
   render(<DatabaseTableCell row={row} property={makers} />);
   await screen.findByText('ada');
   expect(previewTextOf(row, makers, 40)).toBe('ada');

@@ -8,6 +8,7 @@ import type { ComputedValue, DatabaseRow, RowProperties } from '../../shared/dat
 import { errorText } from '../../shared/errorText';
 import { asRecord, nonEmptyText } from '../../shared/json';
 import { logger } from '../../shared/logger';
+import { ON_DEVICE } from '../engine/dates/calendar';
 import { layoutOf, shownGroups } from '../engine/layouts/layouts';
 import { getVisiblePropertyIds } from '../engine/layouts/visibility';
 import { applyGrouping } from '../engine/query/group';
@@ -94,7 +95,7 @@ export function createTransferActions(context: TransferContext): TransferActions
         const { properties, byId } = schema.getState();
         const view = currentViewOf(views.getState());
         const accessible = display.getState().accessibleIds.flatMap((id) => rows.getRow(id) ?? []);
-        const entries = applyGrouping(accessible, properties, shownGroups(view));
+        const entries = applyGrouping(accessible, properties, shownGroups(view), ON_DEVICE);
         // A file of cards has all columns, as nobody chose any.
         const columnIds = getVisiblePropertyIds(properties, layoutOf(view)?.shows === 'columns' ? view : null);
         const { buildDatabaseExport } = await import('../engine/transfer/exportTable');
@@ -103,6 +104,7 @@ export function createTransferActions(context: TransferContext): TransferActions
           properties: columnIds.flatMap((id) => byId.get(id) ?? []),
           format,
           databaseName: view?.name || 'database-export',
+          time: ON_DEVICE,
         });
         // The byte order mark tells spreadsheets that the text is UTF-8.
         const parts = format === 'csv' ? ['\ufeff', file.content] : [file.content];
@@ -128,7 +130,7 @@ export function createTransferActions(context: TransferContext): TransferActions
           '../engine/transfer/csvImport'
         );
         const mapping = withNameColumn(buildCsvImportMapping(headers, properties), properties);
-        const read = mapCsvRecords(records, mapping, properties);
+        const read = mapCsvRecords(records, mapping, properties, ON_DEVICE);
         const mapped = read.filter((values) => Object.keys(values).length > 0);
         if (mapped.length === 0) {
           notify({ message: 'No mapped rows found in CSV', type: 'info' });

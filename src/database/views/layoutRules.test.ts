@@ -12,7 +12,7 @@ import { buildMarkers, clusterMarkers } from './map/mapMarkers';
 import { buildRange, buildTicks, fittingScale, MIN_BAR_WIDTHS, placeSpan } from './timeline/timelineAxis';
 import { buildLines, createBarBuilder, planBarDrop, readTimelineSettings } from './timeline/timelineModel';
 
-const day = (text: string) => parseDay(text) ?? Number.NaN;
+const day = (text: string) => parseDay(text, 'local') ?? Number.NaN;
 
 describe('a board', () => {
   it.each([
@@ -124,6 +124,14 @@ describe('a timeline', () => {
     expect(Object.fromEntries(updates.map(({ rowId, propertyUpdates }) => [rowId, propertyUpdates]))).toEqual(expected);
   });
 
+  it('pulls an end that lies before the start from where it is drawn', () => {
+    const dates = [property('due', 'date'), property('until', 'date')];
+    const settings = readTimelineSettings({ start_date_property: 'due', end_date_property: 'until' }, dates);
+    const bars = createBarBuilder(settings)([row('a', { due: '2025-06-10', until: '2025-06-07' })]);
+    const [update] = planBarDrop({ rowId: 'a', mode: 'resize-end', days: 2 }, bars, [], settings);
+    expect(update?.propertyUpdates).toEqual({ until: '2025-06-12' });
+  });
+
   it('names groups after their options and leaves out the bars of collapsed ones', () => {
     const settings = readTimelineSettings(
       { timeline_group_by_property: 'team', collapsed_timeline_groups: ['Design'] },
@@ -140,7 +148,7 @@ describe('a timeline', () => {
     ['month', '2025-06-10', 'week', [50, 16, 56, 16], 'Mar 2025|May 2025|Jul 2025|Sep 2025'],
   ] as const)('lays out its bars and dates by %s around %s', (scale, focus, fitting, percents, labels) => {
     const bars = createBarBuilder(readTimelineSettings({}, schema))(rows);
-    const range = buildRange(bars, scale, parseDay(focus)) ?? { start: 0, days: 0 };
+    const range = buildRange(bars, scale, parseDay(focus, 'local')) ?? { start: 0, days: 0 };
     const places = bars.flatMap((bar) => Object.values(placeSpan(bar, range, MIN_BAR_WIDTHS[scale])));
     expect(places.map(Math.round)).toEqual(percents);
     expect(buildTicks(range, scale).map(({ label }) => label)).toEqual(labels.split('|'));

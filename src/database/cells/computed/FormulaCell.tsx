@@ -6,6 +6,7 @@ import { cx } from '../../../kit';
 import type { ComputedValue, DatabaseRow, PropertyValue, SchemaProperty } from '../../../shared/databaseTypes';
 import { compileFormulaValue, toPlainValue } from '../../engine/computed/computeValues';
 import { formatFormulaValue, isDateResult } from '../../engine/computed/display';
+import { ON_DEVICE } from '../../engine/dates/calendar';
 import { expressionOf, findLinkedInputs } from '../../engine/formula/evaluate';
 import { formatDateTimeForDisplay } from '../../engine/values/format';
 import { getComputedValue, getRawPropertyValue, isComputedProperty } from '../../engine/values/values';
@@ -37,7 +38,7 @@ function evaluateLocally(row: DatabaseRow, property: SchemaProperty, schema: rea
     formula = {
       schema,
       linkedInputs: findLinkedInputs(expression, schema),
-      evaluate: compileFormulaValue(expression, schema, { userName: UserInfoService.nameOf }),
+      evaluate: compileFormulaValue(expression, schema, { ...ON_DEVICE, userName: UserInfoService.nameOf }),
     };
     compiled.set(property, formula);
   }
@@ -56,7 +57,7 @@ function kindOf(value: PropertyValue): string {
 }
 
 function FormulaText({ value, expression }: { value: PropertyValue; expression?: string }) {
-  const text = formatFormulaValue(value);
+  const text = formatFormulaValue(value, ON_DEVICE);
   return (
     <span
       className={cx(`formula-${kindOf(value)}`, styles.text)}

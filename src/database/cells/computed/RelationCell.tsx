@@ -10,6 +10,7 @@ import type { PropertyValue, RelatedRowRef, RelationConfig } from '../../../shar
 import { errorText } from '../../../shared/errorText';
 import { isRecord } from '../../../shared/objects';
 import { withComputedValues } from '../../engine/computed/computeValues';
+import { ON_DEVICE } from '../../engine/dates/calendar';
 import { normalizeRelationConfig } from '../../engine/values/relations';
 import { getComputedValue, getRawPropertyValue } from '../../engine/values/values';
 import { DatabaseSessionContext } from '../../session/session';
@@ -142,7 +143,10 @@ function LinkedRelationCell({ row, property, label, expectsComputedValues, isOnR
     inputs: config,
     isExpected: expectsComputedValues,
     load: async () => {
-      const [loaded = row] = await withComputedValues([row], [property], [property], { source: relatedRowSource });
+      const [loaded = row] = await withComputedValues([row], [property], [property], {
+        source: relatedRowSource,
+        time: ON_DEVICE,
+      });
       return getComputedValue(loaded, property) ?? { value: [] };
     },
   });

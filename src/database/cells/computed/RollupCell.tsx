@@ -6,6 +6,7 @@ import { StateLine } from '../../../kit/States';
 import type { DatabaseRow, RollupConfig, RollupFunctionId, SchemaProperty } from '../../../shared/databaseTypes';
 import { nonEmptyText } from '../../../shared/json';
 import { aggregate } from '../../engine/computed/computeValues';
+import { ON_DEVICE } from '../../engine/dates/calendar';
 import { isRollupFunction } from '../../engine/rollup/functions';
 import { formatDateTimeForDisplay } from '../../engine/values/format';
 import { getComputedValue, getRawPropertyValue, toPositiveInteger } from '../../engine/values/values';
@@ -109,7 +110,8 @@ function ComputedRollupCell({
   const { result, isLoading, computedAt, tookMs, refresh } = useComputedValue({
     rowId: row.id,
     known:
-      getComputedValue(row, property) ?? (isNewRow(row) ? { value: aggregate(functionId, [], 0).value } : undefined),
+      getComputedValue(row, property) ??
+      (isNewRow(row) ? { value: aggregate(functionId, [], 0, ON_DEVICE).value } : undefined),
     inputs: config,
     isExpected: expectsComputedValues,
     load: async () => {

@@ -11,6 +11,7 @@ import {
 } from 'react';
 import { cx, Floating, isTouchFirst, leavesByTab } from '../../../kit';
 import type { DateValue } from '../../../shared/databaseTypes';
+import { ON_DEVICE } from '../../engine/dates/calendar';
 import { toDateInputValue } from '../../engine/values/format';
 import { DatePanel } from './DatePanel';
 import { datePopoverProps, isInDatePopover } from './datePopover';
@@ -241,7 +242,7 @@ export function DatabaseDateEditor({
         }}
         onKeyDown={onKeyDown}
       >
-        {toDateInputValue(draft.start, config) || 'Select date'}
+        {toDateInputValue(draft.start, config, ON_DEVICE) || 'Select date'}
       </button>
       {isOpen && (
         <Floating

@@ -1,6 +1,7 @@
 import { useState } from 'react';
 import { cx } from '../../../kit';
 import type { DateConfig } from '../../../shared/databaseTypes';
+import { ON_DEVICE } from '../../engine/dates/calendar';
 import { zoneOfConfig } from '../../engine/dates/dates';
 import { DateTextField } from './DateTextField';
 import {
@@ -38,7 +39,7 @@ function timeZoneName(config: DateConfig): string {
 
 export function DatePanel(props: DatePanelProps) {
   const { id, inputId, draft, config, value, onChange, showReminder, showRecurrence } = props;
-  const zone = zoneOfConfig(config);
+  const zone = zoneOfConfig(config, ON_DEVICE);
   const selectedDay = wallDayOf(draft.start, zone);
   const today = wallDayOf(new Date(), zone) ?? 0;
 

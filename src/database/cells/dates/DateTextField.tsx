@@ -2,6 +2,7 @@ import { CalendarDays } from 'lucide-react';
 import { useState } from 'react';
 import { useBeforeUnloadGuard } from '../../../data/autosave/useAutosaveQueue';
 import type { DateConfig } from '../../../shared/databaseTypes';
+import { ON_DEVICE } from '../../engine/dates/calendar';
 import { toDateInputValue } from '../../engine/values/format';
 import { readTypedDate } from './dateDraft';
 import styles from './dates.module.css';
@@ -30,7 +31,7 @@ const showWhole = (message: HTMLElement | null) => message?.scrollIntoView({ blo
 
 /** The date as text. What is typed is read when it is finished, and stays with a message when it is no date. */
 export function DateTextField({ id, date, config, onChange, describedBy, inputRef }: DateTextFieldProps) {
-  const shown = toDateInputValue(date, config);
+  const shown = toDateInputValue(date, config, ON_DEVICE);
   const [latest, setEntry] = useState<Entry | null>(null);
   const isOthers = latest !== null && latest.gave !== shown;
   // A text that is still typed in stays.
@@ -43,7 +44,7 @@ export function DateTextField({ id, date, config, onChange, describedBy, inputRe
     const isChange = isCleared || next !== null;
     setEntry({
       text,
-      gave: isChange ? toDateInputValue(next, config) : shown,
+      gave: isChange ? toDateInputValue(next, config, ON_DEVICE) : shown,
       before: entry && !isOthers ? entry.before : date,
     });
     if (isChange) onChange(next);
@@ -51,12 +52,12 @@ export function DateTextField({ id, date, config, onChange, describedBy, inputRe
 
   const finish = () => {
     if (!entry || finished !== null) {
-      const text = finished ? toDateInputValue(finished, config) : shown;
+      const text = finished ? toDateInputValue(finished, config, ON_DEVICE) : shown;
       if (finished && text !== shown && text !== entry?.gave) onChange(finished);
       return setEntry(null);
     }
     // A date that the text passed through on the way was never meant.
-    const gave = isOthers ? shown : toDateInputValue(entry.before, config);
+    const gave = isOthers ? shown : toDateInputValue(entry.before, config, ON_DEVICE);
     setEntry({ ...entry, gave, isRefused: true });
     if (gave !== shown) onChange(entry.before);
   };

@@ -9,7 +9,7 @@ import type {
   ReminderSchedule,
   Zone,
 } from '../../../shared/databaseTypes';
-import { fromWallTime, isBareDay, MS_PER_DAY, toWallTime } from '../../engine/dates/calendar';
+import { fromWallTime, isBareDay, MS_PER_DAY, ON_DEVICE, toWallTime } from '../../engine/dates/calendar';
 import {
   INHERIT_RECURRENCE,
   INHERIT_REMINDER,
@@ -48,7 +48,7 @@ export interface DateDraft {
 
 export function draftOf(value: unknown, config: DateConfig): DateDraft {
   return {
-    start: toStartDate(value, zoneOfConfig(config)),
+    start: toStartDate(value, zoneOfConfig(config, ON_DEVICE)),
     reminder: getDateReminderSetting(value),
     schedules: getReminderSchedules(value, config),
     recurrence: getDateRecurrenceSetting(value),
@@ -86,8 +86,8 @@ export function toDateValue(draft: DateDraft, previousValue: unknown, config: Da
  * at no midnight here was entered elsewhere, or has a time that is only hidden, and stays as it is.
  */
 function toStoredText(date: Date | null, config: DateConfig): string {
-  const text = toDateInputValue(date, config);
-  const instant = fromDateInputValue(text, config);
+  const text = toDateInputValue(date, config, ON_DEVICE);
+  const instant = fromDateInputValue(text, config, ON_DEVICE);
   if (!date || config.include_time) return instant;
   return date.toISOString() === instant ? text : date.toISOString();
 }
@@ -96,13 +96,13 @@ function toStoredText(date: Date | null, config: DateConfig): string {
 export function withOptionalTime(value: DateValue | '', config: DateConfig): DateValue | '' {
   if (!value) return value;
   const toStored = (text: string) =>
-    toStoredText(toStartDate(text, zoneOfConfig(config)), { ...config, include_time: false });
+    toStoredText(toStartDate(text, zoneOfConfig(config, ON_DEVICE)), { ...config, include_time: false });
   return { ...value, start: toStored(value.start), ...(value.end && { end: toStored(value.end) }) };
 }
 
 /** A range has no field for its end here: where the new start would pass the end, the end moves along with it. */
 function withEndAfter(startText: string, previousValue: unknown, config: DateConfig): DateValue | null {
-  const zone = zoneOfConfig(config);
+  const zone = zoneOfConfig(config, ON_DEVICE);
   const previous = normalizeDateValue(previousValue);
   if (previous?.end && !config.include_time) {
     previous.end = toStoredText(toStartDate(previous.end, zone), config) || previous.end;
@@ -123,7 +123,7 @@ export function wallDayOf(date: Date | null, zone: Zone): number | null {
 
 /** Another day at the same time of day, also where that is hidden: a reminder at 3 pm must not move to midnight. */
 export function withDay(start: Date | null, wallDay: number, config: DateConfig): Date {
-  const zone = zoneOfConfig(config);
+  const zone = zoneOfConfig(config, ON_DEVICE);
   const hasTime = start && !isBareDay(toStoredText(start, config));
   const before = hasTime ? toWallTime(start.getTime(), zone) : 0;
   const time = before - Math.floor(before / MS_PER_DAY) * MS_PER_DAY;
@@ -162,7 +162,10 @@ export function withRecurrence(
   value: unknown,
   config: DateConfig,
 ): DateDraft {
-  const day = wallDayOf(draft.start ?? toStartDate(value, zoneOfConfig(config)), zoneOfConfig(config));
+  const day = wallDayOf(
+    draft.start ?? toStartDate(value, zoneOfConfig(config, ON_DEVICE)),
+    zoneOfConfig(config, ON_DEVICE),
+  );
   const details =
     recurrence === INHERIT_RECURRENCE
       ? resolveRecurrenceDetails(null, config)
@@ -185,7 +188,7 @@ const SHORT_TIME = /^([\d-]+[ T]\d{1,2})(?::(\d?))?$/i;
 export function readTypedDate(text: string, config: DateConfig, isDone = false): Date | null {
   if (!isDone && !(config.include_time ? DAY_AND_TIME : DAY).test(text)) return null;
   const entry = withFullYears(text.replace(SHORT_TIME, (_, hour, minute = '') => `${hour}:${minute.padStart(2, '0')}`));
-  const zone = zoneOfConfig(config);
+  const zone = zoneOfConfig(config, ON_DEVICE);
   const date = readDate(entry, readDayOrder({ property_config: { ...config } }, [entry]), zone);
   // The editor has no field for the end of a range.
   return date && !date.end ? toStartDate(date, zone) : null;

@@ -1,5 +1,6 @@
 import { describe, expect, it } from 'vitest';
 import type { DatabaseRow, SchemaProperty } from '../../../shared/databaseTypes';
+import { ON_DEVICE } from '../dates/calendar';
 import { filterRows } from '../query/filter';
 import { groupRows } from '../query/group';
 import { sortRows } from '../query/sort';
@@ -15,6 +16,7 @@ const partSchema = [
   property('title', 'title'),
   property('Cost', 'number'),
   property('Due', 'date'),
+  property('Work', 'date'),
   property('Made', 'created_time'),
   property('created_by', 'created_by'),
   property('Kind', 'select', { options: [{ id: 'k1', name: 'Wood' }] }),
@@ -31,7 +33,7 @@ const parts: DatabaseRow[] = [
     created_by: 'u1',
   },
   {
-    ...row('p2', { title: 'Top', Cost: 3, Due: '2025-10-30' }),
+    ...row('p2', { title: 'Top', Cost: 3, Due: '2025-10-30', Work: { start: '2025-11-03', end: '2025-11-07' } }),
     created_at: '2025-03-04T10:00:00.000Z',
     created_by: 'u1',
   },
@@ -81,6 +83,8 @@ it.each([
   [rollup('X', 'Parts', 'Go', 'count_empty'), 1],
   // The clocks go back between these days.
   [rollup('X', 'Parts', 'Due', 'date_range'), '10 days'],
+  [rollup('X', 'Parts', 'Work', 'latest_date'), { start: '2025-11-06T23:00:00.000Z' }],
+  [rollup('X', 'Parts', 'Work', 'date_range'), '4 days'],
   [rollup('X', 'Parts', 'Made', 'latest_date'), { start: '2025-03-04T10:00:00.000Z' }],
 ])('computes %j', async (added, value) => {
   expect((await compute(added)).rows[0]?.computed?.X).toMatchObject({ value });
@@ -117,8 +121,8 @@ describe('a query reads what the cells show', () => {
 
   it('in sorts and groups', async () => {
     const { rows, schema } = await compute();
-    expect(ids(sortRows(rows, [{ property_id: 'Gross' }], schema))).toEqual(['shelf', 'desk', 'lamp']);
-    const headers = groupRows(rows, [{ property_id: 'Parts' }], schema).flatMap((entry) =>
+    expect(ids(sortRows(rows, [{ property_id: 'Gross' }], schema, ON_DEVICE))).toEqual(['shelf', 'desk', 'lamp']);
+    const headers = groupRows(rows, [{ property_id: 'Parts' }], schema, ON_DEVICE).flatMap((entry) =>
       entry.isGroupHeader ? entry : [],
     );
     expect(headers.map(({ groupInfo }) => groupInfo.value)).toEqual(['Leg, Top', 'Top', 'Empty']);

@@ -10,9 +10,10 @@ import type {
 } from '../../../shared/databaseTypes';
 import { errorText } from '../../../shared/errorText';
 import { nonEmptyText } from '../../../shared/json';
+import { isRecord } from '../../../shared/objects';
 import { isEmpty, toText } from '../formula/convert';
 import { compileFormula, expressionOf, findLinkedInputs } from '../formula/evaluate';
-import { compileNamedOperand, compileOperand, type FormulaContext } from '../formula/operands';
+import { compileDateOperand, compileNamedOperand, compileOperand, type FormulaContext } from '../formula/operands';
 import { executeRollupFunction, extractPropertyValues, isRollupFunction } from '../rollup/functions';
 import { kindOf } from '../values/propertyTypes';
 import { normalizeRelationConfig } from '../values/relations';
@@ -29,7 +30,7 @@ export interface RelatedRowSource {
 
 export interface ComputeContext {
   source: RelatedRowSource;
-  time?: TimeContext;
+  time: TimeContext;
   /** The rollups that are waiting for this computation, outermost first. */
   trail?: readonly string[];
   /** Does `items.map(prepare())`. The server's version pauses for other requests, and gives up on too much work. */
@@ -167,7 +168,7 @@ function orError(compute: () => ComputedValue): ComputedValue {
 export function compileFormulaValue(
   expression: string,
   schema: readonly SchemaProperty[],
-  context?: FormulaContext,
+  context: FormulaContext,
 ): (row: DatabaseRow) => ComputedValue {
   let formula: ((row: DatabaseRow) => FormulaValue) | undefined;
   return (row) =>
@@ -187,7 +188,7 @@ export function toPlainValue(value: FormulaValue): PlainValue {
 export function compileRelatedRef(
   relationConfig: unknown,
   schema: readonly SchemaProperty[],
-  context?: FormulaContext,
+  context: FormulaContext,
 ): (row: DatabaseRow) => RelatedRowRef {
   const { display_mode, visible_related_properties } = normalizeRelationConfig(relationConfig);
   const readTitle = compileAccessor(
@@ -219,10 +220,22 @@ export async function compileRollupInput(
   if (!target && schema.length > 0) throw new ColumnError('Invalid rollup configuration');
   if (!target) return (row) => extractPropertyValues([row], propertyId);
   const computed = new Map((await withComputedValues(rows, [target], schema, context)).map((row) => [row.id, row]));
+  if (kindOf(target.property_type) === 'date') return compileRangeReader(target, context.time);
   const read = compileOperand(target, context.time);
   return (row) => {
     const value = read(computed.get(row.id) ?? row);
     return [isEmpty(value) ? null : toPlainValue(value)];
+  };
+}
+
+/** Formulas count with the day on which a range starts, and rollups with both its ends. */
+function compileRangeReader(property: SchemaProperty, time: TimeContext): (row: DatabaseRow) => unknown[] {
+  const typed = compileAccessor(property);
+  const toDate = compileDateOperand(property, time);
+  return (row) => {
+    const value = typed(row);
+    const [start, end] = [toDate(value), isRecord(value) && value.end ? toDate(value.end) : null];
+    return [start && { start: start.toISOString(), ...(end && { end: end.toISOString() }) }];
   };
 }
 
@@ -234,7 +247,7 @@ export function aggregate(
   functionId: RollupFunctionId,
   values: readonly unknown[],
   totalPages: number,
-  { zone }: TimeContext = {},
+  { zone }: TimeContext,
   includeDetails = false,
 ) {
   const inputs = PER_ITEM.has(functionId) ? values.flat() : values;

@@ -1,7 +1,10 @@
-import type { Zone } from '../../../shared/databaseTypes';
+import type { TimeContext, Zone } from '../../../shared/databaseTypes';
 
 export const MS_PER_DAY = 86_400_000;
 const MS_PER_MINUTE = 60_000;
+
+/** The reader's calendar where the code runs on their own device. On the server it would be that of a stranger. */
+export const ON_DEVICE: TimeContext = { zone: 'local' };
 
 const offsetFormats = new Map<string, Intl.DateTimeFormat>();
 

@@ -160,28 +160,36 @@ export function readStart(value: unknown): unknown {
 }
 
 /** The instant at which any date-like value starts; a bare day starts at the zone's midnight. */
-export function toStartDate(value: unknown, zone: Zone = 'local'): Date | null {
+export function toStartDate(value: unknown, zone: Zone): Date | null {
   const start = readStart(value);
   const instant = start ? readInstant(start, zone) : Number.NaN;
   return Number.isNaN(instant) ? null : new Date(instant);
 }
 
 /** The zone in which a property's dates are entered and shown. */
-export function zoneOfConfig(config: Pick<DateConfig, 'timezone'>, { zone = 'local' }: TimeContext = {}): Zone {
+export function zoneOfConfig(config: Pick<DateConfig, 'timezone'>, { zone }: TimeContext): Zone {
   return config.timezone === 'UTC' ? 'UTC' : zone;
 }
 
 const isDueDate = ({ property_id, property_name, name = '' }: SchemaProperty): boolean =>
   [property_id, property_name || name].some((text) => text.trim().toLowerCase() === 'due');
 
-/** How a date is shown. A due date that holds a time shows it, whatever the property is set to. */
-export function dateConfigOf(property: SchemaProperty, value: unknown, context?: TimeContext): DateConfig {
+/** Whether a date is shown with its time. A due date that holds one is, whatever the property is set to. */
+export function compileTimeTest(property: SchemaProperty, context: TimeContext): (value: unknown) => boolean {
   const config = normalizeDateConfig(property.property_config ?? property.config);
-  if (config.include_time || !isDueDate(property)) return config;
+  if (config.include_time || !isDueDate(property)) return () => config.include_time;
   const zone = zoneOfConfig(config, context);
-  const start = toStartDate(value, zone);
-  return { ...config, include_time: start !== null && toWallTime(start.getTime(), zone) % MS_PER_DAY !== 0 };
+  return (value) => {
+    const start = toStartDate(value, zone);
+    return start !== null && toWallTime(start.getTime(), zone) % MS_PER_DAY !== 0;
+  };
 }
+
+/** How a date is shown. */
+export const dateConfigOf = (property: SchemaProperty, value: unknown, context: TimeContext): DateConfig => ({
+  ...normalizeDateConfig(property.property_config ?? property.config),
+  include_time: compileTimeTest(property, context)(value),
+});
 
 /** How a date is edited, and whether it must have a time. A due date can always get one. */
 export function editedDateConfigOf(property: SchemaProperty): { config: DateConfig; needsTime: boolean } {
@@ -191,7 +199,7 @@ export function editedDateConfigOf(property: SchemaProperty): { config: DateConf
 }
 
 /** Parses one date property's values to epoch milliseconds; NaN when empty. */
-export function compileDateReader(property: SchemaProperty, context: TimeContext = {}): (value: unknown) => number {
+export function compileDateReader(property: SchemaProperty, context: TimeContext): (value: unknown) => number {
   const { property_type: type, property_config } = property;
   const config = normalizeDateConfig(property_config);
   const zone = zoneOfConfig(config, context);
@@ -224,16 +232,16 @@ const MS_PER_HOUR = 3_600_000;
 const ELEVEN_PM = MS_PER_DAY - MS_PER_HOUR;
 
 /** The calendar day of an instant as "YYYY-MM-DD". */
-export function toLocalDateKey(date: Date, zone: Zone = 'local'): string {
+export function toLocalDateKey(date: Date, zone: Zone): string {
   return dayKeyOf(toWallTime(date.getTime(), zone));
 }
 
-export function parseDateKey(value: unknown, zone: Zone = 'local'): Date | null {
+export function parseDateKey(value: unknown, zone: Zone): Date | null {
   return typeof value === 'string' && value.trim() !== '' ? toStartDate(value, zone) : null;
 }
 
 /** The same time of day some calendar days later, whatever the clocks do in between. */
-export function addCalendarDays(date: Date, days: number, zone: Zone = 'local'): Date {
+export function addCalendarDays(date: Date, days: number, zone: Zone): Date {
   return new Date(fromWallTime(toWallTime(date.getTime(), zone) + days * MS_PER_DAY, zone));
 }
 

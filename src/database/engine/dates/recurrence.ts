@@ -91,8 +91,9 @@ function readRule(rule: unknown): JsonRecord | null {
   }
 }
 
+/** A bare day is stored as the midnight of UTC, which names that day to readers in every zone. */
 function toIsoText(value: unknown): string | null {
-  return toStartDate(value)?.toISOString() ?? null;
+  return toStartDate(value, 'UTC')?.toISOString() ?? null;
 }
 
 export interface RecurrenceRuleOptions {

@@ -1,6 +1,7 @@
 import { describe, expect, it } from 'vitest';
 import type { ReminderSchedule } from '../../../shared/databaseTypes';
 import { onDeviceIn, ZONES } from '../testing';
+import { ON_DEVICE } from './calendar';
 import {
   buildRecurrenceRule,
   getRecurrenceDefaults,
@@ -117,12 +118,14 @@ it('keeps only the end of the stored value, so that an edit can take a reminder 
 it('finds the instants of reminders', () => {
   const value = { start: '2024-05-01T15:00:00.000Z' };
   const utc = { timezone: 'UTC' };
-  expect(computeScheduleEventTime(value, utc, schedule('at_time', '7:30'))).toBe('2024-05-01T07:30:00.000Z');
-  expect(computeReminderTime(value, utc, schedule('30_minutes_before', '7:30'))).toBe('2024-05-01T07:00:00.000Z');
-  expect(computeReminderTime(value, utc, schedule('inherit'))).toBeNull();
-  expect(computeReminderTime('', utc, schedule('at_time'))).toBeNull();
+  expect(computeScheduleEventTime(value, utc, schedule('at_time', '7:30'), ON_DEVICE)).toBe('2024-05-01T07:30:00.000Z');
+  expect(computeReminderTime(value, utc, schedule('30_minutes_before', '7:30'), ON_DEVICE)).toBe(
+    '2024-05-01T07:00:00.000Z',
+  );
+  expect(computeReminderTime(value, utc, schedule('inherit'), ON_DEVICE)).toBeNull();
+  expect(computeReminderTime('', utc, schedule('at_time'), ON_DEVICE)).toBeNull();
   const local = onDeviceIn('America/New_York', () =>
-    computeReminderTime('2024-05-01', {}, schedule('at_time', '09:00')),
+    computeReminderTime('2024-05-01', {}, schedule('at_time', '09:00'), ON_DEVICE),
   );
   expect(local).toBe('2024-05-01T13:00:00.000Z');
 });

@@ -130,7 +130,7 @@ function eventInstant(
   value: unknown,
   config: unknown,
   schedule: Pick<ReminderSchedule, 'time'>,
-  context?: TimeContext,
+  context: TimeContext,
 ): number | null {
   const zone = zoneOfConfig(normalizeDateConfig(config), context);
   const start = toStartDate(value, zone)?.getTime();
@@ -146,7 +146,7 @@ export function computeScheduleEventTime(
   value: unknown,
   config: unknown,
   schedule: Pick<ReminderSchedule, 'time'>,
-  context?: TimeContext,
+  context: TimeContext,
 ): string | null {
   const instant = eventInstant(value, config, schedule, context);
   return instant === null ? null : new Date(instant).toISOString();
@@ -156,7 +156,7 @@ export function computeReminderTime(
   value: unknown,
   config: unknown,
   schedule: Pick<ReminderSchedule, 'offset' | 'time'>,
-  context?: TimeContext,
+  context: TimeContext,
 ): string | null {
   const instant = eventInstant(value, config, schedule, context);
   const offset = offsetMs(schedule.offset);

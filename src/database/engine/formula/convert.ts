@@ -1,6 +1,7 @@
 import type { FormulaValue, TimeContext } from '../../../shared/databaseTypes';
 import { isBareDay, readInstant, toWallTime, wallMidnight } from '../dates/calendar';
 import { MS_PER_DAY } from '../dates/dates';
+import { withoutNoise } from '../values/figures';
 import { compileDateFormat } from '../values/format';
 import { toNumberValue } from '../values/values';
 import { FormulaError } from './tokenize';
@@ -17,7 +18,7 @@ export function toNumber(value: FormulaValue, at?: number): number {
   if (value instanceof Date) throw new FormulaError('A date cannot be used as a number here', at);
   const [single] = Array.isArray(value) && value.length === 1 ? value : [value];
   const number = Array.isArray(single) ? null : toNumberValue(single);
-  if (number === null) throw new FormulaError(`"${shorten(toText(value))}" is not a number`, at);
+  if (number === null) throw new FormulaError(`"${shorten(toText(value, { zone: 'UTC' }))}" is not a number`, at);
   return number;
 }
 
@@ -28,18 +29,17 @@ function shorten(text: string): string {
 const showDay = { include_time: false };
 const showTime = { include_time: true };
 
-export function toText(value: FormulaValue, time: TimeContext = {}): string {
+export function toText(value: FormulaValue, time: TimeContext): string {
   if (typeof value === 'string') return value;
   if (value === null) return '';
-  // Rounding to 15 digits hides floating-point error such as 0.1 + 0.2.
-  if (typeof value === 'number') return String(Number.isInteger(value) ? value : Number(value.toPrecision(15)));
+  if (typeof value === 'number') return String(withoutNoise(value));
   if (Array.isArray(value))
     return value
       .map((element) => toText(element, time))
       .filter(Boolean)
       .join(', ');
   if (!(value instanceof Date)) return String(value);
-  const isDay = toWallTime(value.getTime(), time.zone ?? 'local') % MS_PER_DAY === 0;
+  const isDay = toWallTime(value.getTime(), time.zone) % MS_PER_DAY === 0;
   return compileDateFormat(isDay ? showDay : showTime, time)(value);
 }
 
@@ -49,11 +49,10 @@ export function toBoolean(value: FormulaValue): boolean {
 }
 
 /** Null for an empty value; a text without a date in it is a mistake. */
-export function toDate(value: FormulaValue, time: TimeContext = {}, at?: number): Date | null {
+export function toDate(value: FormulaValue, time: TimeContext, at?: number): Date | null {
   if (value instanceof Date) return value;
   if (isEmpty(value)) return null;
-  const instant =
-    typeof value === 'boolean' || Array.isArray(value) ? Number.NaN : readInstant(value, time.zone ?? 'local');
+  const instant = typeof value === 'boolean' || Array.isArray(value) ? Number.NaN : readInstant(value, time.zone);
   if (Number.isNaN(instant)) throw new FormulaError(`"${shorten(toText(value, time))}" is not a date`, at);
   return new Date(instant);
 }
@@ -64,7 +63,7 @@ const collator = new Intl.Collator('en-US', { sensitivity: 'accent' });
  * Which of two values comes first; undefined when they cannot be compared. Letter case makes no difference, and an empty
  * value counts as 0, "" or unchecked beside one of those.
  */
-export function compareValues(left: FormulaValue, right: FormulaValue, time: TimeContext = {}): number | undefined {
+export function compareValues(left: FormulaValue, right: FormulaValue, time: TimeContext): number | undefined {
   if (typeof left === 'number' && typeof right === 'number') return compareNumbers(left, right);
   if (Array.isArray(left) || Array.isArray(right)) return isEmpty(left) && isEmpty(right) ? 0 : undefined;
   if (left instanceof Date) return compareDate(left, right, time);
@@ -88,7 +87,7 @@ function compareTexts(left: string, right: string): number {
   return left === right ? 0 : collator.compare(left, right);
 }
 
-function compareDate(date: Date, other: FormulaValue, { zone = 'local' }: TimeContext): number | undefined {
+function compareDate(date: Date, other: FormulaValue, { zone }: TimeContext): number | undefined {
   if (other instanceof Date) return date.getTime() - other.getTime();
   if (typeof other !== 'string') return undefined;
   const instant = readInstant(other, zone);
@@ -106,7 +105,7 @@ function compareText(text: string, other: number | boolean | null): number | und
 }
 
 /** A list equals another with the same members, and a single value that is one of them. */
-export function areEqual(left: FormulaValue, right: FormulaValue, time: TimeContext = {}): boolean {
+export function areEqual(left: FormulaValue, right: FormulaValue, time: TimeContext): boolean {
   if (Array.isArray(left) && Array.isArray(right)) {
     return left.length === right.length && left.every((element) => areEqual(right, element, time));
   }

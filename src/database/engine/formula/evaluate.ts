@@ -9,10 +9,11 @@ import { lookupTable } from '../../../shared/objects';
 import { holdsTime, kindOf } from '../values/propertyTypes';
 import { isComputedProperty } from '../values/values';
 import { areEqual, compareValues, toBoolean, toNumber, toText } from './convert';
+import { compileDateTest } from './dateParts';
 import { addDays, daysBetween, FORMULA_FUNCTIONS, finite, IMPLEMENTATIONS, joinTexts } from './functions';
 import { compileNamedOperand, type FormulaContext } from './operands';
 import { parse } from './parse';
-import { FormulaError, type FormulaToken, tokenize } from './tokenize';
+import { FormulaError, readFormula } from './tokenize';
 
 type Run<Scope> = (scope: Scope) => FormulaValue;
 
@@ -21,6 +22,8 @@ interface Environment<Scope> {
   reference: (name: string) => Run<Scope> | undefined;
   /** The property itself, where the schema is known. */
   property?: (name: string) => SchemaProperty | undefined;
+  /** Whether a part of the formula gives a date, also where a row lacks it. */
+  givesDate?: (node: FormulaNode) => boolean;
   time: TimeContext;
 }
 
@@ -31,11 +34,12 @@ interface Environment<Scope> {
 export function compileFormula(
   expression: string,
   schema: readonly SchemaProperty[],
-  context: FormulaContext = {},
+  context: FormulaContext,
 ): (row: DatabaseRow) => FormulaValue {
   const compileText = (text: string): Run<DatabaseRow> =>
-    compile(parse(readFormula(text, reference)), { reference, property, time: context });
+    compile(parse(readFormula(text, reference)), { reference, property, givesDate, time: context });
   const property = propertyFinder(schema);
+  const givesDate = compileDateTest(property);
   const reference = referenceTo(
     byNameAndId(schema, (one) =>
       one.property_type === 'formula' && isComputedProperty(one)
@@ -125,45 +129,17 @@ function referenceIn({ properties, reference }: Operands): Environment<Operands>
   return referenceTo(new Map(Object.keys(properties).map((name) => [name, reader(name)])));
 }
 
-export function evaluate(node: FormulaNode, context: Operands, time: TimeContext = {}): FormulaValue {
+export function evaluate(node: FormulaNode, context: Operands, time: TimeContext): FormulaValue {
   return compile(node, { reference: referenceIn(context), time })(context);
 }
 
-export function evaluateExpression(expression: string, context: Operands, time: TimeContext = {}): FormulaValue {
+export function evaluateExpression(expression: string, context: Operands, time: TimeContext): FormulaValue {
   try {
     return evaluate(parse(readFormula(expression, referenceIn(context))), context, time);
   } catch (error) {
     const message = error instanceof Error ? error.message : String(error);
     throw new Error(`Expression evaluation failed: ${message}`, { cause: error });
   }
-}
-
-/** An upper bound on the words in a property name. */
-const MAX_NAME_WORDS = 12;
-
-/** The tokens of a formula; words that together are the name of a property, such as Due Date, become one. */
-export function readFormula(expression: string, reference: (name: string) => unknown): FormulaToken[] {
-  const tokens = tokenize(expression);
-  const joined: FormulaToken[] = [];
-  for (let first = 0; first < tokens.length; first += 1) {
-    const start = tokens[first];
-    if (!start) break;
-    joined.push(start);
-    if (start.type !== 'IDENTIFIER') continue;
-    let end = first;
-    while (end - first < MAX_NAME_WORDS && isWord(tokens[end + 1])) end += 1;
-    for (; end > first; end -= 1) {
-      const name = expression.slice(start.at, tokens[end]?.end).replace(/\s+/g, ' ');
-      if (!reference(name)) continue;
-      joined[joined.length - 1] = { ...start, value: name, end: tokens[end]?.end };
-      first = end;
-    }
-  }
-  return joined;
-}
-
-function isWord(token: FormulaToken | undefined): boolean {
-  return token?.type === 'IDENTIFIER' || token?.type === 'NUMBER';
 }
 
 /** What these words mean unless a property is called so. */
@@ -222,9 +198,17 @@ function compileBinary<Scope>(node: Binary, environment: Environment<Scope>): Ru
     case '||':
       return (scope) => toBoolean(left(scope)) || toBoolean(right(scope));
     case '+':
-      return (scope) => add(left(scope), right(scope), time, at);
-    case '-':
-      return (scope) => subtract(left(scope), right(scope), time, at);
+    case '-': {
+      const combine = operator === '+' ? add : subtract;
+      const { givesDate = () => false } = environment;
+      const [leftIsDate, rightIsDate] = [givesDate(node.left), givesDate(node.right)];
+      return (scope) => {
+        const [a, b] = [left(scope), right(scope)];
+        // A missing number counts as 0. A missing date is no day, and there is none before it or after it.
+        const lacksDate = (leftIsDate && a === null) || (rightIsDate && b === null);
+        return lacksDate && !isText(a) && !isText(b) ? null : combine(a, b, time, at);
+      };
+    }
     case '*':
       return (scope) => finite(toNumber(left(scope), at) * toNumber(right(scope), at), at);
     case '/':
@@ -270,7 +254,6 @@ function subtract(left: FormulaValue, right: FormulaValue, time: TimeContext, at
     if (right instanceof Date) return daysBetween(right, left, time);
     return addDays(left, -toNumber(right, at), time, at);
   }
-  if (left === null && right instanceof Date) return null;
   return finite(toNumber(left, at) - toNumber(right, at), at);
 }
 

@@ -1,5 +1,6 @@
 import { afterEach, describe, expect, it, vi } from 'vitest';
 import type { DatabaseRow, FormulaValue, SchemaProperty } from '../../../shared/databaseTypes';
+import { ON_DEVICE } from '../dates/calendar';
 import { normalizeSchemaProperty } from '../values/schema';
 import { compileFormula, evaluate, evaluateExpression } from './evaluate';
 import { FORMULA_FUNCTIONS } from './functions';
@@ -44,8 +45,8 @@ const row: DatabaseRow = {
   },
 };
 const empty: DatabaseRow = { id: 'r2', properties: {} };
-const now = new Date(2024, 4, 10, 15, 30);
-const run = (expression: string, of = row): FormulaValue => compileFormula(expression, schema, { now })(of);
+const time = { ...ON_DEVICE, now: new Date(2024, 4, 10, 15, 30) };
+const run = (expression: string, of = row): FormulaValue => compileFormula(expression, schema, time)(of);
 
 afterEach(() => vi.unstubAllEnvs());
 
@@ -164,6 +165,13 @@ describe('properties in formulas', () => {
       ['max(Price, Qty)', null],
       ['year(Due Date)', null],
       ['count(Price, Tags)', 0],
+      ['today() - Due Date', null],
+      ['Due Date - today()', null],
+      ['Due Date + 5', null],
+      ['Due Date - Qty', null],
+      ['Due Date - if(Paid, 1, 2)', null],
+      ['(Due Date + 1) - Launch', null],
+      ['today() - Qty = today()', true],
     ];
     for (const [expression, result] of results) expect(run(expression, empty), expression).toEqual(result);
   });
@@ -207,7 +215,7 @@ describe('functions', () => {
     vi.stubEnv('TZ', zone);
     const days = 'datediff("2024-03-09", "2024-03-11", "days") + (todate("2024-11-04") - todate("2024-11-02"))';
     expect(run(days)).toBe(4);
-    const today = { now: new Date(2024, 4, 10, 23, 30) };
+    const today = { ...ON_DEVICE, now: new Date(2024, 4, 10, 23, 30) };
     expect(compileFormula('Due Date = today() && Launch = today() && day(Launch) = 10', schema, today)(row)).toBe(true);
   });
 
@@ -234,17 +242,19 @@ describe('a row’s context', () => {
       ['__proto__', 'proto one'],
     ];
     const context = { properties: Object.fromEntries(operands) };
-    expect(evaluateExpression('price * "Qty" + length(constructor)', context)).toBe(57);
-    expect(evaluateExpression('Due Date = "2024-05-10" && __proto__ = "proto one"', context)).toBe(true);
-    expect(evaluateExpression('"Price"', { properties: { Price: 5 } })).toBe('Price');
-    expect(evaluate({ type: 'PropertyReference', name: 'valueOf' }, { properties: {} })).toBeNull();
-    expect(() => evaluateExpression('', context)).toThrow('Expression evaluation failed: Unexpected end of expression');
+    expect(evaluateExpression('price * "Qty" + length(constructor)', context, ON_DEVICE)).toBe(57);
+    expect(evaluateExpression('Due Date = "2024-05-10" && __proto__ = "proto one"', context, ON_DEVICE)).toBe(true);
+    expect(evaluateExpression('"Price"', { properties: { Price: 5 } }, ON_DEVICE)).toBe('Price');
+    expect(evaluate({ type: 'PropertyReference', name: 'valueOf' }, { properties: {} }, ON_DEVICE)).toBeNull();
+    expect(() => evaluateExpression('', context, ON_DEVICE)).toThrow(
+      'Expression evaluation failed: Unexpected end of expression',
+    );
   });
 
   it.each([
     [[{ plain_text: 'a' }, { text: { content: 'b' } }], 'title', 'ab'],
-    ['12.5kg', 'number', 12.5],
-    ['abc', 'number', 0],
+    ['12.5', 'number', 12.5],
+    ['12.5kg', 'number', null],
     [{ name: 'Ada', email: 'a@b.c' }, 'people', []],
     [[{ email: 'a@b.c' }], 'people', ['a@b.c']],
     ['Done', 'select', null],
@@ -252,6 +262,6 @@ describe('a row’s context', () => {
     [' x@y.z ', 'email', 'x@y.z'],
     [undefined, 'checkbox', null],
   ])('turns a stored %j of type %s into an operand', (value, type, operand) => {
-    expect(normalizePropertyValue(value, type)).toEqual(operand);
+    expect(normalizePropertyValue(value, type, ON_DEVICE)).toEqual(operand);
   });
 });

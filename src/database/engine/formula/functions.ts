@@ -1,6 +1,7 @@
 import type { FormulaValue, TimeContext } from '../../../shared/databaseTypes';
 import { lookupTable } from '../../../shared/objects';
 import { fromWallTime, MS_PER_DAY, toWallTime, wallMidnight } from '../dates/calendar';
+import { roundTo, Tally, withoutNoise } from '../values/figures';
 import { toNumberValue } from '../values/values';
 import { areEqual, compareValues, isEmpty, toBoolean, toDate, toNumber, toText } from './convert';
 import { FormulaError } from './tokenize';
@@ -83,7 +84,7 @@ const textual = (work: (text: string) => FormulaValue): Implementation => ({
 const datePart = (part: (wall: Date) => number): Implementation => ({
   run: ([value = null], { time, at }) => {
     const date = toDate(value, time, at);
-    return date && part(new Date(toWallTime(date.getTime(), zoneOf(time))));
+    return date && part(new Date(toWallTime(date.getTime(), time.zone)));
   },
 });
 
@@ -104,12 +105,12 @@ const numberFormat = new Intl.NumberFormat('en-US', { maximumFractionDigits: 10 
 
 const implementations: Record<string, Implementation> = {
   abs: numeric(Math.abs),
-  ceil: numeric((number) => Math.ceil(tidy(number))),
-  floor: numeric((number) => Math.floor(tidy(number))),
+  ceil: numeric((number) => Math.ceil(withoutNoise(number))),
+  floor: numeric((number) => Math.floor(withoutNoise(number))),
   round: {
     args: ['number', 'digits?'],
     run: ([value = null, digits = 0], { at }) =>
-      isEmpty(value) ? null : finite(roundHalfUp(toNumber(value, at), toNumber(digits, at)), at),
+      isEmpty(value) ? null : finite(roundTo(toNumber(value, at), Math.trunc(toNumber(digits, at))), at),
   },
   max: extreme(1),
   min: extreme(-1),
@@ -159,7 +160,7 @@ const implementations: Record<string, Implementation> = {
   today: {
     run: (_, { time }) => {
       const now = time.now?.getTime() ?? Date.now();
-      return new Date(fromWallTime(wallMidnight(now, zoneOf(time)), zoneOf(time)));
+      return new Date(fromWallTime(wallMidnight(now, time.zone), time.zone));
     },
   },
   year: datePart((wall) => wall.getUTCFullYear()),
@@ -169,7 +170,7 @@ const implementations: Record<string, Implementation> = {
     texts: [2],
     run: ([value = null, amount = null, unit = null], { time, at }) => {
       const date = toDate(value, time, at);
-      return date && addTime(date, toNumber(amount, at), readUnit(unit, at), time, at);
+      return date && addTime(date, toNumber(amount, at), readUnit(unit, time, at), time, at);
     },
   },
   datediff: {
@@ -177,7 +178,7 @@ const implementations: Record<string, Implementation> = {
     run: ([from = null, to = null, unit = null], { time, at }) => {
       const start = toDate(from, time, at);
       const end = toDate(to, time, at);
-      return start && end && wholeUnitsBetween(start, end, readUnit(unit, at), time);
+      return start && end && wholeUnitsBetween(start, end, readUnit(unit, time, at), time);
     },
   },
   not: { run: ([value = null]) => !toBoolean(value) },
@@ -194,28 +195,23 @@ const implementations: Record<string, Implementation> = {
   },
   todate: { run: ([value = null], { time, at }) => toDate(value, time, at) },
   count: { args: ['...values'], run: (values) => filled(values).length },
-  sum: { args: ['...numbers'], run: (values, { at }) => total(values, at) },
+  sum: { args: ['...numbers'], run: (values, { at }) => tallyOf(values, at).sum },
   average: {
     args: ['...numbers'],
-    run: (values, { at }) => (filled(values).length === 0 ? null : total(values, at) / filled(values).length),
+    run: (values, { at }) => (filled(values).length === 0 ? null : tallyOf(values, at).average),
   },
 };
 
 /** The function implementations, except `if`, `and` and `or`, which short-circuit. */
 export const IMPLEMENTATIONS: Readonly<Record<string, Implementation | undefined>> = lookupTable(implementations);
 
-function zoneOf({ zone = 'local' }: TimeContext) {
-  return zone;
-}
-
 /** The values of an argument list and of the lists in it, without the empty ones. */
 function filled(values: FormulaValue[]): FormulaValue[] {
   return values.flat().filter((value) => !isEmpty(value));
 }
 
-function total(values: FormulaValue[], at: number | undefined): number {
-  return filled(values).reduce<number>((sum, value) => sum + toNumber(value, at), 0);
-}
+const tallyOf = (values: FormulaValue[], at: number | undefined): Tally =>
+  Tally.of(filled(values).map((value) => toNumber(value, at)));
 
 /** The server evaluates formulas too, and a few nested calls can multiply a text until memory runs out. */
 const MAX_TEXT_LENGTH = 100_000;
@@ -230,22 +226,6 @@ export function joinTexts(texts: readonly string[], separator: string, at: numbe
 export function finite(number: number, at: number | undefined): number {
   if (!Number.isFinite(number)) throw new FormulaError('The calculation has no result', at);
   return number;
-}
-
-/** Removes floating-point error, so that 0.1 * 3 * 10 rounds up to 3 and not to 4. */
-function tidy(number: number): number {
-  return Number.isInteger(number) ? number : Number(number.toPrecision(15));
-}
-
-function roundHalfUp(number: number, digits: number): number {
-  const places = Math.trunc(digits);
-  const shifted = tidy(shift(Math.abs(number), places));
-  return Math.sign(number) * shift(Math.round(shifted), -places) || 0;
-}
-
-function shift(number: number, places: number): number {
-  const [digits, exponent = '0'] = String(number).split('e');
-  return Number(`${digits}e${Number(exponent) + places}`);
 }
 
 /** Splits text by character rather than by UTF-16 unit; plain text needs no splitting. */
@@ -281,8 +261,8 @@ const UNIT_MS = {
   millisecond: 1,
 };
 
-function readUnit(value: FormulaValue, at: number | undefined): Unit {
-  const name = toText(value).trim().toLowerCase();
+function readUnit(value: FormulaValue, time: TimeContext, at: number | undefined): Unit {
+  const name = toText(value, time).trim().toLowerCase();
   const unit = UNIT_NAMES[name] ?? UNIT_NAMES[name.replace(/s$/, '')];
   if (unit) return unit;
   throw new FormulaError(
@@ -293,7 +273,7 @@ function readUnit(value: FormulaValue, at: number | undefined): Unit {
 
 /** Days, months and years keep the time of day; a month's end stays in its month. */
 function addTime(date: Date, amount: number, unit: Unit, time: TimeContext, at: number | undefined): Date {
-  const zone = zoneOf(time);
+  const zone = time.zone;
   const wall = toWallTime(date.getTime(), zone);
   const instant =
     unit === 'year' || unit === 'month'
@@ -319,8 +299,8 @@ function wholeUnitsBetween(start: Date, end: Date, unit: Unit, time: TimeContext
   if (unit === 'hour' || unit === 'minute' || unit === 'second' || unit === 'millisecond') {
     return Math.trunc((end.getTime() - start.getTime()) / UNIT_MS[unit]) || 0;
   }
-  const from = wallMidnight(start.getTime(), zoneOf(time));
-  const to = wallMidnight(end.getTime(), zoneOf(time));
+  const from = wallMidnight(start.getTime(), time.zone);
+  const to = wallMidnight(end.getTime(), time.zone);
   if (unit === 'day' || unit === 'week') return Math.trunc((to - from) / UNIT_MS[unit]) || 0;
   const [earlier, later] = from <= to ? [from, to] : [to, from];
   const first = new Date(earlier);
@@ -333,7 +313,7 @@ function wholeUnitsBetween(start: Date, end: Date, unit: Unit, time: TimeContext
 
 /** The days from one date to another, with the time of day as a fraction. */
 export function daysBetween(start: Date, end: Date, time: TimeContext): number {
-  return (toWallTime(end.getTime(), zoneOf(time)) - toWallTime(start.getTime(), zoneOf(time))) / MS_PER_DAY;
+  return (toWallTime(end.getTime(), time.zone) - toWallTime(start.getTime(), time.zone)) / MS_PER_DAY;
 }
 
 /** A date moved by days, of which there may be a fraction. */

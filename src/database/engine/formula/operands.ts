@@ -1,4 +1,4 @@
-import type { FormulaValue, PropertyType, SchemaProperty, TimeContext } from '../../../shared/databaseTypes';
+import type { FormulaValue, PropertyType, SchemaProperty, TimeContext, Zone } from '../../../shared/databaseTypes';
 import { isRecord } from '../../../shared/objects';
 import { fromWallTime, wallMidnight } from '../dates/calendar';
 import { compileDateReader, normalizeDateConfig, toStartDate, zoneOfConfig } from '../dates/dates';
@@ -21,14 +21,14 @@ export interface FormulaContext extends TimeContext {
 }
 
 /** The plain value that formulas work with, from a stored value alone; options that are stored as ids need the schema. */
-export function normalizePropertyValue(value: unknown, type: PropertyType): FormulaValue {
+export function normalizePropertyValue(value: unknown, type: PropertyType, { zone }: TimeContext): FormulaValue {
   if (value === null || value === undefined) return null;
   switch (type) {
     case 'title':
     case 'text':
       return Array.isArray(value) ? extractTextFromRichText(value) : textOf(value);
     case 'number':
-      return typeof value === 'number' ? value : Number.parseFloat(String(value)) || 0;
+      return toNumberValue(value);
     case 'checkbox':
       return Boolean(value);
     case 'unique_id':
@@ -44,13 +44,13 @@ export function normalizePropertyValue(value: unknown, type: PropertyType): Form
     case 'files':
       return listOf(value, 'name', 'url');
     case 'date':
-      return toStartDate(value);
+      return toStartDate(value, zone);
     case 'url':
     case 'email':
     case 'phone_number':
       return textOf(value).trim();
     default:
-      return plainValue(value);
+      return plainValue(value, zone);
   }
 }
 
@@ -69,43 +69,42 @@ function listOf(value: unknown, ...keys: string[]): FormulaValue[] {
 }
 
 /** A value of a type without rules of its own: what is no plain value already is read as text. */
-function plainValue(value: unknown): FormulaValue {
+function plainValue(value: unknown, zone: Zone): FormulaValue {
   if (typeof value === 'string' || typeof value === 'number' || typeof value === 'boolean') return value;
   if (value instanceof Date || value === null) return value;
-  if (isRecord(value) && value.start) return toStartDate(value);
-  if (Array.isArray(value)) return value.map(plainValue);
+  if (isRecord(value) && value.start) return toStartDate(value, zone);
+  if (Array.isArray(value)) return value.map((element) => plainValue(element, zone));
   return firstText(value, 'name', 'title') ?? extractTextFromRichText(value);
 }
 
 /** Reads one property of a row for formulas, in whatever form it is stored. */
 export function compileOperand(
   property: SchemaProperty,
-  time: TimeContext = {},
+  time: TimeContext,
 ): (row: Parameters<Accessor>[0]) => FormulaValue {
   const raw = compileRawAccessor(property);
   const typed = compileAccessor(property);
   const type = property.property_type;
   switch (kindOf(type)) {
     case 'number':
-      return (row) => {
-        const value = raw(row);
-        return toNumberValue(value) ?? (value === '' ? null : normalizePropertyValue(value, type));
-      };
+      return (row) => toNumberValue(raw(row));
     case 'checkbox':
       return (row) => Boolean(typed(row));
     case 'text':
-      return (row) => normalizePropertyValue(raw(row), 'text');
+      return (row) => normalizePropertyValue(raw(row), 'text', time);
     case 'button':
     case 'author':
-      return (row) => plainValue(typed(row)) || null;
+      return (row) => plainValue(typed(row), time.zone) || null;
     case 'option':
-      return (row) => normalizePropertyValue(typed(row), 'select');
+      return (row) => normalizePropertyValue(typed(row), 'select', time);
     case 'options':
     case 'people':
     case 'files':
-      return (row) => normalizePropertyValue(typed(row), type);
-    case 'date':
-      return dayOrInstant(property, typed, time);
+      return (row) => normalizePropertyValue(typed(row), type, time);
+    case 'date': {
+      const toDate = compileDateOperand(property, time);
+      return (row) => toDate(typed(row));
+    }
     case 'time':
       return (row) => toStartDate(typed(row), time.zone);
     case 'result':
@@ -114,20 +113,20 @@ export function compileOperand(
         const error = getComputedValue(row, property)?.error;
         if (error) throw new FormulaError(error);
         const value = typed(row);
-        return value === '' ? null : plainValue(value);
+        return value === '' ? null : plainValue(value, time.zone);
       };
     case 'url':
     case 'contact':
     case 'id':
     case 'place':
-      return (row) => normalizePropertyValue(raw(row), type);
+      return (row) => normalizePropertyValue(raw(row), type, time);
   }
 }
 
 /** The same with the names of users where the property holds their ids. */
 export function compileNamedOperand(
   property: SchemaProperty,
-  context: FormulaContext = {},
+  context: FormulaContext,
 ): (row: Parameters<Accessor>[0]) => FormulaValue {
   const read = compileOperand(property, context);
   const { userName } = context;
@@ -145,18 +144,13 @@ export function compileNamedOperand(
 }
 
 /** A date that is shown without its time is that calendar day, so that it equals today() on its day. */
-function dayOrInstant(
-  property: SchemaProperty,
-  typed: Accessor,
-  time: TimeContext,
-): (row: Parameters<Accessor>[0]) => FormulaValue {
+export function compileDateOperand(property: SchemaProperty, time: TimeContext): (value: unknown) => Date | null {
   const config = normalizeDateConfig(property.property_config);
   const read = compileDateReader(property, time);
   const shownIn = zoneOfConfig(config, time);
-  const zone = time.zone ?? 'local';
-  return (row) => {
-    const instant = read(typed(row));
+  return (value) => {
+    const instant = read(value);
     if (Number.isNaN(instant)) return null;
-    return new Date(config.include_time ? instant : fromWallTime(wallMidnight(instant, shownIn), zone));
+    return new Date(config.include_time ? instant : fromWallTime(wallMidnight(instant, shownIn), time.zone));
   };
 }

@@ -1,4 +1,4 @@
-import type { FormulaNode, FormulaValue, SchemaProperty } from '../../../shared/databaseTypes';
+import type { FormulaNode, FormulaValue, SchemaProperty, TimeContext } from '../../../shared/databaseTypes';
 import { holdsTime, kindOf } from '../values/propertyTypes';
 import {
   comparesProperties,
@@ -9,12 +9,14 @@ import {
   isNonText,
   isQuoted,
   propertyFinder,
-  readFormula,
   withReference,
 } from './evaluate';
 import { IMPLEMENTATIONS } from './functions';
 import { parse } from './parse';
-import { FormulaError } from './tokenize';
+import { FormulaError, readFormula } from './tokenize';
+
+/** The samples show of what kind a value is, which is the same in every zone. */
+const TIME: TimeContext = { zone: 'UTC' };
 
 export const quoteName = (name: string): string => `"${name.replace(/["\\]/g, '\\$&')}"`;
 
@@ -64,7 +66,7 @@ function findReferences(
 ): Array<number | undefined> {
   const isNonTextSide = (node: FormulaNode): boolean => {
     try {
-      return isNonText(evaluate(node, samples));
+      return isNonText(evaluate(node, samples, TIME));
     } catch {
       // What fails on the samples is arithmetic, such as a division by zero.
       return true;
@@ -118,7 +120,7 @@ function sampleOperands(schema: readonly SchemaProperty[]): Parameters<typeof ev
   const samples = withReference(properties);
   for (const formula of schema.filter(({ property_type }) => property_type === 'formula')) {
     try {
-      put(formula, evaluateExpression(expressionOf(formula), samples));
+      put(formula, evaluateExpression(expressionOf(formula), samples, TIME));
     } catch {
       // It keeps counting as a number; its own cells show what is wrong with it.
     }

@@ -107,3 +107,31 @@ function unexpectedCharacter(text: string, at: number): FormulaError {
   const hint = /\p{L}/u.test(character) ? '. Write a name with such letters as prop("name")' : '';
   return new FormulaError(`Unexpected character: ${character}${hint}`, at);
 }
+
+/** An upper bound on the words in a property name. */
+const MAX_NAME_WORDS = 12;
+
+/** The tokens of a formula; words that together are the name of a property, such as Due Date, become one. */
+export function readFormula(expression: string, reference: (name: string) => unknown): FormulaToken[] {
+  const tokens = tokenize(expression);
+  const joined: FormulaToken[] = [];
+  for (let first = 0; first < tokens.length; first += 1) {
+    const start = tokens[first];
+    if (!start) break;
+    joined.push(start);
+    if (start.type !== 'IDENTIFIER') continue;
+    let end = first;
+    while (end - first < MAX_NAME_WORDS && isWord(tokens[end + 1])) end += 1;
+    for (; end > first; end -= 1) {
+      const name = expression.slice(start.at, tokens[end]?.end).replace(/\s+/g, ' ');
+      if (!reference(name)) continue;
+      joined[joined.length - 1] = { ...start, value: name, end: tokens[end]?.end };
+      first = end;
+    }
+  }
+  return joined;
+}
+
+function isWord(token: FormulaToken | undefined): boolean {
+  return token?.type === 'IDENTIFIER' || token?.type === 'NUMBER';
+}

@@ -29,15 +29,15 @@ describe('card previews', () => {
     [{ start: '2024-05-01' }, property('p', 'formula'), 'May 1, 2024'],
     [['a', 'b'], property('p', 'rollup', { function: 'show_original' }), 'a, b'],
     [['a', { title: 'b' }, { name: 'c' }], property('p', 'relation', { imported_static: true }), 'a, b, c'],
-    [[{ plain_text: 'a' }, { text: { content: 'b' } }], null, 'ab'],
+    [[{ plain_text: 'a' }, { text: { content: 'b' } }], property('p', 'text'), 'ab'],
     [[{ name: 'Home' }, { name: 'Work' }], tags, 'Home, Work'],
-    [{ type: 'unique_id', prefix: 'T-', number: 3 }, null, 'T-3'],
+    [{ type: 'unique_id', prefix: 'T-', number: 3 }, property('p', 'unique_id'), 'T-3'],
     [new Date(2024, 4, 1, 12), property('p', 'formula'), 'May 1, 2024'],
     [10 / 3, property('p', 'formula'), '3.33'],
     [50, property('p', 'rollup', { function: 'percent_empty' }), '50%'],
-    [null, null, ''],
+    [null, property('p', 'text'), ''],
   ])('show %j', (value, of, text) => {
-    expect(formatPreviewValue(value, 80, of)).toBe(text);
+    expect(formatPreviewValue(value, of)).toBe(text);
   });
 
   it('show the description where the page is empty', () => {

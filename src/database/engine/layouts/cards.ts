@@ -1,11 +1,11 @@
 import type { DatabaseRow, PropertyValue, SchemaProperty, ViewFormat } from '../../../shared/databaseTypes';
 import { isRecord } from '../../../shared/objects';
-import { formatComputedValue } from '../computed/display';
-import { formatDateForDisplay, formatDateRange, formatNumberValue } from '../values/format';
+import { ON_DEVICE } from '../dates/calendar';
 import { findOptionByName, getOptionTextColor } from '../values/options';
-import { isChoice, kindOf } from '../values/propertyTypes';
+import { isChoice } from '../values/propertyTypes';
 import { extractTextFromRichText } from '../values/text';
-import { formatPlaceValue, formatUniqueIdValue, getPropertyOptions, getPropertyValue } from '../values/values';
+import { getPropertyOptions, getPropertyValue } from '../values/values';
+import { compileValueText } from '../values/valueText';
 
 /** How much of a text a card shows. */
 const PREVIEW_LIMIT = 80;
@@ -19,56 +19,11 @@ export function truncatePreviewText(text: string | null | undefined, limit = PRE
 }
 
 /** One line for a typed value on a card. */
-export function formatPreviewValue(
-  value: PropertyValue,
-  limit = PREVIEW_LIMIT,
-  property?: SchemaProperty | null,
-): string {
-  return truncatePreviewText(previewText(value, property), limit);
-}
+export const formatPreviewValue = (value: PropertyValue, property: SchemaProperty, limit = PREVIEW_LIMIT): string =>
+  truncatePreviewText(compileValueText(property, ON_DEVICE)(value).trim(), limit);
 
-function previewText(value: PropertyValue, property: SchemaProperty | null | undefined): string {
-  if (!property) return plainText(value);
-  switch (kindOf(property.property_type)) {
-    case 'number':
-      return formatNumberValue(value, property.property_config);
-    case 'date':
-      return formatDateRange(value, property.property_config);
-    case 'time':
-      return formatDateForDisplay(value);
-    case 'result':
-    case 'links':
-      return formatComputedValue(value, property);
-    default:
-      return plainText(value);
-  }
-}
-
-function plainText(value: PropertyValue): string {
-  if (Array.isArray(value)) {
-    // Text runs are concatenated; tags, people and files are listed separately.
-    const names = value.filter((element) => isRecord(element) && Boolean(element.name) && !element.plain_text);
-    return value
-      .map(elementText)
-      .filter(Boolean)
-      .join(names.length > 0 ? ', ' : '')
-      .trim();
-  }
-  if (!isRecord(value)) return extractTextFromRichText(value).trim();
-  if (value.type === 'unique_id') return formatUniqueIdValue(value);
-  if (value.type === 'place') return formatPlaceValue(value);
-  return elementText(value) || extractTextFromRichText(value.value || value.start).trim();
-}
-
-function elementText(element: unknown): string {
-  if (!isRecord(element)) return extractTextFromRichText(element);
-  const content = isRecord(element.text) ? element.text.content : undefined;
-  return extractTextFromRichText(element.plain_text || content || element.name);
-}
-
-export function getRowDescriptionText(row: DatabaseRow | null | undefined): string {
-  return plainText(row?.properties?.description);
-}
+export const getRowDescriptionText = (row: DatabaseRow | null | undefined): string =>
+  extractTextFromRichText(row?.properties?.description).trim();
 
 const CONTENT_PREVIEW_LIMIT = 180;
 const TEXT_KEYS = ['plain_text', 'text', 'rich_text', 'title', 'children', 'content', 'properties', 'name', 'value'];

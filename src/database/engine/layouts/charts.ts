@@ -5,20 +5,13 @@ import type {
   TimeContext,
   ViewFormat,
 } from '../../../shared/databaseTypes';
-import { isRecord } from '../../../shared/objects';
-import { formatResult } from '../query/calculations';
 import { comparePropertyValues, compileOrderedAccessor, compileSortKey, type SortKey } from '../query/sort';
-import { compileDateFormat } from '../values/format';
+import { Tally } from '../values/figures';
+import { formatResult } from '../values/format';
 import { CHART_GROUP_TYPES, firstOfTypes, getChartGroupProperties, getNumberProperties } from '../values/propertyLists';
 import { holdsTime, kindOf } from '../values/propertyTypes';
-import { extractTextFromRichText } from '../values/text';
-import {
-  compileOptionLookup,
-  compileRawAccessor,
-  formatPlaceValue,
-  formatUniqueIdValue,
-  toNumberValue,
-} from '../values/values';
+import { compileNumberReader, isEmptyValue } from '../values/values';
+import { compileGroupText, nameOf } from '../values/valueText';
 import { storedIds } from './viewFormats';
 
 export const CHART_AGGREGATIONS = { COUNT: 'count', SUM: 'sum', AVERAGE: 'average', MIN: 'min', MAX: 'max' } as const;
@@ -85,65 +78,21 @@ export function readChartSettings(format: ViewFormat, schema: readonly SchemaPro
 
 export type ChartSettings = ReturnType<typeof readChartSettings>;
 
-/** Labels the typed values of one property, many rows of it. */
-function compileChartLabel(property: SchemaProperty, context?: TimeContext): (value: PropertyValue) => string {
-  if (holdsTime(property.property_type)) {
-    const format = compileDateFormat({ ...property.property_config, include_time: false }, context);
-    return (value) => format(value) || EMPTY;
-  }
-  const find = compileOptionLookup(property);
-  const getOptionNameByKey = (key: string) => extractTextFromRichText(find(key)?.name);
+/** The groups of a row: one for each element of a list. */
+function compileGroupLabels(property: SchemaProperty, time: TimeContext): (value: PropertyValue) => string[] {
+  const textOf = compileGroupText(property, time);
   return (value) => {
-    if (value === null || value === undefined || value === '') return EMPTY;
-    if (typeof value === 'boolean') return value ? 'Checked' : 'Unchecked';
-    if (typeof value === 'string') return getOptionNameByKey(value) || value.trim() || EMPTY;
-    if (!isRecord(value)) return extractTextFromRichText(value) || EMPTY;
-    if (value.type === 'place') return formatPlaceValue(value) || EMPTY;
-    if (value.type === 'unique_id') return formatUniqueIdValue(value) || EMPTY;
-    const text = value.name || value.label || value.value || value.plain_text || value.id;
-    return extractTextFromRichText(text) || EMPTY;
+    const texts = Array.isArray(value) ? value.map(nameOf) : [isEmptyValue(value) ? '' : textOf(value)];
+    return texts.length === 0 ? [EMPTY] : texts.map((text) => text.trim() || EMPTY);
   };
 }
 
-/** One label for each element of a list: a row with several tags belongs to several groups. */
-function getChartGroupLabels(value: PropertyValue, getChartGroupLabel: (value: PropertyValue) => string): string[] {
-  if (!Array.isArray(value)) return [getChartGroupLabel(value)];
-  return value.length === 0 ? [EMPTY] : value.map(getChartGroupLabel);
-}
-
-function compileMeasure(property: SchemaProperty | null | undefined): (row: DatabaseRow) => number | null {
-  if (!property) return () => null;
-  const read = compileRawAccessor(property);
-  return (row) => {
-    const value = read(row);
-    return typeof value === 'boolean' ? null : toNumberValue(value);
-  };
-}
-
-export function aggregateNumbers(values: readonly unknown[], aggregation: string = CHART_AGGREGATIONS.COUNT): number {
-  if (aggregation === CHART_AGGREGATIONS.COUNT) return values.length;
-  let count = 0;
-  let total = 0;
-  let min = Number.POSITIVE_INFINITY;
-  let max = Number.NEGATIVE_INFINITY;
-  for (const value of values) {
-    if (typeof value !== 'number' || !Number.isFinite(value)) continue;
-    count += 1;
-    total += value;
-    if (value < min) min = value;
-    if (value > max) max = value;
-  }
-  if (count === 0) return 0;
-  switch (aggregation) {
-    case CHART_AGGREGATIONS.AVERAGE:
-      return total / count;
-    case CHART_AGGREGATIONS.MIN:
-      return min;
-    case CHART_AGGREGATIONS.MAX:
-      return max;
-    default:
-      return total;
-  }
+export function aggregateNumbers(values: readonly unknown[], aggregation: ChartAggregation = 'count'): number {
+  if (aggregation === 'count') return values.length;
+  const tally = Tally.of(
+    values.filter((value): value is number => typeof value === 'number' && Number.isFinite(value)),
+  );
+  return tally.count === 0 ? 0 : tally[aggregation];
 }
 
 export interface ChartSeriesEntry {
@@ -157,7 +106,7 @@ export interface ChartSeriesEntry {
 
 export interface ChartSeriesOptions {
   measureProperty?: SchemaProperty | null;
-  aggregation?: string | null;
+  aggregation?: ChartAggregation;
   /** Labels of the groups to leave out. */
   hiddenGroups?: readonly string[] | null;
   omitZeroValues?: boolean;
@@ -180,11 +129,11 @@ export function buildChartSeries(
   rows: readonly DatabaseRow[],
   groupProperty: SchemaProperty | null | undefined,
   options: ChartSeriesOptions = {},
-  context?: TimeContext,
+  context: TimeContext,
 ): ChartSeriesEntry[] {
   if (!groupProperty) return [];
   const { measureProperty, hiddenGroups, omitZeroValues = false, limit } = options;
-  const aggregation = options.aggregation ?? (measureProperty ? CHART_AGGREGATIONS.SUM : CHART_AGGREGATIONS.COUNT);
+  const aggregation = options.aggregation ?? (measureProperty ? 'sum' : 'count');
   const hidden = new Set(hiddenGroups);
   if (options.omitUndated) hidden.add(EMPTY);
   const groups = groupByLabel(rows, groupProperty, measureProperty, context).filter(({ label }) => !hidden.has(label));
@@ -217,17 +166,17 @@ function groupByLabel(
   rows: readonly DatabaseRow[],
   property: SchemaProperty,
   measureProperty: SchemaProperty | null | undefined,
-  context: TimeContext | undefined,
+  context: TimeContext,
 ): Group[] {
   const read = compileOrderedAccessor(property);
-  const getChartGroupLabel = compileChartLabel(property, context);
+  const labelsOf = compileGroupLabels(property, context);
   const toOrder = compileGroupOrder(property, context);
-  const getNumericPropertyValue = compileMeasure(measureProperty);
+  const readNumber = measureProperty ? compileNumberReader(measureProperty) : () => null;
   const groups = new Map<string, Group>();
   for (const row of rows) {
     const value = read(row);
-    const number = getNumericPropertyValue(row);
-    const labels = getChartGroupLabels(value, getChartGroupLabel);
+    const number = readNumber(row);
+    const labels = labelsOf(value);
     for (const label of labels) {
       let group = groups.get(label);
       if (!group) {
@@ -245,7 +194,7 @@ function groupByLabel(
 }
 
 /** The sort key of a group; constant for types that are ordered by size. */
-function compileGroupOrder(property: SchemaProperty, context?: TimeContext): (value: PropertyValue) => SortKey {
+function compileGroupOrder(property: SchemaProperty, context: TimeContext): (value: PropertyValue) => SortKey {
   if (!hasOwnOrder(property)) return () => 0;
   const type = property.property_type;
   return compileSortKey({ ...property, property_type: kindOf(type) === 'options' ? 'select' : type }, context);

@@ -1,6 +1,6 @@
 import type { ConditionalColorRule, DatabaseRow, SchemaProperty } from '../../../shared/databaseTypes';
 import { isOneOf, isRecord } from '../../../shared/objects';
-import { wallMidnight } from '../dates/calendar';
+import { ON_DEVICE, wallMidnight } from '../dates/calendar';
 import { compileFilter, normalizeFilterTree, type RowTest } from '../query/filter';
 import { OPTION_COLOR_NAMES } from '../values/presentation';
 
@@ -63,7 +63,7 @@ export function rowMatchesColorRule(
   const day = wallMidnight(Date.now(), 'local');
   let compiled = compiledRules.get(rule);
   if (compiled?.schema !== schema || compiled.day !== day) {
-    compiled = { schema, day, test: compileFilter(rule.filter, schema) ?? (() => true) };
+    compiled = { schema, day, test: compileFilter(rule.filter, schema, ON_DEVICE) ?? (() => true) };
     compiledRules.set(rule, compiled);
   }
   return compiled.test(row);

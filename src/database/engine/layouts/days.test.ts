@@ -31,5 +31,5 @@ it.each([
   [dueInUtc, { start: '2025-03-07T00:00:00.000Z' }, { start: '2025-03-12T00:00:00.000Z' }],
 ])('a date moved across a clock change keeps its length, its time and its form (%#)', (dateProperty, value, moved) => {
   vi.stubEnv('TZ', 'America/Los_Angeles');
-  expect(moveDateToDay(row('a', { due: value }), dateProperty, parseDay('2025-03-12') ?? 0)).toEqual(moved);
+  expect(moveDateToDay(row('a', { due: value }), dateProperty, parseDay('2025-03-12', 'local') ?? 0)).toEqual(moved);
 });

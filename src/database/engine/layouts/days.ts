@@ -1,19 +1,18 @@
 import type { DatabaseRow, PropertyValue, SchemaProperty, Zone } from '../../../shared/databaseTypes';
 import { isRecord, memoizeByText } from '../../../shared/objects';
-import { dayKeyOf, fromWallTime, MS_PER_DAY, readInstant, toWallTime } from '../dates/calendar';
-import { normalizeDateConfig, zoneOfConfig } from '../dates/dates';
-import { compileAccessor, getRawPropertyValue } from '../values/values';
-import { moveDateValue } from './timeline';
+import { dayKeyOf, fromWallTime, isBareDay, MS_PER_DAY, ON_DEVICE, readInstant, toWallTime } from '../dates/calendar';
+import { addCalendarDays, normalizeDateConfig, zoneOfConfig } from '../dates/dates';
+import { compileAccessor, getPropertyValue } from '../values/values';
 
 /** A calendar day, counted from January 1, 1970. Adding 1 gives the next day, whatever the clocks do. */
 export type Day = number;
 
-export const dayOf = (instant: number, zone: Zone = 'local'): Day => Math.floor(toWallTime(instant, zone) / MS_PER_DAY);
+export const dayOf = (instant: number, zone: Zone): Day => Math.floor(toWallTime(instant, zone) / MS_PER_DAY);
 
-export const today = (): Day => dayOf(Date.now());
+export const today = (): Day => dayOf(Date.now(), 'local');
 
 /** The midnight that begins a day. */
-export const dateOfDay = (day: Day, zone: Zone = 'local'): Date => new Date(fromWallTime(day * MS_PER_DAY, zone));
+export const dateOfDay = (day: Day, zone: Zone): Date => new Date(fromWallTime(day * MS_PER_DAY, zone));
 
 /** "YYYY-MM-DD" */
 export const dayKey = (day: Day): string => dayKeyOf(day * MS_PER_DAY);
@@ -26,7 +25,7 @@ function parseDayTime(text: unknown, zone: Zone): number | null {
 
 const wholeDay = (time: number | null): Day | null => (time === null ? null : Math.floor(time));
 
-export const parseDay = (text: unknown, zone: Zone = 'local'): Day | null => wholeDay(parseDayTime(text, zone));
+export const parseDay = (text: unknown, zone: Zone): Day | null => wholeDay(parseDayTime(text, zone));
 
 /** `month` counts from 0, `weekday` from Sunday. */
 export function partsOfDay(day: Day) {
@@ -54,7 +53,7 @@ export function formatDay(day: Day, style: keyof typeof FORMATS): string {
 
 /** The zone in which a property's cells show their dates, so that a view puts a row on the day that its cell says. */
 export const zoneOfProperty = (property: SchemaProperty): Zone =>
-  zoneOfConfig(normalizeDateConfig(property.property_config));
+  zoneOfConfig(normalizeDateConfig(property.property_config), ON_DEVICE);
 
 /**
  * Reads when a row's date starts or ends, as a day with the time as its fraction. A date with only one of the two gives
@@ -80,8 +79,58 @@ export function compileDayReader(property: SchemaProperty | null | undefined, ed
   return (row: DatabaseRow): Day | null => wholeDay(read(row));
 }
 
-/** A row's date moved so that it starts on another day. It keeps its length, its time of day and its form. */
-export function moveDateToDay(row: DatabaseRow, property: SchemaProperty, day: Day): PropertyValue {
+/** From the start of a row to its end, in days with the time of day as the fraction. */
+export interface DaySpan {
+  start: number;
+  end: number;
+}
+
+/** Reads when a row starts and ends; null for one without a start. An end before the start counts as that start. */
+export function compileSpanReader(startProperty?: SchemaProperty | null, endProperty?: SchemaProperty | null) {
+  const readStart = compileDayTimeReader(startProperty);
+  const readEnd = compileDayTimeReader(endProperty, 'end');
+  // A start can be a range of its own, which counts until the row has a value in the end property.
+  const readRange = compileDayTimeReader(startProperty, 'end');
+  return (row: DatabaseRow): DaySpan | null => {
+    const start = readStart(row);
+    return start === null ? null : { start, end: Math.max(start, readEnd(row) ?? readRange(row) ?? start) };
+  };
+}
+
+/** A date in its stored form some days later: a bare day as such, any other with the same time on the clocks. */
+function addDays(text: unknown, days: number, zone: Zone): unknown {
+  if (isBareDay(text)) return dayKey((parseDay(text, 'UTC') ?? 0) + days);
+  const instant = readInstant(text, zone);
+  return Number.isNaN(instant) ? text : addCalendarDays(new Date(instant), days, zone).toISOString();
+}
+
+/** A row's date some days later, with its end. All else in it stays. */
+export function moveDate(row: DatabaseRow, property: SchemaProperty, days: number): PropertyValue {
+  const value = getPropertyValue(row, property);
   const zone = zoneOfProperty(property);
-  return moveDateValue(getRawPropertyValue(row, property), dateOfDay(day, zone), 'start', zone);
+  if (!isRecord(value)) return addDays(value, days, zone);
+  return {
+    ...value,
+    start: addDays(value.start, days, zone),
+    ...(value.end ? { end: addDays(value.end, days, zone) } : {}),
+  };
+}
+
+/** A row's date with one of its ends on another day, while the other end stays. */
+export function moveDateEdge(
+  row: DatabaseRow,
+  property: SchemaProperty,
+  edge: 'start' | 'end',
+  days: number,
+): PropertyValue {
+  const value = getPropertyValue(row, property);
+  const date = isRecord(value) ? value : { start: value };
+  const ends = { start: date.start, end: date.end || date.start };
+  return { ...date, ...ends, [edge]: addDays(ends[edge], days, zoneOfProperty(property)) };
+}
+
+/** A row's date moved so that it starts on another day. */
+export function moveDateToDay(row: DatabaseRow, property: SchemaProperty, day: Day): PropertyValue {
+  const from = compileDayReader(property)(row);
+  return from === null ? dayKey(day) : moveDate(row, property, day - from);
 }

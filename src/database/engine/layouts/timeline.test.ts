@@ -1,20 +1,20 @@
 import { describe, expect, it } from 'vitest';
-import type { DatabaseRow } from '../../../shared/databaseTypes';
-import { addCalendarDays, parseDateKey } from '../dates/dates';
+import type { SchemaProperty } from '../../../shared/databaseTypes';
+import { parseDateKey } from '../dates/dates';
 import { onDeviceIn, property, row, ZONES } from '../testing';
+import { getPropertyValue } from '../values/values';
 import {
+  type BarChange,
   buildDependencyEdges,
-  buildTimelineDateUpdates,
-  cascadeDependencyShift,
+  changeBarDates,
   collectDependentRowIds,
   computeCriticalPath,
-  shiftDateValue,
 } from './timeline';
 
 const blockedBy = property('deps', 'relation', { dependency_role: 'blocked_by' });
 const blocking = property('next', 'relation', { relation_preset: 'dependency', dependency_role: 'blocking' });
 const schema = [property('title', 'title'), blockedBy, blocking];
-const day = (text: string) => parseDateKey(text) ?? new Date(Number.NaN);
+const day = (text: string) => parseDateKey(text, 'local') ?? new Date(Number.NaN);
 
 describe('dependencies', () => {
   it('become one edge for each pair, whichever side stores the link', () => {
@@ -56,80 +56,95 @@ describe('dependencies', () => {
     expect([...computeCriticalPath(entries, buildDependencyEdges(rows, schema))]).toEqual(['a', 'c']);
     expect(computeCriticalPath(entries, []).size).toBe(0);
   });
-
-  it('move everything that waits, start and end alike', () => {
-    const rows: DatabaseRow[] = [
-      row('a', { next: ['b'] }),
-      row('b', { next: ['c'], from: '2024-05-02', to: { start: '2024-05-03', reminder: 'none' } }),
-      row('c', { from: null }),
-    ];
-    const updates = cascadeDependencyShift({
-      rows,
-      dependencyEdges: buildDependencyEdges(rows, schema),
-      rootRowId: 'a',
-      dayOffset: 3,
-      startPropertyId: 'from',
-      endPropertyId: 'to',
-      getDateValue: (one, end) => parseDateKey(end === 'start' ? one.properties.from : '2024-05-03'),
-      addDays: addCalendarDays,
-    });
-    expect(updates).toEqual([
-      { rowId: 'b', propertyUpdates: { from: '2024-05-05', to: { start: '2024-05-06', reminder: 'none' } } },
-    ]);
-  });
 });
 
-describe('moved bars', () => {
-  const move = (stored: unknown, start: string, end?: string) =>
-    buildTimelineDateUpdates({
-      row: row('1', { p: stored }),
-      startPropertyId: 'p',
-      nextStartDate: day(start),
-      nextEndDate: end ? day(end) : null,
-    }).p;
+describe('a changed bar', () => {
+  const date = property('from', 'date');
+  const deadline = property('to', 'date');
+  const inUtc = property('to', 'date', { timezone: 'UTC', include_time: true });
+  const wasText = property('from', 'date', { include_time: true, had_other_type: true });
+  const range = { start: '2024-05-01', end: '2024-05-04', reminder: 'none' };
+  const later = new Date(2024, 4, 3, 9, 30).toISOString();
 
-  it('keep the form of what is stored', () => {
-    expect(move('2024-05-01', '2024-05-04', '2024-05-04')).toBe('2024-05-04');
-    expect(move('2024-05-01', '2024-05-04', '2024-05-06')).toEqual({ start: '2024-05-04', end: '2024-05-06' });
-    expect(move({ start: '2024-05-01', end: '2024-05-02', reminder: 'none' }, '2024-05-04', '2024-05-04')).toEqual({
-      start: '2024-05-04',
-      end: '2024-05-04',
-      reminder: 'none',
-    });
-    expect(move(null, '2024-05-04')).toBe('2024-05-04');
+  it.each<[string, SchemaProperty[], object, BarChange['mode'], number, object]>([
+    ['a day', [date], { from: '2024-05-01' }, 'move', 3, { from: '2024-05-04' }],
+    ['a range', [date], { from: range }, 'move', -1, { from: { ...range, start: '2024-04-30', end: '2024-05-03' } }],
+    [
+      'the end of a day',
+      [date],
+      { from: '2024-05-01' },
+      'resize-end',
+      2,
+      { from: { start: '2024-05-01', end: '2024-05-03' } },
+    ],
+    [
+      'the start of a day',
+      [date],
+      { from: '2024-05-01' },
+      'resize-start',
+      -2,
+      { from: { start: '2024-04-29', end: '2024-05-01' } },
+    ],
+    ['the end of a range', [date], { from: range }, 'resize-end', -1, { from: { ...range, end: '2024-05-03' } }],
+    [
+      'a range beside an empty deadline',
+      [date, deadline],
+      { from: range, to: null },
+      'move',
+      1,
+      { from: { ...range, start: '2024-05-02', end: '2024-05-05' } },
+    ],
+    [
+      'a deadline before the start',
+      [date, deadline],
+      { from: '2024-05-05', to: '2024-05-02' },
+      'move',
+      3,
+      { from: '2024-05-08', to: '2024-05-05' },
+    ],
+    [
+      'the end alone',
+      [date, deadline],
+      { from: '2024-05-01', to: { start: '2024-05-02', reminder: 'none' } },
+      'resize-end',
+      1,
+      { to: { start: '2024-05-03', reminder: 'none' } },
+    ],
+    [
+      'the start alone',
+      [date, deadline],
+      { from: '2024-05-01', to: '2024-05-09' },
+      'resize-start',
+      1,
+      { from: '2024-05-02' },
+    ],
+    [
+      'a time in UTC beside a day',
+      [date, inUtc],
+      { from: '2024-05-01', to: '2024-05-02T23:30:00.000Z' },
+      'move',
+      1,
+      { from: '2024-05-02', to: '2024-05-03T23:30:00.000Z' },
+    ],
+    ['a time that was typed as a text', [wasText], { from: '2024-05-02 09:30' }, 'move', 1, { from: later }],
+  ])('moves %s', (_what, [start = date, end = start], stored, mode, days, expected) => {
+    expect(changeBarDates(row('1', { ...stored }), start, end, { mode, days })).toEqual(expected);
   });
 
-  it.each([
-    [
-      'an empty end property stays empty',
-      { start: '2026-12-20', end: '2026-12-24' },
-      null,
-      { start: '2026-12-29', end: '2027-01-02' },
-      undefined,
-    ],
-    ['a filled one moves along', '2026-12-20', '2026-12-24', '2026-12-29', '2027-01-02'],
-    [
-      'and so do ranges in both',
-      { start: '2026-12-20', end: '2026-12-22' },
-      { start: '2026-12-23', end: '2026-12-24' },
-      { start: '2026-12-29', end: '2026-12-31' },
-      { start: '2027-01-01', end: '2027-01-02' },
-    ],
-  ])('of two properties: %s', (_case, when, deadline, movedWhen, movedDeadline) => {
-    const updates = buildTimelineDateUpdates({
-      row: row('1', { when, deadline }),
-      startPropertyId: 'when',
-      endPropertyId: 'deadline',
-      nextStartDate: day('2026-12-29'),
-      nextEndDate: day('2027-01-02'),
-    });
-    expect(updates).toEqual({ when: movedWhen, ...(movedDeadline && { deadline: movedDeadline }) });
-  });
-
-  it.each(ZONES)('keep the time of day across a clock change in %s', (zone) => {
+  it.each(ZONES)('keeps the time of day across a clock change in %s', (zone) => {
     onDeviceIn(zone, () => {
-      const moved = shiftDateValue({ start: new Date(2024, 2, 1, 9, 30).toISOString() }, new Date(2024, 6, 1));
-      expect(moved).toEqual({ start: new Date(2024, 6, 1, 9, 30).toISOString() });
+      const stored = { from: { start: new Date(2024, 2, 1, 9, 30).toISOString() } };
+      expect(changeBarDates(row('1', stored), date, date, { mode: 'move', days: 122 })).toEqual({
+        from: { start: new Date(2024, 6, 1, 9, 30).toISOString() },
+      });
     });
+  });
+
+  it('is read again as it was written where the column was one of texts', () => {
+    const written = changeBarDates(row('1', { from: 'May 2, 2024 9:30 AM' }), wasText, wasText, {
+      mode: 'move',
+      days: 1,
+    });
+    expect(getPropertyValue(row('1', written), wasText)).toBe(later);
   });
 });

@@ -1,11 +1,11 @@
-import type { DatabaseRow, PropertyValue, RowProperties, SchemaProperty, Zone } from '../../../shared/databaseTypes';
+import type { DatabaseRow, RowProperties, SchemaProperty } from '../../../shared/databaseTypes';
 import { asRecord } from '../../../shared/json';
 import { isRecord } from '../../../shared/objects';
-import { fromWallTime, isBareDay, toWallTime, wallMidnight } from '../dates/calendar';
-import { addCalendarDays, MS_PER_DAY, parseDateKey, toLocalDateKey } from '../dates/dates';
+import { MS_PER_DAY } from '../dates/calendar';
 import { normalizeSchemaProperty } from '../values/schema';
 import { extractTextFromRichText } from '../values/text';
 import { compileAccessor, compileRawAccessor, propertyStub } from '../values/values';
+import { compileDayReader, moveDate, moveDateEdge } from './days';
 
 export interface DependencyEdge {
   /** The blocking row. */
@@ -103,118 +103,30 @@ export interface DependencyDateUpdate {
   propertyUpdates: RowProperties;
 }
 
-/** Moves everything that depends on a bar by as many days as the bar's end moved. */
-export function cascadeDependencyShift({
-  rows,
-  dependencyEdges,
-  rootRowId,
-  dayOffset,
-  startPropertyId,
-  endPropertyId,
-  getDateValue,
-  addDays,
-  zone,
-}: {
-  rows: readonly DatabaseRow[];
-  dependencyEdges: readonly DependencyEdge[];
-  rootRowId: string;
-  dayOffset: number;
-  startPropertyId: string | null | undefined;
-  endPropertyId?: string | null;
-  getDateValue?: (row: DatabaseRow, end: 'start' | 'end') => Date | null | undefined;
-  addDays?: (date: Date, days: number) => Date;
-  zone?: Zone;
-}): DependencyDateUpdate[] {
-  if (!dayOffset || !startPropertyId || !getDateValue || !addDays) return [];
-  const rowsById = new Map(rows.map((row) => [row.id, row]));
-  return collectDependentRowIds(dependencyEdges, rootRowId).flatMap((rowId) => {
-    const row = rowsById.get(rowId);
-    const start = row && getDateValue(row, 'start');
-    if (!row || !start) return [];
-    const end = getDateValue(row, 'end') ?? start;
-    const propertyUpdates = buildTimelineDateUpdates({
-      row,
-      startPropertyId,
-      endPropertyId,
-      nextStartDate: addDays(start, dayOffset),
-      nextEndDate: addDays(end, dayOffset),
-      zone,
-    });
-    return [{ rowId, propertyUpdates }];
-  });
+/** A change of a bar: as a whole, or at one of its ends. */
+export interface BarChange {
+  mode: 'move' | 'resize-start' | 'resize-end';
+  /** Whole days, so that the times of day stay. */
+  days: number;
 }
 
-const holdsDate = (value: unknown): boolean => Boolean(isRecord(value) ? value.start || value.end : value);
-
-/** What a row stores after its bar was moved or resized. Where the end property is empty, the start property holds both. */
-export function buildTimelineDateUpdates({
-  row,
-  startPropertyId,
-  endPropertyId,
-  nextStartDate,
-  nextEndDate,
-  zone,
-}: {
-  row: DatabaseRow | null | undefined;
-  startPropertyId: string | null | undefined;
-  endPropertyId?: string | null;
-  nextStartDate: Date | null | undefined;
-  nextEndDate?: Date | null;
-  zone?: Zone;
-}): RowProperties {
-  if (!row?.properties || !startPropertyId || !nextStartDate) return {};
-  const stored = compileRawAccessor(propertyStub(startPropertyId))(row);
-  const storedEnd =
-    endPropertyId && endPropertyId !== startPropertyId && compileRawAccessor(propertyStub(endPropertyId))(row);
-  if (endPropertyId && holdsDate(storedEnd)) {
-    const moved = { [startPropertyId]: moveDateValue(stored, nextStartDate, 'start', zone) };
-    if (!nextEndDate) return moved;
-    // An end property without a range stores the end date as its start.
-    const key = isRecord(storedEnd) && storedEnd.end ? 'end' : 'start';
-    return { ...moved, [endPropertyId]: moveDateValue(storedEnd, nextEndDate, key, zone) };
-  }
-  const start = shiftDateValue(stored, nextStartDate, 'start', zone);
-  const hasEnd = isRecord(stored) && Boolean(stored.end);
-  if (!nextEndDate || (!hasEnd && nextEndDate.getTime() === nextStartDate.getTime())) {
-    return { [startPropertyId]: start };
-  }
-  const value = isRecord(stored) ? stored : { start: stored };
-  const end = shiftDateKeepingTime(value.end || value.start, nextEndDate, zone);
-  return { [startPropertyId]: { ...value, start: isRecord(start) ? start.start : start, end } };
-}
-
-/** A date value moved to another day at one of its ends; everything else in it stays. */
-export function shiftDateValue(
-  value: PropertyValue,
-  newDay: Date,
-  key: 'start' | 'end' = 'start',
-  zone?: Zone,
-): PropertyValue {
-  if (!isRecord(value)) return shiftDateKeepingTime(value, newDay, zone);
-  return { ...value, [key]: shiftDateKeepingTime(value[key] || value.start || value.end, newDay, zone) };
-}
-
-/** A date value with one of its ends on another day. The other end moves along. */
-export function moveDateValue(
-  value: PropertyValue,
-  newDay: Date,
-  key: 'start' | 'end' = 'start',
-  zone: Zone = 'local',
-): PropertyValue {
-  const moved = shiftDateValue(value, newDay, key, zone);
-  const otherKey = key === 'start' ? 'end' : 'start';
-  const [from, other] = isRecord(value) ? [key, otherKey].map((end) => parseDateKey(value[end], zone)) : [];
-  if (!from || !other) return moved;
-  const days = (wallMidnight(newDay.getTime(), zone) - wallMidnight(from.getTime(), zone)) / MS_PER_DAY;
-  return shiftDateValue(moved, addCalendarDays(other, days, zone), otherKey, zone);
-}
-
-/** A new day in the form of the old text: with its time of day, or as a bare day. */
-export function shiftDateKeepingTime(oldText: unknown, newDay: Date, zone: Zone = 'local'): string {
-  const old = isBareDay(oldText) ? null : parseDateKey(oldText, zone);
-  if (!old) return toLocalDateKey(newDay, zone);
-  const timeOfDay = toWallTime(old.getTime(), zone) - wallMidnight(old.getTime(), zone);
-  return new Date(fromWallTime(wallMidnight(newDay.getTime(), zone) + timeOfDay, zone)).toISOString();
+/**
+ * What a row stores after its bar was changed: what was stored, some days later, and not what was drawn. The start
+ * property holds the end as well where the end property is empty.
+ */
+export function changeBarDates(
+  row: DatabaseRow,
+  start: SchemaProperty,
+  end: SchemaProperty,
+  { mode, days }: BarChange,
+): RowProperties {
+  const hasOwnEnd = end !== start && compileDayReader(end)(row) !== null;
+  const edge = mode === 'resize-start' ? 'start' : 'end';
+  if (mode !== 'move' && !hasOwnEnd) return { [start.property_id]: moveDateEdge(row, start, edge, days) };
+  return {
+    ...(mode !== 'resize-end' && { [start.property_id]: moveDate(row, start, days) }),
+    ...(mode !== 'resize-start' && hasOwnEnd && { [end.property_id]: moveDate(row, end, days) }),
+  };
 }
 
 export interface TimelineEntry {

@@ -1,5 +1,6 @@
 import { describe, expect, it } from 'vitest';
 import type { ViewFormat } from '../../../shared/databaseTypes';
+import { ON_DEVICE } from '../dates/calendar';
 import { computeColumnCalculation, getCalculationOptions } from '../query/calculations';
 import { onDeviceIn, property, row, ZONES } from '../testing';
 import { toRichText } from '../values/text';
@@ -57,6 +58,7 @@ describe('column totals', () => {
       values.map((value, index) => row(`${index}`, { p: value })),
       property('p', type, config),
       id,
+      ON_DEVICE,
     )?.value;
 
   it.each([
@@ -64,8 +66,9 @@ describe('column totals', () => {
     ['text', ['', null, 'x'], 'count_empty', '2'],
     ['text', ['', null, 'x'], 'percent_not_empty', '33%'],
     ['text', [], 'percent_not_empty', '0%'],
-    ['number', [1, '2', { number: 3 }, 'x', true], 'sum', '6'],
+    ['number', [1, '2', { number: 3 }, 'x'], 'sum', '6'],
     ['number', [1, 2], 'average', '1.5'],
+    ['number', [0.1, 0.2, 10.5 * 1.19], 'sum', '12.795'],
     ['checkbox', [true, { checkbox: true }, { checkbox: false }, null], 'checked', '2'],
     ['number', [2.456], 'max', '2.456'],
     ['number', [1, 2, 12.5], 'average', '5.166667'],
@@ -78,6 +81,7 @@ describe('column totals', () => {
     ['date', [{ start: '2024-03-05' }, '2024-01-02', 'soon'], 'earliest', 'January 2, 2024'],
     ['date', ['2024-01-02', '2024-01-02'], 'date_range', 'January 2, 2024'],
     ['number', [5], 'earliest', ''],
+    ['date', [{ start: '2024-01-02', end: '2024-01-09' }, '2024-01-05'], 'latest', 'January 9, 2024'],
     ['date', ['2024-01-02', '2024-01-09'], 'date_range', 'January 2, 2024 - January 9, 2024'],
   ])('%s %j: %s is %s', (type, values, id, result) => {
     expect(total(type, values, id)).toBe(result);
@@ -86,7 +90,7 @@ describe('column totals', () => {
   it('use the number format, know the row’s own times, and offer what fits', () => {
     expect(total('number', [1000, 0.5], 'sum', { format: 'dollar', precision: 2 })).toBe('$1,000.50');
     const made = { ...row('1'), created_at: '2024-05-01T12:00:00Z' };
-    expect(computeColumnCalculation([made], property('created_time', 'created_time'), 'latest')?.value).toBe(
+    expect(computeColumnCalculation([made], property('created_time', 'created_time'), 'latest', ON_DEVICE)?.value).toBe(
       'May 1, 2024',
     );
     expect(getCalculationOptions(property('p', 'checkbox')).map(({ id }) => id)).toContain('checked');
@@ -116,18 +120,18 @@ describe('chart series', () => {
     row('d', { due: '2024-05-01', who: 'Bob' }),
   ];
   const series = (...[group, chartOptions]: [typeof tags, Parameters<typeof buildChartSeries>[2]?]) =>
-    buildChartSeries(rows, group, chartOptions).map(({ label, value }) => `${label} ${value}`);
+    buildChartSeries(rows, group, chartOptions, ON_DEVICE).map(({ label, value }) => `${label} ${value}`);
 
   it('count rows in every group they belong to, in the order of the options', () => {
     expect(series(tags)).toEqual(['Home 1', 'Work 2', 'Empty 2']);
-    expect(buildChartSeries(rows, tags)[0]).toEqual({
+    expect(buildChartSeries(rows, tags, {}, ON_DEVICE)[0]).toEqual({
       id: 'Home',
       label: 'Home',
       value: 1,
       percentage: 50,
       rowIds: ['a'],
     });
-    expect(buildChartSeries(rows, null)).toEqual([]);
+    expect(buildChartSeries(rows, null, {}, ON_DEVICE)).toEqual([]);
   });
 
   it('measure, hide and limit', () => {
@@ -153,11 +157,11 @@ describe('chart series', () => {
 
   it('label and aggregate single values', () => {
     const tagged = [row('a', { tags: [], Status: 'o1' }), row('b', { tags: ['t1', 'Home'], Status: 'o1' })];
-    expect(buildChartSeries(tagged, tags)).toMatchObject([
+    expect(buildChartSeries(tagged, tags, {}, ON_DEVICE)).toMatchObject([
       { label: 'Home', value: 1 },
       { label: 'Empty', value: 1 },
     ]);
-    expect(buildChartSeries(tagged, status)).toMatchObject([{ label: 'Not started', value: 2 }]);
+    expect(buildChartSeries(tagged, status, {}, ON_DEVICE)).toMatchObject([{ label: 'Not started', value: 2 }]);
     expect([
       aggregateNumbers([1, 'x', 3]),
       aggregateNumbers([1, 'x', 3], 'sum'),

@@ -1,5 +1,6 @@
 import { describe, expect, it } from 'vitest';
 import type { SortEntry } from '../../../shared/databaseTypes';
+import { ON_DEVICE } from '../dates/calendar';
 import { groupRows } from '../query/group';
 import { property, row } from '../testing';
 import { getNewRowFocus, getRowRangeIds, getRowSelectionState, getRowSelector } from './selection';
@@ -81,7 +82,7 @@ describe('the list of properties', () => {
 
 describe('row selection', () => {
   const grouped = [row('1', { a: 'x' }), row('2', { a: 'x' }), row('3', { a: 'y' }), row('4', { a: 'y' })];
-  const rows = groupRows(grouped, [{ property_id: 'a' }], schema);
+  const rows = groupRows(grouped, [{ property_id: 'a' }], schema, ON_DEVICE);
 
   it.each([
     [['1', 'elsewhere'], { checked: false, indeterminate: true, selectedVisibleCount: 1, selectableRowCount: 4 }],

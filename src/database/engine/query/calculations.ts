@@ -1,21 +1,10 @@
-import type {
-  DatabaseRow,
-  KnownPropertyType,
-  PropertyValue,
-  SchemaProperty,
-  TimeContext,
-} from '../../../shared/databaseTypes';
+import type { DatabaseRow, KnownPropertyType, SchemaProperty, TimeContext } from '../../../shared/databaseTypes';
+import { isRecord } from '../../../shared/objects';
 import { compileDateReader } from '../dates/dates';
-import { compileDateFormat, formatNumberValue } from '../values/format';
+import { Tally } from '../values/figures';
+import { compileDateFormat, formatResult } from '../values/format';
 import { kindOf, typesHolding } from '../values/propertyTypes';
-import {
-  type Accessor,
-  compileAccessor,
-  compileRawAccessor,
-  isEmptyValue,
-  isRowField,
-  toNumberValue,
-} from '../values/values';
+import { compileAccessor, compileNumberReader, isEmptyValue, toNumberValue } from '../values/values';
 
 interface ColumnCalculation {
   id: string;
@@ -72,7 +61,7 @@ export function computeColumnCalculation(
   rows: readonly DatabaseRow[],
   property: SchemaProperty,
   calculationId: string | null | undefined = 'none',
-  context?: TimeContext,
+  context: TimeContext,
 ): ColumnCalculationResult | null {
   const { id, label } = getColumnCalculation(calculationId);
   if (id === 'none') return null;
@@ -83,13 +72,12 @@ function calculate(
   id: Exclude<ColumnCalculationId, 'none'>,
   rows: readonly DatabaseRow[],
   property: SchemaProperty,
-  context: TimeContext | undefined,
+  context: TimeContext,
 ): string {
   const type = property.property_type;
   const readTyped = compileAccessor(property);
   const isFilled = (row: DatabaseRow) => !isEmptyValue(readTyped(row));
   const isChecked = (row: DatabaseRow) => Boolean(readTyped(row));
-  const read = isRowField(type) ? readTyped : compileRawAccessor(property);
   const isCheckbox = kindOf(type) === 'checkbox';
   switch (id) {
     case 'count_all':
@@ -109,11 +97,7 @@ function calculate(
     case 'earliest':
     case 'latest':
     case 'date_range': {
-      const toInstant = compileDateReader(property, context);
-      // A number would parse as a timestamp, but is not a date.
-      const { count, min, max } = totals(rows, read, (value) =>
-        toNumberValue(value) === null ? toInstant(value) : Number.NaN,
-      );
+      const { count, min, max } = tallyDates(rows, property, context);
       if (count === 0) return '';
       const format = compileDateFormat(
         { ...property.property_config, date_format: 'full', include_time: false },
@@ -125,10 +109,8 @@ function calculate(
       return id === 'earliest' ? earliest : latest;
     }
     default: {
-      const { count, sum, min, max } = totals(rows, read, readNumber);
-      if (count === 0) return '';
-      const results = { sum, average: sum / count, min, max, range: max - min };
-      return formatResult(results[id], property);
+      const tally = tallyNumbers(rows, property);
+      return tally.count === 0 ? '' : formatResult(tally[id], property);
     }
   }
 }
@@ -143,27 +125,30 @@ function percent(part: number, whole: number): string {
   return `${whole === 0 ? 0 : Math.round((part / whole) * 100)}%`;
 }
 
-/** Booleans are not counted as numbers. */
-function readNumber(value: PropertyValue): number {
-  return typeof value === 'boolean' ? Number.NaN : (toNumberValue(value) ?? Number.NaN);
-}
-
-function totals(rows: readonly DatabaseRow[], read: Accessor, toNumber: (value: PropertyValue) => number) {
-  let count = 0;
-  let sum = 0;
-  let min = Number.POSITIVE_INFINITY;
-  let max = Number.NEGATIVE_INFINITY;
+function tallyNumbers(rows: readonly DatabaseRow[], property: SchemaProperty): Tally {
+  const read = compileNumberReader(property);
+  const tally = new Tally();
   for (const row of rows) {
-    const number = toNumber(read(row));
-    if (Number.isNaN(number)) continue;
-    count += 1;
-    sum += number;
-    if (number < min) min = number;
-    if (number > max) max = number;
+    const number = read(row);
+    if (number !== null) tally.add(number);
   }
-  return { count, sum, min, max };
+  return tally;
 }
 
-/** A number that was computed from a property's values, as that property writes numbers. */
-export const formatResult = (result: number, { property_config }: SchemaProperty): string =>
-  formatNumberValue(result, property_config);
+/** From the earliest start to the latest end. */
+function tallyDates(rows: readonly DatabaseRow[], property: SchemaProperty, context: TimeContext): Tally {
+  const read = compileAccessor(property);
+  const toInstant = compileDateReader(property, context);
+  const tally = new Tally();
+  const add = (edge: unknown) => {
+    // A number would parse as a timestamp, but is not a date.
+    const instant = toNumberValue(edge) === null ? toInstant(edge) : Number.NaN;
+    if (!Number.isNaN(instant)) tally.add(instant);
+  };
+  for (const row of rows) {
+    const value = read(row);
+    add(value);
+    if (isRecord(value) && value.end) add(value.end);
+  }
+  return tally;
+}

@@ -22,6 +22,7 @@ import {
   isEmptyValue,
   toNumberValue,
 } from '../values/values';
+import { nameOf } from '../values/valueText';
 
 /** First and last day of each window, counted from today. */
 const RELATIVE_DAYS: Record<RelativeDateCondition, readonly [number, number]> = {
@@ -71,7 +72,7 @@ function logUnknown(condition: string): void {
 export function compileCondition(
   property: SchemaProperty,
   { condition, value: wanted }: Pick<FilterRule, 'condition' | 'value'>,
-  context: TimeContext = {},
+  context: TimeContext,
 ): ValueTest {
   if (condition === 'is_empty') return isEmptyValue;
   if (condition === 'is_not_empty') return (value) => !isEmptyValue(value);
@@ -295,31 +296,26 @@ function comparableReader(type: PropertyType): (value: unknown) => Comparable {
     case 'place':
       return (value) => formatPlaceValue(value).toLowerCase();
     case 'people':
-      return (value) => labels(value, 'email');
     case 'options':
-      return (value) => labels(value, 'value');
+      // A missing value is treated like an empty list.
+      return (value) => (isEmptyValue(value) ? [] : comparable(value));
     default:
-      return (value) => (Array.isArray(value) ? labels(value, 'value') : label(value, 'value'));
+      return comparable;
   }
 }
 
-/** A missing value is treated like an empty list. */
-function labels(value: unknown, second: 'value' | 'email'): Comparable {
-  if (isEmptyValue(value)) return [];
-  if (!Array.isArray(value)) return label(value, second);
-  const texts: string[] = [];
-  for (const element of value) {
-    const text = Array.isArray(element) ? labels(element, second) : label(element, second);
-    if (text.length > 0) texts.push(...(typeof text === 'string' ? [text] : text));
-  }
-  return texts;
-}
-
-function label(value: unknown, second: 'value' | 'email'): string {
+function comparable(value: unknown): Comparable {
   if (!value) return '';
-  if (typeof value === 'string') return value.toLowerCase();
-  const name = isRecord(value) ? value.name || value[second] || value.id : undefined;
-  return extractTextFromRichText(name || value).toLowerCase();
+  return Array.isArray(value) ? comparableNames(value) : nameOf(value).toLowerCase();
+}
+
+function comparableNames(list: readonly unknown[]): string[] {
+  const names: string[] = [];
+  for (const element of list) {
+    if (Array.isArray(element)) names.push(...comparableNames(element));
+    else if (element) names.push(nameOf(element).toLowerCase());
+  }
+  return names;
 }
 
 interface DateWindow {
@@ -330,7 +326,7 @@ interface DateWindow {
 
 /** The instants from the first day's midnight to the one after the last day. Today is the reader's, the days are the zone's. */
 function relativeWindow(condition: RelativeDateCondition, zone: Zone, context: TimeContext): DateWindow {
-  const today = wallMidnight((context.now ?? new Date()).getTime(), context.zone ?? 'local');
+  const today = wallMidnight((context.now ?? new Date()).getTime(), context.zone);
   const [first, last] = RELATIVE_DAYS[condition];
   return {
     from: fromWallTime(today + first * MS_PER_DAY, zone),

@@ -1,5 +1,6 @@
 import { describe, expect, it, vi } from 'vitest';
 import type { PropertyType, RelativeDateCondition } from '../../../shared/databaseTypes';
+import { ON_DEVICE } from '../dates/calendar';
 import { onDeviceIn, property, row, ZONES } from '../testing';
 import { fromDateInputValue } from '../values/format';
 import { compileCondition } from './conditions';
@@ -34,14 +35,14 @@ describe('a condition', () => {
     ['date', 'no date', 'today', '', false],
     ['date', '2024-05-01T10:00:00Z', 'not_equals', '2024-05-01T10:00:00Z', false],
   ])('%s %j %s %j: %s', (type, value, condition, wanted, holds) => {
-    expect(compileCondition(property('p', type), { condition, value: wanted })(value)).toBe(holds);
+    expect(compileCondition(property('p', type), { condition, value: wanted }, ON_DEVICE)(value)).toBe(holds);
   });
 
   it('of an unknown name hides nothing and says so once', () => {
     const log = vi.spyOn(console, 'warn').mockReturnValue(undefined);
     const rows = [row('1'), row('2')];
     const rules = Array(2).fill({ property: 'a', condition: 'rhymes', value: 'x' });
-    expect(filterRows(rows, rules, [property('a', 'text')])).toEqual(rows);
+    expect(filterRows(rows, rules, [property('a', 'text')], ON_DEVICE)).toEqual(rows);
     expect(log).toHaveBeenCalledOnce();
   });
 });
@@ -53,16 +54,16 @@ describe.each(ZONES)('days in %s', (zone) => {
     onDeviceIn(zone, () => {
       const rows = ['2024-01-15', '2024-07-15'].flatMap((day) => [
         row(`bare ${day}`, { due: day }),
-        row(`entered ${day}`, { due: { start: fromDateInputValue(day) } }),
+        row(`entered ${day}`, { due: { start: fromDateInputValue(day, {}, ON_DEVICE) } }),
       ]);
-      const ids = (condition: string, value: string, schema = [due], context = {}) =>
+      const ids = (condition: string, value: string, schema = [due], context = ON_DEVICE) =>
         filterRows(rows, { property: 'due', condition, value }, schema, context).map((held) => held.id);
 
       const seasons = [new Date(2024, 0, 1), new Date(2024, 6, 1)].map((now) => ({
         now,
         zone: now.getTimezoneOffset(),
       }));
-      for (const context of [{}, ...seasons]) {
+      for (const context of [ON_DEVICE, ...seasons]) {
         expect(ids('equals', '2024-07-15', [due], context)).toEqual(['bare 2024-07-15', 'entered 2024-07-15']);
         expect(ids('before', '2024-07-15', [due], context)).toHaveLength(2);
         expect(ids('on_or_before', '2024-07-15', [due], context)).toHaveLength(4);
@@ -77,7 +78,7 @@ describe.each(ZONES)('days in %s', (zone) => {
       const meeting = property('m', 'date', { include_time: true });
       const rows = [row('late', { m: { start: new Date(2024, 4, 1, 23, 59).toISOString() } })];
       const holds = (condition: string) =>
-        filterRows(rows, [{ property: 'm', condition, value: '2024-05-01' }], [meeting]);
+        filterRows(rows, [{ property: 'm', condition, value: '2024-05-01' }], [meeting], ON_DEVICE);
       expect(['equals', 'on_or_before', 'after'].map((condition) => holds(condition).length)).toEqual([1, 1, 0]);
     });
   });
@@ -96,12 +97,14 @@ describe.each(ZONES)('days in %s', (zone) => {
         ['next_month', at(30, 0), false],
       ];
       for (const [condition, date, holds] of cases) {
-        expect(compileCondition(due, { condition }, { now })(date.toISOString()), condition).toBe(holds);
+        expect(compileCondition(due, { condition }, { ...ON_DEVICE, now })(date.toISOString()), condition).toBe(holds);
       }
 
       const utcDay = property('due', 'date', { timezone: 'UTC' });
       const rows = [row('1', { due: '2024-03-12T00:00:00.000Z' })];
-      expect(filterRows(rows, [{ property: 'due', condition: 'today' }], [utcDay], { now })).toHaveLength(1);
+      expect(filterRows(rows, [{ property: 'due', condition: 'today' }], [utcDay], { ...ON_DEVICE, now })).toHaveLength(
+        1,
+      );
     });
   });
 });
@@ -109,7 +112,7 @@ describe.each(ZONES)('days in %s', (zone) => {
 it('filters rows by a tree of rules and ignores what is half-written or names no property', () => {
   const schema = [property('a', 'text'), property('s', 'select', { options: [{ id: 'opt_1', name: 'One' }] })];
   const rows = [row('1', { a: 'x', s: 'opt_1' }), row('2', { a: 'y', s: { id: 'opt_1', name: 'One' } }), row('3')];
-  const ids = (filter: unknown) => filterRows(rows, filter, schema).map((held) => held.id);
+  const ids = (filter: unknown) => filterRows(rows, filter, schema, ON_DEVICE).map((held) => held.id);
   const rule = (name: string, value: unknown, condition = 'equals') => ({ property: name, condition, value });
 
   expect(ids({ operator: 'OR', filters: [rule('a', 'x'), { filters: [rule('a', 'y'), rule('s', 'one')] }] })).toEqual([
@@ -119,7 +122,7 @@ it('filters rows by a tree of rules and ignores what is half-written or names no
   expect(ids([rule('s', 'opt_1')])).toEqual(['1', '2']);
   expect(ids([rule('a', ' '), rule('a', null), { filters: [] }, rule('gone', 'x')])).toEqual(['1', '2', '3']);
   expect(ids([rule('a', '', 'is_empty')])).toEqual(['3']);
-  expect(filterRows(rows, null, schema)).toBe(rows);
+  expect(filterRows(rows, null, schema, ON_DEVICE)).toBe(rows);
 });
 
 it("puts the database's own filter before the view's", () => {

@@ -103,7 +103,7 @@ export type RowTest = (row: DatabaseRow) => boolean;
 export function compileFilter(
   filter: unknown,
   schema: readonly SchemaProperty[],
-  context?: TimeContext,
+  context: TimeContext,
 ): RowTest | null {
   const tree = pruneFilterTree(normalizeFilterTree(filter));
   if (!tree) return null;
@@ -135,7 +135,7 @@ export function filterRows<Row extends DatabaseRow>(
   rows: Row[],
   filter: unknown,
   schema: readonly SchemaProperty[],
-  context?: TimeContext,
+  context: TimeContext,
 ): Row[] {
   const test = compileFilter(filter, schema, context);
   return test ? rows.filter(test) : rows;

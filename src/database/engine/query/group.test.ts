@@ -1,5 +1,6 @@
 import { describe, expect, it } from 'vitest';
 import type { GroupEntry, GroupedRowEntry, SchemaProperty } from '../../../shared/databaseTypes';
+import { ON_DEVICE } from '../dates/calendar';
 import { onDeviceIn, property, row, ZONES } from '../testing';
 import { fromDateInputValue } from '../values/format';
 import { groupRows } from './group';
@@ -13,7 +14,7 @@ function outline(entries: GroupedRowEntry[]): string[] {
 
 function group(values: unknown[], schema: SchemaProperty, direction?: string): string[] {
   const rows = values.map((value, index) => row(String(index), value === undefined ? {} : { p: value }));
-  return outline(groupRows(rows, [{ property_id: 'p', direction }], [schema]));
+  return outline(groupRows(rows, [{ property_id: 'p', direction }], [schema], ON_DEVICE));
 }
 
 it.each<[string, SchemaProperty, unknown[], string[]]>([
@@ -101,7 +102,7 @@ describe.each(ZONES)('days in %s', (zone) => {
   it('are one group each, whichever form and time the rows hold', () => {
     onDeviceIn(zone, () => {
       const late = new Date(2024, 4, 1, 23, 30).toISOString();
-      const values = ['2024-05-01', { start: fromDateInputValue('2024-05-01') }, late, '2024-05-02'];
+      const values = ['2024-05-01', { start: fromDateInputValue('2024-05-01', {}, ON_DEVICE) }, late, '2024-05-02'];
       expect(group(values, property('p', 'date', { include_time: true }))).toEqual([
         'May 1, 2024(3)',
         '0',
@@ -120,7 +121,7 @@ describe('levels', () => {
   const entries: GroupEntry[] = [{ property_id: 'gone' }, { property_id: 's' }, { property_id: 'n' }];
 
   it('nest, count all rows inside and say what a new row needs', () => {
-    const grouped = groupRows(rows, entries, schema);
+    const grouped = groupRows(rows, entries, schema, ON_DEVICE);
     expect(outline(grouped)).toEqual(['Done(2)', '1(1)', '1', '2(1)', '2', 'No Status(1)', '1(1)', '3']);
     expect(grouped[3]).toMatchObject({
       level: 1,
@@ -135,12 +136,12 @@ describe('levels', () => {
   });
 
   it('give back the same object for a row that stays where it was', () => {
-    const before = groupRows(rows, entries, schema);
+    const before = groupRows(rows, entries, schema, ON_DEVICE);
     const [first, ...others] = rows;
-    const after = groupRows([row('1', { ...first?.properties, n: 2 }), ...others], entries, schema);
+    const after = groupRows([row('1', { ...first?.properties, n: 2 }), ...others], entries, schema, ON_DEVICE);
     const find = (list: GroupedRowEntry[], id: string) => list.find((entry) => !entry.isGroupHeader && entry.id === id);
     expect(find(after, '2')).toBe(find(before, '2'));
     expect(find(after, '1')).not.toBe(find(before, '1'));
-    expect(groupRows(rows, [{ property_id: 'gone' }], schema)).toBe(rows);
+    expect(groupRows(rows, [{ property_id: 'gone' }], schema, ON_DEVICE)).toBe(rows);
   });
 });

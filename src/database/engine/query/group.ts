@@ -12,20 +12,12 @@ import type {
   TimeContext,
 } from '../../../shared/databaseTypes';
 import { copyValue, isRecord, lookupTable } from '../../../shared/objects';
-import { formatComputedValue } from '../computed/display';
 import { dayKeyOf, wallMidnight } from '../dates/calendar';
 import { compileDateReader, normalizeDateConfig, zoneOfConfig } from '../dates/dates';
-import { compileDateFormat } from '../values/format';
 import { kindOf } from '../values/propertyTypes';
 import { extractTextFromRichText } from '../values/text';
-import {
-  compileOptionLookup,
-  formatPlaceValue,
-  formatUniqueIdValue,
-  isChecked,
-  isEmptyValue,
-  normalizePlaceValue,
-} from '../values/values';
+import { compileOptionLookup, isChecked, isEmptyValue, normalizePlaceValue } from '../values/values';
+import { compileGroupText } from '../values/valueText';
 import { comparePropertyValues, compileOrderedAccessor, compileSortKey, isDescending, orderByKeys } from './sort';
 
 export const EMPTY_GROUP_LABELS = lookupTable({
@@ -41,7 +33,7 @@ function emptyLabel(type: PropertyType): string {
 }
 
 /** Puts tags and people into one order, so that rows with the same ones are one group. */
-function compileValueOrder(property: SchemaProperty, context?: TimeContext): (value: PropertyValue) => PropertyValue {
+function compileValueOrder(property: SchemaProperty, context: TimeContext): (value: PropertyValue) => PropertyValue {
   if (!['options', 'people'].includes(kindOf(property.property_type))) return (value) => value;
   const placeOf = compileSortKey({ ...property, property_type: 'select' }, context);
   return (value) => {
@@ -57,7 +49,7 @@ type KeyReader = (value: PropertyValue) => GroupKey;
 function compileGroupKey(
   property: SchemaProperty,
   putInOrder: (value: PropertyValue) => PropertyValue,
-  context?: TimeContext,
+  context: TimeContext,
 ): KeyReader {
   const readKey = keyReader(property, context);
   const read = (value: PropertyValue): GroupKey => {
@@ -81,7 +73,7 @@ function keyText(property: SchemaProperty, key: GroupKey): string {
   return typeof key === 'number' ? dayKeyOf(key) : (key ?? emptyLabel(property.property_type));
 }
 
-function keyReader(property: SchemaProperty, context?: TimeContext): KeyReader {
+function keyReader(property: SchemaProperty, context: TimeContext): KeyReader {
   switch (kindOf(property.property_type)) {
     case 'date':
     case 'time': {
@@ -105,9 +97,11 @@ function keyReader(property: SchemaProperty, context?: TimeContext): KeyReader {
         listOf(value)
           .map((person) => firstOf(person, 'id', 'email', 'name'))
           .join('|');
+    case 'number':
+      return extractTextFromRichText;
     default:
       // Values without an identity of their own belong together when they read alike.
-      return labelReader(property, context);
+      return compileGroupText(property, context);
   }
 }
 
@@ -121,9 +115,7 @@ function optionKeyReader(property: SchemaProperty): (value: unknown) => string {
   };
 }
 
-function listOf(value: PropertyValue): unknown[] {
-  return Array.isArray(value) ? value : [value];
-}
+const listOf = (value: PropertyValue): unknown[] => (Array.isArray(value) ? value : [value]);
 
 function firstOf(value: unknown, ...keys: string[]): string {
   if (!isRecord(value)) return extractTextFromRichText(value);
@@ -131,52 +123,9 @@ function firstOf(value: unknown, ...keys: string[]): string {
   return extractTextFromRichText(value);
 }
 
-function compileGroupLabel(property: SchemaProperty, context?: TimeContext): (value: PropertyValue) => string {
-  const read = labelReader(property, context);
+function compileGroupLabel(property: SchemaProperty, context: TimeContext): (value: PropertyValue) => string {
+  const read = compileGroupText(property, context);
   return (value) => (isEmptyValue(value) ? '' : read(value)) || emptyLabel(property.property_type);
-}
-
-function labelReader(property: SchemaProperty, context?: TimeContext): (value: PropertyValue) => string {
-  switch (kindOf(property.property_type)) {
-    case 'id':
-      return formatUniqueIdValue;
-    case 'place':
-      return formatPlaceValue;
-    case 'date':
-    case 'time':
-      // A group is a whole day: the time of its first row says nothing about it.
-      return compileDateFormat({ ...property.property_config, include_time: false }, context);
-    case 'checkbox':
-      return (value) => (isChecked(value) ? 'Checked' : 'Unchecked');
-    case 'button':
-      return () => 'Clicked';
-    case 'option':
-      return (value) => firstOf(value, 'name', 'value', 'id');
-    case 'options':
-      return (value) =>
-        listOf(value)
-          .map((option) => firstOf(option, 'name', 'value', 'id'))
-          .join(', ');
-    case 'people':
-      return (value) =>
-        listOf(value)
-          .map((person) => firstOf(person, 'name', 'email', 'id'))
-          .join(', ');
-    case 'files':
-      return (value) =>
-        listOf(value)
-          .map((file) => firstOf(file, 'name', 'url'))
-          .join(', ');
-    case 'result':
-    case 'links':
-      return (value) => formatComputedValue(value, property, context);
-    case 'text':
-    case 'number':
-    case 'url':
-    case 'contact':
-    case 'author':
-      return extractTextFromRichText;
-  }
 }
 
 /** What a row must store to belong to the group of a typed value. */
@@ -233,7 +182,7 @@ export function groupRows(
   rows: DatabaseRow[],
   groups: readonly GroupEntry[] | null | undefined,
   schema: readonly SchemaProperty[],
-  context?: TimeContext,
+  context: TimeContext,
 ): GroupedRowEntry[] {
   const levels = (groups ?? []).flatMap((entry): GroupLevel[] => {
     const property = schema.find((one) => one.property_id === entry.property_id);
@@ -355,7 +304,7 @@ export function applyGrouping(
   rows: DatabaseRow[],
   schema: readonly SchemaProperty[],
   groups: readonly GroupEntry[] | null | undefined,
-  context?: TimeContext,
+  context: TimeContext,
 ): GroupedRowEntry[] {
   return groups && groups.length > 0 ? groupRows(rows, groups, schema, context) : rows;
 }

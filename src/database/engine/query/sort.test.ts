@@ -1,11 +1,12 @@
 import { expect, it } from 'vitest';
 import type { PropertyType, SchemaProperty } from '../../../shared/databaseTypes';
+import { ON_DEVICE } from '../dates/calendar';
 import { property, row } from '../testing';
 import { comparePropertyValues, compileSortKey, sortRows } from './sort';
 
 /** One plain comparison, without the shortcuts that sorting many rows takes. */
 function compare(of: SchemaProperty, a: unknown, b: unknown): number {
-  const getSortKey = compileSortKey(of);
+  const getSortKey = compileSortKey(of, ON_DEVICE);
   return comparePropertyValues(getSortKey(a), getSortKey(b));
 }
 
@@ -25,7 +26,7 @@ it.each<[PropertyType, unknown[], unknown[]]>([
 ])('sorts %s values in either direction, the empty ones always last', (type, values, sorted) => {
   const rows = values.map((value, index) => row(String(index), { p: value }));
   const order = (direction: string) =>
-    sortRows(rows, [{ property_id: 'p', direction }], [property('p', type, { options })]).map(
+    sortRows(rows, [{ property_id: 'p', direction }], [property('p', type, { options })], ON_DEVICE).map(
       (held) => held.properties.p,
     );
   expect(order('asc')).toEqual(sorted);
@@ -44,6 +45,7 @@ it('sorts texts as the language does, whatever letters and signs they hold', () 
     texts.map((text, index) => row(String(index), { t: text })),
     [{ property: 't' }],
     [title],
+    ON_DEVICE,
   ).map((held) => held.properties.t);
   expect(sorted).toEqual([...texts].sort((a, b) => compare(title, a, b)));
 });
@@ -57,8 +59,8 @@ it('lets later sorts decide where earlier ones tie, and keeps the order of equal
     row('4', { s: { id: 'low' }, n: 1 }),
   ];
   const sorts = [{ property_id: 's' }, { property_id: 'gone' }, { property_id: 'n', direction: 'desc' }];
-  expect(sortRows(rows, sorts, schema).map((held) => held.id)).toEqual(['2', '4', '3', '1']);
-  expect(sortRows(rows, undefined, schema)).toBe(rows);
+  expect(sortRows(rows, sorts, schema, ON_DEVICE).map((held) => held.id)).toEqual(['2', '4', '3', '1']);
+  expect(sortRows(rows, undefined, schema, ON_DEVICE)).toBe(rows);
 
   // Many rows share a few values, and one option is stored in several forms.
   const status = ['high', { name: 'Low' }, null, { id: 'high' }, 'Low'];
@@ -71,5 +73,5 @@ it('lets later sorts decide where earlier ones tie, and keeps the order of equal
     );
     return first || -(second ?? 0);
   });
-  expect(sortRows(many, sorts, schema)).toEqual(bySteps);
+  expect(sortRows(many, sorts, schema, ON_DEVICE)).toEqual(bySteps);
 });

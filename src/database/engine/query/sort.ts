@@ -14,6 +14,7 @@ import {
   isEmptyValue,
   toNumberValue,
 } from '../values/values';
+import { namesOf } from '../values/valueText';
 
 /** An option sorts by its place among the options, then by name. */
 export interface OptionSortKey {
@@ -28,12 +29,12 @@ export type SortKey = number | string | OptionSortKey | null;
 const collator = new Intl.Collator('en');
 
 /** Prepares the sort keys of one property's typed values. */
-export function compileSortKey(property: SchemaProperty, context?: TimeContext): (value: PropertyValue) => SortKey {
+export function compileSortKey(property: SchemaProperty, context: TimeContext): (value: PropertyValue) => SortKey {
   const read = keyReader(property, context);
   return (value) => (isEmptyValue(value) ? null : read(value));
 }
 
-function keyReader(property: SchemaProperty, context?: TimeContext): (value: PropertyValue) => SortKey {
+function keyReader(property: SchemaProperty, context: TimeContext): (value: PropertyValue) => SortKey {
   switch (kindOf(property.property_type)) {
     case 'id':
       return (value) => {
@@ -45,7 +46,7 @@ function keyReader(property: SchemaProperty, context?: TimeContext): (value: Pro
     case 'place':
       return (value) => formatPlaceValue(value).toLowerCase();
     case 'number':
-      return (value) => toNumberValue(value) ?? (Number.parseFloat(extractTextFromRichText(value)) || 0);
+      return toNumberValue;
     case 'date':
     case 'time': {
       const instantOf = compileDateReader(property, context);
@@ -59,11 +60,9 @@ function keyReader(property: SchemaProperty, context?: TimeContext): (value: Pro
     case 'option':
       return optionKeyReader(property);
     case 'options':
-      return (value) => joinNames(value, 'value');
     case 'people':
-      return (value) => joinNames(value, 'email');
     case 'files':
-      return (value) => joinNames(value, 'url');
+      return (value) => namesOf(value).join(', ').toLowerCase();
     case 'result':
     case 'links': {
       const instantOf = compileDateReader(property, context);
@@ -101,14 +100,6 @@ function optionKeyReader(property: SchemaProperty): (value: PropertyValue) => So
   };
 }
 
-function joinNames(value: PropertyValue, second: 'value' | 'email' | 'url'): string {
-  const elements: unknown[] = Array.isArray(value) ? value : [value];
-  const names = elements.map((element) =>
-    isRecord(element) ? element.name || element[second] || element.id || element : element,
-  );
-  return names.map(extractTextFromRichText).join(', ').toLowerCase();
-}
-
 function compareKeys(a: NonNullable<SortKey>, b: NonNullable<SortKey>): number {
   if (typeof a === 'number' && typeof b === 'number') return a - b;
   if (typeof a === 'object' && typeof b === 'object') return a.index - b.index || collator.compare(a.text, b.text);
@@ -136,7 +127,7 @@ export function compileOrderedAccessor(property: SchemaProperty): (row: Database
 }
 
 /** A view's stored sorts, each with the reader of its key; those of unknown properties are left out. */
-function compileSorts(sorts: unknown, schema: readonly SchemaProperty[], context?: TimeContext) {
+function compileSorts(sorts: unknown, schema: readonly SchemaProperty[], context: TimeContext) {
   return (Array.isArray(sorts) ? sorts.filter(isRecord) : []).flatMap((sort) => {
     const id = sort.property_id || sort.property;
     const property = schema.find((candidate) => candidate.property_id === id);
@@ -148,7 +139,7 @@ function compileSorts(sorts: unknown, schema: readonly SchemaProperty[], context
 }
 
 /** The sort that decides first; null when a view has none. */
-export function compileFirstSort(sorts: unknown, schema: readonly SchemaProperty[], context?: TimeContext) {
+export function compileFirstSort(sorts: unknown, schema: readonly SchemaProperty[], context: TimeContext) {
   const [first] = compileSorts(sorts, schema, context);
   return first
     ? { ...first, compare: (a: SortKey, b: SortKey) => comparePropertyValues(a, b, first.descending) }
@@ -160,7 +151,7 @@ export function sortRows<Row extends DatabaseRow>(
   rows: Row[],
   sorts: unknown,
   schema: readonly SchemaProperty[],
-  context?: TimeContext,
+  context: TimeContext,
 ): Row[] {
   const columns = compileSorts(sorts, schema, context);
   if (columns.length === 0) return rows;

@@ -1,5 +1,6 @@
 import { describe, expect, it } from 'vitest';
 import type { DatabaseRow } from '../../../shared/databaseTypes';
+import { ON_DEVICE } from '../dates/calendar';
 import { ROLLUP_FUNCTIONS } from './catalog';
 import { executeRollupFunction, extractPropertyValues, isRollupFunction } from './functions';
 
@@ -37,11 +38,11 @@ describe('rollup functions', () => {
     ['show_original', [1, null, 1, ''], [1, 1]],
     ['show_unique', [{ a: 1 }, 2, { a: 1 }], [{ a: 1 }, 2]],
   ])('%s of %j', (id, values, result) => {
-    expect(executeRollupFunction(id, values).value).toEqual(result);
+    expect(executeRollupFunction(id, values, ON_DEVICE).value).toEqual(result);
   });
 
   it('counts and divides by all related rows, also those that were not read', () => {
-    const options = { totalPages: 1500, includeDetails: true };
+    const options = { ...ON_DEVICE, totalPages: 1500, includeDetails: true };
     const values = Array.from({ length: 750 }, () => true);
     expect(executeRollupFunction('count_all', values, options)).toEqual({
       value: 1500,
@@ -52,11 +53,12 @@ describe('rollup functions', () => {
 
   it('knows the catalog and nothing else, and takes long lists', () => {
     expect(Object.keys(ROLLUP_FUNCTIONS).every(isRollupFunction)).toBe(true);
-    expect(() => executeRollupFunction('constructor', [])).toThrow('Unknown rollup function: constructor');
+    expect(() => executeRollupFunction('constructor', [], ON_DEVICE)).toThrow('Unknown rollup function: constructor');
     expect(
       executeRollupFunction(
         'max',
         Array.from({ length: 300_000 }, (_, index) => index),
+        ON_DEVICE,
       ).value,
     ).toBe(299_999);
   });

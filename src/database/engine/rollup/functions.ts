@@ -2,14 +2,15 @@ import type { DatabaseRow, JsonRecord, PropertyValue, RollupFunctionId, Zone } f
 import { isRecord, lookupTable } from '../../../shared/objects';
 import { MS_PER_DAY, toWallTime } from '../dates/calendar';
 import { readStart, toStartDate } from '../dates/dates';
+import { roundTo, Tally } from '../values/figures';
 import { compileAccessor, isRowField, propertyStub, toNumberValue } from '../values/values';
 
 export interface RollupOptions {
   /** The related rows in all, of which only some may have been read. */
   totalPages?: number;
   includeDetails?: boolean;
-  /** Whose calendar dates are read in; the device's by default. */
-  zone?: Zone;
+  /** Whose calendar dates are read in. */
+  zone: Zone;
 }
 
 export interface RollupOutcome {
@@ -17,7 +18,7 @@ export interface RollupOutcome {
   details?: JsonRecord;
 }
 
-type RollupStep = (values: readonly PropertyValue[], options?: RollupOptions) => RollupOutcome;
+type RollupStep = (values: readonly PropertyValue[], options: RollupOptions) => RollupOutcome;
 
 const DISPLAYED_VALUES = 50;
 const SORTED_VALUES = 20;
@@ -34,19 +35,13 @@ function outcome(
   return includeDetails ? { value, details: details() } : { value };
 }
 
-/** Rounds half up, allowing for floating-point error. */
-function round(number: number, decimals = 0): number {
-  const factor = 10 ** decimals;
-  return Math.round(Number((number * factor).toPrecision(15))) / factor;
-}
-
-export const countAll: RollupStep = (values, options = {}) => {
+export const countAll: RollupStep = (values, options) => {
   const { totalPages = values.length } = options;
   return outcome(totalPages, options, () => ({ totalPages, processedValues: values.length }));
 };
 
 function countBy(wanted: 'empty' | 'filled'): RollupStep {
-  return (values, options = {}) => {
+  return (values, options) => {
     const emptyValues = values.filter(isEmpty).length;
     const nonEmptyValues = values.length - emptyValues;
     return outcome(wanted === 'empty' ? emptyValues : nonEmptyValues, options, () => ({
@@ -76,13 +71,13 @@ function distinct(values: readonly PropertyValue[]) {
   };
 }
 
-export const countUniqueValues: RollupStep = (values, options = {}) => {
+export const countUniqueValues: RollupStep = (values, options) => {
   const { texts, counts } = distinct(values);
   return outcome(texts.size, options, () => counts);
 };
 
 function countCheckboxes(wanted: boolean): RollupStep {
-  return (values, options = {}) => {
+  return (values, options) => {
     const checkedValues = values.filter((value) => value === true).length;
     const uncheckedValues = values.filter((value) => value === false).length;
     return outcome(wanted ? checkedValues : uncheckedValues, options, () => ({
@@ -98,11 +93,11 @@ export const countChecked = countCheckboxes(true);
 export const countUnchecked = countCheckboxes(false);
 
 function percentOf(matches: (value: PropertyValue) => boolean, countName: string): RollupStep {
-  return (values, options = {}) => {
+  return (values, options) => {
     const { totalPages = values.length } = options;
     const count = values.filter(matches).length;
     const percentage = totalPages === 0 ? 0 : (count / totalPages) * 100;
-    return outcome(round(percentage), options, () => ({ [countName]: count, totalPages, percentage }));
+    return outcome(roundTo(percentage), options, () => ({ [countName]: count, totalPages, percentage }));
   };
 }
 
@@ -121,39 +116,32 @@ function readNumbers(values: readonly PropertyValue[]): number[] {
   return numbers;
 }
 
-function add(numbers: readonly number[]): number {
-  return numbers.reduce((total, number) => total + number, 0);
-}
-
-export const sum: RollupStep = (values, options = {}) => {
-  const numbers = readNumbers(values);
-  const total = add(numbers);
+export const sum: RollupStep = (values, options) => {
+  const { sum: total, count } = Tally.of(readNumbers(values));
   return outcome(total, options, () => ({
     totalValues: values.length,
-    numericValues: numbers.length,
-    nonNumericValues: values.length - numbers.length,
+    numericValues: count,
+    nonNumericValues: values.length - count,
     sum: total,
   }));
 };
 
-export const average: RollupStep = (values, options = {}) => {
-  const numbers = readNumbers(values);
-  const total = add(numbers);
-  const mean = numbers.length === 0 ? 0 : total / numbers.length;
-  return outcome(round(mean, 2), options, () => ({
+export const average: RollupStep = (values, options) => {
+  const { sum: total, count, average: mean } = Tally.of(readNumbers(values));
+  return outcome(roundTo(mean, 2), options, () => ({
     totalValues: values.length,
-    numericValues: numbers.length,
+    numericValues: count,
     sum: total,
     average: mean,
   }));
 };
 
-export const median: RollupStep = (values, options = {}) => {
+export const median: RollupStep = (values, options) => {
   const numbers = readNumbers(values).sort((a, b) => a - b);
   const upper = numbers[Math.floor(numbers.length / 2)] ?? 0;
   const lower = numbers[Math.ceil(numbers.length / 2) - 1] ?? 0;
   const middle = (lower + upper) / 2;
-  return outcome(round(middle, 2), options, () => ({
+  return outcome(roundTo(middle, 2), options, () => ({
     totalValues: values.length,
     numericValues: numbers.length,
     sortedValues: numbers.slice(0, SORTED_VALUES),
@@ -161,15 +149,9 @@ export const median: RollupStep = (values, options = {}) => {
   }));
 };
 
-/** Running extremes: a spread into Math.min or Math.max overflows the stack on long lists. */
-function extremes(numbers: readonly number[]): { min: number | null; max: number | null } {
-  let min: number | null = null;
-  let max: number | null = null;
-  for (const number of numbers) {
-    if (min === null || number < min) min = number;
-    if (max === null || number > max) max = number;
-  }
-  return { min, max };
+function extremes(numbers: readonly number[]): { min: number | null; max: number | null; range: number | null } {
+  const { count, min, max, range } = Tally.of(numbers);
+  return count === 0 ? { min: null, max: null, range: null } : { min, max, range };
 }
 
 const DATE_TEXT = /^\s*\d{4}-\d{2}-\d{2}(?:\s*$|T)/;
@@ -182,7 +164,7 @@ function holdsDates(values: readonly PropertyValue[]): boolean {
 }
 
 function extremeOf(name: 'min' | 'max'): RollupStep {
-  return (values, options = {}) => {
+  return (values, options) => {
     if (holdsDates(values)) return name === 'min' ? earliestDate(values, options) : latestDate(values, options);
     const numbers = readNumbers(values);
     const value = extremes(numbers)[name];
@@ -197,31 +179,25 @@ function extremeOf(name: 'min' | 'max'): RollupStep {
 export const min = extremeOf('min');
 export const max = extremeOf('max');
 
-export const range: RollupStep = (values, options = {}) => {
+export const range: RollupStep = (values, options) => {
   const numbers = readNumbers(values);
   const ends = extremes(numbers);
-  const width = ends.min === null || ends.max === null ? null : ends.max - ends.min;
-  return outcome(width, options, () => ({
-    totalValues: values.length,
-    numericValues: numbers.length,
-    ...ends,
-    range: width,
-  }));
+  return outcome(ends.range, options, () => ({ totalValues: values.length, numericValues: numbers.length, ...ends }));
 };
 
-function readDates(
-  values: readonly PropertyValue[],
-  { zone }: RollupOptions,
-): { count: number; min: number | null; max: number | null } {
-  const instants = values.flatMap((value) => toStartDate(value, zone)?.getTime() ?? []);
-  return { count: instants.length, ...extremes(instants) };
+/** From the earliest start to the latest end. */
+function readDates(values: readonly PropertyValue[], { zone }: RollupOptions) {
+  const toInstants = (edges: readonly unknown[]) => edges.flatMap((edge) => toStartDate(edge, zone)?.getTime() ?? []);
+  const starts = toInstants(values);
+  const ends = toInstants(values.map((value) => isRecord(value) && value.end));
+  return { count: starts.length, hasSpan: starts.length + ends.length > 1, ...extremes([...starts, ...ends]) };
 }
 
 function toIso(instant: number | null): string | null {
   return instant === null ? null : new Date(instant).toISOString();
 }
 
-export const earliestDate: RollupStep = (values, options = {}) => {
+export const earliestDate: RollupStep = (values, options) => {
   const dates = readDates(values, options);
   const earliest = toIso(dates.min);
   return outcome(earliest, options, () => ({
@@ -232,7 +208,7 @@ export const earliestDate: RollupStep = (values, options = {}) => {
   }));
 };
 
-export const latestDate: RollupStep = (values, options = {}) => {
+export const latestDate: RollupStep = (values, options) => {
   const dates = readDates(values, options);
   const latest = toIso(dates.max);
   return outcome(latest, options, () => ({
@@ -243,12 +219,12 @@ export const latestDate: RollupStep = (values, options = {}) => {
   }));
 };
 
-export const dateRange: RollupStep = (values, options = {}) => {
+export const dateRange: RollupStep = (values, options) => {
   const dates = readDates(values, options);
   // Wall time, because a day on which the clocks go back has 25 hours.
-  const wall = (instant: number) => toWallTime(instant, options.zone ?? 'local');
+  const wall = (instant: number) => toWallTime(instant, options.zone);
   const value =
-    dates.count < 2 || dates.min === null || dates.max === null
+    !dates.hasSpan || dates.min === null || dates.max === null
       ? null
       : `${Math.ceil((wall(dates.max) - wall(dates.min)) / MS_PER_DAY)} days`;
   return outcome(value, options, () => ({
@@ -260,7 +236,7 @@ export const dateRange: RollupStep = (values, options = {}) => {
   }));
 };
 
-export const showOriginal: RollupStep = (values, options = {}) => {
+export const showOriginal: RollupStep = (values, options) => {
   const filled = values.filter((value) => !isEmpty(value));
   return outcome(filled, options, () => ({
     totalValues: values.length,
@@ -269,7 +245,7 @@ export const showOriginal: RollupStep = (values, options = {}) => {
   }));
 };
 
-export const showUnique: RollupStep = (values, options = {}) => {
+export const showUnique: RollupStep = (values, options) => {
   const { texts, counts } = distinct(values);
   const unique = [...texts].map((text): PropertyValue => JSON.parse(text));
   return outcome(unique, options, () => ({ ...counts, displayedValues: unique.slice(0, DISPLAYED_VALUES) }));
@@ -307,7 +283,7 @@ export function isRollupFunction(id: unknown): id is RollupFunctionId {
 export function executeRollupFunction(
   id: string,
   values: readonly PropertyValue[],
-  options: RollupOptions = {},
+  options: RollupOptions,
 ): RollupOutcome {
   const step = STEPS[id];
   if (!step) throw new Error(`Unknown rollup function: ${id}`);

@@ -7,6 +7,7 @@ import type {
   SchemaProperty,
 } from '../../../shared/databaseTypes';
 import { isOneOf, isRecord } from '../../../shared/objects';
+import { ON_DEVICE } from '../dates/calendar';
 import type { FindPeople } from '../transfer/typedLists';
 import { compileValueReader } from '../values/formValues';
 import { isOptionId } from '../values/options';
@@ -67,7 +68,7 @@ function toStoredValue(target: SchemaProperty, filled: unknown): PropertyValue {
   const hasOptions = kindOf(type) === 'option';
   const option = hasOptions ? findNamedOption(target, filled) : null;
   const isGone = hasOptions && !option && isOptionId(filled, type);
-  const stored = option?.id ?? (isGone ? undefined : compileValueReader(target)(filled));
+  const stored = option?.id ?? (isGone ? undefined : compileValueReader(target, ON_DEVICE)(filled));
   if (stored === undefined && !isEmptyValue(filled)) {
     throw new Error(
       `This button sets a value that "${name}" cannot have. Choose another one in the button's settings.`,

@@ -1,5 +1,6 @@
 import { describe, expect, it } from 'vitest';
 import { generateUuid } from '../../../shared/ids';
+import { ON_DEVICE } from '../dates/calendar';
 import { applyGrouping } from '../query/group';
 import { property, row } from '../testing';
 import {
@@ -101,7 +102,7 @@ describe('a new row', () => {
     const due = { start: '2024-05-01', end: '2024-05-03', reminder: '1_day_before', recurrence: 'weekly' };
     const held = { ...row('1', { tags: ['Done'], due }), created_by: 'ada' };
     const groups = ['status', 'tags', 'due', 'created_by'].map((property_id) => ({ property_id }));
-    const [, , , innermost] = applyGrouping([held], schema, groups);
+    const [, , , innermost] = applyGrouping([held], schema, groups, ON_DEVICE);
     expect(innermost?.isGroupHeader && getGroupRowDefaults(innermost.groupInfo)).toEqual({
       status: null,
       tags: ['opt_done'],
@@ -109,7 +110,12 @@ describe('a new row', () => {
     });
     expect(innermost?.isGroupHeader && getGroupLinks(innermost.groupInfo)).toBeUndefined();
     const linked = { ...held, computed: { project: { value: [{ id: 'house' }] } } };
-    const [header] = applyGrouping([linked], [property('project', 'relation')], [{ property_id: 'project' }]);
+    const [header] = applyGrouping(
+      [linked],
+      [property('project', 'relation')],
+      [{ property_id: 'project' }],
+      ON_DEVICE,
+    );
     expect(header?.isGroupHeader && getGroupLinks(header.groupInfo)).toEqual(linked.computed);
   });
 });

@@ -6,10 +6,11 @@ import { type DayOrder, dayOrderOf, findDayOrder, readDate, withFullYears } from
 import { toDateInputValue } from '../values/format';
 import { compileValueReader } from '../values/formValues';
 
-export interface CsvContext extends TimeContext {
-  /** The language that tells day and month apart where a whole column doesn't; the device's when left out. */
+/** The language that tells day and month apart where a whole column doesn't; the device's when left out. */
+export interface Language {
   locale?: string;
 }
+export type CsvContext = TimeContext & Language;
 
 /** "03/04/2024", but not "04/04/2024", which is one day in either order. */
 const AMBIGUOUS_DAY = /^(?!(\d+)[/-]\1[/-])\d{1,2}([/-])\d{1,2}\2\d{4}\b/;
@@ -17,13 +18,13 @@ const AMBIGUOUS_DAY = /^(?!(\d+)[/-]\1[/-])\d{1,2}([/-])\d{1,2}\2\d{4}\b/;
 type Configured = Pick<SchemaProperty, 'property_config'>;
 
 /** A property that shows the month first may just never have been set. */
-const assumedOrder = ({ property_config }: Configured, context?: CsvContext): DayOrder =>
-  normalizeDateConfig(property_config).date_format === 'day_month_year' ? 'day first' : dayOrderOf(context?.locale);
+const assumedOrder = ({ property_config }: Configured, language?: Language): DayOrder =>
+  normalizeDateConfig(property_config).date_format === 'day_month_year' ? 'day first' : dayOrderOf(language?.locale);
 
 /** What comes first in a column's dates, the day or the month. */
-export function readDayOrder(property: Configured, texts: readonly string[], context?: CsvContext): DayOrder {
+export function readDayOrder(property: Configured, texts: readonly string[], language?: Language): DayOrder {
   const order = findDayOrder(texts.map(withFullYears));
-  return order === 'unknown' ? assumedOrder(property, context) : order;
+  return order === 'unknown' ? assumedOrder(property, language) : order;
 }
 
 /** Tells how a column's dates were read if nothing in it shows what comes first, the day or the month. */
@@ -31,12 +32,12 @@ export function describeAssumedOrder(
   column: string,
   property: SchemaProperty,
   texts: readonly string[],
-  context?: CsvContext,
+  language?: Language,
 ): string | null {
   const dates = texts.map(withFullYears);
   const example = dates.findIndex((text) => AMBIGUOUS_DAY.test(text));
   if (example === -1 || findDayOrder(dates) !== 'unknown') return null;
-  const order = assumedOrder(property, context) === 'day first' ? 'day/month/year' : 'month/day/year';
+  const order = assumedOrder(property, language) === 'day first' ? 'day/month/year' : 'month/day/year';
   return `Dates in ${column}, such as ${texts[example]}, were read as ${order}`;
 }
 
@@ -44,7 +45,7 @@ export function describeAssumedOrder(
 export function compileDateTextReader(
   property: SchemaProperty,
   texts: () => readonly string[],
-  context?: CsvContext,
+  context: CsvContext,
 ): (text: string) => PropertyValue {
   const config = normalizeDateConfig(property.property_config);
   const zone = zoneOfConfig(config, context);

@@ -4,7 +4,7 @@ import { compileValueReader, getWritableProperties } from '../values/formValues'
 import type { DecimalSign } from '../values/numberText';
 import { kindOf } from '../values/propertyTypes';
 import { getPropertyOptions } from '../values/values';
-import { type CsvContext, compileDateTextReader, describeAssumedOrder } from './csvDates';
+import { type CsvContext, compileDateTextReader, describeAssumedOrder, type Language } from './csvDates';
 import { compileNumberTextReader, decimalSignsOf, describeAssumedPoint } from './csvNumbers';
 import type { CsvRecord } from './csvText';
 
@@ -68,7 +68,7 @@ export function mapCsvRecords(
   records: readonly CsvRecord[],
   mapping: readonly CsvImportMapping[],
   schema: readonly SchemaProperty[],
-  context?: CsvContext,
+  context: CsvContext,
 ): RowProperties[] {
   const signOf = numberSignsOf(records, mapping, schema);
   const columns = getWritableProperties(schema).flatMap((property) => {
@@ -97,7 +97,7 @@ export function describeMerge(
   mapping: readonly CsvImportMapping[],
   rows: readonly RowProperties[],
   schema: readonly SchemaProperty[],
-  context?: CsvContext,
+  language?: Language,
 ): string[] {
   // Of two columns for one property the later wins.
   const used = mapping.filter((entry, index) => {
@@ -113,7 +113,7 @@ export function describeMerge(
     const texts = () => textsOf(records, source);
     if (property && kindOf(property.property_type) === 'number')
       return describeAssumedPoint(source, texts(), signOf) ?? [];
-    return (property?.property_type === 'date' && describeAssumedOrder(source, property, texts(), context)) || [];
+    return (property?.property_type === 'date' && describeAssumedOrder(source, property, texts(), language)) || [];
   });
   const unread = used.flatMap(({ source, target_property_id: id }) => {
     const isUnread = (record: CsvRecord, line: number) =>
@@ -154,7 +154,7 @@ function compileFieldReader(
   property: SchemaProperty,
   texts: () => string[],
   findSign: () => DecimalSign,
-  context?: CsvContext,
+  context: CsvContext,
 ): (text: string) => unknown {
   const read = compileValueReader(property, context);
   switch (kindOf(property.property_type)) {

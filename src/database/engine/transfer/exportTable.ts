@@ -1,10 +1,11 @@
-import type { DatabaseRow, PropertyValue, SchemaProperty, Zone } from '../../../shared/databaseTypes';
+import type { DatabaseRow, PropertyValue, SchemaProperty, TimeContext } from '../../../shared/databaseTypes';
 import { isRecord } from '../../../shared/objects';
 import { formatComputedValue, roundAsShown } from '../computed/display';
-import { compileDateRangeFormat, formatNumberValue, RANGE_ARROW } from '../values/format';
-import { holdsTime, kindOf } from '../values/propertyTypes';
+import { RANGE_ARROW } from '../values/format';
+import { kindOf, type ValueKind } from '../values/propertyTypes';
 import { extractTextFromRichText } from '../values/text';
 import { type Accessor, compileAccessor, formatPlaceValue, formatUniqueIdValue } from '../values/values';
+import { compileValueText } from '../values/valueText';
 import { escapeFormula } from './spreadsheetText';
 
 export const DATABASE_EXPORT_FORMATS = { CSV: 'csv', MARKDOWN: 'markdown', PDF: 'pdf' } as const;
@@ -39,7 +40,7 @@ function recordText(record: Record<string, unknown>): string {
 }
 
 /** A computed value is written as its cell shows it, as nothing reads it back. Spreadsheets go on counting with numbers. */
-function compileCellReader(property: SchemaProperty, zone: Zone): Accessor {
+function compileCellReader(property: SchemaProperty, time: TimeContext): Accessor {
   const read = compileAccessor(property);
   if (kindOf(property.property_type) !== 'result') return read;
   const isShare = String(property.property_config.function).startsWith('percent_');
@@ -47,7 +48,7 @@ function compileCellReader(property: SchemaProperty, zone: Zone): Accessor {
     const value = read(row);
     return typeof value === 'number' && !isShare
       ? roundAsShown(value, property)
-      : formatComputedValue(value, property, { zone });
+      : formatComputedValue(value, property, time);
   };
 }
 
@@ -55,31 +56,28 @@ function compileCellReader(property: SchemaProperty, zone: Zone): Accessor {
 export function buildExportTable(
   rows: readonly DatabaseRow[],
   properties: readonly SchemaProperty[],
-  zone: Zone = 'local',
+  time: TimeContext,
 ): string[][] {
-  const readers = properties.map((property) => compileCellReader(property, zone));
+  const readers = properties.map((property) => compileCellReader(property, time));
   const header = properties.map((property) => property.property_name || property.property_id);
   return [header, ...rows.map((row) => readers.map((read) => getExportCellText(read(row))))];
 }
 
-/** The table of a document for people: as in a CSV file, but with dates, sums of money and the like as the app shows them. */
+/** What a document for people shows as the app does. Other values stand there as in a CSV file. */
+const PRINTED: readonly ValueKind[] = ['number', 'date', 'time', 'result'];
+
 export function buildPrintedTable(
   rows: readonly DatabaseRow[],
   properties: readonly SchemaProperty[],
-  zone: Zone = 'local',
+  time: TimeContext,
 ): string[][] {
-  const table = buildExportTable(rows, properties, zone);
+  const table = buildExportTable(rows, properties, time);
   for (const [column, property] of properties.entries()) {
-    const isComputed = kindOf(property.property_type) === 'result';
-    const isNumber = kindOf(property.property_type) === 'number';
-    if (!isComputed && !isNumber && !holdsTime(property.property_type)) continue;
+    if (!PRINTED.includes(kindOf(property.property_type))) continue;
     const read = compileAccessor(property);
-    const formatOther = isNumber
-      ? (value: PropertyValue) => formatNumberValue(value, property.property_config)
-      : compileDateRangeFormat(property.property_config, { zone });
+    const textOf = compileValueText(property, time);
     for (const [index, row] of rows.entries()) {
-      const value = read(row);
-      const text = isComputed ? formatComputedValue(value, property, { zone }) : formatOther(value);
+      const text = textOf(read(row));
       const cells = table[index + 1];
       // What is no date or number stays as it is written.
       if (cells && text) cells[column] = text;
@@ -95,18 +93,26 @@ function toCsvField(text: string): string {
   return NEEDS_QUOTES.test(text) ? `"${text.replaceAll('"', '""')}"` : text;
 }
 
-export function buildCsvExport(rows: readonly DatabaseRow[], properties: readonly SchemaProperty[]): string {
-  return buildExportTable(rows, properties)
+export function buildCsvExport(
+  rows: readonly DatabaseRow[],
+  properties: readonly SchemaProperty[],
+  time: TimeContext,
+): string {
+  return buildExportTable(rows, properties, time)
     .map((fields) => fields.map(escapeFormula).map(toCsvField).join(','))
     .join('\r\n');
 }
 
-export function buildMarkdownExport(rows: readonly DatabaseRow[], properties: readonly SchemaProperty[]): string {
+export function buildMarkdownExport(
+  rows: readonly DatabaseRow[],
+  properties: readonly SchemaProperty[],
+  time: TimeContext,
+): string {
   const toLine = (cells: readonly string[]) => `| ${cells.join(' | ')} |`;
   const escapeCell = (text: string) =>
     // An escaped underscore would end the link that an address becomes.
     text.replace(/^https?:\/\/\S+$/.test(text) ? /\|/g : /[\\`*_[\]<>~|]/g, '\\$&').replace(/\r?\n/g, '<br>');
-  const [header = [], ...lines] = buildPrintedTable(rows, properties).map((cells) => cells.map(escapeCell));
+  const [header = [], ...lines] = buildPrintedTable(rows, properties, time).map((cells) => cells.map(escapeCell));
   return [header, header.map(() => '---'), ...lines].map(toLine).join('\n');
 }
 
@@ -133,11 +139,12 @@ const STYLE = [
 export function buildHtmlExport(
   rows: readonly DatabaseRow[],
   properties: readonly SchemaProperty[],
-  title = 'Database export',
+  title: string,
+  time: TimeContext,
 ): string {
   const toRow = (cells: readonly string[], tag: string) =>
     `<tr>${cells.map((cell) => `<${tag}>${escapeHtml(cell)}</${tag}>`).join('')}</tr>`;
-  const [header = [], ...lines] = buildPrintedTable(rows, properties);
+  const [header = [], ...lines] = buildPrintedTable(rows, properties, time);
   return [
     '<!doctype html><html><head><meta charset="utf-8">',
     `<title>${escapeHtml(title)}</title><style>${STYLE}</style></head>`,
@@ -167,11 +174,13 @@ export function buildDatabaseExport({
   properties,
   format = DATABASE_EXPORT_FORMATS.CSV,
   databaseName = DEFAULT_NAME,
+  time,
 }: {
   rows: readonly DatabaseRow[];
   properties: readonly SchemaProperty[];
   format?: string | null;
   databaseName?: string;
+  time: TimeContext;
 }): DatabaseExportFile {
   const wanted = (format || DATABASE_EXPORT_FORMATS.CSV).toLowerCase();
   const stem = wanted === DATABASE_EXPORT_FORMATS.CSV ? DEFAULT_NAME : sanitizeExportFileName(databaseName);
@@ -181,20 +190,20 @@ export function buildDatabaseExport({
       return {
         filename: `${stem}.md`,
         mimeType: 'text/markdown;charset=utf-8',
-        content: buildMarkdownExport(rows, properties),
+        content: buildMarkdownExport(rows, properties, time),
       };
     case 'pdf':
       // PDF export is a printable page; the browser creates the PDF.
       return {
         filename: `${stem}.html`,
         mimeType: 'text/html;charset=utf-8',
-        content: buildHtmlExport(rows, properties, databaseName),
+        content: buildHtmlExport(rows, properties, databaseName, time),
       };
     default:
       return {
         filename: `${stem}.csv`,
         mimeType: 'text/csv;charset=utf-8',
-        content: buildCsvExport(rows, properties),
+        content: buildCsvExport(rows, properties, time),
       };
   }
 }

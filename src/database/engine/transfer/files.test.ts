@@ -2,6 +2,7 @@ import Papa from 'papaparse';
 import { describe, expect, it } from 'vitest';
 import type { DatabaseRow, PropertyType, SchemaProperty } from '../../../shared/databaseTypes';
 import { isRecord } from '../../../shared/objects';
+import { ON_DEVICE } from '../dates/calendar';
 import { onDeviceIn, property, row, ZONES } from '../testing';
 import { buildRowPropertiesFromValues, getFormAccessMode, getFormSubmitState } from '../values/formValues';
 import { parseFormBoolean } from '../values/plainValues';
@@ -18,7 +19,7 @@ import {
 
 const importCsv = (text: string, schema: SchemaProperty[]) => {
   const { headers, records } = parseCsvText(text);
-  return mapCsvRecords(records, buildCsvImportMapping(headers, schema), schema);
+  return mapCsvRecords(records, buildCsvImportMapping(headers, schema), schema, ON_DEVICE);
 };
 
 describe('a CSV round trip', () => {
@@ -58,7 +59,7 @@ describe('a CSV round trip', () => {
 
   it.each(ZONES)('keeps texts, numbers, ticks, dates, tags and people in %s', (zone) => {
     onDeviceIn(zone, () => {
-      const imported = importCsv(buildCsvExport(rows, schema), schema);
+      const imported = importCsv(buildCsvExport(rows, schema, ON_DEVICE), schema);
       const read = (properties: DatabaseRow['properties']) =>
         schema.map((one) => {
           const value = getPropertyValue(row('', properties), one);
@@ -80,14 +81,14 @@ describe('a CSV round trip', () => {
   ])('gives a spreadsheet no formula to run in %s, and keeps negative numbers', (text, field) => {
     const columns = [property('=Note', 'text'), property('Size', 'number')];
     const properties = { '=Note': text, Size: -1.5 };
-    const file = buildCsvExport([{ id: 'row', properties }], columns);
+    const file = buildCsvExport([{ id: 'row', properties }], columns, ON_DEVICE);
     expect(file).toBe(`'=Note,Size\r\n${field},-1.5`);
     const [read = {}] = importCsv(file, columns);
     expect(columns.map((column) => getPropertyValue({ id: 'row', properties: read }, column))).toEqual([text, -1.5]);
   });
 
   it('is read alike by another parser', () => {
-    const csv = buildCsvExport(rows, schema);
+    const csv = buildCsvExport(rows, schema, ON_DEVICE);
     const escaped = texts.map((text) => text.replace(/^=/, "'="));
     expect(Papa.parse<string[]>(csv).data.map(([name]) => name)).toEqual(['Name', ...escaped]);
     expect(parseCsvText(Papa.unparse(texts.map((text) => ({ Name: text })))).records.map(({ Name }) => Name)).toEqual(
@@ -192,14 +193,16 @@ describe('exports', () => {
       Share: { value: 50 },
       Go: { value: ['Clicked', 'Open'] },
     };
-    expect(buildCsvExport([{ ...row('1'), computed }], columns)).toBe(
+    expect(buildCsvExport([{ ...row('1'), computed }], columns, ON_DEVICE)).toBe(
       'Due,Sum,Share,Go\r\n"May 2, 2024",0.3,50%,"Clicked, Open"',
     );
   });
 
   it('escape what the format gives a meaning', () => {
-    expect(buildMarkdownExport(rows, schema)).toBe('| Na\\|me | id |\n| --- | --- |\n| a\\|b<br>c \\<i\\>&" | T-1 |');
-    const html = buildHtmlExport(rows, schema, "<b>'x'</b>");
+    expect(buildMarkdownExport(rows, schema, ON_DEVICE)).toBe(
+      '| Na\\|me | id |\n| --- | --- |\n| a\\|b<br>c \\<i\\>&" | T-1 |',
+    );
+    const html = buildHtmlExport(rows, schema, "<b>'x'</b>", ON_DEVICE);
     expect(html).toContain('<h1>&lt;b&gt;&#039;x&#039;&lt;/b&gt;</h1>');
     expect(html).toContain('&lt;i&gt;&amp;&quot;</td>');
   });
@@ -208,8 +211,8 @@ describe('exports', () => {
     const trip = property('Trip', 'date', { include_time: true, timezone: 'UTC' });
     const trips = [row('1', { Trip: { start: '2026-12-25T14:30:00.000Z', end: '2026-12-26T09:00:00.000Z' } })];
     const shown = 'December 25, 2026 2:30:00 PM → December 26, 2026 9:00:00 AM';
-    expect(buildMarkdownExport(trips, [trip])).toContain(`| ${shown} |`);
-    expect(buildHtmlExport(trips, [trip])).toContain(`<td>${shown}</td>`);
+    expect(buildMarkdownExport(trips, [trip], ON_DEVICE)).toContain(`| ${shown} |`);
+    expect(buildHtmlExport(trips, [trip], 'Trips', ON_DEVICE)).toContain(`<td>${shown}</td>`);
   });
 
   it('show money and shares as their cells do, and all decimals of plain numbers', () => {
@@ -218,7 +221,11 @@ describe('exports', () => {
       property('Share', 'number', { format: 'percent', precision: 1 }),
       property('Size', 'number'),
     ];
-    const file = buildMarkdownExport([row('1', { Price: 2976.1, Share: 21.6, Size: 12.5 }), row('2')], columns);
+    const file = buildMarkdownExport(
+      [row('1', { Price: 2976.1, Share: 21.6, Size: 12.5 }), row('2')],
+      columns,
+      ON_DEVICE,
+    );
     expect(file).toContain('| $2,976.10 | 21.6% | 12.5 |\n|  |  |  |');
   });
 
@@ -226,7 +233,7 @@ describe('exports', () => {
     const total = property('total', 'formula', { expression: '10 / 3' });
     const done = property('done', 'rollup', { function: 'percent_checked' });
     const computed = { total: { value: 10 / 3 }, done: { value: 50 } };
-    expect(buildMarkdownExport([{ ...row('1'), computed }], [total, done])).toContain('| 3.33 | 50% |');
+    expect(buildMarkdownExport([{ ...row('1'), computed }], [total, done], ON_DEVICE)).toContain('| 3.33 | 50% |');
   });
 
   it('write clicked buttons and people without a name in words, which a merge reads', () => {
@@ -236,12 +243,12 @@ describe('exports', () => {
       row('1', { Go: clicked, Who: [{ id: 'u1', email: 'ada@example.com' }, { name: 'Alan' }] }),
       row('2', { Go: { type: 'button', click_count: 0 }, Who: [{ id: 'u2', name: '', email: 'bo@example.com' }] }),
     ];
-    const file = buildCsvExport(stored, columns);
+    const file = buildCsvExport(stored, columns, ON_DEVICE);
     expect(file).toBe('Go,Who\r\nClicked,"ada@example.com, Alan"\r\n,bo@example.com');
-    expect(buildMarkdownExport(stored, columns)).toContain('| Clicked | ada@example.com, Alan |');
+    expect(buildMarkdownExport(stored, columns, ON_DEVICE)).toContain('| Clicked | ada@example.com, Alan |');
     const merged = importCsv(file, columns);
     expect(merged).toEqual([{ Go: 'Clicked', Who: ['ada@example.com', 'Alan'] }, { Who: ['bo@example.com'] }]);
-    expect(buildCsvExport([row('1', merged[0]), row('2', merged[1])], columns)).toBe(file);
+    expect(buildCsvExport([row('1', merged[0]), row('2', merged[1])], columns, ON_DEVICE)).toBe(file);
   });
 
   it.each([
@@ -250,7 +257,13 @@ describe('exports', () => {
     ['pdf', 'My-data-new.html', 'text/html;charset=utf-8'],
     ['xls', 'My-data-new.csv', 'text/csv;charset=utf-8'],
   ])('name a file of format %s', (format, filename, mimeType) => {
-    const file = buildDatabaseExport({ rows, properties: schema, format, databaseName: 'My data (new)' });
+    const file = buildDatabaseExport({
+      rows,
+      properties: schema,
+      format,
+      databaseName: 'My data (new)',
+      time: ON_DEVICE,
+    });
     expect(file).toMatchObject({ filename, mimeType });
     const names = ['???', 'Übersicht März', '会議 ❤️'].map(sanitizeExportFileName);
     expect(names).toEqual(['database-export', 'Übersicht-März', '会議']);
@@ -270,7 +283,7 @@ describe('form values', () => {
       property('u', 'unique_id'),
     ];
     const values = { t: 5, n: 'x', d: { start: '' }, m: 'one', p: 'Berlin', e: ' a@b.c ', u: 9 };
-    expect(buildRowPropertiesFromValues(schema, values)).toEqual({
+    expect(buildRowPropertiesFromValues(schema, values, ON_DEVICE)).toEqual({
       t: [{ type: 'text', text: { content: '5' }, plain_text: '5' }],
       m: ['one'],
       p: { type: 'place', name: '', address: 'Berlin', latitude: null, longitude: null, map_url: '' },
@@ -306,7 +319,7 @@ it.each([
   ['3 pcs', undefined],
 ])('reads %s in a CSV file as the number %s', (Size, number) => {
   const schema = [property('Size', 'number')];
-  expect(mapCsvRecords([{ Size }], buildCsvImportMapping(['Size'], schema), schema)[0]?.Size).toBe(number);
+  expect(mapCsvRecords([{ Size }], buildCsvImportMapping(['Size'], schema), schema, ON_DEVICE)[0]?.Size).toBe(number);
 });
 
 it.each<[string, string[], unknown[], string[]?]>([
@@ -320,7 +333,7 @@ it.each<[string, string[], unknown[], string[]?]>([
   const schema = [property('Size', 'number')];
   const records = texts.map((Size) => ({ Size }));
   const mapping = buildCsvImportMapping(['Size'], schema);
-  const rows = mapCsvRecords(records, mapping, schema);
+  const rows = mapCsvRecords(records, mapping, schema, ON_DEVICE);
   expect(rows.map(({ Size }) => Size)).toEqual(numbers);
   expect(describeMerge(records, mapping, rows, schema)).toEqual(notes);
 });
@@ -330,7 +343,7 @@ it('tells thousands from decimals by the other columns of a CSV file where one s
   const mapping = buildCsvImportMapping(['Size', 'Cost'], schema);
   const read = (...records: [string, string][]) => {
     const texts = records.map(([Size, Cost]) => ({ Size, Cost }));
-    const rows = mapCsvRecords(texts, mapping, schema);
+    const rows = mapCsvRecords(texts, mapping, schema, ON_DEVICE);
     return [...rows.map(({ Size, Cost }) => [Size, Cost]), ...describeMerge(texts, mapping, rows, schema)];
   };
   expect(read(['1,250', '3,5'], ['1.250', '4'])).toEqual([

@@ -1,5 +1,6 @@
 import { describe, expect, it } from 'vitest';
 import type { PropertyType, PropertyValue } from '../../../shared/databaseTypes';
+import { ON_DEVICE } from '../dates/calendar';
 import { filterRows } from '../query/filter';
 import { property, row } from '../testing';
 import { getExportCellText } from '../transfer/exportTable';
@@ -102,7 +103,7 @@ describe('a property that had another type shows its values', () => {
     const tags = property('p', 'multi_select', { had_other_type: true, options });
     const rows = [row('1', { p: 'option_red' }), row('2', { p: 'option_5' }), row('3')];
     const find = (condition: string, value?: unknown) =>
-      filterRows(rows, [{ property: 'p', condition, value }], [tags]).map(({ id }) => id);
+      filterRows(rows, [{ property: 'p', condition, value }], [tags], ON_DEVICE).map(({ id }) => id);
     expect(getPropertyValue(rows[0], tags)).toEqual([RED]);
     expect(find('contains_any', ['Red'])).toEqual(['1']);
     expect(find('is_empty')).toEqual(['3']);

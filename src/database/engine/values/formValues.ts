@@ -25,7 +25,7 @@ export function getWritableProperties(schema: readonly SchemaProperty[]): Schema
 }
 
 /** Turns what was typed into or read for one property into the value to store; undefined when it means none. */
-export function compileValueReader(property: SchemaProperty, time?: TimeContext): (value: unknown) => PropertyValue {
+export function compileValueReader(property: SchemaProperty, time: TimeContext): (value: unknown) => PropertyValue {
   const read = valueReader(property, time);
   const isCheckbox = kindOf(property.property_type) === 'checkbox';
   return (value) => (isMissing(value) && !isCheckbox ? undefined : read(value));
@@ -35,7 +35,7 @@ function isMissing(value: unknown): boolean {
   return value === null || value === undefined || value === '' || (Array.isArray(value) && value.length === 0);
 }
 
-function valueReader(property: SchemaProperty, time?: TimeContext): (value: unknown) => PropertyValue {
+function valueReader(property: SchemaProperty, time: TimeContext): (value: unknown) => PropertyValue {
   const { property_type, property_config } = property;
   switch (kindOf(property_type)) {
     case 'text': {
@@ -96,7 +96,7 @@ function startsWithCalendarDay(text: string): boolean {
  * An instant with its zone, as exports write it, is that instant; everything else is read as it is typed into the date
  * input. Where the property has no times, the day alone is stored, which is that day in every time zone.
  */
-function readDateText(text: string, config: unknown, time?: TimeContext): string {
+function readDateText(text: string, config: unknown, time: TimeContext): string {
   const trimmed = text.trim();
   if (!startsWithCalendarDay(trimmed)) return '';
   if (!INSTANT.test(trimmed)) {
@@ -113,7 +113,7 @@ function readDateText(text: string, config: unknown, time?: TimeContext): string
 export function buildRowPropertiesFromValues(
   schema: readonly SchemaProperty[],
   values: Readonly<Record<string, unknown>>,
-  time?: TimeContext,
+  time: TimeContext,
 ): RowProperties {
   const entries = getWritableProperties(schema).map((property): [string, PropertyValue] => [
     property.property_id,

@@ -1,4 +1,5 @@
 import { describe, expect, it, vi } from 'vitest';
+import { ON_DEVICE } from '../dates/calendar';
 import {
   addCalendarDays,
   normalizeDateConfig,
@@ -53,14 +54,16 @@ describe.each(ZONES)('dates in %s', (zone) => {
     onDeviceIn(zone, () => {
       for (const config of [{}, { timezone: 'UTC' }, { time_zone: 'UTC', format: 'year_month_day' }]) {
         for (const day of ['2024-05-01', '2024-03-10', '2024-03-31', '2024-12-31']) {
-          const stored = fromDateInputValue(day, config);
-          expect(toDateInputValue(stored, config)).toBe(day);
-          expect(toDateInputValue({ start: day }, config)).toBe(day);
-          expect(formatDateForConfig(day, config)).toBe(formatDateForConfig(stored, config));
+          const stored = fromDateInputValue(day, config, ON_DEVICE);
+          expect(toDateInputValue(stored, config, ON_DEVICE)).toBe(day);
+          expect(toDateInputValue({ start: day }, config, ON_DEVICE)).toBe(day);
+          expect(formatDateForConfig(day, config, ON_DEVICE)).toBe(formatDateForConfig(stored, config, ON_DEVICE));
         }
       }
       const withTime = { include_time: true };
-      expect(toDateInputValue(fromDateInputValue('2024-05-01T10:30', withTime), withTime)).toBe('2024-05-01T10:30');
+      expect(toDateInputValue(fromDateInputValue('2024-05-01T10:30', withTime, ON_DEVICE), withTime, ON_DEVICE)).toBe(
+        '2024-05-01T10:30',
+      );
       expect(formatDateForDisplay('2024-05-01')).toBe('May 1, 2024');
     });
   });
@@ -68,8 +71,8 @@ describe.each(ZONES)('dates in %s', (zone) => {
   it('keep the time of day when days are added across a clock change', () => {
     onDeviceIn(zone, () => {
       const start = new Date(2024, 2, 1, 9, 30);
-      const moved = addCalendarDays(start, 60);
-      expect([toLocalDateKey(moved), moved.getHours(), moved.getMinutes()]).toEqual(['2024-04-30', 9, 30]);
+      const moved = addCalendarDays(start, 60, 'local');
+      expect([toLocalDateKey(moved, 'local'), moved.getHours(), moved.getMinutes()]).toEqual(['2024-04-30', 9, 30]);
     });
   });
 });
@@ -90,8 +93,8 @@ it('shows dates and times in the zone asked for', () => {
   expect(log).toHaveBeenCalledOnce();
 
   const config = { timezone: 'UTC', include_time: true, date_format: 'year_month_day' };
-  expect(formatDateForConfig('2024-05-01T00:05:00Z', config)).toBe('2024-05-01 12:05 AM');
-  expect(formatDateForConfig('2024-05-01T12:00:00Z', config)).toBe('2024-05-01 12:00 PM');
+  expect(formatDateForConfig('2024-05-01T00:05:00Z', config, ON_DEVICE)).toBe('2024-05-01 12:05 AM');
+  expect(formatDateForConfig('2024-05-01T12:00:00Z', config, ON_DEVICE)).toBe('2024-05-01 12:00 PM');
 });
 
 it.each([
@@ -109,18 +112,18 @@ it.each([
   ['February 29, 2026', '29 February 2028'],
   ['2/30/2026', '1/30/2026'],
 ])('takes %s for no day, unlike %s', (none, day) => {
-  expect(toStartDate(none)).toBeNull();
-  expect(formatDateForConfig({ start: none })).toBe('');
+  expect(toStartDate(none, 'local')).toBeNull();
+  expect(formatDateForConfig({ start: none }, {}, ON_DEVICE)).toBe('');
   expect(formatDateForDisplay(none)).toBe(none);
-  expect(toStartDate(day)).not.toBeNull();
+  expect(toStartDate(day, 'local')).not.toBeNull();
 });
 
 it('rejects what no date input gives and rolls days over', () => {
   const utc = { timezone: 'UTC' };
-  expect(['', '2024-0-10', '2024-05-00', '05/01/2024', 'x'].map((text) => fromDateInputValue(text, utc))).toEqual(
-    Array(5).fill(''),
-  );
-  expect(fromDateInputValue('2023-02-31', utc)).toBe('2023-03-03T00:00:00.000Z');
+  expect(
+    ['', '2024-0-10', '2024-05-00', '05/01/2024', 'x'].map((text) => fromDateInputValue(text, utc, ON_DEVICE)),
+  ).toEqual(Array(5).fill(''));
+  expect(fromDateInputValue('2023-02-31', utc, ON_DEVICE)).toBe('2023-03-03T00:00:00.000Z');
 });
 
 it('reads date settings and values under their older names and drops what is not known', () => {

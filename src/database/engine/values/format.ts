@@ -1,8 +1,18 @@
-import type { NumberConfig, NumberFormat, TimeContext, Zone } from '../../../shared/databaseTypes';
+import type { NumberConfig, NumberFormat, SchemaProperty, TimeContext, Zone } from '../../../shared/databaseTypes';
 import { isOneOf, isRecord } from '../../../shared/objects';
-import { dayKeyOf, fromWallTime, isBareDay, readInstant, toWallTime, twoDigits, wallDay } from '../dates/calendar';
+import {
+  dayKeyOf,
+  fromWallTime,
+  isBareDay,
+  ON_DEVICE,
+  readInstant,
+  toWallTime,
+  twoDigits,
+  wallDay,
+} from '../dates/calendar';
 import { MONTHS } from '../dates/dateNames';
 import { normalizeDateConfig, readStart, toStartDate, zoneOfConfig } from '../dates/dates';
+import { withoutNoise } from './figures';
 import { toNumberValue } from './plainValues';
 import { extractTextFromRichText } from './text';
 
@@ -68,6 +78,14 @@ export function formatNumberValue(value: unknown, config?: unknown): string {
   const text = numberFormatter(decimalsOf(number, settings), format !== 'number').format(number);
   return `${CURRENCY_SIGNS[format] ?? ''}${text}${format === 'percent' ? '%' : ''}`;
 }
+
+/** A number that was computed from the values of a property, as that property writes numbers. */
+export const formatResult = (result: number, { property_config }: SchemaProperty): string =>
+  formatNumberValue(withoutNoise(result), property_config);
+
+/** A computed number with at most so many decimals. */
+export const formatFigure = (figure: number, decimals: number, useGrouping: boolean): string =>
+  numberFormatter([0, decimals], useGrouping).format(withoutNoise(figure));
 
 /** How full a progress bar or ring is, from 0 to 100. */
 export function getNumberProgressPercent(value: unknown, config?: unknown): number {
@@ -151,7 +169,7 @@ function displayDate(
 }
 
 /** `formatDateForConfig` for many values of one property. */
-export function compileDateFormat(config: unknown, context?: TimeContext): (value: unknown) => string {
+export function compileDateFormat(config: unknown, context: TimeContext): (value: unknown) => string {
   const normalized = normalizeDateConfig(config);
   const { date_format, include_time } = normalized;
   const zone = zoneOfConfig(normalized, context);
@@ -169,7 +187,7 @@ export function compileDateFormat(config: unknown, context?: TimeContext): (valu
 export const RANGE_ARROW = ' → ';
 
 /** A date value as its property shows it, with its end where it is a range. */
-export function compileDateRangeFormat(config: unknown, context?: TimeContext): (value: unknown) => string {
+export function compileDateRangeFormat(config: unknown, context: TimeContext): (value: unknown) => string {
   const format = compileDateFormat(config, context);
   return (value) => {
     const ends = [value, isRecord(value) && value.end].map(format).filter(Boolean);
@@ -178,15 +196,16 @@ export function compileDateRangeFormat(config: unknown, context?: TimeContext): 
 }
 
 /** `compileDateRangeFormat` for a single value. */
-export const formatDateRange = (value: unknown, config?: unknown): string => compileDateRangeFormat(config)(value);
+export const formatDateRange = (value: unknown, config?: unknown): string =>
+  compileDateRangeFormat(config, ON_DEVICE)(value);
 
 /** The start of a date value as its property shows it. */
-export function formatDateForConfig(value: unknown, config?: unknown, context?: TimeContext): string {
+export function formatDateForConfig(value: unknown, config: unknown, context: TimeContext): string {
   return compileDateFormat(config, context)(value);
 }
 
 /** The text of a date input, or of a date-time input when the property has times. */
-export function toDateInputValue(value: unknown, config?: unknown, context?: TimeContext): string {
+export function toDateInputValue(value: unknown, config: unknown, context: TimeContext): string {
   const normalized = normalizeDateConfig(config);
   const zone = zoneOfConfig(normalized, context);
   const date = toStartDate(value, zone);
@@ -197,7 +216,7 @@ export function toDateInputValue(value: unknown, config?: unknown, context?: Tim
 }
 
 /** The ISO instant that the text of a date input means; empty when it means none. */
-export function fromDateInputValue(text: string, config?: unknown, context?: TimeContext): string {
+export function fromDateInputValue(text: string, config: unknown, context: TimeContext): string {
   const normalized = normalizeDateConfig(config);
   const [dayText = '', timeText = '00:00'] = normalized.include_time ? text.split('T') : [text];
   const [year, month, day] = dayText.split('-').map(Number);

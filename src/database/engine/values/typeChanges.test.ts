@@ -1,5 +1,6 @@
 import { describe, expect, it } from 'vitest';
 import type { PropertyType, PropertyValue } from '../../../shared/databaseTypes';
+import { ON_DEVICE } from '../dates/calendar';
 import { property, row } from '../testing';
 import { getExportCellText } from '../transfer/exportTable';
 import { compileTextReader, compileTextWriter } from './earlierValues';
@@ -99,7 +100,7 @@ it('a text that only looks like an id stays when its column becomes a choice', (
 
 it('a text from a file or a form stays as it is, also when an option had that name', () => {
   const known = [{ ...HIGH, name: 'Highest', earlier_names: ['High'] }];
-  const written = ['High', 'option_high', 'other'].map(compileValueReader(column('text', known)));
+  const written = ['High', 'option_high', 'other'].map(compileValueReader(column('text', known), ON_DEVICE));
   expect(written.map((value) => shown('text', value, known))).toEqual(['High', 'option_high', 'other']);
 });
 

@@ -81,6 +81,15 @@ export function compileAccessor(property: SchemaProperty): Accessor {
   };
 }
 
+/** The number that a property's cell shows, for all who count with it. What is no number counts as nothing. */
+export function compileNumberReader(property: SchemaProperty): (row: DatabaseRow) => number | null {
+  const read = compileAccessor(property);
+  return (row) => {
+    const value = read(row);
+    return typeof value === 'boolean' ? null : toNumberValue(value);
+  };
+}
+
 export function getPropertyValue(
   row: DatabaseRow | null | undefined,
   property: SchemaProperty | null | undefined,

@@ -1,6 +1,7 @@
 import { dequal } from 'dequal';
 import { createStore } from 'zustand/vanilla';
 import type { DatabaseRow, GroupEntry } from '../../../shared/databaseTypes';
+import { ON_DEVICE } from '../../engine/dates/calendar';
 import { shownGroups, showsAllRows } from '../../engine/layouts/layouts';
 import { applyGrouping } from '../../engine/query/group';
 import { getRowPageSize, getRowPaginationState, paginateRows } from '../../engine/query/pagination';
@@ -18,7 +19,7 @@ import type { RowsInUse } from './rowsInUse';
 const PRINTED_ROW_COUNT = 1000;
 
 function toEntries(rows: DatabaseRow[], groups: readonly GroupEntry[], schema: Parameters<typeof applyGrouping>[1]) {
-  return applyGrouping(rows, schema, groups).map((entry): DisplayedEntry => {
+  return applyGrouping(rows, schema, groups, ON_DEVICE).map((entry): DisplayedEntry => {
     if (!entry.isGroupHeader) {
       const meta = entry._groupMeta;
       return { kind: 'row', id: entry.id, group: meta ? { path: meta.path, level: meta.level } : null };

@@ -4,6 +4,7 @@ import type { DatabaseQuery, DatabaseQueryResult } from '../../../data/databases
 import type { DatabaseRow, DatabaseSnapshot, FilterTree } from '../../../shared/databaseTypes';
 import { errorText } from '../../../shared/errorText';
 import { logger } from '../../../shared/logger';
+import { ON_DEVICE } from '../../engine/dates/calendar';
 import { needsAllRows, shownGroups, showsAllRows } from '../../engine/layouts/layouts';
 import { compileFilter, mergeViewFilters, normalizeFilterTree } from '../../engine/query/filter';
 import { MAX_AUTO_LOADED_ROWS, MAX_ROWS_PER_REQUEST } from '../../engine/query/pagination';
@@ -104,7 +105,7 @@ export function createRowQueries({
   /** The new rows of the page whose places are behind the loaded rows. The page goes on showing them. */
   function findLaterIds(): string[] {
     const { search, filters } = currentQuery();
-    const isFound = compileFilter(filters, schema.getState().properties);
+    const isFound = compileFilter(filters, schema.getState().properties, ON_DEVICE);
     return views.getState().addedIds.filter((id) => {
       const row = rows.getRow(id);
       return row && !search && isFound?.(row) !== false;

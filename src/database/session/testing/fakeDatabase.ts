@@ -12,6 +12,7 @@ import type {
   SchemaProperty,
   SelectOption,
 } from '../../../shared/databaseTypes';
+import { ON_DEVICE } from '../../engine/dates/calendar';
 import { filterRows } from '../../engine/query/filter';
 import { addSelectOption } from '../../engine/values/options';
 import { toRichText } from '../../engine/values/text';
@@ -154,7 +155,7 @@ export class FakeServer {
           this.queries.push(query);
           const { filters, limit = 100, cursor, search = '' } = query;
           return this.answer(() => {
-            const passing = filterRows(this.rows, filters ?? [], this.schema);
+            const passing = filterRows(this.rows, filters ?? [], this.schema, ON_DEVICE);
             const found = search ? passing.filter((row) => JSON.stringify(row.properties).includes(search)) : passing;
             const from = Number(cursor ?? 0);
             const hasMore = found.length > from + limit;

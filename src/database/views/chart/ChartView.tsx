@@ -1,6 +1,7 @@
 import { Download } from 'lucide-react';
 import { useMemo, useState } from 'react';
 import { cx } from '../../../kit';
+import { ON_DEVICE } from '../../engine/dates/calendar';
 import { chartColor, MAX_CHART_GROUPS } from '../../engine/layouts/chartDrawing';
 import {
   buildChartSeries,
@@ -58,7 +59,7 @@ export function ChartView({ view, properties }: DatabaseViewProps) {
   const settings = useMemo(() => readChartSettings(view.format, properties), [view.format, properties]);
   const { type, groupProperty, hiddenGroups, caption, formatValue } = settings;
   const series = useMemo(
-    () => buildChartSeries(rows, settings.groupProperty, { ...settings, limit: MAX_CHART_GROUPS }),
+    () => buildChartSeries(rows, settings.groupProperty, { ...settings, limit: MAX_CHART_GROUPS }, ON_DEVICE),
     [rows, settings],
   );
   const undatedCount = useMemo(() => {

@@ -2,6 +2,7 @@ import { ListFilter, Plus, X } from 'lucide-react';
 import { useEffect, useMemo, useRef, useState } from 'react';
 import { usePopover } from '../../../kit';
 import type { FilterTree } from '../../../shared/databaseTypes';
+import { ON_DEVICE } from '../../engine/dates/calendar';
 import type { DashboardWidget } from '../../engine/layouts/viewFormats';
 import { filterRows, normalizeFilterTree } from '../../engine/query/filter';
 import { moveItem } from '../../engine/values/options';
@@ -25,7 +26,7 @@ export function DashboardView({ view: { format }, properties }: DatabaseViewProp
   const widgets = useMemo(() => readWidgets(format, properties), [format, properties]);
   const storedFilter = format.dashboard_global_filters;
   const filter = useMemo(() => normalizeFilterTree(storedFilter ?? NO_FILTERS), [storedFilter]);
-  const rows = useMemo(() => filterRows([...allRows], filter, properties), [allRows, filter, properties]);
+  const rows = useMemo(() => filterRows([...allRows], filter, properties, ON_DEVICE), [allRows, filter, properties]);
   const ruleCount = countFilterRules(filter);
   const filterPanel = usePopover();
   const [newType, setNewType] = useState<WidgetType>('metric');

@@ -3,9 +3,16 @@ import type { DatabaseRow, SchemaProperty } from '../../../shared/databaseTypes'
 import { nonEmptyText } from '../../../shared/json';
 import { OptionPill } from '../../cells/options/OptionPill';
 import { useUserNames } from '../../cells/values/UserDisplay';
+import { ON_DEVICE } from '../../engine/dates/calendar';
 import { buildBoardColumns } from '../../engine/layouts/board';
 import { buildChartSeries, formatCount, readChartSettings } from '../../engine/layouts/charts';
-import { compileDayReader, compileDayTimeReader, type Day, formatDay } from '../../engine/layouts/days';
+import {
+  compileDayReader,
+  compileDayTimeReader,
+  compileSpanReader,
+  type Day,
+  formatDay,
+} from '../../engine/layouts/days';
 import { type DashboardWidget, getPreviewProperties } from '../../engine/layouts/viewFormats';
 import { computeColumnCalculation } from '../../engine/query/calculations';
 import { getBoardGroupProperties, getDateProperties } from '../../engine/values/propertyLists';
@@ -54,7 +61,7 @@ function Lines({ lines, properties, emptyText }: LinesProps) {
 function Metric({ widget, rows, properties }: WidgetProps) {
   const property = byId(properties, widget.property_id);
   const result = property
-    ? computeColumnCalculation(rows, property, nonEmptyText(widget.metric) ?? 'sum')
+    ? computeColumnCalculation(rows, property, nonEmptyText(widget.metric) ?? 'sum', ON_DEVICE)
     : { value: formatCount(rows.length), label: '' };
   return (
     <p className={styles.metric}>
@@ -117,17 +124,22 @@ function Calendar({ widget, rows, properties }: WidgetProps) {
 
 function Timeline({ widget, rows, properties }: WidgetProps) {
   const start = byId(properties, widget.start_date_property) ?? getDateProperties(properties)[0];
-  const readEnd = compileDayReader(byId(properties, widget.end_date_property) ?? start, 'end');
+  const readSpan = compileSpanReader(start, byId(properties, widget.end_date_property) ?? start);
   const lines = earliest(rows, start, limitOf(widget, 5)).map(({ row, day }) => ({
     row,
-    detail: `${dayText(day)} - ${dayText(readEnd(row) ?? day)}`,
+    detail: `${dayText(day)} - ${dayText(readSpan(row)?.end ?? day)}`,
   }));
   return <Lines lines={lines} properties={properties} emptyText="No timeline rows" />;
 }
 
 function Chart({ widget, rows, properties }: WidgetProps) {
   const { groupProperty, measureProperty, aggregation, formatValue } = readChartSettings(widget, properties);
-  const series = buildChartSeries(rows, groupProperty, { measureProperty, aggregation, limit: limitOf(widget, 6) });
+  const series = buildChartSeries(
+    rows,
+    groupProperty,
+    { measureProperty, aggregation, limit: limitOf(widget, 6) },
+    ON_DEVICE,
+  );
   if (series.length === 0) return <p className={cards.empty}>No chart data</p>;
   return (
     <ul className={styles.bars}>

@@ -1,6 +1,7 @@
 import { Lock } from 'lucide-react';
 import { type FormEvent, useEffect, useRef, useState } from 'react';
 import { Button } from '../../../kit';
+import { ON_DEVICE } from '../../engine/dates/calendar';
 import { getVisiblePropertyIds } from '../../engine/layouts/visibility';
 import {
   buildRowPropertiesFromValues,
@@ -41,7 +42,9 @@ export function FormView({ view, properties }: DatabaseViewProps) {
     event.preventDefault();
     if (phase === 'submitting') return;
     setPhase('submitting');
-    const row = await actions.addDatabaseRow(buildRowPropertiesFromValues(fields, values), { isQuiet: true });
+    const row = await actions.addDatabaseRow(buildRowPropertiesFromValues(fields, values, ON_DEVICE), {
+      isQuiet: true,
+    });
     if (row) {
       setValues({});
       // The form may have been left meanwhile.

@@ -1,6 +1,6 @@
 import type { DatabaseRow, SchemaProperty } from '../../../shared/databaseTypes';
 import { personNameOf, userNamesOf } from '../../cells/values/valueTexts';
-import { formatPreviewValue } from '../../engine/layouts/cards';
+import { formatPreviewValue, truncatePreviewText } from '../../engine/layouts/cards';
 import { kindOf } from '../../engine/values/propertyTypes';
 import { getComputedValue, getPropertyValue, propertyStub } from '../../engine/values/values';
 import { titlePropertyOf } from '../../session/stores/schemaStore';
@@ -15,9 +15,9 @@ export function previewTextOf(row: DatabaseRow, property: SchemaProperty, limit:
   const value = getPropertyValue(row, property);
   const kind = kindOf(property.property_type);
   if (kind === 'checkbox') return value ? 'Checked' : 'Unchecked';
-  if (kind === 'people' && Array.isArray(value)) return formatPreviewValue(value.map(personNameOf).join(', '), limit);
+  if (kind === 'people' && Array.isArray(value)) return truncatePreviewText(value.map(personNameOf).join(', '), limit);
   const hasUserIds = kind === 'author' || getComputedValue(row, property)?.hasUserIds;
-  return formatPreviewValue(hasUserIds ? userNamesOf(value) : value, limit, property);
+  return formatPreviewValue(hasUserIds ? userNamesOf(value) : value, property, limit);
 }
 
 export const titleOf = (row: DatabaseRow, property: SchemaProperty): string =>

@@ -14,6 +14,7 @@ import { addsRow } from '../../cells/restingFocus';
 import { useUserNames } from '../../cells/values/UserDisplay';
 import { holdsUserIds, userNamesOf } from '../../cells/values/valueTexts';
 import { formatFormulaValue } from '../../engine/computed/display';
+import { ON_DEVICE } from '../../engine/dates/calendar';
 import { getGroupLinks, getGroupRowDefaults, takesNewRows } from '../../engine/rows/rows';
 import { kindOf, type ValueKind } from '../../engine/values/propertyTypes';
 import { useDatabaseSession } from '../../session/session';
@@ -43,7 +44,9 @@ export const GroupRow = memo(function GroupRow({
   const { property, isEmpty } = groupInfo;
   useUserNames();
   const value =
-    holdsUserIds(property) && !isEmpty ? formatFormulaValue(userNamesOf(groupInfo.sortValue)) : groupInfo.value;
+    holdsUserIds(property) && !isEmpty
+      ? formatFormulaValue(userNamesOf(groupInfo.sortValue), ON_DEVICE)
+      : groupInfo.value;
   const name = property.property_name || 'group';
   const label = `${name}: ${isEmpty ? 'Empty' : value}`;
   const action = isCollapsed ? 'Expand' : 'Collapse';

@@ -2,6 +2,7 @@ import { memo, useEffect, useState } from 'react';
 import { useStore } from 'zustand';
 import type { SchemaProperty } from '../../../shared/databaseTypes';
 import { ownValue } from '../../../shared/objects';
+import { ON_DEVICE } from '../../engine/dates/calendar';
 import { type ColumnCalculationResult, computeColumnCalculation } from '../../engine/query/calculations';
 import { useDatabaseSession } from '../../session/session';
 import { currentViewOf } from '../../session/stores/viewStore';
@@ -22,7 +23,7 @@ function useSummary(property: SchemaProperty | undefined, calculationId: string)
       // The last result stays until the rest of the rows is there, instead of counting up.
       if (paging.getState().isLoadingRest) return;
       const accessible = ids.flatMap((id) => rows.getRow(id) ?? []);
-      const next = computeColumnCalculation(accessible, property, calculationId);
+      const next = computeColumnCalculation(accessible, property, calculationId, ON_DEVICE);
       setSummary((before) => (before?.value === next?.value && before?.label === next?.label ? before : next));
     });
     return () => clearTimeout(timer);

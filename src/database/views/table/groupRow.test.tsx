@@ -1,7 +1,9 @@
 // @vitest-environment happy-dom
+
 import { cleanup, render, screen } from '@testing-library/react';
 import { afterEach, expect, it, vi } from 'vitest';
 import { BackendClient } from '../../../core/backend/BackendClient';
+import { ON_DEVICE } from '../../engine/dates/calendar';
 import { groupRows } from '../../engine/query/group';
 import { property, row } from '../../engine/testing';
 import { DatabaseSessionContext } from '../../session/session';
@@ -17,7 +19,7 @@ it.each([
   const user = { id: 'ada-lovelace', email: 'ada@example.com' };
   vi.spyOn(BackendClient.auth, 'getUser').mockResolvedValue({ data: { user }, error: null });
   const rows = [{ ...row('r', {}), created_by: user.id, computed: { by: { value: [user.id] } } }];
-  const [header] = groupRows(rows, [{ property_id: 'by' }], [by]);
+  const [header] = groupRows(rows, [{ property_id: 'by' }], [by], ON_DEVICE);
   if (!header?.isGroupHeader) throw new Error('The rows are not grouped.');
   render(
     <DatabaseSessionContext value={new FakeServer([]).open().session}>

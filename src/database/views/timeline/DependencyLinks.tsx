@@ -1,10 +1,11 @@
 import { useMemo } from 'react';
 import { useStore } from 'zustand';
 import { cx } from '../../../kit';
+import type { DaySpan } from '../../engine/layouts/days';
 import type { DependencyEdge } from '../../engine/layouts/timeline';
 import type { DragStore } from '../shared/DragArea';
 import styles from './timeline.module.css';
-import { type Bar, type BarDrag, type DaySpan, draggedSpan, type TimelineLine } from './timelineModel';
+import { type Bar, type BarDrag, draggedSpan, type TimelineLine } from './timelineModel';
 
 /** How far a link runs straight before it turns. */
 const STUB = 8;

@@ -1,6 +1,5 @@
-import { type Day, formatDay, partsOfDay } from '../../engine/layouts/days';
+import { type Day, type DaySpan, formatDay, partsOfDay } from '../../engine/layouts/days';
 import type { TIMELINE_SCALES } from '../../engine/layouts/viewFormats';
-import type { DaySpan } from './timelineModel';
 
 export type TimelineScale = (typeof TIMELINE_SCALES)[number];
 

@@ -1,12 +1,12 @@
 import type { DatabaseRow, SchemaProperty, ViewFormat } from '../../../shared/databaseTypes';
 import { isRecord } from '../../../shared/objects';
-import { addCalendarDays } from '../../engine/dates/dates';
 import { getColorProperty, getRowDescriptionText } from '../../engine/layouts/cards';
-import { compileDayTimeReader, dateOfDay, parseDay, zoneOfProperty } from '../../engine/layouts/days';
+import { compileDayReader, compileSpanReader, type DaySpan, parseDay } from '../../engine/layouts/days';
 import { getCardProperties } from '../../engine/layouts/shownProperties';
 import {
-  buildTimelineDateUpdates,
-  cascadeDependencyShift,
+  type BarChange,
+  changeBarDates,
+  collectDependentRowIds,
   type DependencyDateUpdate,
   type DependencyEdge,
 } from '../../engine/layouts/timeline';
@@ -41,7 +41,7 @@ export function readTimelineSettings(format: ViewFormat, schema: readonly Schema
     collapsedGroups: storedIds(format.collapsed_timeline_groups),
     previews: getCardProperties('timeline', schema, format),
     scale: getTimelineScale(format),
-    focusDay: parseDay(format.timeline_focus_date),
+    focusDay: parseDay(format.timeline_focus_date, 'local'),
     showDependencies: format.show_timeline_dependencies !== false,
     showCriticalPath: Boolean(format.show_critical_path),
     cascades: format.cascade_dependencies === true,
@@ -50,26 +50,9 @@ export function readTimelineSettings(format: ViewFormat, schema: readonly Schema
 
 export type TimelineSettings = ReturnType<typeof readTimelineSettings>;
 
-/** In days, with the time of day as the fraction. */
-export interface DaySpan {
-  start: number;
-  end: number;
-}
-
 export interface Bar extends DaySpan {
   row: DatabaseRow;
   baseline: DaySpan | null;
-}
-
-function compileSpanReader(startProperty?: SchemaProperty | null, endProperty?: SchemaProperty | null) {
-  const readStart = compileDayTimeReader(startProperty);
-  const readEnd = compileDayTimeReader(endProperty, 'end');
-  // A start can be a range of its own, which counts until the row has a value in the end property.
-  const readRange = compileDayTimeReader(startProperty, 'end');
-  return (row: DatabaseRow): DaySpan | null => {
-    const start = readStart(row);
-    return start === null ? null : { start, end: Math.max(start, readEnd(row) ?? readRange(row) ?? start) };
-  };
 }
 
 /** Makes one bar for each row with a start. A row that did not change keeps its bar, so that its line is not rendered. */
@@ -140,20 +123,26 @@ export function buildLines(
   });
 }
 
-export const BAR_DRAG_MODES = ['move', 'resize-start', 'resize-end'] as const;
+export const BAR_DRAG_MODES = ['move', 'resize-start', 'resize-end'] as const satisfies BarChange['mode'][];
 
-export interface BarDrag {
+export interface BarDrag extends BarChange {
   rowId: string;
-  mode: (typeof BAR_DRAG_MODES)[number];
-  /** Whole days, so that the time of day stays. */
-  days: number;
 }
 
-/** A bar's days after a drag. One edge never passes the other. */
-export function draggedSpan({ start, end }: DaySpan, { mode, days }: Pick<BarDrag, 'mode' | 'days'>): DaySpan {
-  if (mode === 'move') return { start: start + days, end: end + days };
-  if (mode === 'resize-start') return { start: Math.min(end, start + days), end };
-  return { start, end: Math.max(start, end + days) };
+/** By how many days a drag moves an end of a bar, which never passes the other one. */
+function daysOf({ start, end }: DaySpan, { mode, days }: BarChange): number {
+  const length = Math.floor(end - start);
+  if (mode === 'move') return days;
+  return mode === 'resize-start' ? Math.min(days, length) : Math.max(days, -length);
+}
+
+/** A bar's days after a drag. */
+export function draggedSpan(bar: DaySpan, change: BarChange): DaySpan {
+  const days = daysOf(bar, change);
+  return {
+    start: bar.start + (change.mode === 'resize-end' ? 0 : days),
+    end: bar.end + (change.mode === 'resize-start' ? 0 : days),
+  };
 }
 
 /** What a drop stores: the dragged row first, then the rows that follow it. */
@@ -161,27 +150,22 @@ export function planBarDrop(
   drag: BarDrag,
   bars: readonly Bar[],
   edges: readonly DependencyEdge[],
-  settings: TimelineSettings,
+  { start, end, cascades }: TimelineSettings,
 ): DependencyDateUpdate[] {
   const barsById = new Map(bars.map((bar) => [bar.row.id, bar]));
   const bar = barsById.get(drag.rowId);
-  if (!bar || !settings.start) return [];
-  const { start, end } = draggedSpan(bar, drag);
-  if (start === bar.start && end === bar.end) return [];
-  const zone = zoneOfProperty(settings.start);
-  const target = { startPropertyId: settings.start.property_id, endPropertyId: settings.end?.property_id, zone };
-  const dates = { nextStartDate: dateOfDay(start, zone), nextEndDate: dateOfDay(end, zone) };
-  const dependents = cascadeDependencyShift({
-    ...target,
-    rows: bars.map(({ row }) => row),
-    dependencyEdges: edges,
-    rootRowId: drag.rowId,
-    dayOffset: settings.cascades ? Math.round(end - bar.end) : 0,
-    getDateValue: (row, edge) => dateOfDay(barsById.get(row.id)?.[edge] ?? 0, zone),
-    addDays: (date, days) => addCalendarDays(date, days, zone),
+  const days = bar ? daysOf(bar, drag) : 0;
+  if (!bar || !start || !end || days === 0) return [];
+  const update = (row: DatabaseRow, change: BarChange): DependencyDateUpdate => ({
+    rowId: row.id,
+    propertyUpdates: changeBarDates(row, start, end, change),
   });
+  // An end before the start is drawn at the start, and pulled from there.
+  const endDay = compileDayReader(end, 'end')(bar.row) ?? compileDayReader(start, 'end')(bar.row);
+  const offset = drag.mode === 'resize-end' && endDay !== null ? Math.floor(bar.end) - endDay : 0;
+  const followers = cascades && drag.mode !== 'resize-start' ? collectDependentRowIds(edges, drag.rowId) : [];
   return [
-    { rowId: drag.rowId, propertyUpdates: buildTimelineDateUpdates({ ...target, ...dates, row: bar.row }) },
-    ...dependents,
+    update(bar.row, { mode: drag.mode, days: days + offset }),
+    ...followers.flatMap((id) => barsById.get(id) ?? []).map(({ row }) => update(row, { mode: 'move', days })),
   ];
 }

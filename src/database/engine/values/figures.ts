@@ -1,0 +1,59 @@
+/*
+ * Computed figures as a pocket calculator shows them. The platform counts in binary fractions, where 0.1 + 0.2 is a
+ * little more than 0.3 and 1.1 × 1.15 a little less than 1.265, which would be rounded down.
+ */
+
+/** The number without that error, which begins behind the fifteenth digit. */
+export const withoutNoise = (number: number): number =>
+  Number.isInteger(number) ? number : Number(number.toPrecision(15));
+
+/** Rounds halves away from zero, as number cells do. */
+export function roundTo(number: number, decimals = 0): number {
+  const shifted = withoutNoise(shift(Math.abs(number), decimals));
+  return Math.sign(number) * shift(Math.round(shifted), -decimals) || 0;
+}
+
+/** Moves the decimal point in the written number, as multiplying brings an error of its own. */
+function shift(number: number, places: number): number {
+  const [digits, exponent = '0'] = String(number).split('e');
+  return Number(`${digits}e${Number(exponent) + places}`);
+}
+
+/** What footers, charts, rollups and formulas make of many numbers, in one pass. */
+export class Tally {
+  count = 0;
+  min = Number.POSITIVE_INFINITY;
+  max = Number.NEGATIVE_INFINITY;
+  #sum = 0;
+  /** What the sum was too short to hold, which would show after some thousand amounts. */
+  #rest = 0;
+
+  static of(numbers: Iterable<number>): Tally {
+    const tally = new Tally();
+    for (const number of numbers) tally.add(number);
+    return tally;
+  }
+
+  add(number: number): void {
+    const sum = this.#sum + number;
+    const isLarger = Math.abs(this.#sum) >= Math.abs(number);
+    this.#rest += isLarger ? this.#sum - sum + number : number - sum + this.#sum;
+    this.#sum = sum;
+    this.count += 1;
+    if (number < this.min) this.min = number;
+    if (number > this.max) this.max = number;
+  }
+
+  get sum(): number {
+    // Beyond the largest number there is no rest.
+    return Number.isFinite(this.#sum) ? withoutNoise(this.#sum + this.#rest) : this.#sum;
+  }
+
+  get average(): number {
+    return this.count === 0 ? 0 : this.sum / this.count;
+  }
+
+  get range(): number {
+    return withoutNoise(this.max - this.min);
+  }
+}
