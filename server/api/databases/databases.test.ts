@@ -504,8 +504,8 @@ it('leaves no view filtered, sorted or colored by a property that is deleted', a
   ]);
 });
 
-it('lets the filters and color rules of its views follow an option that gets another name', async () => {
-  const property = { database_id: tasks, property_id: 'area', property_type: 'select' };
+it('lets formulas and the filters, color rules and groups of its views follow an option that gets another name', async () => {
+  const property = { database_id: tasks, property_id: 'area', property_name: 'Area', property_type: 'select' };
   const save = (method: string, path: string, ...names: string[]) =>
     send(method, `/database-schema/${path}`, {
       ...property,
@@ -517,12 +517,31 @@ it('lets the filters and color rules of its views follow an option that gets ano
     const several = { property: 'area', condition: 'contains_any', value: [east, 'option_1'] };
     const other = { property: 'title', condition: 'equals', value: 'South' };
     const filter = { operator: 'and', filters: [other, { operator: 'or', filters: [one, several] }] };
-    return { query: { filter }, format: { conditional_color_rules: [{ color: 'red', filter: one }] } };
+    return {
+      query: { filter, groups: [{ property_id: 'title' }, { property_id: 'area' }] },
+      format: {
+        conditional_color_rules: [{ color: 'red', filter: one }],
+        x_axis_property: 'area',
+        hidden_chart_groups: [south, 'Empty'],
+        timeline_group_by_property: 'title',
+        collapsed_timeline_groups: ['South'],
+        collapsed_group_keys: ['South', `South|${south}`],
+      },
+    };
   };
+  const property_config = { expression: 'if(Area = "South", 1, 0)' };
+  await send('POST', '/database-schema/', {
+    database_id: tasks,
+    property_id: 'count',
+    property_type: 'formula',
+    property_config,
+  });
   await send('POST', `/database-views/${tasks}`, { name: 'All', ...settings('South', 'East') });
   // Two options that change their names with each other.
   await save('PUT', `${tasks}/area`, 'North', 'East', 'South');
   expect((await send('GET', `/database-views/${tasks}`)).views).toMatchObject([settings('East', 'South')]);
+  const { schemas } = await send('GET', `/database-schema/${tasks}`);
+  expect(schemas.at(-1)?.property_config.expression).toBe('if(Area = "East", 1, 0)');
 });
 
 it('keeps automations, with whatever else a newer client stores in them', async () => {

@@ -1,5 +1,5 @@
 import { expressionOf } from '../../../src/database/engine/formula/evaluate';
-import { followRenames } from '../../../src/database/engine/formula/rename';
+import { followRenames, hasRenames } from '../../../src/database/engine/formula/rename';
 import type { SchemaProperty } from '../../../src/shared/databaseTypes';
 import type { Sql } from '../../database/database';
 import { runAtOnce } from '../../workers/timeSlices';
@@ -11,7 +11,7 @@ const readNames = (sql: Sql, databaseId: string) =>
     [databaseId],
   );
 
-/** Formulas name properties: when `change` renames some, the database's formulas are rewritten along. */
+/** Formulas name properties and their options: when `change` renames some, the database's formulas are rewritten along. */
 export async function withFormulasFollowing<Result>(
   sql: Sql,
   databaseId: string,
@@ -22,8 +22,7 @@ export async function withFormulasFollowing<Result>(
   const formulas = before.filter(({ property_type }) => property_type === 'formula');
   if (formulas.length === 0) return result;
   const after = await readNames(sql, databaseId);
-  const names = new Map(after.map(({ property_id, property_name }) => [property_id, property_name]));
-  if (before.every(({ property_id, property_name }) => names.get(property_id) === property_name)) return result;
+  if (!hasRenames(before, after)) return result;
   const rewritten = runAtOnce(() => {
     const rewrite = followRenames(before, after);
     return formulas.map((formula) => ({

@@ -93,7 +93,34 @@ function replaceValues(node: unknown, propertyId: string, replace: (value: unkno
   );
 }
 
-/** Runs a change of a property. When it renames some of its options, the rules that name them follow. */
+/** The same in the lists of groups that a view hides or has closed, which it knows by their labels. */
+function replaceGroups({ query, format }: ViewSettings, propertyId: string, replace: (name: string) => string) {
+  // A group of several tags is labeled with all of them.
+  const replaceLabel = (label: string) => label.split(', ').map(replace).join(', ');
+  const replaceIn = (key: string, rename: (label: string) => string) => {
+    const labels = format[key];
+    return (
+      Array.isArray(labels) && { [key]: labels.map((label) => (typeof label === 'string' ? rename(label) : label)) }
+    );
+  };
+  const level = (Array.isArray(query.groups) ? query.groups : []).findIndex(
+    (group) => asRecord(group).property_id === propertyId,
+  );
+  const replaceOnPath = (path: string) =>
+    path
+      .split('|')
+      .map((label, index) => (index === level ? replaceLabel(label) : label))
+      .join('|');
+  return {
+    ...format,
+    ...((format.x_axis_property || format.group_by_property) === propertyId &&
+      replaceIn('hidden_chart_groups', replaceLabel)),
+    ...(format.timeline_group_by_property === propertyId && replaceIn('collapsed_timeline_groups', replaceLabel)),
+    ...replaceIn('collapsed_group_keys', replaceOnPath),
+  };
+}
+
+/** Runs a change of a property. When it renames some of its options, the rules and groups that name them follow. */
 export async function withRulesFollowing<Result>(
   sql: Sql,
   property: PropertyKey,
@@ -110,11 +137,13 @@ export async function withRulesFollowing<Result>(
     }),
   );
   if (renamed.size === 0) return result;
-  const replace = (value: unknown) =>
-    typeof value === 'string' ? (renamed.get(normalizeOptionName(value)) ?? value) : value;
-  await rewriteViews(sql, property, ({ query, format }) => ({
-    query: asRecord(replaceValues(query, property.propertyId, replace)),
-    format: asRecord(replaceValues(format, property.propertyId, replace)),
+  const replaceName = (name: string) => renamed.get(normalizeOptionName(name)) ?? name;
+  const replace = (value: unknown) => (typeof value === 'string' ? replaceName(value) : value);
+  await rewriteViews(sql, property, (settings) => ({
+    query: asRecord(replaceValues(settings.query, property.propertyId, replace)),
+    format: asRecord(
+      replaceValues(replaceGroups(settings, property.propertyId, replaceName), property.propertyId, replace),
+    ),
   }));
   return result;
 }

@@ -1,7 +1,7 @@
 import { expect, it } from 'vitest';
 import type { SchemaProperty } from '../../../shared/databaseTypes';
 import { property } from '../testing';
-import { followRenames } from './rename';
+import { followRenames, hasRenames } from './rename';
 
 const named = (id: string, name: string, type: string, config = {}): SchemaProperty => ({
   ...property(id, type, config),
@@ -32,4 +32,29 @@ it.each([
 ])('renaming %s to %s turns %s into %s', (from, to, expression, expected) => {
   const after = schema.map((one) => (one.property_name === from ? { ...one, property_name: to } : one));
   expect(followRenames(schema, after)(expression)).toBe(expected);
+});
+
+it.each([
+  ['if(Stage = "Done", 1, 0)', 'if(Stage = "Finished", 1, 0)'],
+  ['"Stage" = "done" || "Done" = prop("Stage")', '"Stage" = "Finished" || "Finished" = prop("Stage")'],
+  ['Stage != if(Paid, "Done", "Open")', 'Stage != if(Paid, "Finished", "Open")'],
+  ['contains(Tags, "Done") + replace(Note, "Done", "x")', 'contains(Tags, "Finished") + replace(Note, "Done", "x")'],
+  ['Note = "Done" && Open = "Done"', 'Note = "Done" && Open = "Done"'],
+])('renaming an option turns %s into %s', (expression, expected) => {
+  const choices = (name: string): SchemaProperty[] => {
+    const options = [
+      { id: 'o1', name },
+      { id: 'o2', name: 'Open' },
+    ];
+    return [
+      named('s', 'Stage', 'status', { options }),
+      named('t', 'Tags', 'multi_select', { options }),
+      named('o', 'Open', 'select', { options: [{ id: 'o1', name: 'Done' }] }),
+      named('n', 'Note', 'text'),
+      named('p', 'Paid', 'checkbox'),
+    ];
+  };
+  const [before, after] = [choices('Done'), choices('Finished')];
+  expect([hasRenames(before, after), hasRenames(before, before)]).toEqual([true, false]);
+  expect(followRenames(before, after)(expression)).toBe(expected);
 });

@@ -1,5 +1,6 @@
 import type { FormulaNode, FormulaValue, SchemaProperty, TimeContext } from '../../../shared/databaseTypes';
-import { holdsTime, kindOf } from '../values/propertyTypes';
+import { findOptionByName, normalizeSelectOptions } from '../values/options';
+import { holdsTime, isChoice, kindOf } from '../values/propertyTypes';
 import {
   comparesProperties,
   evaluate,
@@ -13,7 +14,7 @@ import {
 } from './evaluate';
 import { IMPLEMENTATIONS } from './functions';
 import { parse } from './parse';
-import { FormulaError, readFormula } from './tokenize';
+import { FormulaError, type FormulaToken, readFormula } from './tokenize';
 
 /** The samples show of what kind a value is, which is the same in every zone. */
 const TIME: TimeContext = { zone: 'UTC' };
@@ -22,9 +23,22 @@ export const quoteName = (name: string): string => `"${name.replace(/["\\]/g, '\
 
 const PLAIN_NAME = /^[A-Za-z_]\w*$/;
 
+/** What formulas call properties and options by. */
+const namesIn = (schema: readonly SchemaProperty[]): Array<readonly [string, string]> =>
+  schema.flatMap((property) => [
+    [property.property_id, property.property_name] as const,
+    ...optionsOf(property).map(({ id, name }) => [`${property.property_id} ${id}`, name] as const),
+  ]);
+
+/** Whether a property or an option that was there before is called otherwise now. */
+export function hasRenames(before: readonly SchemaProperty[], after: readonly SchemaProperty[]): boolean {
+  const names = new Map(namesIn(after));
+  return namesIn(before).some(([key, name]) => names.has(key) && names.get(key) !== name);
+}
+
 /**
- * Rewrites formulas so that they read the same properties after some have changed their names. Fixed texts stay,
- * also those that spell a name, and so does a formula that cannot be read.
+ * Rewrites formulas so that they read the same properties, and look for the same options, after some have changed their
+ * names. Fixed texts stay, also those that spell a name, and so does a formula that cannot be read.
  */
 export function followRenames(
   before: readonly SchemaProperty[],
@@ -32,20 +46,38 @@ export function followRenames(
 ): (expression: string) => string {
   const [findBefore, findAfter] = [propertyFinder(before), propertyFinder(after)];
   const samples = sampleOperands(before);
+  const laterOf = ({ property_id }: SchemaProperty) => after.find((one) => one.property_id === property_id);
+
+  const renamedProperty = (written: string, type: FormulaToken['type']): string | undefined => {
+    const old = findBefore(written);
+    const property = old && laterOf(old);
+    if (!property) return undefined;
+    const isNameUnaffected = property.property_name === old.property_name || written !== old.property_name;
+    if (isNameUnaffected && findAfter(written) === property) return undefined;
+    // Of two properties with one name, the name reaches only one.
+    const name = findAfter(property.property_name) === property ? property.property_name : property.property_id;
+    const bare = PLAIN_NAME.test(name) ? name : `prop(${quoteName(name)})`;
+    return type === 'STRING' ? quoteName(name) : bare;
+  };
+  const renamedOption = (written: string, old: SchemaProperty): string | undefined => {
+    const option = findOptionByName(optionsOf(old), written);
+    const later = option && optionsOf(laterOf(old)).find(({ id }) => id === option.id);
+    return later && later.name !== option.name ? quoteName(later.name) : undefined;
+  };
+
   const rewrite = (expression: string): string => {
     const tokens = readFormula(expression, findBefore);
-    const places = new Set(findReferences(parse(tokens), findBefore, samples));
-    return tokens.reduceRight((text, { type, value, at, end }) => {
+    const root = parse(tokens);
+    const places = new Set(findReferences(root, findBefore, samples));
+    const choices = findChoices(root, ({ at, ...node }) => {
+      const name = node.type === 'PropertyReference' ? node.name : node.type === 'Literal' ? String(node.value) : '';
+      return places.has(at) ? findBefore(name) : undefined;
+    });
+    return tokens.reduceRight((text, { type, value, at = 0, end }) => {
+      const choice = choices.get(at);
       const written = String(value);
-      const old = places.has(at) ? findBefore(written) : undefined;
-      const property = old && after.find(({ property_id }) => property_id === old.property_id);
-      if (!property) return text;
-      const isNameUnaffected = property.property_name === old.property_name || written !== old.property_name;
-      if (isNameUnaffected && findAfter(written) === property) return text;
-      // Of two properties with one name, the name reaches only one.
-      const name = findAfter(property.property_name) === property ? property.property_name : property.property_id;
-      const bare = PLAIN_NAME.test(name) ? name : `prop(${quoteName(name)})`;
-      return text.slice(0, at) + (type === 'STRING' ? quoteName(name) : bare) + text.slice(end);
+      const renamed = places.has(at) ? renamedProperty(written, type) : choice && renamedOption(written, choice);
+      return renamed === undefined ? text : text.slice(0, at) + renamed + text.slice(end);
     }, expression);
   };
   return (expression) => {
@@ -56,6 +88,55 @@ export function followRenames(
       throw error;
     }
   };
+}
+
+const optionsOf = (property: SchemaProperty | undefined) =>
+  property && isChoice(property.property_type) ? normalizeSelectOptions(property.property_config.options) : [];
+
+/** The places of quoted texts that are compared with the options of a property, as in `Stage = "Done"`. */
+function findChoices(
+  root: FormulaNode,
+  propertyAt: (node: FormulaNode) => SchemaProperty | undefined,
+): Map<number, SchemaProperty> {
+  const choices = new Map<number, SchemaProperty>();
+  /** `compared` is the property that the node's own value is compared with. */
+  function visit(node: FormulaNode, compared?: SchemaProperty): void {
+    switch (node.type) {
+      case 'Literal':
+        if (compared && isQuoted(node)) choices.set(node.at ?? 0, compared);
+        break;
+      case 'PropertyReference':
+        break;
+      case 'UnaryExpression':
+        visit(node.operand);
+        break;
+      case 'BinaryExpression': {
+        const sides = isComparison(node.operator) ? [node.left, node.right].map(choiceIn) : [];
+        visit(node.left, sides[1]);
+        visit(node.right, sides[0]);
+        break;
+      }
+      case 'FunctionCall': {
+        const name = node.name.toLowerCase();
+        const [first] = node.arguments;
+        const list = name === 'contains' && first ? choiceIn(first) : undefined;
+        node.arguments.forEach((argument, index) => {
+          visit(argument, name === 'if' && index > 0 ? compared : index > 0 ? list : undefined);
+        });
+      }
+    }
+  }
+  /** `Stage`, `"Stage"` or `prop("Stage")`. */
+  function choiceIn(node: FormulaNode): SchemaProperty | undefined {
+    if (node.type === 'FunctionCall') {
+      const [name] = node.arguments;
+      return node.name.toLowerCase() === 'prop' && name ? choiceIn(name) : undefined;
+    }
+    const property = propertyAt(node);
+    return property && isChoice(property.property_type) ? property : undefined;
+  }
+  visit(root);
+  return choices;
 }
 
 /** Where the words and quoted texts start that evaluation reads as properties. */
