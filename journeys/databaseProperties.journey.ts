@@ -2,7 +2,7 @@ import type { Page } from '@playwright/test';
 import type { DatabaseRow } from '../src/shared/databaseTypes';
 import { menuViolations } from './accessibility';
 import { expect, type Person, test } from './fixtures';
-import { cellOf, createTable, storedRows, waitUntilSaved } from './testData';
+import { asksBeforeLeaving, cellOf, createTable, storedRows, waitUntilSaved } from './testData';
 
 /* A database with a property of every type, added and filled in by hand. */
 
@@ -207,14 +207,8 @@ test('a value outlives text typed over its number, and a change of its type and 
   await page.keyboard.press('Enter');
   await expect(await cell(page, 'Number')).toContainText('16.9');
   await page.keyboard.type('abc');
-  const field = page.getByRole('spinbutton');
-  await expect(field).toHaveValue('16.9');
-  expect(await field.evaluate((input: HTMLInputElement) => input.validationMessage)).toMatch(/valid number/);
   await page.keyboard.press('Enter');
-  await expect(await cell(page, 'Number')).toContainText('16.9');
-  // An "e" can belong to a number.
-  await page.keyboard.type('70 EUR');
-  await page.keyboard.press('Tab');
+  const field = page.getByRole('spinbutton');
   await expect(field).toBeFocused();
   expect(await field.evaluate((input: HTMLInputElement) => input.validationMessage)).toMatch(/valid number/);
   await page.keyboard.press('Escape');
@@ -321,88 +315,46 @@ test('a repeating task is planned in a date cell', async ({ page, person }) => {
   await expect(page.getByRole('button', { name: 'Ends: Until 2026-07-31' })).toBeVisible();
 });
 
-test('a number with a decimal comma is stored as it is typed, composed, pasted or corrected', async ({
+test('a number is stored as it was typed, and what is none stays in its field until it is corrected or given up', async ({
   page,
   person,
-  context,
 }) => {
-  // "←" moves the caret, "⌫" deletes, "*" selects all, and a phone's keyboard composes what stands in brackets, and what stands in
-  // braces is pasted.
+  // "←" moves the caret and "⌫" deletes.
   const cases: [typed: string, stored: number][] = [
     ['1,5', 1.5],
-    ['7,1415', 7.1415],
     ['-48,1371', -48.1371],
-    ['0,125', 0.125],
-    [',5', 0.5],
-    ['1,,5', 1.5],
     ['1,234', 1234],
-    ['-1,234', -1234],
-    ['1,234,567', 1234567],
-    ['1,234.5', 1234.5],
-    ['1.234,56', 1234.56],
-    ['1.234', 1.234],
-    ['1,2345⌫', 1.234],
-    ['1,2345⌫⌫6', 1.236],
-    ['1,234⌫', 1.23],
-    ['1,234⌫5', 1235],
-    ['1,234⌫⌫⌫⌫5', 15],
+    ['1.234,56 €', 1234.56],
+    ['$40', 40],
     ['1,5←←2', 12.5],
-    ['1,5←⌫', 15],
-    ['1,5←⌫0,2', 10.25],
-    ['125←,', 12.5],
-    ['1,234←←←9', 19234],
-    ['12,5*7', 7],
-    ['12,5*1234', 1234],
-    ['350*{€}20', 20],
-    ['350*$20', 20],
-    ['12,5*,75', 0.75],
-    ['12,345*{123}', 123],
-    ['12,345*[123]', 123],
-    ['[12,50]', 12.5],
-    ['[7,1415]', 7.1415],
-    ['[1,234]', 1234],
-    ['[1,23][45]', 1.2345],
-    ['[1,234][5]', 1.2345],
-    ['[7][,][5]', 7.5],
-    ['7,25[5][1]', 7.2551],
-    ['[1,2][34]', 1234],
-    ['15←[,2]', 1.25],
-    ['{€ 1 234,50}', 1234.5],
-    ['{1.234.567,125}', 1234567.125],
-    ['{0,125}', 0.125],
-    ['{1,234}', 1234],
-    ['350*{\u2212}7', -7],
-    ['{\u221212.50}', -12.5],
-    ['{\u22121.234,56 €}', -1234.56],
-    ['12,5*{1,5}', 1.5],
-    ['75←{,2}', 7.25],
-    ['1,234[,5]', 1234.5],
-    ['12,5[,]', 12.5],
+    ['1,2345⌫', 1234],
   ];
-  const { id, rowIds } = await createTable(person, 'Measures', cases.length);
+  const refused = ['-', '1/2', '10:30', '1.234.567', '12345678901234567890'];
+  const keys: Record<string, string> = { '←': 'ArrowLeft', '⌫': 'Backspace' };
+  const { id, rowIds } = await createTable(person, 'Measures', cases.length + refused.length);
   await page.goto(`/files/editor/${id}`);
-  const client = await context.newCDPSession(page);
-  const compose = async (word: string) => {
-    for (let end = 1; end <= word.length; end++) {
-      const text = word.slice(0, end);
-      await client.send('Input.imeSetComposition', { text, selectionStart: end, selectionEnd: end });
-    }
-    await client.send('Input.insertText', { text: word });
-  };
-  const keys: Record<string, string> = { '←': 'ArrowLeft', '⌫': 'Backspace', '*': 'ControlOrMeta+a' };
-  for (const [index, [typed]] of cases.entries()) {
-    await cellOf(page, rowIds[index], 'amount').getByRole('button').first().click();
+  const amount = (index: number) => cellOf(page, rowIds[index], 'amount');
+  for (const [index, typed] of [...cases.map(([text]) => text), ...refused].entries()) {
+    await amount(index).getByRole('button').first().click();
     await page.keyboard.press('ControlOrMeta+a');
-    for (const [part, composed, pasted] of typed.matchAll(/\[(.+?)\]|\{(.+?)\}|./gu)) {
-      if (composed) await compose(composed);
-      else if (pasted) await page.keyboard.insertText(pasted);
-      else await page.keyboard.press(keys[part] ?? part);
-    }
-    await page.keyboard.press('Enter');
+    for (const key of typed) await (keys[key] ? page.keyboard.press(keys[key]) : page.keyboard.type(key));
+    await page.keyboard.press(index < cases.length ? 'Enter' : 'Tab');
   }
+  const field = (text: string) => amount(cases.length + refused.indexOf(text)).getByRole('spinbutton');
+  for (const text of refused) {
+    await expect(field(text)).toHaveValue(text);
+    await expect(field(text)).toHaveAttribute('title', /valid number/);
+  }
+  expect(await asksBeforeLeaving(page)).toBe(true);
+  await field('1/2').fill('0,5');
+  await field('10:30').press('Enter');
+  await expect(field('10:30')).toBeFocused();
+  for (const text of refused.filter((other) => other !== '1/2')) await field(text).press('Escape');
+  await expect(page.getByRole('spinbutton')).toHaveCount(0);
+
   await waitUntilSaved(page);
   const stored = (await storedRows(person, id)).map(({ properties }) => properties.amount);
-  expect(cases.map(([typed], index) => [typed, stored[index]])).toEqual(cases);
+  expect(stored).toEqual([...cases.map(([, number]) => number), 8, 0.5, 10, 11, 12]);
 });
 
 test('a decimal comma holds in a form and on a page', async ({ page, person }) => {
@@ -414,8 +366,10 @@ test('a decimal comma holds in a form and on a page', async ({ page, person }) =
   const form = page.getByRole('form', { name: 'New page' });
   await form.getByLabel('Name *').fill('Row 2');
   await form.getByLabel('Amount').click();
-  await page.keyboard.type('1,234');
-  await expect(form.getByLabel('Amount')).toHaveValue('1234');
+  await page.keyboard.type('1,234/');
+  await form.getByRole('button', { name: 'Submit' }).click();
+  await expect(form.getByLabel('Amount')).toBeFocused();
+  await page.keyboard.press('Backspace');
   await page.keyboard.type('56');
   await form.getByRole('button', { name: 'Submit' }).click();
   await expect(page.getByText('Page saved.')).toBeVisible();

@@ -254,7 +254,7 @@ test('a page keeps properties of its own, and is exported with what was just typ
   await chooseInMenu(page, 'Show properties');
   await panel.getByRole('button', { name: 'Add page property' }).click();
   await page.getByRole('menuitem', { name: 'Text', exact: true }).click();
-  await panel.getByRole('button', { name: /^Edit .* property: Empty$/ }).click();
+  await panel.getByRole('textbox', { name: /property$/ }).click();
   await page.keyboard.type('By train');
   const isGuarded = [await asksBeforeLeaving(page)];
   await page.route('**/v1/pages/*', async (route) => {
@@ -271,7 +271,7 @@ test('a page keeps properties of its own, and is exported with what was just typ
 
   await page.reload();
   await chooseInMenu(page, 'Show properties');
-  await expect(panel).toContainText('By train');
+  await expect(panel.getByRole('textbox')).toHaveValue('By train');
   await panel.getByRole('button', { name: 'Delete property' }).click();
   await expect.poll(values).not.toContain('By train');
   await page.keyboard.press('Escape');
@@ -292,6 +292,24 @@ test('a page keeps properties of its own, and is exported with what was just typ
   expect(await page.evaluate(() => navigator.clipboard.readText())).toBe(page.url());
 });
 
+test('a number that a page keeps is read once it is typed, and stays in its field when it is none', async ({
+  page,
+  person,
+}) => {
+  const { stored } = await openPage(page, person, 'Trip');
+  const panel = page.getByRole('complementary', { name: 'Page properties' });
+  await chooseInMenu(page, 'Show properties');
+  await panel.getByRole('button', { name: 'Add page property' }).click();
+  await page.getByRole('menuitem', { name: 'Number', exact: true }).click();
+  await panel.getByRole('button', { name: /^Edit .* property: Empty$/ }).click();
+  await page.keyboard.type('1/2\n');
+  await expect(panel.getByRole('alert')).toContainText('valid number');
+  await panel.getByRole('spinbutton').fill('12,50 €');
+  await page.keyboard.press('Enter');
+  await expect(panel).toContainText('12.5');
+  await expect.poll(async () => Object.values((await stored()).metadata)).toContain(12.5);
+});
+
 test('a date that a page keeps reminds of the page, until it is deleted', async ({ page, person }) => {
   const { id } = await openPage(page, person, 'Trip');
   const panel = page.getByRole('complementary', { name: 'Page properties' });
@@ -303,10 +321,11 @@ test('a date that a page keeps reminds of the page, until it is deleted', async 
   await chooseInMenu(page, 'Show properties');
   await panel.getByRole('button', { name: 'Add page property' }).click();
   await page.getByRole('menuitem', { name: 'Date', exact: true }).click();
-  await panel.getByText('Select a date').click();
-  await panel.getByRole('button', { name: 'Next month' }).click();
-  await panel.getByRole('cell').getByText('15', { exact: true }).click();
-  await panel.getByRole('button', { name: 'Add reminder' }).click();
+  await panel.getByRole('button', { name: /^Edit .* property: Empty$/ }).click();
+  await page.getByRole('button', { name: 'Next month' }).click();
+  await page.getByRole('cell').getByText('15', { exact: true }).click();
+  await page.getByRole('button', { name: 'Add reminder' }).click();
+  await page.getByRole('textbox', { name: 'Date', exact: true }).press('Enter');
   await expect.poll(reminders).toEqual(['Trip']);
 
   await panel.getByRole('button', { name: 'Delete property' }).click();

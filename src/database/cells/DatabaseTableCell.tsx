@@ -20,12 +20,13 @@ import { RollupCell } from './computed/RollupCell';
 import { DateCell } from './DateCell';
 import { LinkCell } from './LinkCell';
 import { NumberCell } from './NumberCell';
+import { OptionPicker } from './options/OptionPicker';
 import { storedOptionValue } from './options/optionValues';
 import { PlaceCellEditor } from './places';
 import { AuthorCell, ReadOnlyCell } from './ReadOnlyCells';
 import { TextCell } from './TextCell';
 import { TitleCell } from './TitleCell';
-import { NotionPropertyRenderer } from './values/NotionPropertyRenderer';
+import { MediaCards } from './values/MediaCards';
 import { PeoplePicker } from './values/PeoplePicker';
 import { propertyConfigOf, propertyNameOf } from './values/valueTexts';
 
@@ -69,17 +70,27 @@ function CellOfType(props: CellProps): ReactElement {
       return <LinkCell {...props} kind={type === 'url' ? 'url' : type === 'email' ? 'email' : 'phone_number'} />;
     case 'option':
     case 'options':
+      return (
+        <div>
+          <OptionPicker
+            property={property}
+            value={value}
+            databaseId={databaseId}
+            onPropertyConfigUpdate={onPropertyConfigUpdate}
+            onUpdate={(next) => save(kind === 'option' ? storedOptionValue(next) : next)}
+          />
+        </div>
+      );
     case 'files':
       return (
-        <NotionPropertyRenderer
-          size="small"
-          property={property}
-          value={value}
-          databaseId={databaseId}
-          onPropertyConfigUpdate={onPropertyConfigUpdate}
-          loadValue={async () => getRawPropertyValue(await PageService.getPage(row.id), property) ?? null}
-          onUpdate={(next) => save(kind === 'option' ? storedOptionValue(next) : next)}
-        />
+        <div>
+          <MediaCards
+            name={propertyNameOf(property, 'Files')}
+            value={value}
+            onUpdate={save}
+            loadValue={async () => getRawPropertyValue(await PageService.getPage(row.id), property) ?? null}
+          />
+        </div>
       );
     case 'people':
       return (

@@ -1,75 +1,76 @@
 import { type CSSProperties, useState } from 'react';
+import { useBeforeUnloadGuard } from '../../data/autosave/useAutosaveQueue';
 import { formatNumberValue, getNumberProgressPercent, normalizeNumberConfig } from '../engine/values/format';
-import { toNumberValue } from '../engine/values/values';
 import type { CellProps } from './cellContext';
 import styles from './cells.module.css';
-import { isNoNumber } from './numberText';
 import { RestingCell } from './RestingCell';
+import { useRefusedText } from './refusedTexts';
+import { readTypedNumber } from './typedNumbers';
 import { useCellInput } from './useCellInput';
-import { useDecimalComma } from './useDecimalComma';
-import { EMPTY, propertyConfigOf, propertyNameOf } from './values/valueTexts';
+import { EMPTY, NOT_A_NUMBER, numberInputProps, propertyConfigOf, propertyNameOf } from './values/valueTexts';
 
 export function NumberCell(props: CellProps) {
-  return props.isEditing ? <NumberField {...props} /> : <NumberValue {...props} />;
+  const [refused, setRefused] = useRefusedText(props.row.id, props.property.property_id);
+  if (!props.isEditing && refused === undefined) return <NumberValue {...props} />;
+  return <NumberField {...props} refused={refused} onRefuse={setRefused} />;
 }
 
-const NOT_A_NUMBER = 'Enter a valid number, or clear the field.';
+interface NumberFieldProps extends CellProps {
+  /** What was typed and is no number. It stays until it is corrected or given up. */
+  refused: string | undefined;
+  onRefuse: (text: string | undefined) => void;
+}
 
-function NumberField(props: CellProps) {
-  const commaProps = useDecimalComma();
-  const toNumber = (text: string) => toNumberValue(text) ?? '';
-  const { inputProps } = useCellInput<HTMLInputElement>(props, String(props.value ?? ''), toNumber);
+const toValue = (typed: string) => {
+  const number = readTypedNumber(typed);
+  return number === null ? '' : number;
+};
+
+function NumberField({ refused, onRefuse, ...props }: NumberFieldProps) {
+  const { inputProps } = useCellInput<HTMLInputElement>(props, refused ?? String(props.value ?? ''), toValue);
   const { isOnRowPage = false } = props;
-  const [showsError, setShowsError] = useState(false);
-  const refuse = (field: HTMLInputElement) => {
-    if (isOnRowPage) return setShowsError(true);
-    field.setCustomValidity(NOT_A_NUMBER);
-    field.reportValidity();
-  };
+  const [isTyping, setTyping] = useState(false);
+  const problem = refused !== undefined && !isTyping ? NOT_A_NUMBER : undefined;
+  useBeforeUnloadGuard(refused !== undefined);
+
   const input = (
     <input
       {...inputProps}
-      {...commaProps}
-      type="number"
-      step="any"
+      {...numberInputProps()}
       className={styles.field}
       aria-label={props.label}
-      aria-invalid={showsError || undefined}
+      aria-invalid={problem && true}
+      title={problem}
       placeholder={isOnRowPage ? EMPTY : undefined}
-      // From one text that is no number to another, or to none, the value stays "" and no change is reported.
-      onInput={(event) => {
-        setShowsError(false);
-        commaProps.onInput(event);
-      }}
-      onBeforeInput={(event) => {
-        if (!isNoNumber(event.data)) return commaProps.onBeforeInput(event);
-        event.preventDefault();
-        refuse(event.currentTarget);
+      onChange={(event) => {
+        const { value } = event.target;
+        event.target.setCustomValidity('');
+        setTyping(true);
+        onRefuse(readTypedNumber(value) === undefined ? value : undefined);
+        inputProps.onChange(event);
       }}
       onBlur={(event) => {
-        const isRefused = isOnRowPage && event.target.validity.badInput;
-        setShowsError(isRefused);
-        if (!isRefused) inputProps.onBlur(event);
+        setTyping(false);
+        inputProps.onBlur(event);
       }}
       onKeyDown={(event) => {
         const field = event.currentTarget;
-        field.setCustomValidity('');
-        const isLeft = event.key === 'Enter' || (event.key === 'Tab' && !isOnRowPage);
-        if (!isLeft || !field.validity.badInput) return inputProps.onKeyDown(event);
-        // The next cell would take the focus, and what stands here would be dropped without a word.
+        if (event.key === 'Escape') onRefuse(undefined);
+        if (event.key !== 'Enter' || refused === undefined) return inputProps.onKeyDown(event);
         event.preventDefault();
         event.stopPropagation();
-        refuse(field);
+        setTyping(false);
+        if (isOnRowPage) return;
+        field.setCustomValidity(NOT_A_NUMBER);
+        field.reportValidity();
       }}
-      // The wheel scrolls the table and changes no number on the way.
-      onWheel={(event) => event.currentTarget.blur()}
     />
   );
   if (!isOnRowPage) return input;
   return (
     <div className={styles.checkedField}>
       {input}
-      {showsError && <p role="alert">{NOT_A_NUMBER}</p>}
+      {problem && <p role="alert">{problem}</p>}
     </div>
   );
 }

@@ -82,8 +82,8 @@ export function restAfterKey(target: EventTarget, key: string, isUnchanged = fal
     const resting = next?.querySelector<HTMLElement>('.title-cell-name') ?? next?.querySelector<HTMLElement>(RESTING);
     const isText = resting instanceof HTMLTextAreaElement;
     const isLeft = isText && key === 'Escape' && isUnchanged;
-    // In the panel of a row, the value has no cell that takes the focus.
-    const place = isLeft ? cell?.closest<HTMLElement>('td, [role="dialog"]') : resting;
+    // In the panel of a row or a page, the value has no cell that takes the focus.
+    const place = isLeft ? cell?.closest<HTMLElement>('td, [role="dialog"], aside') : resting;
     place?.focus({ preventScroll: true });
     place?.scrollIntoView?.({ block: 'nearest', inline: 'nearest' });
     if (key === 'Enter') letTabLeadOn();

@@ -12,12 +12,13 @@ type Field = HTMLInputElement | HTMLTextAreaElement;
 export function useCellInput<Element extends Field>(
   { row, property, isEditing, editInputRef, onCellClick, onCellChange, onCellBlur, onCellKeyDown }: CellProps,
   text: string,
-  /** What a typed text is reported as. */
-  toValue: (text: string) => unknown = (typed) => typed,
+  /** Reads a typed text where the value is none. Half of one number and half of another make no third one. */
+  toValue?: (text: string) => unknown,
 ) {
   const field = useRef<Element>(null);
   const draft = useTextDraft(text, field, {
-    onMerge: (merged) => onCellChange?.({ target: { value: toValue(merged) } }),
+    onMerge: (merged) => onCellChange?.({ target: { value: merged } }),
+    isReplacing: toValue !== undefined,
   });
   const rowId = row.id;
   const propertyId = property.property_id;
@@ -36,9 +37,8 @@ export function useCellInput<Element extends Field>(
     };
   }, [isEditing, editInputRef]);
 
-  const report = (event: { target: Field }) => ({
-    target: { value: toValue(event.target.value) },
-    ...(event.target.validity.badInput && { isInvalid: true }),
+  const report = ({ target: { value } }: { target: Field }) => ({
+    target: { value: toValue ? toValue(value) : value },
   });
   const inputProps = {
     ref: field,

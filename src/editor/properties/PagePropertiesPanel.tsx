@@ -1,28 +1,28 @@
 import { Plus, Trash2, X } from 'lucide-react';
 import { type KeyboardEvent, type ReactNode, useEffect, useLayoutEffect, useRef, useState } from 'react';
 import { flushSync } from 'react-dom';
-import { NotionPropertyRenderer } from '../../database/cells';
+import { EditableCell } from '../../database/cells';
 import { PropertyTypeIcon } from '../../database/controls';
-import { SYSTEM_PROPERTY_TYPES } from '../../database/engine/rows/rows';
 import { PropertyTypeMenu } from '../../database/views/columnMenus/PropertyTypeMenu';
 import { Button, cx, useOutsidePress } from '../../kit';
 import { StateLine } from '../../kit/States';
 import type { SchemaProperty } from '../../shared/databaseTypes';
 import type { PageChrome } from '../page/notionPageProps';
 import styles from './PagePropertiesPanel.module.css';
-import { PanelValue } from './PanelValue';
-import { systemProperties, systemValueOf } from './panelProperties';
-import { useAuthors } from './useAuthors';
+import { SYSTEM_PROPERTIES } from './panelProperties';
 import { usePanelProperties } from './usePanelProperties';
+import { useRowCells } from './useRowCells';
 
 const TOGGLE = '[data-page-properties-toggle]';
 
 function Item({
   property,
+  isLocked,
   onDelete,
   children,
 }: {
   property: SchemaProperty;
+  isLocked: boolean;
   onDelete?: () => void;
   children: ReactNode;
 }) {
@@ -37,7 +37,9 @@ function Item({
           </button>
         )}
       </dt>
-      <dd>{children}</dd>
+      <dd className="notion-db-cell" inert={isLocked}>
+        {children}
+      </dd>
     </div>
   );
 }
@@ -55,17 +57,8 @@ export default function PagePropertiesPanel({
   const addButton = useRef<HTMLButtonElement>(null);
   const [isAdding, setAdding] = useState(false);
   const { properties, isLoading, ...actions } = usePanelProperties(chrome);
-  const authors = useAuthors(page);
-  const systemValue = (property: SchemaProperty, value: string | null | undefined) =>
-    (authors || !property.property_type.endsWith('_by')) && (
-      <NotionPropertyRenderer
-        size="small"
-        className="page-property-value-display"
-        property={property}
-        value={value}
-        userInfoMap={authors ?? undefined}
-      />
-    );
+  const listed = [...SYSTEM_PROPERTIES, ...properties];
+  const cells = useRowCells(chrome, listed, actions.updatePanelPropertyValue);
 
   useOutsidePress(panel, ({ target }) => {
     // Menus and pickers, those of this panel among them, stand outside the application's frame.
@@ -149,40 +142,35 @@ export default function PagePropertiesPanel({
           void actions.addPanelProperty(type);
         }}
       />
-      <dl className="page-properties-list">
-        {systemProperties(page).map(({ property, value }) => (
-          <Item key={property.property_id} property={property}>
-            {systemValue(property, value)}
+      <dl className="page-properties-list notion-db-table-wrap-cells">
+        {listed.map((property) => (
+          <Item
+            key={property.property_id}
+            property={property}
+            isLocked={isLocked}
+            onDelete={
+              isLocked || SYSTEM_PROPERTIES.includes(property) || property.property_type === 'title'
+                ? undefined
+                : () => deleteProperty(property)
+            }
+          >
+            {property.property_type === 'title' ? (
+              chrome.title
+            ) : (
+              <EditableCell
+                row={cells.row}
+                property={property}
+                actions={cells.actions}
+                mark={undefined}
+                isEditing={cells.editedId === property.property_id}
+                databaseId={page.id}
+                schema={() => listed}
+                onPropertyConfigUpdate={(_id, config) => actions.updatePanelPropertyConfig(property, config)}
+                isOnRowPage
+              />
+            )}
           </Item>
         ))}
-        {!isLoading &&
-          properties.map((property) =>
-            property.property_type === 'title' ? (
-              <Item key={property.property_id} property={property}>
-                {chrome.title}
-              </Item>
-            ) : (
-              <Item
-                key={property.property_id}
-                property={property}
-                onDelete={isLocked ? undefined : () => deleteProperty(property)}
-              >
-                {SYSTEM_PROPERTY_TYPES.has(property.property_type) ? (
-                  systemValue(property, systemValueOf(page, property))
-                ) : (
-                  <div inert={isLocked}>
-                    <PanelValue
-                      property={property}
-                      value={page.metadata[property.property_id]}
-                      ownerId={page.id}
-                      onSave={(value) => actions.updatePanelPropertyValue(property, value)}
-                      onConfigure={(config) => actions.updatePanelPropertyConfig(property, config)}
-                    />
-                  </div>
-                )}
-              </Item>
-            ),
-          )}
       </dl>
       {isLoading && (
         <StateLine state="loading" className="page-property-loading">

@@ -5,24 +5,15 @@ import { getDefaultPropertyNames } from '../../database/engine/values/presentati
 import type { PropertyType, SchemaProperty } from '../../shared/databaseTypes';
 import { randomSuffix } from '../../shared/ids';
 import { asRecord } from '../../shared/json';
-import type { JsonRecord, PageRecord } from '../../shared/records';
+import type { JsonRecord } from '../../shared/records';
 
-const SYSTEM_FIELDS = [
-  ['created_time', 'Created time', 'created_at'],
-  ['last_edited_time', 'Last edited time', 'updated_at'],
-  ['created_by', 'Created by', 'created_by'],
-  ['last_edited_by', 'Last edited by', 'last_edited_by'],
-] as const;
-
-/** The times and authors that every page has, with their values. */
-export const systemProperties = (page: PageRecord) =>
-  SYSTEM_FIELDS.map(([type, name, field]) => ({ property: toPageProperty(type, { name, type }), value: page[field] }));
-
-/** A property of a time's or an author's type reads the page's own field, whatever its key. */
-export function systemValueOf(page: PageRecord, { property_type }: SchemaProperty) {
-  const field = SYSTEM_FIELDS.find(([type]) => type === property_type)?.[2];
-  return field && page[field];
-}
+/** The times and authors that every page has. */
+export const SYSTEM_PROPERTIES: readonly SchemaProperty[] = [
+  toPageProperty('created_time', { name: 'Created time', type: 'created_time' }),
+  toPageProperty('last_edited_time', { name: 'Last edited time', type: 'last_edited_time' }),
+  toPageProperty('created_by', { name: 'Created by', type: 'created_by' }),
+  toPageProperty('last_edited_by', { name: 'Last edited by', type: 'last_edited_by' }),
+];
 
 /** The page's own properties, then those of its database. Where both have one, the database's definition holds. */
 export function listPanelProperties(metadata: JsonRecord, schema: readonly SchemaProperty[]): SchemaProperty[] {

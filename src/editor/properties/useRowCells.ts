@@ -2,29 +2,51 @@ import { useEffect, useLayoutEffect, useRef, useState } from 'react';
 import { useStore } from 'zustand';
 import { useNotification } from '../../core/notices/NotificationProvider';
 import { useDatabaseOperations } from '../../data/databases/useDatabaseOperations';
-import { createCellSaves } from '../../database/session/cells/cellSave';
+import { getRawPropertyValue } from '../../database/engine/values/values';
+import { type CellSaves, createCellSaves } from '../../database/session/cells/cellSave';
 import { createEditActions } from '../../database/session/cells/editActions';
+import { coerceRowPropertyValue, isSameCellValue } from '../../database/session/cells/storedValues';
 import { showUnsavedCells } from '../../database/session/cells/unsavedCells';
 import { createNewRows } from '../../database/session/rows/newRows';
 import { createEditStore } from '../../database/session/stores/editStore';
-import { createRowStore } from '../../database/session/stores/rowStore';
-import { createSchemaStore } from '../../database/session/stores/schemaStore';
-import type { DatabaseRow, SchemaProperty } from '../../shared/databaseTypes';
+import { createRowStore, type RowStore } from '../../database/session/stores/rowStore';
+import { createSchemaStore, type SchemaStore } from '../../database/session/stores/schemaStore';
+import type { DatabaseRow, PropertyValue, SchemaProperty } from '../../shared/databaseTypes';
 import type { PageChrome } from '../page/notionPageProps';
 
 /** A row's page as its cells read it. */
 const toRow = ({ page, rowDatabaseId }: PageChrome): DatabaseRow => ({ ...page, database_id: rowDatabaseId });
 
-/** The values of a row whose page is open, edited and saved like the cells of its table. */
-export function useRowCells(chrome: PageChrome, properties: readonly SchemaProperty[] | null) {
+type SaveValue = (property: SchemaProperty, value: PropertyValue) => Promise<boolean>;
+
+/** What a page keeps by itself is stored with the page. */
+function createPageSaves({ rows, schema }: { rows: RowStore; schema: SchemaStore }, save: SaveValue): CellSaves {
+  return {
+    async saveCell(rowId, propertyId, value) {
+      const property = schema.getState().byId.get(propertyId);
+      if (!property) return false;
+      const stored = getRawPropertyValue(rows.getRow(rowId), property);
+      return isSameCellValue(stored, value) || save(property, coerceRowPropertyValue(property, stored, value));
+    },
+    retryCell: async () => false,
+  };
+}
+
+/**
+ * The values of an open page, edited like the cells of a table, and saved like them, unless the page keeps them by itself
+ * and `savePageValue` does.
+ */
+export function useRowCells(
+  chrome: PageChrome,
+  properties: readonly SchemaProperty[] | null,
+  savePageValue?: SaveValue,
+) {
   const operations = useRef(useDatabaseOperations(chrome.userId, useNotification().showNotification));
   const [{ rows, schema, edit, actions }] = useState(() => {
     const stores = { rows: createRowStore([toRow(chrome)]), schema: createSchemaStore(), edit: createEditStore() };
-    const saves = createCellSaves({
-      ...stores,
-      newRows: createNewRows(stores.rows),
-      operations: () => operations.current,
-    });
+    const saves = savePageValue
+      ? createPageSaves(stores, savePageValue)
+      : createCellSaves({ ...stores, newRows: createNewRows(stores.rows), operations: () => operations.current });
     return { ...stores, actions: { ...saves, ...createEditActions({ ...stores, ...saves }) } };
   });
   const rowId = chrome.page.id;

@@ -1,7 +1,7 @@
 import { ArrowDown, ArrowUp, Download, Plus, Trash2, X } from 'lucide-react';
 import { useEffect, useRef, useState } from 'react';
 import { useNotification } from '../../../core/notices/NotificationProvider';
-import { cx, Dialog, DialogContent, Spinner } from '../../../kit';
+import { Dialog, DialogContent, Spinner } from '../../../kit';
 import type { MediaItem, PropertyValue } from '../../../shared/databaseTypes';
 import { logger } from '../../../shared/logger';
 import { moveMediaItem, normalizeMediaList, removeMediaItem } from '../../engine/values/media';
@@ -14,11 +14,9 @@ import { useMediaUpload } from './useMediaUpload';
 interface MediaCardsProps {
   name: string;
   value: PropertyValue;
-  /** Without it, files are shown and not changed. */
-  onUpdate?: (items: MediaItem[]) => unknown;
+  onUpdate: (items: MediaItem[]) => unknown;
   /** Reads the stored value anew, for an upload that ends when the cards are no longer on the screen. */
-  loadValue?: () => Promise<PropertyValue>;
-  isSmall?: boolean;
+  loadValue: () => Promise<PropertyValue>;
 }
 
 /** Scrolls to the next card, and from the last ones back to the first. */
@@ -30,7 +28,7 @@ function showNextCard(list: HTMLElement) {
 }
 
 /** The files of a row as cards, each with a full-screen preview. */
-export function MediaCards({ name, value, onUpdate, loadValue, isSmall = false }: MediaCardsProps) {
+export function MediaCards({ name, value, onUpdate, loadValue }: MediaCardsProps) {
   const { showNotification } = useNotification();
   const [held, setHeld] = useState(() => ({ value, items: normalizeMediaList(value) }));
   if (held.value !== value) setHeld({ value, items: normalizeMediaList(value) });
@@ -49,7 +47,7 @@ export function MediaCards({ name, value, onUpdate, loadValue, isSmall = false }
   const update = (next: MediaItem[]) => {
     latest.current = next;
     setHeld({ value, items: next });
-    onUpdate?.(next);
+    onUpdate(next);
   };
 
   const isShown = useRef(false);
@@ -62,10 +60,10 @@ export function MediaCards({ name, value, onUpdate, loadValue, isSmall = false }
 
   const add = async (added: MediaItem[]) => {
     // Files that were added elsewhere since the cards went must not be overwritten.
-    const stored = isShown.current ? undefined : await loadValue?.().catch(() => undefined);
+    const stored = isShown.current ? undefined : await loadValue().catch(() => undefined);
     update([...(stored === undefined ? latest.current : normalizeMediaList(stored)), ...added]);
   };
-  const { isUploading, upload, dropArea } = useMediaUpload(onUpdate && add);
+  const { isUploading, upload, dropArea } = useMediaUpload(add);
 
   const download = (item: MediaItem) => {
     downloadMedia(item).catch((error: unknown) => {
@@ -74,13 +72,8 @@ export function MediaCards({ name, value, onUpdate, loadValue, isSmall = false }
     });
   };
 
-  const actionsOf = (item: MediaItem) => (
-    <MediaActions item={item} items={items} onUpdate={onUpdate && update} onDownload={download} />
-  );
-
   return (
-    <div className={cx(styles.files, isSmall && styles.small)} {...dropArea}>
-      {items.length === 0 && <span className={styles.none}>No files</span>}
+    <div className={styles.files} {...dropArea}>
       <div ref={cards} className={styles.cards}>
         {items.map((item) => (
           <div key={item.id} className={styles.card}>
@@ -98,8 +91,6 @@ export function MediaCards({ name, value, onUpdate, loadValue, isSmall = false }
             <span className={styles.name} title={item.name}>
               {item.name}
             </span>
-            <span className={styles.kind}>{item.source === 'external' ? 'External' : item.media_type}</span>
-            {!isSmall && actionsOf(item)}
           </div>
         ))}
       </div>
@@ -118,37 +109,33 @@ export function MediaCards({ name, value, onUpdate, loadValue, isSmall = false }
           }}
         />
       )}
-      {onUpdate && (
-        <>
-          <button
-            ref={addButton}
-            type="button"
-            data-quiet={isUploading ? undefined : ''}
-            className={styles.add}
-            aria-label={`Add files to ${name}`}
-            title="Add files"
-            disabled={isUploading}
-            onClick={(event) => {
-              event.stopPropagation();
-              picker.current?.click();
-            }}
-          >
-            {isUploading ? <Spinner size="sm" /> : <Plus aria-hidden />}
-          </button>
-          <input
-            ref={picker}
-            type="file"
-            multiple
-            hidden
-            aria-label={`Files for ${name}`}
-            onClick={(event) => event.stopPropagation()}
-            onChange={({ target }) => {
-              void upload([...(target.files ?? [])]);
-              target.value = '';
-            }}
-          />
-        </>
-      )}
+      <button
+        ref={addButton}
+        type="button"
+        data-quiet={isUploading ? undefined : ''}
+        className={styles.add}
+        aria-label={`Add files to ${name}`}
+        title="Add files"
+        disabled={isUploading}
+        onClick={(event) => {
+          event.stopPropagation();
+          picker.current?.click();
+        }}
+      >
+        {isUploading ? <Spinner size="sm" /> : <Plus aria-hidden />}
+      </button>
+      <input
+        ref={picker}
+        type="file"
+        multiple
+        hidden
+        aria-label={`Files for ${name}`}
+        onClick={(event) => event.stopPropagation()}
+        onChange={({ target }) => {
+          void upload([...(target.files ?? [])]);
+          target.value = '';
+        }}
+      />
       {open && (
         <Dialog open onOpenChange={() => setOpenId(null)}>
           <DialogContent
@@ -165,7 +152,7 @@ export function MediaCards({ name, value, onUpdate, loadValue, isSmall = false }
             <div className={styles.fullHead}>
               <span className={styles.name}>{open.name}</span>
               {/* A table has no room for them beside its small pictures. */}
-              {isSmall && actionsOf(open)}
+              <MediaActions item={open} items={items} onUpdate={update} onDownload={download} />
               <button
                 type="button"
                 className={styles.close}
@@ -188,7 +175,7 @@ export function MediaCards({ name, value, onUpdate, loadValue, isSmall = false }
 interface MediaActionsProps {
   item: MediaItem;
   items: MediaItem[];
-  onUpdate: ((items: MediaItem[]) => void) | undefined;
+  onUpdate: (items: MediaItem[]) => void;
   onDownload: (item: MediaItem) => void;
 }
 
@@ -199,26 +186,22 @@ function MediaActions({ item, items, onUpdate, onDownload }: MediaActionsProps) 
     // biome-ignore lint/a11y/noStaticElementInteractions: only keeps clicks on the actions away from the row
     // biome-ignore lint/a11y/useKeyWithClickEvents: as above
     <div className={styles.actions} onClick={(event) => event.stopPropagation()}>
-      {onUpdate && (
-        <>
-          <button
-            type="button"
-            aria-label={`Move ${name} media up`}
-            disabled={index === 0}
-            onClick={() => onUpdate(moveMediaItem(items, index, index - 1))}
-          >
-            <ArrowUp aria-hidden />
-          </button>
-          <button
-            type="button"
-            aria-label={`Move ${name} media down`}
-            disabled={index === items.length - 1}
-            onClick={() => onUpdate(moveMediaItem(items, index, index + 1))}
-          >
-            <ArrowDown aria-hidden />
-          </button>
-        </>
-      )}
+      <button
+        type="button"
+        aria-label={`Move ${name} media up`}
+        disabled={index === 0}
+        onClick={() => onUpdate(moveMediaItem(items, index, index - 1))}
+      >
+        <ArrowUp aria-hidden />
+      </button>
+      <button
+        type="button"
+        aria-label={`Move ${name} media down`}
+        disabled={index === items.length - 1}
+        onClick={() => onUpdate(moveMediaItem(items, index, index + 1))}
+      >
+        <ArrowDown aria-hidden />
+      </button>
       {item.download_url && (
         <a
           href={item.download_url}
@@ -233,17 +216,15 @@ function MediaActions({ item, items, onUpdate, onDownload }: MediaActionsProps) 
           <Download aria-hidden />
         </a>
       )}
-      {onUpdate && (
-        <button
-          type="button"
-          aria-label={`Delete ${name}`}
-          data-hands-over-focus
-          title="Delete"
-          onClick={() => onUpdate(removeMediaItem(items, item.id))}
-        >
-          <Trash2 aria-hidden />
-        </button>
-      )}
+      <button
+        type="button"
+        aria-label={`Delete ${name}`}
+        data-hands-over-focus
+        title="Delete"
+        onClick={() => onUpdate(removeMediaItem(items, item.id))}
+      >
+        <Trash2 aria-hidden />
+      </button>
     </div>
   );
 }

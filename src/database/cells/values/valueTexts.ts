@@ -1,3 +1,4 @@
+import type { ComponentProps } from 'react';
 import { parseLinkValue } from '../../../core/links/linkValues';
 import { UserInfoService } from '../../../data/users/UserInfoService';
 import type { PropertyType, PropertyValue, SchemaProperty } from '../../../shared/databaseTypes';
@@ -42,10 +43,22 @@ export function userNamesOf(value: PropertyValue): PropertyValue {
   return value && typeof value === 'string' ? UserInfoService.nameOf(value) : value;
 }
 
-const INPUT_TYPES = lookupTable({ number: 'number', url: 'url', email: 'email', phone_number: 'tel' });
+const INPUT_TYPES = lookupTable({ url: 'url', email: 'email', phone_number: 'tel' });
 
-/** The kind of field in which a value is typed. */
-export const inputTypeOf = (type: PropertyType): string => INPUT_TYPES[type] ?? INPUT_TYPES[kindOf(type)] ?? 'text';
+/** The field in which a value is typed. */
+export const inputPropsOf = (type: PropertyType): ComponentProps<'input'> =>
+  kindOf(type) === 'number' ? numberInputProps() : { type: INPUT_TYPES[type] ?? INPUT_TYPES[kindOf(type)] ?? 'text' };
+
+/** The browser's own number field drops what it cannot read and gives the rest. A text stays as it was typed. */
+export const numberInputProps = (): ComponentProps<'input'> => ({
+  type: 'text',
+  role: 'spinbutton',
+  autoComplete: 'off',
+  // The number keys of an iPhone have no minus sign.
+  inputMode: /iphone/i.test(navigator.userAgent) ? 'text' : 'numeric',
+});
+
+export const NOT_A_NUMBER = 'Enter a valid number, or clear the field.';
 
 /** How a person is called in a list of people. */
 export function personNameOf(person: unknown): string {

@@ -1,7 +1,7 @@
 // @vitest-environment happy-dom
 import { cleanup, fireEvent, render, screen, waitFor } from '@testing-library/react';
 import userEvent from '@testing-library/user-event';
-import { useLayoutEffect } from 'react';
+import { type ComponentProps, useLayoutEffect } from 'react';
 import { afterEach, beforeEach, describe, expect, it, type MockInstance, vi } from 'vitest';
 import { resetAccountCaches } from '../../../core/accountCaches';
 import { BackendClient } from '../../../core/backend/BackendClient';
@@ -9,51 +9,18 @@ import { embedFrame } from '../../../core/links/embedFrame';
 import { NotificationProvider } from '../../../core/notices/NotificationProvider';
 import { resolveStoredMediaLocation, toSafeStorageFileName } from '../../../data/blocks/mediaStorage';
 import { UserInfoService } from '../../../data/users/UserInfoService';
-import type { PropertyType, PropertyValue } from '../../../shared/databaseTypes';
-import { property } from '../../engine/testing';
-import { NotionPropertyRenderer, type NotionPropertyRendererProps } from './NotionPropertyRenderer';
+import type { PropertyValue } from '../../../shared/databaseTypes';
+import { MediaCards } from './MediaCards';
 import { UserDisplay } from './UserDisplay';
 
-const show = (type: PropertyType, value: PropertyValue, props: Partial<NotionPropertyRendererProps> = {}) =>
+const show = (value: PropertyValue, props: Partial<ComponentProps<typeof MediaCards>> = {}) =>
   render(
     <NotificationProvider>
-      <NotionPropertyRenderer property={property('Note', type)} value={value} {...props} />
+      <MediaCards name="Note" value={value} onUpdate={vi.fn()} loadValue={async () => value} {...props} />
     </NotificationProvider>,
   );
 
 afterEach(cleanup);
-
-describe('a value outside of a table', () => {
-  it.each<[PropertyType, PropertyValue, string, unknown]>([
-    ['number', 0, '0', '0'],
-    ['url', { url: 'https://a.example', label: 'A' }, 'A', 'https://a.example'],
-    ['date', '', 'Select a date', ''],
-    ['text', undefined, 'Empty', ''],
-  ])('starts the edit of a %s with what is stored', async (type, value, text, initial) => {
-    const onEdit = vi.fn();
-    show(type, value, { onEdit });
-    expect(screen.getByText(text)).toBeTruthy();
-    await userEvent.click(screen.getByRole('button'));
-    expect(onEdit).toHaveBeenCalledWith(initial);
-  });
-
-  it('links an address without a scheme, and nothing that is none', () => {
-    show('url', 'a.example');
-    expect(screen.getByRole('link')).toHaveProperty('href', 'https://a.example/');
-    cleanup();
-    show('url', 'not an address');
-    expect(screen.queryByRole('link')).toBeNull();
-  });
-
-  it('writes a new line with Shift and saves with Enter', async () => {
-    const onSave = vi.fn();
-    show('text', 'one', { isEditing: true, multiline: true, onSave });
-    await userEvent.keyboard('{Shift>}{Enter}{/Shift}');
-    expect(onSave).not.toHaveBeenCalled();
-    await userEvent.keyboard('{Enter}');
-    expect(onSave).toHaveBeenCalledTimes(1);
-  });
-});
 
 describe('files', () => {
   const FILES = [
@@ -73,10 +40,10 @@ describe('files', () => {
 
   it('changes their order and closes the preview of a deleted one', async () => {
     const onUpdate = vi.fn();
-    show('files', FILES, { onUpdate });
+    show(FILES, { onUpdate });
+    await userEvent.click(screen.getByRole('button', { name: 'Open one.txt full screen' }));
     await userEvent.click(screen.getByRole('button', { name: 'Move one.txt media down' }));
     expect(onUpdate.mock.lastCall?.[0].map(({ id }: { id: string }) => id)).toEqual(['two', 'one']);
-    await userEvent.click(screen.getByRole('button', { name: 'Open one.txt full screen' }));
     expect(screen.getByRole('dialog', { name: 'one.txt media preview' })).toBeTruthy();
     await userEvent.click(screen.getByRole('button', { name: 'Delete one.txt', hidden: true }));
     expect(screen.queryByRole('dialog')).toBeNull();
@@ -84,7 +51,7 @@ describe('files', () => {
   });
 
   it('goes back to a file after its preview, also when the press that opened it was elsewhere', async () => {
-    show('files', FILES, { onUpdate: vi.fn() });
+    show(FILES);
     screen.getByRole('button', { name: 'Open two.txt full screen' }).click();
     await screen.findByRole('dialog', { name: 'two.txt media preview' });
     await userEvent.keyboard('{Escape}');
@@ -102,7 +69,7 @@ describe('files', () => {
     const upload = vi.fn(async () => ({ data: null, error: null }));
     storeWith(upload);
     const onUpdate = vi.fn();
-    show('files', FILES, { onUpdate });
+    show(FILES, { onUpdate });
     await add(new File(['x'], 'my plan.txt', { type: 'text/plain' }));
     await waitFor(() => expect(onUpdate).toHaveBeenCalled());
     expect(upload).toHaveBeenCalledWith(expect.stringMatching(/^ann\/[\w-]{36}-my_plan\.txt$/), expect.any(File), {
@@ -123,7 +90,7 @@ describe('files', () => {
     });
     vi.spyOn(console, 'error').mockReturnValue(undefined);
     const onUpdate = vi.fn();
-    show('files', [], { onUpdate });
+    show([], { onUpdate });
     const files = ['a.txt', 'b.txt', '', 'c.txt'].map((name) => new File(name ? ['x'] : [], name || 'empty.txt'));
     await userEvent.upload(screen.getByLabelText('Files for Note'), files);
     await waitFor(() => expect(onUpdate).toHaveBeenCalled());
@@ -140,7 +107,7 @@ describe('files', () => {
     storeWith(() => upload);
     const asksBeforeLeaving = () => !window.dispatchEvent(new Event('beforeunload', { cancelable: true }));
     const onUpdate = vi.fn();
-    show('files', FILES.slice(0, 1), { onUpdate, loadValue: async () => FILES });
+    show(FILES.slice(0, 1), { onUpdate, loadValue: async () => FILES });
     await userEvent.upload(screen.getByLabelText('Files for Note'), new File(['x'], 'late.txt'));
     await waitFor(() => expect(asksBeforeLeaving()).toBe(true));
     cleanup();

@@ -1,11 +1,9 @@
 import type { DatabaseRow, PropertyValue, SchemaProperty, SelectOption } from '../../../shared/databaseTypes';
 import type { JsonRecord } from '../../../shared/json';
 
-/** A typed change: what counts is the target's `value`. An input's own event fits. */
+/** A typed change: what counts is the target's `value`, undefined if the cell cannot hold it. An input's own event fits. */
 export interface CellInputEvent {
   target: { value: unknown };
-  /** What is typed is no value of the cell's type; the stored value stays. */
-  isInvalid?: boolean;
 }
 
 /** A key in a cell's editor. */

@@ -82,9 +82,9 @@ export function createEditActions({
     editCell,
     endEdit,
 
-    typeInCell({ target, isInvalid }, rowId, propertyId) {
+    typeInCell({ target: { value } }, rowId, propertyId) {
       if (!isCell(edit.getState().cell, rowId, propertyId)) editCell(rowId, propertyId);
-      edit.setState({ draft: isInvalid ? null : { rowId, propertyId, value: target.value } });
+      edit.setState({ draft: value === undefined ? null : { rowId, propertyId, value } });
     },
 
     pressKeyInCell(event, rowId, propertyId) {

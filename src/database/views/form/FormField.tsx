@@ -4,8 +4,8 @@ import type { SchemaProperty } from '../../../shared/databaseTypes';
 import { DatabaseDateEditor } from '../../cells/dates';
 import { OptionPill } from '../../cells/options/OptionPill';
 import { PlaceFields } from '../../cells/places';
-import { useDecimalComma } from '../../cells/useDecimalComma';
-import { inputTypeOf } from '../../cells/values/valueTexts';
+import { readTypedNumber } from '../../cells/typedNumbers';
+import { inputPropsOf, NOT_A_NUMBER } from '../../cells/values/valueTexts';
 import { storedIds, toggleItem } from '../../engine/layouts/viewFormats';
 import { isTyped, kindOf } from '../../engine/values/propertyTypes';
 import { getPropertyOptions } from '../../engine/values/values';
@@ -51,7 +51,6 @@ function GroupEditor({ property, value, onChange }: FormFieldProps) {
 export function FormField(props: FormFieldProps) {
   const { property, value, onChange } = props;
   const id = useId();
-  const commaProps = useDecimalComma();
   const { property_type: type, property_name: name } = property;
   const kind = kindOf(type);
   const text = typeof value === 'string' ? value : '';
@@ -74,6 +73,7 @@ export function FormField(props: FormFieldProps) {
     );
   }
   const isTitle = type === 'title';
+  const isNoNumber = kind === 'number' && readTypedNumber(text) === undefined;
   if (kind !== 'option' && kind !== 'people' && !isTyped(type)) return <p className={styles.label}>{name}</p>;
   return (
     <div className={styles.field}>
@@ -91,14 +91,13 @@ export function FormField(props: FormFieldProps) {
       ) : (
         <Input
           id={id}
-          type={inputTypeOf(type)}
-          step={kind === 'number' ? 'any' : undefined}
+          {...inputPropsOf(type)}
+          ref={(input) => input?.setCustomValidity(isNoNumber ? NOT_A_NUMBER : '')}
           required={isTitle}
           pattern={isTitle ? '.*\\S.*' : undefined}
           placeholder={isTitle ? 'Untitled' : undefined}
           value={text}
           onChange={(event) => onChange(event.target.value)}
-          {...(kind === 'number' && commaProps)}
         />
       )}
     </div>

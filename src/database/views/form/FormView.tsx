@@ -1,6 +1,7 @@
 import { Lock } from 'lucide-react';
 import { type FormEvent, useEffect, useRef, useState } from 'react';
 import { Button } from '../../../kit';
+import { readTypedNumber } from '../../cells/typedNumbers';
 import { ON_DEVICE } from '../../engine/dates/calendar';
 import { getVisiblePropertyIds } from '../../engine/layouts/visibility';
 import {
@@ -8,6 +9,7 @@ import {
   getFormSubmitState,
   getWritableProperties,
 } from '../../engine/values/formValues';
+import { kindOf } from '../../engine/values/propertyTypes';
 import { useDatabaseSession } from '../../session/session';
 import type { DatabaseViewProps } from '../registry';
 import { FormField } from './FormField';
@@ -42,9 +44,12 @@ export function FormView({ view, properties }: DatabaseViewProps) {
     event.preventDefault();
     if (phase === 'submitting') return;
     setPhase('submitting');
-    const row = await actions.addDatabaseRow(buildRowPropertiesFromValues(fields, values, ON_DEVICE), {
-      isQuiet: true,
+    const entries = fields.map(({ property_id: id, property_type }) => {
+      const value = values[id];
+      return [id, typeof value === 'string' && kindOf(property_type) === 'number' ? readTypedNumber(value) : value];
     });
+    const properties = buildRowPropertiesFromValues(fields, Object.fromEntries(entries), ON_DEVICE);
+    const row = await actions.addDatabaseRow(properties, { isQuiet: true });
     if (row) {
       setValues({});
       // The form may have been left meanwhile.
@@ -89,8 +94,6 @@ export function FormView({ view, properties }: DatabaseViewProps) {
                 <Button
                   variant="ghost"
                   onClick={() => {
-                    // A half-written number is nowhere but in its field.
-                    form.current?.reset();
                     setValues({});
                     setPhase('editing');
                   }}

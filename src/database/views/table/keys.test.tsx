@@ -51,9 +51,7 @@ it('leads through the cells by keys, which stay in a text for as long as they me
   const server = new FakeServer(rows, SCHEMA);
   const { session, stop } = await showTable(server);
   act(() => session.actions.moveTo({ rowId: 'row-1', propertyId: 'amount' }));
-  const amount = await vi.waitUntil(() => document.activeElement?.closest('[type="number"]'));
-  // The browser would count down.
-  expect(fireEvent.keyDown(amount, { key: 'ArrowDown', shiftKey: true })).toBe(false);
+  await vi.waitUntil(() => document.activeElement?.matches('[role="spinbutton"]'));
   const steps = [
     ['{ArrowRight}', 'row-1 due'],
     ['{ArrowRight}', 'row-1 note "Note 1"'],

@@ -31,7 +31,7 @@ function leavesField(target: EventTarget, key: string, isUntouched: boolean): bo
   const isVertical = key === 'ArrowUp' || key === 'ArrowDown';
   if (isVertical && target instanceof HTMLInputElement) return true;
   const { selectionStart: start, selectionEnd: end, value } = target;
-  // Number and email inputs do not expose their caret position.
+  // Email inputs do not expose their caret position.
   if (start === null || end === null || (start === 0 && end === value.length)) return isUntouched || value === '';
   const isBackwards = key === 'ArrowLeft' || key === 'ArrowUp';
   const rest = isBackwards ? value.slice(0, end) : value.slice(start);
@@ -90,8 +90,6 @@ export function moveByKey(event: KeyboardEvent<HTMLElement>, session: DatabaseSe
   if (event.defaultPrevented) return;
   // Editors that a cell opens beside the table report their keys here as well.
   if (!(target instanceof Element) || !currentTarget.contains(target)) return;
-  // In a number field the browser would count up or down.
-  if (/^Arrow(Up|Down)$/.test(key) && target.matches('[type="number"]')) event.preventDefault();
   if (event.ctrlKey || event.metaKey || event.altKey) return;
   const { actions, edit, selection } = session;
   const from = cellOf(target);

@@ -1,0 +1,36 @@
+import { expect, it } from 'vitest';
+import { readTypedNumber } from './typedNumbers';
+
+it.each<[string, number | null | undefined]>([
+  ['', null],
+  [' ', null],
+  ['-', undefined],
+  ['+40', 40],
+  ['.5', 0.5],
+  ['1e-5', 0.00001],
+  ['-1,5', -1.5],
+  [',5', 0.5],
+  ['0,125', 0.125],
+  ['1,234', 1234],
+  ['1.234,50 €', 1234.5],
+  ['$-1,200.00', -1200],
+  ['\u22121.234,56 €', -1234.56],
+  ['\u20137', -7],
+  ['１２．５', 12.5],
+  ["1'234.50 CHF", 1234.5],
+  ['70 EUR', 70],
+  ['0.1000', 0.1],
+  ['123456789012345678', undefined],
+  ['0.12345678901234567891', undefined],
+  ['1e999', undefined],
+  ['1,,5', undefined],
+  ['1/2', undefined],
+  ['10:30', undefined],
+  ['1.234.567', undefined],
+  ['$(1,200.00)', undefined],
+  ['11\t22', undefined],
+  ['3 m²', undefined],
+  ['0x10', undefined],
+])('reads %j as %j', (text, number) => {
+  expect(readTypedNumber(text)).toBe(number);
+});
