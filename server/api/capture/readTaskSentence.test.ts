@@ -286,6 +286,175 @@ describe.each(['America/Los_Angeles', 'Europe/Berlin', 'Pacific/Auckland'])('in 
   });
 });
 
+interface Meant {
+  /** When said in the evening, if that makes a difference. */
+  evening?: string;
+  end?: string;
+  repeat?: object;
+  /** The words that no date was made of. */
+  unread?: string;
+}
+
+// Said on a Wednesday, March 11, once before and once after work. The days and times are those that a person means.
+const SAID: ReadonlyArray<[text: string, title: string, due: string | null, more?: Meant]> = [
+  ['Dentist Tues 5pm', 'Dentist', '03-17T17:00'],
+  ['Dentist Weds 5pm', 'Dentist', '03-11T17:00', { evening: '03-18T17:00' }],
+  ['Dentist Wednesday 9am', 'Dentist', '03-11T09:00', { evening: '03-18T09:00' }],
+  ['Rent on the 30th 2pm', 'Rent', '03-30T14:00'],
+  ['Call mom tomorow', 'Call mom', '03-12T09:00'],
+  ['Call mom tommorow at 9am', 'Call mom', '03-12T09:00'],
+  ["Dinner on Valentine's Day at 7pm", 'Dinner', '2027-02-14T19:00'],
+  ['Pay the invoice March 11', 'Pay the invoice', '03-11T09:00', { evening: '03-11T23:59' }],
+  ['Pay the invoice on the 11th', 'Pay the invoice', '03-11T09:00', { evening: '03-11T23:59' }],
+  ['Pay the invoice Wednesday', 'Pay the invoice', '03-11T09:00', { evening: '03-11T23:59' }],
+  ['Pay the invoice today', 'Pay the invoice', '03-11T09:00', { evening: '03-11T23:59' }],
+  ['Pay the invoice on Thursday', 'Pay the invoice', '03-12T09:00'],
+  ['Pay the invoice next Wednesday', 'Pay the invoice', '03-18T09:00'],
+  ['Pay the invoice Wednesday week', 'Pay the invoice', '03-18T09:00'],
+  ['Pay the invoice by Friday EOD', 'Pay the invoice', '03-13T17:00'],
+  ['Pay the invoice by 5', 'Pay the invoice', '03-11T17:00', { evening: '03-12T17:00' }],
+  ['Pay the invoice by the end of the year', 'Pay the invoice', '12-31T09:00'],
+  ['Pay the invoice this week', 'Pay the invoice', '03-13T09:00'],
+  ['Pay the invoice in March', 'Pay the invoice', '03-31T09:00'],
+  ['Pay the invoice 3/20', 'Pay the invoice', '03-20T09:00'],
+  ['Pay the invoice the 20th', 'Pay the invoice', '03-20T09:00'],
+  [
+    'Yoga every other Monday and Thursday',
+    'Yoga',
+    '03-12T09:00',
+    { repeat: { preset: 'weekly_on_days', days_of_week: [1, 4] } },
+  ],
+  ['Yoga every other Thursday at 6pm', 'Yoga', '03-12T18:00', { repeat: { preset: 'biweekly', days_of_week: [4] } }],
+  [
+    'Stretch daily until Friday',
+    'Stretch',
+    '03-11T09:00',
+    { evening: '03-12T09:00', repeat: { preset: 'daily', until: '2026-03-13' } },
+  ],
+  ['Stretch everyday at 7am', 'Stretch', '03-12T07:00', { repeat: { preset: 'daily' } }],
+  [
+    'Gym every Monday starting January 1',
+    'Gym',
+    '2027-01-04T09:00',
+    { repeat: { preset: 'weekly_on_days', days_of_week: [1] } },
+  ],
+  [
+    'Gym every Monday starting next week',
+    'Gym',
+    '03-16T09:00',
+    { repeat: { preset: 'weekly_on_days', days_of_week: [1] } },
+  ],
+  [
+    'Gym every Monday in April',
+    'Gym',
+    '04-06T09:00',
+    { repeat: { preset: 'weekly_on_days', days_of_week: [1], until: '2026-04-30' } },
+  ],
+  [
+    'Gym every Saturday from April 4 to May 30',
+    'Gym',
+    '04-04T09:00',
+    { repeat: { preset: 'weekly_on_days', days_of_week: [6], until: '2026-05-30' } },
+  ],
+  ['Gym Tuesdays and Thursdays', 'Gym', '03-12T09:00', { repeat: { preset: 'weekly_on_days', days_of_week: [2, 4] } }],
+  ['Gym Tue/Thu 6pm', 'Gym', '03-12T18:00', { repeat: { preset: 'weekly_on_days', days_of_week: [2, 4] } }],
+  [
+    'Standup Monday through Friday 9:15am',
+    'Standup',
+    '03-11T09:15',
+    { evening: '03-12T09:15', repeat: { preset: 'weekdays' } },
+  ],
+  [
+    'Standup every working day at 9am',
+    'Standup',
+    '03-11T09:00',
+    { evening: '03-12T09:00', repeat: { preset: 'weekdays' } },
+  ],
+  ['Meeting Friday 2pm to 4pm', 'Meeting', '03-13T14:00', { end: '03-13T16:00' }],
+  ['Meeting tomorrow 10-11am', 'Meeting', '03-12T10:00', { end: '03-12T11:00' }],
+  ['Conference May 3 to May 5', 'Conference', '05-03T09:00', { end: '05-05T17:00' }],
+  ['Trip Fri-Sun', 'Trip', '03-13T09:00', { end: '03-15T17:00' }],
+  ['Party Saturday from 8pm until midnight', 'Party', '03-14T20:00', { end: '03-15T00:00' }],
+  ['Movie tonight at 9', 'Movie', '03-11T21:00'],
+  ['Run tomorrow 6am', 'Run', '03-12T06:00'],
+  ['Lunch Sat noon', 'Lunch', '03-14T12:00'],
+  ['Lunch Sat', 'Lunch', '03-14T09:00'],
+  ['Call Bo @ 9pm', 'Call Bo', '03-11T21:00'],
+  ['Call Bo at 21:00', 'Call Bo', '03-11T21:00'],
+  ['Call Bo this evening', 'Call Bo', '03-11T18:00', { evening: '03-11T23:59' }],
+  ['Call Bo early tomorrow', 'Call Bo', '03-12T09:00'],
+  ['Call Bo on the evening of the 12th', 'Call Bo', '03-12T18:00'],
+  ['Call Bo after the weekend', 'Call Bo', '03-16T09:00'],
+  ['Call Bo in two weeks', 'Call Bo', '03-25T09:00'],
+  ['Call Bo 3 days from today', 'Call Bo', '03-14T09:00'],
+  ['Call Bo in 20 minutes', 'Call Bo', '03-11T08:30', { evening: '03-11T20:00' }],
+  ['Call Bo once a week', 'Call Bo', '03-11T09:00', { evening: '03-12T09:00', repeat: { preset: 'weekly' } }],
+  [
+    'Call Bo every 3rd day',
+    'Call Bo',
+    '03-11T09:00',
+    { evening: '03-12T09:00', repeat: { preset: 'custom', interval: 3, unit: 'day' } },
+  ],
+  ['Call Bo every March 20', 'Call Bo', '03-20T09:00', { repeat: { preset: 'yearly' } }],
+  ['Call Bo every 5th', 'Call Bo', '04-05T09:00', { repeat: { preset: 'monthly' } }],
+  ['Call Bo 1st of every month', 'Call Bo', '04-01T09:00', { repeat: { preset: 'monthly' } }],
+  ['Call Bo monthly on the last day', 'Call Bo', '03-31T09:00', { repeat: { preset: 'monthly' } }],
+  [
+    'Take medicine daily at 9pm for 10 days',
+    'Take medicine',
+    '03-11T21:00',
+    { repeat: { preset: 'daily', until: '2026-03-20' } },
+  ],
+  [
+    'Take medicine every day at 9pm for the next 5 days',
+    'Take medicine',
+    '03-11T21:00',
+    { repeat: { preset: 'daily', until: '2026-03-15' } },
+  ],
+  [
+    'Take medicine every day till the end of the month',
+    'Take medicine',
+    '03-11T09:00',
+    { evening: '03-12T09:00', repeat: { preset: 'daily', until: '2026-03-31' } },
+  ],
+  ['Take out the trash Monday nights', 'Take out the trash', '03-16T20:00'],
+  ['Move the meeting from Monday 2pm to Tuesday 3pm', 'Move the meeting from Monday 2pm', '03-17T15:00'],
+  ['Move the meeting from 9pm to 10pm', 'Move the meeting', '03-11T22:00'],
+  ['At 9pm feed the cat', 'Feed the cat', '03-11T21:00'],
+  [
+    'On Tuesdays water the cactus',
+    'Water the cactus',
+    '03-17T09:00',
+    { repeat: { preset: 'weekly_on_days', days_of_week: [2] } },
+  ],
+  ['Taco Tuesday', 'Taco Tuesday', '03-17T09:00'],
+  [
+    'Walk the dog every morning and evening',
+    'Walk the dog morning and evening',
+    '03-11T09:00',
+    { evening: '03-12T09:00', repeat: { preset: 'daily' } },
+  ],
+  ['Meet at 9:75', 'Meet at 9:75', null, { unread: 'at 9:75' }],
+  ['Meet Ana on February 30', 'Meet Ana on February 30', null, { unread: 'on February 30' }],
+  ['Meet Ana at 9ish', 'Meet Ana at 9ish', null, { unread: 'at 9ish' }],
+  ['Meet Ana on my birthday', 'Meet Ana on my birthday', null, { unread: 'on my birthday' }],
+  ['Meet Ana every spring', 'Meet Ana every spring', null, { unread: 'every spring' }],
+];
+
+describe.each(['America/Los_Angeles', 'Pacific/Auckland'])('said in the morning and in the evening in %s', (zone) => {
+  const inFull = (time: string | null) => time && (time.startsWith('2') ? time : `2026-${time}`);
+
+  it.each(SAID)('%s', (text, title, due, { evening, end, repeat = null, unread } = {}) => {
+    const said = ['2026-03-11T08:10', '2026-03-11T19:40'].map((time) => read(text, time, zone));
+    expect(said.map((reading) => reading.due)).toEqual([inFull(due), inFull(evening ?? due)]);
+    for (const reading of said) {
+      expect(reading).toMatchObject({ title, repeat });
+      expect(reading.end).toBe(end && (evening ? expect.anything() : inFull(end)));
+      if (unread) expect(reading.ambiguities).toEqual([expect.stringContaining(`"${unread}" stays in the title`)]);
+    }
+  });
+});
+
 it.each([
   ['Call Ana in April on the 3rd', '2027-04-03T09:00'],
   ['Call Ana on the 3rd in Apr at 5pm', '2027-04-03T17:00'],
@@ -294,6 +463,7 @@ it.each([
   ['Call Ana on the 3rd', '2027-01-03T09:00'],
   ['Call Ana Friday the 13th', '2027-08-13T09:00'],
   ['Call Ana Monday the 13th of September', '2027-09-13T09:00'],
+  ['Call Ana every Monday starting January 1', '2027-01-04T09:00'],
 ])('at the end of a year: %s', (text, due) => {
   expect(read(text, '2026-12-28T10:30', 'Europe/Berlin')).toMatchObject({ title: 'Call Ana', due });
 });

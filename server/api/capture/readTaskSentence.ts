@@ -1,20 +1,13 @@
-import {
-  dayKeyOf,
-  fromWallTime,
-  MS_PER_DAY,
-  toWallTime,
-  wallMidnight,
-} from '../../../src/database/engine/dates/calendar';
+import { fromWallTime, toWallTime } from '../../../src/database/engine/dates/calendar';
 import { REMINDER_OFFSETS } from '../../../src/database/engine/dates/dates';
 import { REMINDER_OFFSET_MS } from '../../../src/database/engine/dates/reminders';
 import type { Zone } from '../../../src/shared/databaseTypes';
+import { COUNT, readCount } from './namedDays';
 import { Sentence } from './Sentence';
-import { spellOutDates } from './spellOutDates';
-import { takeDue, takeLastDay, takeZone } from './taskDates';
+import { takeDates } from './taskDates';
 import { type TaskReading, toDueText } from './taskReading';
-import { takeLengthInDays, takeRepeat } from './taskRepeats';
+import { takeZone } from './taskZones';
 import { explainUnreadPhrases } from './unreadPhrases';
-import { COUNT, readCount } from './writeDigits';
 
 const PRIORITIES: ReadonlyArray<[RegExp, TaskReading['priority']]> = [
   [/\b(?:low[ -]priority|priority:? low|not urgent|no rush|p3)\b/i, 'Low'],
@@ -25,14 +18,14 @@ const PRIORITIES: ReadonlyArray<[RegExp, TaskReading['priority']]> = [
 const UNIT_MS: Record<string, number> = { min: 60_000, hour: 3_600_000, day: 86_400_000, week: 604_800_000 };
 
 const REMINDER = new RegExp(
-  `\\b(?:remind me|(?:with )?a reminder) (${COUNT}|an?|the|half an) (min|hour|day|week)(?:ute)?s? (?:before|earlier|early|ahead)\\b`,
+  `\\b(?:remind me|(?:with )?a reminder) (${COUNT}|the) (min|hour|day|week)(?:ute)?s? (?:before|earlier|early|ahead)\\b`,
   'i',
 );
 
 /** Reads "remind me 30 minutes before" as the nearest lead time that a date offers. */
 function readReminder(match: RegExpExecArray, guesses: string[]): TaskReading['reminder'] {
   const [, count = '', unit = ''] = match;
-  const wanted = (readCount(count) || (/^half/i.test(count) ? 0.5 : 1)) * (UNIT_MS[unit.toLowerCase()] ?? 0);
+  const wanted = readCount(count) * (UNIT_MS[unit.toLowerCase()] ?? 0);
   const distance = (offset: string) => Math.abs((REMINDER_OFFSET_MS[offset] ?? Number.POSITIVE_INFINITY) - wanted);
   const nearest = REMINDER_OFFSETS.reduce((best, offset) => (distance(offset) < distance(best) ? offset : best));
   if (distance(nearest) > 0)
@@ -46,28 +39,26 @@ export function readTaskSentence(text: string, now: number, zone: Zone): TaskRea
   // The patterns try every way to read a run of blanks.
   const first = text.slice(0, notesAt?.index).trim().replace(/\s+/g, ' ');
   const ambiguities: string[] = [];
-  const sentence = new Sentence(spellOutDates(first, wallMidnight(now, zone), ambiguities));
+  const sentence = new Sentence(first);
   const priority = PRIORITIES.find(([pattern]) => sentence.take(pattern))?.[1];
   const withReminder = sentence.text;
   const reminderWords = sentence.take(REMINDER);
-  const repeat = takeRepeat(sentence);
-  const lastDay = repeat && takeLastDay(sentence, toWallTime(now, zone));
-  const days = repeat && takeLengthInDays(sentence);
   const namedZone = takeZone(sentence);
-  const dueThere = takeDue(sentence, repeat, { now, zone: namedZone ?? zone }, ambiguities);
-  const due = namedZone && dueThere !== null ? toWallTime(fromWallTime(dueThere, namedZone), zone) : dueThere;
-  const until = lastDay ?? (days && due !== null ? dayKeyOf(due + (days - 1) * MS_PER_DAY) : null);
-  const reminder = reminderWords && due !== null ? readReminder(reminderWords, ambiguities) : null;
+  const dates = takeDates(sentence, { now, zone: namedZone ?? zone }, ambiguities);
+  const toOwnText = (wallTime: number) =>
+    toDueText(namedZone === null ? wallTime : toWallTime(fromWallTime(wallTime, namedZone), zone));
+  const reminder = reminderWords && dates ? readReminder(reminderWords, ambiguities) : null;
   // Only a date can have a reminder. Without one, nothing else was taken since, and the words go back into the title.
-  if (due === null) sentence.text = withReminder;
+  if (!dates) sentence.text = withReminder;
   const title = sentence.toTitle() || first;
   return {
     title,
     notes: notesAt && text.slice(notesAt.index + notesAt[0].length).trim(),
-    due: due === null ? null : toDueText(due),
+    due: dates && toOwnText(dates.due),
+    ...(dates?.end && { end: toOwnText(dates.end) }),
     priority,
     reminder,
-    repeat: repeat && until ? { ...repeat, until } : repeat,
+    repeat: dates?.repeat ?? null,
     ambiguities: [...ambiguities, ...explainUnreadPhrases(title)],
   };
 }

@@ -9,6 +9,10 @@ export const taskReadingSchema = z.object({
     .datetime({ local: true })
     .nullish()
     .describe('Local time as YYYY-MM-DDTHH:MM, without a zone; with seconds only for a time that is counted from now'),
+  end: z.iso
+    .datetime({ local: true })
+    .nullish()
+    .describe('When it ends, in the form of `due`, if the sentence says so'),
   priority: z.enum(['High', 'Medium', 'Low']).nullish(),
   reminder: z.enum(REMINDER_OFFSETS).nullish(),
   repeat: z

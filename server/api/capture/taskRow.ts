@@ -4,10 +4,13 @@ import { getPropertyOptions } from '../../../src/database/engine/values/values';
 import type { DateValue, RowProperties, SchemaProperty, Zone } from '../../../src/shared/databaseTypes';
 import type { TaskReading } from './taskReading';
 
-export function toDateValue({ due, reminder, repeat }: TaskReading, zone: Zone): DateValue | undefined {
+export function toDateValue({ due, end, reminder, repeat }: TaskReading, zone: Zone): DateValue | undefined {
   if (!due) return undefined;
+  const toInstant = (text: string) => fromWallTime(Date.parse(`${text.replace(/Z$/, '')}Z`), zone);
+  const start = toInstant(due);
   return {
-    start: new Date(fromWallTime(Date.parse(`${due.replace(/Z$/, '')}Z`), zone)).toISOString(),
+    start: new Date(start).toISOString(),
+    ...(end && toInstant(end) > start && { end: new Date(toInstant(end)).toISOString() }),
     reminder: reminder ?? 'at_time',
     ...(repeat && { recurrence: repeat.preset }),
     ...(repeat?.until && { recurrence_end_type: 'on_date', recurrence_end_date: `${repeat.until}T23:59:59.000Z` }),

@@ -1,0 +1,242 @@
+import { MS_PER_DAY, wallDay } from '../../../src/database/engine/dates/calendar';
+import {
+  addMonths,
+  COUNT,
+  DATE_NUMBER,
+  DATE_WITH_ENDING,
+  dateOf,
+  datesIn,
+  endOfMonth,
+  FULL_WEEKDAY,
+  MONTH,
+  monthOf,
+  nextDay,
+  readCount,
+  startOfMonth,
+  WEEKDAY,
+  weekdayOf,
+} from './namedDays';
+import { DAY_NAME, END, HOUR, type Meaning, MINUTE, PART, type Phrase, TOMORROW, type Words } from './phrases';
+
+const LEAD = `(?<=\\b(?:on|by|due|before|until|till|through|to|for|from|starting|beginning|this|next|every|each) (?:the )?)`;
+const YEAR = '(?:,? (?<year>20\\d\\d)\\b(?!:))?';
+const SEPARATOR = '(?:,? (?:and|or) |, ?| & )';
+const WEEK = 7 * MS_PER_DAY;
+
+const on = (day: number | null, more?: Meaning): Meaning | null => (day === null ? null : { day, ...more });
+const startOfWeek = (day: number) => day - ((new Date(day).getUTCDay() + 6) % 7) * MS_PER_DAY;
+const nextWeekday = (name: string, first: number) => Number(nextDay(first, { weekdays: [weekdayOf(name)] }));
+
+/** "Next Friday" is that of the week after this one. */
+function readWeekday({ weekday = '', which = '', week = '' }: Words, today: number): Meaning {
+  if (/next/i.test(which + week)) return { day: nextWeekday(weekday, startOfWeek(today) + WEEK), isVague: true };
+  return week ? { day: nextWeekday(weekday, today) + WEEK } : { day: nextWeekday(weekday, today), isWeekday: true };
+}
+
+/** "Friday the 13th", but only Friday of "Friday the 2nd round", unless that is a 2nd. */
+function readWeekdayWithDate({ weekday = '', date = '', ends }: Words, today: number): Meaning | null {
+  const day = nextDay(today, { weekdays: [weekdayOf(weekday)], dates: [dateOf(date)] });
+  if (ends === undefined && day !== nextWeekday(weekday, today)) return null;
+  return on(day, { isVague: Number(day) > today + 31 * MS_PER_DAY });
+}
+
+function readDate({ weekday, date = '', month = '', year, lastDate }: Words, today: number): Meaning | null {
+  const fullYear = year && { year: Number(year) + (year.length === 2 ? 2000 : 0) };
+  const day = nextDay(today, { dates: [dateOf(date)], month: Number(month) || monthOf(month), ...fullYear });
+  if (day === null) return null;
+  const isOtherWeekday = weekday !== undefined && weekdayOf(weekday) !== new Date(day).getUTCDay();
+  const lastDay = lastDate && { lastDay: day + (Number(lastDate) - dateOf(date)) * MS_PER_DAY, isRange: true };
+  return { day, ...lastDay, isVague: isOtherWeekday };
+}
+
+/** "5/1" is the first of May to some and the fifth of January to others. */
+function readSlashedDate({ first = '', second = '', year }: Words, today: number): Meaning | null {
+  const [month, date] = Number(first) > 12 ? [second, first] : [first, second];
+  const meaning = readDate({ month, date, ...(year && { year }) }, today);
+  return meaning && { ...meaning, isVague: first !== second && Number(first) <= 12 && Number(second) <= 12 };
+}
+
+function readMonth({ month = '', year }: Words, today: number): Meaning | null {
+  const first = nextDay(today, { month: monthOf(month), ...(year && { year: Number(year) }) });
+  if (first === null) return null;
+  return {
+    day: first === today ? endOfMonth(first) : first,
+    firstDay: first,
+    lastDay: endOfMonth(first),
+    isVague: true,
+  };
+}
+
+/** Something for "this week" is due on its last working day, something for "next week" in a week. */
+function readPeriod({ which = '', unit = '' }: Words, today: number): Meaning {
+  const isWeek = /week/i.test(unit);
+  const isYear = /year/i.test(unit);
+  if (/next|following/i.test(which)) {
+    const day = isWeek ? today + WEEK : addMonths(today, isYear ? 12 : 1);
+    const firstOfYear = wallDay(new Date(day).getUTCFullYear(), 1, 1);
+    return { day, firstDay: isWeek ? startOfWeek(day) : isYear ? firstOfYear : startOfMonth(day), isVague: true };
+  }
+  const lastDay = isWeek ? startOfWeek(today) + 6 * MS_PER_DAY : Number(readEnd({ unit }, today).day);
+  const friday = lastDay - 2 * MS_PER_DAY;
+  return { day: isWeek && friday >= today ? friday : lastDay, firstDay: today, lastDay, isVague: true };
+}
+
+function readEnd({ next, unit = '' }: Words, today: number): Meaning {
+  if (/month/i.test(unit)) return { day: endOfMonth(next ? addMonths(today, 1) : today) };
+  if (/year/i.test(unit)) return { day: wallDay(new Date(today).getUTCFullYear() + (next ? 1 : 0), 12, 31) };
+  const day = nextWeekday('friday', next ? startOfWeek(today) + WEEK : today);
+  return { day, doubt: 'The end of the week was taken as Friday.' };
+}
+
+function readWeekend({ which = '' }: Words, today: number): Meaning {
+  const saturday = startOfWeek(today) + 5 * MS_PER_DAY;
+  return { day: /next/i.test(which) ? saturday + WEEK : Math.max(today, saturday), isVague: true };
+}
+
+const ORDINALS = ['first', 'second', 'third', 'fourth'];
+const ORDINAL = `(?<ordinal>${ORDINALS.join('|')}|1st|2nd|3rd|4th|last)`;
+const inMonth = ({ ordinal = '', weekday = '' }: Words) => ({
+  ordinal: Number.parseInt(ordinal, 10) || ORDINALS.indexOf(ordinal.toLowerCase()) + 1 || -1,
+  weekdays: [weekdayOf(weekday)],
+});
+
+function readWeekdayOfEveryMonth(words: Words, today: number): Meaning | null {
+  const name = `${words.ordinal} ${words.weekday}`;
+  const doubt = `A task cannot repeat on the ${name} of a month, so only the next one is set.`;
+  return on(nextDay(today, inMonth(words)), { doubt });
+}
+
+const HOLIDAYS: ReadonlyArray<[name: string, month: number, date: number]> = [
+  ["new year['’]?s eve", 12, 31],
+  ["new year(?:['’]?s)?(?: day)?", 1, 1],
+  ["valentine['’]?s(?: day)?", 2, 14],
+  ['halloween', 10, 31],
+  ['christmas eve', 12, 24],
+  ['christmas(?: day)?', 12, 25],
+];
+
+/** A count of minutes or hours goes by the clock, one of days by the calendar. */
+function readSpan({ count = '', unit = '', half, minutes, from }: Words, today: number): Meaning {
+  const amount = readCount(count) + (half ? 0.5 : 0);
+  if (/^h/i.test(unit)) return { delay: amount * HOUR + Number(minutes ?? 0) * MINUTE };
+  if (/^m(?!o)/i.test(unit)) return { delay: amount * MINUTE };
+  const isTomorrow = new RegExp(`^${TOMORROW}$`, 'i').test(from ?? '');
+  const start = !from || /^today/i.test(from) ? today : isTomorrow ? today + MS_PER_DAY : nextWeekday(from, today);
+  if (/^[my]/i.test(unit)) return { day: addMonths(start, Math.round(amount * (/^y/i.test(unit) ? 12 : 1))) };
+  const days = { d: 1, w: 7, f: 14 }[unit.charAt(0).toLowerCase() as 'd' | 'w' | 'f'];
+  return { day: start + Math.round(amount * days) * MS_PER_DAY };
+}
+
+export const DAY_PHRASES: readonly Phrase[] = [
+  ['(?:later )?today', (_, today) => ({ day: today })],
+  ['(?:late |later )?tonight', (_, today) => ({ day: today, part: 'night' })],
+  [`(?:early )?${TOMORROW}`, (_, today) => ({ day: today + MS_PER_DAY })],
+  [`(?:the )?day after ${TOMORROW}`, (_, today) => ({ day: today + 2 * MS_PER_DAY })],
+
+  [
+    `(?:(?:the |this )?(?<which>next|this|coming|following) )?(?<weekday>${FULL_WEEKDAY}|tues?|weds|thu(?:rs?)?|fri)(?<week> next week| week(?=$|[,.]| at \\d))?`,
+    readWeekday,
+  ],
+  // Without a neighbor that makes them days, or a capital at the end, these are ordinary words.
+  [
+    '(?<!\\b(?:the|my|dr\\.?) )(?<weekday>sun|mon|wed|sat)\\s*$',
+    (words, today) => (/^[A-Z]/.test(words.weekday ?? '') ? readWeekday(words, today) : null),
+  ],
+  [`(?:(?<which>next|this) |${LEAD})(?<weekday>sun|mon|wed|sat)(?<week> next week)?`, readWeekday],
+  [
+    `(?<weekday>sun|mon|wed|sat)(?=,? (?:at |from |noon|next week|${PART}|\\d)|(?: (?:and|or|&) |, ?|/| )${WEEKDAY}\\b)(?<week> next week)?`,
+    readWeekday,
+  ],
+  [`(?<week>next week),? (?:on )?(?<weekday>${WEEKDAY})`, readWeekday],
+  [`(?:on )?(?<weekday>${WEEKDAY}),? (?:the )?(?<date>${DATE_WITH_ENDING})(?:${END}(?<ends>)|)`, readWeekdayWithDate],
+
+  [
+    `(?:(?<weekday>${WEEKDAY}),? )?(?<month>${MONTH})\\.? (?:the )?(?<date>${DATE_NUMBER})(?:st|nd|rd|th)?(?:(?: ?[-–] ?| to )(?<lastDate>${DATE_NUMBER})(?:th)?(?!\\w))?(?![\\d:/]|\\.\\d|(?: ?[-–]\\d+)? ?[ap]\\.?m\\b)${YEAR}`,
+    readDate,
+  ],
+  [
+    `(?:(?<weekday>${WEEKDAY}),? )?(?:the )?(?<date>${DATE_NUMBER}|${DATE_WITH_ENDING})(?: of)? (?<month>${MONTH})${YEAR}`,
+    readDate,
+  ],
+  [`(?<date>${DATE_NUMBER})[-–](?<lastDate>${DATE_NUMBER}) (?<month>${MONTH})`, readDate],
+  [`(?:the )?(?<date>${DATE_WITH_ENDING}) in (?<month>${MONTH})${YEAR}`, readDate],
+  [`in (?<month>${MONTH})${YEAR},? (?:on|by|before|until|till) (?:the )?(?<date>${DATE_WITH_ENDING})${END}`, readDate],
+  ['(?<year>20\\d\\d)[-/](?<month>\\d\\d?)[-/](?<date>\\d\\d?)', readDate],
+  [`(?<date>${DATE_NUMBER})\\.(?<month>0?[1-9]|1[0-2])\\.(?:(?<year>20\\d\\d)|(?!\\d))`, readDate],
+  [
+    `(?:${LEAD}|(?<=\\b${WEEKDAY},? )|(?=\\S+ (?:at )?\\d)|(?!24/7)(?=\\S+$))(?<first>\\d\\d?)/(?<second>\\d\\d?)(?!/)${END}`,
+    readSlashedDate,
+  ],
+  ['(?<first>\\d\\d?)[/-](?<second>\\d\\d?)[/-](?<year>20\\d\\d|\\d\\d)', readSlashedDate],
+  [
+    `(?:${LEAD}|(?=(?:the )?\\S+ (?:at \\d|\\d|of (?:the|this|every|each) month))|(?=the \\S+$))(?:the )?(?<date>${DATE_WITH_ENDING})(?: of (?:the|this) month|(?: of)?${END}(?!${SEPARATOR}(?:the )?${DATE_WITH_ENDING}))`,
+    ({ date = '' }, today) => on(nextDay(today, { dates: [dateOf(date)] })),
+  ],
+  [
+    `(?:on )?the (?<dates>${DATE_WITH_ENDING}(?:${SEPARATOR}(?:the )?${DATE_WITH_ENDING}){1,9})${END}(?!${SEPARATOR}(?:the )?${DATE_WITH_ENDING})`,
+    ({ dates = '' }, today) =>
+      on(nextDay(today, { dates: datesIn(dates) }), {
+        isList: true,
+        doubt: 'Several days were named, so only the next one is set.',
+      }),
+  ],
+  [
+    `(?:the )?(?<date>${DATE_WITH_ENDING}) of next month(?!['’])`,
+    ({ date = '' }, today) => {
+      const first = startOfMonth(addMonths(today, 1));
+      return { day: Math.min(first + (dateOf(date) - 1) * MS_PER_DAY, endOfMonth(first)) };
+    },
+  ],
+  [
+    `(?:in (?:early |late )?|(?:this|next) |(?<=\\b(?:by|before|until|till|through|starting|beginning|every|each|(?:every|each|\\w+days) .{0,30}from|${MONTH} to) ))(?<month>${MONTH})${YEAR}${END}`,
+    readMonth,
+  ],
+
+  [
+    `(?:on )?(?:the )?${ORDINAL} (?<weekday>${WEEKDAY}) (?:(?:of|in) )?(?<month>${MONTH})`,
+    ({ month = '', ...words }, today) => on(nextDay(today, { ...inMonth(words), month: monthOf(month) })),
+  ],
+  [
+    `(?:on )?(?:the )?${ORDINAL} (?<weekday>${WEEKDAY}) (?:(?:of|in) )?next month`,
+    (words, today) => on(nextDay(startOfMonth(addMonths(today, 1)), inMonth(words))),
+  ],
+  [
+    `(?:on )?(?:the )?${ORDINAL} (?<weekday>${WEEKDAY}) of (?:the|this) month${END}`,
+    (words, today) => on(nextDay(today, inMonth(words)), { isVague: true }),
+  ],
+  [`(?:on )?(?:the )?${ORDINAL} (?<weekday>${WEEKDAY}) of (?:every|each) month`, readWeekdayOfEveryMonth],
+  [
+    `(?:every|each) ${ORDINAL} (?<weekday>${WEEKDAY})(?: of (?:the|every|each) month|(?<!(?:second|2nd) \\w+))`,
+    readWeekdayOfEveryMonth,
+  ],
+
+  [`(?:the )?(?<which>this|next|following) (?<unit>week|month|year)(?!['’])`, readPeriod],
+  ['(?:(?:the )?(?<which>this|next|following)|(?<=\\b(?:on|at|over|before) )the) weekend', readWeekend],
+  ['after (?:the|this) weekend', (_, today) => ({ day: startOfWeek(today) + WEEK })],
+  ['(?:the )?(?:end|last day) of (?:the |this |(?<next>next ))?(?<unit>month|year)', readEnd],
+  [
+    `(?:the )?(?:end|last day) of (?<month>${MONTH})`,
+    ({ month = '' }, today) => ({ day: endOfMonth(Number(nextDay(today, { month: monthOf(month) }))) }),
+  ],
+  ['(?<=\\b(?:by|before|due|at) )(?:eow|(?:the )?end of (?:the |this |(?<next>next ))?(?<unit>week))', readEnd],
+  ...HOLIDAYS.map(
+    ([name, month, date]): Phrase => [
+      `(?<=\\b(?:on|by|before|until|till) )${name}${END}`,
+      (_, today) => on(nextDay(today, { month, dates: [date] })),
+    ],
+  ),
+
+  [
+    `(?:in|within) (?:about )?(?<count>${COUNT}) ?(?<unit>minutes?|mins?|m|hours?|hrs?|h|days?|weeks?|fortnight|months?|years?)(?<half> and a half)?(?:(?: and)? (?<minutes>\\d\\d?) ?m(?:in(?:ute)?s?)?)?(?: or so)?`,
+    readSpan,
+  ],
+  ['in (?<count>\\d\\d?) ?(?<unit>h) ?(?<minutes>[0-5]\\d)(?: ?m(?:in)?)?', readSpan],
+  ['in (?<count>one|an?|\\d)(?<half> and a half) (?<unit>hours)', readSpan],
+  ['in (?:a )?quarter of an hour', () => ({ delay: 15 * MINUTE })],
+  [
+    `(?<count>${COUNT}) (?<unit>minutes?|mins?|hours?|hrs?|days?|weeks?|months?|years?) (?:from now|later)(?: or so)?`,
+    readSpan,
+  ],
+  [`(?:in )?(?<count>${COUNT}) (?<unit>days?|weeks?|fortnight|months?) from (?<from>${DAY_NAME})`, readSpan],
+  [`(?<!\\b(?:once|twice|times) )(?<count>a) (?<unit>week) on (?<from>${WEEKDAY})`, readSpan],
+];
