@@ -22,18 +22,27 @@ interface StoredPage {
   properties: { audioFilePath?: string; duration?: number; recordedAt?: string };
 }
 
-/** A recognizer that hears one phrase; the browser's own needs an outside service. */
+/** A recognizer that hears one phrase, and is sure of it only when it stops; the browser's own needs an outside service. */
 const hear = (page: Page, transcript: string) =>
   page.addInitScript((words) => {
     class Recognizer {
       onresult?: (event: object) => void;
+      onend?: () => void;
+      hears = !Reflect.has(window, 'hasHeard');
+      report(isFinal: boolean) {
+        const result = Object.assign([{ transcript: words }], { isFinal });
+        if (this.hears) this.onresult?.({ resultIndex: 0, results: [result] });
+      }
       start() {
-        const result = Object.assign([{ transcript: words }], { isFinal: true });
-        if (!Reflect.has(window, 'hasHeard'))
-          setTimeout(() => this.onresult?.({ resultIndex: 0, results: [result] }), 50);
+        setTimeout(() => this.report(false), 50);
         Object.assign(window, { hasHeard: true });
       }
-      stop() {}
+      stop() {
+        setTimeout(() => {
+          this.report(true);
+          this.onend?.();
+        }, 300);
+      }
     }
     Object.assign(window, { SpeechRecognition: Recognizer });
   }, transcript);
@@ -124,6 +133,24 @@ test('a voice recording survives a failed upload and becomes a page with a playe
   await signInWithForm(page, person);
   await expect(listed).toHaveCount(3);
   await expect(kept).toBeHidden();
+});
+
+test('a dictated task or message that is sent at once holds the last words', async ({ page, person: _ }) => {
+  await hear(page, 'Pay rent on Friday');
+  await page.goto('/dashboard');
+  await button(page, 'Quick Task').click();
+  await button(page, 'Start voice input').click();
+  await page.getByLabel('Task description').press('Enter');
+  await expect(page.getByRole('dialog', { name: 'Quick Task' })).toContainText('Pay rentDue:');
+
+  await page.goto('/ai-chat');
+  await button(page, 'Record audio').click();
+  const message = page.getByRole('textbox', { name: 'Message' });
+  await expect(message).toHaveAttribute('placeholder', 'Pay rent on Friday');
+  await message.press('Enter');
+  await expect(page.getByRole('region', { name: 'AI chat' })).toContainText('Pay rent on Friday');
+  await expect(message).toHaveValue('');
+  await expect(button(page, 'Record audio')).toHaveAttribute('aria-pressed', 'false');
 });
 
 test('a recording and a begun task stay with their account when another window changes it', async ({

@@ -32,25 +32,69 @@ export interface SpeechListener {
   onEnd?(): void;
 }
 
-/** Recognizes English speech until the returned function is called; throws when the platform refuses to start. */
-export function listenToSpeech(listener: SpeechListener): () => void {
+/** How long a platform may take to settle the last words. */
+const LAST_WORDS_MS = 1500;
+/** While a stopped recognizer settles its last words, the next one waits: platforms hear for one at a time. */
+let finishing: Promise<void> | null = null;
+
+/**
+ * Recognizes English speech until the returned function is called. That resolves when the last words have been reported.
+ * Throws when the platform refuses to start.
+ */
+export function listenToSpeech(listener: SpeechListener): () => Promise<void> {
   const Recognizer = getSpeechRecognition();
   if (!Recognizer) throw new Error('Speech recognition is not supported in this browser.');
   const recognizer = new Recognizer();
+  let state: 'waiting' | 'listening' | 'stopped' | 'ended' = 'waiting';
+  let unsettled = '';
+  let resolveEnded = () => {};
+  const ended = new Promise<void>((resolve) => {
+    resolveEnded = resolve;
+  });
+  const end = () => {
+    if (state === 'ended') return;
+    const endedByItself = state === 'listening';
+    state = 'ended';
+    // What the platform has never settled was said all the same.
+    if (unsettled.trim()) listener.onWords(unsettled, '');
+    resolveEnded();
+    if (endedByItself) listener.onEnd?.();
+  };
+  const start = () => {
+    if (state !== 'waiting') return;
+    recognizer.start();
+    state = 'listening';
+  };
+
   Object.assign(recognizer, { continuous: true, interimResults: true, lang: 'en-US' });
   recognizer.onstart = () => listener.onStart?.();
-  recognizer.onerror = ({ error }) => listener.onError?.(error);
-  recognizer.onend = () => listener.onEnd?.();
+  recognizer.onend = end;
+  recognizer.onerror = ({ error }) => {
+    if (state === 'listening') listener.onError?.(error);
+  };
   recognizer.onresult = ({ results, resultIndex }) => {
+    if (state === 'ended') return;
     const changed = Array.from(results).slice(resultIndex);
     const words = (isFinal: boolean) =>
       changed.flatMap((result) => (result.isFinal === isFinal ? (result[0]?.transcript ?? []) : [])).join('');
-    listener.onWords(words(true), words(false));
+    unsettled = words(false);
+    listener.onWords(words(true), unsettled);
   };
-  recognizer.start();
+  if (finishing) finishing.then(start).catch((error: unknown) => listener.onError?.(String(error)));
+  else start();
+
   return () => {
-    Object.assign(recognizer, { onstart: null, onresult: null, onerror: null, onend: null });
+    if (state === 'waiting') end();
+    if (state !== 'listening') return ended;
+    state = 'stopped';
+    const timer = setTimeout(end, LAST_WORDS_MS);
+    const own = ended.then(() => {
+      clearTimeout(timer);
+      if (finishing === own) finishing = null;
+    });
+    finishing = own;
     recognizer.stop();
+    return ended;
   };
 }
 

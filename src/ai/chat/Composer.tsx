@@ -7,10 +7,10 @@ import { isCatchingTyping, takeTypedAhead } from '../../kit/typedAhead';
 import type { ModelChoice } from '../models/savedModel';
 import type { ChatAttachment } from './attachments';
 import styles from './Composer.module.css';
-import { sendChatMessage } from './chatActions';
 import { CHAT_PATH } from './chatPaths';
 import { resolveChatModel } from './chatRequests';
 import { chatStore, isDraftEmpty, isOtherChatAnswered, selectCurrent, useChat } from './chatStore';
+import { sendWithLastWords } from './dictation';
 import { IconButton } from './IconButton';
 import { browsePrompts, type HistoryPosition, previousPrompts } from './promptHistory';
 import { useAttachImages } from './useAttachImages';
@@ -119,11 +119,11 @@ export function Composer() {
   const activity = useChat((state) => state.activity);
   // Sending then says why it must wait, and the answer is stopped in its own chat.
   const isOtherAnswered = useChat(isOtherChatAnswered);
-  const isEmpty = useChat(isDraftEmpty);
+  const isEmpty = useChat((state) => isDraftEmpty(state) && !state.heard);
   const picker = useRef<HTMLInputElement>(null);
   const attach = useAttachImages();
   const field = useRef<HTMLTextAreaElement>(null);
-  const handleSendMessage = () => void sendChatMessage(environment);
+  const handleSendMessage = () => void sendWithLastWords(environment);
   // The send and stop buttons replace each other when pressed, which would leave the focus nowhere.
   const thenFocusField = (action: () => void) => () => {
     action();

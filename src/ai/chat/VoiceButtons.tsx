@@ -1,11 +1,11 @@
 import { AudioLines, Mic } from 'lucide-react';
 import { useEffect, useEffectEvent, useState } from 'react';
 import { useSettings } from '../../core/settings/SettingsProvider';
-import { describeSpeechError, getSpeechRecognition, listenToSpeech } from '../../platform/speech';
+import { describeSpeechError, getSpeechRecognition } from '../../platform/speech';
 import { textToSpeech } from '../speech/TextToSpeechService';
 import { useTextToSpeech } from '../speech/useTextToSpeech';
-import { sendChatMessage } from './chatActions';
 import { chatStore } from './chatStore';
+import { sendWithLastWords, startDictation } from './dictation';
 import { IconButton } from './IconButton';
 import { useChatEnvironment } from './useChatEnvironment';
 
@@ -19,13 +19,9 @@ export function VoiceButtons() {
   const playTTSAudio = useTextToSpeech();
   const [mode, setMode] = useState<Mode | null>(null);
 
-  const onWords = useEffectEvent(async (words: string, unsettled: string) => {
-    chatStore.setState({ heard: unsettled.trim() });
-    if (!words.trim()) return;
-    chatStore.setState(({ input }) => ({ input: `${input.trimEnd()} ${words.trim()}`.trimStart() }));
+  const onPhrase = useEffectEvent(async () => {
     if (mode !== 'voiceChat') return;
-    setMode(null);
-    const answer = await sendChatMessage(environment);
+    const answer = await sendWithLastWords(environment);
     // The chat has no current conversation once the user has left its page.
     if (answer && readAloud && chatStore.getState().currentId) await playTTSAudio(answer);
   });
@@ -40,20 +36,15 @@ export function VoiceButtons() {
     if (!mode) return;
     textToSpeech.stop();
     try {
-      const stopListening = listenToSpeech({
-        onWords: (settled, unsettled) => void onWords(settled, unsettled),
+      return startDictation(environment.userId, {
+        onPhrase: () => void onPhrase(),
         onError: (error) => onError(error),
         onEnd: () => setMode(null),
       });
-      chatStore.setState({ heard: '' });
-      return () => {
-        stopListening();
-        chatStore.setState({ heard: null });
-      };
     } catch (error) {
       onError(error);
     }
-  }, [mode]);
+  }, [mode, environment.userId]);
 
   if (!getSpeechRecognition()) return null;
   const toggle = (own: Mode) => ({ 'aria-pressed': mode === own, onClick: () => setMode(mode === own ? null : own) });

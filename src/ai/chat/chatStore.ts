@@ -92,6 +92,16 @@ function showChat(id: string | null, change: Partial<ChatState>): void {
   });
 }
 
+/** Adds words to the message that is being written in a chat, whether that is shown or not. */
+export function addToMessage(id: string | null, words: string): void {
+  const addTo = (text = '') => `${text.trimEnd()} ${words}`.trimStart();
+  chatStore.setState(({ currentId, input, drafts }) => {
+    if (id === currentId) return { input: addTo(input) };
+    const key = id ?? NEW_CHAT;
+    return { drafts: { ...drafts, [key]: { attachments: [], ...drafts[key], input: addTo(drafts[key]?.input) } } };
+  });
+}
+
 export const useChat = <Value>(select: (state: ChatState) => Value): Value => useStore(chatStore, select);
 
 export const selectCurrent = ({ conversations, currentId }: ChatState): Conversation | undefined =>

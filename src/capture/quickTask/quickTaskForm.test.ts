@@ -6,10 +6,14 @@ import { createQuickTaskForm } from './quickTaskForm';
 vi.mock('./quickTaskApi', () => ({ createQuickTask: vi.fn(async () => ({})) }));
 vi.mock('../../platform/speech', async (original) => ({
   ...(await original<object>()),
-  listenToSpeech: vi.fn(() => () => {}),
+  listenToSpeech: vi.fn(() => () => settleLastWords()),
 }));
+let settleLastWords = async () => {};
 
-beforeEach(() => void vi.useFakeTimers().clearAllMocks());
+beforeEach(() => {
+  vi.useFakeTimers().clearAllMocks();
+  settleLastWords = async () => {};
+});
 afterEach(() => vi.useRealTimers());
 
 function open(launch: { text?: string; listen?: boolean }) {
@@ -31,6 +35,18 @@ it('makes one task of a whole spoken sentence, after a silence', async () => {
     vi.mocked(listenToSpeech).mock.lastCall?.[0].onWords(phrase, '');
     await vi.advanceTimersByTimeAsync(1000);
   }
+  await vi.runAllTimersAsync();
+  expect(vi.mocked(createQuickTask).mock.calls).toMatchObject([[{ text: 'Pay rent on Friday' }]]);
+});
+
+it('makes the task of all that was said when it is sent during the last words', async () => {
+  const { form } = open({ listen: true });
+  const heard = vi.mocked(listenToSpeech).mock.lastCall?.[0];
+  heard?.onWords('Pay rent', '');
+  const lastWords = Promise.resolve().then(() => heard?.onWords('on Friday', ''));
+  settleLastWords = () => lastWords;
+  void form.submit();
+  void form.submit();
   await vi.runAllTimersAsync();
   expect(vi.mocked(createQuickTask).mock.calls).toMatchObject([[{ text: 'Pay rent on Friday' }]]);
 });

@@ -45,7 +45,7 @@ export function createQuickTaskForm(launch: QuickTaskLaunch, host: QuickTaskForm
   const { getState: get, setState: set } = store;
   let submitsByItself = launch.autoPreview;
   let isOpen = true;
-  let stopSpeech: (() => void) | null = null;
+  let stopSpeech: (() => Promise<void>) | null = null;
   let silence: ReturnType<typeof setTimeout> | undefined;
 
   function keepUnsent(text: string): void {
@@ -53,15 +53,15 @@ export function createQuickTaskForm(launch: QuickTaskLaunch, host: QuickTaskForm
     setLeaveGuard(store, text.trim() !== '');
   }
 
-  function stopListening(): void {
+  /** Resolves when the last words are in the text. */
+  async function stopListening(): Promise<void> {
+    await stopSpeech?.();
     clearTimeout(silence);
-    stopSpeech?.();
-    stopSpeech = null;
     if (get().activity === 'listening') set({ activity: 'editing' });
   }
 
-  function endOfInput(): void {
-    stopListening();
+  async function endOfInput(): Promise<void> {
+    await stopListening();
     if (submitsByItself && get().text.trim()) void submit();
   }
 
@@ -74,8 +74,8 @@ export function createQuickTaskForm(launch: QuickTaskLaunch, host: QuickTaskForm
           if (submitsByItself && get().text.trim()) silence = setTimeout(endOfInput, SILENCE_MS);
         },
         onError(error) {
-          stopListening();
-          set({ error: describeSpeechError(error) });
+          void stopListening();
+          set({ activity: 'editing', error: describeSpeechError(error) });
         },
         onEnd: endOfInput,
       });
@@ -86,8 +86,8 @@ export function createQuickTaskForm(launch: QuickTaskLaunch, host: QuickTaskForm
   }
 
   async function submit(): Promise<void> {
-    stopListening();
     submitsByItself = false;
+    await stopListening();
     const { understood, activity } = get();
     if (activity !== 'editing') return;
     const text = get().text.trim();
@@ -118,7 +118,7 @@ export function createQuickTaskForm(launch: QuickTaskLaunch, host: QuickTaskForm
   return {
     store,
     submit,
-    toggleListening: () => (get().activity === 'listening' ? endOfInput() : startListening()),
+    toggleListening: () => (get().activity === 'listening' ? void endOfInput() : startListening()),
     edit(text: string): void {
       // Only speech or the link's own text starts the preview; the first typed letter is no task.
       submitsByItself = false;
@@ -129,12 +129,12 @@ export function createQuickTaskForm(launch: QuickTaskLaunch, host: QuickTaskForm
     /** Does what the launch asks for; the returned function ends the opening. */
     open(): () => void {
       isOpen = true;
-      if (launch.text) endOfInput();
+      if (launch.text) void endOfInput();
       else if (launch.listen) startListening();
       return () => {
         isOpen = false;
         setLeaveGuard(store, false);
-        stopListening();
+        void stopListening();
       };
     },
   };

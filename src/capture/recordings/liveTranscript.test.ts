@@ -1,4 +1,5 @@
 import { afterEach, expect, it, vi } from 'vitest';
+import { FakeRecognizer } from '../../platform/fakes/speech';
 import { startSpeechTranscript } from './liveTranscript';
 
 vi.mock('./recordingsService', () => ({}));
@@ -31,4 +32,21 @@ it('goes on listening after a long silence has ended recognition, and tells of i
   }
   expect(onChange).toHaveBeenLastCalledWith({ settled: 'Buy flour. And eggs.', interim: '' });
   expect([started.length, onListening.mock.calls.length]).toEqual([3, 1]);
+});
+
+it('keeps the phrase during which a recording is paused or ends', async () => {
+  vi.useFakeTimers();
+  FakeRecognizer.install();
+  const onChange = vi.fn();
+  const words = startSpeechTranscript({ onChange });
+  FakeRecognizer.all.at(-1)?.hear('Buy flour');
+  words?.pause();
+  words?.resume();
+  await vi.runAllTimersAsync();
+  expect(onChange).toHaveBeenLastCalledWith({ settled: 'Buy flour', interim: '' });
+  FakeRecognizer.all.at(-1)?.hear('and eggs');
+  const finished = words?.finish().then(() => onChange.mock.lastCall);
+  await vi.runAllTimersAsync();
+  expect(await finished).toEqual([{ settled: 'Buy flour and eggs', interim: '' }]);
+  FakeRecognizer.remove();
 });

@@ -42,12 +42,11 @@ export function startSpeechTranscript(options: SpeechTranscriptOptions): LiveTra
   let settled = '';
   let hasFailed = false;
   let hasListened = false;
-  let stopSpeech: (() => void) | null = null;
+  let stopSpeech: (() => Promise<void>) | null = null;
   let restart: ReturnType<typeof setTimeout> | undefined;
 
   function listen(): void {
-    stop();
-    if (hasFailed) return;
+    if (hasFailed || stopSpeech) return;
     try {
       stopSpeech = listenToSpeech({
         onStart() {
@@ -66,6 +65,7 @@ export function startSpeechTranscript(options: SpeechTranscriptOptions): LiveTra
           options.onUnavailable?.(error);
         },
         onEnd() {
+          stopSpeech = null;
           if (options.restarts) restart = setTimeout(listen, RESTART_MS);
         },
       });
@@ -74,20 +74,19 @@ export function startSpeechTranscript(options: SpeechTranscriptOptions): LiveTra
     }
   }
 
-  function stop(): void {
+  /** Resolves when the last words have been reported. */
+  async function stop(): Promise<void> {
     clearTimeout(restart);
-    stopSpeech?.();
+    const lastWords = stopSpeech?.();
     stopSpeech = null;
+    await lastWords;
   }
 
   listen();
   return {
-    pause() {
-      stop();
-      options.onChange({ settled, interim: '' });
-    },
+    pause: () => void stop(),
     resume: listen,
-    finish: async () => stop(),
+    finish: stop,
   };
 }
 
