@@ -15,7 +15,7 @@ const NO_DATES = new RegExp(
     `[${GAP}${VERBATIM}]+`,
     '(?:https?://|www\\.)\\S+',
     '[^\\s@]+@[a-z][^\\s@]*',
-    '\\S+\\.(?:pdf|docx?|xlsx?|pptx?|csv|txt|md|zip|png|jpe?g)\\b',
+    '\\S+\\.(?:pdf|docx?|xlsx?|pptx?|csv|txt|md|zip|png|jpe?g|com|org|net|io)\\b',
     '#[\\w-]+',
     '["“][^"”]+["”]',
     '\\b(?:version |v)\\d+(?:\\.\\d+)+',

@@ -164,8 +164,13 @@ export const DAY_PHRASES: readonly Phrase[] = [
   ['(?<year>20\\d\\d)[-/](?<month>\\d\\d?)[-/](?<date>\\d\\d?)', readDate],
   [`(?<date>${DATE_NUMBER})\\.(?<month>0?[1-9]|1[0-2])\\.(?:(?<year>20\\d\\d)|(?!\\d))`, readDate],
   [
-    `(?:${LEAD}|(?<=\\b${WEEKDAY},? )|(?=\\S+ (?:at )?\\d)|(?!24/7)(?=\\S+$))(?<first>\\d\\d?)/(?<second>\\d\\d?)(?!/)${END}`,
+    `(?:${LEAD}|(?<=\\b${WEEKDAY},? )|(?=\\S+ (?:at )?\\d))(?<first>\\d\\d?)/(?<second>\\d\\d?)(?!/)${END}`,
     readSlashedDate,
+  ],
+  // "Rate it 4/5" names no day.
+  [
+    '(?!24/7)(?<first>\\d\\d?)/(?<second>\\d\\d?)$',
+    (words, today) => (Number(words.first) <= 12 && Number(words.second) <= 12 ? null : readSlashedDate(words, today)),
   ],
   ['(?<first>\\d\\d?)[/-](?<second>\\d\\d?)[/-](?<year>20\\d\\d|\\d\\d)', readSlashedDate],
   [
@@ -227,7 +232,7 @@ export const DAY_PHRASES: readonly Phrase[] = [
   ),
 
   [
-    `(?:in|within) (?:about )?(?<count>${COUNT}) ?(?<unit>minutes?|mins?|m|hours?|hrs?|h|days?|weeks?|fortnight|months?|years?)(?<half> and a half)?(?:(?: and)? (?<minutes>\\d\\d?) ?m(?:in(?:ute)?s?)?)?(?: or so)?`,
+    `(?:in|within|after) (?:about )?(?<count>${COUNT}) ?(?<unit>minutes?|mins?|m|hours?|hrs?|h|days?|weeks?|fortnight|months?|years?)(?<half> and a half)?(?:(?: and)? (?<minutes>\\d\\d?) ?m(?:in(?:ute)?s?)?)?(?: or so)?`,
     readSpan,
   ],
   ['in (?<count>\\d\\d?) ?(?<unit>h) ?(?<minutes>[0-5]\\d)(?: ?m(?:in)?)?', readSpan],

@@ -1,8 +1,9 @@
 import { MS_PER_DAY } from '../../../src/database/engine/dates/calendar';
 import { DAY_PHRASES } from './dayPhrases';
 import { midnightOf } from './namedDays';
-import { GAP, type Meaning, TIME_PHRASES, TO } from './phrases';
+import { GAP, type Meaning, TO } from './phrases';
 import { REPEAT_PHRASES } from './repeatPhrases';
+import { TIME_PHRASES } from './timePhrases';
 
 /** What neighboring phrases say together, and where they stand. */
 export interface Moment extends Meaning {

@@ -1,4 +1,4 @@
-import { MINUTE_WORD, MONTH, NUMBER_WORD, readCount, WEEKDAY } from './namedDays';
+import { MONTH, WEEKDAY } from './namedDays';
 import type { TaskRepeat } from './taskReading';
 
 export const MINUTE = 60_000;
@@ -37,6 +37,7 @@ export interface Meaning {
 
 /** The named groups of a pattern that took part. */
 export type Words = Partial<Record<string, string>>;
+/** A pattern, and what the words that it finds mean. Nothing where they turn out to mean something else. */
 export type Phrase = readonly [pattern: string, read: (words: Words, today: number) => Meaning | null];
 
 /** Stands where words were taken, so that the positions of the others stay the same. */
@@ -54,98 +55,3 @@ const GOES_ON = [
 /** No other word follows that a number or a date could belong to, as in "at 10 Mill Street" or "on the 3rd floor". */
 export const END = `(?=\\s*(?:$|(?![.:/]\\d|%)[^\\w\\s'’${VERBATIM}]|\\d|(?:${GOES_ON})\\b))`;
 export const TO = '(?: to | until | till | through | thru | ?[-–] ?)';
-
-const NUMBER_OR_WORD = `\\d\\d?|${NUMBER_WORD}`;
-const HALF = '(?: ?(?<half>[ap])\\.?m\\b\\.?)';
-const CLOCK = `(?<hour>\\d\\d?)(?::(?<minute>[0-5]\\d))?`;
-const END_CLOCK = '(?<endHour>\\d\\d?)(?::(?<endMinute>[0-5]\\d))?';
-const END_HALF = '(?: ?(?<endHalf>[ap])\\.?m\\b\\.?)';
-const END_OF_DAY = '(?:eod|cob|close of business|(?:the )?end of (?:the )?day)';
-
-function timeOf(hour = '', minute = '0', half?: string): TimeOfDay | null {
-  const [hours, minutes] = [hour, minute].map((text) => (/^\d/.test(text) ? Number(text) : readCount(text)));
-  if (hours === undefined || minutes === undefined || hours > (half ? 12 : 24)) return null;
-  const at = (half ? (hours % 12) + (/p/i.test(half) ? 12 : 0) : hours) * HOUR + minutes * MINUTE;
-  return { at, isOpen: !half && hours >= 1 && hours <= 11 && !hour.startsWith('0') };
-}
-
-function readTime({ hour, minute, half }: Words): Meaning | null {
-  const time = timeOf(hour, minute, half);
-  return time && { time };
-}
-
-function readTimes({ hour, minute, half, endHour, endMinute, endHalf, endName }: Words): Meaning | null {
-  const time = timeOf(hour, minute, half);
-  const endTime = endName ? timeOf(/noon/i.test(endName) ? '12' : '24') : timeOf(endHour, endMinute, endHalf);
-  return time && endTime && { time, endTime };
-}
-
-/** "Ten to five", "half past 3". */
-function readMinutesBy({ minutes = '', side = '', hour, half }: Words): Meaning | null {
-  const time = timeOf(hour, '0', half);
-  const count = /^half/i.test(minutes) ? 30 : /quarter/i.test(minutes) ? 15 : readCount(minutes);
-  if (!time) return null;
-  const at = time.at + (/to/i.test(side) ? -count : count) * MINUTE;
-  return { time: at < HOUR ? { at: at + 12 * HOUR, isOpen: false } : { ...time, at } };
-}
-
-const at = (hour: number, doubt?: string) => (): Meaning => ({
-  time: { at: hour * HOUR, isOpen: false },
-  ...(doubt && { doubt }),
-});
-const readPart = ({ part = '' }: Words): Meaning => ({
-  part: PARTS_OF_DAY.find((name) => name === part.toLowerCase()),
-});
-
-export const TIME_PHRASES: readonly Phrase[] = [
-  [`${CLOCK}${HALF}`, readTime],
-  [`about ${CLOCK}${HALF}${END}`, readTime],
-  // "At 5 call Bo"
-  [`(?<=^(?:(?:on )?${DAY_NAME},? )?at )(?<hour>\\d\\d?)`, readTime],
-  ['(?<hour>[01]?\\d|2[0-3]):(?<minute>[0-5]\\d)(?!:)h?', readTime],
-  [`(?<=\\b(?:at|by|from|until|till) )(?<hour>[01]?\\d|2[0-3])\\.(?<minute>[0-5]\\d)(?:${HALF}|${END})`, readTime],
-  [`(?<=\\b(?:at|by|from|until|till) )(?<hour>[01]\\d|2[0-3])(?<minute>[0-5]\\d)${END}`, readTime],
-  ['(?<=\\bat )(?<hour>[01]?\\d|2[0-3]) ?h(?<minute>[0-5]\\d)?', readTime],
-  [
-    `(?<=\\b(?:at|around|about|before|after|until|till|from|(?:alarm|reminder) for) |@ ?)(?:about |around )?(?<hour>${NUMBER_OR_WORD})(?: (?<minute>${MINUTE_WORD}))?(?:${HALF}|(?: o'clock| sharp)?${END})`,
-    readTime,
-  ],
-  // "Cut the price by ten" names no time.
-  [`(?<=\\bby )(?<!\\b(?:cut|reduce|raise|increase|lower|drop)\\b.{0,40})(?<hour>${NUMBER_OR_WORD})${END}`, readTime],
-  [`(?<=\\b${DAY_NAME},? )(?<hour>[1-9]|1[0-2])${END}`, readTime],
-  [`(?<=\\bat \\d\\d?(?::\\d\\d)? (?:and|or) )(?<hour>\\d\\d?)(?=$|[,.]| (?:on|${DAY_NAME})\\b)`, readTime],
-  [`(?<hour>${NUMBER_WORD})(?: o'clock|${HALF})`, readTime],
-  ['noon|midday', at(12)],
-  ['midnight', at(24)],
-  [`(?<minutes>half|(?:a )?quarter) (?<side>past|to) (?<hour>${NUMBER_OR_WORD})${HALF}?`, readMinutesBy],
-  [
-    `(?<=\\bat )(?<minutes>5|10|20|25|five|ten|twenty) (?<side>past|to) (?<hour>${NUMBER_OR_WORD})(?!:)${HALF}?`,
-    readMinutesBy,
-  ],
-  [`from ${CLOCK}${HALF}?${TO}${END_CLOCK}${END_HALF}?${END}`, readTimes],
-  [`between ${CLOCK}${HALF}? and ${END_CLOCK}${END_HALF}?${END}`, readTimes],
-  [`(?<=\\b(?:${DAY_NAME},?|at) )${CLOCK}${HALF}? ?[-–] ?${END_CLOCK}${END}`, readTimes],
-  [`(?<=\\b${DAY_NAME},? )${CLOCK}${TO}${END_CLOCK}${END}`, readTimes],
-  // "Read pages 3 to 5 tomorrow" names no time.
-  [
-    `(?<!\\b(?:chapters?|pages?|parts?|lessons?|levels?|steps?) )${CLOCK}${TO}${END_CLOCK}(?= ${DAY_NAME}\\b)`,
-    readTimes,
-  ],
-  [`${CLOCK}${HALF}?${TO}${END_CLOCK}${END_HALF}`, readTimes],
-  [`${CLOCK}${HALF}?${TO}(?<endHour>\\d\\d?):(?<endMinute>[0-5]\\d)`, readTimes],
-  [`(?:from )?${CLOCK}${HALF}?${TO}(?<endName>noon|midnight)`, readTimes],
-  [
-    `(?<=\\b(?:by|before|due|at|${DAY_NAME}) )${END_OF_DAY}${END}|${END_OF_DAY}(?= ${DAY_NAME}\\b)`,
-    at(17, 'The end of the day was taken as 5:00 PM.'),
-  ],
-  [
-    `first thing(?: in the morning|(?= (?:on )?${DAY_NAME})|(?<=${DAY_NAME} first thing))`,
-    at(9, '"First thing" was taken as 9:00 AM.'),
-  ],
-  [`this (?<part>${PART})`, (words, today) => ({ ...readPart(words), day: today })],
-  [`(?:in the (?:early |late )?|at (?=night))(?<part>${PART})${END}`, readPart],
-  [`(?:^in the |(?:early|late|mid)[- ]?(?=\\w+${END}))(?<part>${PART})`, readPart],
-  [`(?<=\\b${PART} and )(?<part>${PART})${END}`, readPart],
-  [`(?:on )?the (?<part>${PART}) of(?= (?:the )?(?:\\d|${MONTH}|${DAY_NAME}))`, readPart],
-  [`(?<=\\b(?:${DAY_NAME}|every|each),? )(?:early |late )?(?<part>${PART})s?`, readPart],
-];

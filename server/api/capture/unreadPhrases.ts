@@ -24,7 +24,7 @@ const UNREAD: ReadonlyArray<[pattern: string, reason: string]> = [
       `at half (?:\\d\\d?|${NUMBER_WORD})|(?:at|around|by) (?:\\d\\d?(?:ish|[ap]|:[6-9]\\d)|2[4-9]:\\d\\d|1[3-9] ?[ap]m)`,
       `(?:(?:at|by|in|before|until) )?(?:the )?(?:beginning|start|middle|end|(?:first|second|third|last) (?:week|half)) of ${PERIOD}`,
       `(?:mid|early|late)[- ](?:${MONTH}|${PERIOD})${CLOSES}|in (?:20\\d\\d|${COUNT} (?:business|working) days)`,
-      `(?:on |by )?(?:${MONTH} \\d\\d?|\\d\\d? ${MONTH})${CLOSES}|(?:week|month|${WEEKDAY}) after next|${COUNT} ${WEEKDAY}s from now`,
+      `(?:on |by )?(?:${MONTH} \\d\\d?|\\d\\d? ${MONTH}|\\d\\d?/\\d\\d?)${CLOSES}|(?:week|month|${WEEKDAY}) after next|${COUNT} ${WEEKDAY}s from now`,
     ].join('|'),
     'No time could be read from this',
   ],

@@ -13,8 +13,12 @@ export function formatQuickTaskDue(due: DateValue | undefined): string {
 }
 
 /** Null for a task that is due once. */
-export const formatQuickTaskRepeat = (due: DateValue | undefined): string | null =>
-  due?.recurrence && due.recurrence !== 'none' ? getRecurrenceSummary(due) : null;
+export function formatQuickTaskRepeat(due: DateValue | undefined): string | null {
+  if (!due?.recurrence || due.recurrence === 'none') return null;
+  const lastDay = due.recurrence_end_type === 'on_date' && Date.parse(due.recurrence_end_date ?? '');
+  const until = lastDay && new Date(lastDay).toLocaleDateString('en-US', { timeZone: 'UTC', dateStyle: 'long' });
+  return getRecurrenceSummary(due) + (until ? ` until ${until}` : '');
+}
 
 export const describeCreation = ({ database, parsed, task }: QuickTaskCreation): string =>
   `Task created in ${database?.title || 'Tasks'}: ${parsed?.title || task?.title || 'Done'}`;
