@@ -27,6 +27,11 @@ const on = (day: number | null, more?: Meaning): Meaning | null => (day === null
 const startOfWeek = (day: number) => day - ((new Date(day).getUTCDay() + 6) % 7) * MS_PER_DAY;
 const nextWeekday = (name: string, first: number) => Number(nextDay(first, { weekdays: [weekdayOf(name)] }));
 
+function dayNamed(name: string, today: number): number {
+  if (/^(?:now|later|today|tonight)$/i.test(name)) return today;
+  return weekdayOf(name) < 0 ? today + MS_PER_DAY : nextWeekday(name, today);
+}
+
 /** "Next Friday" is that of the week after this one. */
 function readWeekday({ weekday = '', which = '', week = '' }: Words, today: number): Meaning {
   if (/next/i.test(which + week)) return { day: nextWeekday(weekday, startOfWeek(today) + WEEK), isVague: true };
@@ -95,15 +100,16 @@ function readWeekend({ which = '' }: Words, today: number): Meaning {
 
 const ORDINALS = ['first', 'second', 'third', 'fourth'];
 const ORDINAL = `(?<ordinal>${ORDINALS.join('|')}|1st|2nd|3rd|4th|last)`;
-const inMonth = ({ ordinal = '', weekday = '' }: Words) => ({
-  ordinal: Number.parseInt(ordinal, 10) || ORDINALS.indexOf(ordinal.toLowerCase()) + 1 || -1,
-  weekdays: [weekdayOf(weekday)],
-});
 
-function readWeekdayOfEveryMonth(words: Words, today: number): Meaning | null {
-  const name = `${words.ordinal} ${words.weekday}`;
-  const doubt = `A task cannot repeat on the ${name} of a month, so only the next one is set.`;
-  return on(nextDay(today, inMonth(words)), { doubt });
+/** "The first Monday of June", "of next month", "of every month". */
+function readWeekdayOfMonth({ ordinal = '', weekday = '', month = 'every' }: Words, today: number): Meaning | null {
+  const number = Number.parseInt(ordinal, 10) || ORDINALS.indexOf(ordinal.toLowerCase()) + 1 || -1;
+  const named = { ordinal: number, weekdays: [weekdayOf(weekday)] };
+  if (/^next/i.test(month)) return on(nextDay(startOfMonth(addMonths(today, 1)), named));
+  if (/^th/i.test(month)) return on(nextDay(today, named), { isVague: true });
+  if (!/^e/i.test(month)) return on(nextDay(today, { ...named, month: monthOf(month) }));
+  const doubt = `A task cannot repeat on the ${ordinal} ${weekday} of a month, so only the next one is set.`;
+  return on(nextDay(today, named), { doubt });
 }
 
 const HOLIDAYS: ReadonlyArray<[name: string, month: number, date: number]> = [
@@ -116,15 +122,14 @@ const HOLIDAYS: ReadonlyArray<[name: string, month: number, date: number]> = [
 ];
 
 /** A count of minutes or hours goes by the clock, one of days by the calendar. */
-function readSpan({ count = '', unit = '', half, minutes, from }: Words, today: number): Meaning {
+function readSpan({ lead, count = '', unit = '', half, minutes, from }: Words, today: number): Meaning | null {
+  if (!lead && !from) return null;
   const amount = readCount(count) + (half ? 0.5 : 0);
   if (/^h/i.test(unit)) return { delay: amount * HOUR + Number(minutes ?? 0) * MINUTE };
   if (/^m(?!o)/i.test(unit)) return { delay: amount * MINUTE };
-  const isTomorrow = new RegExp(`^${TOMORROW}$`, 'i').test(from ?? '');
-  const start = !from || /^today/i.test(from) ? today : isTomorrow ? today + MS_PER_DAY : nextWeekday(from, today);
+  const start = from ? dayNamed(from, today) : today;
   if (/^[my]/i.test(unit)) return { day: addMonths(start, Math.round(amount * (/^y/i.test(unit) ? 12 : 1))) };
-  const days = { d: 1, w: 7, f: 14 }[unit.charAt(0).toLowerCase() as 'd' | 'w' | 'f'];
-  return { day: start + Math.round(amount * days) * MS_PER_DAY };
+  return { day: start + Math.round(amount * (/^d/i.test(unit) ? 1 : /^w/i.test(unit) ? 7 : 14)) * MS_PER_DAY };
 }
 
 export const DAY_PHRASES: readonly Phrase[] = [
@@ -198,21 +203,12 @@ export const DAY_PHRASES: readonly Phrase[] = [
   ],
 
   [
-    `(?:on )?(?:the )?${ORDINAL} (?<weekday>${WEEKDAY}) (?:(?:of|in) )?(?<month>${MONTH})`,
-    ({ month = '', ...words }, today) => on(nextDay(today, { ...inMonth(words), month: monthOf(month) })),
+    `(?:on )?(?:the )?${ORDINAL} (?<weekday>${WEEKDAY}) (?:(?:of|in) )?(?<month>${MONTH}|next month|(?:every|each) month|(?:the|this) month${END})`,
+    readWeekdayOfMonth,
   ],
-  [
-    `(?:on )?(?:the )?${ORDINAL} (?<weekday>${WEEKDAY}) (?:(?:of|in) )?next month`,
-    (words, today) => on(nextDay(startOfMonth(addMonths(today, 1)), inMonth(words))),
-  ],
-  [
-    `(?:on )?(?:the )?${ORDINAL} (?<weekday>${WEEKDAY}) of (?:the|this) month${END}`,
-    (words, today) => on(nextDay(today, inMonth(words)), { isVague: true }),
-  ],
-  [`(?:on )?(?:the )?${ORDINAL} (?<weekday>${WEEKDAY}) of (?:every|each) month`, readWeekdayOfEveryMonth],
   [
     `(?:every|each) ${ORDINAL} (?<weekday>${WEEKDAY})(?: of (?:the|every|each) month|(?<!(?:second|2nd) \\w+))`,
-    readWeekdayOfEveryMonth,
+    readWeekdayOfMonth,
   ],
 
   [`(?:the )?(?<which>this|next|following) (?<unit>week|month|year)(?!['’])`, readPeriod],
@@ -232,16 +228,10 @@ export const DAY_PHRASES: readonly Phrase[] = [
   ),
 
   [
-    `(?:in|within|after) (?:about )?(?<count>${COUNT}) ?(?<unit>minutes?|mins?|m|hours?|hrs?|h|days?|weeks?|fortnight|months?|years?)(?<half> and a half)?(?:(?: and)? (?<minutes>\\d\\d?) ?m(?:in(?:ute)?s?)?)?(?: or so)?`,
+    `(?:(?<lead>in|within|after) (?:about )?)?(?<count>${COUNT}) ?(?<unit>minutes?|mins?|m|hours?|hrs?|h|days?|weeks?|fortnight|months?|years?)(?<half> and a half)?(?:(?: and)? ?(?<minutes>\\d\\d?)(?: ?m(?:in(?:ute)?s?)?)?)?(?: (?:from )?(?<from>now|later|(?<=from )${DAY_NAME}))?(?: or so)?`,
     readSpan,
   ],
-  ['in (?<count>\\d\\d?) ?(?<unit>h) ?(?<minutes>[0-5]\\d)(?: ?m(?:in)?)?', readSpan],
-  ['in (?<count>one|an?|\\d)(?<half> and a half) (?<unit>hours)', readSpan],
+  ['(?<lead>in) (?<count>one|an?|\\d)(?<half> and a half) (?<unit>hours)', readSpan],
   ['in (?:a )?quarter of an hour', () => ({ delay: 15 * MINUTE })],
-  [
-    `(?<count>${COUNT}) (?<unit>minutes?|mins?|hours?|hrs?|days?|weeks?|months?|years?) (?:from now|later)(?: or so)?`,
-    readSpan,
-  ],
-  [`(?:in )?(?<count>${COUNT}) (?<unit>days?|weeks?|fortnight|months?) from (?<from>${DAY_NAME})`, readSpan],
   [`(?<!\\b(?:once|twice|times) )(?<count>a) (?<unit>week) on (?<from>${WEEKDAY})`, readSpan],
 ];

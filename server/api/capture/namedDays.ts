@@ -16,6 +16,8 @@ const LONGEST_SEARCH = 41 * 366 * MS_PER_DAY;
 
 /** The next day that has all the named parts, the first one included; null when no calendar has it. */
 export function nextDay(first: number, { weekdays, dates, ordinal, month, year }: NamedDay): number | null {
+  // No year has a February 30.
+  if (month && dates?.every((date) => date > new Date(wallDay(2024, month + 1, 0)).getUTCDate())) return null;
   let day = year ? wallDay(year, month ?? 1, 1) : first;
   for (const end = day + LONGEST_SEARCH; day < end; day += MS_PER_DAY) {
     const date = new Date(day);

@@ -50,7 +50,7 @@ export const DAY_NAME = `(?:today|tonight|${TOMORROW}|${WEEKDAY})`;
 export const PART = `(?:${PARTS_OF_DAY.join('|')})`;
 const GOES_ON = [
   'and|or|at|by|in|on|to|from|for|with|until|till|through|before|after|around|about|that|this|next|every|each|starting|due',
-  `noon|midday|midnight|please|then|remind|${PART}s?|${DAY_NAME}|${MONTH}`,
+  `noon|midday|midnight|please|then|remind|${PART}s?|${DAY_NAME}s?|${MONTH}`,
 ].join('|');
 /** No other word follows that a number or a date could belong to, as in "at 10 Mill Street" or "on the 3rd floor". */
 export const END = `(?=\\s*(?:$|(?![.:/]\\d|%)[^\\w\\s'’${VERBATIM}]|\\d|(?:${GOES_ON})\\b))`;

@@ -1,3 +1,4 @@
+import { RECURRENCE_UNITS } from '../../../src/database/engine/dates/dates';
 import {
   COUNT,
   DATE_WITH_ENDING,
@@ -39,15 +40,24 @@ function readWeekdayRange({ every, first = '', last = '' }: Words): Meaning {
   return every ? { repeat } : { repeat, doubt: `"${first} to ${last}" was taken as these days of every week.` };
 }
 
-const PRESET_OF_UNIT = { day: 'daily', week: 'weekly', month: 'monthly', year: 'yearly' } as const;
+const PRESETS: ReadonlyArray<[RegExp, TaskRepeat['preset']]> = [
+  [/^bi|fortnight/i, 'biweekly'],
+  [/weekend/i, 'weekends'],
+  [/da[iy]/i, 'daily'],
+  [/week/i, 'weekly'],
+  [/month/i, 'monthly'],
+  [/quarter/i, 'quarterly'],
+  [/year|annual/i, 'yearly'],
+];
+const readPreset = ({ often = '' }: Words): Meaning => ({
+  repeat: { preset: PRESETS.find(([pattern]) => pattern.test(often))?.[1] ?? 'daily' },
+});
 
-function readInterval({ count = '1', unit = '' }: Words): Meaning {
+function readInterval({ count = '', often = '' }: Words): Meaning {
   const interval = /^(?:other|alternate)$/i.test(count) ? 2 : dateOf(count) || readCount(count);
-  const name = unit.toLowerCase() as keyof typeof PRESET_OF_UNIT;
-  if (interval === 1) return { repeat: { preset: PRESET_OF_UNIT[name] } };
-  return {
-    repeat: interval === 2 && name === 'week' ? { preset: 'biweekly' } : { preset: 'custom', interval, unit: name },
-  };
+  const unit = RECURRENCE_UNITS.find((name) => name === often.toLowerCase()) ?? 'day';
+  if (interval === 1) return readPreset({ often });
+  return { repeat: interval === 2 && unit === 'week' ? { preset: 'biweekly' } : { preset: 'custom', interval, unit } };
 }
 
 const onDates = ({ dates = '' }: Words): Meaning => ({
@@ -65,9 +75,6 @@ function readLastDay(_: Words, today: number): Meaning {
 }
 
 const as = (preset: TaskRepeat['preset']) => (): Meaning => ({ repeat: { preset } });
-/** "Daily" before a noun describes the thing ("the weekly report"), not the task. */
-const adverb = (words: string) =>
-  `(?<!\\b(?:twice|times) )(?:${words})(?=\\s*$|\\s*[,.]|\\s+(?:at|on|from|starting|beginning|until|till|for|\\d))`;
 
 export const REPEAT_PHRASES: readonly Phrase[] = [
   [`(?<every>${EVERY}) (?:day from )?(?<first>${WEEKDAY})${TO}(?<last>${WEEKDAY})`, readWeekdayRange],
@@ -101,19 +108,16 @@ export const REPEAT_PHRASES: readonly Phrase[] = [
     `${EVERY} day except (?:the |on )?weekends?|${EVERY} (?:week ?day|work ?day|(?:working|business) day)|on weekdays|(?<!\\bthe )weekdays(?= (?:at )?\\d)`,
     as('weekdays'),
   ],
-  [`${EVERY} weekend|on weekends|(?<!\\bthe )weekends(?= (?:at )?\\d)`, as('weekends')],
-  [`${EVERY} quarter`, as('quarterly')],
+  [`on weekends|(?<!\\bthe )weekends(?= (?:at )?\\d)`, as('weekends')],
   // The part of the day and the date are phrases of their own.
-  [`${EVERY}(?= ${PART}\\b)`, as('daily')],
+  [`${EVERY}(?= ${PART}\\b)|everyday${END}`, as('daily')],
   [`${EVERY}(?= ${DATE_WITH_ENDING}(?: of (?:the|every|each) month|${END}))`, as('monthly')],
   [`${EVERY}(?= ${MONTH}\\b)`, as('yearly')],
-  [`everyday${END}`, as('daily')],
-  [adverb('daily|once a day'), as('daily')],
-  [adverb('bi-?weekly|fortnightly'), as('biweekly')],
-  [`${EVERY} fortnight`, as('biweekly')],
-  [adverb('weekly|once a week'), as('weekly')],
-  [adverb('monthly|once a month'), as('monthly')],
-  [adverb('quarterly'), as('quarterly')],
-  [adverb('yearly|annually|once a year'), as('yearly')],
-  [`${EVERY} (?:(?<count>other|alternate|${DATE_WITH_ENDING}|${COUNT}) )?(?<unit>day|week|month|year)s?`, readInterval],
+  // "Daily" before a noun describes the thing ("the weekly report"), not the task.
+  [
+    `(?<!\\b(?:twice|times) )(?<often>daily|(?:bi-?)?weekly|fortnightly|monthly|quarterly|yearly|annually|once a (?:day|week|month|year))(?=\\s*$|\\s*[,.]|\\s+(?:at|on|from|starting|beginning|until|till|for|\\d))`,
+    readPreset,
+  ],
+  [`${EVERY} (?<often>day|week|weekend|fortnight|month|quarter|year)`, readPreset],
+  [`${EVERY} (?<count>other|alternate|${DATE_WITH_ENDING}|${COUNT}) (?<often>day|week|month|year)s?`, readInterval],
 ];

@@ -32,7 +32,12 @@ function readTime({ hour, minute, half }: Words): Meaning | null {
   return time && { time };
 }
 
-function readTimes({ hour, minute, half, endHour, endMinute, endHalf, endName }: Words): Meaning | null {
+/** Two numbers are times when more than a "to" tells so, unlike those of "chapter 3 to 5". */
+function readTimes(words: Words): Meaning | null {
+  const { hour, minute, half, lead, endHour, endMinute, endHalf, endName, afterDay, beforeDay } = words;
+  const isAnd = / and /i.test(words.to ?? '');
+  if (isAnd !== /between/i.test(lead ?? '')) return null;
+  if (![lead, endMinute, endHalf, endName, afterDay, beforeDay].some((word) => word !== undefined)) return null;
   const time = timeOf(hour, minute, half);
   const endTime = endName ? timeOf(/noon/i.test(endName) ? '12' : '24') : timeOf(endHour, endMinute, endHalf);
   return time && endTime && { time, endTime };
@@ -61,9 +66,11 @@ export const TIME_PHRASES: readonly Phrase[] = [
   // "At 5 call Bo"
   [`(?<=^(?:(?:on )?${DAY_NAME},? )?at )(?<hour>\\d\\d?)`, readTime],
   ['(?<hour>[01]?\\d|2[0-3]):(?<minute>[0-5]\\d)(?!:)h?', readTime],
-  [`(?<=\\b(?:at|by|from|until|till) )(?<hour>[01]?\\d|2[0-3])\\.(?<minute>[0-5]\\d)(?:${HALF}|${END})`, readTime],
-  [`(?<=\\b(?:at|by|from|until|till) )(?<hour>[01]\\d|2[0-3])(?<minute>[0-5]\\d)${END}`, readTime],
-  ['(?<=\\bat )(?<hour>[01]?\\d|2[0-3]) ?h(?<minute>[0-5]\\d)?', readTime],
+  // "17.30", "1730", "17h" and "17h30"
+  [
+    `(?<=\\b(?:at|by|from|until|till) )(?<hour>[01]?\\d|2[0-3])(?:(?:\\.| ?h|(?<=\\d\\d))(?<minute>[0-5]\\d)| ?h)(?:${HALF}|${END})`,
+    readTime,
+  ],
   [
     `(?<=\\b(?:at|around|about|before|after|until|till|from|(?:alarm|reminder) for) |@ ?)(?:about |around )?(?<hour>${NUMBER_OR_WORD})(?: (?<minute>${MINUTE_WORD}))?(?:${HALF}|(?: o'clock| sharp)?${END})`,
     readTime,
@@ -83,18 +90,10 @@ export const TIME_PHRASES: readonly Phrase[] = [
     `(?<=\\bat )(?<minutes>5|10|20|25|five|ten|twenty) (?<side>past|to) (?<hour>${NUMBER_OR_WORD})(?!:)${HALF}?`,
     readMinutesBy,
   ],
-  [`from ${CLOCK}${HALF}?${TO}${END_CLOCK}${END_HALF}?${END}`, readTimes],
-  [`between ${CLOCK}${HALF}? and ${END_CLOCK}${END_HALF}?${END}`, readTimes],
-  [`(?<=\\b(?:${DAY_NAME},?|at) )${CLOCK}${HALF}? ?[-–] ?${END_CLOCK}${END}`, readTimes],
-  [`(?<=\\b${DAY_NAME},? )${CLOCK}${TO}${END_CLOCK}${END}`, readTimes],
-  // "Read pages 3 to 5 tomorrow" names no time.
   [
-    `(?<!\\b(?:chapters?|pages?|parts?|lessons?|levels?|steps?) )${CLOCK}${TO}${END_CLOCK}(?= ${DAY_NAME}\\b)`,
+    `(?:(?<lead>from|between|(?<=\\bat )) ?|(?<=\\b${DAY_NAME},? )(?<afterDay>)|(?<!\\b(?:chapters?|pages?|parts?|lessons?|levels?|steps?) ))${CLOCK}${HALF}?(?<to>${TO}| and )(?:(?<endName>noon|midnight)|${END_CLOCK}${END_HALF}?)(?:(?= ${DAY_NAME}\\b)(?<beforeDay>)|${END})`,
     readTimes,
   ],
-  [`${CLOCK}${HALF}?${TO}${END_CLOCK}${END_HALF}`, readTimes],
-  [`${CLOCK}${HALF}?${TO}(?<endHour>\\d\\d?):(?<endMinute>[0-5]\\d)`, readTimes],
-  [`(?:from )?${CLOCK}${HALF}?${TO}(?<endName>noon|midnight)`, readTimes],
   [
     `(?<=\\b(?:by|before|due|at|${DAY_NAME}) )${END_OF_DAY}${END}|${END_OF_DAY}(?= ${DAY_NAME}\\b)`,
     at(17, 'The end of the day was taken as 5:00 PM.'),
