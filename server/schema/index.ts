@@ -56,6 +56,7 @@ import pagesThatMoveAlong from './330-pages-that-move-along.sql?raw';
 import ownValues from './340-own-values.sql?raw';
 import linksInBlocks from './360-links-in-blocks.sql?raw';
 import liveLinks from './380-live-links.sql?raw';
+import valuesById from './420-values-by-id.sql?raw';
 
 export interface SchemaStep {
   name: string;
@@ -122,4 +123,5 @@ export const schemaSteps: SchemaStep[] = [
   { name: '340-own-values', sql: ownValues },
   { name: '360-links-in-blocks', sql: linksInBlocks },
   { name: '380-live-links', sql: liveLinks },
+  { name: '420-values-by-id', sql: valuesById },
 ];

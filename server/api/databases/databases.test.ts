@@ -75,6 +75,25 @@ it('stores a row under the id that its maker gave it, once', async () => {
   expect((await ben.api('/v1/blocks', { method: 'POST', body: { ...record, database_id: null } })).status).toBe(409);
 });
 
+it('keeps what a script stores under the name of a column when that gets another name', async () => {
+  const column = { database_id: tasks, property_id: 'prop_1', property_name: 'Due', property_type: 'text' };
+  await send('POST', '/database-schema/', column);
+  const read = async (id: string) => (await send('GET', `/v1/pages/${id}`)).properties as JsonRecord;
+  const record = { type: 'database_row', database_id: tasks, parent_id: tasks };
+  const made = await send('POST', '/v1/pages', { ...record, properties: { due: 'Monday', description: 'Due' } });
+  await send('POST', '/v1/database-rows', { databaseId: tasks, rows: [{ Due: 'Friday' }] });
+  const rows = await sql((query) =>
+    query.query<{ properties: JsonRecord }>(
+      `select properties from talvo_mindra.blocks where database_id = $1 and type = 'database_row' order by created_at`,
+      [tasks],
+    ),
+  );
+  expect(rows.map(({ properties }) => properties.prop_1)).toEqual(['Monday', 'Friday']);
+  await send('PATCH', '/v1/database-rows', { changes: { [made.id]: { Due: 'Tuesday' } } });
+  expect(await read(made.id)).toMatchObject({ prop_1: 'Tuesday', description: 'Due' });
+  expect(await read(made.id)).not.toHaveProperty('Due');
+});
+
 it('reminds of the dates to come of many new rows, in the zone of the latest device', async () => {
   const due = { property_id: 'due', property_name: 'Due', property_type: 'date' };
   const property_config = { reminder: 'at_time' };
