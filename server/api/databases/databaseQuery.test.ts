@@ -91,21 +91,30 @@ it('gives the same order when the sort is too long for the main thread', async (
 });
 
 it('finds what a row shows, and nothing that only the storage knows', async () => {
-  await addRow({ title: 'Write', due: { start: '2026-03-09T10:30:00.000Z', reminder: 'none' }, number: 12 });
+  await addRow({
+    title: 'Write',
+    due: { start: '2026-03-09T10:30:00.000Z', reminder: 'none' },
+    number: 12,
+    price: 1234.5,
+  });
   await addRow({
     title: 'Ship',
     files: [{ id: 'f1', name: 'Plan.pdf', url: 'https://example.com/media/77.pdf', mime_type: 'application/pdf' }],
   });
   await anna.send('PUT', `/database-schema/${database}/reorder`, {
-    properties: [{ property_id: 'files', property_type: 'files', property_position: 9 }],
+    properties: [
+      { property_id: 'files', property_type: 'files', property_position: 9 },
+      { property_id: 'price', property_type: 'number', property_config: { format: 'dollar', precision: 2 } },
+    ],
   });
   const find = async (search: string) => titles(await ask({ search }));
   expect(await find('plan')).toEqual(['Ship']);
   expect(await find('12')).toEqual(['Write']);
   expect(await find('march 9')).toEqual(['Write']);
-  expect(await find('2026-03-09')).toEqual(['Write']);
+  for (const shown of ['2026-03-09', '10:30:00 AM', '$1,234.50', '1234.5'])
+    expect(await find(shown), shown).toEqual(['Write']);
   // Times and ids of the row itself, reminders, addresses of files.
-  for (const hidden of [anna.id, '10:30', 'none', 'application', '77']) expect(await find(hidden), hidden).toEqual([]);
+  for (const hidden of [anna.id, 'none', 'application', '77']) expect(await find(hidden), hidden).toEqual([]);
 });
 
 it('knows which day it is for the caller', async () => {

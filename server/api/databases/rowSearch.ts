@@ -1,6 +1,7 @@
-import { compileDateFormat } from '../../../src/database/engine/values/format';
+import { compileDateRangeFormat } from '../../../src/database/engine/values/format';
 import { kindOf } from '../../../src/database/engine/values/propertyTypes';
 import { compileAccessor, formatUniqueIdValue } from '../../../src/database/engine/values/values';
+import { compileValueText } from '../../../src/database/engine/values/valueText';
 import type { DatabaseRow, PropertyValue, SchemaProperty, TimeContext } from '../../../src/shared/databaseTypes';
 import { isRecord } from '../../../src/shared/objects';
 
@@ -16,17 +17,18 @@ function shownText(value: PropertyValue): string {
 
 /** The text of one property; null for those that say nothing, or the same in every row. */
 function compileText(property: SchemaProperty, time: TimeContext): ((row: DatabaseRow) => string) | null {
-  const type = property.property_type;
-  if (['checkbox', 'button', 'time', 'author'].includes(kindOf(type))) return null;
+  const kind = kindOf(property.property_type);
+  if (['checkbox', 'button', 'time', 'author'].includes(kind)) return null;
   const read = compileAccessor(property);
-  if (type !== 'date') return (row) => shownText(read(row));
-  const formats = ['full', 'year_month_day'].map((date_format) =>
-    compileDateFormat({ ...property.property_config, date_format, include_time: false }, time),
+  if (!['number', 'date', 'result'].includes(kind)) return (row) => shownText(read(row));
+  // Dates and figures are found as their cells show them, and also as people write them without looking.
+  const shown = compileValueText(property, time);
+  const days = ['full', 'year_month_day'].map((date_format) =>
+    compileDateRangeFormat({ ...property.property_config, date_format, include_time: false }, time),
   );
   return (row) => {
     const value = read(row);
-    const ends = isRecord(value) ? [value.start, value.end] : [value];
-    return ends.flatMap((end) => formats.map((format) => format(end))).join(' ');
+    return [shown, ...(kind === 'date' ? days : [shownText])].map((textOf) => textOf(value)).join(' ');
   };
 }
 

@@ -84,7 +84,8 @@ export async function planRun(scene: RunScene, slices: TimeSlices): Promise<RunP
     // A scheduled run has no row of its own: its property edits apply to each matching row.
     for (const subject of !row && action.type === 'edit_property' ? rows : [row ?? settings.page]) {
       const single = { id: automation.id, actions: [action] };
-      await runAutomationActions({ ...callbacks, automation: single, row: subject, rows, properties: settings.schema });
+      const { schema: properties, time } = settings;
+      await runAutomationActions({ ...callbacks, automation: single, row: subject, rows, properties, time });
       await slices.pause();
     }
   }

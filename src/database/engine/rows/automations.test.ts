@@ -1,5 +1,6 @@
 import { describe, expect, it, vi } from 'vitest';
 import type { AutomationAction, PropertyType } from '../../../shared/databaseTypes';
+import { ON_DEVICE } from '../dates/calendar';
 import { property, row } from '../testing';
 import {
   createAutomationAction,
@@ -52,15 +53,25 @@ describe('automation actions', () => {
     ['@page is due, @owner. @page', 'Plan is due, Ada. Plan'],
     ['Write to me@page.org or @pages', 'Write to me@page.org or @pages'],
     ['{{property.go}}', 'Clicked'],
+    ['{{property.Price}} until {{property.until}}: {{property.gone}}', '$1,234.50 until May 1, 2024 → May 3, 2024: '],
   ])('sends the message %s filled in', async (message, sent) => {
     const onSendNotification = vi.fn();
     await runAutomationActions({
+      time: ON_DEVICE,
       automation: { actions: [{ id: '1', type: 'send_notification', config: { message } }] },
-      row: row('r1', { name: 'Plan', team: [{ name: 'Ada' }], go: { type: 'button', clicked: true, click_count: 2 } }),
+      row: row('r1', {
+        name: 'Plan',
+        team: [{ name: 'Ada' }],
+        go: { type: 'button', clicked: true, click_count: 2 },
+        Price: 1234.5,
+        until: { start: '2024-05-01', end: '2024-05-03' },
+      }),
       properties: [
         property('name', 'title'),
         { ...property('team', 'people'), property_name: 'Owner' },
         property('go', 'button'),
+        property('Price', 'number', { format: 'dollar', precision: 2 }),
+        property('until', 'date'),
       ],
       onSendNotification,
     });
@@ -81,6 +92,7 @@ describe('automation actions', () => {
     ];
     const calls: unknown[] = [];
     const { results } = await runAutomationActions({
+      time: ON_DEVICE,
       automation: { actions },
       row: task,
       rows: [row('a'), row('b')],
@@ -101,10 +113,10 @@ describe('automation actions', () => {
 
   it('ends with the failure of a callback, and skips an edit without a row', async () => {
     const edit = createAutomationAction('edit_property', schema);
-    expect((await runAutomationActions({ automation: { actions: [edit] } })).results).toEqual([]);
+    expect((await runAutomationActions({ time: ON_DEVICE, automation: { actions: [edit] } })).results).toEqual([]);
     const onUpdateCell = vi.fn().mockRejectedValue(new Error('offline'));
     await expect(
-      runAutomationActions({ automation: { actions: [edit, edit] }, row: task, onUpdateCell }),
+      runAutomationActions({ time: ON_DEVICE, automation: { actions: [edit, edit] }, row: task, onUpdateCell }),
     ).rejects.toThrow('offline');
     expect(onUpdateCell).toHaveBeenCalledTimes(1);
   });

@@ -5,11 +5,13 @@ import type {
   PropertyValue,
   RowProperties,
   SchemaProperty,
+  TimeContext,
 } from '../../../shared/databaseTypes';
 import { randomSuffix } from '../../../shared/ids';
 import { isRecord, ownValue } from '../../../shared/objects';
 import { extractTextFromRichText } from '../values/text';
 import { getPropertyValue, propertyStub } from '../values/values';
+import { compileValueText } from '../values/valueText';
 
 export const AUTOMATION_TRIGGERS = {
   PAGE_ADDED: 'page_added',
@@ -94,12 +96,14 @@ export function fillAutomationTokens<Value>(
   text: Value,
   row: DatabaseRow | null | undefined,
   properties: readonly SchemaProperty[] = [],
+  compileText: (property: SchemaProperty) => (value: PropertyValue) => string = () => storedText,
 ): Value | string {
   if (typeof text !== 'string') return text;
   const textFor = (field: string | undefined, propertyId = '') => {
     if (field === 'id') return row?.id ?? '';
     if (field === 'title') return titleOf(row, properties) || 'Untitled';
-    return tokenText(rowValue(row, properties, propertyId));
+    const property = findNamedProperty(properties, propertyId) ?? propertyStub(propertyId);
+    return compileText(property)(getPropertyValue(row, property));
   };
   let length = 0;
   return text.replace(TOKEN, (_, field: string | undefined, propertyId: string | undefined) => {
@@ -110,14 +114,14 @@ export function fillAutomationTokens<Value>(
   });
 }
 
-/** A message may also name the page and its owner the way people mention each other. */
-function fillMessage(text: string, row: DatabaseRow | null, properties: readonly SchemaProperty[]): string {
+/** A message shows values as their cells do, and may name the page and its owner the way people mention each other. */
+function fillMessage(text: string, { row, properties = [], time }: AutomationRun): string {
   const hasOwner = findNamedProperty(properties, 'owner') !== undefined;
   const withTokens = text.replace(MENTION, (mention, name: string) => {
     if (name === 'page') return '{{page.title}}';
     return hasOwner ? '{{property.owner}}' : mention;
   });
-  return fillAutomationTokens(withTokens, row, properties);
+  return fillAutomationTokens(withTokens, row, properties, (property) => compileValueText(property, time));
 }
 
 function titleOf(row: DatabaseRow | null | undefined, properties: readonly SchemaProperty[]): string {
@@ -130,13 +134,8 @@ const findNamedProperty = (properties: readonly SchemaProperty[], id: string): S
   properties.find((candidate) => candidate.property_id === id) ??
   properties.find((candidate) => candidate.property_name.toLowerCase() === id.toLowerCase());
 
-const rowValue = (
-  row: DatabaseRow | null | undefined,
-  properties: readonly SchemaProperty[],
-  id: string,
-): PropertyValue => getPropertyValue(row, findNamedProperty(properties, id) ?? propertyStub(id));
-
-function tokenText(value: unknown): string {
+/** A value in a form that can be stored again. */
+function storedText(value: unknown): string {
   if (Array.isArray(value)) return value.map((element) => firstText(element, 'name', 'email', 'id')).join(', ');
   return firstText(value, 'name', 'email', 'display', 'value', 'address', 'start');
 }
@@ -184,6 +183,7 @@ export interface AutomationCallbacks {
 
 export interface AutomationRun extends AutomationCallbacks {
   automation: Automation;
+  time: TimeContext;
   /** The row whose values fill the tokens. */
   row?: DatabaseRow | null;
   /** The rows that the automation may edit. */
@@ -237,7 +237,7 @@ async function runAction(action: AutomationAction, run: AutomationRun): Promise<
       return { type: action.type, rowIds, propertyId: propertyId || null, value };
     }
     case 'send_notification': {
-      const message = fillMessage(String(ownValue(config, 'message') ?? ''), row, properties);
+      const message = fillMessage(String(ownValue(config, 'message') ?? ''), run);
       await run.onSendNotification?.(message, row, automation);
       return { type: action.type, message };
     }

@@ -125,6 +125,7 @@ export function handleButtonClick(click: ButtonClick): ButtonClickResult {
       };
       void runAutomationActions({
         automation,
+        time: ON_DEVICE,
         row,
         properties,
         async onUpdateCell(rowId, id, filled) {
