@@ -184,6 +184,43 @@ test("a block's menu copies it with its text, and a link that leads back to it",
   await expect(page.getByRole('checkbox', { checked: true })).toHaveCount(2);
 });
 
+test('links to a block, to a heading and in the contents end at their place in a long page', async ({
+  page,
+  person,
+}) => {
+  const line = (type: string, text: string, href?: string) => ({
+    id: crypto.randomUUID(),
+    type,
+    children: [{ text, href }],
+  });
+  const blocks = Array.from({ length: 900 }, (_, at) =>
+    at % 100 === 0
+      ? line('heading-2', `Part ${at / 100}`)
+      : line('paragraph', 'Some words of a long text. '.repeat(at % 20)),
+  );
+  const content = JSON.stringify([
+    line('table_of_contents', ''),
+    line('paragraph', 'See part 7', '#part-7'),
+    ...blocks,
+  ]);
+  const id = await createPage(person, 'Book', [], { content });
+  const isAt = (name: string, top: number) =>
+    expect
+      .poll(async () => Math.round(((await page.getByText(name, { exact: true }).last().boundingBox())?.y ?? 0) / 50))
+      .toBe(top);
+  for (const part of [6, 2]) {
+    await page.goto(`/files/editor/${id}#block-${blocks[100 * part]?.id}`);
+    await isAt(`Part ${part}`, 9);
+  }
+  await page.goto('about:blank');
+  await page.goto(`/files/editor/${id}`);
+  for (const link of ['See part 7', 'Part 3']) {
+    await page.getByRole('link', { name: link }).click();
+    await isAt(link.replace('See p', 'P'), 2);
+    await page.mouse.wheel(0, -100_000);
+  }
+});
+
 test("the page's menu adds contents, colors, undoes and locks", async ({ page, person }) => {
   const block = (type: string, text: string) => ({ id: crypto.randomUUID(), type, children: [{ text }] });
   const content = JSON.stringify([

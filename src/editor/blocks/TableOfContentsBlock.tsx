@@ -7,12 +7,12 @@ import type { EditorBlock } from '../../shared/records';
 import { toSafeDisplayHref } from '../model/displayMarkup';
 import {
   collectTableOfContents,
-  findHeadingAnchorElement,
   pageAround,
   type TableOfContentsEntry,
   tableOfContentsOf,
 } from '../model/headingAnchors';
 import { useEditor } from '../page/EditorContext';
+import { leadToHeading } from '../text/leadTo';
 
 type Entry = Partial<TableOfContentsEntry>;
 
@@ -31,8 +31,6 @@ const sameEntries = (one: readonly Entry[], other: readonly Entry[]) =>
   one.every(
     (entry, at) => entry.key === other[at]?.key && entry.title === other[at]?.title && entry.level === other[at]?.level,
   );
-
-const LONGEST_SCROLL_MS = 3000;
 
 /** The room of the blocks that are drawn a moment after the first ones. */
 const UNDRAWN = '[data-undrawn-blocks]';
@@ -84,23 +82,7 @@ function follow(event: MouseEvent<HTMLElement>, entry: Entry): void {
   const href = entry.href ?? '';
   if (href.startsWith('#')) {
     event.preventDefault();
-    const page = pageAround(event.currentTarget);
-    const show = () => {
-      const heading = findHeadingAnchorElement(entry, page);
-      if (!heading) return page.querySelector(UNDRAWN) && requestAnimationFrame(show);
-      const scroll = () => heading.scrollIntoView({ behavior: 'smooth', block: 'start' });
-      scroll();
-      // Blocks that were first shown on the way may have another height than was assumed. The user's own scroll stands.
-      const following = new AbortController();
-      const signal = AbortSignal.any([following.signal, AbortSignal.timeout(LONGEST_SCROLL_MS)]);
-      // A wheel that ends the scrolling may be heard of a moment later.
-      const correct = () => setTimeout(() => signal.aborted || scroll(), 100);
-      document.addEventListener('scrollend', correct, { capture: true, once: true, signal });
-      for (const begin of ['wheel', 'touchmove', 'pointerdown', 'keydown']) {
-        document.addEventListener(begin, () => following.abort(), { capture: true, passive: true, signal });
-      }
-    };
-    show();
+    leadToHeading(event.currentTarget, entry);
     window.history.replaceState(window.history.state, '', href);
   } else if (href.startsWith('/files/editor/')) {
     event.preventDefault();

@@ -79,8 +79,8 @@ export function tableOfContentsOf(blocks: readonly EditorBlock[]): TableOfConten
 }
 
 /** The page around an element. Elsewhere on the screen, other things may bear a heading's name as their id. */
-export const pageAround = (element: Element | null): ParentNode =>
-  element?.closest('.block-editor-container') ?? document;
+export const pageAround = (element: Element | null): HTMLElement =>
+  element?.closest<HTMLElement>('.block-editor-container') ?? document.body;
 
 export function findHeadingAnchorElement(
   entry: Partial<TableOfContentsEntry>,

@@ -3,7 +3,7 @@ import { useIsPrinting } from '../../kit/useIsPrinting';
 import { findTopBlock } from '../../shared/blocks/blockTree';
 import { BlockRow } from '../blocks/BlockRow';
 import { type BlockChunk, CHUNK_SIZE, chunkBlocks } from '../model/blockChunks';
-import { findHeadingAnchorElement, pageAround } from '../model/headingAnchors';
+import { followAddress, linkedBlockId } from '../text/leadTo';
 import { useEditor, useEditorState } from './EditorContext';
 
 /** What a first screen holds at most; the rest follows in the pauses after it. */
@@ -22,11 +22,6 @@ const whenIdle: (work: () => void) => () => void =
         const handle = setTimeout(work, 16);
         return () => clearTimeout(handle);
       };
-
-/** The block that the address leads to. */
-function linkedBlockId(): string | null {
-  return /^#block-(.+)$/.exec(window.location.hash)?.[1] ?? null;
-}
 
 /** The page's own blocks. Nothing is left out of the document: search, links and anchors reach every block. */
 export function BlockList() {
@@ -64,20 +59,7 @@ export function BlockList() {
     return store.subscribe('activeId', () => drawUpTo(store.get().activeId));
   }, [store, chunks, drawn, isComplete]);
 
-  // A link to a block or a heading of this page leads there as soon as it is drawn.
-  const hasArrived = useRef(window.location.hash.length < 2);
-  // biome-ignore lint/correctness/useExhaustiveDependencies: each part that is drawn may hold it
-  useEffect(() => {
-    if (hasArrived.current) return;
-    const { hash } = window.location;
-    const page = pageAround(document.getElementById(`block-${chunks[0]?.ids[0]}`));
-    const named = document.getElementById(hash.slice(1));
-    const target = page.contains(named) ? named : findHeadingAnchorElement({ href: hash }, page);
-    if (!target) return;
-    hasArrived.current = true;
-    target.scrollIntoView({ block: 'center' });
-    if (linkedBlockId()) target.classList.add('block-container-linked');
-  }, [drawn]);
+  useEffect(() => followAddress(document.getElementById(`block-${store.get().blocks[0]?.id}`)), [store]);
 
   const shown = useIsPrinting() ? chunks.length : drawn;
   const missing = chunks.slice(shown).reduce((count, chunk) => count + chunk.ids.length, 0);

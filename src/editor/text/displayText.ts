@@ -2,11 +2,11 @@ import type { KeyboardEvent, MouseEvent, PointerEvent, SyntheticEvent } from 're
 import { flushSync } from 'react-dom';
 import { navigateInApp, openLink } from '../../core/links/openLink';
 import { buildPagePath } from '../../database/engine/layouts/links';
-import { findHeadingAnchorElement, pageAround } from '../model/headingAnchors';
 import { caretPlaceAt } from './caretGeometry';
 import { blockElementOf, leaveCaretHint } from './caretHints';
 import { markKey } from './editing';
 import { fieldSelection } from './fieldCaret';
+import { leadToHeading } from './leadTo';
 
 /** From this much travel between press and release on, a click was a text selection. */
 const DISPLAY_CLICK_DRAG_THRESHOLD = 4;
@@ -34,7 +34,7 @@ function handleRichTextDisplayClick(event: SyntheticEvent<HTMLElement>, onActiva
   }
   if (href?.startsWith('#')) {
     event.preventDefault();
-    findHeadingAnchorElement({ href }, pageAround(event.currentTarget))?.scrollIntoView({ behavior: 'smooth' });
+    leadToHeading(event.currentTarget, { href });
     return;
   }
   if (href) {
