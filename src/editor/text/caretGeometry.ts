@@ -21,46 +21,54 @@ function placeAt(x: number, y: number): TextPlace | null {
   return range ? { node: range.startContainer, offset: range.startOffset } : null;
 }
 
+/** The character behind a place in a text. Bold words or a link may begin there. */
+function boxBehind({ node, offset }: TextPlace): DOMRect | undefined {
+  const range = document.createRange();
+  const length = node.nodeValue?.length ?? 0;
+  if (offset < length) {
+    range.setStart(node, offset);
+    range.setEnd(node, offset + 1);
+  } else {
+    const root = node.parentElement?.closest('[contenteditable]');
+    if (!root || node.nodeType !== Node.TEXT_NODE) return undefined;
+    const texts = document.createTreeWalker(root, NodeFilter.SHOW_TEXT);
+    texts.currentNode = node;
+    const next = texts.nextNode();
+    if (!next) return undefined;
+    range.setStart(next, 0);
+    range.setEnd(next, Math.min(1, next.nodeValue?.length ?? 0));
+  }
+  // Some browsers begin with the end of the line above.
+  return Array.from(range.getClientRects()).at(-1);
+}
+
 /** Behind the blank at which a line wraps, a caret is drawn on the next line: on this one it stands before the blank. */
 export function caretPlaceAt(x: number, y: number): TextPlace | null {
   const place = placeAt(x, y);
-  if (!place || !/\s/.test(place.node.nodeValue?.charAt(place.offset - 1) ?? '')) return place;
-  const range = document.createRange();
-  range.setStart(place.node, place.offset);
-  const [, next] = range.getClientRects();
+  if (!place || !/[^\S\n]/.test(place.node.nodeValue?.charAt(place.offset - 1) ?? '')) return place;
+  const next = boxBehind(place);
   return next && y < next.top ? { ...place, offset: place.offset - 1 } : place;
 }
 
-/** Bold words or a link may begin a line: the text before them ends on the line above. */
-function boxBehindText({ startContainer: text, startOffset }: Range): DOMRect | undefined {
-  const root = text.parentElement?.closest('[contenteditable]');
-  if (!root || startOffset < (text.nodeValue?.length ?? Number.POSITIVE_INFINITY)) return undefined;
-  const texts = document.createTreeWalker(root, NodeFilter.SHOW_TEXT);
-  texts.currentNode = text;
-  const next = texts.nextNode();
-  if (!next) return undefined;
-  const range = document.createRange();
-  range.setStart(next, 0);
-  return range.getClientRects()[0];
-}
-
 /**
- * The caret's own box. Where a line wraps, one place in the text ends that line and begins the next: only a step to the
- * line's start tells which of them the caret stands on. The browser then forgets the caret's column, so this is asked
- * only when one of the two lines matters.
+ * The caret's own box. Where a line wraps, one place in the text ends that line and begins the next, and browsers differ in
+ * which of them they tell: only a step to the line's start shows where the caret stands. The browser then forgets the
+ * caret's column, so this is asked only when one of the two lines matters.
  */
 export function rectOfCaret(matters: (box: DOMRect) => boolean = () => true): DOMRect | undefined {
   const selection = document.getSelection();
   if (!selection?.rangeCount) return undefined;
-  const range = selection.getRangeAt(0);
-  const [box, next = boxBehindText(range)] = range.getClientRects();
-  if (!box || !next || !selection.isCollapsed || sameLine(box, next)) return box;
-  if (!matters(box) && !matters(next)) return box;
-  const { anchorNode, anchorOffset } = selection;
+  const [box] = selection.getRangeAt(0).getClientRects();
+  const { anchorNode: node, anchorOffset: offset } = selection;
+  if (!box || !node || !selection.isCollapsed || !/[^\n]/.test(node.nodeValue?.charAt(offset - 1) ?? '')) return box;
+  const before = boxBehind({ node, offset: offset - 1 });
+  const behind = boxBehind({ node, offset });
+  if (!before || !behind || sameLine(before, behind) || !(matters(before) || matters(behind))) return box;
   selection.modify('move', 'backward', 'lineboundary');
-  const endsLine = selection.anchorNode !== anchorNode || selection.anchorOffset !== anchorOffset;
+  const endsLine = selection.anchorNode !== node || selection.anchorOffset !== offset;
   if (endsLine) selection.modify('move', 'forward', 'lineboundary');
-  return endsLine ? box : next;
+  const line = endsLine ? before : behind;
+  return sameLine(box, line) ? box : line;
 }
 
 export function rectOfPoint(editor: Editor, point: Point): DOMRect | null {
