@@ -4,7 +4,7 @@ import type { EditorBlock } from '../../shared/records';
 import { runText } from '../../shared/textRuns';
 import { blockElementOf, takeCaretHint } from '../text/caretHints';
 import { BlockEditingContext } from '../text/editing';
-import { enterField, fieldSelection, placeFieldCaret, rewriteField } from '../text/fieldCaret';
+import { enterField, fieldSelection, placeFieldCaret, readLines, rewriteField, showLines } from '../text/fieldCaret';
 import { useFieldKeys } from '../text/useFieldKeys';
 import type { BlockComponentProps } from './blockProps';
 
@@ -45,10 +45,8 @@ export function CodeBlock({ data, onChange, isActive, onFocus, readOnly }: Block
   // The element shows text, never markup; writing it back while someone types would move the caret.
   useLayoutEffect(() => {
     const element = field.current;
-    if (!element || element.textContent === text) return;
-    rewriteField(element, () => {
-      element.textContent = text;
-    });
+    if (!element || readLines(element) === text) return;
+    rewriteField(element, () => showLines(element, text));
   }, [text]);
 
   useEffect(() => {
@@ -89,14 +87,13 @@ export function CodeBlock({ data, onChange, isActive, onFocus, readOnly }: Block
     const selected = fieldSelection(element);
     const [last] = /.$/su.exec(pasted) ?? [];
     if (!selected || !last) return;
-    const code = element.textContent ?? '';
-    // An empty last line needs one more line break to be shown, which the browser adds and takes away while one types.
+    const code = readLines(element);
     const end = code.replace(/\n$/, '').length;
     // The browser's command makes a change of each line, which takes minutes for a long file. So it inserts the last
     // character alone, and brings the caret into view.
     const written = code.slice(0, Math.min(selected.start, end)) + pasted.slice(0, -last.length);
     const emptyLine = written.endsWith('\n') ? '\n' : '';
-    element.textContent = written + (selected.end < end ? code.slice(selected.end) : emptyLine);
+    showLines(element, written + (selected.end < end ? code.slice(selected.end) : emptyLine));
     placeFieldCaret(element, written.length);
     document.execCommand('insertText', false, last);
   };
@@ -146,7 +143,7 @@ export function CodeBlock({ data, onChange, isActive, onFocus, readOnly }: Block
           onPaste={onPaste}
           onInput={(event) => {
             isWriting.current = true;
-            onChange({ children: [{ text: textToCodeMarkup(event.currentTarget.textContent ?? '') }], language });
+            onChange({ children: [{ text: textToCodeMarkup(readLines(event.currentTarget)) }], language });
             reportCaret(event.currentTarget, true);
           }}
           onKeyDown={(event) => {

@@ -66,11 +66,10 @@ export function MarkupField({
     event.preventDefault();
     if (onPaste?.(event)) return;
     const text = event.clipboardData.getData('text/plain').replace(/\r\n?/g, '\n');
-    const beginsLine = text.endsWith('\n');
     // As text, each line would be a change of its own, and a long text would take minutes.
-    document.execCommand('insertHTML', false, escapeHtml(beginsLine ? `${text}.` : text));
-    // The caret stays on an empty last line only when something was deleted there.
-    if (beginsLine) document.execCommand('delete');
+    document.execCommand('insertHTML', false, escapeHtml(text.replace(/\n$/, '')));
+    // As text, the last line break would not be drawn, and the next words would join the line above.
+    if (text.endsWith('\n')) document.execCommand('insertLineBreak');
   };
 
   // A browser follows no link inside a field.

@@ -1,6 +1,6 @@
 // @vitest-environment happy-dom
 import { expect, it } from 'vitest';
-import { fieldSelection, placeFieldCaret, rewriteField } from './fieldCaret';
+import { fieldSelection, placeFieldCaret, readLines, rewriteField, showLines } from './fieldCaret';
 
 it.each([
   ['others write above it', 'new begin\nend', 13],
@@ -19,4 +19,15 @@ it.each([
   };
   rewriteField(field, write, isOwnStep);
   expect(fieldSelection(field)).toEqual({ start: expected, end: expected });
+});
+
+it.each([
+  ['', ''],
+  ['one\ntwo', 'one\ntwo'],
+  // What a browser leaves behind when somebody has pressed Enter at the end.
+  ['one\n\n', 'one\n<br>'],
+])('the lines %j are drawn with an empty last one, and read again as they are', (text, markup) => {
+  const field = document.createElement('div');
+  showLines(field, text);
+  expect([field.innerHTML, readLines(field)]).toEqual([markup, text]);
 });

@@ -16,6 +16,20 @@ export function fieldSelection(field: HTMLElement): { start: number; end: number
   return { start, end: start + range.toString().length };
 }
 
+/**
+ * The text of a field of plain lines. Its last line break is not drawn, so an empty last line has one more: as text, or as
+ * the element with which some browsers draw it, and which others replace as well by what is typed there.
+ */
+export function readLines(field: HTMLElement): string {
+  const text = field.textContent ?? '';
+  return text !== '' && field.lastChild instanceof HTMLBRElement ? `${text}\n` : text;
+}
+
+export function showLines(field: HTMLElement, text: string): void {
+  field.textContent = text.replace(/\n$/, '');
+  if (text.endsWith('\n')) field.append(document.createElement('br'));
+}
+
 /** Where a character offset lies in the markup of a text; its end when the text is shorter. */
 export function placeAtOffset(field: HTMLElement, offset: number): { node: Node; offset: number } {
   const texts = document.createTreeWalker(field, NodeFilter.SHOW_TEXT);
@@ -25,7 +39,9 @@ export function placeAtOffset(field: HTMLElement, offset: number): { node: Node;
     left -= (node.nodeValue ?? '').length;
     node = texts.nextNode();
   }
-  return node ? { node, offset: left } : { node: field, offset: field.childNodes.length };
+  if (node) return { node, offset: left };
+  const { childNodes, lastChild } = field;
+  return { node: field, offset: childNodes.length - (lastChild instanceof HTMLBRElement ? 1 : 0) };
 }
 
 export function placeFieldCaret(field: HTMLElement, offset: number): void {
@@ -66,7 +82,7 @@ export function isAtFieldEnd(field: HTMLElement, edge: 'first' | 'last'): boolea
   }
   const at = field.isContentEditable && isOnEdgeLine(field, edge) ? fieldSelection(field) : null;
   if (!at) return false;
-  return edge === 'first' ? at.end === 0 : (field.textContent ?? '').slice(at.start).replace(/\n$/, '') === '';
+  return edge === 'first' ? at.end === 0 : readLines(field).slice(at.start).replace(/\n$/, '') === '';
 }
 
 /**
