@@ -1,12 +1,12 @@
 import { createStore, type StoreApi } from 'zustand/vanilla';
 import { errorText } from '../../shared/errorText';
-import { asRecord } from '../../shared/json';
+import { asRecord, type JsonRecord } from '../../shared/json';
 import { logger } from '../../shared/logger';
+import { runSerially } from '../../shared/runSerially';
 import { trackAccountSave } from '../accountSaves';
 import { tabStore } from '../safeStorage';
-import { createSettingsWriter, pick } from './settingsWriter';
 import type { UserSettingsService } from './UserSettingsService';
-import { DEFAULT_SETTINGS, mergeSettings, type SettingsPatch, type UserSettings } from './userSettings';
+import { DEFAULT_SETTINGS, layOver, mergeSettings, type SettingsPatch, type UserSettings } from './userSettings';
 
 /** Settings that are shown, and that the server has not taken. */
 export interface UnsavedSettings {
@@ -35,85 +35,71 @@ export function createHeldSettings(
 ): HeldSettings {
   const store = createStore<UserSettings>(() => DEFAULT_SETTINGS);
   const unsaved = createStore<{ current: UnsavedSettings | null }>(() => ({ current: null }));
-  const writer = createSettingsWriter({
-    current: store.getState,
-    update: async (change) => {
-      const user = await service.getCurrentUser();
-      if (user.id !== userId) throw new Error('Another account is signed in now. The change was not saved.');
-      await service.updateSettings(change);
-    },
-  });
+  const inOrder = <Result>(work: () => Promise<Result>) => runSerially(`settings ${userId}`, work);
 
-  // A reload of this tab must not cost what could not be stored yet.
+  // What the server does not have yet. A reload of this tab must not lose it.
   const keptKey = `talvomindra.unsavedSettings.${userId}`;
-  let kept = asRecord(tabStore.getJson(keptKey));
-  const keep = () => {
-    const values = { ...kept, ...pick(store.getState(), writer.unsaved()) };
-    if (Object.keys(values).length > 0) tabStore.setJson(keptKey, values);
+  let changes: SettingsPatch = asRecord(tabStore.getJson(keptKey));
+  let sent: SettingsPatch = {};
+  const hold = (sending: SettingsPatch, waiting: SettingsPatch) => {
+    sent = sending;
+    changes = waiting;
+    const kept = layOver(sent, changes);
+    if (Object.keys(kept).length > 0) tabStore.setJson(keptKey, kept);
     else tabStore.remove(keptKey);
   };
 
-  const save = async (keys: Iterable<string>) => {
-    const saved = writer.save(keys);
-    keep();
+  async function write(): Promise<void> {
+    nextWrite = null;
+    hold(changes, {});
     try {
-      await trackAccountSave(saved);
+      if (Object.keys(sent).length > 0) {
+        const user = await service.getCurrentUser();
+        if (user.id !== userId) throw new Error('Another account is signed in now. The change was not saved.');
+        await service.updateSettings((stored) => {
+          const changed: JsonRecord = mergeSettings({ ...DEFAULT_SETTINGS, ...stored }, sent);
+          return { ...stored, ...Object.fromEntries(Object.keys(sent).map((key) => [key, changed[key]])) };
+        });
+      }
+      hold({}, changes);
       unsaved.setState({ current: null });
     } catch (error) {
-      unsaved.setState({ current: { keys: writer.unsaved(), reason: errorText(error, 'Unknown error') } });
+      logger.error('Error updating settings:', error);
+      // They stay on screen, and the next write takes them along.
+      hold({}, layOver(sent, changes));
+      unsaved.setState({ current: { keys: new Set(Object.keys(changes)), reason: errorText(error, 'Unknown error') } });
       throw error;
-    } finally {
-      keep();
     }
+  }
+  /** Changes that are made until it begins travel together. */
+  let nextWrite: Promise<void> | null = null;
+  const save = () => {
+    nextWrite ??= trackAccountSave(inOrder(write));
+    return nextWrite;
   };
   const retry = () =>
-    save([]).then(
+    save().then(
       () => true,
       () => false,
     );
-
-  /** The running load, and the changes made since it began: they are applied again over what it brings. */
-  let loading: { done: Promise<boolean>; changes: SettingsPatch[] } | null = null;
-
-  async function read(changes: readonly SettingsPatch[]): Promise<boolean> {
-    const stored = await service.getSettings();
-    if (Object.keys(stored).length === 0) return false;
-    const newest = { ...stored, ...kept, ...pick(store.getState(), writer.unsaved()) };
-    store.setState(changes.reduce(mergeSettings, mergeSettings(store.getState(), newest)), true);
-    const keys = Object.keys(kept);
-    kept = {};
-    if (keys.length > 0) save(keys).catch((error: unknown) => logger.error('Error updating settings:', error));
-    return true;
-  }
 
   return {
     userId,
     store,
     unsaved,
     retry,
-    load() {
-      const changes: SettingsPatch[] = [];
-      loading ??= {
-        changes,
-        done: read(changes).finally(() => {
-          loading = null;
-        }),
-      };
-      return loading.done;
-    },
-    async update(changes) {
-      store.setState(mergeSettings(store.getState(), changes), true);
-      if (loading) {
-        loading.changes.push(changes);
-        // Saving earlier would store the defaults of a changed group over its other settings. The loader logs a failure.
-        await loading.done.catch(() => {});
-      }
-      try {
-        await save(Object.keys(changes));
-      } catch (error) {
-        logger.error('Error updating settings:', error);
-        throw error;
-      }
+    load: () =>
+      inOrder(async () => {
+        const stored = await service.getSettings();
+        if (Object.keys(stored).length === 0) return false;
+        store.setState(mergeSettings(mergeSettings(store.getState(), stored), changes), true);
+        if (Object.keys(changes).length > 0) void retry();
+        return true;
+      }),
+    async update(patch) {
+      hold(sent, layOver(changes, patch));
+      store.setState(mergeSettings(store.getState(), patch), true);
+      await save();
       return store.getState();
     },
   };

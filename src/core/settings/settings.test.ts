@@ -60,21 +60,26 @@ it('a change made while the settings are loading wins over them, and keeps the r
   expect(service.stored).toMatchObject(wanted);
 });
 
-it('quick changes travel together and keep what the recorder writes between them', async () => {
+it('quick changes travel together and keep what others write between them, also in the same group', async () => {
   const service = fakeService({});
   const held = createHeldSettings('ada', service);
   const changes = [
     held.update({ theme: 'dark' }),
     held.update({ theme: 'light' }),
-    held.update({ conversationSettings: { stability: 0.3 } }),
+    held.update({ conversationSettings: { stability: 0.3 }, recordingPageDefaults: { audio: { icon: '🎧' } } }),
   ];
-  service.stored = { recorderQuality: 'high' };
+  service.stored = {
+    recorderQuality: 'high',
+    conversationSettings: { similarity: 0.1 },
+    recordingPageDefaults: { screen: { icon: '📼', cover: null }, audio: { cover: null } },
+  };
   await Promise.all(changes);
   expect(service.writes).toBe(1);
   expect(service.stored).toMatchObject({
     recorderQuality: 'high',
     theme: 'light',
-    conversationSettings: { stability: 0.3, similarity: 0.75, style: 'balanced' },
+    conversationSettings: { stability: 0.3, similarity: 0.1, style: 'balanced' },
+    recordingPageDefaults: { screen: { icon: '📼', cover: null }, audio: { icon: '🎧', cover: null } },
   });
 });
 

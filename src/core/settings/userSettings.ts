@@ -1,5 +1,8 @@
+import { asRecord, type JsonRecord } from '../../shared/json';
 import {
   RECORDING_PAGE_DEFAULTS,
+  type RecordingKind,
+  type RecordingPageDefault,
   type RecordingPageDefaults,
   resolveRecordingPageDefaults,
 } from '../../shared/recordingPageDefaults';
@@ -50,8 +53,10 @@ export interface UserSettings {
   [key: string]: unknown;
 }
 
-export type SettingsPatch = Omit<Partial<UserSettings>, 'conversationSettings'> & {
+/** What was changed, and nothing else: another device may be changing the rest. */
+export type SettingsPatch = Omit<Partial<UserSettings>, 'conversationSettings' | 'recordingPageDefaults'> & {
   conversationSettings?: Partial<ConversationSettings>;
+  recordingPageDefaults?: Partial<Record<RecordingKind, Partial<RecordingPageDefault>>>;
 };
 
 export const DEFAULT_SETTINGS: UserSettings = {
@@ -78,15 +83,29 @@ export const DEFAULT_SETTINGS: UserSettings = {
   quickTaskModel: DEFAULT_QUICK_TASK_MODEL,
 };
 
-/** The settings with the changes over them; parts that belong together are merged key by key. */
+interface Parts {
+  [key: string]: Parts;
+}
+
+/** The parts of the record whose settings are changed one by one. */
+const PARTS: Parts = { conversationSettings: {}, recordingPageDefaults: { screen: {}, audio: {} } };
+
+/** A record, or earlier changes, with changes over it. */
+export function layOver(record: JsonRecord, changes: JsonRecord, parts = PARTS): JsonRecord {
+  const laid = Object.entries(parts)
+    .filter(([part]) => part in changes)
+    .map(([part, inner]) => [part, layOver(asRecord(record[part]), asRecord(changes[part]), inner)]);
+  return { ...record, ...changes, ...Object.fromEntries(laid) };
+}
+
+/** The settings with the changes over them, complete. */
 export function mergeSettings(settings: UserSettings, changes: SettingsPatch): UserSettings {
+  const merged = layOver(settings, changes);
   return {
     ...settings,
-    ...changes,
-    editorPageWidth: normalizeEditorLayout(changes.editorPageWidth ?? settings.editorPageWidth),
-    recordingPageDefaults: resolveRecordingPageDefaults(
-      changes.recordingPageDefaults ?? settings.recordingPageDefaults,
-    ),
-    conversationSettings: { ...settings.conversationSettings, ...changes.conversationSettings },
+    ...merged,
+    editorPageWidth: normalizeEditorLayout(merged.editorPageWidth),
+    recordingPageDefaults: resolveRecordingPageDefaults(merged.recordingPageDefaults),
+    conversationSettings: { ...DEFAULT_SETTINGS.conversationSettings, ...asRecord(merged.conversationSettings) },
   };
 }

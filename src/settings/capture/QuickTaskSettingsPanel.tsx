@@ -8,6 +8,7 @@ import { READ_ONCE } from '../../core/backend/queryOptions';
 import { DEFAULT_QUICK_TASK_MODEL, DEFAULT_QUICK_TASK_PROVIDER, QUICK_TASK_PROVIDERS } from '../../core/config';
 import { useSettings } from '../../core/settings/SettingsProvider';
 import { syncWearCompanionContext } from '../../core/wearCompanion';
+import { differences } from '../../data/autosave/useUnsavedForm';
 import { buildPagePath } from '../../database/engine/layouts/links';
 import { SelectField } from '../../kit/Select';
 import { SettingsField, SettingsPanel, SettingsSection } from '../../kit/SettingsPanel';
@@ -15,10 +16,13 @@ import { StateLine } from '../../kit/States';
 import { Switch } from '../../kit/Switch';
 import { normalizeProvider } from '../../shared/aiProviders';
 import { errorText } from '../../shared/errorText';
+import { asRecord } from '../../shared/json';
 import type { QuickTaskDatabaseOptions } from '../../shared/quickTask';
 import { SettingsForm } from '../SettingsForm';
 import { useSettingsForm } from '../useSettingsForm';
 import { formatQuickTaskDatabaseLabel, withDefaultQuickTaskModels } from './quickTaskChoices';
+
+const SAVED_SETTINGS = ['quickTaskDatabaseId', 'quickTaskSkipPreview', 'quickTaskProvider', 'quickTaskModel'];
 
 function TargetHint({ options, databaseId }: { options: QuickTaskDatabaseOptions; databaseId: string | null }) {
   const chosen = options.databases.find(({ id }) => id === databaseId);
@@ -57,12 +61,16 @@ function toChoices(options: QuickTaskDatabaseOptions | undefined, chosenId: stri
 
 export function QuickTaskSettingsPanel() {
   const { settings, updateSettings } = useSettings();
-  const form = useSettingsForm('quick-task', {
+  const stored = {
     quickTaskDatabaseId: settings.quickTaskDatabaseId || null,
     quickTaskSkipPreview: Boolean(settings.quickTaskSkipPreview),
-    quickTaskProvider: normalizeProvider(settings.quickTaskProvider) || DEFAULT_QUICK_TASK_PROVIDER,
-    quickTaskModel: settings.quickTaskModel || DEFAULT_QUICK_TASK_MODEL,
-  });
+    // A model belongs to its provider: they change together.
+    model: {
+      quickTaskProvider: normalizeProvider(settings.quickTaskProvider) || DEFAULT_QUICK_TASK_PROVIDER,
+      quickTaskModel: settings.quickTaskModel || DEFAULT_QUICK_TASK_MODEL,
+    },
+  };
+  const form = useSettingsForm('quick-task', stored, SAVED_SETTINGS);
   const { values: choices, isSaving, outcome } = form;
   const choose = (change: Partial<typeof choices>) => form.edit((before) => ({ ...before, ...change }));
   const databases = useQuery({
@@ -77,7 +85,8 @@ export function QuickTaskSettingsPanel() {
   const databaseChoices = toChoices(databases.data, quickTaskDatabaseId);
 
   const save = async () => {
-    await updateSettings(choices);
+    const { model, ...changes } = differences(choices, stored);
+    await updateSettings({ ...changes, ...asRecord(model) });
     await syncWearCompanionContext({ quickTaskSkipPreview, quickTaskDatabaseId: quickTaskDatabaseId ?? '' }).then(
       () => outcome.succeed('Quick Task preferences saved.'),
       (error: unknown) => outcome.fail(`Saved, but widget sync failed: ${errorText(error, 'Unknown error')}`),
@@ -123,13 +132,15 @@ export function QuickTaskSettingsPanel() {
           {offer.loading && <StateLine state="loading">Loading models...</StateLine>}
           <UniversalModelSelector
             models={models}
-            selectedModel={choices.quickTaskModel}
-            selectedProvider={choices.quickTaskProvider}
+            selectedModel={choices.model.quickTaskModel}
+            selectedProvider={choices.model.quickTaskProvider}
             disabled={offer.loading || isSaving}
             onSelectModel={({ provider, value }) =>
               choose({
-                quickTaskProvider: normalizeProvider(provider) ?? DEFAULT_QUICK_TASK_PROVIDER,
-                quickTaskModel: value,
+                model: {
+                  quickTaskProvider: normalizeProvider(provider) ?? DEFAULT_QUICK_TASK_PROVIDER,
+                  quickTaskModel: value,
+                },
               })
             }
           />

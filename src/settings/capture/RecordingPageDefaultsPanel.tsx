@@ -3,6 +3,7 @@ import { useId, useState } from 'react';
 import { useAuth } from '../../core/auth/useAuth';
 import { BackendClient } from '../../core/backend/BackendClient';
 import { useSettings } from '../../core/settings/SettingsProvider';
+import { differences } from '../../data/autosave/useUnsavedForm';
 import { cx } from '../../kit/cx';
 import { FileButton } from '../../kit/FileButton';
 import { Input } from '../../kit/Input';
@@ -10,8 +11,10 @@ import { SettingsActionButton, SettingsField, SettingsPanel, SettingsSection } f
 import { errorText } from '../../shared/errorText';
 import {
   RECORDING_PAGE_DEFAULTS,
+  type RecordingCover,
   type RecordingKind,
   type RecordingPageDefault,
+  type RecordingPageDefaults,
   resolveRecordingPageDefaults,
 } from '../../shared/recordingPageDefaults';
 import { SettingsForm } from '../SettingsForm';
@@ -22,6 +25,20 @@ const RECORDING_PAGE_KINDS: readonly { kind: RecordingKind; label: string; Icon:
   { kind: 'screen', label: 'Screen recordings', Icon: Monitor },
   { kind: 'audio', label: 'Audio recordings', Icon: Mic },
 ];
+
+/** Each of them is changed by itself, here and on other devices. */
+type Fields = Record<`${RecordingKind}Icon`, string> & Record<`${RecordingKind}Cover`, RecordingCover | null>;
+
+const toFields = ({ screen, audio }: RecordingPageDefaults): Fields => ({
+  screenIcon: screen.icon,
+  screenCover: screen.cover,
+  audioIcon: audio.icon,
+  audioCover: audio.cover,
+});
+const entryOf = (fields: Fields, kind: RecordingKind): RecordingPageDefault => ({
+  icon: fields[`${kind}Icon`],
+  cover: fields[`${kind}Cover`],
+});
 
 type Change = (entry: RecordingPageDefault) => RecordingPageDefault;
 
@@ -111,12 +128,15 @@ export function RecordingPageDefaultsPanel() {
   const { user } = useAuth();
   const { settings, updateSettings } = useSettings();
   const stored = resolveRecordingPageDefaults(settings);
-  const form = useSettingsForm('recording-pages', stored, ['recordingPageDefaults']);
-  const { values: defaults, outcome } = form;
+  const form = useSettingsForm('recording-pages', toFields(stored), ['recordingPageDefaults']);
+  const { values, outcome } = form;
   const [uploading, setUploading] = useState<Partial<Record<RecordingKind, boolean>>>({});
 
   const edit = (kind: RecordingKind, change: Change) =>
-    form.edit((before) => ({ ...before, [kind]: change(before[kind]) }));
+    form.edit((before) => {
+      const { icon, cover } = change(entryOf(before, kind));
+      return { ...before, [`${kind}Icon`]: icon, [`${kind}Cover`]: cover };
+    });
 
   const upload = async (kind: RecordingKind, file: File) => {
     if (!user) return;
@@ -133,10 +153,18 @@ export function RecordingPageDefaultsPanel() {
   };
 
   const save = async () => {
-    const recordingPageDefaults = resolveRecordingPageDefaults(defaults);
     // A blank icon is saved as the default one, and the field shows that.
-    form.edit(() => recordingPageDefaults);
-    await updateSettings({ recordingPageDefaults });
+    const { screen, audio } = resolveRecordingPageDefaults({
+      screen: entryOf(values, 'screen'),
+      audio: entryOf(values, 'audio'),
+    });
+    form.edit(() => toFields({ screen, audio }));
+    await updateSettings({
+      recordingPageDefaults: {
+        screen: differences({ ...screen }, { ...stored.screen }),
+        audio: differences({ ...audio }, { ...stored.audio }),
+      },
+    });
     outcome.succeed('Recording page defaults saved.');
   };
 
@@ -163,7 +191,7 @@ export function RecordingPageDefaultsPanel() {
                 key={kind}
                 kind={kind}
                 {...look}
-                entry={defaults[kind]}
+                entry={entryOf(values, kind)}
                 isUploading={uploading[kind] === true}
                 onChange={(change) => edit(kind, change)}
                 onFile={(file) => upload(kind, file)}

@@ -64,11 +64,11 @@ it('saves an uploaded cover at the old position, a cleared cover as none, and a 
   press('Save Changes');
   await screen.findByText('Recording page defaults saved.');
   const value = expect.stringMatching(/^\/files\/anna\/recording-page-defaults\/screen-\d+-my--1-\.png$/);
-  const { icon } = RECORDING_PAGE_DEFAULTS.audio;
+  // Another device may have changed the icons.
   expect(context.updateSettings).toHaveBeenLastCalledWith({
-    recordingPageDefaults: { screen: { icon: '🎥', cover: { ...cover, value } }, audio: { icon, cover: null } },
+    recordingPageDefaults: { screen: { cover: { ...cover, value } }, audio: { cover: null } },
   });
-  expect(audio.getByLabelText('Page icon')).toHaveProperty('value', icon);
+  expect(audio.getByLabelText('Page icon')).toHaveProperty('value', RECORDING_PAGE_DEFAULTS.audio.icon);
 });
 
 it('keeps a chosen database that is gone until another is chosen, and tells of a failed sync after a good save', async () => {
@@ -93,10 +93,7 @@ it('keeps a chosen database that is gone until another is chosen, and tells of a
   await screen.findByText('Changes not saved yet');
   press('Save preference');
   await screen.findByText('Quick Task preferences saved.');
-  expect(context.updateSettings.mock.calls).toMatchObject([
-    [{ quickTaskDatabaseId: 'gone', quickTaskProvider: 'openai-codex', quickTaskModel: 'gpt-5.5' }],
-    [{ quickTaskDatabaseId: null }],
-  ]);
+  expect(context.updateSettings.mock.calls).toEqual([[{}], [{ quickTaskDatabaseId: null }]]);
   expect(syncWearCompanionContext).toHaveBeenLastCalledWith({ quickTaskSkipPreview: false, quickTaskDatabaseId: '' });
 });
 
