@@ -25,14 +25,30 @@ const COLUMNS: [id: string, name: string, type: string, config?: object][] = [
 const ROWS: object[] = [
   { title: runs('Bread'), note: 'rye', amount: 1.5, status: 'doing', size: 'high', tags: ['red', 'blue'] },
   { title: runs('Milk'), note: 'not-started', status: 'not-started', size: 'medium', due: { start: '2026-05-09' } },
-  { title: runs('Soap'), amount: 1200, status: 'done', size: 'low', tags: ['green'], checked: true },
+  {
+    title: runs('Soap'),
+    amount: 1200,
+    status: 'done',
+    size: 'low',
+    tags: ['green'],
+    checked: true,
+    due: { start: '2026-05-30', end: '2026-06-02' },
+  },
   { title: runs('Tea'), note: 'black', amount: 0.3, status: 'not-started', size: 'high' },
 ];
 
 const SHOWN: Cells[string][] = [
   { title: 'Bread', note: 'rye', amount: '1.5', status: 'Doing', size: 'High', tags: 'Red, Blue' },
   { title: 'Milk', note: 'not-started', status: 'Not started', size: 'Medium', due: 'May 9, 2026' },
-  { title: 'Soap', amount: '1200', status: 'Done', size: 'Low', tags: 'Green', checked: 'yes' },
+  {
+    title: 'Soap',
+    amount: '1200',
+    status: 'Done',
+    size: 'Low',
+    tags: 'Green',
+    checked: 'yes',
+    due: 'May 30, 2026 → June 2, 2026',
+  },
   { title: 'Tea', note: 'black', amount: '0.3', status: 'Not started', size: 'High' },
 ];
 

@@ -20,6 +20,12 @@ const splitList = (text = '') => text.split(', ').filter(Boolean);
 const filledOnly = (values: Record<string, string>) =>
   Object.fromEntries(Object.entries(values).filter(([, text]) => text !== ''));
 
+/** "May 31, 2026" as "June 1, 2026" */
+const daysLater = (day: string, days: number): string =>
+  new Date(Date.parse(`${day} UTC`) + days * 86_400_000).toLocaleDateString('en-US', {
+    ...{ timeZone: 'UTC', year: 'numeric', month: 'long', day: 'numeric' },
+  });
+
 /** What the cells of a column show once its options have other names; those without one are gone. */
 function renameInCells(table: ShapedTable, columnId: string, names: ReadonlyMap<string, string>): void {
   for (const values of Object.values(table.cells)) {
@@ -216,6 +222,24 @@ export const SHAPING_STEPS: Record<string, (table: ShapedTable) => Promise<void>
     await table.showLayout(layout);
     await addRow(table, `the layout "${layout}"`);
     await table.learnNewRows(({ title }) => expect(title).toMatch(/^Word/));
+  },
+
+  'bars moved on a timeline': async (table) => {
+    const { page } = table;
+    const column = (await table.columns()).find(({ property_id }) => property_id === 'due');
+    if (column?.property_type !== 'date' || !table.rowIds.some((rowId) => table.valuesOf(rowId).due)) return;
+    await table.showLayout('timeline');
+    const bars = page.locator('[data-drag-id^="move:"]');
+    await expect(bars.first()).toBeVisible();
+    for (let count = Math.min(2, await bars.count()); count > 0; count -= 1) {
+      const bar = bars.nth(table.random.below(await bars.count()));
+      const rowId = (await bar.getAttribute('data-drag-id'))?.slice('move:'.length) ?? '';
+      const days = table.choose([-1, 1]);
+      await bar.press(`Shift+Arrow${days < 0 ? 'Left' : 'Right'}`);
+      const values = table.valuesOf(rowId);
+      values.due = (values.due ?? '').replace(/[A-Z]\w+ \d+, \d{4}/g, (day) => daysLater(day, days));
+      await waitUntilSaved(page);
+    }
   },
 
   'a row copied': async (table) => {

@@ -10,7 +10,7 @@ import { storedJson } from '../../../src/shared/storableJson';
 import type { ServerContext } from '../../context';
 import type { Sql } from '../../database/database';
 import { type ApiEnv, ApiFailure, readBody } from '../frame';
-import { withFormulasFollowing } from './formulaNames';
+import { withNamesFollowing } from './followedNames';
 import {
   changeRelationLinks,
   deleteRelationProperty,
@@ -194,7 +194,7 @@ async function updateProperty(sql: Sql, databaseId: string, propertyId: string, 
         body.property_config === undefined ? null : storedJson(asRecord(body.property_config)),
       ],
     );
-  const [schema] = await withFormulasFollowing(sql, databaseId, () =>
+  const [schema] = await withNamesFollowing(sql, databaseId, () =>
     withRulesFollowing(sql, { databaseId, propertyId }, store),
   );
   if (!schema) throw new ApiFailure(404, 'This property does not exist.', 'not_found');
@@ -223,7 +223,7 @@ async function changeProperty(sql: Sql, databaseId: string, propertyId: string, 
 /** Stores the given fields of some properties. Those that do not exist are created, unless only their place is given. */
 async function storeProperties(sql: Sql, databaseId: string, properties: JsonRecord[]): Promise<string[]> {
   await requireDatabase(sql, databaseId);
-  const stored = await withFormulasFollowing(sql, databaseId, () =>
+  const stored = await withNamesFollowing(sql, databaseId, () =>
     sql.query<StoredProperty>(
       `with given as (
          select distinct on (property_id) * from jsonb_to_recordset($2::jsonb) as given

@@ -563,6 +563,20 @@ it('lets formulas and the filters, color rules and groups of its views follow an
   expect(schemas.at(-1)?.property_config.expression).toBe('if(Area = "East", 1, 0)');
 });
 
+it('lets the messages of automations follow a column that gets another name', async () => {
+  await send('POST', '/database-schema/', { database_id: tasks, property_id: 'area', property_name: 'The "Area"' });
+  const draft = (name: string) => ({
+    name: 'Tell',
+    triggers: [{ type: 'page_added', config: {} }],
+    actions: [
+      { type: 'send_notification', config: { message: `{{page.title}}: {{property.${name}}}, {{property.area}}` } },
+    ],
+  });
+  await send('POST', `/database-automations/${tasks}`, draft('the "area"'));
+  await send('PUT', `/database-schema/${tasks}/area`, { property_name: 'Region' });
+  expect((await send('GET', `/database-automations/${tasks}`)).automations).toMatchObject([draft('Region')]);
+});
+
 it('keeps automations, with whatever else a newer client stores in them', async () => {
   const draft = {
     name: 'Tidy up',

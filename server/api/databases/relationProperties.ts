@@ -6,7 +6,7 @@ import { storedJson } from '../../../src/shared/storableJson';
 import { extractTitleFromProperties } from '../../../src/shared/titles';
 import type { Sql } from '../../database/database';
 import { ApiFailure } from '../frame';
-import { withFormulasFollowing } from './formulaNames';
+import { withNamesFollowing } from './followedNames';
 
 export interface StoredProperty {
   database_id: string;
@@ -221,7 +221,7 @@ async function renameReverse(sql: Sql, property: StoredProperty, relation: Relat
   if (name === reverse.property_name && reverse.property_config.synced_property_name === property.property_name) {
     return false;
   }
-  await withFormulasFollowing(sql, reverse.database_id, () =>
+  await withNamesFollowing(sql, reverse.database_id, () =>
     sql.query(
       `update talvo_mindra.database_schemas set property_name = $3,
        property_config = property_config || jsonb_build_object('synced_property_name', $4::text), updated_at = now()

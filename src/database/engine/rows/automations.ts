@@ -114,6 +114,17 @@ export function fillAutomationTokens<Value>(
   });
 }
 
+/** Rewrites tokens that call a property by its name after some have changed their names. */
+export const followTokenNames =
+  (before: readonly SchemaProperty[], after: readonly SchemaProperty[]) =>
+  (text: string): string =>
+    text.replace(TOKEN, (token, _, name: string = '') => {
+      const old = findNamedProperty(before, name);
+      const later = old && after.find(({ property_id }) => property_id === old.property_id);
+      const isRenamed = later && old.property_id !== name && later.property_name !== old.property_name;
+      return isRenamed ? `{{property.${later.property_name}}}` : token;
+    });
+
 /** A message shows values as their cells do, and may name the page and its owner the way people mention each other. */
 function fillMessage(text: string, { row, properties = [], time }: AutomationRun): string {
   const hasOwner = findNamedProperty(properties, 'owner') !== undefined;

@@ -1,5 +1,6 @@
 import { expressionOf } from '../../../src/database/engine/formula/evaluate';
 import { followRenames, hasRenames } from '../../../src/database/engine/formula/rename';
+import { followTokenNames } from '../../../src/database/engine/rows/automations';
 import type { SchemaProperty } from '../../../src/shared/databaseTypes';
 import type { Sql } from '../../database/database';
 import { runAtOnce } from '../../workers/timeSlices';
@@ -11,18 +12,23 @@ const readNames = (sql: Sql, databaseId: string) =>
     [databaseId],
   );
 
-/** Formulas name properties and their options: when `change` renames some, the database's formulas are rewritten along. */
-export async function withFormulasFollowing<Result>(
+/** Formulas and automations call properties and options by their names. When `change` renames some, they are rewritten along. */
+export async function withNamesFollowing<Result>(
   sql: Sql,
   databaseId: string,
   change: () => Promise<Result>,
 ): Promise<Result> {
   const before = await readNames(sql, databaseId);
   const result = await change();
-  const formulas = before.filter(({ property_type }) => property_type === 'formula');
-  if (formulas.length === 0) return result;
   const after = await readNames(sql, databaseId);
   if (!hasRenames(before, after)) return result;
+  await rewriteFormulas(sql, databaseId, before, after);
+  await rewriteTokens(sql, databaseId, before, after);
+  return result;
+}
+
+async function rewriteFormulas(sql: Sql, databaseId: string, before: SchemaProperty[], after: SchemaProperty[]) {
+  const formulas = before.filter(({ property_type }) => property_type === 'formula');
   const rewritten = runAtOnce(() => {
     const rewrite = followRenames(before, after);
     return formulas.map((formula) => ({
@@ -41,5 +47,22 @@ export async function withFormulasFollowing<Result>(
       [databaseId, formula.property_id, stored, text],
     );
   }
-  return result;
+}
+
+/** The messages and values of automations hold tokens such as "{{property.Stage}}". */
+async function rewriteTokens(sql: Sql, databaseId: string, before: SchemaProperty[], after: SchemaProperty[]) {
+  const automations = await sql.query<{ id: string; actions: unknown }>(
+    `select id, actions from talvo_mindra.database_automations
+     where database_id = $1 and strpos(actions::text, '{{property.') > 0 for update`,
+    [databaseId],
+  );
+  const rewrite = followTokenNames(before, after);
+  for (const { id, actions } of automations) {
+    const stored = JSON.stringify(actions);
+    const text = JSON.stringify(
+      JSON.parse(stored, (_, value: unknown) => (typeof value === 'string' ? rewrite(value) : value)),
+    );
+    if (text === stored) continue;
+    await sql.query('update talvo_mindra.database_automations set actions = $2::jsonb where id = $1', [id, text]);
+  }
 }
