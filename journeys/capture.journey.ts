@@ -208,7 +208,12 @@ test('a microphone that was asked for long before the connection came back does 
   await page.clock.fastForward(60_000);
   await context.setOffline(false);
   await expect(page.getByRole('dialog')).toContainText('Nothing has been recorded yet.');
+  // Firefox recognizes no speech.
+  await page.evaluate(() =>
+    Object.assign(window, { SpeechRecognition: undefined, webkitSpeechRecognition: undefined }),
+  );
   await button(page, 'Try again').click();
+  await expect(page.getByText('Your words are recorded, but cannot be shown while you speak.')).toBeVisible();
   await expect.poll(() => secondsShown(page)).toBeGreaterThanOrEqual(1);
 });
 

@@ -31,6 +31,8 @@ export interface AudioCaptureState {
   error: string | null;
   elapsed: number;
   transcript: TranscriptText;
+  /** Whether words can appear while somebody speaks. */
+  showsWords: boolean;
   save: RecordingSave | null;
 }
 
@@ -59,6 +61,7 @@ export class AudioCapture {
     error: null,
     elapsed: 0,
     transcript: NO_TRANSCRIPT,
+    showsWords: true,
     save: null,
   }));
   private running: { media: MediaCapture; clock: RecordingClock; words: LiveTranscript | null } | null = null;
@@ -89,7 +92,7 @@ export class AudioCapture {
       clock.run();
       const words = this.startTranscript(microphone);
       this.running = { media, clock, words };
-      this.store.setState({ status: 'recording' });
+      this.store.setState({ status: 'recording', showsWords: words !== null });
       const stream = microphone;
       void media.finished.then((audio) => this.saveTranscriptionToTalvoDocs(audio, stream, clock, words));
     } catch (error) {
@@ -128,13 +131,15 @@ export class AudioCapture {
 
   private startTranscript(microphone: MediaStream): LiveTranscript | null {
     const onChange = (transcript: TranscriptText) => this.store.setState({ transcript });
-    if (isAndroidUserAgent()) return startServerTranscript(this.userId, microphone, onChange);
+    const showNoWords = () => this.store.setState({ showsWords: false });
+    if (isAndroidUserAgent()) return startServerTranscript(this.userId, microphone, onChange, showNoWords);
     return startSpeechTranscript({
       onChange,
       restarts: true,
       onListening: () => this.notify({ type: 'info', message: 'Listening...', duration: 2000 }),
       onUnavailable: (error) => {
         logger.warn('[AudioCapture] The browser does not transcribe:', error);
+        showNoWords();
         this.notify({
           type: 'warning',
           message: 'Your browser cannot write down your words right now. The recording goes on.',

@@ -15,6 +15,7 @@ import { SaveStatus } from '../recordings/SaveStatus';
 import { AudioCapture, type AudioCaptureState } from './AudioCapture';
 import styles from './AudioRecorderDialog.module.css';
 
+const NO_WORDS = 'Your words are recorded, but cannot be shown while you speak.';
 const RECORDING = { title: 'Recording...', placeholder: 'Start speaking to see transcription...' };
 const TEXTS: Record<AudioCaptureState['status'], { title: string; placeholder: string }> = {
   failedToStart: { title: 'Recording could not start', placeholder: 'No audio captured.' },
@@ -40,7 +41,7 @@ export function AudioRecorderDialog({ userId, username = 'User', askedAt, onClos
     start();
     return recording.closeAudioRecorder;
   }, [recording]);
-  const { status, error, elapsed, transcript, save } = useStore(recording.store);
+  const { status, error, elapsed, transcript, showsWords, save } = useStore(recording.store);
 
   const followSave = useEffectEvent((progress: SaveProgress) => {
     if (progress.phase === 'failed') showNotification({ type: 'error', message: `Error: ${progress.message}` });
@@ -74,7 +75,7 @@ export function AudioRecorderDialog({ userId, username = 'User', askedAt, onClos
         <p ref={box} className={cx(capture.card, styles.transcript)}>
           {transcript.settled} <em className={capture.muted}>{transcript.interim}</em>
           {!transcript.settled && !transcript.interim && (
-            <span className={capture.muted}>{TEXTS[status].placeholder}</span>
+            <span className={capture.muted}>{isRunning && !showsWords ? NO_WORDS : TEXTS[status].placeholder}</span>
           )}
         </p>
         {error && (

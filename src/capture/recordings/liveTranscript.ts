@@ -98,6 +98,7 @@ export function startServerTranscript(
   userId: string,
   microphone: MediaStream,
   onChange: (text: TranscriptText) => void,
+  onUnavailable?: () => void,
 ): LiveTranscript {
   const recorder = new MediaRecorder(microphone, { mimeType: pickAudioRecorderMimeType() });
   const slices: Blob[] = [];
@@ -111,6 +112,7 @@ export function startServerTranscript(
       const audio = new Blob(slices, { type: slices[0]?.type || DEFAULT_AUDIO_TYPE });
       const reply = await transcribeRecordingPreview(await getOwnerToken(userId), audio);
       isAvailable = reply.available !== false;
+      if (!isAvailable) onUnavailable?.();
       const settled = tidy(reply.transcript || reply.transcription?.text || '');
       if (settled) onChange({ settled, interim: '' });
     } catch (error) {
