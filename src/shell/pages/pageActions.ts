@@ -1,5 +1,6 @@
 import { currentPath, watchScreen } from '../../core/app/historyNavigation';
 import { navigateInApp } from '../../core/links/openLink';
+import { saveWhenReachable } from '../../data/autosave/reconnect';
 import { recordCopiedMentions } from '../../data/comments/copiedMentions';
 import { expectNewPage, findDocument, onOpenPageChange } from '../../data/pages/openPages';
 import { PageService } from '../../data/pages/PageService';
@@ -176,10 +177,19 @@ export async function handleSharedPage(page: PageRecord): Promise<void> {
   }
 }
 
-/** Creates a page and adds it to the list. Tells the user when it cannot be created, and returns null. */
-async function createPage(fields: JsonRecord): Promise<PageRecord | null> {
+type NewPage = JsonRecord | (() => Promise<JsonRecord>);
+
+/**
+ * Creates a page and adds it to the list. Without a connection it waits for one: the name may be typed already. Tells the
+ * user when the server refuses the page, and returns null.
+ */
+async function createPage(fields: NewPage): Promise<PageRecord | null> {
+  // One request id makes one page, however often it is sent.
+  const request_id = generateUuid();
+  const create = async () =>
+    PageService.createPage({ request_id, ...(typeof fields === 'function' ? await fields() : fields) });
   try {
-    const page = await PageService.createPage(fields);
+    const page = await saveWhenReachable(create);
     handleNewPage(page);
     return page;
   } catch (error) {
@@ -190,9 +200,11 @@ async function createPage(fields: JsonRecord): Promise<PageRecord | null> {
 }
 
 /** Creates a page and opens it, keeping what is typed meanwhile. Call it directly from the click or key handler. */
-export async function createAndOpenPage(fields: JsonRecord | Promise<JsonRecord | null>): Promise<PageRecord | null> {
+export async function createAndOpenPage(fields: NewPage): Promise<PageRecord | null> {
   const place = Symbol('new page');
   catchTyping(place, {
+    // Given up earlier, it would leave the rest of the name to the page that is still open.
+    longestWaitMs: Number.POSITIVE_INFINITY,
     onLeft: async (text) => {
       const page = await creation;
       if (!page) return;
@@ -201,7 +213,7 @@ export async function createAndOpenPage(fields: JsonRecord | Promise<JsonRecord 
     },
   });
   const hasLeft = watchScreen();
-  const creation = Promise.resolve(fields).then((known) => known && createPage(known));
+  const creation = createPage(fields);
   const page = await notifyWhileSlow('Creating your page...', creation);
   // On a slow network the user may be writing elsewhere by now. A redirect alone leaves the focus where it was.
   const isWanted = isCatchingTyping(place) || !(hasLeft() || document.activeElement?.matches(TEXT_FIELD));
@@ -233,21 +245,16 @@ export const createSidebarPage = singleFlight(
     const team = teamspaceId === undefined ? (parent?.teamspace_id ?? null) : teamspaceId;
     const fields: JsonRecord = { title: 'New Page', type: 'page', parentId, teamspaceId: team };
     const isHome = parentId ? isHomeDatabase(parent) : !team;
-    const page = await createAndOpenPage(isHome ? inHomeDatabase(fields) : fields);
+    const page = await createAndOpenPage(isHome ? () => inHomeDatabase(fields) : fields);
     if (page) void linkFromParent(parent, page);
     return page;
   },
   ({ parentId, teamspaceId }) => (holdsTypedAhead() ? Symbol('one more') : (parentId ?? teamspaceId ?? null)),
 );
 
-async function inHomeDatabase(fields: JsonRecord): Promise<JsonRecord | null> {
-  try {
-    const homeId = await TalvoDocsHomeService.resolveTalvoDocsHomeDatabaseId({ migrate: true });
-    return homeId ? { ...fields, type: 'database_row', database_id: homeId, parentId: homeId } : fields;
-  } catch (error) {
-    notify(errorText(error, 'Failed to create page. Please try again.'));
-    return null;
-  }
+async function inHomeDatabase(fields: JsonRecord): Promise<JsonRecord> {
+  const homeId = await TalvoDocsHomeService.resolveTalvoDocsHomeDatabaseId({ migrate: true });
+  return homeId ? { ...fields, type: 'database_row', database_id: homeId, parentId: homeId } : fields;
 }
 
 /** Puts a copy of a page, with its text, beside it. Rejects with the reason. */

@@ -11,6 +11,7 @@ import { PageDocument } from '../../data/pages/pageDocument';
 import { isPageLocked } from '../../data/pages/pageFlags';
 import { TalvoDocsHomeService } from '../../data/pages/TalvoDocsHomeService';
 import { samplePage } from '../../data/testing/samplePage';
+import { catchTyping, leaveTyping } from '../../kit/typedAhead';
 import { logger } from '../../shared/logger';
 import type { PageRecord } from '../../shared/records';
 import { followSelectedPage } from './breadcrumbs';
@@ -390,6 +391,26 @@ describe('what is done here', () => {
     expect(create.mock.calls.map(([fields]) => fields?.parentId)).toEqual(['a', 'b']);
     await createSidebarPage({ parentId: 'a' });
     expect(create).toHaveBeenCalledTimes(3);
+  });
+
+  it('waits for a connection, and takes the name that was typed meanwhile', async () => {
+    await load([samplePage('a')]);
+    const create = vi.spyOn(PageService, 'createPage').mockRejectedValueOnce(new TypeError('Failed to fetch'));
+    create.mockImplementation(async () => samplePage('new'));
+    const rename = vi.spyOn(PageService, 'updatePage').mockRejectedValueOnce(new TypeError('Failed to fetch'));
+    rename.mockImplementation(async () => samplePage('new'));
+    const created = createSidebarPage({ parentId: 'a' });
+    await vi.advanceTimersByTimeAsync(2000);
+    expect(document.activeElement).toBeInstanceOf(HTMLTextAreaElement);
+    if (document.activeElement instanceof HTMLTextAreaElement) document.activeElement.value = 'Milk';
+    // Something else is typed for now.
+    catchTyping('elsewhere');
+    await vi.advanceTimersByTimeAsync(10_000);
+    await created;
+    const ids = create.mock.calls.map(([fields]) => fields?.request_id);
+    expect(ids).toEqual([expect.any(String), ids[0]]);
+    expect(rename).toHaveBeenLastCalledWith('new', { title: 'Milk' });
+    leaveTyping('elsewhere');
   });
 
   it('is a row of the home database when made in it', async () => {
