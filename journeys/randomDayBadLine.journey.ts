@@ -89,7 +89,7 @@ async function checkScreen(writer: LateWriter, { pages, table }: LateDay, typed:
       const texts = notes.map((place) => cellOf(page, place.id, 'note').getByRole('textbox').textContent());
       return (await Promise.all(texts)).flatMap((text, index) => typed.judge(notes[index] ?? NEW_PAGES, text ?? ''));
     };
-    const end = Date.now() + 4000;
+    const end = Date.now() + 10_000;
     let found = await judge();
     while (found.length > 0 && Date.now() < end) {
       await sleep(200);

@@ -1,5 +1,6 @@
 import { currentPath, watchScreen } from '../../core/app/historyNavigation';
 import { navigateInApp } from '../../core/links/openLink';
+import { setLeaveGuard } from '../../data/autosave/leaveGuard';
 import { saveWhenReachable } from '../../data/autosave/reconnect';
 import { recordCopiedMentions } from '../../data/comments/copiedMentions';
 import { expectNewPage, findDocument, onOpenPageChange } from '../../data/pages/openPages';
@@ -206,10 +207,11 @@ export async function createAndOpenPage(fields: NewPage): Promise<PageRecord | n
     // Given up earlier, it would leave the rest of the name to the page that is still open.
     longestWaitMs: Number.POSITIVE_INFINITY,
     onLeft: async (text) => {
+      setLeaveGuard(place, true);
       const page = await creation;
-      if (!page) return;
-      await saveTypedTitle(page.id, text, notify);
-      void refreshWorkspace();
+      if (page) await saveTypedTitle(page.id, text, notify);
+      setLeaveGuard(place, false);
+      if (page) void refreshWorkspace();
     },
   });
   const hasLeft = watchScreen();
