@@ -1,7 +1,7 @@
 import type { ReactNode } from 'react';
-import { toSafeHttpUrl } from '../core/links/safeUrl';
 import { useSignedUrl } from '../data/blocks/useMediaAddress';
 import { cx } from '../kit';
+import { toSafeHttpUrl } from '../shared/safeUrl';
 import styles from './IconOrImage.module.css';
 
 interface IconOrImageProps {

@@ -63,7 +63,13 @@ interface Effort {
 }
 
 /** How many characters are the same from two places on, or before them with the step -1. */
-function countSame(before: string[], after: string[], from: number, to: number, step: 1 | -1 = 1): number {
+function countSame(
+  before: ArrayLike<string>,
+  after: ArrayLike<string>,
+  from: number,
+  to: number,
+  step: 1 | -1 = 1,
+): number {
   let count = 0;
   while (before[from] !== undefined && before[from] === after[to]) {
     count += 1;
@@ -74,7 +80,7 @@ function countSame(before: string[], after: string[], from: number, to: number, 
 }
 
 /** How much two texts have in common at their start, and how much of the rest at their end. */
-function countSameEnds(before: string[], after: string[]): [start: number, end: number] {
+export function countSameEnds(before: ArrayLike<string>, after: ArrayLike<string>): [start: number, end: number] {
   const start = countSame(before, after, 0, 0);
   const rest = Math.min(before.length, after.length) - start;
   return [start, Math.min(rest, countSame(before, after, before.length - 1, after.length - 1, -1))];

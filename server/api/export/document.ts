@@ -14,6 +14,7 @@ import {
 import { getCoverInfo, normalizeHexColor } from '../../../src/shared/coverRules';
 import { asRecord, isPlainRecord, nonEmptyText } from '../../../src/shared/json';
 import type { EditorBlock, JsonRecord, PageRecord, RichTextSpan } from '../../../src/shared/records';
+import { linkifyRichText } from '../../../src/shared/textLinks';
 import { runsToText } from '../../../src/shared/textRuns';
 import { extractTitleFromProperty, UNTITLED } from '../../../src/shared/titles';
 
@@ -197,7 +198,8 @@ function toggleText(markup: string): string {
 function partsOf(block: EditorBlock, links: Links, depth: number): Part[] {
   const properties = asRecord(block.properties);
   const children: readonly unknown[] = Array.isArray(block.children) ? block.children : [];
-  const runs = children.filter(isSpan).map((span) => toRun(span, links));
+  const spans = children.filter(isSpan).flatMap((span) => linkifyRichText([span]));
+  const runs = spans.map((span) => toRun(span, links));
   const plainText = runs.map((run) => run.text).join('');
   const inner = () => toParts(children, links, depth);
 

@@ -65,7 +65,7 @@ const BLOCKS = [
     children: [
       { text: 'Read ' },
       { text: 'this', bold: true, href: 'https://example.com/a(b)' },
-      { text: ' *now* <b>' },
+      { text: ' *now* <b> www.example.com' },
     ],
   },
   { ...block('bulleted-list', 'Outer'), children: [{ text: 'Outer' }, block('bulleted-list', 'Inner')] },
@@ -98,7 +98,7 @@ it('writes a page as Markdown and as HTML that stands alone', async () => {
 
 # Überblick Жизнь
 
-Read [**this**](https://example.com/a%28b%29) \\*now\\* \\<b\\>
+Read [**this**](https://example.com/a%28b%29) \\*now\\* \\<b\\> [www.example.com](https://www.example.com)
 
 - Outer
     - Inner
@@ -118,7 +118,7 @@ if (a < b) {}
 ![A dot](data:image/png;base64,…)
 `);
   const html = String(await exportPage(page.id, 'format=html'));
-  expect(html).toContain('<strong>this</strong></a> *now* &lt;b&gt;</p>');
+  expect(html).toContain('<strong>this</strong></a> *now* &lt;b&gt; <a href="https://www.example.com"');
   expect(html).toContain(
     '<ul dir="auto"><li>Outer<ul><li>Inner</li></ul></li></ul><ol dir="auto"><li>First</li><li>Two</li></ol>',
   );

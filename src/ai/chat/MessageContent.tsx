@@ -2,7 +2,7 @@ import { memo, useMemo } from 'react';
 import ReactMarkdown, { type Components } from 'react-markdown';
 import remarkGfm from 'remark-gfm';
 import { openLink } from '../../core/links/openLink';
-import { toSafeUrl } from '../../core/links/safeUrl';
+import { toSafeUrl } from '../../shared/safeUrl';
 import type { ChatMessage } from './chatRecords';
 import styles from './MessageContent.module.css';
 import { AdaptiveImage, ImagePlaceholder, MessageVideo, VideoProgress } from './MessageMedia';

@@ -1,8 +1,8 @@
 import { useEffect, useEffectEvent, useState } from 'react';
-import { toSafeHttpUrl } from '../../core/links/safeUrl';
 import { useNotification } from '../../core/notices/NotificationProvider';
 import { errorText } from '../../shared/errorText';
 import { asRecord } from '../../shared/json';
+import { toSafeHttpUrl } from '../../shared/safeUrl';
 import { completeCodexOAuth, type ProviderCredential, startCodexOAuth } from './credentialApi';
 
 export const DEFAULT_REDIRECT_URI = 'http://localhost:1455/auth/callback';

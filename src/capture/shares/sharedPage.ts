@@ -1,9 +1,9 @@
-import { toSafeUrl } from '../../core/links/safeUrl';
 import type { SharePayload } from '../../core/shares/shareTypes';
 import type { HomeRowPlacement } from '../../data/pages/TalvoDocsHomeService';
 import { newBlock } from '../../shared/blockBuilders';
 import { trimmedText } from '../../shared/json';
 import type { EditorBlock } from '../../shared/records';
+import { toSafeUrl } from '../../shared/safeUrl';
 import type { UploadedSharedFile } from './sharedUploads';
 import { getShareTitle, isImageType, streamUrisOf } from './shareSummary';
 

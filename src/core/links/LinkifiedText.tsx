@@ -1,6 +1,6 @@
 import type { MouseEvent } from 'react';
+import { splitTextIntoLinkSegments } from '../../shared/textLinks';
 import { openLink } from './openLink';
-import { splitTextIntoLinkSegments } from './textLinks';
 
 interface LinkifiedTextProps {
   value: string;

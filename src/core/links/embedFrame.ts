@@ -1,4 +1,4 @@
-import { toSafeHttpUrl } from './safeUrl';
+import { toSafeHttpUrl } from '../../shared/safeUrl';
 
 interface SafeFrame {
   src: string;

@@ -1,5 +1,5 @@
-import { toSafeHttpUrl, toSafeUrl } from './safeUrl';
-import type { LinkSegment } from './textLinks';
+import { toSafeHttpUrl, toSafeUrl } from '../../shared/safeUrl';
+import type { LinkSegment } from '../../shared/textLinks';
 
 const addressKeys = ['url', 'href'];
 const labelKeys = ['text', 'plain_text', 'label', 'name'];

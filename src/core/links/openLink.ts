@@ -4,9 +4,9 @@ import { desktopShell } from '../../platform/desktop';
 import { mobileShell } from '../../platform/mobile';
 import { isDesktopShell, isMobileNativeShell } from '../../platform/shells';
 import { logger } from '../../shared/logger';
+import { toSafeUrl } from '../../shared/safeUrl';
 import { currentPath, navigateHistory } from '../app/historyNavigation';
 import { classifyAppLink, normalizeLink, pagePath } from './appLinks';
-import { toSafeUrl } from './safeUrl';
 
 interface LinkedPage {
   id: string;

@@ -1,7 +1,7 @@
 import { apiRequest } from '../../core/backend/apiRequest';
 import { toDownloadName } from '../../core/fileNames';
-import { toSafeHttpUrl } from '../../core/links/safeUrl';
 import { type ExportSaveResult, saveAttachment } from '../../core/saveExportFile';
+import { toSafeHttpUrl } from '../../shared/safeUrl';
 
 /** Saves an attached file on this device. The message of a failure is meant for the user. */
 export async function downloadAttachment(address: string, name: string): Promise<ExportSaveResult> {

@@ -1,7 +1,7 @@
 import type { ClipboardEvent } from 'react';
 import { LinkifiedText } from '../../core/links/LinkifiedText';
 import { openLink } from '../../core/links/openLink';
-import { textHasLink } from '../../core/links/textLinks';
+import { textHasLink } from '../../shared/textLinks';
 import { extractTextFromRichText } from '../engine/values/text';
 import type { CellProps } from './cellContext';
 import styles from './cells.module.css';

@@ -1,10 +1,10 @@
 import { type ReactNode, useState } from 'react';
-import { toSafeHttpUrl } from '../../core/links/safeUrl';
 import { COVER_IMAGES } from '../../data/blocks/userImages';
 import { Button, Dialog, DialogContent, DialogFooter, DialogTitle, FileButton, Input, Spinner } from '../../kit';
 import { StateLine } from '../../kit/States';
 import { normalizeHexColor } from '../../shared/coverRules';
 import type { PageCover } from '../../shared/records';
+import { toSafeHttpUrl } from '../../shared/safeUrl';
 import { OpenverseImages } from './OpenverseImages';
 import { buildCoverAttribution } from './openverse';
 import styles from './pickers.module.css';

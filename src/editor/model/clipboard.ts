@@ -6,6 +6,7 @@ import { normalizeBlockAppearance } from '../../shared/contentColors';
 import { escapeHtml } from '../../shared/escape';
 import { asRecord, isPlainRecord, nonEmptyText, trimmedText } from '../../shared/json';
 import type { EditorBlock } from '../../shared/records';
+import { linkifyRichText } from '../../shared/textLinks';
 import { runsToText } from '../../shared/textRuns';
 import { colorTokenKey } from '../colors/colors';
 import { numberListItems } from './blockLists';
@@ -145,7 +146,7 @@ function blockToClipboardHtml(block: EditorBlock): string {
   const runs = getTextRuns(block);
   const hasSpans = block.type !== 'code' && runs.some((run) => run.text !== '');
   const box = block.type === 'to_do' ? (properties.checked === true ? '☑ ' : '☐ ') : '';
-  const content = box + (hasSpans ? runs.map(richTextSpanToClipboardHtml).join('') : textToHtml(text));
+  const content = box + (hasSpans ? linkifyRichText(runs).map(richTextSpanToClipboardHtml).join('') : textToHtml(text));
   // The list around it closes an item.
   if (LISTS[block.type]) return `<li${attributes}>${content}${inside}`;
   if (content === '' && inside !== '') return inside;

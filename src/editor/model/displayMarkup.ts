@@ -1,7 +1,7 @@
-import { linkifyRichText } from '../../core/links/textLinks';
 import { collectRichTextSpans } from '../../shared/blocks/plainText';
 import { escapeHtml } from '../../shared/escape';
 import type { RichTextSpan } from '../../shared/records';
+import { linkifyRichText } from '../../shared/textLinks';
 import { colorTokenToCssValue } from '../colors/colors';
 
 const LINK_PROTOCOLS = new Set(['http:', 'https:', 'mailto:', 'tel:']);

@@ -224,6 +224,20 @@ describe('Enter, Backspace and Tab', () => {
     expect(mergeTextBlocks([bold, block('p', '', 'image')], 'a', 'forward')).toBeNull();
   });
 
+  it('parts an address from its end, and makes them one again', () => {
+    const href = 'https://a.example/room';
+    const line = { ...block('a', ''), children: [{ text: 'See ' }, { text: href, href }, { text: ' now' }] };
+    const end = 'See https://a.example'.length;
+    const parted = splitTextBlock([line], { blockId: 'a', start: end, end }, fresh);
+    const [address] = href.split('/room');
+    expect(parted?.blocks.map(({ children }) => children)).toEqual([
+      [{ text: 'See ' }, { text: address, href: address }],
+      [{ text: '/room' }, { text: ' now' }],
+    ]);
+    const [joined] = mergeTextBlocks(parted?.blocks ?? [], 'n', 'backward')?.blocks ?? [];
+    expect(joined?.children?.filter((run) => 'href' in run && run.href === href)).toHaveLength(2);
+  });
+
   it('indents list items only', () => {
     const item = [block('i', '', 'bulleted-list')];
     expect(indentListBlock(item, 'i', 1)?.[0]?.properties).toEqual({ indent: 1 });

@@ -2,7 +2,7 @@ import { getNestedBlocks, getTextRuns, joinsText } from '../../shared/blocks/blo
 import { withNestedBlocks } from '../../shared/blocks/blockTree';
 import type { EditorBlock, RichTextSpan } from '../../shared/records';
 import type { RichTextMark } from '../text/richTextMarks';
-import { runsLength, sliceTextRuns } from './splitMerge';
+import { joinRuns, runsLength, sliceTextRuns } from './splitMerge';
 import { hasTextAtEnds, isClosed, type TextRange } from './textRange';
 
 /** The blocks with each selected stretch of text changed. Code and captions stay as they are. */
@@ -25,8 +25,8 @@ function changeRuns(
     if (!isSelected || !joinsText(block) || length === 0) return visited;
     const [from, to] = [isFirst ? first.offset : 0, isLast ? last.offset : length];
     const selected = sliceTextRuns(runs, from, to).map((run) => (run.text === '' ? run : change(run)));
-    const parts = [...sliceTextRuns(runs, 0, from), ...selected, ...sliceTextRuns(runs, to, length)];
-    return { ...visited, children: [...parts.filter((run) => run.text !== ''), ...getNestedBlocks(visited)] };
+    const text = joinRuns(sliceTextRuns(runs, 0, from), selected, sliceTextRuns(runs, to, length));
+    return { ...visited, children: [...text, ...getNestedBlocks(visited)] };
   };
   return blocks.map(visit);
 }

@@ -162,11 +162,13 @@ describe('copied blocks', () => {
         { text: 'a<b', bold: true },
         { text: 'link', href: 'https://a.example', textColor: { kind: 'preset', id: 'blue' } },
         { text: '!', href: 'javascript:alert(1)' },
+        { text: ' www.b.example' },
       ],
     };
     expect(blocksToClipboardHtml([heading])).toBe(
       '<h1 data-talvomindra-block-type="heading-1"><strong>a&lt;b</strong>' +
-        '<a href="https://a.example" data-talvomindra-text-color="preset:blue">link</a>!</h1>',
+        '<a href="https://a.example" data-talvomindra-text-color="preset:blue">link</a>! ' +
+        '<a href="https://www.b.example">www.b.example</a></h1>',
     );
   });
 });

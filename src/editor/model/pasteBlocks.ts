@@ -17,7 +17,7 @@ import { traitsOf } from '../../shared/blocks/blockTypes';
 import { asRecord, nonEmptyText } from '../../shared/json';
 import type { EditorBlock, RichTextSpan } from '../../shared/records';
 import { filterBodyMarkup, filterCodeMarkup } from './markupFilter';
-import { holdsOnlyText, runsLength, sliceTextRuns } from './splitMerge';
+import { holdsOnlyText, joinRuns, runsLength, sliceTextRuns } from './splitMerge';
 
 /** Whether pasting them as text alone would lose something. */
 export const holdMoreThanText = (blocks: readonly EditorBlock[]): boolean =>
@@ -52,11 +52,6 @@ export function sanitizePastedBlock(
   makeId?: (block: EditorBlock) => string,
 ): EditorBlock {
   return cloneBlockWithFreshIds(cleanBlock(block, isSynced), makeId);
-}
-
-function joinRuns(...parts: RichTextSpan[][]): RichTextSpan[] {
-  const runs = parts.flat().filter((run) => run.text !== '');
-  return runs.length > 0 ? runs : [{ text: '' }];
 }
 
 function withText(block: EditorBlock, runs: RichTextSpan[]): EditorBlock {

@@ -1,7 +1,7 @@
-import { linkifyRichText } from '../../core/links/textLinks';
 import { generateBlockId, getNestedBlocks } from '../../shared/blocks/blocks';
 import { isPlainRecord } from '../../shared/json';
 import type { EditorBlock, JsonRecord } from '../../shared/records';
+import { linkifyRichText } from '../../shared/textLinks';
 
 const BLOCK_LEVEL_TAGS = new Set(
   (

@@ -11,6 +11,7 @@ import {
 import { type BlockTextSelection, caretAt } from '../../shared/blocks/textSelection';
 import { asRecord } from '../../shared/json';
 import type { EditorBlock, RichTextSpan } from '../../shared/records';
+import { followAddresses } from '../../shared/textLinks';
 import { contentBeside, turnBlockInto } from './turnInto';
 
 export interface StructuralChange {
@@ -37,7 +38,14 @@ export function sliceTextRuns(runs: readonly RichTextSpan[], from: number, to: n
     if (text !== '') sliced.push(text === run.text ? run : cutRun(run, text));
     offset += run.text.length;
   }
-  return sliced.length > 0 ? sliced : [{ text: '' }];
+  return sliced.length > 0 ? followAddresses(runs, sliced) : [{ text: '' }];
+}
+
+/** Texts that become one; never an empty list. */
+export function joinRuns(...parts: RichTextSpan[][]): RichTextSpan[] {
+  const runs = parts.reduce((joined, part) => followAddresses(joined, joined.concat(part)), []);
+  const written = runs.filter((run) => run.text !== '');
+  return written.length > 0 ? written : [{ text: '' }];
 }
 
 function withProperties(block: EditorBlock, changes: Record<string, unknown>): EditorBlock {
@@ -133,8 +141,7 @@ export function mergeTextBlocks(
   if (getNestedBlocks(first).length > 0 || getNestedBlocks(second).length > 0) return null;
 
   const firstRuns = getTextRuns(first);
-  const joined = [...firstRuns, ...getTextRuns(second)].filter((run) => run.text !== '');
-  const merged = { ...first, children: joined.length > 0 ? joined : [{ text: '' }] };
+  const merged = { ...first, children: joinRuns(firstRuns, getTextRuns(second)) };
   return {
     blocks: blocks.toSpliced(firstIndex, 2, merged),
     selection: caretAt(first.id, runsLength(firstRuns)),

@@ -12,7 +12,7 @@ import { editSiblings, findBlock, findBlockPlace, replaceBlock, withNestedBlocks
 import { caretAt } from '../../shared/blocks/textSelection';
 import { asRecord } from '../../shared/json';
 import type { EditorBlock, RichTextSpan } from '../../shared/records';
-import { holdsOnlyText, runsLength, type StructuralChange, sliceTextRuns } from './splitMerge';
+import { holdsOnlyText, joinRuns, runsLength, type StructuralChange, sliceTextRuns } from './splitMerge';
 
 /** One end of a selection: a place in a block's text, or a whole block with all that it holds. */
 interface RangeEnd {
@@ -161,8 +161,7 @@ export function removeTextRange(
       selection: caretAt(next.id, 0),
     };
   }
-  const text = [...before, ...joined].filter((run) => run.text !== '');
-  const children = [...(text.length > 0 ? text : [{ text: '' }]), ...getNestedBlocks(start)];
+  const children = [...joinRuns(before, joined), ...getNestedBlocks(start)];
   // Of two lines, the one whose text is left stays what it is, unless it stood in the other one.
   const isLastLeft = runsLength(before) === 0 && runsLength(joined) > 0;
   const first = findBlock(blocks, range.first.blockId);

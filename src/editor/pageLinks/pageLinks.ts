@@ -1,8 +1,8 @@
-import { toSafeHttpUrl } from '../../core/links/safeUrl';
 import { prepareBlocks } from '../../shared/blocks/pageBlocks';
 import { getRichTextPlainText } from '../../shared/blocks/plainText';
 import { asRecord, nonEmptyText } from '../../shared/json';
 import type { PageRecord } from '../../shared/records';
+import { toSafeHttpUrl } from '../../shared/safeUrl';
 import { extractTitleFromProperty, UNTITLED } from '../../shared/titles';
 
 export type PageLinkVariant = 'simple' | 'preview';

@@ -36,7 +36,7 @@ import type { FormattingToolbarProps } from './FormattingToolbar';
 import { keepCaretInView } from './keepCaretInView';
 import { RichTextLeaf } from './RichTextLeaf';
 import { handleRichTextKeyDown } from './richTextKeys';
-import { autolinkBeforeCaret } from './richTextMarks';
+import { autolinkBeforeCaret, updateAddressLinks } from './richTextMarks';
 import { withRichTextPlugin } from './richTextPlugin';
 import {
   getCaretTextOffset,
@@ -237,6 +237,7 @@ export function RichTextEditor(props: RichTextEditorProps) {
 
   function commit(): boolean {
     if (editor.children === committed.current.children) return false;
+    updateAddressLinks(editor, committed.current.children);
     const next = spansFromRichTextValue(editor.children);
     const json = jsonOf(next);
     const { json: before, text: previousText, children: known } = committed.current;

@@ -1,8 +1,9 @@
 import { Editor, Node, Range, type Text, Transforms } from 'slate';
-import { toSafeHttpUrl } from '../../core/links/safeUrl';
-import { splitTrailingPunctuation } from '../../core/links/textLinks';
 import { type ColorToken, normalizeColorToken } from '../../shared/contentColors';
+import { toSafeHttpUrl } from '../../shared/safeUrl';
+import { followAddresses, splitTrailingPunctuation } from '../../shared/textLinks';
 import { colorTokenKey, type SelectionColorState } from '../colors/colors';
+import { spansFromRichTextValue, textOffsetToPoint } from './richTextValue';
 
 export type RichTextMark = 'bold' | 'italic' | 'underline' | 'strikethrough' | 'code';
 
@@ -106,4 +107,21 @@ export function autolinkBeforeCaret(editor: Editor): boolean {
   );
   Editor.removeMark(editor, 'href');
   return true;
+}
+
+/** Lets the addresses of a text that was changed lead where they say now. */
+export function updateAddressLinks(editor: Editor, before: readonly Node[]): void {
+  const spans = spansFromRichTextValue(editor.children);
+  const linked = followAddresses(spansFromRichTextValue(before), spans);
+  if (linked === spans) return;
+  Editor.withoutNormalizing(editor, () => {
+    let offset = 0;
+    for (const { text, href } of linked) {
+      const start = textOffsetToPoint(editor, offset, 'next');
+      offset += text.length;
+      const at = { anchor: start, focus: textOffsetToPoint(editor, offset) };
+      if (href) Transforms.setNodes(editor, { href }, { at, match: Node.isText, split: true });
+      else Transforms.unsetNodes(editor, 'href', { at, match: Node.isText, split: true });
+    }
+  });
 }

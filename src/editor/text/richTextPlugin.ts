@@ -1,6 +1,6 @@
 import { Editor, type Point, Range, Transforms } from 'slate';
-import { toSafeHttpUrl } from '../../core/links/safeUrl';
-import { splitTextIntoLinkSegments, textHasLink } from '../../core/links/textLinks';
+import { toSafeHttpUrl } from '../../shared/safeUrl';
+import { isAddress, linkifyRichText, splitTextIntoLinkSegments, textHasLink } from '../../shared/textLinks';
 import { blocksToLines, readBlockClipboard } from '../model/clipboard';
 import { autolinkBeforeCaret, endMentions } from './richTextMarks';
 import { copiedSpans, selectedTextOffsets } from './richTextValue';
@@ -92,7 +92,8 @@ export function withRichTextPlugin<Base extends Editor>(editor: Base, borders: R
     }
     const trimmed = text.trim();
     const href = ADDRESS.test(trimmed) ? toSafeHttpUrl(trimmed, { allowProtocolLess: true }) : '';
-    if (Range.isExpanded(selection) && href) {
+    const selected = { text: Editor.string(editor, selection).trim(), href: Editor.marks(editor)?.href ?? '' };
+    if (Range.isExpanded(selection) && href && !isAddress(selected)) {
       Editor.addMark(editor, 'href', href);
       // What is typed next follows the linked words.
       Transforms.collapse(editor, { edge: 'end' });
@@ -102,7 +103,7 @@ export function withRichTextPlugin<Base extends Editor>(editor: Base, borders: R
     const spans = copiedSpans(data);
     if (spans) {
       if (Range.isExpanded(selection)) Editor.deleteFragment(editor);
-      Transforms.insertNodes(editor, spans);
+      Transforms.insertNodes(editor, linkifyRichText(spans));
       Editor.removeMark(editor, 'href');
     } else if (!/[\r\n]/.test(text) && textHasLink(text)) {
       if (Range.isExpanded(selection)) Editor.deleteFragment(editor);

@@ -1,10 +1,10 @@
 import { Editor, Node, type Point, Range } from 'slate';
 import type { ReactEditor } from 'slate-react';
-import { linkifyRichText } from '../../core/links/textLinks';
 import { isTextSpan } from '../../shared/blocks/blocks';
 import { normalizeColorToken } from '../../shared/contentColors';
 import { isPlainRecord } from '../../shared/json';
 import type { RichTextSpan } from '../../shared/records';
+import { linkifyRichText } from '../../shared/textLinks';
 import type { PastedData } from '../model/pastedText';
 
 /** The editor's document: one line whose leaves are the block's spans. */
@@ -79,15 +79,16 @@ export function pointToTextOffset(editor: Editor, point: Point): number {
   return offset;
 }
 
-/** The point after so many characters: the end of a leaf before the start of the next, the text's end at most. */
-export function textOffsetToPoint(editor: Editor, offset: number): Point {
+/** The point after so many characters, the text's end at most. Between two leaves it is the end of the one before. */
+export function textOffsetToPoint(editor: Editor, offset: number, leafBetween: 'before' | 'next' = 'before'): Point {
   let left = Math.max(0, Math.floor(offset));
   let currentLine = 0;
   for (const [leaf, path] of Node.texts(editor)) {
     const [line = 0] = path;
     left -= line - currentLine;
     currentLine = line;
-    if (left <= leaf.text.length) return { path, offset: Math.max(0, left) };
+    const isHere = leafBetween === 'before' ? left <= leaf.text.length : left < leaf.text.length;
+    if (isHere) return { path, offset: Math.max(0, left) };
     left -= leaf.text.length;
   }
   return Editor.end(editor, []);

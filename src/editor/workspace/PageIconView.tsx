@@ -1,9 +1,9 @@
 import { FileText } from 'lucide-react';
 import { useState } from 'react';
-import { toSafeHttpUrl } from '../../core/links/safeUrl';
 import { useSignedUrl } from '../../data/blocks/useMediaAddress';
 import { asRecord } from '../../shared/json';
 import type { PageIcon } from '../../shared/records';
+import { toSafeHttpUrl } from '../../shared/safeUrl';
 import styles from './PageIconView.module.css';
 
 /** The text of an icon in any of its stored forms: an emoji or a picture's address. */
