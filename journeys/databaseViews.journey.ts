@@ -221,6 +221,9 @@ for (const [timezoneId, month, monthName] of [
       await expect.poll(() => bar.evaluate(({ style }) => style.left)).not.toBe('0%');
       await carry(page, bar, () => pointOn(bar, 0.5 - 8 / 5.6));
       await page.mouse.up();
+      // Safari reports the release as a click.
+      await bar.dispatchEvent('click', { detail: 1 });
+      await expect(page).not.toHaveURL(/side_peek/);
       await expect.poll(() => storedValue('Launch', 'due')).toEqual({ start: `2026-${month}-02` });
       await carry(page, bar.locator('[data-drag-id^="resize-end"]'), () => pointOn(bar, 9.5 / 5.6));
       await page.mouse.up();

@@ -1,4 +1,5 @@
 import { useLayoutEffect, useRef } from 'react';
+import { GrowingTextarea } from '../../kit/GrowingTextarea';
 import { findBlock } from '../../shared/blocks/blockTree';
 import { shiftOffset } from '../../shared/mergeText';
 import { type BlockSlotProps, useEditor } from '../page/EditorContext';
@@ -31,12 +32,11 @@ export function CaptionField({ data, onFocus, text, label, onWrite, ...field }: 
     if (blockId) operations.handleAddBlock('paragraph', findBlock(editor.blocks, blockId));
   };
   return (
-    <textarea
+    <GrowingTextarea
       {...field}
       ref={area}
       className={styles.caption}
       data-caption
-      rows={1}
       dir="auto"
       aria-label={label}
       value={text}

@@ -4,6 +4,7 @@ import { useStore } from 'zustand';
 import { useTextDraft } from '../../../data/autosave/useTextDraft';
 import { useUnsavedDraft } from '../../../data/autosave/useUnsavedDraft';
 import { cx } from '../../../kit';
+import { GrowingTextarea } from '../../../kit/GrowingTextarea';
 import { databaseDescriptionOf, databaseNameOf } from '../../session/databaseBlock';
 import { useDatabaseSession } from '../../session/session';
 import styles from './screen.module.css';
@@ -45,14 +46,13 @@ function EditableText({
       </button>
     );
   }
-  const Field = hasLines ? 'textarea' : 'input';
+  const Field = hasLines ? GrowingTextarea : 'input';
   return (
     <Field
       ref={field}
       className={cx(styles.line, styles.lineField, className)}
       aria-label={fieldLabel}
       placeholder={placeholder}
-      rows={hasLines ? 1 : undefined}
       autoFocus
       value={draft}
       onFocus={(event: FocusEvent<HTMLInputElement | HTMLTextAreaElement>) => event.target.select()}

@@ -72,6 +72,14 @@ const PLUGINS = [AutoScroller];
 const NO_PLUGINS: typeof PLUGINS = [];
 const itemOf = (target: EventTarget) => (target instanceof Element ? target.closest(ITEM) : null);
 
+/** Safari reports the end of a drag as a click on what was dragged, which would open it. */
+function ignoreClickOfDrag(): void {
+  const pressed = new AbortController();
+  const options = { capture: true, signal: pressed.signal };
+  window.addEventListener('click', (event) => event.detail > 0 && event.stopPropagation(), options);
+  window.addEventListener('pointerdown', () => pressed.abort(), options);
+}
+
 /** One draggable stands for the item under the pointer or the last key press: a thousand of them would be slow. */
 function Items({ pressed, children }: { pressed: RefObject<Element | null>; children: ReactNode }) {
   const draggable = useInstance((manager) => new Draggable({ id: 'item', register: false }, manager));
@@ -178,6 +186,7 @@ export function DragArea<Target>(props: DragAreaProps<Target>) {
         grip.current = { box: item.getBoundingClientRect(), origin: position.initial };
         // The keyboard sensor moves only what has a shape.
         manager.dragOperation.shape = new DOMRectangle(item);
+        if (!isKeyboard) ignoreClickOfDrag();
         onStart?.(id, position.initial);
         store.setState({ id, target: null, isKeyboard });
       }}
