@@ -6,7 +6,7 @@ import { PRESETS_KEY } from '../shared/promptOverrides';
 import { zoomView } from './growth/mapView';
 import { CoverageSection } from './health/CoverageSection';
 import { parseEvidenceDeadline } from './health/healthRules';
-import { addRoute, duplicatePreset, renameRoute, seedDefaultPresets } from './prompts/promptEdits';
+import { addRoute, duplicatePreset, renameRoute, seedDefaultPresets, withEdits } from './prompts/promptEdits';
 import { createUserSearch } from './users/userSearch';
 
 afterEach(() => {
@@ -85,6 +85,8 @@ test("no edit of the prompts replaces another entry's text", () => {
   for (const name of ['route.name', 'base', PRESETS_KEY, '']) expect(renameRoute(overrides, 'a', name)).toBeNull();
   expect(renameRoute(overrides, 'a', 'b')).toEqual({ b: 'one', 'route.name': 'two' });
   expect(addRoute(overrides)).toEqual(overrides);
+  const newest = { ...overrides, a: 'theirs', c: 'new' };
+  expect(withEdits(newest, overrides, { a: 'one', b: 'mine' })).toEqual({ a: 'theirs', b: 'mine', c: 'new' });
   expect(duplicatePreset(seedDefaultPresets(), 0).slice(0, 2)).toMatchObject([
     { key: 'polish', default: true },
     { key: 'polish-copy', label: 'Polish (Copy)', default: false },

@@ -1,3 +1,4 @@
+import { differences } from '../../data/autosave/useUnsavedForm';
 import { PRESETS_KEY, type PromptOverrides, type PromptPreset } from '../../shared/promptOverrides';
 
 const RESERVED_KEYS = ['base', PRESETS_KEY];
@@ -12,6 +13,12 @@ export const addRoute = (overrides: PromptOverrides): PromptOverrides => ({ [NEW
 
 export const removeKey = (record: PromptOverrides, key: string): PromptOverrides =>
   Object.fromEntries(Object.entries(record).filter(([other]) => other !== key));
+
+/** A newer set with the edits that made `after` of `before`: another operator may have saved other texts meanwhile. */
+export function withEdits(newest: PromptOverrides, before: PromptOverrides, after: PromptOverrides): PromptOverrides {
+  const removed = Object.keys(before).filter((key) => !Object.hasOwn(after, key));
+  return { ...removed.reduce(removeKey, newest), ...differences(after, before) };
+}
 
 /** Null when the name is empty or belongs to another entry, whose text it would replace. */
 export function renameRoute(overrides: PromptOverrides, from: string, to: string): PromptOverrides | null {
