@@ -120,6 +120,30 @@ test('writing a page: Enter, marks, "/" and a heading, undone and done again', a
   expect(await blocksOf(page)).toEqual(written);
 });
 
+test('a corrected address leads where it says', async ({ page }) => {
+  await writeIntoEmptyPage(page);
+  await page.keyboard.type('see https://a.example/room/12 now');
+  for (let step = 0; step < ' now'.length; step += 1) await page.keyboard.press('ArrowLeft');
+  for (const key of ['Backspace', 'Backspace', '3', '4']) await page.keyboard.press(key);
+  await expect(page.getByRole('link')).toHaveAttribute('href', 'https://a.example/room/34');
+});
+
+test('what other programs write into a text without announcing it is saved', async ({ page }) => {
+  await writeIntoEmptyPage(page);
+  const insert = (...texts: string[]) =>
+    page.evaluate((all) => all.forEach((text) => void document.execCommand('insertText', false, text)), texts);
+  await insert('Dear Ann');
+  await page.keyboard.type(', ');
+  await insert('be', ' right\nback');
+  await page.keyboard.type('!');
+  const written = ['paragraph: Dear Ann, be right\nback!'];
+  expect(await blocksOf(page)).toEqual(written);
+  expect(await savedTexts(page)).toEqual(written);
+  await page.keyboard.press('Control+z');
+  await page.keyboard.press('Control+z');
+  expect(await blocksOf(page)).toEqual(['paragraph: Dear Ann, be']);
+});
+
 test('keys that come faster than the screen is drawn act where the one before left the caret', async ({ page }) => {
   await writeIntoEmptyPage(page);
   await page.keyboard.type('first');

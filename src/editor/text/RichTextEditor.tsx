@@ -2,6 +2,7 @@ import {
   type ClipboardEvent,
   type CSSProperties,
   type FocusEvent,
+  type FormEvent,
   type KeyboardEvent,
   type RefObject,
   use,
@@ -12,7 +13,7 @@ import {
   useState,
 } from 'react';
 import { createEditor, Editor, Range, Transforms } from 'slate';
-import { IS_FOCUSED } from 'slate-dom';
+import { IS_ANDROID, IS_FOCUSED } from 'slate-dom';
 import {
   Editable,
   ReactEditor,
@@ -47,6 +48,7 @@ import {
   spansFromRichTextValue,
   textOffsetToPoint,
 } from './richTextValue';
+import { takeShownText } from './shownText';
 
 export interface TextChange {
   text: string;
@@ -137,14 +139,21 @@ type SettledText = Pick<Editor, 'children' | 'selection'>;
 
 const settledTextOf = ({ children, selection }: Editor): SettledText => ({ children, selection });
 
+interface KeepMovedCaretProps {
+  settled: RefObject<SettledText | null>;
+  /** Receives the text that is on the screen. */
+  drawn: RefObject<Editor['children'] | null>;
+}
+
 /**
  * Keys like End and clicks are the browser's, and Slate hears of the new place a moment later. A render in between,
  * as for the text of another window, would put the caret back. Stands before the text, because its effect must run
  * first.
  */
-function KeepMovedCaret({ settled }: { settled: RefObject<SettledText | null> }) {
+function KeepMovedCaret({ settled, drawn }: KeepMovedCaretProps) {
   const editor = useSlate();
   useLayoutEffect(() => {
+    drawn.current = editor.children;
     if (ReactEditor.isComposing(editor)) return;
     const { selection, children } = settled.current ?? {};
     if (selection && selection === editor.selection && children === editor.children) {
@@ -190,6 +199,7 @@ export function RichTextEditor(props: RichTextEditorProps) {
   const surface = useRef<HTMLDivElement>(null);
   const lastInputType = useRef('');
   const settled = useRef<SettledText | null>(null);
+  const drawn = useRef<Editor['children'] | null>(null);
 
   const blockIdOf = useCallback(
     () => (surface.current ? blockElementOf(surface.current)?.dataset.blockId : undefined),
@@ -390,6 +400,16 @@ export function RichTextEditor(props: RichTextEditorProps) {
     [controller, editor, blockIdOf],
   );
 
+  /** An input that has changed nothing here was not announced, as that of expanders and grammar checkers. */
+  const onInput = ({ nativeEvent }: FormEvent) => {
+    const isComposed = nativeEvent instanceof InputEvent && /composition/i.test(nativeEvent.inputType);
+    // On Android, the screen is ahead of the text while somebody types.
+    if (readOnly || IS_ANDROID || isComposed || ReactEditor.isComposing(editor)) return;
+    if (!surface.current || editor.children !== drawn.current) return;
+    controller?.breakHistoryGroup();
+    takeShownText(editor, surface.current);
+  };
+
   const onPasteCapture = (event: ClipboardEvent) => {
     if (readOnly || !latest.current.onPaste) return;
     if (!editor.selection) Transforms.select(editor, Editor.end(editor, []));
@@ -417,8 +437,8 @@ export function RichTextEditor(props: RichTextEditorProps) {
         reportSelection(commit());
       }}
     >
-      <KeepMovedCaret settled={settled} />
-      <div onPasteCapture={onPasteCapture} onBlurCapture={onBlurCapture}>
+      <KeepMovedCaret settled={settled} drawn={drawn} />
+      <div onPasteCapture={onPasteCapture} onBlurCapture={onBlurCapture} onInput={onInput}>
         <Editable
           ref={surface}
           className={cx('rich-text-editor', className)}
