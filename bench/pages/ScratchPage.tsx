@@ -19,12 +19,9 @@ window.savedPages = [];
 const services: DocumentServices = {
   openQueue: ({ pageId }) =>
     new AutosaveQueue(pageId, {
-      save: async (patch, takeBlocks) => {
-        takeBlocks();
-        if (patch) window.savedPages.push(patch);
-      },
+      save: async (patch) => window.savedPages.push(patch),
     }),
-  databases: { moveToTrash: async () => true, restoreFromTrash: async () => {}, moveBelow: async () => {} },
+  trash: { moveToTrash: async () => true, restoreFromTrash: async () => {}, moveBelow: async () => {} },
   follow: () => () => {},
 };
 

@@ -1,13 +1,12 @@
 import { z } from 'zod';
-import { isSame } from '../../../src/shared/blocks/blockIdentity';
-import { getTextRuns, toPersistedBlockProperties } from '../../../src/shared/blocks/blocks';
+import { getTextRuns } from '../../../src/shared/blocks/blocks';
 import { mergeBlocks, withKnownIds, withoutRepeatedDatabases } from '../../../src/shared/blocks/mergeBlocks';
 import { prepareBlocks } from '../../../src/shared/blocks/pageBlocks';
+import { findRowChanges, type RowChanges } from '../../../src/shared/blocks/rowChanges';
 import { findEdits } from '../../../src/shared/mergeText';
 import { mergePageChildrenIntoContent } from '../../../src/shared/pageRecords';
 import type { BlockRecord, EditorBlock, JsonRecord, PageRecord } from '../../../src/shared/records';
 import { runsToText } from '../../../src/shared/textRuns';
-import type { BlockChanges } from './blockChanges';
 
 /** Browsers send no more for a window that is gone. */
 const MOST_SENT = 65_536;
@@ -53,8 +52,7 @@ export function mergeLastText(
   patch: JsonRecord,
   page: PageRecord,
   rows: BlockRecord[],
-  changes: BlockChanges | null,
-): { content: string; blockChanges: BlockChanges } | null {
+): { content: string; blockChanges: RowChanges } | null {
   const { content = '' } = mergePageChildrenIntoContent(page, rows);
   if (typeof patch.content !== 'string' || patch.content.length > MOST_SENT) return null;
   if (!content || content.length > MOST_MERGED) return null;
@@ -69,24 +67,6 @@ export function mergeLastText(
   const merged = withoutRepeatedDatabases(mergeBlocks(base, own, stored, false));
   if (merged.length === 0) return null;
 
-  const before = new Map(stored.map((block) => [block.id, block]));
-  const isChanged = (block: EditorBlock) => {
-    const earlier = before.get(block.id);
-    return !earlier || !isSame(earlier, block);
-  };
-  // The rows are laid over the text when it is read.
-  const withRow = new Set([...rows, ...(changes?.upsert ?? [])].map(({ id }) => id));
-  const changed = merged.filter((block) => withRow.has(block.id) && isChanged(block));
-  const shown = new Set(merged.map(({ id }) => id));
-  const text = JSON.stringify(merged);
-  // A new database inside another block has a row, too.
-  const isInside = ({ id, type }: { id: string; type: string }) =>
-    type === 'database' && !shown.has(id) && text.includes(JSON.stringify(id));
-  const upsert = [
-    ...changed.map((block) => ({ id: block.id, type: block.type, properties: toPersistedBlockProperties(block) })),
-    ...(changes?.upsert ?? []).filter(isInside),
-  ];
-  const gone = rows.flatMap(({ id }) => (before.has(id) ? id : []));
-  const remove = [...(changes?.remove ?? []), ...gone].filter((id) => !shown.has(id));
-  return { content: text, blockChanges: { upsert, remove } };
+  const ids = new Set(rows.flatMap(({ id, type }) => (type === 'database' ? [] : id)));
+  return { content: JSON.stringify(merged), blockChanges: findRowChanges(stored, merged, { ids }) };
 }

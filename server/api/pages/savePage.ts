@@ -282,8 +282,7 @@ async function mergeWithStored(database: Database, caller: Caller, id: string, p
     page: toPage(await findPage(sql, id)),
     rows: await findChildren(sql, id),
   }));
-  const changes = patch.block_changes ? readBlockChanges(patch.block_changes) : null;
-  const merged = await runBounded(caller.userId, 'mergeLastText', mergeLastText, patch, page, rows, changes);
+  const merged = await runBounded(caller.userId, 'mergeLastText', mergeLastText, patch, page, rows);
   if (!merged) return null;
   const { content, blockChanges } = merged;
   return { ...patch, content, block_changes: blockChanges, expected_updated_at: page.updated_at, expected_texts: null };

@@ -35,52 +35,21 @@ class ManualClock {
 
 const settle = () => new Promise<void>((resolve) => setImmediate(resolve));
 
-interface StoredBlock {
-  type?: unknown;
-  properties?: unknown;
-  parentId?: unknown;
-}
-
 /** Keeps what it is sent; `trouble` may fail a request before or after it took effect. */
 class FakeServer implements AutosaveServices {
-  blocks = new Map<string, StoredBlock>();
   page: JsonRecord = {};
-  log: string[] = [];
-  trouble: (request: string) => 'before' | 'after' | null = () => null;
-  readonly #clock: ManualClock;
+  requests = 0;
+  trouble: () => 'before' | 'after' | null = () => null;
 
-  constructor(clock: ManualClock) {
-    this.#clock = clock;
-  }
+  constructor(private readonly clock: ManualClock) {}
 
-  async #request(name: string, effect: () => void): Promise<void> {
-    this.log.push(name);
-    const trouble = this.trouble(name);
-    await this.#clock.sleep(10);
-    if (trouble !== 'before') effect();
-    await this.#clock.sleep(10);
+  save: AutosaveServices['save'] = async (patch) => {
+    this.requests += 1;
+    const trouble = this.trouble();
+    await this.clock.sleep(10);
+    if (trouble !== 'before') this.page = { ...this.page, ...patch };
+    await this.clock.sleep(10);
     if (trouble) throw new Error('Failed to fetch');
-  }
-
-  save: AutosaveServices['save'] = async (patch, takeBlocks) => {
-    const { written, removed } = takeBlocks();
-    if (written.length > 0) {
-      await this.#request(`write ${written.map(({ blockId }) => blockId)}`, () => {
-        for (const { blockId, operation, payload } of written) {
-          const before = operation === 'create' ? {} : this.blocks.get(blockId);
-          this.blocks.set(blockId, { parentId: 'page-1', ...before, ...payload });
-        }
-      });
-    }
-    if (removed.length > 0) {
-      await this.#request(`remove ${removed}`, () => {
-        for (const id of removed) this.blocks.delete(id);
-      });
-    }
-    if (!patch) return;
-    await this.#request('page', () => {
-      this.page = { ...this.page, ...patch };
-    });
   };
 }
 
@@ -91,33 +60,21 @@ function setUp() {
   return { server, clock, queue };
 }
 
-const block = (text: string) => ({ type: 'paragraph', parentId: 'page-1', properties: { text } });
-
 // Failed saves are logged.
 beforeEach(() => {
   vi.spyOn(logger, 'error').mockImplementation(() => {});
 });
 
 describe('AutosaveQueue', () => {
-  it('writes one change per block and one page patch after a pause', async () => {
+  it('writes all changes in one request after a pause', async () => {
     const { server, clock, queue } = setUp();
-    queue.enqueueBlockCreation('a', block('1'));
-    queue.enqueueBlockCreation('b', block('2'));
-    queue.enqueueBlockUpdate('a', { properties: { text: '1+' } });
-    queue.enqueueBlockUpdate('old', { type: 'quote' });
-    queue.enqueueBlockUpdate('old', { properties: { text: '3' } });
-    queue.enqueueBlockCreation('gone', block('4'));
-    queue.enqueueBlockDeletion('gone');
     queue.enqueuePageMetaUpdate({ title: 'T', metadata: { a: 1 } });
     queue.enqueuePageMetaUpdate({ metadata: { b: 2 } });
     await clock.pass(749);
-    expect(server.log).toEqual([]);
-    expect(queue.getState()).toEqual({ pendingCount: 4, isSaving: false, lastError: null });
+    expect(server.requests).toBe(0);
+    expect(queue.getState()).toEqual({ pendingCount: 1, isSaving: false, lastError: null });
     await clock.pass(100);
-    expect(server.log).toEqual(['write a,b,old', 'page']);
-    expect(server.blocks.get('a')).toEqual({ type: 'paragraph', parentId: 'page-1', properties: { text: '1+' } });
-    expect(server.blocks.get('old')).toMatchObject({ type: 'quote', properties: { text: '3' } });
-    expect(server.page).toEqual({ title: 'T', metadata: { a: 1, b: 2 } });
+    expect([server.requests, server.page]).toEqual([1, { title: 'T', metadata: { a: 1, b: 2 } }]);
     expect(queue.getState()).toEqual({ pendingCount: 0, isSaving: false, lastError: null });
   });
 
@@ -127,7 +84,7 @@ describe('AutosaveQueue', () => {
       queue.enqueuePageMetaUpdate({ content: `${time}` });
       await clock.pass(100);
     }
-    expect(server.log).toEqual(['page']);
+    expect(server.requests).toBe(1);
   });
 
   it('builds a payload that is a function once, when the save starts', async () => {
@@ -147,55 +104,34 @@ describe('AutosaveQueue', () => {
   it('keeps what arrives during a save for the next one, and is not "saved" in between', async () => {
     const { server, clock, queue } = setUp();
     queue.enqueuePageMetaUpdate({ content: 'old' });
-    queue.enqueueBlockCreation('a', block('old'));
     const saved = queue.flushQueue();
-    await clock.pass(30);
-    queue.enqueueBlockUpdate('a', block('new'));
+    await clock.pass(10);
     queue.enqueuePageMetaUpdate({ content: 'new' });
     await clock.pass(10);
     expect(await saved).toBe(true);
-    expect(queue.getState()).toEqual({ pendingCount: 2, isSaving: false, lastError: null });
+    expect(queue.getState()).toEqual({ pendingCount: 1, isSaving: false, lastError: null });
     await clock.pass(1000);
-    expect(server.blocks.get('a')).toMatchObject({ properties: { text: 'new' } });
     expect(server.page).toEqual({ content: 'new' });
     expect(queue.getState().pendingCount).toBe(0);
   });
 
-  it('keeps everything when a write fails three times, and sends it all again', async () => {
+  it('keeps everything when a save fails three times, and sends it again with what came since', async () => {
     const { server, clock, queue } = setUp();
-    server.trouble = (request) => (request === 'remove c' ? 'before' : null);
-    for (const id of ['a', 'b']) queue.enqueueBlockUpdate(id, block(id));
-    queue.enqueueBlockDeletion('c');
+    server.trouble = () => 'before';
     queue.enqueuePageMetaUpdate({ title: 'T' });
     const saved = queue.flushQueue();
     await clock.pass(2000);
-    expect(server.log).toEqual(['write a,b', 'remove c']);
+    expect(server.requests).toBe(1);
     await clock.pass(4200);
     expect(await saved).toBe(false);
-    expect(server.log).toEqual(Array(3).fill(['write a,b', 'remove c']).flat());
-    expect(queue.getState()).toEqual({
-      pendingCount: 4,
-      isSaving: false,
-      lastError: expect.stringContaining('cannot be reached'),
-    });
+    expect(server.requests).toBe(3);
+    const lastError = expect.stringContaining('cannot be reached');
+    expect(queue.getState()).toEqual({ pendingCount: 1, isSaving: false, lastError });
     server.trouble = () => null;
-    server.log = [];
+    queue.enqueuePageMetaUpdate({ icon: 'A' });
     queue.retry();
     await clock.pass(100);
-    expect(server.log).toEqual(['write a,b', 'remove c', 'page']);
-    expect(queue.getState()).toEqual({ pendingCount: 0, isSaving: false, lastError: null });
-  });
-
-  it('stores a new block whose first save failed while someone typed in it', async () => {
-    const { server, clock, queue } = setUp();
-    server.trouble = () => 'before';
-    queue.enqueueBlockCreation('a', block('n'));
-    await clock.pass(1000);
-    queue.enqueueBlockUpdate('a', { properties: { text: 'new' } });
-    await clock.pass(20_000);
-    server.trouble = () => null;
-    await clock.pass(60_000);
-    expect(server.blocks.get('a')).toEqual({ ...block('new') });
+    expect([server.requests, server.page]).toEqual([4, { title: 'T', icon: 'A' }]);
     expect(queue.getState()).toEqual({ pendingCount: 0, isSaving: false, lastError: null });
   });
 
@@ -208,17 +144,17 @@ describe('AutosaveQueue', () => {
     expect(queue.getState().pendingCount).toBe(0);
 
     const save = server.save;
-    server.save = async (patch, takeBlocks, isLeaving) => {
-      if (typeof patch?.content === 'string' && patch.content.length > 65_535) {
+    server.save = async (patch, isLeaving) => {
+      if (typeof patch.content === 'string' && patch.content.length > 65_535) {
         throw Object.assign(new Error('Too large'), { status: 413 });
       }
-      return save(patch, takeBlocks, isLeaving);
+      return save(patch, isLeaving);
     };
     queue.enqueuePageMetaUpdate({ title: 'U', content: `${content}y` });
     const saved = queue.flushQueue();
     await clock.pass(100);
     expect(await saved).toBe(false);
-    expect(server.page).toEqual({ title: 'U', content });
+    expect(server.page).toEqual({ title: 'U', content: undefined });
     expect(queue.getState()).toEqual({ pendingCount: 1, isSaving: false, lastError: PAGE_TOO_LONG });
     queue.enqueuePageMetaUpdate({ content: 'short' });
     await clock.pass(1000);
@@ -231,7 +167,7 @@ describe('AutosaveQueue', () => {
     queue.configure({ shouldGateCommit: async () => false });
     queue.enqueuePageMetaUpdate({ title: 'T' });
     expect(await queue.flushQueue()).toBe(false);
-    expect(server.log).toEqual([]);
+    expect(server.requests).toBe(0);
     expect(queue.getState().pendingCount).toBe(1);
   });
 
@@ -244,24 +180,9 @@ describe('AutosaveQueue', () => {
       };
       const { server, clock, queue } = setUp();
       server.trouble = () => (['before', 'after', null, null] as const)[random(4)] ?? null;
-      const shown = new Map<string, string>();
-      const trashed = new Map<string, string>();
+      let page = '';
       for (let edit = 0; edit < 200; edit++) {
-        const id = `b${random(8)}`;
-        const text = `${edit}`;
-        if (!shown.has(id)) {
-          // Undo brings a deleted block back as it was; otherwise it is a new one.
-          shown.set(id, trashed.get(id) ?? text);
-          queue.enqueueBlockCreation(id, block(shown.get(id) ?? ''));
-        } else if (random(3) === 0) {
-          trashed.set(id, shown.get(id) ?? '');
-          shown.delete(id);
-          queue.enqueueBlockDeletion(id);
-        } else {
-          shown.set(id, text);
-          queue.enqueueBlockUpdate(id, { properties: { text } });
-        }
-        const page = [...shown].join();
+        page = `${edit}`;
         queue.enqueuePageMetaUpdate({ content: page });
         await clock.pass(random(1500));
         const { pendingCount, isSaving, lastError } = queue.getState();
@@ -270,8 +191,7 @@ describe('AutosaveQueue', () => {
       server.trouble = () => null;
       await clock.pass(120_000);
       expect(queue.getState()).toEqual({ pendingCount: 0, isSaving: false, lastError: null });
-      const stored = [...server.blocks].map(([id, { properties }]) => [id, properties]).sort();
-      expect(stored, `seed ${seed}`).toEqual([...shown].map(([id, text]) => [id, { text }]).sort());
+      expect(server.page.content, `seed ${seed}`).toBe(page);
     }
   });
 });

@@ -5,25 +5,18 @@ import { logger } from '../../shared/logger';
 import type { JsonRecord } from '../../shared/records';
 import {
   AUTOSAVE_DEFAULTS,
-  type AutosaveEntry,
   addPayload,
   dropOversizedContentSnapshot,
-  foldBlockEntries,
   LONGEST_WAIT_MS,
   mergePageMetaPayload,
   type PayloadSource,
   traceTypedTexts,
 } from './autosaveRules';
-import type { BlockChanges } from './blockWriter';
 import { isUnreachable, RECONNECT_INTERVAL_MS } from './reconnect';
 
 export interface AutosaveServices {
-  /**
-   * Saves the changed blocks, and with them a page patch where there is one. Call `takeBlocks` for each request, together
-   * with reading the page's text: it gives the changes up to that moment. With `isLeaving`, the window may be gone before
-   * any answer comes.
-   */
-  save(patch: JsonRecord | null, takeBlocks: () => BlockChanges, isLeaving: boolean): Promise<unknown>;
+  /** With `isLeaving`, the window may be gone before any answer comes. */
+  save(patch: JsonRecord, isLeaving: boolean): Promise<unknown>;
   /** Throws when the signed-in person is not the one who made the edits. */
   authorize?(): Promise<void>;
 }
@@ -51,7 +44,7 @@ export interface AutosaveOptions {
 
 /** "Saved" may be shown when nothing is pending, nothing is being saved and there is no error. */
 export interface AutosaveState {
-  /** Blocks with unsaved changes, plus one for the page itself. */
+  /** One while the page has unsaved changes. */
   pendingCount: number;
   isSaving: boolean;
   lastError: string | null;
@@ -82,41 +75,15 @@ function isRefusedForSize(error: unknown): boolean {
   return typeof error === 'object' && error !== null && 'status' in error && error.status === 413;
 }
 
-function resolve(source: PayloadSource, id: string): JsonRecord | null {
-  return typeof source === 'function' ? source(id) : source;
-}
-
-/** A block's payload as one record; null when its sources say that nothing is left to save. */
-function resolveBlock({ payloads, blockId }: AutosaveEntry): JsonRecord | null {
-  const records = payloads.flatMap((source) => resolve(source, blockId) ?? []);
-  return records.length === 0 ? null : Object.assign({}, ...records);
-}
-
-function resolvePage(payloads: readonly PayloadSource[], pageId: string): JsonRecord {
-  return payloads.reduce<JsonRecord>(
-    (merged, source) => mergePageMetaPayload(merged, resolve(source, pageId) ?? {}),
+const resolvePage = (payloads: readonly PayloadSource[]): JsonRecord =>
+  payloads.reduce<JsonRecord>(
+    (merged, source) => mergePageMetaPayload(merged, typeof source === 'function' ? source() : source),
     {},
   );
-}
-
-/** The entries with their payloads built now; without those that have nothing left to save. */
-const buildEntries = (entries: Iterable<AutosaveEntry>): AutosaveEntry[] =>
-  [...entries].flatMap((entry) => {
-    const payload = entry.operation === 'delete' ? {} : resolveBlock(entry);
-    return payload ? { ...entry, payloads: [payload] } : [];
-  });
-
-const toChanges = (built: readonly AutosaveEntry[]): BlockChanges => ({
-  written: built.flatMap((entry) => {
-    const { blockId, operation, mayExist } = entry;
-    return operation === 'delete' ? [] : { blockId, operation, payload: resolveBlock(entry) ?? {}, mayExist };
-  }),
-  removed: built.flatMap(({ blockId, operation }) => (operation === 'delete' ? blockId : [])),
-});
 
 /**
- * Saves the edits of one page. Edits of the same block are folded together; after a pause everything is written in
- * one pass. What could not be written stays queued, whatever happens.
+ * Saves the edits of one page. They are folded together, and after a pause everything is written in one pass. What could
+ * not be written stays queued, whatever happens.
  */
 export class AutosaveQueue {
   readonly pageId: string;
@@ -124,11 +91,8 @@ export class AutosaveQueue {
   readonly #clock: AutosaveClock;
   #options: AutosaveOptions = {};
 
-  /** In the order in which each block was first changed. */
-  #blocks = new Map<string, AutosaveEntry>();
   #page: readonly PayloadSource[] | null = null;
-  /** What the running commit has written or is writing; it returns to the queue when the commit fails. */
-  #inFlightBlocks = new Map<string, AutosaveEntry>();
+  /** What the running commit is writing; it returns to the queue when the commit fails. */
   #inFlightPage: readonly PayloadSource[] | null = null;
   /** Attempts since the last save that succeeded. */
   #failures = 0;
@@ -155,32 +119,6 @@ export class AutosaveQueue {
     this.#options = options;
   }
 
-  /** A payload may be a function: it is called when the save starts. Queue the same one again, not a new one. */
-  enqueueBlockCreation = (blockId: string, input: PayloadSource): void => {
-    this.#enqueueBlock({ blockId, operation: 'create', payloads: [input] });
-  };
-
-  enqueueBlockUpdate = (blockId: string, patch: PayloadSource): void => {
-    this.#enqueueBlock({ blockId, operation: 'update', payloads: [patch] });
-  };
-
-  enqueueBlockDeletion = (blockId: string): void => {
-    this.#enqueueBlock({ blockId, operation: 'delete', payloads: [] });
-  };
-
-  /** Another window has removed these blocks. A change of one, sent or sent again, would bring its row back. */
-  forgetBlocks = (blockIds: readonly string[]): void => {
-    for (const blocks of [this.#blocks, this.#inFlightBlocks]) {
-      for (const id of blockIds) if (blocks.get(id)?.operation !== 'delete') blocks.delete(id);
-    }
-    this.#publish();
-  };
-
-  holdsBlock = (blockId: string): boolean => this.#blocks.has(blockId) || this.#inFlightBlocks.has(blockId);
-
-  createsBlock = (blockId: string): boolean =>
-    [this.#blocks, this.#inFlightBlocks].some((blocks) => blocks.get(blockId)?.operation === 'create');
-
   /** Whether a value of the page, such as its title, waits or is on its way. */
   holdsField(key: string): boolean {
     const sources = [...(this.#inFlightPage ?? []), ...(this.#page ?? [])];
@@ -191,6 +129,7 @@ export class AutosaveQueue {
     );
   }
 
+  /** A patch may be a function: it is called when the save starts. Queue the same one again, not a new one. */
   enqueuePageMetaUpdate = (patch: PayloadSource): void => {
     const queued = this.#page ?? [];
     if (typeof patch !== 'function') traceTypedTexts([...(this.#inFlightPage ?? []), ...queued], patch);
@@ -243,30 +182,17 @@ export class AutosaveQueue {
   };
 
   /** Everything that the server may not have yet; null when that is nothing. */
-  unsavedEdits(): { page: JsonRecord | null; blocks: BlockChanges } | null {
-    if (this.#state.pendingCount === 0) return null;
+  unsavedEdits(): JsonRecord | null {
     const patches = [...(this.#inFlightPage ?? []), ...(this.#page ?? [])];
-    return {
-      page: patches.length > 0 ? resolvePage(patches, this.pageId) : null,
-      blocks: toChanges(buildEntries(this.#mergedEntries().values())),
-    };
+    return patches.length > 0 ? resolvePage(patches) : null;
   }
 
   /** Forgets what is queued, once it is stored somewhere else. Call it between two saves. */
   discard(): void {
     this.#cancelTimer?.();
     this.#cancelTimer = null;
-    this.#blocks.clear();
     this.#page = null;
     this.#end(null);
-  }
-
-  #enqueueBlock(next: AutosaveEntry): void {
-    const { blockId } = next;
-    const entry = foldBlockEntries(this.#blocks.get(blockId), next, this.#inFlightBlocks.has(blockId));
-    if (entry) this.#blocks.set(blockId, entry);
-    else this.#blocks.delete(blockId);
-    this.#changed();
   }
 
   #changed(): void {
@@ -284,31 +210,30 @@ export class AutosaveQueue {
 
   async #commit(isLeaving: boolean): Promise<boolean> {
     if (!this.pageId) return false;
-    if (this.#blocks.size === 0 && !this.#page) return true;
+    if (!this.#page) return true;
     if (!(await this.#mayCommit())) return false;
-    const reported = [...this.#blocks.keys(), ...(this.#page ? [PAGE_META] : [])];
     const startedAt = this.#clock.now();
     this.#isSaving = true;
     this.#publish();
-    this.#report(({ onStart }) => onStart?.({ queueSize: reported.length, blockIds: reported }));
+    this.#report(({ onStart }) => onStart?.({ queueSize: 1, blockIds: [PAGE_META] }));
     let notStored: string | null = null;
     try {
       await this.#services.authorize?.();
-      notStored = await this.#save(isLeaving, reported.at(-1) ?? PAGE_META);
+      notStored = await this.#save(isLeaving);
     } catch (error) {
       logger.error('useAutosaveQueue flush error', error);
-      this.#requeueInFlight();
+      this.#page = [...(this.#inFlightPage ?? []), ...(this.#page ?? [])];
+      this.#inFlightPage = null;
       this.#end(messageOf(error));
       this.#saveAfterFailure(error);
       return false;
     }
-    this.#inFlightBlocks.clear();
     this.#inFlightPage = null;
     this.#repeatMs = FIRST_REPEAT_MS;
     this.#end(notStored);
     if (notStored) return false;
     const durationMs = this.#clock.now() - startedAt;
-    this.#report(({ onSuccess }) => onSuccess?.({ durationMs, blockIds: reported }));
+    this.#report(({ onSuccess }) => onSuccess?.({ durationMs, blockIds: [PAGE_META] }));
     return true;
   }
 
@@ -339,37 +264,31 @@ export class AutosaveQueue {
     this.#repeatMs = Math.min(this.#repeatMs * 2, LONGEST_REPEAT_MS);
   }
 
-  readonly #takeBlocks = (): BlockChanges => {
-    const taken = buildEntries(this.#mergedEntries().values());
-    this.#blocks.clear();
-    this.#inFlightBlocks = new Map(taken.map((entry) => [entry.blockId, entry]));
-    return toChanges(taken);
-  };
-
   /** Gives the reason when a part of the page could not be stored and stays queued. */
-  async #save(isLeaving: boolean, reportedId: string): Promise<string | null> {
-    const patch = this.#page && resolvePage(this.#page, this.pageId);
-    this.#inFlightPage = patch && [patch];
+  async #save(isLeaving: boolean): Promise<string | null> {
+    if (!this.#page) return null;
+    const patch = resolvePage(this.#page);
+    this.#inFlightPage = [patch];
     this.#page = null;
     let sent = patch;
-    const save = () => this.#services.save(sent, this.#takeBlocks, isLeaving);
-    await this.#attempt(reportedId, async () => {
+    await this.#attempt(async () => {
       try {
-        await save();
+        await this.#services.save(sent, isLeaving);
       } catch (error) {
-        const shorter = sent && isRefusedForSize(error) ? dropOversizedContentSnapshot(sent) : sent;
+        const shorter = isRefusedForSize(error) ? dropOversizedContentSnapshot(sent) : sent;
         if (shorter === sent) throw error;
         sent = shorter;
-        await save();
+        await this.#services.save(sent, isLeaving);
       }
     });
     if (sent === patch) return null;
-    this.#page = [{ content: patch?.content }, ...(this.#page ?? [])];
+    this.#page = [{ content: patch.content }, ...(this.#page ?? [])];
     return PAGE_TOO_LONG;
   }
 
-  async #attempt(blockId: string, save: () => Promise<unknown>): Promise<void> {
+  async #attempt(save: () => Promise<unknown>): Promise<void> {
     const { maxRetries } = this.#options;
+    const blockId = PAGE_META;
     for (;;) {
       try {
         await save();
@@ -400,32 +319,9 @@ export class AutosaveQueue {
     });
   }
 
-  /** In-flight and queued changes as one list, older ones first. */
-  #mergedEntries(): Map<string, AutosaveEntry> {
-    const joined = new Map<string, AutosaveEntry>();
-    for (const [blockId, taken] of this.#inFlightBlocks) {
-      const newer = this.#blocks.get(blockId);
-      // Whether the failed write took effect is unknown.
-      const older = { ...taken, mayExist: taken.operation === 'create' };
-      const entry = newer ? foldBlockEntries(older, newer, true) : older;
-      if (entry) joined.set(blockId, entry);
-    }
-    for (const [blockId, entry] of this.#blocks) if (!this.#inFlightBlocks.has(blockId)) joined.set(blockId, entry);
-    return joined;
-  }
-
-  #requeueInFlight(): void {
-    this.#blocks = this.#mergedEntries();
-    this.#inFlightBlocks.clear();
-    if (this.#inFlightPage) this.#page = [...this.#inFlightPage, ...(this.#page ?? [])];
-    this.#inFlightPage = null;
-  }
-
   #publish(): void {
-    let blockCount = this.#blocks.size;
-    for (const blockId of this.#inFlightBlocks.keys()) if (!this.#blocks.has(blockId)) blockCount += 1;
     const next: AutosaveState = {
-      pendingCount: blockCount + (this.#page || this.#inFlightPage ? 1 : 0),
+      pendingCount: this.#page || this.#inFlightPage ? 1 : 0,
       isSaving: this.#isSaving,
       lastError: this.#lastError,
     };

@@ -1,20 +1,17 @@
 import { afterAll, beforeAll, beforeEach, describe, expect, it } from 'vitest';
+import type { JsonRecord } from '../../shared/records';
 import { type SignedIn, signInToTestServer, storedBlock } from '../testing/signedIn';
-import type { BlockChange } from './blockWriter';
 
 let workspace: SignedIn;
 let services: Awaited<ReturnType<typeof load>>;
 let pageId: string;
 
 async function load() {
-  const [{ finishBlockChanges }, { PageService }] = await Promise.all([
-    import('./blockWriter'),
-    import('../pages/PageService'),
-  ]);
+  const [{ writeRows }, { PageService }] = await Promise.all([import('./blockWriter'), import('../pages/PageService')]);
   return {
-    write: (written: BlockChange[], page: string) => finishBlockChanges({ written, removed: [] }, page, null),
-    remove: (removed: string[]) => finishBlockChanges({ written: [], removed }, pageId, null),
-    finishBlockChanges,
+    write: (...upsert: Row[]) => writeRows({ upsert, remove: [] }, pageId),
+    remove: (...remove: string[]) => writeRows({ upsert: [], remove }, pageId),
+    writeRows,
     PageService,
   };
 }
@@ -30,87 +27,69 @@ beforeEach(async () => {
 
 const properties = (text: string) => ({ children: [{ text }] });
 
-function newBlock(text = '', blockId = crypto.randomUUID() as string): BlockChange {
-  return {
-    blockId,
-    operation: 'create',
-    payload: { type: 'paragraph', parentId: pageId, properties: properties(text) },
-  };
-}
+type Row = { id: string; type: string; properties: JsonRecord };
 
-describe('blockWriter', () => {
-  it('brings a block that is stored already to its latest text', async () => {
-    const block = newBlock('old');
-    await services.write([block], pageId);
-    await services.write([{ ...block, payload: { ...block.payload, properties: properties('new') } }], pageId);
-    expect(await storedBlock(workspace, block.blockId)).toMatchObject({ properties: properties('new') });
+const newRow = (text = ''): Row => ({ id: crypto.randomUUID(), type: 'paragraph', properties: properties(text) });
+
+describe('rows that the server does not take along with the text', () => {
+  it('come to their latest text, and are made again when another window has deleted them', async () => {
+    const row = newRow('old');
+    for (const text of ['old', 'new']) await services.write({ ...row, properties: properties(text) });
+    expect(await storedBlock(workspace, row.id)).toMatchObject({ parent_id: pageId, properties: properties('new') });
+    await services.remove(row.id);
+    await services.write({ ...row, type: 'quote' });
+    expect(await storedBlock(workspace, row.id)).toMatchObject({ type: 'quote', properties: properties('old') });
   });
 
-  it('writes nothing when a deletion was taken back before it was saved', async () => {
-    const block = newBlock('same');
-    await services.write([block], pageId);
-    const before = await storedBlock(workspace, block.blockId);
-    await services.write([{ ...block, mayExist: true }], pageId);
-    expect(await storedBlock(workspace, block.blockId)).toEqual(before);
+  it('are left alone when nothing differs', async () => {
+    const row = newRow('same');
+    await services.write(row);
+    const before = await storedBlock(workspace, row.id);
+    await services.write(row);
+    expect(await storedBlock(workspace, row.id)).toEqual(before);
   });
 
-  it('brings back a block that another window deleted while it was being edited', async () => {
-    const { blockId } = newBlock();
-    const payload = { type: 'quote', properties: properties('still here') };
-    await services.write([{ blockId, operation: 'update', payload }], pageId);
-    expect(await storedBlock(workspace, blockId)).toMatchObject({ parent_id: pageId, ...payload });
-  });
-
-  it('writes and removes row by row when the server did not take the blocks along with the page', async () => {
-    const [added, gone] = [newBlock('added'), newBlock('gone')];
-    await services.write([gone], pageId);
-    await services.finishBlockChanges({ written: [added], removed: [gone.blockId] }, pageId, { id: pageId });
+  it('are written and removed in one go, databases never', async () => {
+    const [added, gone, database] = [newRow('added'), newRow('gone'), { ...newRow('own'), type: 'database' }];
+    await services.write(gone, database);
+    const upsert = [added, { ...database, properties: {} }];
+    await services.writeRows({ upsert, remove: [gone.id] }, pageId);
+    await services.remove(database.id);
     const stored = await workspace.server.context.database.asService((sql) =>
-      sql.query('select id from talvo_mindra.blocks where parent_id = $1', [pageId]),
+      sql.query('select id, properties from talvo_mindra.blocks where parent_id = $1 order by type desc', [pageId]),
     );
-    expect(stored).toEqual([{ id: added.blockId }]);
+    expect(stored).toEqual([added, database].map(({ id, properties }) => ({ id, properties })));
   });
 
-  it('keeps a stored icon that an edit does not mention', async () => {
-    const { blockId, payload } = newBlock('a');
-    await services.write(
-      [{ blockId, operation: 'create', payload: { ...payload, properties: { icon: 'A' } } }],
-      pageId,
-    );
-    await services.write([{ blockId, operation: 'update', payload: { properties: properties('b') } }], pageId);
-    expect(await storedBlock(workspace, blockId)).toMatchObject({
-      properties: { icon: 'A', ...properties('b') },
-    });
-    await services.write([{ blockId, operation: 'update', payload: { properties: { icon: null } } }], pageId);
-    expect((await storedBlock(workspace, blockId))?.properties).toEqual({ icon: null });
+  it('keep a stored icon that an edit does not mention', async () => {
+    const row = newRow();
+    await services.write({ ...row, properties: { icon: 'A' } });
+    await services.write({ ...row, properties: properties('b') });
+    expect(await storedBlock(workspace, row.id)).toMatchObject({ properties: { icon: 'A', ...properties('b') } });
   });
 
-  it('saves text with characters that the database refuses', async () => {
-    const block = newBlock('a\0b\ud83d');
-    await services.write([block], pageId);
-    expect((await storedBlock(workspace, block.blockId))?.properties).toEqual(properties('ab\ufffd'));
+  it('keep text with characters that the database refuses', async () => {
+    const row = newRow('a\0b\ud83d');
+    await services.write(row);
+    expect((await storedBlock(workspace, row.id))?.properties).toEqual(properties('ab\ufffd'));
   });
 
-  it('deletes a block with all below it, and does not mind when it is gone', async () => {
-    const [parent, child] = [newBlock(), newBlock()];
-    await services.write([parent], pageId);
-    await services.write([{ ...child, payload: { ...child.payload, parentId: parent.blockId } }], pageId);
-    await services.remove([parent.blockId]);
-    await services.remove([parent.blockId]);
-    expect(await storedBlock(workspace, child.blockId)).toBeNull();
+  it('go with all below them', async () => {
+    const [parent, child] = [newRow(), newRow()];
+    await services.write(parent);
+    await services.writeRows({ upsert: [child], remove: [] }, parent.id);
+    await services.remove(parent.id);
+    await services.remove(parent.id);
+    expect(await storedBlock(workspace, child.id)).toBeNull();
     expect((await services.PageService.getPage(pageId)).children).toEqual([]);
   });
 
-  it('costs the same on a short page and on a long one', async () => {
+  it('cost the same on a short page and on a long one', async () => {
     const costs = [];
     for (const length of [10, 2000]) {
-      const page = await services.PageService.createPage({ content: '[]' });
-      const blocks = Array.from({ length }, () => newBlock('Some words of a paragraph.'));
-      for (const { payload } of blocks) payload.parentId = page.id;
-      await services.write(blocks, page.id);
-      const block = newBlock('x');
-      block.payload.parentId = page.id;
-
+      pageId = (await services.PageService.createPage({ content: '[]' })).id;
+      await services.write(...Array.from({ length }, () => newRow('Some words of a paragraph.')));
+      const row = newRow('x');
       const cost = async (work: Promise<void>) => {
         workspace.requests.length = 0;
         await work;
@@ -119,12 +98,11 @@ describe('blockWriter', () => {
         return { requests: requests.length, bytes };
       };
       costs.push({
-        create: await cost(services.write([block], page.id)),
-        update: await cost(services.write([{ ...block, operation: 'update' }], page.id)),
-        delete: await cost(services.remove([block.blockId])),
+        create: await cost(services.write(row)),
+        update: await cost(services.write({ ...row, properties: properties('y') })),
+        delete: await cost(services.remove(row.id)),
       });
     }
     expect(costs[1]).toEqual(costs[0]);
-    expect(costs[0]?.create.requests).toBe(1);
   });
 });

@@ -66,7 +66,7 @@ const parse = (content: string | undefined): Shown =>
 
 /** Does to a page what its editor does, and remembers what the screen shows. */
 class PageWriter implements Writer, TextReader {
-  readonly #removed: { block: EditorBlock; index: number; isRow: boolean }[] = [];
+  readonly #removed: { block: EditorBlock; index: number }[] = [];
   #close: () => void;
 
   constructor(
@@ -112,7 +112,7 @@ class PageWriter implements Writer, TextReader {
     const index = random.below(blocks.length);
     const block = blocks[index];
     const kind = random.next();
-    if (!block || kind < 0.06) this.#insert(random.below(blocks.length + 1), newBlock(), random.chance(0.8));
+    if (!block || kind < 0.06) this.#insert(random.below(blocks.length + 1), newBlock());
     else if (kind < 0.1) this.#remove(index, block);
     else if (kind < 0.12) this.#undoRemoval();
     else if (kind < 0.15) {
@@ -147,22 +147,22 @@ class PageWriter implements Writer, TextReader {
     this.#close();
   }
 
-  #write(blocks: EditorBlock[], contentOnly?: ReadonlySet<string>): void {
-    this.document.edit(blocks, this, contentOnly);
+  #write(blocks: EditorBlock[]): void {
+    this.document.edit(blocks, this);
   }
 
-  #insert(index: number, block: EditorBlock, isRow: boolean): void {
-    this.#write(this.document.blocks.toSpliced(index, 0, block), new Set(isRow ? [] : [block.id]));
+  #insert(index: number, block: EditorBlock): void {
+    this.#write(this.document.blocks.toSpliced(index, 0, block));
   }
 
   #remove(index: number, block: EditorBlock): void {
-    this.#removed.push({ block, index, isRow: this.document.rows.storedIds.has(block.id) });
+    this.#removed.push({ block, index });
     this.#write(this.document.blocks.toSpliced(index, 1));
   }
 
   #undoRemoval(): void {
     const removed = this.#removed.pop();
-    if (removed) this.#insert(Math.min(removed.index, this.document.blocks.length), removed.block, removed.isRow);
+    if (removed) this.#insert(Math.min(removed.index, this.document.blocks.length), removed.block);
   }
 }
 

@@ -32,11 +32,3 @@ export function getUnknownColumnFromError(error: unknown): string | null {
 export function isMissingHasChildrenColumnError(error: unknown): boolean {
   return getUnknownColumnFromError(error) === 'has_children';
 }
-
-/** Whether a create failed because a block with that id is stored already. */
-export function isBlockCreateConflict(error: unknown): boolean {
-  if (typeof error !== 'object' || error === null) return false;
-  const { code, status } = error as { code?: unknown; status?: unknown };
-  if (code === 409 || status === 409) return true;
-  return String(code ?? '') === '23505' && describe(error).toLowerCase().includes('blocks_pkey');
-}

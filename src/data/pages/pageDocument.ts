@@ -2,15 +2,14 @@ import { dequal } from 'dequal';
 import { outlivesWindow } from '../../core/backend/apiRequest';
 import { BackendClient } from '../../core/backend/BackendClient';
 import { toRichText } from '../../database/engine/values/text';
-import { areSameBlocks, blocksToJson, diffBlockLists } from '../../shared/blocks/blockIdentity';
+import { areSameBlocks, blocksToJson } from '../../shared/blocks/blockIdentity';
 import { mergeBlocks, withKnownIds, withoutRepeatedDatabases } from '../../shared/blocks/mergeBlocks';
 import { blocksOfPage } from '../../shared/blocks/pageBlocks';
 import { logger } from '../../shared/logger';
 import type { EditorBlock, JsonRecord, PageCover, PageIcon, PageRecord, TextOrigin } from '../../shared/records';
 import { type AutosaveClock, AutosaveQueue, PAGE_GONE } from '../autosave/autosaveQueue';
-import { type BlockChanges, finishBlockChanges, toPagePatch } from '../autosave/blockWriter';
 import { addDocument, announceChange, findDocument, takeWaiting, updateRegistry } from './openPages';
-import { type DatabaseTrash, type NotifyOfPage, PageRows } from './pageRows';
+import { type DatabaseTrash, type NotifyOfPage, PageDatabases } from './pageDatabases';
 import { keepUnsaved, toPageSummary } from './pageSummary';
 import { PageText } from './pageText';
 import { moveToTrashFrom, restoreIfTrashed, updatePage } from './pageWrites';
@@ -28,13 +27,13 @@ export interface DocumentServices {
   openQueue(document: PageDocument): AutosaveQueue;
   /** Begins to take in what other windows write; gives the function that ends it. */
   follow(document: PageDocument): () => void;
-  databases: DatabaseTrash;
+  trash: DatabaseTrash;
 }
 
 export const pageServices: DocumentServices = {
   openQueue: openPageQueue,
   follow: ({ page, text }) => (page.type === 'database' ? () => {} : text.follow()),
-  databases: {
+  trash: {
     moveToTrash: (id, pageId) => moveToTrashFrom(pageId, id),
     restoreFromTrash: restoreIfTrashed,
     moveBelow: (id, pageId) => updatePage(id, { parent_id: pageId }),
@@ -59,10 +58,10 @@ const withPart = <Part extends 'icon' | 'cover'>(
  */
 export class PageDocument {
   readonly pageId: string;
-  readonly rows: PageRows;
+  readonly databases: PageDatabases;
   readonly text: PageText;
   readonly queue: AutosaveQueue;
-  readonly databases: DatabaseTrash;
+  readonly trash: DatabaseTrash;
   /** Where the latest screen shows what there is to say. */
   notify: NotifyOfPage = () => {};
   /** How often somebody has changed something here, and how often the text. */
@@ -85,11 +84,11 @@ export class PageDocument {
     private readonly services: DocumentServices = pageServices,
   ) {
     this.pageId = loaded.id;
-    this.databases = services.databases;
+    this.trash = services.trash;
     this.#page = toPageSummary(loaded);
     this.#blocks = blocksOfPage(loaded);
-    this.rows = new PageRows(this);
-    this.rows.addStored(loaded);
+    this.databases = new PageDatabases(this);
+    this.databases.addStored(loaded);
     this.text = new PageText(this, loaded);
     this.queue = services.openQueue(this);
   }
@@ -118,7 +117,7 @@ export class PageDocument {
   }
 
   get hasSyncedEdits(): boolean {
-    return this.#blocks.some(({ id, type }) => type === 'synced_block' && this.queue.holdsBlock(id));
+    return this.#blocks.some((block) => block.type === 'synced_block' && this.text.isUnsaved(block));
   }
 
   /** The page as the server would give it once everything is saved. */
@@ -152,12 +151,12 @@ export class PageDocument {
     return () => this.#readers.delete(reader);
   }
 
-  /** Somebody writes. New blocks of `contentOnly` get no rows of their own. */
-  edit(blocks: EditorBlock[], by: TextReader, contentOnly?: ReadonlySet<string>): void {
+  /** Somebody writes. */
+  edit(blocks: EditorBlock[], by: TextReader): void {
     const before = this.#blocks;
     this.showText(blocks, by);
-    this.rows.queueChanges(before, blocks, contentOnly);
     this.saveText();
+    this.databases.follow(before, blocks);
   }
 
   /** Shows another text without saving it. */
@@ -184,34 +183,23 @@ export class PageDocument {
    * stored text is one of the `unanswered` ones that this window sent. Gives the stored blocks.
    */
   merge(page: PageRecord, common: Blocks, unanswered: readonly Blocks[]): Blocks {
-    const { rows } = this;
     const stored = withKnownIds(blocksOfPage(page), common, page.content ?? '');
     // This window's own save is no change from elsewhere: what was undone or deleted since must not come back.
     const base = unanswered.find((sent) => areSameBlocks(sent, stored)) ?? common;
-    const versions = new Set([...this.#blocks, ...stored]);
-    const merged = withoutRepeatedDatabases(mergeBlocks(base, this.#blocks, stored, unanswered.length > 0));
+    const ours = this.#blocks;
+    const merged = withoutRepeatedDatabases(mergeBlocks(base, ours, stored, unanswered.length > 0));
     if (merged.length === 0) return stored;
-    if (blocksToJson(merged) !== blocksToJson(this.#blocks)) {
-      rows.forgetRemoved(diffBlockLists(this.#blocks, merged).removed);
-      this.showText(merged);
-    }
-    rows.removeOutdatedRows(diffBlockLists(stored, merged).removed);
-    rows.restoreMergedDatabases(base, stored);
-    const mergedIds = new Set(merged.filter((block) => !versions.has(block)).map(({ id }) => id));
-    // With the text, the save names its revision.
-    if (!this.isSaved && rows.requeueMerged(mergedIds)) this.queue.enqueuePageMetaUpdate(this.#textPayload);
-    rows.addStored(page);
+    if (blocksToJson(merged) !== blocksToJson(ours)) this.showText(merged);
+    this.databases.followMerge(base, stored);
+    this.databases.addStored(page);
     // Undoing the removal would write the copy's older lines into every page that shows them.
-    if (stored.some((block) => this.#isOutdatedRemoval(block, base))) {
-      for (const reader of this.#readers) reader.forgetHistory();
-    }
+    const isOutdatedRemoval = ({ id, type, children }: EditorBlock) => {
+      const was =
+        type === 'synced_block' && !ours.some((block) => block.id === id) && base.find((block) => block.id === id);
+      return was && !dequal(children, was.children);
+    };
+    if (stored.some(isOutdatedRemoval)) for (const reader of this.#readers) reader.forgetHistory();
     return stored;
-  }
-
-  /** A synced block that was removed here, and written in elsewhere before the server learned of that. */
-  #isOutdatedRemoval({ id, type, children }: EditorBlock, common: Blocks): boolean {
-    if (type !== 'synced_block' || !this.rows.wasRemoved(id)) return false;
-    return !dequal(children, common.find((block) => block.id === id)?.children);
   }
 
   // The other fields
@@ -318,13 +306,13 @@ export class PageDocument {
     if (!edits) return;
     // Nobody may see the running save end, so that the next one never starts.
     const send = (patch: JsonRecord) => updatePage(this.pageId, patch, { keepalive: true }).catch(() => {});
-    const { content, updated_at, ...fields } = edits.page ?? {};
+    const { content, updated_at, ...fields } = edits;
     const hasFields = Object.values(fields).some((field) => !dequal(field, {}));
     if (hasFields && (isGone || this.#sentEdits !== this.edits)) void send(fields);
     this.#sentEdits = this.edits;
     // A window that stays open would not know what was stored of its text.
     if (!isGone || content === undefined) return;
-    const last = { ...this.text.lastText(), ...toPagePatch(edits.blocks) };
+    const last = this.text.lastText();
     void send(outlivesWindow(last) ? last : { ...last, text_base: undefined });
   }
 }
@@ -336,16 +324,8 @@ export function openPageQueue(document: PageDocument, clock?: AutosaveClock): Au
   const queue = new AutosaveQueue(
     pageId,
     {
-      async save(patch, takeBlocks, isLeaving) {
-        let changes: BlockChanges | null = null;
-        const saved =
-          patch &&
-          (await text.save(patch, isLeaving, () => {
-            changes = takeBlocks();
-            return toPagePatch(changes);
-          }));
-        await finishBlockChanges(changes ?? takeBlocks(), pageId, saved);
-        answer = saved ?? answer;
+      async save(patch, isLeaving) {
+        answer = await text.save(patch, isLeaving);
       },
       async authorize() {
         const { data } = await BackendClient.auth.ensureFreshSession();

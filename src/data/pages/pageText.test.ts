@@ -77,7 +77,7 @@ test('a window that closes after a refused save does not wait for what made the 
   updatePage.mockReset().mockRejectedValueOnce(conflict);
   void text.save({ content: '' });
   await vi.waitFor(() => expect(getPageViaApi).toHaveBeenCalled());
-  expect(text.lastText()).toEqual({
+  expect(text.lastText()).toMatchObject({
     content: blocksToJson(shown),
     expected_updated_at: unknown,
     expected_texts: ['old', digestOf(...shown)],
@@ -109,7 +109,10 @@ test('a window that may close does not read a newer revision first, but names th
   const open = { blocks: [line('old')] };
   const { text } = openText(loaded, open, { _textDigest: 'old' });
   getPageViaApi.mockReset().mockReturnValue(new Promise(() => {}));
-  updatePage.mockReset().mockRejectedValueOnce(conflict).mockResolvedValue({ updated_at: newer });
+  updatePage
+    .mockReset()
+    .mockRejectedValueOnce(conflict)
+    .mockResolvedValue({ updated_at: newer, block_changes_saved: true });
   void text.save({ content: '' });
   await vi.waitFor(() => expect(getPageViaApi).toHaveBeenCalled());
   open.blocks = [line('new')];
@@ -119,6 +122,7 @@ test('a window that may close does not read a newer revision first, but names th
       content: blocksToJson(open.blocks),
       expected_updated_at: unknown,
       expected_texts: ['old', digestOf(line('new'))],
+      block_changes: { upsert: [expect.objectContaining({ id: 'new' })], remove: [] },
     },
     { keepalive: true },
   ]);

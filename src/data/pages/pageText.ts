@@ -1,11 +1,13 @@
 import { BackendClient } from '../../core/backend/BackendClient';
 import { parseBlockList } from '../../shared/blockContent';
-import { blocksToJson } from '../../shared/blocks/blockIdentity';
+import { blocksToJson, isSame } from '../../shared/blocks/blockIdentity';
+import { findRowChanges, type RowChanges } from '../../shared/blocks/rowChanges';
 import { packTextBase } from '../../shared/blocks/textBase';
 import { asRecord, isPlainRecord } from '../../shared/json';
 import { logger } from '../../shared/logger';
 import type { EditorBlock, JsonRecord, PageRecord } from '../../shared/records';
 import { textDigest } from '../../shared/textDigest';
+import { writeRows } from '../autosave/blockWriter';
 import { subscribeToTable, type TableChange } from '../live/tableChanges';
 import { getPageViaApi } from './pageApi';
 import { isUpdateConflict, updatePage } from './pageWrites';
@@ -36,6 +38,12 @@ function latestTextEdit(row: JsonRecord): unknown {
   return Array.isArray(fields) && fields.includes('content') ? edited_at : null;
 }
 
+/** Databases and pages are changed on screens of their own. */
+const isOwnRow = ({ type }: { type: string }) => !['page', 'database', 'database_row'].includes(type);
+
+const asPatch = (changes: RowChanges): JsonRecord =>
+  changes.upsert.length + changes.remove.length > 0 ? { block_changes: changes } : {};
+
 type Adapt = (block: EditorBlock) => EditorBlock;
 
 /** The stored page with its text changed block by block. */
@@ -65,6 +73,9 @@ export class PageText {
   #stored: string;
   #sent = '';
   #sentBlocks: Blocks = [];
+  /** The blocks that are rows on the server, and those that a save without an answer may have written or removed. */
+  #rows = new Set<string>();
+  #uncertainRows = new Set<string>();
   #adapt: Adapt | null = null;
   #isSaving = false;
   #isOpen = false;
@@ -78,6 +89,7 @@ export class PageText {
     this.#common = open.blocks;
     this.#revision = loaded.updated_at;
     this.#stored = loaded._textDigest ?? textDigest(loaded.content);
+    this.#readRows(loaded);
   }
 
   /** Follows what others write, for as long as a screen shows the page. */
@@ -114,17 +126,12 @@ export class PageText {
     this.#common = this.#common.map(adapt);
   }
 
-  /**
-   * `blockChanges` gives further fields of each request, at the moment when the text is read. With `isLeaving`, the window
-   * may be gone before any answer comes.
-   */
-  save = async (
-    patch: JsonRecord,
-    isLeaving = false,
-    blockChanges: () => JsonRecord = () => ({}),
-  ): Promise<PageRecord> => {
+  /** With `isLeaving`, the window may be gone before any answer comes. */
+  save = async (patch: JsonRecord, isLeaving = false): Promise<PageRecord> => {
     const send = (fields: JsonRecord) => updatePage(this.#pageId, fields, { keepalive: isLeaving });
-    if (patch.content === undefined) return send({ ...patch, ...blockChanges() });
+    if (!('content' in patch)) return send(patch);
+    // The text is too long for this server, but not its blocks.
+    if (patch.content === undefined) return this.#sendWithRows(patch, this.open.blocks, send);
     this.#isSaving = true;
     try {
       for (let attempt = 1; ; attempt += 1) {
@@ -142,7 +149,7 @@ export class PageText {
           ...(isHurried && { expected_texts: this.#knownTexts() }),
         };
         try {
-          const page = await send({ ...patch, ...text, ...blockChanges() });
+          const page = await this.#sendWithRows({ ...patch, ...text }, blocks, send);
           this.#common = blocks;
           this.#stored = this.#sent;
           this.#unanswered = [];
@@ -160,6 +167,34 @@ export class PageText {
     }
   };
 
+  async #sendWithRows(
+    patch: JsonRecord,
+    blocks: Blocks,
+    send: (fields: JsonRecord) => Promise<PageRecord>,
+  ): Promise<PageRecord> {
+    const changes = this.#findRowChanges(blocks);
+    for (const { id } of changes.upsert) this.#uncertainRows.add(id);
+    const page = await send({ ...patch, ...asPatch(changes) });
+    if (asRecord(page).block_changes_saved !== true) await writeRows(changes, this.#pageId);
+    this.#rows = new Set([...this.#rows, ...changes.upsert.filter(isOwnRow).map(({ id }) => id)]);
+    for (const id of changes.remove) this.#rows.delete(id);
+    this.#uncertainRows.clear();
+    return page;
+  }
+
+  #findRowChanges(blocks: Blocks): RowChanges {
+    return findRowChanges(this.#common, blocks, { ids: this.#rows, uncertain: this.#uncertainRows });
+  }
+
+  #readRows({ children }: PageRecord): void {
+    if (children) this.#rows = new Set(children.filter(isOwnRow).map(({ id }) => id));
+  }
+
+  /** Whether a block holds something that the server does not have yet. */
+  isUnsaved(block: EditorBlock): boolean {
+    return !this.#common.some((stored) => stored === block || (stored.id === block.id && isSame(stored, block)));
+  }
+
   /**
    * The text as a window that is gone sends it, beside a save that may be running. The server takes it whichever of them
    * comes first, and lays it together with what others have written, as nobody is left here to do it.
@@ -172,6 +207,7 @@ export class PageText {
       expected_updated_at: this.#revision ?? UNKNOWN_REVISION,
       expected_texts: this.#knownTexts(),
       ...(this.#common.length > 0 && { text_base: origins }),
+      ...asPatch(this.#findRowChanges(blocks)),
     };
   }
 
@@ -198,6 +234,7 @@ export class PageText {
     if (isLater(this.#revision, stored.updated_at)) return;
     const shown = this.#adapt ? adaptContent(stored, this.#adapt) : stored;
     this.#common = this.open.merge(shown, this.#common, this.#unanswered);
+    this.#readRows(stored);
     this.#revision = stored.updated_at;
     if (stored._textDigest === this.#stored) return;
     this.#stored = stored._textDigest ?? '';

@@ -4,8 +4,6 @@ interface RemovedDatabase {
   /** The page that held it. */
   pageId: string;
   hideNotice: () => void;
-  /** Removed before it was certainly stored. */
-  isNew: boolean;
 }
 
 /** Inline databases whose block was cut or deleted in this window. */

@@ -23,7 +23,7 @@ export async function appendSharedBlocks(
     if (content.length > LONGEST_CONTENT) {
       throw new Error('This page is too large to append safely in the open editor. Save the share as a new page.');
     }
-    editor.change(next, { contentOnly: new Set(missing.map(({ id }) => id)) });
+    editor.change(next);
   }
   // Like a timeout, this leaves open whether the content will reach the server.
   if (!(await editor.document.queue.flushQueue())) {

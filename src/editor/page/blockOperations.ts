@@ -72,11 +72,7 @@ export function createBlockOperations(editor: PageEditor) {
     else editor.focusBlock(target.id);
   };
 
-  const ensureOneBlock = (blocks: EditorBlock[]): { blocks: EditorBlock[]; contentOnly?: ReadonlySet<string> } => {
-    if (blocks.length > 0) return { blocks };
-    const paragraph = createBlockOfType('paragraph');
-    return { blocks: [paragraph], contentOnly: new Set([paragraph.id]) };
-  };
+  const ensureOneBlock = (blocks: EditorBlock[]) => (blocks.length > 0 ? blocks : [createBlockOfType('paragraph')]);
 
   const prepareCopiedDatabases = (copies: readonly EditorBlock[]) => {
     for (const { id } of databasesIn(copies)) if (!isRemovedDatabase(id)) void editor.prepareDatabase(id);
@@ -111,8 +107,8 @@ export function createBlockOperations(editor: PageEditor) {
       }
       const index = place.siblings.indexOf(place.block);
       const removed = editSiblings(editor.blocks, blockId, (siblings) => siblings.toSpliced(index, 1));
-      const { blocks, contentOnly } = ensureOneBlock(removed);
-      editor.change(blocks, { contentOnly });
+      const blocks = ensureOneBlock(removed);
+      editor.change(blocks);
       const containerId = place.container?.id;
       const container = containerId ? findBlock(blocks, containerId) : null;
       const siblings = container ? getNestedBlocks(container) : blocks;
@@ -381,12 +377,12 @@ export function createBlockOperations(editor: PageEditor) {
       if (selected.size === 0 || !editor.mayEdit()) return;
       const index = editor.blocks.findIndex((block) => selected.has(block.id));
       const left = editor.blocks.filter((block) => !selected.has(block.id));
-      const { blocks, contentOnly } = ensureOneBlock(line ? left.toSpliced(index, 0, line) : left);
+      const blocks = ensureOneBlock(line ? left.toSpliced(index, 0, line) : left);
       const next = blocks[index] ?? blocks.at(-1);
       const selectionAfter = next && caretAt(blockForCaret(next, false).id, 0);
       const selectionBefore = wholeBlocks(taken);
       const cut = isCut || line ? serializeBlockClipboard(taken) : undefined;
-      editor.change(blocks, { contentOnly, selectionBefore, selectionAfter, cut, takesNext: line !== undefined });
+      editor.change(blocks, { selectionBefore, selectionAfter, cut, takesNext: line !== undefined });
       editor.store.clearBlockSelection();
       if (selectionAfter) editor.requestFocus(selectionAfter);
     },

@@ -1,49 +1,45 @@
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
 import { AutosaveQueue } from '../../data/autosave/autosaveQueue';
-import type { BlockChanges } from '../../data/autosave/blockWriter';
 import { PageDocument } from '../../data/pages/pageDocument';
 import { removedDatabases } from '../../data/pages/removedDatabases';
 import { samplePage } from '../../data/testing/samplePage';
 import { databasesIn } from '../../shared/blocks/blocks';
 import { getBlockPlainText } from '../../shared/blocks/plainText';
-import type { EditorBlock, JsonRecord, PageRecord } from '../../shared/records';
+import type { BlockRecord, EditorBlock, JsonRecord, PageRecord } from '../../shared/records';
 import { createBlockOperations } from './blockOperations';
 import { PageEditor } from './pageEditor';
 
 const text = (id: string, content: string): EditorBlock => ({ id, type: 'paragraph', children: [{ text: content }] });
 
+const database: EditorBlock = { id: 'db', type: 'database' };
+/** Makes the database one of the page. */
+const row = database as unknown as BlockRecord;
+
 const pageWith = (blocks: EditorBlock[], more: Partial<PageRecord> = {}): PageRecord =>
   samplePage('page', { content: JSON.stringify(blocks), ...more });
 
-type Save = (takeBlocks: () => BlockChanges, patch: JsonRecord) => void;
+type Save = (patch: JsonRecord) => unknown;
 
 /** A page on one screen, whose queue tries each save once. */
-function open(page: PageRecord, save: Save = (takeBlocks) => void takeBlocks()) {
-  const state = { created: [] as string[], trash: new Set<string>() };
+function open(page: PageRecord, save: Save = () => {}) {
+  const trash = new Set<string>();
   const document = new PageDocument(page, 'me', {
     openQueue: ({ pageId }) => {
-      const queue = new AutosaveQueue(pageId, {
-        save: async (patch, takeBlocks) => save(takeBlocks, patch ?? {}),
-      });
+      const queue = new AutosaveQueue(pageId, { save: async (patch) => save(patch) });
       queue.configure({ maxRetries: 0 });
-      const create = queue.enqueueBlockCreation;
-      queue.enqueueBlockCreation = (id, payload) => {
-        state.created.push(id);
-        create(id, payload);
-      };
       return queue;
     },
     follow: () => () => {},
-    databases: {
-      moveToTrash: async (id) => state.trash.add(id).has(id),
-      restoreFromTrash: async (id) => state.trash.delete(id),
+    trash: {
+      moveToTrash: async (id) => trash.add(id).has(id),
+      restoreFromTrash: async (id) => trash.delete(id),
       moveBelow: async () => {},
     },
   });
   const { editor, operations } = showOn(document);
   const shown = () => editor.blocks.map(getBlockPlainText).join('|');
   const type = (content: string) => editor.handleBlockChange('a', { children: [{ text: content }] });
-  return { document, queue: document.queue, editor, operations, state, shown, type };
+  return { document, queue: document.queue, editor, operations, trash, shown, type };
 }
 
 function showOn(document: PageDocument) {
@@ -120,7 +116,7 @@ it.each([
 describe('the rest of the window', () => {
   it('shows a title as it is typed, and is left alone while somebody writes the text', async () => {
     const sent: JsonRecord[] = [];
-    const { document, queue, type } = open(pageWith([text('a', 'old')]), (_blocks, patch) => sent.push(patch));
+    const { document, queue, type } = open(pageWith([text('a', 'old')]), (patch) => sent.push(patch));
     const listener = vi.fn();
     document.subscribe(listener);
     type('mine');
@@ -147,95 +143,38 @@ describe('the rest of the window', () => {
 
 describe('a synced block that is deleted here while another page writes in it', () => {
   it.each([
-    ['stays deleted as a copy', 'original', 'Own', []],
-    ['stays with its row as the original', null, 'Own|Milk powder', ['synced']],
-  ])('%s', (_outcome, source, after, created) => {
+    ['stays deleted as a copy', 'original', 'Own'],
+    ['stays as the original', null, 'Own|Milk powder'],
+  ])('%s', (_outcome, source, after) => {
     const blocks = (line: string): EditorBlock[] => [
       text('a', 'Own'),
       { id: 'synced', type: 'synced_block', properties: { synced_from: source }, children: [text('line', line)] },
     ];
     const opened = open(pageWith(blocks('Milk')));
     const common = opened.editor.blocks;
-    opened.document.rows.storedIds.add('synced');
     opened.editor.change(common.slice(0, 1));
     opened.document.merge(pageWith(blocks('Milk powder')), common, []);
     opened.editor.history('undo');
-    expect([opened.shown(), opened.state.created]).toEqual([after, created]);
+    expect(opened.shown()).toBe(after);
   });
 });
 
-it('saves the merged text of a block when a save is repeated after another window was faster', async () => {
-  const sent: BlockChanges[] = [];
-  const save: Save = (takeBlocks) => {
-    sent.push(takeBlocks());
-    opened.document.merge(pageWith([text('a', 'AAA one'), text('b', 'new two')]), common, []);
-    sent.push(takeBlocks());
-  };
-  const opened = open(pageWith([text('a', 'one two')]), save);
-  const common = opened.editor.blocks;
-  opened.document.rows.storedIds.add('a');
-  opened.type('one two three');
-  await opened.queue.flushQueue();
-  expect(opened.shown()).toBe('AAA one|new two three');
-  const texts = sent.map(({ written }) => written.map(({ payload }) => JSON.stringify(payload.properties)));
-  expect(texts).toEqual([[expect.stringContaining('one two three')], [expect.stringContaining('"AAA one"')]]);
-});
-
-it('removes the row that another window made for a line after it was joined here', async () => {
-  const removed: Array<readonly string[]> = [];
-  const save: Save = (takeBlocks) => {
-    opened.document.merge(pageWith([text('a', 'one'), text('b', 'two three')]), common, []);
-    removed.push(takeBlocks().removed);
-  };
-  const opened = open(pageWith([text('a', 'one'), text('b', 'two')]), save);
-  const common = opened.editor.blocks;
-  opened.editor.merge('b', 'backward');
-  await opened.queue.flushQueue();
-  expect([opened.shown(), removed]).toEqual(['onetwo three', [['b']]]);
-});
-
-it('never stores a database that was added and taken back without a connection, unless it is brought back', async () => {
-  const stored: string[] = [];
-  let isOffline = true;
-  const save: Save = (takeBlocks) => {
-    const { written } = takeBlocks();
-    if (isOffline) throw new TypeError('Failed to fetch');
-    stored.push(...written.map(({ blockId }) => blockId));
-  };
-  const opened = open(pageWith([text('a', 'Own')]), save);
-  opened.editor.change([...opened.editor.blocks, { id: 'db', type: 'database', children: [] }]);
-  await opened.queue.flushQueue();
-  opened.editor.history('undo');
-  isOffline = false;
-  await opened.queue.flushQueue();
-  expect(stored).toEqual([]);
-  opened.editor.history('redo');
-  await opened.queue.flushQueue();
-  expect(stored).toEqual(['db']);
-});
-
-it('moves a database to the trash once the page is saved without it, and does not create it again after an undo', async () => {
-  const stored: string[] = [];
+it('moves a database to the trash once the page is saved without it, and takes it out again after an undo', async () => {
   let isRefused = true;
-  const save: Save = (takeBlocks) => {
-    const { written } = takeBlocks();
+  const save: Save = () => {
     if (isRefused) throw new Error('Internal error');
-    stored.push(...written.map(({ blockId, operation }) => `${operation} ${blockId}`));
   };
-  const opened = open(pageWith([text('a', 'Own'), { id: 'db', type: 'database' }]), save);
-  opened.document.rows.storedIds.add('db');
-  opened.queue.enqueueBlockUpdate('db', { type: 'database' });
+  const opened = open(pageWith([text('a', 'Own'), database], { children: [row] }), save);
   opened.operations.handleDeleteBlock('db');
   await opened.queue.flushQueue();
   await new Promise((resolve) => setImmediate(resolve));
-  expect([...opened.state.trash]).toEqual([]);
+  expect([...opened.trash]).toEqual([]);
   isRefused = false;
   await opened.queue.flushQueue();
-  await vi.waitFor(() => expect([...opened.state.trash]).toEqual(['db']));
+  await vi.waitFor(() => expect([...opened.trash]).toEqual(['db']));
   opened.editor.history('undo');
   await opened.queue.flushQueue();
-  await vi.waitFor(() => expect([...opened.state.trash]).toEqual([]));
-  expect(stored.filter((write) => write.startsWith('create'))).toEqual([]);
+  await vi.waitFor(() => expect([...opened.trash]).toEqual([]));
 });
 
 describe('a database inside a block', () => {
@@ -265,15 +204,14 @@ describe('a database inside a block', () => {
       },
     ],
   ])('stays alive, and in one place, when it %s', async (_what, there, edit) => {
-    const opened = open(page(plan('Plan')));
-    for (const id of ['a', 'plan', 'db']) opened.document.rows.storedIds.add(id);
+    const opened = open({ ...page(plan('Plan')), children: [row] });
     const common = opened.editor.blocks;
-    if (there.length === 0) opened.state.trash.add('db');
+    if (there.length === 0) opened.trash.add('db');
     edit(opened);
     await settled();
     opened.document.merge(page(...there), common, []);
     await settled();
-    expect([databasesIn(opened.editor.blocks).map(({ id }) => id), [...opened.state.trash]]).toEqual([['db'], []]);
+    expect([databasesIn(opened.editor.blocks).map(({ id }) => id), [...opened.trash]]).toEqual([['db'], []]);
   });
 
   it('is left alone when it belongs to another page', async () => {
@@ -282,6 +220,6 @@ describe('a database inside a block', () => {
     opened.editor.history('undo');
     opened.editor.history('redo');
     await settled();
-    expect([[...opened.state.trash], opened.state.created]).toEqual([[], ['plan']]);
+    expect([...opened.trash]).toEqual([]);
   });
 });

@@ -1,14 +1,13 @@
 import { describe, expect, it, vi } from 'vitest';
 import { AutosaveQueue } from '../../data/autosave/autosaveQueue';
-import type { PayloadSource } from '../../data/autosave/autosaveRules';
+import type { NotifyOfPage } from '../../data/pages/pageDatabases';
 import { PageDocument } from '../../data/pages/pageDocument';
-import type { NotifyOfPage } from '../../data/pages/pageRows';
 import { samplePage } from '../../data/testing/samplePage';
 import { blocksToJson } from '../../shared/blocks/blockIdentity';
 import { createBlockOfType, databasesIn, getNestedBlocks, getTextRuns } from '../../shared/blocks/blocks';
 import { getBlockPlainText } from '../../shared/blocks/plainText';
 import { caretAt } from '../../shared/blocks/textSelection';
-import type { EditorBlock } from '../../shared/records';
+import type { BlockRecord, EditorBlock } from '../../shared/records';
 import { AiReview } from '../ai/aiReview';
 import { serializeBlockClipboard } from '../model/clipboard';
 import { copyTextRange, type TextRange } from '../model/textRange';
@@ -21,41 +20,22 @@ const text = (id: string, content = id, type = 'paragraph'): EditorBlock => ({
   children: [{ text: content }],
 });
 
-/** Rows and content as a server would hold them after every commit. */
-function fakeServer(blocks: EditorBlock[]) {
-  const rows = new Map<string, unknown>(blocks.map((block) => [block.id, null]));
-  const log: string[] = [];
+/** A queue that saves at once. */
+function fakeServer() {
   let content: unknown = null;
-  const read = (payload: PayloadSource, id: string) => (typeof payload === 'function' ? payload(id) : payload);
   const queue = new AutosaveQueue('page', { save: async () => {} });
   Object.assign<AutosaveQueue, Partial<AutosaveQueue>>(queue, {
-    enqueueBlockCreation: (id) => {
-      if (rows.has(id)) throw new Error(`row ${id} exists`);
-      rows.set(id, null);
-      log.push(`create ${id}`);
-    },
-    enqueueBlockUpdate: (id, payload) => {
-      if (!rows.has(id)) throw new Error(`no row ${id}`);
-      if (read(payload, id)) log.push(`update ${id}`);
-    },
-    enqueueBlockDeletion: (id) => {
-      if (!rows.delete(id)) throw new Error(`no row ${id}`);
-      log.push(`delete ${id}`);
-    },
-    forgetBlocks: () => {},
-    holdsBlock: () => false,
-    createsBlock: () => false,
-    enqueuePageMetaUpdate: (payload) => {
-      content = read(payload, 'page')?.content ?? content;
+    enqueuePageMetaUpdate: (patch) => {
+      content = (typeof patch === 'function' ? patch() : patch).content ?? content;
     },
     flushQueue: async () => true,
     whenSaved: async () => {},
   });
-  return { queue, rows, log, content: () => content };
+  return { queue, content: () => content };
 }
 
 function open(blocks: EditorBlock[], { isLocked = false } = {}) {
-  const server = fakeServer(blocks);
+  const server = fakeServer();
   const databases = {
     moveToTrash: vi.fn(async () => true),
     restoreFromTrash: vi.fn(async () => {}),
@@ -64,11 +44,11 @@ function open(blocks: EditorBlock[], { isLocked = false } = {}) {
   const notices: string[] = [];
   const selected: TextRange[] = [];
   const notifySaving = vi.fn<NotifyOfPage>();
-  const services = { openQueue: () => server.queue, follow: () => () => {}, databases };
-  const document = new PageDocument(samplePage('page', { content: '[]' }), 'me', services);
+  const services = { openQueue: () => server.queue, follow: () => () => {}, trash: databases };
+  const children = databasesIn(blocks).map(({ id, type }) => ({ id, type }) as BlockRecord);
+  const document = new PageDocument(samplePage('page', { content: '[]', children }), 'me', services);
   document.showText(blocks);
   document.notify = notifySaving;
-  for (const block of blocks) document.rows.storedIds.add(block.id);
   const editor = new PageEditor(document, {
     isLocked: () => isLocked,
     notify: (_type, message) => notices.push(message),
@@ -178,34 +158,28 @@ describe('any run of edits', () => {
     expect(server.content(), name).toBe(last);
     const ids = all(editor.blocks).map((block) => block.id);
     expect(new Set(ids).size, name).toBe(ids.length);
-    expect(
-      [...server.rows.keys()].every((id) => editor.blocks.some((block) => block.id === id)),
-      name,
-    ).toBe(true);
   }
 });
 
 describe('what the rows of a page hear', () => {
   it('is one call for the edited block, whatever the length of the page', () => {
-    const { editor, server } = open(Array.from({ length: 500 }, (_, index) => text(`${index}`)));
+    const { editor } = open(Array.from({ length: 500 }, (_, index) => text(`${index}`)));
     const calls: string[] = [];
     for (const id of editor.store.order()) editor.store.subscribeRow(id, () => calls.push(id));
     editor.store.subscribe('order', () => calls.push('order'));
     editor.handleBlockChange('250', { children: [{ text: 'typed' }] });
     expect(calls).toEqual(['250']);
-    expect(server.log).toEqual(['update 250']);
   });
 });
 
 describe('operations', () => {
-  it('writes rows for a split and a merge, and puts the caret back on undo', () => {
-    const { editor, server } = open([text('a', 'hello')]);
+  it('puts the caret back when a split and a merge are undone', () => {
+    const { editor } = open([text('a', 'hello')]);
     editor.selectionChanged(caretAt('a', 2), false);
     editor.split(caretAt('a', 2));
     const made = editor.blocks[1]?.id ?? '';
     editor.merge(made, 'backward');
     expect(editor.blocks.map(getBlockPlainText)).toEqual(['hello']);
-    expect(server.log).toEqual([`create ${made}`, 'update a', `delete ${made}`, 'update a']);
     editor.history('undo');
     editor.history('undo');
     expect(editor.takeFocusRequest('a')).toEqual(caretAt('a', 2));
@@ -372,7 +346,7 @@ describe('operations', () => {
 
   it('moves a database to the trash instead of deleting its rows, and brings it back without a notice of it', async () => {
     const database = { ...createBlockOfType('database'), id: 'db' };
-    const { editor, operations, server, databases, notifySaving } = open([text('a'), database]);
+    const { editor, operations, databases, notifySaving } = open([text('a'), database]);
     databases.moveToTrash.mockResolvedValueOnce(false);
     operations.handleDeleteBlock('db');
     await vi.waitFor(() => expect(databases.moveToTrash).toHaveBeenCalledWith('db', 'page'));
@@ -392,7 +366,6 @@ describe('operations', () => {
     await vi.waitFor(() => expect(databases.restoreFromTrash).toHaveBeenCalledWith('db'));
     operations.turnInto(database, 'paragraph');
     expect(editor.blocks[1]?.type).toBe('database');
-    expect(server.log).toEqual([]);
   });
 
   it('copies and moves a database inside a list item as one on the page', async () => {
@@ -400,15 +373,12 @@ describe('operations', () => {
       ...text('i', 'item', 'bulleted-list'),
       children: [{ text: 'item' }, { ...createBlockOfType('database'), id: 'db' }],
     };
-    const { editor, operations, server, databases } = open([text('a'), item]);
+    const { editor, operations, databases } = open([text('a'), item]);
     const databaseIn = (index: number) => getNestedBlocks(editor.blocks[index] as EditorBlock)[0];
     operations.handleDuplicateBlock(item);
     const copy = databaseIn(2);
     expect(copy).toMatchObject({ type: 'database', properties: { _copyOf: 'db' } });
-    expect(server.log).toContain(`create ${copy?.id}`);
 
-    server.rows.set('db', null);
-    editor.document.rows.storedIds.add('db');
     operations.handleDeleteBlock('i');
     await vi.waitFor(() => expect(databases.moveToTrash).toHaveBeenCalledWith('db', 'page'));
     operations.handlePasteBlocks('a', [item], { start: 1, end: 1 });
@@ -425,12 +395,11 @@ describe('operations', () => {
     expect(editor.blocks[0]?.children).toMatchObject([{ id: 's1' }, { type: 'database_embed', database_id: 'db' }]);
   });
 
-  it('leaves one empty paragraph, which is no row, when the last block goes', () => {
-    const { editor, operations, server } = open([text('a')]);
+  it('leaves one empty paragraph when the last block goes', () => {
+    const { editor, operations } = open([text('a')]);
     operations.handleDeleteBlock('a');
     expect(editor.blocks).toMatchObject([{ type: 'paragraph', children: [{ text: '' }] }]);
     expect(editor.store.get().activeId).toBe(editor.blocks[0]?.id);
-    expect(server.log).toEqual(['delete a']);
   });
 
   it('keeps the caret in a block that moves', () => {

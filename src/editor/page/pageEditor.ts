@@ -58,8 +58,6 @@ export interface ChangeOptions {
   /** Unless it is the text selected in the block that is written in. */
   selectionBefore?: TextRange;
   selectionAfter?: StepSelection;
-  /** New blocks that live in the content alone. */
-  contentOnly?: ReadonlySet<string>;
 }
 
 const STORE_RETRY_MS = 3000;
@@ -116,7 +114,7 @@ export class PageEditor implements BlockEditingController, TextReader {
 
   /** The one way a block list changes. False when it is the very same list. */
   change(next: EditorBlock[], options: ChangeOptions = {}): boolean {
-    const { mergeKey, takesNext, cut, selectionBefore, selectionAfter, contentOnly } = options;
+    const { mergeKey, takesNext, cut, selectionBefore, selectionAfter } = options;
     const before = this.blocks;
     if (next === before) return false;
     if (mergeKey === undefined) this.breakHistoryGroup();
@@ -129,7 +127,7 @@ export class PageEditor implements BlockEditingController, TextReader {
       selectionAfter,
     });
     this.show(next);
-    this.document.edit(next, this, contentOnly);
+    this.document.edit(next, this);
     return true;
   }
 
@@ -140,7 +138,7 @@ export class PageEditor implements BlockEditingController, TextReader {
     if (!step || !place || !('start' in place) || place.blockId !== blockId) return false;
     if (isInText && !this.isAt(place)) return false;
     const { before, selectionBefore: selected } = step;
-    if (databasesIn(before).some(({ id }) => !this.store.hasBlock(id) && this.document.rows.hasMovedAway(id)))
+    if (databasesIn(before).some(({ id }) => !this.store.hasBlock(id) && this.document.databases.hasMovedAway(id)))
       return false;
     const end = selected && 'last' in selected ? selected.last : null;
     const last = end && findBlock(before, end.blockId);
@@ -174,9 +172,8 @@ export class PageEditor implements BlockEditingController, TextReader {
       : { ...block, ...changes, id: blockId };
     if (blockToJson(next) === blockToJson(block)) return;
     if (block.type === 'database') {
-      // The block's row is the database, so an undo here would overwrite later edits made inside it.
+      // It saves its own changes, which an undo here would overwrite.
       this.document.showText(replaceBlock(this.blocks, blockId, next));
-      this.document.rows.queueRow(next);
       return;
     }
     this.change(replaceBlock(this.blocks, blockId, next), { mergeKey: blockId });

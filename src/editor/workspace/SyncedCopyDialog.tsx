@@ -17,7 +17,6 @@ async function storeAsOriginal(editor: PageEditor, blockId: string): Promise<voi
   const block = editor.blocks.find(({ id }) => id === blockId);
   if (!block) throw new Error('This block is no longer on the page.');
   editor.handleBlockChange(blockId, { properties: { ...asRecord(block.properties), synced_from: null } });
-  editor.document.rows.queueRow(editor.blocks.find(({ id }) => id === blockId) ?? block);
   editor.document.saveText();
   if (!(await editor.document.queue.flushQueue()))
     throw new Error('This page is not saved yet. Check your connection and try again.');

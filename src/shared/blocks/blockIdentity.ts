@@ -49,6 +49,19 @@ export function sameBlock(first: EditorBlock | undefined, second: EditorBlock | 
   return first === second || (!!first && !!second && blockToJson(first) === blockToJson(second));
 }
 
+/** What two versions of a list hold between their common start and their common end. */
+export function findChangedParts<Block>(
+  before: readonly Block[],
+  after: readonly Block[],
+): [before: readonly Block[], after: readonly Block[]] {
+  const shorter = Math.min(before.length, after.length);
+  let start = 0;
+  while (start < shorter && before[start] === after[start]) start += 1;
+  let end = 0;
+  while (end < shorter - start && before.at(-1 - end) === after.at(-1 - end)) end += 1;
+  return [before.slice(start, before.length - end), after.slice(start, after.length - end)];
+}
+
 export interface BlockListDiff {
   /** Both lists hold the same ids in the same order. */
   sameOrder: boolean;

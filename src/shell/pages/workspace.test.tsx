@@ -201,14 +201,11 @@ describe('the live workspace', () => {
 describe('what is done here', () => {
   beforeEach(connectOpenPages);
 
-  function openInEditor(
-    page: PageRecord,
-    save: AutosaveServices['save'] = async (_patch, takeBlocks) => takeBlocks(),
-  ): PageDocument {
+  function openInEditor(page: PageRecord, save: AutosaveServices['save'] = async () => {}): PageDocument {
     const document = new PageDocument(page, 'me', {
       openQueue: ({ pageId }) => new AutosaveQueue(pageId, { save }),
       follow: () => () => {},
-      databases: { moveToTrash: vi.fn(), restoreFromTrash: vi.fn(), moveBelow: vi.fn() },
+      trash: { moveToTrash: vi.fn(), restoreFromTrash: vi.fn(), moveBelow: vi.fn() },
     });
     addDocument(document);
     document.hold(() => {});
