@@ -236,10 +236,6 @@ export function toLocalDateKey(date: Date, zone: Zone): string {
   return dayKeyOf(toWallTime(date.getTime(), zone));
 }
 
-export function parseDateKey(value: unknown, zone: Zone): Date | null {
-  return typeof value === 'string' && value.trim() !== '' ? toStartDate(value, zone) : null;
-}
-
 /** The same time of day some calendar days later, whatever the clocks do in between. */
 export function addCalendarDays(date: Date, days: number, zone: Zone): Date {
   return new Date(fromWallTime(toWallTime(date.getTime(), zone) + days * MS_PER_DAY, zone));

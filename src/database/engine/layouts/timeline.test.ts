@@ -1,6 +1,6 @@
 import { describe, expect, it } from 'vitest';
 import type { SchemaProperty } from '../../../shared/databaseTypes';
-import { parseDateKey } from '../dates/dates';
+import { toStartDate } from '../dates/dates';
 import { onDeviceIn, property, row, ZONES } from '../testing';
 import { getPropertyValue } from '../values/values';
 import {
@@ -14,7 +14,7 @@ import {
 const blockedBy = property('deps', 'relation', { dependency_role: 'blocked_by' });
 const blocking = property('next', 'relation', { relation_preset: 'dependency', dependency_role: 'blocking' });
 const schema = [property('title', 'title'), blockedBy, blocking];
-const day = (text: string) => parseDateKey(text, 'local') ?? new Date(Number.NaN);
+const day = (text: string) => toStartDate(text, 'local') ?? new Date(Number.NaN);
 
 describe('dependencies', () => {
   it('become one edge for each pair, whichever side stores the link', () => {
