@@ -113,6 +113,9 @@ export const findChromium = () => process.env.CHROMIUM_PATH || findOnPath(browse
 /** The browser of the journeys. */
 export const findHeadlessChromium = () => process.env.CHROMIUM_PATH || findOnPath([HEADLESS_SHELL, ...browserNames]);
 
+/** One journey is played in it, where it is installed. */
+export const findFirefox = () => findOnPath(['firefox', 'firefox-esr']);
+
 function installChromium(name) {
   if (!canInstall()) return;
   console.log(`Installing ${name} ...`);

@@ -2,7 +2,16 @@
 import { existsSync, mkdirSync, readFileSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
 import { startPostgres } from './postgres.mjs';
-import { buildClient, buildServer, ensureHeadlessChromium, installPackages, root, run, tool } from './prepare.mjs';
+import {
+  buildClient,
+  buildServer,
+  ensureHeadlessChromium,
+  findFirefox,
+  installPackages,
+  root,
+  run,
+  tool,
+} from './prepare.mjs';
 
 const results = join(root, 'test-results');
 const unitReport = join(results, 'unit.json');
@@ -59,6 +68,7 @@ try {
   await step('build', () => Promise.all([buildServer(), buildClient()]));
   await step('unit tests', () => runUnitTests(unitReport));
   await step('server tests on PostgreSQL', testOnPostgres);
+  if (!findFirefox()) console.log('Skipped the journey in Firefox: this machine has none.');
   await step('journeys', () =>
     run(tool('playwright'), ['test'], {
       env: { ...process.env, CHROMIUM_PATH: chromium, PLAYWRIGHT_JSON_OUTPUT_NAME: journeyReport },
