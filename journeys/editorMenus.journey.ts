@@ -187,6 +187,7 @@ test("a block's menu copies it with its text, and a link that leads back to it",
 test('links to a block, to a heading and in the contents end at their place in a long page', async ({
   page,
   person,
+  server,
 }) => {
   const line = (type: string, text: string, href?: string) => ({
     id: crypto.randomUUID(),
@@ -198,25 +199,31 @@ test('links to a block, to a heading and in the contents end at their place in a
       ? line('heading-2', `Part ${at / 100}`)
       : line('paragraph', 'Some words of a long text. '.repeat(at % 20)),
   );
+  const id = await createPage(person, 'Book', []);
+  const path = `/files/editor/${id}`;
+  const linkTo = (part: number) => `${path}#block-${blocks[100 * part]?.id}`;
   const content = JSON.stringify([
     line('table_of_contents', ''),
     line('paragraph', 'See part 7', '#part-7'),
+    line('paragraph', 'See part 2', server.address + linkTo(2)),
     ...blocks,
   ]);
-  const id = await createPage(person, 'Book', [], { content });
+  await person.api(`/v1/pages/${id}`, { content }, 'PUT');
   const isAt = (name: string, top: number) =>
     expect
       .poll(async () => Math.round(((await page.getByText(name, { exact: true }).last().boundingBox())?.y ?? 0) / 50))
       .toBe(top);
-  for (const part of [6, 2]) {
-    await page.goto(`/files/editor/${id}#block-${blocks[100 * part]?.id}`);
-    await isAt(`Part ${part}`, 9);
-  }
+  await page.goto(linkTo(6));
+  await isAt('Part 6', 9);
   await page.goto('about:blank');
-  await page.goto(`/files/editor/${id}`);
-  for (const link of ['See part 7', 'Part 3']) {
+  await page.goto(path);
+  for (const [link, top] of [
+    ['See part 7', 2],
+    ['Part 3', 2],
+    ['See part 2', 9],
+  ] as const) {
     await page.getByRole('link', { name: link }).click();
-    await isAt(link.replace('See p', 'P'), 2);
+    await isAt(link.replace('See p', 'P'), top);
     await page.mouse.wheel(0, -100_000);
   }
 });

@@ -61,7 +61,7 @@ export function leadToHeading(link: Element, heading: Partial<TableOfContentsEnt
 /** The block that the address leads to. */
 export const linkedBlockId = (): string | null => /^#block-(.+)$/.exec(window.location.hash)?.[1] ?? null;
 
-/** Leads to the block or heading that the address names, now and whenever a link on the page changes it. */
+/** Leads to the block or heading that the address names, now and when a link on the page itself is followed. */
 export function followAddress(firstBlock: Element | null): () => void {
   const page = pageAround(firstBlock);
   let end = () => {};
@@ -76,10 +76,12 @@ export function followAddress(firstBlock: Element | null): () => void {
     };
     if (hash.length > 1) end = leadTo(page, find, { block: 'center' });
   };
+  // Whoever goes back, as from a row's page, stays where they are.
+  const onNavigation = (event: Event) => event.isTrusted || follow();
   follow();
-  window.addEventListener('popstate', follow);
+  window.addEventListener('popstate', onNavigation);
   return () => {
     end();
-    window.removeEventListener('popstate', follow);
+    window.removeEventListener('popstate', onNavigation);
   };
 }
