@@ -101,6 +101,24 @@ test('a pasted image, an attached file and an image dropped on a callout are the
   expect(await readFile(await (await download).path(), 'utf8')).toBe('%PDF-1.4 ticket');
 });
 
+test('a name that is typed while a picture is uploading stays in its field', async ({ page, person }) => {
+  await openPage(page, person, [text('a', 'Remember')]);
+  await page.getByText('Remember').click();
+  let arrive = () => {};
+  const held = new Promise<void>((resolve) => {
+    arrive = resolve;
+  });
+  await page.route('**/storage/v1/object/**', (route) => held.then(() => route.continue()));
+  await bringImage(page.locator('.rich-text-editor'), 'paste');
+  await page.getByLabel('Page title').click();
+  await page.keyboard.press('End');
+  await page.keyboard.type(' to');
+  arrive();
+  await expect(page.getByRole('img', { name: 'paste.png' })).toBeVisible();
+  await page.keyboard.type(' Oslo');
+  await expect(page.getByLabel('Page title')).toHaveValue('Trip to Oslo');
+});
+
 test('a clicked image of a callout is deleted by itself, and comes back by undoing', async ({ page, person }) => {
   const stored = await openPage(page, person, [text('a', 'Remember', 'callout')]);
   const images = page.locator('[data-callout-media] img');

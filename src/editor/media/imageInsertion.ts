@@ -73,6 +73,7 @@ export async function insertImageFiles(
 ): Promise<void> {
   const way = WAYS[how];
   const focusBefore = editor.focusRevision;
+  const fieldBefore = document.activeElement;
   const blocksBefore = editor.blocks;
   const uploads = uploadImages(files, way);
   editor.notify('info', way.running(files.length), uploads);
@@ -85,8 +86,9 @@ export async function insertImageFiles(
   }
   if (!editor.mayEdit()) return;
 
-  // Someone who went on writing during the upload keeps the caret.
-  const isUndisturbed = editor.focusRevision === focusBefore && editor.blocks === blocksBefore;
+  // Someone who went on writing during the upload keeps the caret, also in a title or a cell.
+  const isUndisturbed =
+    document.activeElement === fieldBefore && editor.focusRevision === focusBefore && editor.blocks === blocksBefore;
   placeImages(editor, images, targetId);
   if (isUndisturbed) editor.focusBlock(editor.store.hasBlock(last.id) ? last.id : (targetId ?? last.id), 'end');
   if (failures.length === 0) editor.notify('success', way.done(images.length));
