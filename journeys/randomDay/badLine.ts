@@ -133,7 +133,7 @@ export class BadLine {
         const wait = isRead ? Math.min(waits[1] ?? 0, 1500) : (waits[1] ?? 0);
         if (wait > 1000) tell(`${reply.statusCode}, its answer is held back ${wait} ms`);
         await this.#hold(wait);
-      }
+      } else tell(`${reply.statusCode}`);
       answer.writeHead(reply.statusCode ?? 502, reply.headers).end(Buffer.concat(text));
     });
   }
