@@ -1,6 +1,7 @@
 import type { Page } from '@playwright/test';
 import type { PageRecord } from '../src/shared/records';
-import { expect, PASSWORD, type Person, type Server, test } from './fixtures';
+import { expect, PASSWORD, type Person, type Server, signIn, test } from './fixtures';
+import { createTable } from './testData';
 
 const PICTURE = {
   name: 'me.png',
@@ -159,6 +160,48 @@ test('a choice that was not saved is offered again, and one that could not be sa
   await expect(page.getByText('Synced workspace')).toBeVisible();
   const { settings } = await table(server, person, 'user_settings');
   expect(settings).toMatchObject({ editorPageWidth: 'wide', quickTaskSkipPreview: false });
+});
+
+test('two devices that each change one choice keep both', async ({ page, person, server, browser, baseURL }) => {
+  await createTable(person, 'Errands', 0);
+  const other = await (await browser.newContext({ baseURL })).newPage();
+  await signIn(other, person);
+  const devices = [page, other];
+  const saveBoth = async (
+    tab: string,
+    button: string,
+    done: string,
+    changes: ((device: Page) => Promise<unknown>)[],
+  ) => {
+    // Both show the settings as they were before either change.
+    for (const device of devices) {
+      await device.goto(`/settings?tab=${tab}`);
+      await expect(device.getByRole('button', { name: button })).toBeEnabled();
+    }
+    for (const [index, device] of devices.entries()) {
+      await changes[index]?.(device);
+      await press(device, button);
+      await expect(device.getByText(done)).toBeVisible();
+    }
+  };
+  const iconOf = (device: Page, kind: string) => device.getByRole('group', { name: kind }).getByLabel('Page icon');
+  await saveBoth('recording-pages', 'Save Changes', 'Recording page defaults saved.', [
+    (device) => iconOf(device, 'Audio recordings').fill('🎧'),
+    (device) => iconOf(device, 'Screen recordings').fill('📼'),
+  ]);
+  await saveBoth('quick-task', 'Save preference', 'Quick Task preferences saved.', [
+    (device) => device.getByRole('switch', { name: 'Create Quick Tasks immediately without preview' }).click(),
+    async (device) => {
+      await device.getByRole('combobox', { name: 'Save Quick Tasks to' }).click();
+      await device.getByRole('option', { name: 'Errands' }).click();
+    },
+  ]);
+  const { settings } = await table(server, person, 'user_settings');
+  expect(settings).toMatchObject({
+    recordingPageDefaults: { audio: { icon: '🎧' }, screen: { icon: '📼' } },
+    quickTaskSkipPreview: true,
+    quickTaskDatabaseId: expect.any(String),
+  });
 });
 
 test('an API key is shown once and works until it is revoked; the password is changed', async ({
