@@ -51,6 +51,37 @@ async function storedRow(person: Person, databaseId: string): Promise<DatabaseRo
   return rows[0];
 }
 
+test('keys that are pressed while the dialog of a property still loads act in it', async ({ page, person }) => {
+  await openNewDatabase(page, person);
+  await addProperty(page, 'Select');
+  let release = () => {};
+  const isReleased = new Promise<void>((resolve) => {
+    release = resolve;
+  });
+  await page.route('**/assets/PropertyEditor-*.js', async (route) => {
+    await isReleased;
+    await route.continue();
+  });
+  const openDialog = async (name: string) => {
+    await header(page, name).hover();
+    await page.getByRole('button', { name: `Open column actions for ${name}`, exact: true }).click();
+    await page.getByRole('menuitem', { name: 'Edit property' }).press('Enter');
+  };
+  await openDialog('Select');
+  await expect(page.getByLabel('Text for what is loading')).toBeFocused();
+  await page.keyboard.type('Gen');
+  await page.keyboard.press('Control+a');
+  await page.keyboard.type('Genre');
+  await page.keyboard.press('Enter');
+  release();
+  await expect(header(page, 'Genre')).toBeVisible();
+  // Once it is loaded, the same hands do the same.
+  await openDialog('Genre');
+  await page.keyboard.type('Kind');
+  await page.keyboard.press('Enter');
+  await expect(header(page, 'Kind')).toBeVisible();
+});
+
 test('every kind of value is filled in and still there after a reload', async ({ page, person }) => {
   const databaseId = await openNewDatabase(page, person);
   const types = ['Text', 'Number', 'Checkbox', 'Date', 'URL', 'Email', 'Phone', 'Select', 'Multi-select'];

@@ -50,6 +50,8 @@ export function DialogContent({
   const field = typeof initialFocus === 'object' ? initialFocus : null;
   const focusAtOnce = () => {
     field?.current?.focus();
+    // A name is mostly opened to be written anew.
+    if (field?.current instanceof HTMLInputElement) field.current.select();
     return !field?.current;
   };
   return (

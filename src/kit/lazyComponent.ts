@@ -68,8 +68,16 @@ export async function loadComponent<Props>(
   }
 }
 
-/** Like React's `lazy`, which would take the whole window down when it is first used without a connection. */
-export const lazyComponent = <Props>(load: () => Promise<{ default: ComponentType<Props> }>) =>
-  lazy(async () => ({
-    default: await loadComponent(async () => (await load()).default, reportLoadDelay),
-  }));
+/**
+ * Like React's `lazy`, which would take the whole window down when it is first used without a connection. With `load` it
+ * is there before somebody asks for it.
+ */
+export function lazyComponent<Props>(fetchPart: () => Promise<{ default: ComponentType<Props> }>) {
+  const load = async (onDelay?: () => void) => ({
+    default: await loadComponent(async () => (await fetchPart()).default, onDelay),
+  });
+  return Object.assign(
+    lazy(() => load(reportLoadDelay)),
+    { load: () => load() },
+  );
+}

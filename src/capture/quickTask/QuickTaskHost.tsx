@@ -1,5 +1,6 @@
 import { useEffect, useState } from 'react';
 import { useLocation, useNavigate } from 'react-router';
+import { usePreload } from '../../core/app/AppPart';
 import {
   dispatchOpenQuickTask,
   onOpenQuickTask,
@@ -20,6 +21,7 @@ import type { QuickTaskCreation } from '../../shared/quickTask';
 const QuickTaskDialog = lazyComponent(async () => ({
   default: (await import('./QuickTaskDialog')).QuickTaskDialog,
 }));
+const PRELOADED = [QuickTaskDialog];
 
 interface Opening {
   key: number;
@@ -35,6 +37,7 @@ export function QuickTaskHost({ onRefresh }: { onRefresh: () => void }) {
   const { isLoaded } = useSettings();
   const { pathname, search } = useLocation();
   const navigate = useNavigate();
+  usePreload(PRELOADED);
 
   useEffect(
     () =>

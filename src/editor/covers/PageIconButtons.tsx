@@ -1,5 +1,6 @@
 import { ImageIcon, Smile } from 'lucide-react';
 import { useRef, useState } from 'react';
+import { usePreload } from '../../core/app/AppPart';
 import { cx } from '../../kit/cx';
 import { lazyComponent } from '../../kit/lazyComponent';
 import { OverlayPart } from '../../kit/OverlayPart';
@@ -9,6 +10,7 @@ import type { IconPickerDraft } from './IconPicker';
 import styles from './PageIconButtons.module.css';
 
 const IconPicker = lazyComponent(() => import('./IconPicker'));
+const PRELOADED = [IconPicker];
 
 interface PageIconButtonsProps {
   chrome: PageChrome;
@@ -19,6 +21,7 @@ interface PageIconButtonsProps {
 /** Above the title: the page's icon, and the buttons that add an icon or a cover. */
 export function PageIconButtons({ chrome: { icon, isLocked, userId, changeIcon }, onAddCover }: PageIconButtonsProps) {
   const [isPicking, setPicking] = useState(false);
+  usePreload(PRELOADED);
   const [draft, setDraft] = useState<IconPickerDraft>({ tab: 'emoji' });
   // One button for both states, so that the focus stays on it when an icon is chosen or removed.
   const button = useRef<HTMLButtonElement>(null);

@@ -116,10 +116,12 @@ export function updateAddressLinks(editor: Editor, before: readonly Node[]): voi
   if (linked === spans) return;
   Editor.withoutNormalizing(editor, () => {
     let offset = 0;
-    for (const { text, href } of linked) {
-      const start = textOffsetToPoint(editor, offset, 'next');
+    for (const run of linked) {
+      const { text, href } = run;
+      const start = offset;
       offset += text.length;
-      const at = { anchor: start, focus: textOffsetToPoint(editor, offset) };
+      if (spans.includes(run)) continue;
+      const at = { anchor: textOffsetToPoint(editor, start, 'next'), focus: textOffsetToPoint(editor, offset) };
       if (href) Transforms.setNodes(editor, { href }, { at, match: Node.isText, split: true });
       else Transforms.unsetNodes(editor, 'href', { at, match: Node.isText, split: true });
     }
