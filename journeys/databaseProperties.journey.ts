@@ -55,31 +55,28 @@ test('keys that are pressed while the dialog of a property still loads act in it
   await openNewDatabase(page, person);
   await addProperty(page, 'Select');
   let release = () => {};
-  const isReleased = new Promise<void>((resolve) => {
-    release = resolve;
-  });
   await page.route('**/assets/PropertyEditor-*.js', async (route) => {
-    await isReleased;
+    await new Promise<void>((resolve) => {
+      release = resolve;
+    });
     await route.continue();
   });
-  const openDialog = async (name: string) => {
+  const rename = async (name: string, keys: string[], isLoading: boolean) => {
     await header(page, name).hover();
     await page.getByRole('button', { name: `Open column actions for ${name}`, exact: true }).click();
     await page.getByRole('menuitem', { name: 'Edit property' }).press('Enter');
+    await expect(page.getByLabel(isLoading ? 'Text for what is loading' : 'Property Name')).toBeFocused();
+    for (const key of keys) await page.keyboard.press(key);
+    release();
   };
-  await openDialog('Select');
-  await expect(page.getByLabel('Text for what is loading')).toBeFocused();
-  await page.keyboard.type('Gen');
-  await page.keyboard.press('Control+a');
-  await page.keyboard.type('Genre');
-  await page.keyboard.press('Enter');
-  release();
+  await rename('Select', ['G', 'Control+a', ...'Genre', 'Enter'], true);
   await expect(header(page, 'Genre')).toBeVisible();
   // Once it is loaded, the same hands do the same.
-  await openDialog('Genre');
-  await page.keyboard.type('Kind');
-  await page.keyboard.press('Enter');
+  await rename('Genre', [...'Kind', 'Enter'], false);
   await expect(header(page, 'Kind')).toBeVisible();
+  await page.reload();
+  await rename('Kind', ['End', 's', 'Enter'], true);
+  await expect(header(page, 'Kinds')).toBeVisible();
 });
 
 test('every kind of value is filled in and still there after a reload', async ({ page, person }) => {

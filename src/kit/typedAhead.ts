@@ -7,8 +7,8 @@
 import { rememberFocus } from './rememberFocus';
 
 const LONGEST_WAIT_MS = 15_000;
-/** Stands for the Enter key among the text, whose line breaks may have been pasted. */
-const ENTER = '\u0003';
+/** They stand for keys among the text, whose line breaks may have been pasted. */
+const [ENTER, END] = ['\u0003', '\u0004'];
 
 /** What will take the text: the id of a page, the path of a screen, or what else tells it from others. */
 type Place = string | symbol;
@@ -24,12 +24,17 @@ interface Waiting {
 /** Only one place is typed for at a time. */
 let waiting: Waiting | null = null;
 
-function noteEnter(event: KeyboardEvent): void {
-  if (event.key !== 'Enter' || event.shiftKey || !waiting) return;
+function noteKey(event: KeyboardEvent): void {
+  const sign = event.key === 'Enter' ? ENTER : event.key === 'End' ? END : null;
+  if (sign === null || event.shiftKey || !waiting) return;
   event.preventDefault();
   const { field } = waiting;
-  field.setRangeText(ENTER, field.selectionStart, field.selectionEnd, 'end');
+  if (sign === END) field.selectionStart = field.value.length;
+  field.setRangeText(sign, field.selectionStart, field.selectionEnd, 'end');
 }
+
+/** What the keys write into an empty field. */
+const toText = (keys: string): string => keys.replaceAll(ENTER, '\n').replaceAll(END, '');
 
 interface Catching {
   label?: string;
@@ -49,7 +54,7 @@ export function catchTyping(
   const field = document.createElement('textarea');
   field.setAttribute('aria-label', label);
   field.style.cssText = 'position: fixed; top: 0; left: 0; width: 1px; height: 1px; opacity: 0; font-size: 16px';
-  field.addEventListener('keydown', noteEnter);
+  field.addEventListener('keydown', noteKey);
   document.body.append(field);
   field.focus({ preventScroll: true });
   const own: Waiting = { place, field, timer: undefined, giveFocusBack, onLeft };
@@ -61,7 +66,7 @@ export function catchTyping(
 function endTyping(): string {
   const hadFocus = isCatchingTyping();
   const giveFocusBack = waiting?.giveFocusBack;
-  const text = takeKeys().replaceAll(ENTER, '\n');
+  const text = toText(takeKeys());
   if (hadFocus) giveFocusBack?.();
   return text;
 }
@@ -118,8 +123,7 @@ function takeKeys(): string {
 }
 
 /** What was typed for this place since. Take it when the place can have the focus. */
-export const takeTypedAhead = (place: Place): string =>
-  waiting?.place === place ? takeKeys().replaceAll(ENTER, '\n') : '';
+export const takeTypedAhead = (place: Place): string => toText(takeKeysFor(place));
 
 function pressEnter(): void {
   const target = document.activeElement;
@@ -135,14 +139,12 @@ export const takeKeysFor = (place: Place): string => (waiting?.place === place ?
 
 /** Types everything again into the field that has just got the focus, in the same order. */
 export async function typeAgain(keys: string): Promise<void> {
-  const [text = '', ...afterEnter] = keys.split(ENTER);
-  // The field may still select its text, and each key must find the screen that the one before has left.
-  await null;
-  if (text !== '') document.execCommand('insertText', false, text);
-  for (const next of afterEnter) {
+  for (const part of keys.split(new RegExp(`([${ENTER}${END}])`))) {
+    // The field may still select its text, and each key must find the screen that the one before has left.
     await null;
-    pressEnter();
-    await null;
-    if (next !== '') document.execCommand('insertText', false, next);
+    const { activeElement: field } = document;
+    if (part === ENTER) pressEnter();
+    else if (part === END && field instanceof HTMLInputElement) field.selectionStart = field.value.length;
+    else if (toText(part) !== '') document.execCommand('insertText', false, part);
   }
 }
