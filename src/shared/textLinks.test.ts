@@ -71,6 +71,12 @@ describe('the link of an address', () => {
     ],
     ['stays under other words', '[Room](https://a.example) now', '[Rooms](https://a.example) now', null],
     [
+      'stays under an address with words',
+      '[https://a.example b](https://c.example)',
+      '[https://a.example d](https://c.example)',
+      null,
+    ],
+    [
       'may name another one',
       '[https://a.example](https://b.example) now',
       '[https://a.example](https://b.example), now',

@@ -102,7 +102,7 @@ function saysTarget({ text, href }: Pick<TextLink, 'text' | 'href'>): boolean {
 
 /** Whether the words of a link are an address, be it another one than it leads to. */
 export const isAddress = (link: Pick<TextLink, 'text' | 'href'>): boolean =>
-  saysTarget(link) || splitTextIntoLinkSegments(link.text)[0]?.href !== '';
+  saysTarget(link) || (!/\s/.test(link.text) && splitTextIntoLinkSegments(link.text)[0]?.href !== '');
 
 /** What the words of a changed address lead to now. */
 function linkWords(words: string, earlier: readonly TextLink[]): LinkSegment[] {
