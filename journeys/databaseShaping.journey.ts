@@ -184,7 +184,7 @@ test('a row becomes the default template, and a color rule marks its copies', as
   await page.keyboard.press('Escape');
 
   // The name is typed before the server has answered.
-  const request = new Promise<Route>((resolve) => void page.route('**/instantiate', resolve));
+  const request = new Promise<Route>((resolve) => void page.route('**/v1/blocks', resolve, { times: 1 }));
   await button(page, 'New page').last().click();
   await page.keyboard.type('Rent');
   await page.keyboard.press('Enter');
@@ -199,6 +199,18 @@ test('a row becomes the default template, and a color rule marks its copies', as
   await choose(page, 'Color rule condition 1', 'Greater than');
   await page.getByLabel('Color rule value 1').pressSequentially('1.5');
   await expect(page.locator('tr.notion-db-color-rule-row-blue')).toHaveText([/Row 2/, /Rent/]);
+  await page.keyboard.press('Escape');
+
+  // A chart shows no rows, so the new one opens beside it, by then with the name of its template.
+  await page.getByRole('button', { name: 'Add a view' }).click();
+  await page.getByRole('radio', { name: 'Chart view', exact: true }).check();
+  await page.getByRole('button', { name: 'Create view' }).click();
+  await expect(page.getByRole('tab', { name: /Chart/, selected: true })).toBeVisible();
+  await button(page, 'New page').first().click();
+  await page.keyboard.type('Heating', { delay: 150 });
+  await expect
+    .poll(async () => (await storedRows(person, id))[3]?.properties)
+    .toMatchObject({ title: runs('Heating'), amount: 2 });
 });
 
 test('rows that the access hid come back when it is relaxed, also in another window', async ({ page, person }) => {

@@ -19,6 +19,7 @@ interface Waiting {
   timer: ReturnType<typeof setTimeout> | undefined;
   giveFocusBack: () => boolean;
   onLeft: ((text: string) => void) | undefined;
+  isRenaming: boolean;
 }
 
 /** Only one place is typed for at a time. */
@@ -42,12 +43,14 @@ interface Catching {
   longestWaitMs?: number;
   /** Gets the text when its place has not taken it: it came too late, or something else is typed for now. */
   onLeft?: (text: string) => void;
+  /** The place may have a name by then, as a row from a template has, and the text replaces it. */
+  isRenaming?: boolean;
 }
 
 /** Call it from the press that asks for the place. When that will not take the text, what it returns gives it. */
 export function catchTyping(
   place: Place,
-  { label = 'Title of the new page', longestWaitMs = LONGEST_WAIT_MS, onLeft }: Catching = {},
+  { label = 'Title of the new page', longestWaitMs = LONGEST_WAIT_MS, onLeft, isRenaming = false }: Catching = {},
 ): () => string {
   if (waiting) leaveTyping(waiting.place);
   const giveFocusBack = rememberFocus();
@@ -57,7 +60,7 @@ export function catchTyping(
   field.addEventListener('keydown', noteKey);
   document.body.append(field);
   field.focus({ preventScroll: true });
-  const own: Waiting = { place, field, timer: undefined, giveFocusBack, onLeft };
+  const own: Waiting = { place, field, timer: undefined, giveFocusBack, onLeft, isRenaming };
   if (Number.isFinite(longestWaitMs)) own.timer = setTimeout(() => leaveTyping(own.place), longestWaitMs);
   waiting = own;
   return () => (waiting === own ? endTyping() : '');
@@ -99,6 +102,9 @@ export function keepCatchingTyping(place: Place): boolean {
 /** Whether somebody types for this place, or for any; false once they have put the focus somewhere else. */
 export const isCatchingTyping = (place?: Place): boolean =>
   waiting !== null && document.activeElement === waiting.field && (place === undefined || waiting.place === place);
+
+/** Whether somebody types a new name for this place. */
+export const isTypingNewName = (place: Place): boolean => isCatchingTyping(place) && waiting?.isRenaming === true;
 
 /** Whether a text still waits for its place, which nobody else knows. */
 export const holdsTypedAhead = (): boolean => Boolean(waiting?.field.value);

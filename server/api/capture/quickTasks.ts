@@ -3,7 +3,6 @@ import { type Context, Hono } from 'hono';
 import { z } from 'zod';
 import { toWallTime, zoneNamed } from '../../../src/database/engine/dates/calendar';
 import { buildDatePropertyReminders } from '../../../src/database/engine/dates/dateReminders';
-import { assignUniqueIds } from '../../../src/database/engine/rows/rows';
 import { normalizeSchemaProperties } from '../../../src/database/engine/values/schema';
 import { errorMessage } from '../../../src/shared/errorText';
 import { nonEmptyText } from '../../../src/shared/json';
@@ -116,7 +115,7 @@ async function createTask(
   const task = await createOnce(sql, parsed?.request_id ?? request_id, async () => {
     const row = await createBlock(sql, {
       database_id: id,
-      properties: assignUniqueIds(properties, schema, []),
+      properties,
       content: paragraphs.map((text) => plainBlock(text)),
     });
     if (dateProperty) {

@@ -139,6 +139,20 @@ it('gives rows that two windows number alike numbers of their own', async () => 
   expect((await create({ ...seventh, number: 3, display: 'T-3' })).properties).toMatchObject({ number: { number: 3 } });
 });
 
+it('begins a row with its own values, then with those of its template, then with the defaults, and numbers it', async () => {
+  const key = { property_id: 'key', property_name: 'Key', property_type: 'unique_id' };
+  await send('POST', '/database-schema', { database_id: tasks, ...key, property_config: { start_number: 7 } });
+  const properties = { status: 'planned', cost: 5, key: { type: 'unique_id', number: 3 } };
+  const content = [{ id: 'a', type: 'paragraph', children: [{ text: 'Agenda' }] }];
+  const template = await send('POST', '/v1/templates', {
+    ...{ name: 'Meeting', template_type: 'database_row', database_id: tasks, properties, content },
+  });
+  const row = { type: 'database_row', database_id: tasks, template_id: template.id, properties: { cost: 9 } };
+  const created = await send('POST', '/v1/blocks', { ...row, defaults: { status: 'new', place: 'Oslo' } });
+  expect(created.properties).toMatchObject({ cost: 9, status: 'planned', place: 'Oslo', key: { number: 7 } });
+  expect(JSON.stringify([created.properties, created.content])).toMatch(/Meeting.*Agenda/);
+});
+
 it('keeps the body of a row when its values are written as a whole', async () => {
   const [row] = await createRows(tasks, 1);
   await send('PUT', `/v1/pages/${row}`, { content: '[{"id":"text"}]' });

@@ -1,4 +1,8 @@
-import { buildUniqueIdValue, createUniqueIdNumbering } from '../../../src/database/engine/rows/rows';
+import {
+  buildUniqueIdValue,
+  createUniqueIdNumbering,
+  normalizeUniqueIdConfig,
+} from '../../../src/database/engine/rows/rows';
 import { getUniqueIdNumber } from '../../../src/database/engine/values/values';
 import { chunksOf } from '../../../src/shared/chunks';
 import type { SchemaProperty } from '../../../src/shared/databaseTypes';
@@ -17,29 +21,30 @@ const listUniqueIds = (sql: Sql, databaseId: string) =>
 const NUMBERED_ROWS = `talvo_mindra.blocks where database_id = any(array(
   select $1 union all select details ->> 'from' from jobs.sliced_tasks where details ->> 'to' = $1))`;
 
-/** Unique ids are not copied: the client that shows the new row assigns the next one. */
+/** Unique ids are not copied: each row gets numbers of its own. */
 export async function withoutUniqueIds(sql: Sql, databaseId: string, properties: JsonRecord): Promise<JsonRecord> {
   const ids = new Set((await listUniqueIds(sql, databaseId)).map(({ id }) => id));
   return Object.fromEntries(Object.entries(properties).filter(([key]) => !ids.has(key)));
 }
 
-/** Two windows may pick the same next number; the later row gets the next free one instead. */
-export async function withFreeUniqueIds(sql: Sql, databaseId: string, properties: JsonRecord): Promise<JsonRecord> {
-  const free = { ...properties };
+/** Gives a new row the next number of each unique id. One that it brings along stays, unless another row has it. */
+export async function withUniqueIds(sql: Sql, databaseId: string, properties: JsonRecord): Promise<JsonRecord> {
+  const numbered = { ...properties };
   for (const { id, config } of await listUniqueIds(sql, databaseId)) {
-    const number = getUniqueIdNumber(properties[id]);
-    if (number === null) continue;
     await lock(sql, `unique ids ${databaseId}`);
+    const given = getUniqueIdNumber(properties[id]);
     // Rows in the trash keep their numbers: they may come back.
-    const [taken] = await sql.query<{ highest: number }>(
-      `select max(number::float8) as highest
+    const [taken] = await sql.query<{ highest: number | null; has_given: boolean | null }>(
+      `select max(number::float8) as highest, bool_or(number = to_jsonb($3::float8)) as has_given
        from (select properties -> $2 -> 'number' as number from ${NUMBERED_ROWS}) stored
-       where jsonb_typeof(number) = 'number' having bool_or(number = to_jsonb($3::float8))`,
-      [databaseId, id, number],
+       where jsonb_typeof(number) = 'number'`,
+      [databaseId, id, given],
     );
-    if (taken) free[id] = buildUniqueIdValue({ config, number: taken.highest + 1 });
+    if (given !== null && !taken?.has_given) continue;
+    const next = Math.max((taken?.highest ?? 0) + 1, normalizeUniqueIdConfig(config).next_number);
+    numbered[id] = buildUniqueIdValue({ config, number: next });
   }
-  return free;
+  return numbered;
 }
 
 /** The highest number taken for each unique id, trashed rows included. Nobody else numbers rows until the commit. */

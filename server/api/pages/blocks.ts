@@ -1,15 +1,18 @@
 import { Hono } from 'hono';
+import { copyBlocks } from '../../../src/shared/copyBlocks';
 import { asRecord, nonEmptyText } from '../../../src/shared/json';
 import type { BlockRecord, JsonRecord } from '../../../src/shared/records';
 import { storableText, storedJson } from '../../../src/shared/storableJson';
 import type { ServerContext } from '../../context';
 import type { Sql } from '../../database/database';
 import { createBlocksIn, finishDatabaseCopies } from '../databases/databaseCopies';
-import { withFreeUniqueIds } from '../databases/uniqueIds';
+import { copyRelationLinks } from '../databases/relationProperties';
+import { withoutUniqueIds, withUniqueIds } from '../databases/uniqueIds';
 import { type ApiEnv, ApiFailure, readBody } from '../frame';
 import { remindOfSavedDates } from '../reminders/dateReminders';
 import { PAGE_COLUMNS } from './blockRecords';
 import { createOnce } from './createOnce';
+import { readTemplateSource } from './templates';
 
 export function blocks(context: ServerContext): Hono<ApiEnv> {
   const api = new Hono<ApiEnv>();
@@ -31,13 +34,23 @@ export function blocks(context: ServerContext): Hono<ApiEnv> {
   return api;
 }
 
+/** What a new row starts with: its own values, then those of its template, then the defaults. */
+async function beginRow(sql: Sql, databaseId: string, given: JsonRecord, record: JsonRecord) {
+  const templateId = nonEmptyText(record.template_id);
+  const template = templateId ? await readTemplateSource(sql, templateId) : undefined;
+  const base = await withoutUniqueIds(sql, databaseId, { ...asRecord(record.defaults), ...template?.properties });
+  return { template, properties: await withUniqueIds(sql, databaseId, { ...base, ...given }) };
+}
+
 /** Inserts a record under the client's id. Idempotent: an existing record counts as created. */
 export async function createBlock(sql: Sql, record: JsonRecord): Promise<BlockRecord> {
   const id = nonEmptyText(record.id);
   const type = nonEmptyText(record.type) ?? 'database_row';
   const databaseId = nonEmptyText(record.database_id);
   const { _uiState, ...given } = asRecord(record.properties);
-  const properties = type === 'database_row' && databaseId ? await withFreeUniqueIds(sql, databaseId, given) : given;
+  const isRow = type === 'database_row' && databaseId !== null;
+  const { template, properties } = isRow ? await beginRow(sql, databaseId, given, record) : { properties: given };
+  const content = record.content || (template && copyBlocks(template.blocks));
   const [created] = await sql.query<BlockRecord>(
     `insert into talvo_mindra.blocks
        (id, type, parent_id, database_id, teamspace_id, position, properties, content, created_at, updated_at)
@@ -52,16 +65,13 @@ export async function createBlock(sql: Sql, record: JsonRecord): Promise<BlockRe
       nonEmptyText(record.teamspace_id),
       typeof record.position === 'number' ? record.position : null,
       storedJson(properties),
-      typeof record.content === 'string'
-        ? storableText(record.content)
-        : record.content
-          ? storedJson(record.content)
-          : null,
+      typeof content === 'string' ? storableText(content) : content ? storedJson(content) : null,
       nonEmptyText(record.created_at),
       nonEmptyText(record.updated_at),
     ],
   );
   if (created) {
+    if (template?.linksOf) await copyRelationLinks(sql, template.linksOf, [created.id]);
     await createBlocksIn(sql, created);
     return created;
   }

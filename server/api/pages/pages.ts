@@ -10,7 +10,7 @@ import { MAX_PAGE_BYTES } from '../../http/jsonShape';
 import { sendPage } from '../../http/longReply';
 import { copyDatabases, createBlocksIn } from '../databases/databaseCopies';
 import { copyRelationLinks } from '../databases/relationProperties';
-import { withFreeUniqueIds } from '../databases/uniqueIds';
+import { withUniqueIds } from '../databases/uniqueIds';
 import { type ApiEnv, ApiFailure, readBody } from '../frame';
 import { copyReminders } from '../reminders/copyReminders';
 import { BLOCK_COLUMNS, findChildren, findPage, PAGE_COLUMNS, toPage } from './blockRecords';
@@ -195,7 +195,7 @@ export async function createPage(
     editor: caller.email ?? caller.userId,
     now,
   }).properties;
-  const properties = type === 'database_row' && databaseId ? await withFreeUniqueIds(sql, databaseId, given) : given;
+  const properties = type === 'database_row' && databaseId ? await withUniqueIds(sql, databaseId, given) : given;
   if (!('title' in properties)) properties.title = 'Untitled';
 
   const [page] = await sql.query<BlockRecord>(

@@ -187,8 +187,7 @@ it('keeps row templates with their database, one of them the default', async () 
 
   const row = await send('POST', `/v1/templates/${bug.id}/instantiate`, { parentId: database.id });
   expect(row).toMatchObject({ type: 'database_row', database_id: database.id, title: 'Bug' });
-  expect(row.properties).toMatchObject({ status: 'open', metadata: { description: 'For bugs' } });
-  expect(row.properties).not.toHaveProperty('nr');
+  expect(row.properties).toMatchObject({ status: 'open', nr: { number: 1 }, metadata: { description: 'For bugs' } });
   const named = { parentId: database.id, id: crypto.randomUUID() };
   for (const attempt of ['first', 'repeated']) {
     expect((await send('POST', `/v1/templates/${bug.id}/instantiate`, named)).id, attempt).toBe(named.id);

@@ -9,7 +9,7 @@ import type { ServerContext } from '../../context';
 import type { Sql } from '../../database/database';
 import { createBlocksIn } from '../databases/databaseCopies';
 import { copyRelationLinks } from '../databases/relationProperties';
-import { withoutUniqueIds } from '../databases/uniqueIds';
+import { withoutUniqueIds, withUniqueIds } from '../databases/uniqueIds';
 import { type ApiEnv, ApiFailure, readBody } from '../frame';
 import { BLOCK_COLUMNS, findPage, PAGE_COLUMNS, toPage } from './blockRecords';
 import { BUILT_IN_TEMPLATES, builtInBlocks } from './builtInTemplates';
@@ -200,6 +200,9 @@ async function createFromTemplate(
       ])
     : [];
   const teamspace = above?.teamspace_id ?? null;
+  const blank = databaseId ? await withoutUniqueIds(sql, databaseId, source.properties) : source.properties;
+  const isTemplate = asRecord(blank.metadata).is_template === true;
+  const properties = databaseId && !isTemplate ? await withUniqueIds(sql, databaseId, blank) : blank;
   const [page] = await sql.query<BlockRecord>(
     `insert into talvo_mindra.blocks (type, database_id, parent_id, teamspace_id, position, properties, content, id)
      values ($1, $2, $3, $4, $5, $6::jsonb, $7, $8)
@@ -210,7 +213,7 @@ async function createFromTemplate(
       parent,
       teamspace,
       await firstPosition(sql, source.type, parent, teamspace),
-      storedJson(databaseId ? await withoutUniqueIds(sql, databaseId, source.properties) : source.properties),
+      storedJson(properties),
       storedJson(copyBlocks(source.blocks)),
       id ?? crypto.randomUUID(),
     ],

@@ -16,7 +16,7 @@ async function loadServices() {
   const { DatabaseService } = await import('./DatabaseService');
   const { createDatabaseOperations } = await import('./databaseOperations');
   const { PageService } = await import('../pages/PageService');
-  const { createRowBatch } = await import('./templateRows');
+  const { createRowBatch } = await import('./rowBatches');
   return { createRowBatch, logger, DatabaseService, createDatabaseOperations, PageService };
 }
 
@@ -34,8 +34,8 @@ beforeEach(async () => {
   notices.length = 0;
 });
 
-const addRow = (properties = {}, schema: SchemaProperty[] = [], rows: DatabaseRow[] = []) =>
-  operations.addNewRow(databaseId, 'title', properties, { schema, rows });
+const addRow = (properties = {}, schema: SchemaProperty[] = []) =>
+  operations.addNewRow(databaseId, 'title', properties, { schema });
 const copyRow = (sourceRow: DatabaseRow, schema: SchemaProperty[] = []) =>
   services.DatabaseService.duplicateRow({ sourceRow, databaseId, rowId: crypto.randomUUID(), schema });
 const storedRow = async (id: string) => (await services.PageService.getPageViaApi(id)).properties;

@@ -5,7 +5,7 @@ import type { RowProperties, SchemaProperty } from '../../shared/databaseTypes';
 import { asRecord } from '../../shared/json';
 import type { BlockRecord, JsonRecord } from '../../shared/records';
 import { getAvailableDatabases, updatePage } from '../pages/pageWrites';
-import { buildNewRowData, createBlock, createRow, duplicateRow, findHighestNumbers, queryRows } from './databaseRows';
+import { buildNewRowData, createBlock, createRow, duplicateRow, queryRows } from './databaseRows';
 import {
   addPropertyOption,
   createDatabaseProperty,
@@ -62,7 +62,6 @@ export const DatabaseService = {
   loadSchema: getDatabaseSchema,
 
   buildNewRowData,
-  findHighestNumbers,
   createRow,
   createBlock,
   duplicateRow,

@@ -17,15 +17,12 @@ import type { EditOrigin, JsonRecord } from '../../shared/records';
 import { isUnreachable } from '../autosave/reconnect';
 import { DatabaseService } from './DatabaseService';
 import { loadProperties, storeProperties } from './databaseProperties';
+import type { NewRowOptions } from './databaseRows';
 import { withoutNetworkError } from './networkFailure';
 
-export interface RowContext {
-  schema?: readonly SchemaProperty[];
-  /** The rows that the screen holds. */
-  rows?: readonly DatabaseRow[];
+export interface RowContext extends Pick<NewRowOptions, 'schema' | 'templateId' | 'defaults' | 'createdAt'> {
   /** The id of a new row that the screen shows already. */
   rowId?: string;
-  createdAt?: string;
 }
 
 export interface DatabaseOperations {
@@ -128,16 +125,13 @@ export function createDatabaseOperations(
     loadProperties: (databaseId) => loadProperties(databaseId, author),
 
     async addNewRow(databaseId, titlePropertyId = 'title', initialProps = {}, context = {}) {
-      const { schema = [], rows = [], rowId = generateUuid(), createdAt } = context;
       try {
-        const row = await DatabaseService.createRow(databaseId, {
-          rowId,
+        const { content: _content, ...row } = await DatabaseService.createRow(databaseId, {
+          rowId: generateUuid(),
           userId: author,
           titlePropertyId,
           initialProps,
-          schema,
-          rows,
-          createdAt,
+          ...context,
         });
         logger.debug('Successfully created new row:', row.id);
         return { ...row, properties: { ...row.properties, _uiState: { isNew: true } } };

@@ -1,6 +1,5 @@
-import { registerAccountCache } from '../../core/accountCaches';
 import { type ApiRequestOptions, apiFetch, readApiError } from '../../core/backend/apiRequest';
-import { assignUniqueIds, buildDuplicateRow, newRowRecord, stripUiState } from '../../database/engine/rows/rows';
+import { buildDuplicateRow, newRowRecord, stripUiState } from '../../database/engine/rows/rows';
 import { toRichText } from '../../database/engine/values/text';
 import { deviceTimeZone } from '../../platform/deviceZone';
 import { normalizeBlockContent } from '../../shared/blockContent';
@@ -46,9 +45,10 @@ export interface NewRowOptions {
   userId?: string | null;
   titlePropertyId?: string;
   initialProps?: RowProperties;
+  /** Its values come between the two: over `defaults`, under `initialProps`. */
+  templateId?: string | null;
+  defaults?: RowProperties;
   schema?: readonly SchemaProperty[];
-  /** Rows whose unique ids are taken. */
-  rows?: readonly DatabaseRow[];
   now?: string;
   /** When it was added, for a row that is sent later: rows without a position are listed by this. */
   createdAt?: string;
@@ -60,7 +60,6 @@ export interface DuplicateRowOptions {
   rowId: string;
   userId?: string | null;
   schema?: readonly SchemaProperty[];
-  rows?: readonly DatabaseRow[];
   /** As for a new row. */
   createdAt?: string;
 }
@@ -95,17 +94,21 @@ export function buildNewRowData(
     userId = null,
     titlePropertyId = 'title',
     initialProps = {},
-    schema = [],
-    rows = [],
+    templateId,
+    defaults,
     now = new Date().toISOString(),
     createdAt = now,
   }: NewRowOptions,
 ) {
-  const properties = assignUniqueIds(stripUiState(initialProps), schema, rows);
+  const { [titlePropertyId]: title, ...values } = stripUiState(initialProps);
+  const given = title ? { ...values, [titlePropertyId]: title } : values;
+  const blank = { [titlePropertyId]: toRichText(''), ...defaults };
   return {
     ...newRowRecord({ databaseId, rowId, userId, now }),
     created_at: createdAt,
-    properties: { ...properties, [titlePropertyId]: properties[titlePropertyId] || toRichText('') },
+    ...(templateId
+      ? { template_id: templateId, defaults: blank, properties: given }
+      : { properties: { ...blank, ...given } }),
   };
 }
 
@@ -118,76 +121,24 @@ export function createBlock(record: object): Promise<BlockRecord> {
   });
 }
 
-const numberedProperties = (schema: readonly SchemaProperty[]) =>
-  schema.filter((property) => property.property_type === 'unique_id' && property.property_id !== '');
-
-/** The last numbered row of each database; trashed rows are missing from query results, so it is remembered here. */
-const lastNumbered = new Map<string, DatabaseRow>();
-registerAccountCache(() => lastNumbered.clear());
-
-/**
- * The rows with the highest unique ids, for whoever numbers new rows: a screen holds only some of a database's rows, and
- * counting on from those would give numbers twice.
- */
-export async function findHighestNumbers(
-  databaseId: string,
-  schema: readonly SchemaProperty[],
-): Promise<DatabaseRow[]> {
-  const answers = await Promise.all(
-    numberedProperties(schema).map(({ property_id }) =>
-      queryRows({
-        scope: 'database',
-        databaseId,
-        sorts: [{ id: 'highest', property_id, property: property_id, direction: 'desc', order_index: 0 }],
-        limit: 1,
-        timezoneOffsetMinutes: new Date().getTimezoneOffset(),
-      }),
-    ),
-  );
-  const last = lastNumbered.get(databaseId);
-  return [...answers.flatMap(({ rows }) => rows), ...(last ? [last] : [])];
-}
-
-/** Stores a new row. Those with unique ids are made one after the other, so that each knows the number before it. */
-async function createNumbered(
-  databaseId: string,
-  schema: readonly SchemaProperty[],
-  known: readonly DatabaseRow[],
-  build: (rows: readonly DatabaseRow[]) => DatabaseRow,
-): Promise<BlockRecord> {
+/** Stores a new row. The server gives it its unique ids, so those that have some are sent in their order. */
+async function storeRow(record: DatabaseRow, schema: readonly SchemaProperty[] = []): Promise<BlockRecord> {
   // The server plans the reminders of dates that the row holds already.
-  const store = (row: DatabaseRow) => createBlock({ ...row, reminder_timezone: deviceTimeZone() });
-  if (numberedProperties(schema).length === 0) return store(build(known));
-  return runSerially(`numbers ${databaseId}`, async () => {
-    const row = build([...known, ...(await findHighestNumbers(databaseId, schema))]);
-    const created = await store(row);
-    lastNumbered.set(databaseId, row);
-    return created;
-  });
+  const store = () => createBlock({ ...record, reminder_timezone: deviceTimeZone() });
+  const isNumbered = schema.some(({ property_type }) => property_type === 'unique_id');
+  return isNumbered ? runSerially(`numbers ${record.database_id}`, store) : store();
 }
 
-export function createRow(databaseId: string, options: NewRowOptions): Promise<BlockRecord> {
-  const { schema = [], rows = [] } = options;
-  return createNumbered(databaseId, schema, rows, (taken) =>
-    buildNewRowData(databaseId, { ...options, schema, rows: taken }),
-  );
-}
+export const createRow = (databaseId: string, options: NewRowOptions): Promise<BlockRecord> =>
+  storeRow(buildNewRowData(databaseId, options), options.schema);
 
 /** Loads a row's page content for duplication; row lists omit it. */
 async function copyContent({ id, content }: DatabaseRow): Promise<EditorBlock[]> {
   return copyBlocks(normalizeBlockContent(content ?? (await getPage(id)).content, { recoverImages: false }));
 }
 
-export async function duplicateRow({
-  sourceRow,
-  schema = [],
-  rows = [],
-  createdAt,
-  ...copy
-}: DuplicateRowOptions): Promise<BlockRecord> {
+export async function duplicateRow({ sourceRow, createdAt, ...copy }: DuplicateRowOptions): Promise<BlockRecord> {
   const source = { ...sourceRow, content: await copyContent(sourceRow) };
-  return createNumbered(copy.databaseId, schema, rows, (taken) => ({
-    ...buildDuplicateRow({ ...copy, sourceRow: source, schema, rows: taken }),
-    ...(createdAt && { created_at: createdAt }),
-  }));
+  const row = buildDuplicateRow({ ...copy, sourceRow: source });
+  return storeRow({ ...row, ...(createdAt && { created_at: createdAt }) }, copy.schema);
 }

@@ -30,6 +30,8 @@ export interface RowMove {
 export interface NewRowOptions {
   /** Shown only once it is stored, and given up when that fails. */
   isQuiet?: boolean;
+  /** The fields of the form that it was entered in: those that were left empty get no default. */
+  askedIds?: readonly string[];
   /** The cursor stays where it is, instead of going into the row's name. */
   keepsCursor?: boolean;
   /** The rows to link it to, by relation. Ignored with `isQuiet`. */

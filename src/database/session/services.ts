@@ -2,7 +2,7 @@ import { BackendClient } from '../../core/backend/BackendClient';
 import { CommentService } from '../../data/comments/CommentService';
 import { DatabaseService } from '../../data/databases/DatabaseService';
 import { DatabaseViewService } from '../../data/databases/DatabaseViewService';
-import { createRowBatch, createRowFromTemplate } from '../../data/databases/templateRows';
+import { createRowBatch } from '../../data/databases/rowBatches';
 import { TemplateService } from '../../data/templates/TemplateService';
 import { refreshDatabaseSettings } from './databaseSetup';
 
@@ -28,7 +28,6 @@ export const databaseServices = {
   rows: DatabaseService,
   views: DatabaseViewService,
   templates: TemplateService,
-  createRowFromTemplate,
   createRowBatch,
   refreshSettings: refreshDatabaseSettings,
   databaseExists,

@@ -440,6 +440,14 @@ describe('a new row', () => {
     stop();
   });
 
+  it('leaves a status empty that a form has asked for', async () => {
+    const status = (id: string) => property(id, 'status', 1, { options: [{ id: 'todo', name: 'To do' }] });
+    const server = new FakeServer([], [property('title', 'title'), status('asked'), status('other')]);
+    const { actions } = await openDatabase(server);
+    const row = await actions.addDatabaseRow({ title: 'One' }, { isQuiet: true, askedIds: ['title', 'asked'] });
+    expect(row?.properties).toEqual({ title: 'One', other: 'todo' });
+  });
+
   it('starts with the first status, also right after its database was opened', async () => {
     const status = property('status', 'status', 1, { options: [{ id: 'open', name: 'Open' }] });
     const server = new FakeServer([], [property('title', 'title'), status]);

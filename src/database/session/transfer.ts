@@ -136,11 +136,8 @@ export function createTransferActions(context: TransferContext): TransferActions
           notify({ message: 'No mapped rows found in CSV', type: 'info' });
           return;
         }
-        const starting = buildNewRowDefaults(properties, currentViewOf(views.getState()));
-        const fromFilter = starting.values;
-        // An empty field of the file is an empty value.
-        const isInFile = (id: string) => mapping.some(({ target_property_id }) => target_property_id === id);
-        const defaults = Object.fromEntries(Object.entries(starting.defaults).filter(([id]) => !isInFile(id)));
+        const askedIds = mapping.flatMap(({ target_property_id }) => target_property_id ?? []);
+        const { defaults, values } = buildNewRowDefaults(properties, currentViewOf(views.getState()), { askedIds });
         let templateId = defaultTemplateIdOf(host.getState());
         panels.setState({ csvMerge: { done, total: mapped.length } });
         const { linkImportedPeople } = await import('./importedPeople');
@@ -148,7 +145,7 @@ export function createTransferActions(context: TransferContext): TransferActions
         for (const batch of chunksOf(linked, MERGE_BATCH_SIZE)) {
           panels.setState({ csvMerge: { done, total: mapped.length } });
           sent += batch.length;
-          const added = { rows: batch.map((row) => ({ ...fromFilter, ...row })), defaults };
+          const added = { rows: batch.map((row) => ({ ...values, ...row })), defaults };
           await createRowBatch(databaseId, { ...added, templateId }).catch((error: unknown) => {
             // The template has been deleted since it was made the default.
             if (!templateId || asRecord(error).status !== 404) throw error;

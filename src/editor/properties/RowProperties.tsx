@@ -19,7 +19,6 @@ import { NewPropertyForm } from './NewPropertyForm';
 import { PropertyLine } from './PropertyLine';
 import styles from './RowProperties.module.css';
 import { announceProperties, createRowProperty, deleteRowProperty } from './rowSchemaActions';
-import { getDefaultRowPropertyValue } from './rowValues';
 import { useRowCells } from './useRowCells';
 
 interface RowPropertiesProps {
@@ -81,9 +80,7 @@ export function RowProperties({ chrome, databaseId, schema }: RowPropertiesProps
       setDialog({ initialName: name.trim(), property: { property_type: type } });
       return;
     }
-    const property = await createRowProperty(databaseId, name, type);
-    const value = getDefaultRowPropertyValue(property.property_type, property.property_config);
-    await actions.saveCell(page.id, property.property_id, value);
+    await createRowProperty(databaseId, name, type);
     closeForm();
   };
 

@@ -9,7 +9,7 @@ import { loadRowSchema } from './useRowSchema';
 
 /* Changes of a database's properties from the page of one of its rows. Every view of the database on screen follows. */
 
-export async function createRowProperty(databaseId: string, name: string, type: PropertyType): Promise<SchemaProperty> {
+export async function createRowProperty(databaseId: string, name: string, type: PropertyType): Promise<void> {
   const draft = { name: name.trim(), type, config: getDefaultPropertyConfig(type) };
   const saved = await PageService.createDatabaseProperty(databaseId, draft);
   const property: SchemaProperty = {
@@ -21,7 +21,6 @@ export async function createRowProperty(databaseId: string, name: string, type: 
     property_position: saved.position ?? Number.MAX_SAFE_INTEGER,
   };
   dispatchDatabaseRowSync({ type: 'schema-property-added', databaseId, property });
-  return property;
 }
 
 /** Reads the schema again after the property dialog, as a two-way relation may have added its reverse side too. */

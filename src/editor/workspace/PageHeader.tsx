@@ -3,7 +3,7 @@ import { flushSync } from 'react-dom';
 import { useTextDraft } from '../../data/autosave/useTextDraft';
 import { useUnsavedDraft } from '../../data/autosave/useUnsavedDraft';
 import { cx } from '../../kit/cx';
-import { isCatchingTyping, takeTypedAhead } from '../../kit/typedAhead';
+import { isCatchingTyping, isTypingNewName, takeTypedAhead } from '../../kit/typedAhead';
 import { extractTitle, isUntitledTitle } from '../../shared/titles';
 import { useEditor } from '../page/EditorContext';
 import type { PageChrome } from '../page/notionPageProps';
@@ -72,7 +72,7 @@ function Title({ chrome, onChange }: { chrome: PageChrome; onChange: PageChrome[
   const isRow = chrome.page.type === 'database_row';
   const isBlank = title === '' && !chrome.isLocked && (isRow || !chrome.hasContent);
   const pageId = chrome.page.id;
-  const isNew = useRef(isDatabase ? isCatchingTyping(pageId) : isBlank);
+  const isNew = useRef(isDatabase ? isCatchingTyping(pageId) : isBlank || isTypingNewName(pageId));
   const begin = useRef(() => {
     // A row that has a text but no name is named only when it was opened for that.
     if (isRow && chrome.hasContent && !isCatchingTyping(pageId)) return;

@@ -6,7 +6,6 @@ import { property, row } from '../testing';
 import {
   buildDuplicateRow,
   buildMissingSystemProperties,
-  buildNewRowProperties,
   createUniqueIdNumbering,
   getDefaultsFromFilter,
   getGroupLinks,
@@ -33,19 +32,11 @@ describe('unique ids', () => {
 
   it('differ for rows made one after the other', () => {
     const numbering = createUniqueIdNumbering([number], [row('1', { id: task(7) })]);
-    const made = [1, 2].map(() => buildNewRowProperties({ schema: [number], numbering }).persistedProperties.id);
+    const made = [1, 2].map(() => numbering({}).id);
     expect(made).toEqual([task(8), task(9)]);
   });
 
-  it('are never taken from a template, from initial values or from the row that is copied', () => {
-    const made = buildNewRowProperties({
-      templateProperties: { id: task(1), a: 'template', _uiState: { open: true } },
-      initialProps: { id: task(2), a: 'initial' },
-      schema: [number],
-    });
-    expect(made.persistedProperties).toEqual({ a: 'initial', id: task(3) });
-    expect(made.localProperties).toEqual({ a: 'initial', id: task(3), _uiState: { open: true, isNew: true } });
-
+  it('are not taken from the row that is copied', () => {
     const sourceRow = { ...row('1', { id: task(7), a: 'x', _uiState: {} }), content: [{ type: 'paragraph' }] };
     const copy = buildDuplicateRow({
       sourceRow,
@@ -53,10 +44,9 @@ describe('unique ids', () => {
       rowId: '2',
       now: '2024-05-01T00:00:00.000Z',
       schema: [number],
-      rows: [sourceRow],
     });
     expect(copy).toMatchObject({ id: '2', parent_id: 'db', created_by: null, in_trash: false });
-    expect(copy.properties).toEqual({ a: 'x', id: task(8) });
+    expect(copy.properties).toEqual({ a: 'x' });
     expect(copy.content).toEqual(sourceRow.content);
     expect(copy.content).not.toBe(sourceRow.content);
   });

@@ -4,7 +4,6 @@ import type {
   FilterRule,
   GroupCriterion,
   GroupInfo,
-  NewRowProperties,
   PropertyType,
   PropertyValue,
   RowProperties,
@@ -90,38 +89,9 @@ export function createUniqueIdNumbering(
   };
 }
 
-export function assignUniqueIds(
-  properties: RowProperties,
-  schema: readonly SchemaProperty[],
-  rows: readonly DatabaseRow[],
-): RowProperties {
-  return createUniqueIdNumbering(schema, rows)(properties);
-}
-
 function withoutUniqueIds(properties: RowProperties, schema: readonly SchemaProperty[]): RowProperties {
   const ids = new Set(uniqueIdProperties(schema).map((property) => property.property_id));
   return Object.fromEntries(Object.entries(properties).filter(([key]) => !ids.has(key)));
-}
-
-/** What a new row holds: the template's values under the initial ones, and fresh unique ids. */
-export function buildNewRowProperties({
-  templateProperties,
-  initialProps,
-  schema = [],
-  rows = [],
-  numbering = createUniqueIdNumbering(schema, rows),
-}: {
-  templateProperties?: RowProperties | null;
-  initialProps?: RowProperties | null;
-  schema?: readonly SchemaProperty[];
-  rows?: readonly DatabaseRow[];
-  /** Instead of `rows`, when many rows are made one after the other. */
-  numbering?: UniqueIdNumbering;
-}): NewRowProperties {
-  const merged = stripUiState({ ...templateProperties, ...initialProps });
-  const persistedProperties = numbering(withoutUniqueIds(merged, schema));
-  const uiState = isRecord(templateProperties?._uiState) ? templateProperties._uiState : {};
-  return { localProperties: { ...persistedProperties, _uiState: { ...uiState, isNew: true } }, persistedProperties };
 }
 
 interface NewRowFacts {
@@ -147,7 +117,7 @@ export function newRowRecord({ databaseId, rowId, userId, now }: NewRowFacts) {
   };
 }
 
-/** A copy of a row under its own id and unique ids. The source must hold its page's body, or the copy has none. */
+/** A copy of a row under its own id, still without unique ids. The source must hold its page's body, or the copy has none. */
 export function buildDuplicateRow({
   sourceRow,
   databaseId,
@@ -155,7 +125,6 @@ export function buildDuplicateRow({
   userId = null,
   now = new Date().toISOString(),
   schema = [],
-  rows = [],
 }: {
   sourceRow: DatabaseRow;
   databaseId: string;
@@ -163,12 +132,11 @@ export function buildDuplicateRow({
   userId?: string | null;
   now?: string;
   schema?: readonly SchemaProperty[];
-  rows?: readonly DatabaseRow[];
 }): DatabaseRow {
   const { content } = sourceRow;
   return {
     ...newRowRecord({ databaseId, rowId, userId, now }),
-    properties: assignUniqueIds(withoutUniqueIds(stripUiState(sourceRow.properties), schema), schema, rows),
+    properties: withoutUniqueIds(stripUiState(sourceRow.properties), schema),
     content: Array.isArray(content) ? [...content] : (content ?? []),
   };
 }

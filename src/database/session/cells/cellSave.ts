@@ -10,7 +10,7 @@ import { entriesOf } from '../../engine/values/chosenEntries';
 import { compileTextReader } from '../../engine/values/earlierValues';
 import { kindOf, typesHolding, type ValueKind } from '../../engine/values/propertyTypes';
 import { extractTextFromRichText } from '../../engine/values/text';
-import { compileStoredAccessor, getRawPropertyValue, propertyStub } from '../../engine/values/values';
+import { compileStoredAccessor, getRawPropertyValue } from '../../engine/values/values';
 import type { NewRows } from '../rows/newRows';
 import type { CellId } from '../stores/editStore';
 import type { CellEdit, RowStore } from '../stores/rowStore';
@@ -95,15 +95,16 @@ export function createCellSaves({
     saveCell(rowId, propertyId, given, { isQuiet = false, shownRow } = {}) {
       const row = rows.getState().rows.get(rowId) ?? shownRow;
       if (!row) return Promise.resolve(false);
-      const property = schema.getState().byId.get(propertyId) ?? propertyStub(propertyId);
-      const stored = getRawPropertyValue(row, property);
-      const value = coerceRowPropertyValue(property, stored, given);
+      // What kind of value it is shows only with its property.
+      const property = schema.getState().byId.get(propertyId);
+      const stored = property ? getRawPropertyValue(row, property) : row.properties[propertyId];
+      const value = property ? coerceRowPropertyValue(property, stored, given) : given;
       const unsaved = findUnsavedCell({ rowId, propertyId });
       const running = unsaved && dequal(unsaved.value, value) && inFlight.get(unsaved);
       if (running) return running;
       // After a failed save nobody knows what the server holds, so even the old value is sent.
       if (!unsaved && !newRows.isWaiting(rowId) && isSameCellValue(stored, given)) return Promise.resolve(true);
-      const origin = originOf(property, row, unsaved);
+      const origin = property && originOf(property, row, unsaved);
       return send({ rowId, propertyId }, row, { state: 'pending', value, origin }, isQuiet);
     },
 

@@ -44,17 +44,24 @@ export function nameMaker(values: RowProperties, access: DatabaseAccessConfig, u
   return { ...values, [id]: [...(Array.isArray(named) ? named : []), { id: userId }] };
 }
 
+interface NewRowSource {
+  given?: RowProperties;
+  day?: Day;
+  rows?: readonly DatabaseRow[];
+  /** What a form or a file has a field for. An empty field is an empty value. */
+  askedIds?: readonly string[];
+}
+
 /** What a new row starts with. A template's values go between the two: over `defaults`, under `values`. */
 export function buildNewRowDefaults(
   schema: readonly SchemaProperty[],
   view: ViewRecord | undefined,
-  given: RowProperties = {},
-  day?: Day,
-  rows: readonly DatabaseRow[] = [],
+  { given = {}, day, rows = [], askedIds = [] }: NewRowSource,
 ): { defaults: RowProperties; values: RowProperties } {
+  const statuses = getFirstStatuses(schema.filter(({ property_id }) => !askedIds.includes(property_id)));
   // The filter's values keep the row in the view that it was added to.
   return {
-    defaults: { ...getFirstStatuses(schema), ...(day !== undefined && placeOnDay(schema, view, day)) },
+    defaults: { ...statuses, ...(day !== undefined && placeOnDay(schema, view, day)) },
     values: { ...identifyPeople(getDefaultsFromFilter(view?.query?.filter, schema), schema, rows), ...given },
   };
 }

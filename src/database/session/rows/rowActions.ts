@@ -6,6 +6,7 @@ import type { DuplicateRowOptions } from '../../../data/databases/databaseRows';
 import { copyTextToClipboard } from '../../../platform/clipboard';
 import type { DatabaseRow, RowProperties, SchemaProperty } from '../../../shared/databaseTypes';
 import { generateUuid } from '../../../shared/ids';
+import { asRecord } from '../../../shared/json';
 import { logger } from '../../../shared/logger';
 import { buildAbsolutePageUrl } from '../../engine/layouts/links';
 import { getRowRangeIds, getRowSelectionState } from '../../engine/layouts/selection';
@@ -59,16 +60,15 @@ function linkTitle({ properties, title }: DatabaseRow): string {
   return extractTextFromRichText(Array.isArray(stored) ? stored.slice(0, 1) : stored) || title || 'Untitled';
 }
 
-/** Stores the row that is already shown under `rowId`; null leaves it to be stored blank. */
-export type RowCreator = (
-  rowId: string,
-  starting: ReturnType<typeof buildNewRowDefaults>,
-) => Promise<DatabaseRow | null>;
-
 /** Shows a new row with the cursor in its name, then stores it. Gives nothing when that fails. */
 export type AddRow = (
   given?: RowProperties,
-  options?: NewRowOptions & { create?: RowCreator; failureMessage?: string },
+  options?: NewRowOptions & {
+    templateId?: string | null;
+    /** The template is the database's default, without which rows begin blank when it was deleted. */
+    isDefault?: boolean;
+    failureMessage?: string;
+  },
 ) => Promise<DatabaseRow | undefined>;
 
 /** "kept" until the server can store it. */
@@ -80,8 +80,6 @@ export function createRowActions(context: RowActionContext): Actions {
   const { databaseId, rows, newRows, schema, views, selection, panels, display, operations, service, notify } = context;
   const properties = () => schema.getState().properties;
   const titleId = () => titlePropertyOf(properties())?.property_id ?? 'title';
-  /** The schema and the loaded rows, from which a new row gets its position and unique id. */
-  const known = () => ({ schema: [...properties()], rows: rows.getRows() });
 
   /** A new row joins the page that is shown, though it is full. Gives the row after which it is added. */
   function makeRoomOnPage(rowId: string): string | undefined {
@@ -169,12 +167,12 @@ export function createRowActions(context: RowActionContext): Actions {
 
   /** The copy has its id from the start, so that it is stored once, however often it is sent. */
   async function storeCopy(sourceRow: DatabaseRow, rowId: string, afterId?: string): Promise<Outcome> {
-    const options = { sourceRow, databaseId, rowId, userId: context.userId(), createdAt: new Date().toISOString() };
-    const facts = known();
-    const { content: _content, ...copy } = buildDuplicateRow({ ...options, ...facts });
+    const createdAt = new Date().toISOString();
+    const options = { sourceRow, databaseId, rowId, userId: context.userId(), createdAt, schema: properties() };
+    const { content: _content, ...copy } = buildDuplicateRow(options);
     const store = async () => {
       await newRows.stored(sourceRow.id);
-      const stored = await service.duplicateRow({ ...options, ...facts });
+      const stored = await service.duplicateRow(options);
       // The sub-items stay those of the source.
       const copied = properties().filter(({ property_config }) => property_config.sub_item_role !== 'children');
       await linkLike(sourceRow, stored, 'Row duplicated, but its relations could not be copied', copied);
@@ -235,23 +233,28 @@ export function createRowActions(context: RowActionContext): Actions {
   };
 
   const addRow: AddRow = async (given, options = {}) => {
-    const { isQuiet = false, keepsCursor = false, links, create, failureMessage = 'Failed to add new row' } = options;
+    const { isQuiet = false, keepsCursor = false, links, templateId, isDefault = false } = options;
+    const { failureMessage = 'Failed to add new row' } = options;
     // A database that was just opened may not know yet which values a new row starts with.
     if (properties().length === 0) await context.loadedSchema();
     const [view, day] = [currentViewOf(views.getState()), newRowDay(views.getState())];
-    const starting = buildNewRowDefaults(properties(), view, given, day, rows.getRows());
+    const source = { given, day, rows: rows.getRows(), askedIds: options.askedIds };
+    const starting = buildNewRowDefaults(properties(), view, source);
     starting.values = nameMaker(starting.values, display.getState().access, context.userId());
     const values = { ...starting.defaults, ...starting.values };
-    const facts = { ...known(), createdAt: new Date().toISOString() };
-    const storeBlank = (rowId: string) => operations().addNewRow(databaseId, titleId(), values, { ...facts, rowId });
-    const store = create ? async (rowId: string) => (await create(rowId, starting)) ?? storeBlank(rowId) : storeBlank;
+    const facts = { defaults: starting.defaults, schema: properties(), createdAt: new Date().toISOString() };
+    const store = (rowId: string, from = templateId): Promise<DatabaseRow> =>
+      operations()
+        .addNewRow(databaseId, titleId(), starting.values, { ...facts, rowId, templateId: from })
+        .catch((error: unknown) => {
+          if (from && isDefault && asRecord(error).status === 404) return store(rowId, null);
+          throw error;
+        });
 
     if (isQuiet) {
       try {
-        const row = await createWithId('row', { databaseId, given }, store);
+        const row = await createWithId('row', { databaseId, given }, (rowId) => store(rowId));
         rows.add([row]);
-        // The change feed may have added the row already, as it was before its values were written.
-        if (create) rows.change([row.id], (held) => ({ ...held, properties: row.properties }));
         return row;
       } catch (error) {
         logger.error('Failed to add a row:', error);
@@ -280,7 +283,7 @@ export function createRowActions(context: RowActionContext): Actions {
     const storing = storeNewRow(row, storeLinked, {
       afterId: makeRoomOnPage(id),
       isWritten,
-      isFromTemplate: create !== undefined,
+      isFromTemplate: Boolean(templateId),
     });
     context.edit.setState({ addedId: id });
     if (keepsCursor) context.inUse.begin(id);

@@ -46,7 +46,7 @@ export function createRowOpener({
     }
     // A new row has no page until it is stored, and people name it at once. On a touch screen they tap a field first.
     const isNamed = isTouchFirst() || !isUntitledTitle(extractTitle(row));
-    if (!isNamed) catchTyping(row.id, { onLeft: (name) => saveName(row.id, name.trim()) });
+    if (!isNamed) catchTyping(row.id, { isRenaming: true, onLeft: (name) => saveName(row.id, name.trim()) });
     newRows.stored(row.id).then(open, (error: unknown) => {
       // The row shows that it is not stored, and keeps the name until it can be. Whoever is typing it goes on in the view.
       const isTyping = isCatchingTyping(row.id);

@@ -6,28 +6,19 @@ import { defaultTemplateIdOf } from '../databaseBlock';
 import type { DatabaseServices } from '../services';
 import type { SessionStores } from '../session';
 import type { NewRows } from './newRows';
-import type { AddRow, RowCreator } from './rowActions';
+import type { AddRow } from './rowActions';
 
 interface TemplateContext extends SessionStores {
   databaseId: string;
   newRows: NewRows;
-  services: Pick<DatabaseServices, 'templates' | 'createRowFromTemplate' | 'refreshSettings'>;
+  services: Pick<DatabaseServices, 'templates' | 'refreshSettings'>;
   notify: Notifications['showNotification'];
   addRow: AddRow;
 }
 
 /** The row templates of a database. `addDatabaseRow` starts from the default template when there is one. */
 export function createTemplateActions(context: TemplateContext): TemplateActions & Pick<RowActions, 'addDatabaseRow'> {
-  const { databaseId, host, templates, schema, panels, services, notify, addRow } = context;
-
-  const fromTemplate =
-    (templateId: string): RowCreator =>
-    (rowId, starting) =>
-      services.createRowFromTemplate(databaseId, templateId, {
-        ...starting,
-        rowId,
-        schema: schema.getState().properties,
-      });
+  const { databaseId, host, templates, panels, services, notify, addRow } = context;
 
   function fail(log: string, error: unknown, message: string): undefined {
     logger.error(log, error);
@@ -37,20 +28,13 @@ export function createTemplateActions(context: TemplateContext): TemplateActions
   return {
     addDatabaseRow(given, options) {
       const templateId = defaultTemplateIdOf(host.getState());
-      if (!templateId) return addRow(given, options);
-      if (!options?.isQuiet) notify({ message: 'Applying default template...', type: 'info' });
-      const create: RowCreator = (rowId, starting) =>
-        fromTemplate(templateId)(rowId, starting).catch((error: unknown) => {
-          // The template has been deleted since it was made the default.
-          if (asRecord(error).status === 404) return null;
-          throw error;
-        });
-      return addRow(given, { ...options, create });
+      if (templateId && !options?.isQuiet) notify({ message: 'Applying default template...', type: 'info' });
+      return addRow(given, { ...options, templateId, isDefault: true });
     },
 
     async applyRowTemplate(templateId) {
       if (templates.getState().isGalleryOpen) templates.setState({ isGalleryOpen: false, status: 'stale' });
-      const row = await addRow({}, { create: fromTemplate(templateId), failureMessage: 'Failed to apply template' });
+      const row = await addRow({}, { templateId, failureMessage: 'Failed to apply template' });
       if (row) notify({ message: 'Template applied successfully', type: 'success' });
     },
 

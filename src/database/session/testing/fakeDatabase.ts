@@ -208,7 +208,7 @@ export class FakeServer {
       ...createDatabaseOperations('ann', notify),
       addNewRow: (_id: string, _title: string | undefined, values: RowProperties = {}, context: RowContext = {}) =>
         this.answer(() => {
-          const row = { id: context.rowId ?? '', database_id: 'db', properties: values };
+          const row = { id: context.rowId ?? '', database_id: 'db', properties: { ...context.defaults, ...values } };
           this.rows = [...this.rows, row];
           return row;
         }),

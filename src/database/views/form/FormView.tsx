@@ -49,7 +49,10 @@ export function FormView({ view, properties }: DatabaseViewProps) {
       return [id, typeof value === 'string' && kindOf(property_type) === 'number' ? readTypedNumber(value) : value];
     });
     const properties = buildRowPropertiesFromValues(fields, Object.fromEntries(entries), ON_DEVICE);
-    const row = await actions.addDatabaseRow(properties, { isQuiet: true });
+    const row = await actions.addDatabaseRow(properties, {
+      isQuiet: true,
+      askedIds: fields.map(({ property_id }) => property_id),
+    });
     if (row) {
       setValues({});
       // The form may have been left meanwhile.
