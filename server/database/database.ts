@@ -48,6 +48,8 @@ export interface TransactionOptions {
    * others waiting, and starts again after them. What still takes long after some attempts is refused.
    */
   givesWay?: boolean;
+  /** A longer reply fails with `ReplyTooLargeError`, and is never held as a whole. */
+  maxReplyBytes?: number;
   /** Asked before an attempt starts: whether somebody still waits for the answer. */
   isWanted?: () => boolean;
 }

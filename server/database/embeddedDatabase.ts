@@ -10,9 +10,8 @@ import { createSharedEngine, type SharedEngine, UNLIMITED } from './engineInterr
 import { EngineSocket } from './engineSocket';
 import { findReusableBytes, runMaintenance } from './maintenance';
 import { migrate } from './migrations';
-import { type DatabaseOptions, PooledDatabase, type Role } from './pooledDatabase';
+import { type DatabaseOptions, PooledDatabase } from './pooledDatabase';
 import { reasonOf } from './problemLog';
-import { MAX_REPLY_BYTES } from './transaction';
 
 export interface EmbeddedOptions extends DatabaseOptions {
   disk?: Disk;
@@ -107,9 +106,9 @@ class EmbeddedDatabase extends PooledDatabase {
 
   async catchUp(): Promise<void> {}
 
-  protected begin(role: Role, writer: Writer): string[] {
+  protected begin(writer: Writer, maxReplyBytes: number): string[] {
     // The driver counts less than the engine sends, and has to see for itself that a reply is too large.
-    Atomics.store(this.shared.maxReplyBytes, 0, role === 'service' ? UNLIMITED : 1.25 * MAX_REPLY_BYTES);
+    Atomics.store(this.shared.maxReplyBytes, 0, Math.min(UNLIMITED, 1.25 * maxReplyBytes));
     // The engine does not survive a full disk, so it must never get there.
     return [this.#hasRoom(writer) ? 'begin' : 'begin read only'];
   }

@@ -40,8 +40,16 @@ const REPLAN_AFTER_CHANGES = 1000;
 
 type Work<T> = (sql: Sql) => Promise<T>;
 type Claims = { sub?: string; [claim: string]: unknown };
-export type Role = 'authenticated' | 'anon' | 'service';
+type Role = 'authenticated' | 'anon' | 'service';
 type RunOptions = TransactionOptions & { turnOf?: string; writer?: Writer };
+
+interface Attempt {
+  askedAt: number;
+  writer: Writer;
+  maxReplyBytes: number;
+  /** How long it may keep others waiting; no limit for work that does not give way. */
+  patienceMs?: number;
+}
 
 /** What the embedded and the external database share: transactions over a pool of connections, and their listeners. */
 export abstract class PooledDatabase implements Database {
@@ -70,7 +78,7 @@ export abstract class PooledDatabase implements Database {
   }
 
   /** The statements that open a transaction. */
-  protected abstract begin(role: Role, writer: Writer): string[];
+  protected abstract begin(writer: Writer, maxReplyBytes: number): string[];
   /** Commits, and passes the transaction's change notices on. */
   protected abstract commit(client: pg.ClientBase): Promise<void>;
   /** Ends the running statement, if this database can do so; others wait for it only where there is one connection. */
@@ -141,12 +149,9 @@ export abstract class PooledDatabase implements Database {
     }
   }
 
-  async #run<T>(
-    role: Role,
-    claims: Claims,
-    work: Work<T>,
-    { givesWay, isWanted, isSave = false, turnOf = claims.sub, writer = 'user' }: RunOptions = {},
-  ): Promise<T> {
+  async #run<T>(role: Role, claims: Claims, work: Work<T>, options: RunOptions = {}): Promise<T> {
+    const { givesWay, isWanted, isSave = false, turnOf = claims.sub, writer = 'user' } = options;
+    const maxReplyBytes = role === 'service' ? Number.POSITIVE_INFINITY : (options.maxReplyBytes ?? MAX_REPLY_BYTES);
     if (this.#closing) throw new DatabaseBusyError('The workspace is shutting down.');
     if (this.#current.getStore()?.isOpen) {
       throw new Error('A transaction cannot wait for another one inside itself: pass `sql` on.');
@@ -156,7 +161,7 @@ export abstract class PooledDatabase implements Database {
     const askedAt = Date.now();
     const attempt = async (patienceMs?: number) => {
       if (isWanted?.() === false) throw new DatabaseBusyError('Nobody waits for the answer any more.');
-      return this.#transaction(role, identity, work, askedAt, writer, patienceMs);
+      return this.#transaction(identity, work, { askedAt, writer, maxReplyBytes, patienceMs });
     };
     const transact = givesWay ? () => repeatAfterOthers(attempt) : () => attempt();
     const result = this.#turns.run(transact, turnOf, () => (isSave ? 0 : 1));
@@ -182,22 +187,11 @@ export abstract class PooledDatabase implements Database {
     return ['discard plans'];
   }
 
-  async #transaction<T>(
-    role: Role,
-    identity: string[],
-    work: Work<T>,
-    askedAt: number,
-    writer: Writer,
-    patienceMs?: number,
-  ) {
+  async #transaction<T>(identity: string[], work: Work<T>, { askedAt, writer, maxReplyBytes, patienceMs }: Attempt) {
     const client = await this.#connect(askedAt);
     const startedAt = performance.now();
-    const opening = () => [...this.begin(role, writer), ...this.#replan(client), ...identity];
-    const transaction = new Transaction(
-      client,
-      opening,
-      role === 'service' ? Number.POSITIVE_INFINITY : MAX_REPLY_BYTES,
-    );
+    const opening = () => [...this.begin(writer, maxReplyBytes), ...this.#replan(client), ...identity];
+    const transaction = new Transaction(client, opening, maxReplyBytes);
     let timer: NodeJS.Timeout | undefined;
     const tooLong = new TransactionTimeoutError('The request took too long and was stopped.');
     const deadline = new Promise<never>((_, reject) => {

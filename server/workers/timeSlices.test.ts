@@ -39,11 +39,11 @@ test('an item that is held up once is done again from a fresh start; one that ne
 });
 
 test('the running requests of an account share one limit on their results', async () => {
-  const large = [{ value: 'x'.repeat(30_000_000) }];
+  const large = [{ value: 'x'.repeat(90_000_000) }];
   const hold = (userId: string) => TimeSlices.run(userId, async (slices) => slices.hold(large).length);
   await TimeSlices.run('eve', async (slices) => {
     slices.hold(large);
-    await expect(hold('eve')).rejects.toThrow('too large');
+    await expect(hold('eve')).rejects.toThrow('too much memory');
     expect(await hold('ada')).toBe(1);
   });
   expect(await hold('eve')).toBe(1);

@@ -2,6 +2,7 @@ import { setImmediate as nextTurn, setTimeout as sleep } from 'node:timers/promi
 import { createContext, Script } from 'node:vm';
 import { runSerially } from '../../src/shared/runSerially';
 import { Refusal } from '../http/refusal';
+import { accountMemory, type HeldMemory, memoryOf } from './heldMemory';
 
 /** A save takes about ten turns of the event loop, and waits for one slice in each. */
 const SLICE_MS = 5;
@@ -11,8 +12,6 @@ const STOP_AFTER_MS = 100;
 const MAX_STOPS = 4;
 /** All slices of one request together. */
 export const MAX_WORK_MS = 15_000;
-/** The characters that all running requests of one account may hold as results. */
-const MAX_HELD_SIZE = 50_000_000;
 
 export class WorkLimitError extends Refusal {
   constructor(message = 'This takes too long to calculate. Simplify the formulas, filters or sorts.') {
@@ -68,29 +67,20 @@ export function takeTurn<Result>(sender: string, work: () => Result): Promise<Re
   return runSerially(`time slices of ${sender}`, () => runSerially('time slices', run));
 }
 
-const heldSizes = new Map<string, number>();
-
-function changeHeldSize(userId: string, change: number): number {
-  const size = (heldSizes.get(userId) ?? 0) + change;
-  if (size > 0) heldSizes.set(userId, size);
-  else heldSizes.delete(userId);
-  return size;
-}
-
 /**
  * One request's work on the main thread whose cost a user decides, such as formulas and filters over rows. The work
  * must be free of side effects, because it can be stopped anywhere. Not inside a transaction: others would wait for that.
  */
 export class TimeSlices {
   #spentMs = 0;
-  #heldSize = 0;
+  #memory: HeldMemory | null = null;
   #resumedAt: number | undefined;
 
   private constructor(readonly userId: string) {}
 
   static async run<Result>(userId: string, work: (slices: TimeSlices) => Promise<Result>): Promise<Result> {
     const slices = new TimeSlices(userId);
-    return work(slices).finally(() => changeHeldSize(userId, -slices.#heldSize));
+    return work(slices).finally(() => slices.#memory?.release());
   }
 
   /** Like `items.map(prepare())`. After a stop the function is prepared anew, as its own state may be half written. */
@@ -139,14 +129,10 @@ export class TimeSlices {
   }
 
   /** Counts a result against the account's memory until the request ends, and gives it back. */
-  hold<Value>(value: Value): Value {
-    const size = sizeOf(value);
-    if ((heldSizes.get(this.userId) ?? 0) + size > MAX_HELD_SIZE) {
-      throw new WorkLimitError('The calculated values are too large. Simplify the formulas or rollups.');
-    }
-    changeHeldSize(this.userId, size);
-    this.#heldSize += size;
-    return value;
+  hold<Value>(value: Value, bytes = memoryOf(value)): Value {
+    this.#memory ??= accountMemory.hold(this.userId, 0);
+    if (this.#memory?.grow(bytes)) return value;
+    throw new WorkLimitError('This takes too much memory to calculate. Simplify the formulas, filters or sorts.');
   }
 
   async #slice(work: () => void, stopAfterMs?: number): Promise<boolean> {
@@ -158,11 +144,4 @@ export class TimeSlices {
       return finished;
     });
   }
-}
-
-/** Roughly the length of a value's JSON text. */
-function sizeOf(value: unknown): number {
-  if (typeof value === 'string') return 8 + value.length;
-  if (typeof value !== 'object' || value === null) return 8;
-  return Object.values(value).reduce((sum: number, part) => sum + sizeOf(part), 8);
 }

@@ -7,7 +7,6 @@ import {
 import { filteredPropertyIds } from '../../../src/database/engine/query/filter';
 import { withSystemProperties } from '../../../src/database/engine/rows/rows';
 import { normalizeSchemaProperties } from '../../../src/database/engine/values/schema';
-import { isComputedProperty } from '../../../src/database/engine/values/values';
 import { chunksOf } from '../../../src/shared/chunks';
 import type { DatabaseRow, SchemaProperty, TimeContext } from '../../../src/shared/databaseTypes';
 import { asRecord } from '../../../src/shared/json';
@@ -16,7 +15,7 @@ import type { Caller, Database, Sql } from '../../database/database';
 import { type TimeSlices, WorkLimitError } from '../../workers/timeSlices';
 import { listProperties } from './databaseSchemas';
 import type { RowQuery } from './rowQuery';
-import type { StoredRows } from './rowStore';
+import { readInSlices } from './rowSlices';
 
 /** What the engine reads of a row, and the condition on rows that a database lists. */
 export const ROW_COLUMNS = 'id, database_id, properties, created_by, last_edited_by, created_at, updated_at';
@@ -34,7 +33,7 @@ export const readSchema = async (sql: Sql, databaseId: string): Promise<SchemaPr
 /** How formulas and rollups are computed for a caller: with their rights, and without holding others up. */
 export function computeContext(database: Database, caller: Caller, slices: TimeSlices, time: TimeContext) {
   const context: ComputeContext = {
-    source: relatedRowSource(database, caller),
+    source: relatedRowSource(database, caller, slices),
     time,
     mapItems: (items, prepare) =>
       slices.map(items, () => {
@@ -63,7 +62,7 @@ interface Link {
   created_time: string;
 }
 
-function relatedRowSource(database: Database, caller: Caller): RelatedRowSource {
+function relatedRowSource(database: Database, caller: Caller, slices: TimeSlices): RelatedRowSource {
   const run = <Result>(work: (sql: Sql) => Promise<Result>) => database.asUser(caller, work);
   let profile: Promise<NamedUser | undefined> | undefined;
   const readProfile = async () => {
@@ -82,28 +81,30 @@ function relatedRowSource(database: Database, caller: Caller): RelatedRowSource 
       const byRow = new Map<string, DatabaseRow[]>();
       const targets = new Map<string, DatabaseRow>();
       const readLinks = (rowIds: string[], after: Link | undefined) =>
-        run(async (sql) => {
-          const links = await sql.query<Link>(
+        run((sql) =>
+          sql.query<Link>(
             `select from_page_id, to_page_id, created_time from talvo_mindra.relation_links
              where from_page_id = any($2::text[])
                and relation_id in (select id from talvo_mindra.relations where from_property_id = $1)
                and (from_page_id, created_time) > ($3, $4::timestamptz)
              order by from_page_id, created_time limit ${LINK_SLICE}`,
             [relation.property_id, rowIds, after?.from_page_id ?? '', after?.created_time ?? '-infinity'],
-          );
-          const unread = new Set(links.map(({ to_page_id }) => to_page_id).filter((id) => !targets.has(id)));
-          const found = await sql.query<DatabaseRow>(
-            `select ${ROW_COLUMNS} from talvo_mindra.blocks where id = any($1::text[]) and ${IS_LISTED_ROW}`,
-            [[...unread]],
-          );
-          for (const row of found) targets.set(row.id, row);
-          return links;
-        });
+          ),
+        );
+      const readTargets = (sql: Sql, ids: string[]) =>
+        sql.query<DatabaseRow>(
+          `select ${ROW_COLUMNS} from talvo_mindra.blocks where id = any($1::text[]) and ${IS_LISTED_ROW}`,
+          [ids],
+        );
       for (const slice of chunksOf(rows, SLICE)) {
         const rowIds = slice.map(({ id }) => id);
         let links: Link[] = [];
         do {
           links = await readLinks(rowIds, links.at(-1));
+          const unread = new Set(links.map(({ to_page_id }) => to_page_id).filter((id) => !targets.has(id)));
+          await readInSlices([...unread], { database, caller }, readTargets, (found) => {
+            for (const row of slices.hold(found)) targets.set(row.id, row);
+          });
           for (const { from_page_id, to_page_id } of links) {
             const target = targets.get(to_page_id);
             const linked = byRow.get(from_page_id) ?? [];
@@ -119,17 +120,14 @@ function relatedRowSource(database: Database, caller: Caller): RelatedRowSource 
 }
 
 /** The rows with the computed columns that a query filters, sorts or groups by. Other columns wait for the page. */
-export async function withQueriedValues(
-  rows: StoredRows,
+export function withQueriedValues(
+  rows: readonly DatabaseRow[],
   { filters, sorts, groups }: RowQuery,
   schema: readonly SchemaProperty[],
   context: ComputeContext,
-): Promise<StoredRows> {
+): Promise<readonly DatabaseRow[]> {
   const orders = [...(Array.isArray(sorts) ? sorts : []), ...groups].map(asRecord);
   const ids = new Set([...filteredPropertyIds(filters), ...orders.map((entry) => entry.property_id || entry.property)]);
-  const wanted = schema.filter((property) => isComputedProperty(property) && ids.has(property.property_id));
-  if (wanted.length === 0) return rows;
-  const inOrder = [...(await withComputedValues(rows.inOrder, wanted, schema, context))];
-  const byId = new Map(inOrder.map((row) => [row.id, row]));
-  return { inOrder, find: (id) => byId.get(id) };
+  const wanted = schema.filter(({ property_id }) => ids.has(property_id));
+  return withComputedValues(rows, wanted, schema, context);
 }

@@ -12,19 +12,12 @@ import { bodyLimit, MEGABYTE } from '../../http/body';
 import { TimeSlices } from '../../workers/timeSlices';
 import { type ApiEnv, ApiFailure, readBody, wholeNumber } from '../frame';
 import { searchWorkspace } from '../search/searchWorkspace';
-import { computeContext, withLimitsAsErrors, withQueriedValues } from './computedRows';
+import { computeContext, withLimitsAsErrors } from './computedRows';
 import { listProperties } from './databaseSchemas';
-import { type FirstPage, FirstPageFinder } from './firstPage';
+import { findFirstPage } from './firstPage';
+import { type MatchingRows, matchInMemory, matchOnDisk, type RowMatcher } from './matchingRows';
 import { orderedRowIds } from './rowOrder';
-import {
-  type Cursor,
-  compileRowFilter,
-  parseRowQuery,
-  queriedFields,
-  ResultCache,
-  readCursor,
-  writeCursor,
-} from './rowQuery';
+import { type Cursor, parseRowQuery, queriedFields, ResultCache, readCursor, writeCursor } from './rowQuery';
 import { createRowStore } from './rowStore';
 
 /** Whoever asks for more rows at once goes on to read them all. */
@@ -75,6 +68,7 @@ export function databaseQuery(context: ServerContext): Hono<ApiEnv> {
     const query = parseRowQuery(body, context.now());
     const queried = { schema, access, userId: caller.userId };
     const computing = computeContext(database, caller, slices, query.time);
+    const matcher: RowMatcher = { query, queried, computing, slices };
     const { time: _now, ...stable } = query;
     const cacheKey = { databaseId, userId: caller.userId, ...stable };
     const cursor = readCursor(body.cursor);
@@ -88,52 +82,54 @@ export function databaseQuery(context: ServerContext): Hono<ApiEnv> {
         limit,
       },
     });
-    const toFirstRowPage = ({ rows, otherIds }: FirstPage) => {
-      const rowIds = rows.map(({ id }) => id).concat(otherIds);
-      const result = results.keep({ query: cacheKey, rowIds, unorderedFrom: rows.length });
-      return toRowPage(rows, otherIds.length > 0 ? { result, read: rows.length } : null, rowIds.length);
-    };
 
+    async function readPage(rows: MatchingRows): Promise<RowPage> {
+      if (isFirstPage) {
+        const { ids, otherIds } = await findFirstPage(rows, limit, matcher);
+        const rowIds = ids.concat(otherIds);
+        const result = results.keep(caller.userId, { query: cacheKey, rowIds, unorderedFrom: ids.length });
+        const next = otherIds.length > 0 ? { result, read: ids.length } : null;
+        return toRowPage(await rows.read(ids), next, rowIds.length);
+      }
+      const cached = cursor && results.find(cursor.result, cacheKey);
+      let result = cursor?.result ?? '';
+      let place = cursor?.read ?? 0;
+      let order = cached?.rowIds ?? [];
+      if (!cached || cached.unorderedFrom !== undefined) {
+        const rest = await rows.find(cached ? new Set(order.slice(cached.unorderedFrom)) : undefined);
+        order = order.slice(0, cached?.unorderedFrom).concat(await orderedRowIds(rest, query, schema, slices));
+        result = results.keep(caller.userId, { query: cacheKey, rowIds: order });
+        // A result that is not cached, as in another process, continues after the row that the client got last.
+        if (cursor && !cached) place = order.indexOf(cursor.last) + 1 || place;
+      }
+
+      // Rows that went away or no longer match since the result was cached are left out.
+      const found: DatabaseRow[] = [];
+      for (let next = place; next < order.length && found.length <= limit; next += limit + 1) {
+        found.push(...(await rows.read(order.slice(next, next + limit + 1))));
+      }
+      const following = found[limit];
+      const next = following ? { result, read: order.indexOf(following.id, place) } : null;
+      return toRowPage(found.slice(0, limit), next, order.length);
+    }
+
+    const onDisk = () => matchOnDisk({ database, caller, databaseId }, matcher);
     const isFirstPage = !cursor && limit <= MAX_FIRST_PAGE && query.groups.length === 0;
-    const finder = isFirstPage ? new FirstPageFinder(query, queried, limit, slices) : null;
     // The first page of a database that is not in memory does not wait until all of it is.
-    const fields = finder && !store.has(caller, databaseId) && queriedFields(query, queried);
-    if (finder && fields) {
-      const first = await finder.onDisk({ database, caller, databaseId }, fields);
+    if (isFirstPage && !store.has(caller, databaseId) && queriedFields(query, queried)) {
+      const first = await readPage(onDisk());
       cacheRowsSoon(caller, databaseId);
-      return toFirstRowPage(first);
+      return first;
     }
-    const rows = await withQueriedValues(await store.rowsOf(caller, databaseId), query, schema, computing);
-    if (finder) return toFirstRowPage(await finder.inMemory(rows.inOrder));
-
-    const matching = (candidates: DatabaseRow[]) => slices.filter(candidates, () => compileRowFilter(query, queried));
-    const cached = cursor && results.find(cursor.result, cacheKey);
-    let result = cursor?.result ?? '';
-    let place = cursor?.read ?? 0;
-    let order = cached?.rowIds ?? [];
-    if (!cached || cached.unorderedFrom !== undefined) {
-      const unordered = cached && new Set(order.slice(cached.unorderedFrom));
-      const rest = await matching(unordered ? rows.inOrder.filter(({ id }) => unordered.has(id)) : rows.inOrder);
-      order = order.slice(0, cached?.unorderedFrom).concat(await orderedRowIds(rest, query, schema, slices));
-      result = results.keep({ query: cacheKey, rowIds: order });
-      // A result that is not cached, as in another process, continues after the row that the client got last.
-      if (cursor && !cached) place = order.indexOf(cursor.last) + 1 || place;
-    }
-
-    // Rows that went away or no longer match since the result was cached are left out.
-    const found: DatabaseRow[] = [];
-    for (let next = place; next < order.length && found.length <= limit; next += limit + 1) {
-      found.push(...(await matching(order.slice(next, next + limit + 1).flatMap((id) => rows.find(id) ?? []))));
-    }
-    const following = found[limit];
-    const next = following ? { result, read: order.indexOf(following.id, place) } : null;
-    return toRowPage(found.slice(0, limit), next, order.length);
+    return store.withRows(caller, databaseId, async (stored) =>
+      readPage(stored ? await matchInMemory(stored, matcher) : onDisk()),
+    );
   }
 
   function cacheRowsSoon(caller: Caller, databaseId: string): void {
     const cacheRows = () =>
       store
-        .rowsOf(caller, databaseId)
+        .withRows(caller, databaseId, async () => {})
         .catch((error) => context.log.warn('The rows of a database were not cached', { reason: String(error) }));
     setTimeout(cacheRows, CACHE_AFTER_MS).unref();
   }

@@ -1,11 +1,8 @@
 import { compileFirstSort, type SortKey } from '../../../src/database/engine/query/sort';
-import { chunksOf } from '../../../src/shared/chunks';
-import type { DatabaseRow } from '../../../src/shared/databaseTypes';
-import type { TimeSlices } from '../../workers/timeSlices';
+import type { MatchingRows, RowMatcher } from './matchingRows';
 import { orderedRowIds } from './rowOrder';
-import { compileRowFilter, type QueriedDatabase, type RowQuery } from './rowQuery';
-import { type QueriedFields, ROW_SLICE, type RowSource, readRows, scanRows } from './rowSlices';
-import { compareUnsorted } from './rowStore';
+import { compileRowFilter } from './rowQuery';
+import { compareUnsorted, type PlacedRow } from './rowStore';
 
 /** Keeps the first few of many items that come in any order, and those that tie with the last of them. */
 class Leaders<Item> {
@@ -41,61 +38,48 @@ class Leaders<Item> {
 }
 
 export interface FirstPage {
-  rows: DatabaseRow[];
+  ids: string[];
   /** The rest of the result, in no order. */
   otherIds: string[];
 }
 
+/** What the order of a row follows from, until only a few are left. */
+interface Placed extends PlacedRow {
+  key: SortKey | null;
+}
+
+/** What the id of a matching row takes in memory. */
+const ID_BYTES = 100;
+
 /** Finds the first page of an ungrouped result without sorting the rest: only the first sort looks at every row. */
-export class FirstPageFinder {
-  readonly #matched = new Set<string>();
-  readonly #leaders: Leaders<{ row: DatabaseRow; key: SortKey }>;
-
-  constructor(
-    private readonly query: RowQuery,
-    private readonly queried: QueriedDatabase,
-    private readonly limit: number,
-    private readonly slices: TimeSlices,
-  ) {
-    const sort = compileFirstSort(query.sorts, queried.schema, query.time);
-    this.#leaders = new Leaders(limit, (one, other) =>
-      sort ? sort.compare(one.key, other.key) : compareUnsorted(one.row, other.row),
-    );
-  }
-
-  /** Of most rows, no more than these fields is read, and nothing but the id is kept. */
-  async onDisk(source: RowSource, fields: QueriedFields): Promise<FirstPage> {
-    await scanRows(source, fields, (rows) => this.#add(rows));
-    const ids = this.#leaders.items.map(({ row }) => row.id);
-    const whole = [...(await readRows(source, ids)).values()];
-    const current = await this.slices.filter(whole, () => compileRowFilter(this.query, this.queried));
-    return this.#firstOf(current.sort(compareUnsorted));
-  }
-
-  async inMemory(inOrder: DatabaseRow[]): Promise<FirstPage> {
-    for (const rows of chunksOf(inOrder, ROW_SLICE)) await this.#add(rows);
-    const leading = new Set(this.#leaders.items.map(({ row }) => row));
-    return this.#firstOf(inOrder.filter((row) => leading.has(row)));
-  }
-
-  async #add(rows: DatabaseRow[]): Promise<void> {
-    const { query, queried } = this;
-    const keyed = await this.slices.map(rows, () => {
+export async function findFirstPage(
+  rows: MatchingRows,
+  limit: number,
+  { query, queried, slices }: Pick<RowMatcher, 'query' | 'queried' | 'slices'>,
+): Promise<FirstPage> {
+  const { schema } = queried;
+  const matched = new Set<string>();
+  const sort = compileFirstSort(query.sorts, schema, query.time);
+  const leaders = new Leaders<Placed>(limit, (one, other) =>
+    sort && one.key && other.key ? sort.compare(one.key, other.key) : compareUnsorted(one, other),
+  );
+  await rows.scan(async (slice) => {
+    const placed = await slices.map(slice, () => {
       const passes = compileRowFilter(query, queried);
-      const sort = compileFirstSort(query.sorts, queried.schema, query.time);
-      // A row that is saved while the rows are read comes twice.
-      return (row) => (passes(row) && !this.#matched.has(row.id) ? { row, key: sort?.keyOf(row) ?? null } : null);
+      const sort = compileFirstSort(query.sorts, schema, query.time);
+      return (row): Placed | null => {
+        // A row that is saved while the rows are read comes twice.
+        if (!passes(row) || matched.has(row.id)) return null;
+        return { id: row.id, position: row.position, created_at: row.created_at, key: sort?.keyOf(row) ?? null };
+      };
     });
-    const found = keyed.filter((entry) => entry !== null);
-    for (const { row } of found) this.#matched.add(row.id);
-    this.#leaders.add(found);
-  }
-
-  async #firstOf(candidates: DatabaseRow[]): Promise<FirstPage> {
-    const order = await orderedRowIds(candidates, this.query, this.queried.schema, this.slices);
-    const ids = order.slice(0, this.limit);
-    for (const id of ids) this.#matched.delete(id);
-    const byId = new Map(candidates.map((row) => [row.id, row]));
-    return { rows: ids.flatMap((id) => byId.get(id) ?? []), otherIds: [...this.#matched] };
-  }
+    const found = placed.filter((entry) => entry !== null);
+    slices.hold(found, ID_BYTES * found.length);
+    for (const { id } of found) matched.add(id);
+    leaders.add(found);
+  });
+  const candidates = await rows.find(new Set(leaders.items.map(({ id }) => id)));
+  const ids = (await orderedRowIds(candidates, query, schema, slices)).slice(0, limit);
+  for (const id of ids) matched.delete(id);
+  return { ids, otherIds: [...matched] };
 }

@@ -1,5 +1,6 @@
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import { startTestServer, type TestServer, type TestUser } from '../../testing';
+import { accountMemory } from '../../workers/heldMemory';
 import { beginDeletion } from '../pages/deleteBlocks';
 import { ROW_SLICE } from './rowSlices';
 
@@ -72,6 +73,59 @@ test.each<[string, object]>([
   },
   60_000,
 );
+
+test.each<[string, object]>([
+  ['a search', { search: '7' }],
+  ['groups', { groups: [{ property_id: 'p1' }] }],
+  [
+    'a computed value',
+    { sorts: [by('p3', 'desc')], filters: [{ property: 'p3', condition: 'greater_than', value: 9 }] },
+  ],
+])('rows without room in memory give the same pages: %s', async (_, fields) => {
+  const id = await createDatabase(300);
+  const formula = { property_id: 'p3', property_name: 'Double', property_type: 'formula' };
+  const property_config = { expression: 'Amount * 2' };
+  await ada.send('POST', '/database-schema', { database_id: id, ...formula, property_config });
+  await server.context.database.asUser(caller(), (sql) =>
+    sql.query(
+      `update talvo_mindra.blocks set properties = properties || jsonb_build_object('p2', repeat(properties ->> 'p2', 1000))
+       where database_id = $1`,
+      [id],
+    ),
+  );
+  const readAll = async () => {
+    const pages = [await query(id, { limit: 40, ...fields })];
+    for (let next = pages[0]?.pageInfo.endCursor; next; next = pages.at(-1)?.pageInfo.endCursor)
+      pages.push(await query(id, { limit: 40, ...fields, cursor: next }));
+    return pages.flatMap(({ rows }) => rows);
+  };
+  const expected = await readAll();
+  expect(expected.length).toBeGreaterThan(2);
+  const others = accountMemory.hold(ada.id, 160 * 2 ** 20 - 1_500_000);
+  expect(await readAll().finally(() => others?.release())).toEqual(expected);
+});
+
+test('many rows with large defaults are added in short transactions, and once when the request comes twice', async () => {
+  const databaseId = await createDatabase(1);
+  const defaults = { p2: 'x'.repeat(100_000) };
+  const rows = Array.from({ length: 100 }, (_, p1) => ({ p1 }));
+  const sizes: number[] = [];
+  const stop = server.context.database.onCommit((changes) =>
+    sizes.push(changes.filter(({ table }) => table === 'blocks').length),
+  );
+  const batch = { databaseId, rows, defaults, request_id: 'large batch' };
+  for (let times = 0; times < 2; times += 1) await ada.send('POST', '/v1/database-rows', batch);
+  await server.context.database.catchUp();
+  stop();
+  expect(Math.max(...sizes)).toBeLessThan(50);
+  const stored = await query(databaseId, { limit: 500, sorts: [by('created_time')] });
+  expect(stored.rows.slice(1).map(({ properties }) => properties.p1)).toEqual(rows.map(({ p1 }) => p1));
+  const tooMany = await ada.api('/v1/database-rows', {
+    method: 'POST',
+    body: { databaseId, rows: Array(1000).fill({}), defaults: { p2: 'x'.repeat(1_000_000) } },
+  });
+  expect([tooMany.status, await countRows(databaseId)]).toEqual([413, 102]);
+}, 60_000);
 
 test('after a first page from the disk no row comes twice or never, though rows move meanwhile', async () => {
   const databaseId = await createDatabase(6);

@@ -1,5 +1,6 @@
 import { Hono } from 'hono';
 import { createUniqueIdNumbering } from '../../../src/database/engine/rows/rows';
+import { chunksOf } from '../../../src/shared/chunks';
 import { copyBlocks } from '../../../src/shared/copyBlocks';
 import type { DatabaseRow, RowProperties } from '../../../src/shared/databaseTypes';
 import { generateUuid } from '../../../src/shared/ids';
@@ -8,7 +9,9 @@ import type { BlockRecord } from '../../../src/shared/records';
 import { storedJson } from '../../../src/shared/storableJson';
 import type { ServerContext } from '../../context';
 import type { Sql } from '../../database/database';
+import { MEGABYTE } from '../../http/body';
 import { refusalFor } from '../../http/refusal';
+import { memoryOf } from '../../workers/heldMemory';
 import { type ApiEnv, ApiFailure, readBody } from '../frame';
 import { findCreated, rememberCreated } from '../pages/createOnce';
 import { readTemplateSource } from '../pages/templates';
@@ -20,6 +23,10 @@ import { copyRelationLinks } from './relationProperties';
 import { highestUniqueIds, withoutUniqueIds } from './uniqueIds';
 
 const MAX_ROWS = 1000;
+/** What all rows of a request may get from its defaults and the template: each has a copy of its own. */
+const MAX_COPIED_BYTES = 256 * MEGABYTE;
+/** What one transaction stores, so that nobody's save waits for many long rows. */
+const SLICE_BYTES = 4 * MEGABYTE;
 
 /** Adds many rows in one request, as a CSV merge does. */
 export function rowBatches(context: ServerContext): Hono<ApiEnv> {
@@ -32,37 +39,64 @@ export function rowBatches(context: ServerContext): Hono<ApiEnv> {
       throw new ApiFailure(400, `Send a list of at most ${MAX_ROWS} rows.`, 'invalid_rows');
     }
     const caller = c.get('caller');
-    let areStored = false;
-    const store = async (sql: Sql) => {
+    const options = { templateId: nonEmptyText(templateId), defaults: asRecord(defaults) };
+    const copied = await context.database.asUser(caller, async (sql) => {
       await requireDatabase(sql, String(databaseId));
-      let ids: string[] = [];
-      // Before the rows get what their template holds, as that can fail.
-      sql.afterCommit(async () => {
-        areStored = true;
-        // Whoever heard of a failure would add them once more.
-        await addDateReminders(context, caller, String(databaseId), ids).catch((error: unknown) =>
-          context.log.error('The dates of new rows will not remind', error),
-        );
-      });
-      const first = requestId ? await findCreated(sql, requestId) : undefined;
-      if (first) return finishRows(sql, first, rows.length);
-      const options = { templateId: nonEmptyText(templateId), defaults: asRecord(defaults) };
-      ids = await createRows(sql, String(databaseId), rows.map(asRecord), options);
-      if (requestId && ids[0]) await rememberCreated(sql, requestId, ids[0]);
-    };
-    await context.database.asUser(caller, store).catch((error: unknown) => {
-      if (!areStored || error instanceof ApiFailure || refusalFor(error)) throw error;
-      context.log.error('New rows lack a part of their template', error);
-      throw new ApiFailure(
-        500,
-        'The rows were added, but some still lack what their template holds.',
-        'incomplete_rows',
-      );
+      return memoryOf(options.defaults) + (options.templateId ? await templateLength(sql, options.templateId) : 0);
     });
+    if (copied * rows.length > MAX_COPIED_BYTES) {
+      throw new ApiFailure(413, 'These rows would be too large together. Add fewer at once.', 'too_large');
+    }
+    const atOnce = rowsAtOnce(copied + memoryOf(rows) / rows.length);
+    let stored = 0;
+    for (const [index, slice] of chunksOf(rows.map(asRecord), atOnce).entries()) {
+      const store = async (sql: Sql) => {
+        let ids: string[] = [];
+        // Before the rows get what their template holds, as that can fail.
+        sql.afterCommit(async () => {
+          stored += slice.length;
+          // Whoever heard of a failure would add them once more.
+          await addDateReminders(context, caller, String(databaseId), ids).catch((error: unknown) =>
+            context.log.error('The dates of new rows will not remind', error),
+          );
+        });
+        // A request that is sent again goes on where the first one ended.
+        const sliceId = requestId && index > 0 ? `${requestId} ${index}` : requestId;
+        const first = sliceId ? await findCreated(sql, sliceId) : undefined;
+        if (first) return finishRows(sql, first, slice.length);
+        ids = await createRows(sql, String(databaseId), slice, options);
+        if (sliceId && ids[0]) await rememberCreated(sql, sliceId, ids[0]);
+      };
+      await context.database.asUser(caller, store).catch((error: unknown) => {
+        if (stored === 0 || error instanceof ApiFailure || refusalFor(error)) throw error;
+        context.log.error('New rows are incomplete', error);
+        const message =
+          stored < rows.length
+            ? `Only the first ${stored} rows were added.`
+            : 'The rows were added, but some still lack what their template holds.';
+        throw new ApiFailure(500, message, 'incomplete_rows');
+      });
+    }
     return c.json({ created: rows.length }, 201);
   });
 
   return api;
+}
+
+/** Of rows of this size. A request that is sent again must be divided alike, so a small difference makes none. */
+function rowsAtOnce(bytes: number): number {
+  let count = MAX_ROWS;
+  while (count > 1 && count * bytes > SLICE_BYTES) count = Math.ceil(count / 4);
+  return count;
+}
+
+async function templateLength(sql: Sql, id: string): Promise<number> {
+  const [template] = await sql.query<{ length: number }>(
+    `select octet_length(properties::text) + coalesce(octet_length(content), 0) as length
+     from talvo_mindra.blocks where id = $1`,
+    [id],
+  );
+  return template?.length ?? 0;
 }
 
 /** Stores rows in the given order with fresh unique ids. Their own values win over the template's, and those over `defaults`. */

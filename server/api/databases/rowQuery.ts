@@ -9,6 +9,7 @@ import { isComputedProperty } from '../../../src/database/engine/values/values';
 import type { DatabaseRow, GroupEntry, SchemaProperty, TimeContext } from '../../../src/shared/databaseTypes';
 import { asRecord, nonEmptyText } from '../../../src/shared/json';
 import type { JsonRecord } from '../../../src/shared/records';
+import { accountMemory, type HeldMemory, memoryOf } from '../../workers/heldMemory';
 import { compileRowSearch } from './rowSearch';
 import type { QueriedFields } from './rowSlices';
 
@@ -75,11 +76,9 @@ function namedIn(stored: unknown, schema: SchemaProperty[]): SchemaProperty[] {
   return schema.filter(({ property_id }) => text.includes(JSON.stringify(property_id)));
 }
 
-/** The keys of stored properties that cannot change the order of rows. */
-export function unneededKeys({ sorts, groups }: RowQuery, schema: SchemaProperty[]): string[] {
-  const needed = namedIn([sorts, groups], schema);
-  return needed.some(isComputedProperty) ? [] : keysOfOthers(needed, schema);
-}
+/** The keys of stored properties that cannot change the order of rows, whose computed values are known. */
+export const unneededKeys = ({ sorts, groups }: RowQuery, schema: SchemaProperty[]): string[] =>
+  keysOfOthers(namedIn([sorts, groups], schema), schema);
 
 /** The keys under which none of these properties can be stored. */
 function keysOfOthers(needed: SchemaProperty[], schema: SchemaProperty[]): string[] {
@@ -145,31 +144,38 @@ interface CachedResult {
   unorderedFrom?: number;
 }
 
+/** What each account may be reading at the same time. */
 const MAX_RESULTS = 50;
-const MAX_ROW_IDS = 1_000_000;
+/** What the id of a row takes in memory. */
+const ID_BYTES = 64;
 
 /**
  * Remembers the order of the results that clients are reading page by page, so that rows which are added, changed or
  * deleted meanwhile make no other row appear twice or never.
  */
 export class ResultCache {
-  readonly #results = new Map<string, CachedResult>();
+  /** The oldest first. */
+  readonly #results = new Map<string, CachedResult & { userId: string; memory: HeldMemory }>();
   #next = 0;
 
-  keep(result: CachedResult): string {
+  /** Returns the result's id. Where there is no room for it, it will be found anew. */
+  keep(userId: string, result: CachedResult): string {
     const id = `${Date.now().toString(36)}-${(this.#next++).toString(36)}`;
-    this.#results.set(id, result);
-    let rows = [...this.#results.values()].reduce((sum, { rowIds }) => sum + rowIds.length, 0);
-    for (const [oldest, { rowIds }] of this.#results) {
-      if (oldest === id || (this.#results.size <= MAX_RESULTS && rows <= MAX_ROW_IDS)) break;
-      this.#results.delete(oldest);
-      rows -= rowIds.length;
-    }
+    const own = [...this.#results].filter(([, other]) => other.userId === userId);
+    for (const [oldest] of own.slice(0, Math.max(0, own.length + 1 - MAX_RESULTS))) this.#forget(oldest);
+    const bytes = memoryOf(result.query) + ID_BYTES * result.rowIds.length;
+    const memory = accountMemory.hold(userId, bytes, () => this.#forget(id));
+    if (memory) this.#results.set(id, { ...result, userId, memory });
     return id;
   }
 
   find(id: string, query: unknown): CachedResult | null {
     const result = this.#results.get(id);
     return result && isDeepStrictEqual(result.query, query) ? result : null;
+  }
+
+  #forget(id: string): boolean {
+    this.#results.get(id)?.memory.release();
+    return this.#results.delete(id);
   }
 }

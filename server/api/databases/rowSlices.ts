@@ -2,10 +2,13 @@ import { setImmediate as yieldToOthers } from 'node:timers/promises';
 import { excerptOfStoredContent } from '../../../src/database/engine/layouts/cards';
 import { chunksOf } from '../../../src/shared/chunks';
 import type { DatabaseRow } from '../../../src/shared/databaseTypes';
-import { type Caller, type Database, preferIndexScans, type Sql } from '../../database/database';
+import { type Caller, type Database, preferIndexScans, ReplyTooLargeError, type Sql } from '../../database/database';
 
 /** Rows that one transaction reads: a save waits for one slice at most. */
 export const ROW_SLICE = 2048;
+/** What their text may take. Of longer rows, fewer are read at once. */
+const SLICE_BYTES = 4 * 2 ** 20;
+const limitFor = (rows: number) => (rows > 1 ? { maxReplyBytes: SLICE_BYTES } : {});
 
 /** Columns cost more than the text in them when a hundred thousand rows are read, so each row travels as one. */
 const SEPARATOR = '\x1f';
@@ -68,28 +71,37 @@ export interface RowSource {
 /** Where a slice ended: the time and id of its last row. */
 type SliceEnd = [updatedAt: string, id: string];
 
-const nextSlice = (columns?: string) =>
+const nextSlice = (most: number, columns?: string) =>
   `${listedRows('database_id = $1 and (updated_at, id) > ($2::timestamptz, $3)', columns)}
-   order by updated_at, id limit ${ROW_SLICE}`;
+   order by updated_at, id limit ${most}`;
 
 type OnSlice = (rows: DatabaseRow[]) => void | Promise<void>;
 
 /** Reads slice after slice, each in a transaction. A row that is saved meanwhile comes again in its newer form. */
 async function readSlices(
   { database, caller }: RowSource,
-  read: (sql: Sql, after: SliceEnd) => Promise<{ end: SliceEnd | null; unpack: () => DatabaseRow[] }>,
+  read: (sql: Sql, after: SliceEnd, most: number) => Promise<{ end: SliceEnd | null; unpack: () => DatabaseRow[] }>,
   onSlice: OnSlice,
 ): Promise<void> {
+  let most = ROW_SLICE;
   const readAfter = (after: SliceEnd) => {
     let markAsked = () => {};
     const asked = new Promise<void>((resolve) => {
       markAsked = resolve;
     });
-    const slice = database.asUser(caller, async (sql) => {
-      await preferIndexScans(sql);
-      markAsked();
-      return read(sql, after);
-    });
+    const readSlice = (): ReturnType<typeof read> => {
+      const work = async (sql: Sql) => {
+        await preferIndexScans(sql);
+        markAsked();
+        return read(sql, after, most);
+      };
+      return database.asUser(caller, work, limitFor(most)).catch((error) => {
+        if (!(error instanceof ReplyTooLargeError) || most === 1) throw error;
+        most = Math.ceil(most / 4);
+        return readSlice();
+      });
+    };
+    const slice = readSlice();
     // Whoever waits for the slice hears of its failure.
     return { slice, asked: Promise.race([asked, slice.catch(() => {})]) };
   };
@@ -105,9 +117,9 @@ async function readSlices(
 
 /** All rows, a slice at a time. */
 export function readAllRows(source: RowSource, onSlice: OnSlice): Promise<void> {
-  const read = async (sql: Sql, after: SliceEnd) => {
-    const rows = await sql.query<{ packed: string }>(nextSlice(), [source.databaseId, ...after]);
-    const [id, updatedAt] = rows[ROW_SLICE - 1]?.packed.split(SEPARATOR, 2) ?? [];
+  const read = async (sql: Sql, after: SliceEnd, most: number) => {
+    const rows = await sql.query<{ packed: string }>(nextSlice(most), [source.databaseId, ...after]);
+    const [id, updatedAt] = rows[most - 1]?.packed.split(SEPARATOR, 2) ?? [];
     const end: SliceEnd | null = id && updatedAt ? [updatedAt, id] : null;
     return { end, unpack: () => rows.map(({ packed }) => unpackRow(source.databaseId, packed)) };
   };
@@ -138,37 +150,67 @@ export function scanRows(
       ? `'{}'`
       : `coalesce(${values.join(' || ')} || '}', (properties - $${4 + labels.length}::text[])::text)`;
   const fields = ['id', ...columns].map((column) => `',"${column}":' || to_json(${column})::text`);
-  const statement = `select max(updated_at) as last_time, (array_agg(id))[${ROW_SLICE}] as last_id,
+  const statementFor = (most: number) => `select max(updated_at) as last_time, (array_agg(id))[${most}] as last_id,
       '[' || string_agg(json, ',') || ']' as rows
-    from (${nextSlice(`id, updated_at, concat('{"properties":', ${properties}, ${fields.join(', ')}, '}') as json`)}) slice`;
-  const read = async (sql: Sql, after: SliceEnd) => {
-    const [slice] = await sql.query<{ last_time: string; last_id: string | null; rows: string | null }>(statement, [
-      source.databaseId,
-      ...after,
-      ...labels,
-      ...(labels.length > 0 ? [otherKeys] : []),
-    ]);
+    from (${nextSlice(most, `id, updated_at, concat('{"properties":', ${properties}, ${fields.join(', ')}, '}') as json`)}) slice`;
+  const read = async (sql: Sql, after: SliceEnd, most: number) => {
+    const [slice] = await sql.query<{ last_time: string; last_id: string | null; rows: string | null }>(
+      statementFor(most),
+      [source.databaseId, ...after, ...labels, ...(labels.length > 0 ? [otherKeys] : [])],
+    );
     const end: SliceEnd | null = slice?.last_id ? [slice.last_time, slice.last_id] : null;
     return { end, unpack: (): DatabaseRow[] => JSON.parse(slice?.rows ?? '[]') };
   };
   return readSlices(source, read, onSlice);
 }
 
-/** Those of these rows that the database still lists. */
-export async function readRows(source: RowSource, ids: string[]): Promise<Map<string, DatabaseRow>> {
-  const rows = new Map<string, DatabaseRow>();
-  for (const slice of chunksOf(ids, ROW_SLICE)) {
-    // With a plain equality on the database, the planner may walk all of its rows for each id.
-    const found = await source.database.asUser(source.caller, async (sql) => {
-      await preferIndexScans(sql);
-      return sql.query<{ packed: string }>(
-        `select packed from unnest($2::text[]) wanted (row_id)
-         cross join lateral (${listedRows('id = row_id and database_id is not distinct from $1')} offset 0) found`,
-        [source.databaseId, slice],
-      );
-    });
-    for (const row of found.map(({ packed }) => unpackRow(source.databaseId, packed))) rows.set(row.id, row);
+/** Reads any number of rows by their ids: a slice to a transaction, and fewer at once where they are long. */
+export async function readInSlices<Row>(
+  ids: readonly string[],
+  { database, caller }: Pick<RowSource, 'database' | 'caller'>,
+  read: (sql: Sql, ids: string[]) => Promise<Row[]>,
+  onSlice: (rows: Row[]) => void | Promise<void>,
+): Promise<void> {
+  const waiting = chunksOf(ids, ROW_SLICE);
+  for (let slice = waiting.shift(); slice; slice = waiting.shift()) {
+    const wanted = slice;
+    const rows = await database
+      .asUser(caller, (sql) => read(sql, wanted), limitFor(wanted.length))
+      .catch((error: unknown) => {
+        if (error instanceof ReplyTooLargeError && wanted.length > 1) return null;
+        throw error;
+      });
+    if (rows) await onSlice(rows);
+    else waiting.unshift(...chunksOf(wanted, Math.ceil(wanted.length / 4)));
   }
+}
+
+/** Those of these rows that the database still lists, a slice at a time. */
+export function readRowsInSlices(
+  source: RowSource,
+  ids: readonly string[],
+  onSlice: (rows: DatabaseRow[]) => void | Promise<void>,
+): Promise<void> {
+  const read = async (sql: Sql, slice: string[]) => {
+    await preferIndexScans(sql);
+    // With a plain equality on the database, the planner may walk all of its rows for each id.
+    return sql.query<{ packed: string }>(
+      `select packed from unnest($2::text[]) wanted (row_id)
+       cross join lateral (${listedRows('id = row_id and database_id is not distinct from $1')} offset 0) found`,
+      [source.databaseId, slice],
+    );
+  };
+  return readInSlices(ids, source, read, (rows) =>
+    onSlice(rows.map(({ packed }) => unpackRow(source.databaseId, packed))),
+  );
+}
+
+/** The same rows by their ids. */
+export async function readRows(source: RowSource, ids: readonly string[]): Promise<Map<string, DatabaseRow>> {
+  const rows = new Map<string, DatabaseRow>();
+  await readRowsInSlices(source, ids, (slice) => {
+    for (const row of slice) rows.set(row.id, row);
+  });
   return rows;
 }
 

@@ -3,11 +3,13 @@ import type { DatabaseRow } from '../../../src/shared/databaseTypes';
 import { asRecord } from '../../../src/shared/json';
 import type { ServerContext } from '../../context';
 import type { Caller, RowChange } from '../../database/database';
+import { accountMemory, type HeldMemory, memoryOf } from '../../workers/heldMemory';
 import { mergeInSlices, type RowSource, readAllRows, readRows } from './rowSlices';
 
-/** Rows of all cached databases together; those that were queried longest ago are evicted first. */
-const MAX_ROWS = 150_000;
-const MAX_DATABASES = 2000;
+/** So many changes are read again one by one. After more, all rows are. */
+const MAX_CHANGED = 20_000;
+/** How long rows that had no room in memory are read from the database, before it is tried again. */
+const NO_ROOM_MS = 60_000;
 
 export interface StoredRows {
   /** In the order that they have without a sort. */
@@ -16,22 +18,36 @@ export interface StoredRows {
 }
 
 export interface RowStore {
-  /** The current rows of a database that the caller may read. Not inside a transaction: it runs several. */
-  rowsOf(caller: Caller, databaseId: string): Promise<StoredRows>;
-  /** Whether `rowsOf` would answer from memory. */
+  /**
+   * Works with the current rows of a database that the caller may read; with null when they have no room in memory. Not
+   * inside a transaction: it runs several.
+   */
+  withRows<Result>(
+    caller: Caller,
+    databaseId: string,
+    work: (rows: StoredRows | null) => Promise<Result>,
+  ): Promise<Result>;
+  /** Whether the rows are in memory. */
   has(caller: Caller, databaseId: string): boolean;
 }
+
+class NoRoomError extends Error {}
 
 /** One user's rows of one database. */
 class CachedRows {
   readonly byId = new Map<string, DatabaseRow>();
   /** Rows that were written since they were read. */
   readonly changed = new Set<string>();
+  /** How many queries work with the rows now. */
+  readers = 0;
   isLoaded = false;
   #inOrder: DatabaseRow[] = [];
   #updating: Promise<void> | undefined;
 
-  constructor(readonly source: RowSource) {}
+  constructor(
+    readonly source: RowSource,
+    readonly memory: HeldMemory,
+  ) {}
 
   /** Loads the rows, or those that have changed. Once it has failed, it fails for good. */
   async update(): Promise<StoredRows> {
@@ -43,7 +59,7 @@ class CachedRows {
   async #load(): Promise<void> {
     const slices: DatabaseRow[][] = [];
     await readAllRows(this.source, (rows) => {
-      for (const row of rows) this.byId.set(row.id, row);
+      this.#store(rows);
       slices.push(rows.sort(compareUnsorted));
     });
     const all = await mergeInSlices(slices, compareUnsorted);
@@ -57,9 +73,16 @@ class CachedRows {
     if (ids.size === 0) return;
     this.changed.clear();
     const current = await readRows(this.source, [...ids]);
+    const before = [...ids].flatMap((id) => this.byId.get(id) ?? []);
+    this.memory.grow(-memoryOf(before));
     for (const id of ids) this.byId.delete(id);
-    for (const [id, row] of current) this.byId.set(id, row);
+    this.#store([...current.values()]);
     this.#inOrder = [...this.#inOrder.filter(({ id }) => !ids.has(id)), ...current.values()].sort(compareUnsorted);
+  }
+
+  #store(rows: DatabaseRow[]): void {
+    if (!this.memory.grow(memoryOf(rows))) throw new NoRoomError();
+    for (const row of rows) this.byId.set(row.id, row);
   }
 }
 
@@ -73,49 +96,87 @@ const accessSettings = (block: RowChange['record']) => {
  * committed change marks its row, whichever process made it; marked rows are read again before the next answer.
  */
 export function createRowStore({ database }: ServerContext): RowStore {
-  /** By database; the ones queried last stand at the end. */
   const cache = new Map<string, Set<CachedRows>>();
+  const withoutRoom = new Set<string>();
 
-  database.onGap(() => cache.clear());
+  const isCached = (entry: CachedRows) => cache.get(entry.source.databaseId)?.has(entry) === true;
+  /** Its memory is free once no query works with the rows any more. */
+  function evict(entry: CachedRows): void {
+    const { databaseId } = entry.source;
+    const entries = cache.get(databaseId);
+    entries?.delete(entry);
+    if (entries?.size === 0) cache.delete(databaseId);
+    if (entry.readers === 0) entry.memory.release();
+  }
+  const evictAll = (databaseId: string) => [...(cache.get(databaseId) ?? [])].forEach(evict);
+
+  database.onGap(() => [...cache.keys()].forEach(evictAll));
   database.onChange(({ schema, table, record, old }) => {
     if (table !== 'blocks' || schema !== 'talvo_mindra') return;
     if (old?.type === 'database' && !isDeepStrictEqual(accessSettings(old), accessSettings(record))) {
-      cache.delete(String(old.id));
+      evictAll(String(old.id));
     }
     for (const row of [old, record]) {
       for (const entry of cache.get(String(row?.database_id)) ?? []) {
         entry.changed.add(String(row?.id));
-        if (entry.changed.size > MAX_ROWS) evict(entry);
+        if (entry.changed.size > MAX_CHANGED) evict(entry);
       }
     }
   });
 
-  const evict = (entry: CachedRows) => cache.get(entry.source.databaseId)?.delete(entry);
-
   const findEntry = ({ userId }: Caller, databaseId: string) =>
     [...(cache.get(databaseId) ?? [])].find(({ source }) => source.caller.userId === userId);
+
+  function createEntry(caller: Caller, databaseId: string): CachedRows | null {
+    const drop = () => {
+      if (!entry || entry.readers > 0) return false;
+      evict(entry);
+      return true;
+    };
+    const memory = accountMemory.hold(caller.userId, 1000, drop);
+    const entry = memory && new CachedRows({ database, caller, databaseId }, memory);
+    if (entry) cache.set(databaseId, (cache.get(databaseId) ?? new Set()).add(entry));
+    return entry;
+  }
+
+  /** Null when the rows turn out to have no room. */
+  async function workWith<Result>(entry: CachedRows, work: (rows: StoredRows) => Promise<Result>) {
+    entry.readers += 1;
+    try {
+      const rows = await entry.update().catch((error) => {
+        evict(entry);
+        if (error instanceof NoRoomError) return null;
+        throw error;
+      });
+      return rows && { result: await work(rows) };
+    } finally {
+      entry.readers -= 1;
+      if (entry.readers === 0 && !isCached(entry)) entry.memory.release();
+    }
+  }
 
   return {
     has: (caller, databaseId) => findEntry(caller, databaseId)?.isLoaded ?? false,
 
-    async rowsOf(caller, databaseId) {
+    async withRows(caller, databaseId, work) {
       await database.catchUp();
-      const entry = findEntry(caller, databaseId) ?? new CachedRows({ database, caller, databaseId });
-      const entries = cache.get(databaseId) ?? new Set();
-      cache.delete(databaseId);
-      cache.set(databaseId, entries.add(entry));
-      const rows = await entry.update().catch((error) => {
-        evict(entry);
-        throw error;
-      });
-      evictOldest(cache);
-      return rows;
+      const key = `${caller.userId} ${databaseId}`;
+      if (withoutRoom.has(key)) return work(null);
+      const entry = findEntry(caller, databaseId) ?? createEntry(caller, databaseId);
+      const done = entry && (await workWith(entry, work));
+      if (done) return done.result;
+      withoutRoom.add(key);
+      setTimeout(() => withoutRoom.delete(key), NO_ROOM_MS).unref();
+      return work(null);
     },
   };
 }
 
+/** What the order without a sort follows from. */
+export type PlacedRow = Pick<DatabaseRow, 'id' | 'position' | 'created_at'>;
+
 /** Placed rows first, in their places; then the others in the order in which they were made. */
-export function compareUnsorted(one: DatabaseRow, other: DatabaseRow): number {
+export function compareUnsorted(one: PlacedRow, other: PlacedRow): number {
   const place = one.position ?? Number.MAX_VALUE;
   const otherPlace = other.position ?? Number.MAX_VALUE;
   if (place !== otherPlace) return place - otherPlace;
@@ -123,13 +184,3 @@ export function compareUnsorted(one: DatabaseRow, other: DatabaseRow): number {
 }
 
 const compareText = (one: string, other: string) => (one < other ? -1 : Number(one > other));
-
-function evictOldest(cache: Map<string, Set<CachedRows>>): void {
-  const count = (entries: Set<CachedRows>) => [...entries].reduce((total, { byId }) => total + byId.size, 0);
-  let total = [...cache.values()].reduce((sum, entries) => sum + count(entries), 0);
-  for (const [databaseId, entries] of cache) {
-    if ((total <= MAX_ROWS && cache.size <= MAX_DATABASES) || cache.size === 1) return;
-    total -= count(entries);
-    cache.delete(databaseId);
-  }
-}

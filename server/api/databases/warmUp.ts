@@ -1,7 +1,8 @@
 import { propertyStub } from '../../../src/database/engine/values/values';
 import type { DatabaseRow } from '../../../src/shared/databaseTypes';
 import { TimeSlices } from '../../workers/timeSlices';
-import { FirstPageFinder } from './firstPage';
+import { findFirstPage } from './firstPage';
+import type { MatchingRows } from './matchingRows';
 import { parseRowQuery } from './rowQuery';
 
 const ROWS = 10_000;
@@ -28,10 +29,15 @@ function sampleRow(index: number): DatabaseRow {
  */
 export async function warmUpRowQueries(): Promise<void> {
   const rows = Array.from({ length: ROWS }, (_, index) => sampleRow(index));
+  const stored: MatchingRows = {
+    scan: (onSlice) => onSlice(rows),
+    find: async (among) => rows.filter(({ id }) => among?.has(id)),
+    read: async () => [],
+  };
   for (const { property_id } of schema) {
     const query = parseRowQuery({ filters, sorts: [{ property_id }], timeZone: 'Europe/London' }, new Date());
     await TimeSlices.run('', (slices) =>
-      new FirstPageFinder(query, { schema, access: null, userId: '' }, 100, slices).inMemory(rows),
+      findFirstPage(stored, 100, { query, queried: { schema, access: null, userId: '' }, slices }),
     );
   }
 }

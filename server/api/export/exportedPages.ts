@@ -11,13 +11,14 @@ import { type MentionedPage, renameMentions } from '../../../src/shared/mentionN
 import { mergePageChildrenIntoContent, toListedPage } from '../../../src/shared/pageRecords';
 import type { BlockRecord, EditorBlock } from '../../../src/shared/records';
 import { extractTitleFromProperty } from '../../../src/shared/titles';
-import { type Caller, type Database, preferIndexScans } from '../../database/database';
-import { slicesOf } from '../../database/slicesOf';
+import { type Caller, type Database, preferIndexScans, type Sql } from '../../database/database';
 import { MEGABYTE } from '../../http/body';
 import { checkJsonShape } from '../../http/jsonShape';
+import { accountMemory, type HeldMemory, memoryOf } from '../../workers/heldMemory';
 import { TimeSlices } from '../../workers/timeSlices';
 import { computeContext } from '../databases/computedRows';
 import { PROPERTY_COLUMNS, type StoredProperty } from '../databases/relationProperties';
+import { readInSlices } from '../databases/rowSlices';
 import { ApiFailure } from '../frame';
 import { BLOCK_COLUMNS, SUMMARY_COLUMNS, toPage } from '../pages/blockRecords';
 
@@ -42,16 +43,26 @@ export interface ExportedPages {
 /** A document leaves out the times and author ids that every database gets by itself. A CSV file keeps them. */
 export const isPrinted = ({ property_id }: SchemaProperty) => !SYSTEM_PROPERTY_TYPES.has(property_id);
 
-/** What one transaction reads, so that no save waits for a large export. */
-const SLICE = { rows: 500, bytes: 8 * MEGABYTE };
-/** All texts of an export are in memory together, several times over while its files are written. */
-const MAX_TEXT_BYTES = 256 * MEGABYTE;
+/** All texts of an export are in memory together. */
+const MAX_TEXT_BYTES = 128 * MEGABYTE;
 
 type StoredBlock = BlockRecord & { created_at: string };
 
-/** The blocks of an export, in the order that they have below their parents. Only pages that are written have their text. */
-async function readTree(database: Database, caller: Caller, id: string, withSubpages: boolean): Promise<StoredBlock[]> {
-  const tree = await database.asUser(caller, (sql) =>
+/** What is exported: a page, and its subpages too when asked. */
+interface ExportRequest {
+  id: string;
+  withSubpages: boolean;
+  time: TimeContext;
+}
+
+type Tree = { id: string; bytes: number | null }[];
+
+const tooLong = () =>
+  new ApiFailure(413, 'These pages are too long for one export. Export the subpages one by one.', 'too_large');
+
+/** The ids of an export's blocks, in the order that they have below their parents, and the lengths of the texts. */
+const findTree = (database: Database, caller: Caller, { id, withSubpages }: ExportRequest): Promise<Tree> =>
+  database.asUser(caller, (sql) =>
     sql.query<{ id: string; bytes: number | null }>(
       `with recursive tree as (
          select id, type, position, created_at from talvo_mindra.blocks where id = $1
@@ -69,21 +80,34 @@ async function readTree(database: Database, caller: Caller, id: string, withSubp
       [id, withSubpages],
     ),
   );
-  if (tree.reduce((sum, { bytes }) => sum + (bytes ?? 0), 0) > MAX_TEXT_BYTES) {
-    throw new ApiFailure(413, 'These pages are too long for one export. Export the subpages one by one.', 'too_large');
-  }
+
+/** Only pages that are written have their text. */
+async function readTree(
+  database: Database,
+  caller: Caller,
+  tree: Tree,
+  { id, withSubpages }: ExportRequest,
+  memory: HeldMemory,
+): Promise<StoredBlock[]> {
   const blocks = new Map<string, StoredBlock>();
-  for (const ids of slicesOf(tree, SLICE)) {
-    const found = await database.asUser(caller, async (sql) => {
-      await preferIndexScans(sql);
-      return sql.query<StoredBlock>(
-        `select ${BLOCK_COLUMNS}, case when $2 or id = $3 then content end as content
-         from talvo_mindra.blocks where id = any($1::text[])`,
-        [ids, withSubpages, id],
-      );
-    });
-    for (const block of found) blocks.set(block.id, block);
-  }
+  const read = async (sql: Sql, ids: string[]) => {
+    await preferIndexScans(sql);
+    return sql.query<StoredBlock>(
+      `select ${BLOCK_COLUMNS}, case when $2 or id = $3 then content end as content
+       from talvo_mindra.blocks where id = any($1::text[])`,
+      [ids, withSubpages, id],
+    );
+  };
+  await readInSlices(
+    tree.map((block) => block.id),
+    { database, caller },
+    read,
+    (found) => {
+      // There is room for the texts already.
+      if (!memory.grow(memoryOf(found.map((block) => ({ ...block, content: null }))))) throw tooLong();
+      for (const block of found) blocks.set(block.id, block);
+    },
+  );
   return tree.flatMap((block) => blocks.get(block.id) ?? []);
 }
 
@@ -118,15 +142,31 @@ export async function readTitles(database: Database, caller: Caller, ids: readon
   return new Map(pages.map((page) => [page.id, toListedPage(page).title]));
 }
 
-/** Reads a page, the databases in it with their rows and, when asked, everything below. */
-export async function readExportedPages(
+/** Reads a page, the databases in it with their rows and, when asked, everything below, once there is room in memory. */
+export async function withExportedPages<Result>(
   database: Database,
   caller: Caller,
-  id: string,
-  withSubpages: boolean,
-  time: TimeContext,
+  request: ExportRequest,
+  work: (pages: ExportedPages) => Promise<Result>,
+): Promise<Result> {
+  const tree = await findTree(database, caller, request);
+  const textBytes = tree.reduce((sum, { bytes }) => sum + (bytes ?? 0), 0);
+  if (textBytes > MAX_TEXT_BYTES) throw tooLong();
+  const memory = await accountMemory.holdSoon(caller.userId, textBytes);
+  try {
+    const blocks = await readTree(database, caller, tree, request, memory);
+    return await work(await describePages(database, caller, blocks, request));
+  } finally {
+    memory.release();
+  }
+}
+
+async function describePages(
+  database: Database,
+  caller: Caller,
+  blocks: StoredBlock[],
+  { id, withSubpages, time }: ExportRequest,
 ): Promise<ExportedPages> {
-  const blocks = await readTree(database, caller, id, withSubpages);
   const byId = new Map(blocks.map((block) => [block.id, block]));
   const root = byId.get(id);
   if (!root) throw new ApiFailure(404, 'This page does not exist, or you have no access to it.', 'not_found');

@@ -1,3 +1,5 @@
+import { writeFile } from 'node:fs/promises';
+import { join } from 'node:path';
 import { crc32, deflateSync, inflateSync } from 'node:zlib';
 import { strFromU8, unzipSync } from 'fflate';
 import { extractText } from 'unpdf';
@@ -266,7 +268,9 @@ it.each([
   ['an SVG that takes very much memory', 'vast.svg', vastSvg(), false],
   ['a damaged GIF', 'torn.gif', Buffer.from('GIF89a\x01\x00\x01\x00 torn'), false],
 ])('draws %s in a PDF, or attaches it', async (_, name, content, isDrawn) => {
-  const pictures = new Map([[name, { name, content }]]);
+  const source = join(server.dataDir, name);
+  await writeFile(source, content);
+  const pictures = new Map([[name, { name, source }]]);
   const parts = [{ kind: 'image' as const, address: name, caption: '' }];
   const pdf = Buffer.from((await writePdfs([{ head: { title: 'Dots' }, parts, pictures }]))[0] ?? []);
   expect([pdf.includes('/Subtype /Image'), pdf.includes('/EmbeddedFile')]).toEqual([isDrawn, !isDrawn]);

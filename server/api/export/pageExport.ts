@@ -1,17 +1,18 @@
-import { readFile } from 'node:fs/promises';
+import { open } from 'node:fs/promises';
 import { posix } from 'node:path';
-import { ReadableStream } from 'node:stream/web';
-import { setImmediate as nextTurn } from 'node:timers/promises';
 import { Hono } from 'hono';
 import { zoneNamed } from '../../../src/database/engine/dates/calendar';
 import { buildCsvExport, buildPrintedTable } from '../../../src/database/engine/transfer/exportTable';
 import { chunksOf } from '../../../src/shared/chunks';
 import { LIGHT_TEXT } from '../../../src/shared/contentColors';
+import { generateUuid } from '../../../src/shared/ids';
 import { asRecord, nonEmptyText } from '../../../src/shared/json';
 import type { BlockRecord } from '../../../src/shared/records';
 import { fileOf, findObject } from '../../backend/storage/objects';
+import { ConcurrencyLimit } from '../../concurrencyLimit';
 import type { ServerContext } from '../../context';
 import { type Caller, DatabaseBusyError } from '../../database/database';
+import { streamFile } from '../../http/closing';
 import { refusalFor } from '../../http/refusal';
 import { runInWorker, WorkerLimitError } from '../../workers/runInWorker';
 import { takeTurn } from '../../workers/timeSlices';
@@ -19,10 +20,12 @@ import { storedFile } from '../files/mediaDownload';
 import { type ApiEnv, ApiFailure } from '../frame';
 import { toPage } from '../pages/blockRecords';
 import { type Links, linkedPageIds, lookOfPage, type PageHead, type Part, toHead, toParts } from './document';
-import { accessOf, type ExportedPages, isPrinted, readExportedPages, readTitles } from './exportedPages';
+import { accessOf, type ExportedPages, isPrinted, readTitles, withExportedPages } from './exportedPages';
 import { toHtml } from './html';
 import { toMarkdown } from './markdown';
+import { createStaging, type Staging, withInlinedFiles } from './staging';
 import type writeArchive from './writeArchive.worker';
+import type { ArchiveEntry } from './writeArchive.worker';
 import type writePdfs from './writePdf.worker';
 import type { PdfDocument } from './writePdf.worker';
 
@@ -38,45 +41,54 @@ const isFormat = (text: string): text is Format => Object.hasOwn(TYPES, text);
 
 export function pageExport(context: ServerContext): Hono<ApiEnv> {
   const api = new Hono<ApiEnv>();
+  // An export holds all of its texts, so the next one of the same account is read after it.
+  const exportsOfAccount = new ConcurrencyLimit(1);
 
   api.get('/v1/pages/:id/export', async (c) => {
     const caller = c.get('caller');
     const format = c.req.query('format') ?? 'md';
     const withSubpages = c.req.query('include_children') === 'true';
     const time = { now: context.now(), zone: zoneNamed(c.req.query('timeZone') ?? 'UTC') };
-    const pages = await readExportedPages(context.database, caller, c.req.param('id'), withSubpages, time);
-    const isDatabase = pages.root.type === 'database';
-    if (!isFormat(format) || (format === 'csv' && !isDatabase)) {
-      const suggestion = `Choose Markdown, HTML${isDatabase ? ', PDF or CSV' : ' or PDF'}.`;
-      return c.json({ error: `This page cannot be exported as "${format}".`, suggestion }, 400);
-    }
-    if (isDatabase && !accessOf(pages.root, []).can_export) {
-      const suggestion = 'Its access settings can change that.';
-      return c.json({ error: 'This database is closed for exports.', suggestion, code: 'export_closed' }, 403);
-    }
+    const answer = async (pages: ExportedPages) => {
+      const isDatabase = pages.root.type === 'database';
+      if (!isFormat(format) || (format === 'csv' && !isDatabase)) {
+        const suggestion = `Choose Markdown, HTML${isDatabase ? ', PDF or CSV' : ' or PDF'}.`;
+        return c.json({ error: `This page cannot be exported as "${format}".`, suggestion }, 400);
+      }
+      if (isDatabase && !accessOf(pages.root, []).can_export) {
+        const suggestion = 'Its access settings can change that.';
+        return c.json({ error: 'This database is closed for exports.', suggestion, code: 'export_closed' }, 403);
+      }
 
-    const exporter = new Exporter(context, context.addresses.originOf(c.req.url), caller, pages, format);
-    const body = withSubpages ? await exporter.archive() : await exporter.single();
-    return c.body(ReadableStream.from(piecesOf(body)), 200, {
-      'Content-Type': withSubpages ? 'application/zip' : TYPES[format],
-    });
+      const staging = await createStaging(context);
+      try {
+        const exporter = new Exporter(context, context.addresses.originOf(c.req.url), caller, pages, format, staging);
+        const file = await (withSubpages ? exporter.archive() : exporter.single());
+        // It can be read until it is closed.
+        const content = await open(file);
+        const { size } = await content.stat();
+        return c.body(streamFile(c, content.createReadStream({ start: 0 })), 200, {
+          'Content-Type': withSubpages ? 'application/zip' : TYPES[format],
+          'Content-Length': String(size),
+        });
+      } finally {
+        await staging.remove();
+      }
+    };
+    const { database } = context;
+    return exportsOfAccount.run(
+      () => withExportedPages(database, caller, { id: c.req.param('id'), withSubpages, time }, answer),
+      caller.userId,
+    );
   });
 
   return api;
 }
 
-const PIECE_BYTES = 2 ** 18;
-
-/** As a whole, an archive of hundreds of megabytes would be copied several times, and sent in one turn of the event loop. */
-async function* piecesOf(file: Uint8Array): AsyncGenerator<Uint8Array> {
-  for (let start = 0; start < file.length; start += PIECE_BYTES) {
-    yield file.subarray(start, start + PIECE_BYTES);
-    await nextTurn();
-  }
-}
-
+/** A file of the workspace that goes along. Its content stays on the disk until it is written. */
 interface EmbeddedFile {
-  content: Buffer;
+  source: string;
+  size: number;
   type: string;
   /** Its place in an archive. */
   path: string;
@@ -84,6 +96,11 @@ interface EmbeddedFile {
 
 const MAX_FILE_BYTES = 50 * 1024 * 1024;
 const MAX_FILES_BYTES = 400 * 1024 * 1024;
+/** A PDF is made in memory, with its pictures. */
+const MAX_PDF_FILES_BYTES = 100 * 1024 * 1024;
+/** PDFs with more than this are made one at a time. */
+const MANY_PICTURES_BYTES = 10 * 1024 * 1024;
+const largePdfs = new ConcurrencyLimit(1);
 
 const WORKER_TIMEOUT_MS = 120_000;
 /** Starting a thread takes longer than writing a short PDF. */
@@ -91,6 +108,8 @@ const PAGES_PER_THREAD = 25;
 
 class Exporter {
   readonly #files = new Map<string, EmbeddedFile | null>();
+  /** The files that stand inside a text, by what stands there until it is written. */
+  readonly #inlined = new Map<string, EmbeddedFile>();
   #fileBytes = 0;
 
   constructor(
@@ -100,19 +119,22 @@ class Exporter {
     readonly caller: Caller,
     readonly pages: ExportedPages,
     readonly format: Format,
+    readonly staging: Staging,
   ) {}
 
   get #workerOptions() {
     return { userId: this.caller.userId, timeoutMs: WORKER_TIMEOUT_MS };
   }
 
-  async single(): Promise<Uint8Array> {
-    const [file = new Uint8Array()] = await this.#write([this.pages.root], null);
-    return file;
+  /** Where the file lies. */
+  async single(): Promise<string> {
+    const [text = new Uint8Array()] = await this.#write([this.pages.root], null);
+    await this.staging.add(withInlinedFiles(text, this.#inlined));
+    return this.staging.file;
   }
 
   /** The page beside a folder of its name that holds its subpages, and so on below. */
-  async archive(): Promise<Uint8Array> {
+  async archive(): Promise<string> {
     const paths = new Map<string, string>();
     const order: BlockRecord[] = [];
     const place = (page: BlockRecord, folder: string, taken: Map<string, number>) => {
@@ -125,14 +147,20 @@ class Exporter {
     };
     place(this.pages.root, '', new Map([['files', 1]]));
 
-    const entries: Record<string, Uint8Array> = {};
+    const entries: ArchiveEntry[] = [];
     for (const pages of chunksOf(order, PAGES_PER_THREAD)) {
       const files = await this.#write(pages, paths);
-      for (const [index, file] of files.entries()) entries[paths.get(pages[index]?.id ?? '') ?? ''] = file;
+      for (const [index, file] of files.entries()) {
+        const place = await this.staging.add([file]);
+        entries.push({ path: paths.get(pages[index]?.id ?? '') ?? '', source: this.staging.file, ...place });
+      }
     }
-    for (const file of this.#files.values()) if (file) entries[file.path] = file.content;
-    const options = { ...this.#workerOptions, handedOver: Object.values(entries) };
-    return runInWorker<typeof writeArchive>('writeArchive', [entries, this.context.now()], options);
+    for (const file of this.#files.values()) {
+      if (file) entries.push({ path: file.path, source: file.source, start: 0, length: file.size });
+    }
+    const archive = `${this.staging.file}.zip`;
+    await runInWorker<typeof writeArchive>('writeArchive', [entries, this.context.now(), archive], this.#workerOptions);
+    return archive;
   }
 
   /** Only databases are tables; the pages beside them in an archive are texts. */
@@ -151,7 +179,9 @@ class Exporter {
     }
     if (this.format !== 'pdf') return texts;
     const options = { ...this.#workerOptions, timeoutMs: WORKER_TIMEOUT_MS * documents.length };
-    return runInWorker<typeof writePdfs>('writePdf', [documents], options).catch((error) => {
+    const write = () => runInWorker<typeof writePdfs>('writePdf', [documents], options);
+    const written = this.#fileBytes > MANY_PICTURES_BYTES ? largePdfs.run(write) : write();
+    return written.catch((error) => {
       if (refusalFor(error)) throw error;
       this.context.log.error('A PDF could not be written', error);
       const reason = error instanceof WorkerLimitError ? error.message : 'Something went wrong on the server.';
@@ -204,16 +234,18 @@ class Exporter {
     ]);
     if (page.type === 'database') parts.push(tablePart(page.id));
 
-    const pictures = new Map<string, { name: string; content: Buffer }>();
+    const pictures: PdfDocument['pictures'] = new Map();
     const replaced = new Map<string, string>();
     for (const address of addresses) {
-      const file = await this.#readFile(address);
+      const file = await this.#findFile(address);
       if (!file) continue;
       const isImage = /^image\/[\w.+-]+$/.test(file.type);
-      if (isImage) pictures.set(address, { name: posix.basename(file.path), content: file.content });
+      if (isImage) pictures.set(address, { name: posix.basename(file.path), source: file.source });
       if (format !== 'pdf' && paths) replaced.set(address, relativeAddress(folder, file.path));
       else if (format !== 'pdf' && isImage) {
-        replaced.set(address, `data:${file.type};base64,${file.content.toString('base64')}`);
+        const mark = generateUuid();
+        this.#inlined.set(mark, file);
+        replaced.set(address, `data:${file.type};base64,${mark}`);
       }
     }
     if (format === 'pdf') return { head, parts, pictures };
@@ -235,18 +267,19 @@ class Exporter {
   }
 
   /** A file of this workspace that the page shows; null for one from elsewhere, or one too large to go along. */
-  async #readFile(address: string): Promise<EmbeddedFile | null> {
+  async #findFile(address: string): Promise<EmbeddedFile | null> {
     const known = this.#files.get(address);
     if (known !== undefined) return known;
     let file: EmbeddedFile | null = null;
     const place = storedFile(address);
     const object =
       place && (await findObject(this.context, this.caller, place.bucket, place.path).catch(nullUnlessBusy));
-    if (object && object.metadata.size <= MAX_FILE_BYTES && this.#fileBytes + object.metadata.size <= MAX_FILES_BYTES) {
-      this.#fileBytes += object.metadata.size;
-      const name = fileName(posix.basename(object.name));
-      const content = await readFile(fileOf(this.context, object));
-      file = { content, type: object.metadata.mimetype, path: `files/${this.#files.size + 1}-${name}` };
+    const size = object?.metadata.size ?? 0;
+    const most = this.format === 'pdf' ? MAX_PDF_FILES_BYTES : MAX_FILES_BYTES;
+    if (object && size <= MAX_FILE_BYTES && this.#fileBytes + size <= most) {
+      this.#fileBytes += size;
+      const path = `files/${this.#files.size + 1}-${fileName(posix.basename(object.name))}`;
+      file = { source: fileOf(this.context, object), size, type: object.metadata.mimetype, path };
     }
     this.#files.set(address, file);
     return file;

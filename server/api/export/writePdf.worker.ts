@@ -1,3 +1,4 @@
+import { readFileSync } from 'node:fs';
 import { runInWorker } from '../../workers/runInWorker';
 import type { PageHead, Part } from './document';
 import type drawPictures from './drawPictures.worker';
@@ -7,7 +8,8 @@ import { isDrawn, unpackWebp } from './pdfPictures';
 export interface PdfDocument {
   head: PageHead;
   parts: Part[];
-  pictures: Pictures;
+  /** Where the content of each picture lies, by its address. */
+  pictures: Map<string, { name: string; source: string }>;
 }
 
 const DRAWING_MS = 60_000;
@@ -17,7 +19,8 @@ async function preparePictures(documents: PdfDocument[]): Promise<Pictures[]> {
   const drawn: Array<{ content: Uint8Array }> = [];
   const prepared: Pictures[] = [];
   for (const { head, parts, pictures } of documents) {
-    const own = new Map([...pictures, ...(await readDataAddresses(head, parts))]);
+    const own = new Map<string, { name: string; content: Uint8Array }>(await readDataAddresses(head, parts));
+    for (const [address, { name, source }] of pictures) own.set(address, { name, content: readFileSync(source) });
     for (const [address, { name, content }] of own) {
       const file = Buffer.from(content);
       const picture = { name, content: (await unpackWebp(file)) ?? content };

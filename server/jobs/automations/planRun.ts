@@ -133,19 +133,20 @@ async function matchingRows(
   slices: TimeSlices,
   rowId?: string,
 ): Promise<DatabaseRow[]> {
-  const source = { database, caller, databaseId: automation.database_id, omittedKeys: [] };
-  const stored = rowId === undefined ? new Map<string, DatabaseRow>() : await readRows(source, [rowId]);
-  if (rowId === undefined) {
-    await readAllRows(source, (rows) => {
-      for (const row of rows) stored.set(row.id, row);
-    });
-  }
+  const source = { database, caller, databaseId: automation.database_id };
   // The row that triggered the run fills the tokens, which may name any property.
   const filtered = filteredPropertyIds(filter);
   const wanted = rowId ? schema : schema.filter(({ property_id }) => filtered.includes(property_id));
   const context = computeContext(database, caller, slices, time);
-  const rows = await withComputedValues([...stored.values()], wanted, schema, context);
-  return slices.filter(rows, () => compileFilter(filter, schema, time) ?? (() => true));
+  const matching = new Map<string, DatabaseRow>();
+  const addMatching = async (rows: DatabaseRow[]) => {
+    const computed = await withComputedValues(rows, wanted, schema, context);
+    const found = await slices.filter(computed, () => compileFilter(filter, schema, time) ?? (() => true));
+    for (const row of slices.hold(found)) matching.set(row.id, row);
+  };
+  if (rowId === undefined) await readAllRows(source, addMatching);
+  else await addMatching([...(await readRows(source, [rowId])).values()]);
+  return [...matching.values()];
 }
 
 function collectEffects(scene: RunScene, { schema, time, timezone }: Settings, slices: TimeSlices) {

@@ -1,0 +1,104 @@
+import type { ComputeContext } from '../../../src/database/engine/computed/computeValues';
+import { chunksOf } from '../../../src/shared/chunks';
+import type { DatabaseRow } from '../../../src/shared/databaseTypes';
+import type { TimeSlices } from '../../workers/timeSlices';
+import { withQueriedValues } from './computedRows';
+import { compileRowFilter, type QueriedDatabase, queriedFields, type RowQuery, unneededKeys } from './rowQuery';
+import { ROW_SLICE, type RowSource, readAllRows, readRowsInSlices, scanRows } from './rowSlices';
+import { compareUnsorted, type StoredRows } from './rowStore';
+
+/** A query, and the means to work on it. */
+export interface RowMatcher {
+  query: RowQuery;
+  queried: QueriedDatabase;
+  computing: ComputeContext;
+  slices: TimeSlices;
+}
+
+/** The rows of a queried database, with the computed columns that the query names. */
+export interface MatchingRows {
+  /** All rows, a slice at a time, with at least the values that the filter and the first sort read. */
+  scan(onSlice: (rows: readonly DatabaseRow[]) => Promise<void>): Promise<void>;
+  /** Those that match, or those among these ids, with at least the values that their order follows from. */
+  find(among?: ReadonlySet<string>): Promise<DatabaseRow[]>;
+  /** Those of these rows that match, whole. */
+  read(ids: readonly string[]): Promise<DatabaseRow[]>;
+}
+
+const withValues = (rows: readonly DatabaseRow[], { query, queried, computing }: RowMatcher) =>
+  withQueriedValues(rows, query, queried.schema, computing);
+
+const onlyMatching = (rows: readonly DatabaseRow[], { query, queried, slices }: RowMatcher) =>
+  slices.filter(rows, () => compileRowFilter(query, queried));
+
+export async function matchInMemory(stored: StoredRows, matcher: RowMatcher): Promise<MatchingRows> {
+  const inOrder = await withValues(stored.inOrder, matcher);
+  const computed = inOrder === stored.inOrder ? null : new Map(inOrder.map((row) => [row.id, row]));
+  const findRow = (id: string) => (computed ? computed.get(id) : stored.find(id));
+  return {
+    async scan(onSlice) {
+      for (const rows of chunksOf(inOrder, ROW_SLICE)) await onSlice(rows);
+    },
+    find: (among) => onlyMatching(among ? inOrder.filter(({ id }) => among.has(id)) : inOrder, matcher),
+    read: (ids) =>
+      onlyMatching(
+        ids.flatMap((id) => findRow(id) ?? []),
+        matcher,
+      ),
+  };
+}
+
+/** So many rows are found by their ids. To find more, all are read. */
+const MAX_BY_ID = 2 * ROW_SLICE;
+/** So many are kept whole, because a first page wants them right after they were put in order. */
+const MAX_WHOLE = 200;
+
+/** For rows that are not in memory, or have no room there: of most, no more is kept than their order needs. */
+export function matchOnDisk(source: RowSource, matcher: RowMatcher): MatchingRows {
+  const { query, queried, slices } = matcher;
+  const omitted = new Set(unneededKeys(query, queried.schema));
+  const shorten = (row: DatabaseRow): DatabaseRow => ({
+    ...row,
+    excerpt: undefined,
+    properties: Object.fromEntries(Object.entries(row.properties ?? {}).filter(([key]) => !omitted.has(key))),
+  });
+  const known = new Map<string, DatabaseRow>();
+
+  async function read(ids: readonly string[]): Promise<DatabaseRow[]> {
+    await readRowsInSlices(
+      source,
+      ids.filter((id) => !known.has(id)),
+      (rows) => {
+        for (const row of slices.hold(rows)) known.set(row.id, row);
+      },
+    );
+    return onlyMatching(
+      await withValues(
+        ids.flatMap((id) => known.get(id) ?? []),
+        matcher,
+      ),
+      matcher,
+    );
+  }
+
+  return {
+    read,
+    scan(onSlice) {
+      const fields = queriedFields(query, queried);
+      if (fields) return scanRows(source, fields, onSlice);
+      return readAllRows(source, async (rows) => onSlice(await withValues(rows, matcher)));
+    },
+    async find(among) {
+      if (among && among.size <= MAX_WHOLE) return (await read([...among])).sort(compareUnsorted);
+      const found = new Map<string, DatabaseRow>();
+      const addMatching = async (rows: DatabaseRow[]) => {
+        const wanted = among ? rows.filter(({ id }) => among.has(id)) : rows;
+        const matching = await onlyMatching(await withValues(wanted, matcher), matcher);
+        for (const row of slices.hold(matching.map(shorten))) found.set(row.id, row);
+      };
+      if (among && among.size <= MAX_BY_ID) await readRowsInSlices(source, [...among], addMatching);
+      else await readAllRows(source, addMatching);
+      return [...found.values()].sort(compareUnsorted);
+    },
+  };
+}
