@@ -22,6 +22,10 @@ export class ConcurrencyLimit {
 
   constructor(private readonly atOnce: number) {}
 
+  hasWaiting(key = ''): boolean {
+    return (this.#queues.get(key)?.waiting.length ?? 0) > 0;
+  }
+
   async run<Result>(work: () => Promise<Result>, key = '', rank?: () => number): Promise<Result> {
     const queue = this.#queues.get(key) ?? { running: 0, waiting: [], started: 0 };
     this.#queues.set(key, queue);

@@ -229,6 +229,23 @@ test('reading that never ends gives way to everybody else, and is refused in the
   expect(answers).toBeGreaterThan(1);
 }, 20_000);
 
+test('accounts that read slowly, as often as they like, leave everybody else their turn', async () => {
+  const isEndless = vi.fn(() => true);
+  const readers = ['c', 'd', 'e'].map((letter) => ({ userId: ada.userId.replace(/a$/, letter), email: null }));
+  const reads = readers.flatMap((reader) =>
+    Array.from({ length: 12 }, () =>
+      database.asUser(reader, (sql) => sql.query(ENDLESS), { givesWay: true, isWanted: isEndless }).catch(() => {}),
+    ),
+  );
+  const first = Promise.race(reads).then(() => 'a read has ended');
+  await vi.waitFor(() => expect(isEndless).toHaveBeenCalled());
+  const isAnswered = (work: Promise<unknown>) => Promise.race([work.then(() => true), first]);
+  expect(await isAnswered(database.asUser(bob, (sql) => sql.query('select 1'), { isSave: true }))).toBe(true);
+  expect(await isAnswered(database.asService((sql) => sql.query('select 1')))).toBe(true);
+  isEndless.mockReturnValue(false);
+  await Promise.all(reads);
+}, 60_000);
+
 test('a statement that never ends is stopped, and what was committed before it is still there', async () => {
   await write(1);
   const endless = database.asUser(ada, async (sql) => {

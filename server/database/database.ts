@@ -44,8 +44,8 @@ export interface TransactionOptions {
   /** Stores what somebody has written. It goes before whatever else this user's windows wait for. */
   isSave?: boolean;
   /**
-   * The work only sends statements, so that it can start again. On the embedded engine it is interrupted when it keeps
-   * others waiting, and starts again after them. What still takes long after some attempts is refused.
+   * The work only sends statements, so that it can start again. It is interrupted when it keeps others waiting, and starts
+   * again after them. What still takes long after some attempts is refused.
    */
   givesWay?: boolean;
   /** A longer reply fails with `ReplyTooLargeError`, and is never held as a whole. */

@@ -132,9 +132,8 @@ class EmbeddedDatabase extends PooledDatabase {
     this.notifyCommit(notices, new Date().toISOString());
   }
 
-  protected override interrupt(): boolean {
+  protected async interrupt(): Promise<void> {
     this.engine.socket?.interrupt();
-    return true;
   }
 
   protected async shutDown(): Promise<void> {
@@ -169,7 +168,7 @@ class EmbeddedDatabase extends PooledDatabase {
     const watch = setInterval(() => {
       if (isStopped || this.#disk?.hasRoom('service') !== false) return;
       isStopped = true;
-      this.interrupt();
+      void this.interrupt();
     }, WATCH_MS);
     try {
       await runMaintenance(this.pool, true);

@@ -28,9 +28,12 @@ export async function openExternalDatabase(url: string, options: DatabaseOptions
 class ExternalDatabase extends PooledDatabase {
   readonly isEmbedded = false;
   readonly #notices: NoticeLog;
+  /** Must have a connection when all others are busy. */
+  readonly #canceling: pg.Pool;
 
   constructor(pool: pg.Pool, config: pg.ClientConfig, options: DatabaseOptions) {
     super(pool, options);
+    this.#canceling = createPool({ ...config, max: 1 }, this.onBackgroundError);
     this.#notices = new NoticeLog(config, {
       onCommit: (notices, committedAt) => this.notifyCommit(notices, committedAt),
       onGap: () => this.notifyGap(),
@@ -57,8 +60,13 @@ class ExternalDatabase extends PooledDatabase {
     if ([results].flat()[0]?.rows[0]?.published) this.#notices.announce();
   }
 
+  protected async interrupt(client: pg.ClientBase): Promise<void> {
+    await this.#canceling.query('select pg_cancel_backend($1)', [Reflect.get(client, 'processID')]);
+  }
+
   protected async shutDown(): Promise<void> {
     await this.#notices.close();
+    await this.#canceling.end();
     await this.pool.end();
   }
 }

@@ -28,9 +28,7 @@ const REQUEST_TIMEOUT_MS = 30_000;
 const LONG_TURN_MS = 40;
 const REST_MS = 20;
 /** How long work that gives way may keep others waiting, at each attempt. Our own requests take a few hundred at most. */
-const PATIENCE_MS = [150, 500, 2000];
-/** The time that others get after that. A save takes several transactions. */
-const PAUSE_MS = 150;
+const [FIRST_PATIENCE_MS, ...LATER_PATIENCE_MS] = [150, 300, 600];
 /** How often it is checked whether somebody waits. */
 const CHECK_MS = 50;
 /** A statement that does not end so soon after its interruption is stopped along with its connection. */
@@ -60,7 +58,12 @@ export abstract class PooledDatabase implements Database {
   readonly #gapListeners = new Set<() => void>();
   readonly #current = new AsyncLocalStorage<Transaction>();
   readonly #unfinished = new Set<Promise<unknown>>();
+  /** For each account, and for each kind of service. */
   readonly #turns: ConcurrencyLimit;
+  /** For all accounts together: the rest of the connections is left to sign-ins, jobs and whoever asks for the health. */
+  readonly #places: ConcurrencyLimit;
+  /** For work that is known to take long: one at a time, whichever account it is of. */
+  readonly #longWork = new ConcurrencyLimit(1);
   /** How many rows had changed when each connection last dropped its plans. */
   readonly #plannedAt = new WeakMap<pg.ClientBase, number>();
   #changeCount = 0;
@@ -72,7 +75,8 @@ export abstract class PooledDatabase implements Database {
   ) {
     // The pool serves first come, first served: without a limit for each account, a save would wait for every
     // request that somebody else has sent before it.
-    this.#turns = new ConcurrencyLimit(Math.ceil(pool.options.max * 0.75));
+    this.#turns = new ConcurrencyLimit(Math.ceil(pool.options.max * 0.25));
+    this.#places = new ConcurrencyLimit(Math.ceil(pool.options.max * 0.75));
     this.timeoutMs = options.requestTimeoutMs ?? REQUEST_TIMEOUT_MS;
     this.onBackgroundError = options.onBackgroundError ?? ((error) => console.error(error));
   }
@@ -81,10 +85,8 @@ export abstract class PooledDatabase implements Database {
   protected abstract begin(writer: Writer, maxReplyBytes: number): string[];
   /** Commits, and passes the transaction's change notices on. */
   protected abstract commit(client: pg.ClientBase): Promise<void>;
-  /** Ends the running statement, if this database can do so; others wait for it only where there is one connection. */
-  protected interrupt(): boolean {
-    return false;
-  }
+  /** Ends the running statement of a connection. A later statement is not ended any more once this has resolved. */
+  protected abstract interrupt(client: pg.ClientBase): Promise<void>;
   /** Ends what runs in the background and the connections. */
   protected abstract shutDown(): Promise<void>;
   abstract catchUp(): Promise<void>;
@@ -163,12 +165,33 @@ export abstract class PooledDatabase implements Database {
       if (isWanted?.() === false) throw new DatabaseBusyError('Nobody waits for the answer any more.');
       return this.#transaction(identity, work, { askedAt, writer, maxReplyBytes, patienceMs });
     };
-    const transact = givesWay ? () => repeatAfterOthers(attempt) : () => attempt();
-    const result = this.#turns.run(transact, turnOf, () => (isSave ? 0 : 1));
+    const rank = () => (isSave ? 0 : 1);
+    const inPlace = (patienceMs?: number) =>
+      role === 'service' ? attempt(patienceMs) : this.#places.run(() => attempt(patienceMs), '', rank);
+    const transact = givesWay ? () => this.#repeatAfterOthers(inPlace) : () => inPlace();
+    const result = this.#turns.run(transact, turnOf, rank);
     this.#unfinished.add(result);
     const { value, followUps } = await result.finally(() => this.#unfinished.delete(result));
     for (const followUp of followUps) await followUp((next) => this.#run(role, claims, next, { writer }));
     return value;
+  }
+
+  async #repeatAfterOthers<T>(attempt: (patienceMs: number) => Promise<T>): Promise<T> {
+    let result = attempt(FIRST_PATIENCE_MS);
+    for (const patienceMs of LATER_PATIENCE_MS) {
+      result = result.catch((error) => {
+        if (!(error instanceof GaveWayError)) throw error;
+        return this.#longWork.run(async () => {
+          const startedAt = performance.now();
+          // What it has kept waiting gets as much time before the next of its kind: a save takes several transactions.
+          return attempt(patienceMs).catch(async (cause) => {
+            if (cause instanceof GaveWayError) await sleep(performance.now() - startedAt);
+            throw cause;
+          });
+        });
+      });
+    }
+    return result;
   }
 
   async #connect(askedAt: number): Promise<pg.PoolClient> {
@@ -198,9 +221,20 @@ export abstract class PooledDatabase implements Database {
       timer = setTimeout(() => reject(tooLong), this.timeoutMs);
     });
     const inTime = <Value>(step: Promise<Value>) => Promise.race([step, deadline]);
+    let interruption: Promise<void> | null = null;
+    // One can be lost, and is repeated then.
+    const interrupt = () => {
+      interruption ??= this.interrupt(client)
+        .catch(this.onBackgroundError)
+        .finally(() => {
+          interruption = null;
+        });
+      return interruption;
+    };
+    const isWaitedFor = () => this.pool.waitingCount > 0 || this.#places.hasWaiting() || this.#longWork.hasWaiting();
     const giveWay = () => {
       const isPatient = performance.now() - startedAt < (patienceMs ?? Number.POSITIVE_INFINITY);
-      if (!isPatient && this.pool.waitingCount > 0 && transaction.isBusy) this.interrupt();
+      if (!isPatient && isWaitedFor() && transaction.isBusy) void interrupt();
     };
     const watch = patienceMs === undefined ? undefined : setInterval(giveWay, CHECK_MS);
     let isUsable = true;
@@ -208,6 +242,7 @@ export abstract class PooledDatabase implements Database {
       const value = await inTime(this.#current.run(transaction, () => work(transaction.sql)));
       transaction.isOpen = false;
       clearInterval(watch);
+      await interruption;
       await inTime(transaction.finish(() => this.commit(client)));
       return { value, followUps: transaction.followUps };
     } catch (error) {
@@ -215,15 +250,15 @@ export abstract class PooledDatabase implements Database {
       clearInterval(watch);
       // A statement that cannot be interrupted is stopped with its connection; the pool then opens a new one.
       const isStuck = error === tooLong && transaction.isBusy;
-      const rollback = () => transaction.send(() => client.query('rollback'));
-      const endsSoon = !isStuck || this.interrupt();
-      isUsable = endsSoon && (await succeedsWithin(isStuck ? INTERRUPTION_MS : this.timeoutMs, rollback()));
+      await (isStuck ? interrupt() : interruption);
+      const rollback = transaction.send(() => client.query('rollback'));
+      isUsable = await succeedsWithin(isStuck ? INTERRUPTION_MS : this.timeoutMs, rollback);
       if (isUsable) throw translate(error);
       this.onBackgroundError(new Error('A database connection was given up and is opened again.', { cause: error }));
       throw error === tooLong ? error : new InterruptedError('The database was interrupted. Please try again.');
     } finally {
       clearTimeout(timer);
-      const keptOthersWaiting = this.pool.waitingCount > 0 && performance.now() - startedAt > LONG_TURN_MS;
+      const keptOthersWaiting = isWaitedFor() && performance.now() - startedAt > LONG_TURN_MS;
       client.release(!isUsable);
       // A request may take several transactions, and should not wait for a long one before each of them.
       if (keptOthersWaiting) await sleep(REST_MS);
@@ -233,20 +268,6 @@ export abstract class PooledDatabase implements Database {
 
 /** The work was interrupted because others waited for it. */
 class GaveWayError extends TransactionTimeoutError {}
-
-async function repeatAfterOthers<T>(attempt: (patienceMs: number) => Promise<T>): Promise<T> {
-  let refusal: unknown;
-  for (const patienceMs of PATIENCE_MS) {
-    try {
-      return await attempt(patienceMs);
-    } catch (error) {
-      if (!(error instanceof GaveWayError)) throw error;
-      refusal = error;
-      await sleep(PAUSE_MS);
-    }
-  }
-  throw refusal;
-}
 
 function succeedsWithin(milliseconds: number, work: Promise<unknown>): Promise<boolean> {
   return new Promise((resolve) => {

@@ -28,8 +28,12 @@ const ONE_ROW = 'application/vnd.pgrst.object+json';
 
 type Env = { Variables: { caller: Caller | null; schema: string } };
 type Outcome = { body: string | null; found: number; total?: number; isTooLarge?: boolean };
-/** Runs before a statement, in its transaction, and throws to refuse it. */
-type Check = (sql: Sql) => Promise<void>;
+interface WriteOptions {
+  /** Runs before a statement, in its transaction, and throws to refuse it. */
+  check?: (sql: Sql) => Promise<void>;
+  /** For a filter that looks into long values, which can take very long. */
+  givesWay?: boolean;
+}
 
 /** Tables and procedures at `/rest/v1`, each request with exactly the rights of whoever sends it. */
 export function tableRoutes(context: ServerContext, catalog: Catalog): Hono<Env> {
@@ -61,14 +65,14 @@ export function tableRoutes(context: ServerContext, catalog: Catalog): Hono<Env>
     await next();
   });
 
-  const run = <T>(c: Context<Env>, check: Check | undefined, work: (sql: Sql) => Promise<T>) => {
+  const run = <T>(c: Context<Env>, { check, givesWay }: WriteOptions, work: (sql: Sql) => Promise<T>) => {
     const caller = c.get('caller');
     if (!caller) return database.asVisitor(work);
     const checked = async (sql: Sql) => {
       await check?.(sql);
       return work(sql);
     };
-    return database.asUser(caller, checked, { isSave: true });
+    return database.asUser(caller, checked, { isSave: true, givesWay });
   };
 
   /** The client decides what reading costs, so it must not keep others waiting. */
@@ -76,13 +80,6 @@ export function tableRoutes(context: ServerContext, catalog: Catalog): Hono<Env>
     const caller = c.get('caller');
     const options = { givesWay: true, isWanted: () => !hasLeft(c) };
     return caller ? database.asUser(caller, work, options) : database.asVisitor(work, options);
-  };
-
-  /** A write cannot give way. When its filter reads long values, that is tried first. */
-  const checkAhead = async (c: Context<Env>, table: Table, request: Request, check: Check) => {
-    if (!readsLongValues(table, request)) return check;
-    await read(c, check);
-    return undefined;
   };
 
   const tableOf = (c: Context<Env, '/:table'>): Table => {
@@ -133,9 +130,15 @@ export function tableRoutes(context: ServerContext, catalog: Catalog): Hono<Env>
     });
   };
 
-  const write = async (c: Context<Env>, statement: Statement, returned: boolean, status: 200 | 201, check?: Check) => {
-    if (returned) return reply(c, await run(c, check, ask(c, statement)), 0, status);
-    await run(c, check, (sql) => sql.query(statement.text, statement.params));
+  const write = async (
+    c: Context<Env>,
+    statement: Statement,
+    returned: boolean,
+    status: 200 | 201,
+    options: WriteOptions = {},
+  ) => {
+    if (returned) return reply(c, await run(c, options, ask(c, statement)), 0, status);
+    await run(c, options, (sql) => sql.query(statement.text, statement.params));
     return c.body(null, status === 201 ? 201 : 204);
   };
 
@@ -145,8 +148,8 @@ export function tableRoutes(context: ServerContext, catalog: Catalog): Hono<Env>
     const name = c.req.param('name');
     const procedure = findProcedure(catalog.procedures(c.get('schema'), name), name, Object.keys(values));
     const { text, params } = callStatement(procedure, values);
-    const check: Check = (sql) => checkCall(sql, name, values, params);
-    const [row] = await run(c, check, (sql) => sql.query<{ body: string | null }>(text, params));
+    const check = (sql: Sql) => checkCall(sql, name, values, params);
+    const [row] = await run(c, { check }, (sql) => sql.query<{ body: string | null }>(text, params));
     if (procedure.returnsNothing) return c.body(null, 204);
     return c.body(row?.body ?? 'null', 200, { 'Content-Type': 'application/json; charset=utf-8' });
   });
@@ -194,10 +197,10 @@ export function tableRoutes(context: ServerContext, catalog: Catalog): Hono<Env>
       }
     }
     const statement = updateStatement(catalog, table, request, values, returned);
-    const check = await checkAhead(c, table, request, (sql) =>
-      checkFilter(sql, catalog, table, request, { written: statement.params }),
-    );
-    return write(c, statement, returned, 200, check);
+    return write(c, statement, returned, 200, {
+      check: (sql) => checkFilter(sql, catalog, table, request, { written: statement.params }),
+      givesWay: readsLongValues(table, request),
+    });
   });
 
   routes.delete('/:table', async (c) => {
@@ -208,8 +211,10 @@ export function tableRoutes(context: ServerContext, catalog: Catalog): Hono<Env>
     const statement = deleteStatement(catalog, table, request, returned);
     const caller = c.get('caller');
     if (!caller || table.name !== 'blocks') {
-      const checkAll: Check = (sql) => checkFilter(sql, catalog, table, request, { withDependents: true });
-      return write(c, statement, returned, 200, await checkAhead(c, table, request, checkAll));
+      return write(c, statement, returned, 200, {
+        check: (sql) => checkFilter(sql, catalog, table, request, { withDependents: true }),
+        givesWay: readsLongValues(table, request),
+      });
     }
     const many = await findLargeDeletion(caller, table, request);
     if (!many) return write(c, statement, returned, 200);
