@@ -3,6 +3,7 @@ import { optionRemoval } from '../api/databases/removedOptions';
 import { mentionCopying } from '../api/pages/copyMentions';
 import { finishDeletionJob } from '../api/pages/deleteBlocks';
 import { subpageMoving } from '../api/pages/moveSubpages';
+import { copyWriting } from '../api/pages/savePage';
 import { columnReminding } from '../api/reminders/columnReminders';
 import { searchIndexJob } from '../api/search/searchIndex';
 import { latencySnapshots } from '../backend/functions/admin/systemHealth';
@@ -20,6 +21,7 @@ export const JOBS: Job[] = [
   rowFilling,
   optionRemoval,
   mentionCopying,
+  copyWriting,
   subpageMoving,
   columnReminding,
   searchIndexJob,

@@ -57,6 +57,7 @@ import ownValues from './340-own-values.sql?raw';
 import linksInBlocks from './360-links-in-blocks.sql?raw';
 import liveLinks from './380-live-links.sql?raw';
 import valuesById from './420-values-by-id.sql?raw';
+import movesOfEachAccount from './450-moves-of-each-account.sql?raw';
 
 export interface SchemaStep {
   name: string;
@@ -124,4 +125,5 @@ export const schemaSteps: SchemaStep[] = [
   { name: '360-links-in-blocks', sql: linksInBlocks },
   { name: '380-live-links', sql: liveLinks },
   { name: '420-values-by-id', sql: valuesById },
+  { name: '450-moves-of-each-account', sql: movesOfEachAccount },
 ];

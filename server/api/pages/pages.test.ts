@@ -250,6 +250,32 @@ describe('saving a page', () => {
     expect((await anna.client.from('synced_blocks').select()).data).toEqual([]);
   });
 
+  it('brings an edit of a synced block to the texts of all its copies, a few pages at a time', async () => {
+    const copy = (index: number, text: string) => ({
+      id: `copy-${index}`,
+      type: 'synced_block',
+      properties: {
+        children: [{ id: 'line', type: 'paragraph', children: [{ text }] }],
+        ...(index > 0 && { synced_from: 'copy-0' }),
+      },
+    });
+    const pages: PageRecord[] = [];
+    for (let index = 0; index < 12; index += 1) {
+      const page = await create({ title: 'Copy', content: [copy(index, 'old')] });
+      await change(page, { block_changes: { upsert: [copy(index, 'old')], remove: [] } });
+      pages.push(page);
+    }
+    const written: number[] = [];
+    const stop = server.context.database.onCommit((changes) =>
+      written.push(changes.filter(({ record }) => record?.type === 'page').length),
+    );
+    await change(pages[0] ?? expect.unreachable(), { block_changes: { upsert: [copy(0, 'new')], remove: [] } });
+    await server.context.database.catchUp();
+    stop();
+    expect(Math.max(...written)).toBeLessThan(6);
+    for (const page of pages.slice(1)) expect(JSON.stringify((await load(page)).content)).toContain('new');
+  });
+
   it('takes the first block below a page for no change of the page itself', async () => {
     const page = await create({ title: 'Plan' });
     const { data } = await anna.client.from('blocks').update({ has_children: true }).eq('id', page.id).select();

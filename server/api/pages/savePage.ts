@@ -7,6 +7,7 @@ import { storedJson } from '../../../src/shared/storableJson';
 import { textDigest } from '../../../src/shared/textDigest';
 import type { ServerContext } from '../../context';
 import type { Caller, Database, Sql } from '../../database/database';
+import { slicedTask } from '../../jobs/slicedTask';
 import { runBounded } from '../../workers/runBounded';
 import { ApiFailure } from '../frame';
 import { remindOfSavedDates } from '../reminders/dateReminders';
@@ -175,17 +176,38 @@ async function storePage(
 }
 
 /** The blocks of a page that are rows of their own. Where they are synced, the pages with their copies follow. */
-async function writeBlocks(sql: Sql, pageId: string, changes: BlockChanges, edit: Edit): Promise<void> {
-  for (const block of await applyBlockChanges(sql, pageId, changes)) {
-    const [page] = await sql.query<BlockRecord>(
-      `select ${PAGE_COLUMNS} from talvo_mindra.blocks where id = $1 for no key update`,
-      [block.parent_id],
-    );
-    if (!page) continue;
-    const { content } = mergePageChildrenIntoContent(toPage(page), [block]);
-    await storePage(sql, page, readSave({ content }), edit);
-  }
+async function writeBlocks(sql: Sql, pageId: string, changes: BlockChanges, { caller, now }: Edit): Promise<void> {
+  const copies = await applyBlockChanges(sql, pageId, changes);
+  const { userId, email } = caller;
+  await copyWriting.start(
+    sql,
+    copies.map(({ id }) => id),
+    { caller: { userId, email }, now: now.toISOString() },
+  );
 }
+
+/** Writes changed copies of synced blocks into the texts of their pages, few at once: there can be hundreds, all long. */
+export const copyWriting = slicedTask<{ caller: Pick<Caller, 'userId' | 'email'>; now: string }>(
+  'write-synced-copies',
+  [
+    async (sql, ids, { caller, now }) => {
+      const blocks = await sql.query<BlockRecord>(
+        `select ${BLOCK_COLUMNS} from talvo_mindra.blocks where id = any($1::text[])`,
+        [ids],
+      );
+      for (const block of blocks) {
+        const [page] = await sql.query<BlockRecord>(
+          `select ${PAGE_COLUMNS} from talvo_mindra.blocks where id = $1 for no key update`,
+          [block.parent_id],
+        );
+        if (!page) continue;
+        const { content } = mergePageChildrenIntoContent(toPage(page), [block]);
+        await storePage(sql, page, readSave({ content }), { caller, now: new Date(now) });
+      }
+    },
+  ],
+  4,
+);
 
 /** A row keeps its title among its values, under the id that the title has in its database. */
 async function withTitleAsValue(sql: Sql, databaseId: string | null, patch: JsonRecord): Promise<JsonRecord> {
