@@ -22,21 +22,26 @@ export class HeldReplies {
   ) {}
 
   /** Takes a reply in while there is room for it: first in memory, then on the disk. `release` when it is sent. */
-  hold(account: string, length: number, cutOff: () => void): { place: Place; release(): void } | null {
-    const place = this.#placeFor(account, length);
+  hold(
+    account: string,
+    length: number,
+    cutOff: () => void,
+    isOnDisk = false,
+  ): { place: Place; release(): void } | null {
+    const place = this.#placeFor(account, length, isOnDisk);
     if (!place) return null;
     const reply = { account, place, length, cutOff };
     this.#replies.add(reply);
     return { place, release: () => this.#replies.delete(reply) };
   }
 
-  #placeFor(account: string, length: number): Place | null {
+  #placeFor(account: string, length: number, isOnDisk: boolean): Place | null {
     const fits = (place: Place) => (this.#sizes(place).get(account) ?? 0) + length <= this.ofAccount[place];
     const fitsBeside = (place: Place) =>
       [...this.#sizes(place).values()].reduce((sum, size) => sum + size, length) <= this.ofAll[place];
-    if (fits('memory') && fitsBeside('memory')) return 'memory';
+    if (!isOnDisk && fits('memory') && fitsBeside('memory')) return 'memory';
     // Nobody's reply is cut off for one that cannot be stored anyway.
-    if (!fits('disk') || !this.hasDiskRoom(length)) return null;
+    if (!fits('disk') || !this.hasDiskRoom(isOnDisk ? 0 : length)) return null;
     while (!fitsBeside('disk')) {
       // Nobody else must wait for those who leave the most unread.
       const [slowest] = [...this.#sizes('disk')].sort(([, one], [, other]) => other - one)[0] ?? [account];

@@ -1,7 +1,11 @@
 import { ReadableStream } from 'node:stream/web';
-import { setImmediate as nextTurn } from 'node:timers/promises';
 import type { Context } from 'hono';
 import type { ContentfulStatusCode } from 'hono/utils/http-status';
+import type { ServerContext } from '../context';
+import { DiskFullError } from '../database/database';
+import { takeTurn } from '../workers/timeSlices';
+import { openTemporaryFile } from './largeBody';
+import { sendWritten } from './unreadReplies';
 
 const PIECE_LENGTH = 2 ** 18;
 
@@ -30,22 +34,42 @@ function* recordParts(record: object): Generator<string> {
   yield separator === '{' ? '{}' : '}';
 }
 
-async function* piecesOf(record: object): AsyncGenerator<Uint8Array> {
+async function* piecesOf(account: string, record: object): AsyncGenerator<Uint8Array> {
   const encoder = new TextEncoder();
-  let text = '';
-  for (const part of recordParts(record)) {
-    text += part;
-    if (text.length < PIECE_LENGTH) continue;
-    yield encoder.encode(text);
-    text = '';
-    await nextTurn();
-  }
-  yield encoder.encode(text);
+  const parts = recordParts(record);
+  let isDone = false;
+  const nextPiece = () => {
+    let text = '';
+    while (text.length < PIECE_LENGTH && !isDone) {
+      const part = parts.next();
+      isDone = part.done === true;
+      text += part.value ?? '';
+    }
+    return encoder.encode(text);
+  };
+  while (!isDone) yield await takeTurn(account, nextPiece);
 }
 
 /** Like `c.json`. A page with a long text is written in pieces, with room for other requests in between. */
 export function sendPage(c: Context, page: { content?: unknown }, status: ContentfulStatusCode = 200): Response {
   const isLong = typeof page.content === 'string' && page.content.length > PIECE_LENGTH;
   if (!isLong) return c.json(page, status);
-  return c.body(ReadableStream.from(piecesOf(page)), status, { 'Content-Type': 'application/json' });
+  return c.body(ReadableStream.from(piecesOf(c.get('caller').userId, page)), status, {
+    'Content-Type': 'application/json',
+  });
+}
+
+/** Written to the disk first: it may take long until somebody has read it, and the memory is free meanwhile. */
+export async function sendLongPage(c: Context, context: ServerContext, page: object): Promise<Response> {
+  const file = await openTemporaryFile(context);
+  try {
+    for await (const piece of piecesOf(c.get('caller').userId, page)) {
+      if (!context.disk.hasRoom('user', piece.length)) throw new DiskFullError();
+      await file.writeFile(piece);
+    }
+    return await sendWritten(c, file, 'application/json');
+  } catch (error) {
+    await file.close();
+    throw error;
+  }
 }

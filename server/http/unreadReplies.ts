@@ -1,3 +1,4 @@
+import type { FileHandle } from 'node:fs/promises';
 import type { Context, MiddlewareHandler } from 'hono';
 import type { ServerContext } from '../context';
 import { MEGABYTE } from './body';
@@ -13,6 +14,17 @@ const MAX_UNREAD_OF_ALL = { memory: 256 * MEGABYTE, disk: 4096 * MEGABYTE };
 /** Even a slow connection takes some of its reply within this time. */
 const STALLED_MS = 2 * 60_000;
 
+/** The lengths of replies that were written to the disk for a single reader. */
+const writtenReplies = new WeakMap<Context, number>();
+
+/** Sends a file that was made for this reply. It may already be removed: it is there until it is closed. */
+export async function sendWritten(c: Context, file: FileHandle, type: string): Promise<Response> {
+  const { size } = await file.stat();
+  writtenReplies.set(c, size);
+  const headers = { 'Content-Type': type, 'Content-Length': String(size) };
+  return c.body(streamFile(c, file.createReadStream({ start: 0 })), 200, headers);
+}
+
 function refuse(c: Context): Response {
   const message = 'Too many large replies are still being sent to you. Try again when some have arrived.';
   return c.json({ error: message, message, code: 'busy' }, 503);
@@ -25,8 +37,9 @@ export function keepUnread(context: ServerContext): MiddlewareHandler {
   const held = new HeldReplies(MAX_UNREAD_BYTES, MAX_UNREAD_OF_ALL, (length) => context.disk.hasRoom('user', length));
 
   /** Where there is room for a reply until it is read. */
-  function takePlace(c: Context, account: string, length: number): Place | null {
-    const reply = held.hold(account, length, () => c.env.outgoing.destroy());
+  function takePlace(c: Context, account: string, length: number, isOnDisk = false): Place | null {
+    c.env.outgoing.setTimeout(STALLED_MS);
+    const reply = held.hold(account, length, () => c.env.outgoing.destroy(), isOnDisk);
     if (reply) onceClosed(c, reply.release);
     return reply?.place ?? null;
   }
@@ -48,6 +61,12 @@ export function keepUnread(context: ServerContext): MiddlewareHandler {
   return async (c, next) => {
     await next();
     const { status, headers } = c.res;
+    const written = writtenReplies.get(c);
+    if (written !== undefined && !takePlace(c, c.get('caller').userId, written, true)) {
+      await c.res.body?.cancel();
+      c.res = undefined;
+      c.res = refuse(c);
+    }
     // What has a length already is a file, which is read from the disk as well.
     if (headers.has('Content-Length') || headers.get('Content-Type') === 'text/event-stream') return;
     c.env.outgoing.setTimeout(STALLED_MS);

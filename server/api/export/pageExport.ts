@@ -12,8 +12,8 @@ import { fileOf, findObject } from '../../backend/storage/objects';
 import { ConcurrencyLimit } from '../../concurrencyLimit';
 import type { ServerContext } from '../../context';
 import { type Caller, DatabaseBusyError } from '../../database/database';
-import { streamFile } from '../../http/closing';
 import { refusalFor } from '../../http/refusal';
+import { sendWritten } from '../../http/unreadReplies';
 import { runInWorker, WorkerLimitError } from '../../workers/runInWorker';
 import { takeTurn } from '../../workers/timeSlices';
 import { storedFile } from '../files/mediaDownload';
@@ -64,13 +64,7 @@ export function pageExport(context: ServerContext): Hono<ApiEnv> {
       try {
         const exporter = new Exporter(context, context.addresses.originOf(c.req.url), caller, pages, format, staging);
         const file = await (withSubpages ? exporter.archive() : exporter.single());
-        // It can be read until it is closed.
-        const content = await open(file);
-        const { size } = await content.stat();
-        return c.body(streamFile(c, content.createReadStream({ start: 0 })), 200, {
-          'Content-Type': withSubpages ? 'application/zip' : TYPES[format],
-          'Content-Length': String(size),
-        });
+        return await sendWritten(c, await open(file), withSubpages ? 'application/zip' : TYPES[format]);
       } finally {
         await staging.remove();
       }

@@ -47,8 +47,8 @@ export const toPage = (row: BlockRecord): PageRecord => transformBlockToPage(row
 export const pageNotFound = () =>
   new ApiFailure(404, 'This page does not exist, or you have no access to it.', 'not_found');
 
-export async function findPage(sql: Sql, id: string, columns = PAGE_COLUMNS): Promise<BlockRecord> {
-  const [page] = await sql.query<BlockRecord>(`select ${columns} from talvo_mindra.blocks where id = $1`, [id]);
+export async function findPage<Page = BlockRecord>(sql: Sql, id: string, columns = PAGE_COLUMNS): Promise<Page> {
+  const [page] = await sql.query<Page>(`select ${columns} from talvo_mindra.blocks where id = $1`, [id]);
   if (!page) throw pageNotFound();
   return page;
 }

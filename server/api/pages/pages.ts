@@ -5,9 +5,10 @@ import type { BlockRecord, JsonRecord } from '../../../src/shared/records';
 import { storedJson } from '../../../src/shared/storableJson';
 import type { ServerContext } from '../../context';
 import type { Caller, Sql } from '../../database/database';
-import { bodyLimit } from '../../http/body';
+import { bodyLimit, MEGABYTE } from '../../http/body';
 import { MAX_PAGE_BYTES } from '../../http/jsonShape';
-import { sendPage } from '../../http/longReply';
+import { sendLongPage, sendPage } from '../../http/longReply';
+import { accountMemory } from '../../workers/heldMemory';
 import { copyDatabases, createBlocksIn } from '../databases/databaseCopies';
 import { copyRelationLinks } from '../databases/relationProperties';
 import { withUniqueIds } from '../databases/uniqueIds';
@@ -22,6 +23,11 @@ import { prepareTexts, readTextBeside } from './inlineDatabases';
 import { listPages } from './listPages';
 import { applyPageChange, bodyText, readPlace } from './pageChanges';
 import { CONFLICT, isConflict, savePage, writeText } from './savePage';
+
+/** Longer texts wait until there is room for them in memory. */
+const LONG_TEXT_BYTES = 2 * MEGABYTE;
+const TEXT_UNLESS_LONG = `case when octet_length(content) <= ${LONG_TEXT_BYTES} then content end as content,
+  octet_length(content) as bytes`;
 
 export function pages(context: ServerContext): Hono<ApiEnv> {
   const api = new Hono<ApiEnv>();
@@ -44,12 +50,24 @@ export function pages(context: ServerContext): Hono<ApiEnv> {
   api.get('/v1/pages/:id', async (c) => {
     const id = c.req.param('id');
     const withChildren = c.req.query('include')?.split(',').includes('children') ?? false;
-    const { page, ...details } = await database.asUser(c.get('caller'), async (sql) => ({
-      trashed_with: await findTrashedAncestor(sql, id),
-      page: await findPage(sql, id),
-      children: withChildren ? await findChildren(sql, id) : undefined,
-    }));
-    return sendPage(c, { ...toPage(page), ...details });
+    const caller = c.get('caller');
+    const read = async (columns: string) => {
+      const { page, ...details } = await database.asUser(caller, async (sql) => ({
+        trashed_with: await findTrashedAncestor(sql, id),
+        page: await findPage<BlockRecord & { bytes?: number }>(sql, id, columns),
+        children: withChildren ? await findChildren(sql, id) : undefined,
+      }));
+      return { page: { ...toPage(page), ...details }, bytes: page.bytes ?? 0 };
+    };
+    const { page, bytes } = await read(`${BLOCK_COLUMNS}, ${TEXT_UNLESS_LONG}`);
+    if (bytes <= LONG_TEXT_BYTES) return sendPage(c, page);
+    // Its text is there several times while it is sent.
+    const memory = await accountMemory.holdSoon(caller.userId, 4 * bytes);
+    try {
+      return await sendLongPage(c, context, (await read(PAGE_COLUMNS)).page);
+    } finally {
+      memory.release();
+    }
   });
 
   api.post('/v1/pages', async (c) => {
