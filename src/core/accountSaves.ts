@@ -1,14 +1,55 @@
+import { createStore } from 'zustand/vanilla';
 import { withTimeout } from '../shared/withTimeout';
+import { isSignedIn, registerAccountCache } from './accountCaches';
 
-/** A save that the server refuses is tried again for much longer than somebody who signs out would wait. */
-const PATIENCE_MS = 3000;
+/*
+ * What somebody has written belongs to their account. It is stored before they leave it, or else kept in this window and
+ * stored once they are back.
+ */
 
-const flushes = new Set<() => Promise<unknown>>();
+/** Whose changes wait until their account is signed in again: its id for each of them. */
+export const waitingWriters = createStore<readonly string[]>(() => []);
+
+async function untilSignedIn(userId: string): Promise<void> {
+  waitingWriters.setState((ids) => [...ids, userId], true);
+  await new Promise<void>((resolve) => {
+    const stop = registerAccountCache((signedInId) => {
+      if (signedInId !== userId) return;
+      stop();
+      resolve();
+    });
+  });
+  waitingWriters.setState((ids) => ids.toSpliced(ids.indexOf(userId), 1), true);
+}
+
+/**
+ * Runs a save as the account that it belongs to. While another one is signed in, or nobody, it waits; so does one whose
+ * session has ended on the way.
+ */
+export async function saveAs<Result>(userId: string | null | undefined, save: () => Promise<Result>): Promise<Result> {
+  for (;;) {
+    if (userId && !isSignedIn(userId)) await untilSignedIn(userId);
+    try {
+      return await save();
+    } catch (error) {
+      if (!userId || isSignedIn(userId)) throw error;
+    }
+  }
+}
+
+/** What holds edits of the signed-in user. */
+interface UnsavedSource {
+  /** Stores the newest ones. */
+  flush?: () => Promise<unknown>;
+  /** Names those that the server does not have yet, for whoever is about to leave them. */
+  list: () => string[];
+}
+
+const sources = new Set<UnsavedSource>();
 const underWay = new Set<Promise<unknown>>();
 
-/** Registers what stores the newest edits of the signed-in user. */
-export function registerAccountFlush(flush: () => Promise<unknown>): void {
-  flushes.add(flush);
+export function registerUnsaved(source: UnsavedSource): void {
+  sources.add(source);
 }
 
 /** Names a save that needs the session until it is done. */
@@ -18,7 +59,16 @@ export function trackAccountSave<Result>(save: Promise<Result>): Promise<Result>
   return tracked;
 }
 
-const finishOwnSaves = () => Promise.allSettled([...underWay, ...[...flushes].map((flush) => flush())]);
+/** A save that the server refuses is tried again for much longer than somebody who signs out would wait. */
+const PATIENCE_MS = 3000;
+
+/** Gives the names of what could not be stored. */
+async function finishOwnSaves(): Promise<string[]> {
+  const finished = Promise.allSettled([...underWay, ...[...sources].map(({ flush }) => flush?.())]);
+  await withTimeout(finished, PATIENCE_MS, 'Some edits are not saved yet.').catch(() => {});
+  const unsaved = [...sources].flatMap(({ list }) => list());
+  return unsaved.length === 0 && underWay.size > 0 ? ['your last change'] : unsaved;
+}
 
 const CHANNEL = 'talvomindra.account-saves';
 /** By then, each other window has said that it is there. */
@@ -27,16 +77,20 @@ const ANSWER_MS = 150;
 const BLUR_MS = 50;
 
 /** All windows of a browser change the account together: asks the others to store what was typed in them. */
-function finishOtherWindows(): Promise<void> {
-  if (typeof BroadcastChannel === 'undefined') return Promise.resolve();
+function finishOtherWindows(): Promise<string[]> {
+  if (typeof BroadcastChannel === 'undefined') return Promise.resolve([]);
   const channel = new BroadcastChannel(CHANNEL);
-  return new Promise<void>((resolve) => {
+  const unsaved: string[] = [];
+  return new Promise<string[]>((resolve) => {
     let saving = 0;
     let haveAnswered = false;
-    const endWhenDone = () => haveAnswered && saving === 0 && resolve();
+    const endWhenDone = () => haveAnswered && saving === 0 && resolve(unsaved);
     channel.onmessage = ({ data }) => {
       if (data === 'saving') saving += 1;
-      if (data === 'saved') saving -= 1;
+      if (Array.isArray(data)) {
+        saving -= 1;
+        unsaved.push(...data);
+      }
       endWhenDone();
     };
     channel.postMessage('finish');
@@ -44,7 +98,7 @@ function finishOtherWindows(): Promise<void> {
       haveAnswered = true;
       endWhenDone();
     }, ANSWER_MS);
-    setTimeout(resolve, PATIENCE_MS);
+    setTimeout(() => resolve(unsaved), PATIENCE_MS + ANSWER_MS);
   }).finally(() => channel.close());
 }
 
@@ -57,14 +111,11 @@ export function answerOtherWindows(): () => void {
     channel.postMessage('saving');
     if (document.activeElement instanceof HTMLElement) document.activeElement.blur();
     await new Promise((resolve) => setTimeout(resolve, BLUR_MS));
-    await finishOwnSaves();
-    channel.postMessage('saved');
+    channel.postMessage(await finishOwnSaves());
   };
   return () => channel.close();
 }
 
-/** Run by the session layer before it leaves an account, whose edits could not be stored any more after that. */
-export async function finishAccountSaves(): Promise<void> {
-  const finished = Promise.all([finishOwnSaves(), finishOtherWindows()]);
-  await withTimeout(finished, PATIENCE_MS, 'Some edits are not saved yet.').catch(() => {});
-}
+/** Run before an account is left. Gives the names of what is not stored by then, and waits here until it is back. */
+export const finishAccountSaves = async (): Promise<string[]> =>
+  (await Promise.all([finishOwnSaves(), finishOtherWindows()])).flat();

@@ -307,9 +307,9 @@ export function mergeText(
   return toRuns(applyEdits(text, [...own, ...others]));
 }
 
-const joinPlainText = (common: string, ours: string, theirs: string): string => {
-  const [own, others] = [[{ text: ours }], [{ text: theirs }]];
-  const merged = mergeText([{ text: common }], own, others);
+/** Two versions of a text without marks. Where both rewrote one place, the words of both stay. */
+export function mergePlainText(common: string, ours: string, theirs: string): string {
+  const merged = mergeText([{ text: common }], [{ text: ours }], [{ text: theirs }], false);
   if (merged) return merged.map(({ text }) => text).join('');
   // Whole words, or letters that two words share would stand there once.
   const [words = [], theirWords = []] = [ours, theirs].map((text) => text.match(/\s+|\S+/g) ?? []);
@@ -318,13 +318,21 @@ const joinPlainText = (common: string, ours: string, theirs: string): string => 
     (text, word) => text + (/\S$/.test(text) && /^\S/.test(word) ? ' ' : '') + word,
     '',
   );
-};
+}
 
-/** Two versions of a text without marks. Where both rewrote one place, the words of both stay. */
-export function mergePlainText(common: string, ours: string, theirs: string): string {
-  // An earlier save of ours may have been joined already: then our edits can be taken out of it and made again.
-  const without = joinPlainText(ours, common, theirs);
-  return without !== theirs && joinPlainText(common, ours, without) === theirs
-    ? theirs
-    : joinPlainText(common, ours, theirs);
+const countChanges = (before: string, after: string): number =>
+  findEdits([...before], [...after]).reduce((sum, { start, end, inserted }) => sum + end - start + inserted.length, 0);
+
+/**
+ * What a stored text was made from: the text that is known to have been there, or one of those that were sent since and may
+ * have arrived with only the answer lost. The edit of such a one stands in the stored text and can be taken out of it.
+ */
+export function findOrigin(known: string, sent: readonly string[], stored: string): string {
+  let [origin, least] = [known, countChanges(known, stored)];
+  for (const text of sent) {
+    const changes = countChanges(text, stored);
+    const isHeld = () => mergePlainText(text, known, stored).length === stored.length + known.length - text.length;
+    if (changes < least && isHeld()) [origin, least] = [text, changes];
+  }
+  return origin;
 }

@@ -1,5 +1,6 @@
 import { LogOut, Palette } from 'lucide-react';
 import { useEffect, useState } from 'react';
+import { finishAccountSaves } from '../../core/accountSaves';
 import { AccountAvatar } from '../../core/auth/AccountAvatar';
 import { AccountSwitcherCard, useRememberedAccounts } from '../../core/auth/AccountSwitcherCard';
 import { getAccountEmailLabel } from '../../core/auth/accountLabels';
@@ -9,6 +10,7 @@ import { useAuth } from '../../core/auth/useAuth';
 import { useNotification } from '../../core/notices/NotificationProvider';
 import { useTheme } from '../../core/theme/ThemeProvider';
 import { THEME_NAMES, type ThemeName } from '../../core/theme/themeRules';
+import { ConfirmDialog } from '../../kit/ConfirmDialog';
 import {
   DropdownMenu,
   DropdownMenuContent,
@@ -39,10 +41,13 @@ function ThemeItems() {
   );
 }
 
-function SignOutItem({ isPhone, onFailure }: { isPhone: boolean; onFailure?: () => void }) {
+/** Signs out, and asks first when changes would be left behind. */
+function useSignOut(isPhone: boolean, onFailure?: () => void) {
   const { signOut } = useAuth();
   const { showNotification } = useNotification();
-  const handleSignOut = async () => {
+  const [unsaved, setUnsaved] = useState<readonly string[]>([]);
+  const leave = async () => {
+    setUnsaved([]);
     const leaving = signOut();
     if (isPhone) showNotification({ type: 'info', message: 'Signing out...', until: leaving });
     try {
@@ -53,7 +58,24 @@ function SignOutItem({ isPhone, onFailure }: { isPhone: boolean; onFailure?: () 
       else showNotification({ message: errorText(error, 'Could not sign out.') });
     }
   };
-  return <DescribedItem Icon={LogOut} label="Log out" description="End this session" onClick={handleSignOut} />;
+  const dialog = (
+    <ConfirmDialog
+      isOpen={unsaved.length > 0}
+      onClose={() => setUnsaved([])}
+      onConfirm={leave}
+      title="Log out before everything is saved?"
+      description={`Not saved yet: ${unsaved.join(', ')}. Your changes wait in this window until you sign in here again. If you close it, they are lost.`}
+      confirmButtonText="Log out"
+      cancelButtonText="Stay signed in"
+      tone="warning"
+    />
+  );
+  const askToLeave = async () => {
+    const names = await finishAccountSaves();
+    if (names.length === 0) await leave();
+    else setUnsaved(names);
+  };
+  return { dialog, askToLeave };
 }
 
 interface UserMenuProps {
@@ -73,6 +95,7 @@ export function UserMenu({ label, isFlat = false, onSignOutFailed }: UserMenuPro
   const { showNotification } = useNotification();
   const accounts = useRememberedAccounts(isOpen, showNotification);
   const { isSwitching, switchAccount, addAccount } = useAccountSwitch({ onSignInNeeded: () => setOpen(false) });
+  const { dialog, askToLeave } = useSignOut(isFlat, onSignOutFailed);
   // A phone signs in again in a browser of its own, and the workspace stays open behind it.
   useEffect(() => {
     if (!isFlat) return;
@@ -132,8 +155,9 @@ export function UserMenu({ label, isFlat = false, onSignOutFailed }: UserMenuPro
         <OperatorItems isPhone={isFlat} />
         <DropdownMenuSeparator />
         <p className={styles.note}>Your workspace is protected</p>
-        <SignOutItem isPhone={isFlat} onFailure={onSignOutFailed} />
+        <DescribedItem Icon={LogOut} label="Log out" description="End this session" onClick={askToLeave} />
       </DropdownMenuContent>
+      {dialog}
     </DropdownMenu>
   );
 }

@@ -232,13 +232,14 @@ describe('remembered accounts', () => {
 
   it('are left only when the newest edits are stored', async () => {
     const auth = await openPage();
-    const { registerAccountFlush } = await import('../accountSaves');
+    const { registerUnsaved } = await import('../accountSaves');
     const [ada, bob] = [await signIn(auth), await signIn(auth)];
     const savedBy: (string | undefined)[] = [];
-    registerAccountFlush(async () => {
+    const flush = async () => {
       await new Promise((resolve) => setTimeout(resolve, 50));
       savedBy.push((await auth.getSession()).data.session?.user.email);
-    });
+    };
+    registerUnsaved({ flush, list: () => [] });
     await auth.switchToAccount(ada.id);
     await auth.signOut();
     expect(savedBy).toEqual([bob.email, ada.email]);

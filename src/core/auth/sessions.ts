@@ -53,7 +53,7 @@ export function createSessions({ client, mirror, accounts, recover }: SessionPar
   const setActive = (session: AuthSession | null): void => {
     const userChanged = active?.user.id !== session?.user.id;
     active = session;
-    if (userChanged) resetAccountCaches(session?.user.id);
+    if (userChanged) resetAccountCaches(session?.user.id, session?.user.email);
   };
 
   /** Takes over a session that came from outside this page's own sign-in, and tells the screens when it is another user's. */

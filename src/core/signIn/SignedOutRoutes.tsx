@@ -3,6 +3,7 @@ import { Navigate, Route, Routes, useLocation } from 'react-router';
 import { lazyComponent } from '../../kit/lazyComponent';
 import { WaitingScreen } from '../app/WaitingScreen';
 import { isLogoutOfThisVisit } from '../auth/logoutFlag';
+import { WaitingChanges } from '../notices/UnsavedNotice';
 import { LoginForm } from './LoginForm';
 
 const DesktopAuthCallbackPage = lazyComponent(() => import('./DesktopAuthCallbackPage'));
@@ -16,6 +17,7 @@ export function SignedOutRoutes() {
         <Route path="/login" element={<LoginForm />} />
         <Route path="*" element={<SignInRedirect />} />
       </Routes>
+      <WaitingChanges />
     </Suspense>
   );
 }

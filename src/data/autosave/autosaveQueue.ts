@@ -10,15 +10,12 @@ import {
   LONGEST_WAIT_MS,
   mergePageMetaPayload,
   type PayloadSource,
-  traceTypedTexts,
 } from './autosaveRules';
 import { isUnreachable, RECONNECT_INTERVAL_MS } from './reconnect';
 
 export interface AutosaveServices {
   /** With `isLeaving`, the window may be gone before any answer comes. */
   save(patch: JsonRecord, isLeaving: boolean): Promise<unknown>;
-  /** Throws when the signed-in person is not the one who made the edits. */
-  authorize?(): Promise<void>;
 }
 
 export interface AutosaveClock {
@@ -131,9 +128,7 @@ export class AutosaveQueue {
 
   /** A patch may be a function: it is called when the save starts. Queue the same one again, not a new one. */
   enqueuePageMetaUpdate = (patch: PayloadSource): void => {
-    const queued = this.#page ?? [];
-    if (typeof patch !== 'function') traceTypedTexts([...(this.#inFlightPage ?? []), ...queued], patch);
-    this.#page = addPayload(queued, patch);
+    this.#page = addPayload(this.#page ?? [], patch);
     this.#changed();
   };
 
@@ -218,7 +213,6 @@ export class AutosaveQueue {
     this.#report(({ onStart }) => onStart?.({ queueSize: 1, blockIds: [PAGE_META] }));
     let notStored: string | null = null;
     try {
-      await this.#services.authorize?.();
       notStored = await this.#save(isLeaving);
     } catch (error) {
       logger.error('useAutosaveQueue flush error', error);

@@ -1,7 +1,6 @@
-import { asRecord, isPlainRecord } from '../../shared/json';
+import { isPlainRecord } from '../../shared/json';
 import { logger } from '../../shared/logger';
 import type { JsonRecord } from '../../shared/records';
-import { runsToText } from '../../shared/textRuns';
 
 export const AUTOSAVE_DEFAULTS = { debounceMs: 750, maxRetries: 3 } as const;
 
@@ -22,28 +21,12 @@ export function addPayload(payloads: readonly PayloadSource[], source: PayloadSo
 /** A newer page patch over the queued one; `metadata`, `properties` and the like are merged one level deeper. */
 export function mergePageMetaPayload(queued: JsonRecord, newer: JsonRecord): JsonRecord {
   const merged = { ...queued, ...newer };
-  for (const key of ['metadata', 'properties', 'page_chrome_action', 'typed_over']) {
+  for (const key of ['metadata', 'properties', 'page_chrome_action']) {
     const before = queued[key];
     const after = newer[key];
     if (isPlainRecord(before) && isPlainRecord(after)) merged[key] = { ...before, ...after };
   }
   return merged;
-}
-
-/** A typed text in a page patch, by its property. */
-export const typedTextOf = ({ properties, title }: JsonRecord, key: string): string =>
-  runsToText(asRecord(properties)[key] ?? title);
-
-/** A text that was typed over an unsaved one: what the server had before both is what it was made from. */
-export function traceTypedTexts(unsaved: readonly PayloadSource[], patch: JsonRecord): void {
-  for (const [key, origin] of Object.entries(asRecord(patch.typed_over))) {
-    const last = unsaved.findLast((source) => typeof source !== 'function' && key in asRecord(source.typed_over));
-    if (!last || typeof last === 'function' || !isPlainRecord(origin)) continue;
-    const earlier = asRecord(asRecord(last.typed_over)[key]);
-    const text = typedTextOf(last, key);
-    if (earlier === origin || text.trim() !== String(origin.from).trim()) continue;
-    Object.assign(origin, { from: earlier.from, sent: [...(Array.isArray(earlier.sent) ? earlier.sent : []), text] });
-  }
 }
 
 /** The page patch without content that is too long for some backends. Use it once a server has refused the content. */

@@ -1,4 +1,5 @@
-import { registerAccountCache } from '../../core/accountCaches';
+import { signedInUser } from '../../core/accountCaches';
+import { saveAs } from '../../core/accountSaves';
 import { errorMessage, NETWORK_ERROR } from '../../shared/errorText';
 import { asRecord } from '../../shared/json';
 import { setLeaveGuard } from './leaveGuard';
@@ -6,8 +7,11 @@ import { setLeaveGuard } from './leaveGuard';
 /** While the server is away, unsaved edits are sent again this often. No event tells when it is back. */
 export const RECONNECT_INTERVAL_MS = 3000;
 
-/** What a proxy answers for a server that is down, and the server itself while it starts or stops. */
-const UNAVAILABLE = new Set([502, 503, 504]);
+/**
+ * What a proxy answers for a server that is down, and the server itself while it starts or stops; and 401, until this
+ * window has renewed its session, or knows that it is over.
+ */
+const UNAVAILABLE = new Set([401, 502, 503, 504]);
 
 /** Whether a save failed because the server could not be reached, rather than being refused by it. */
 export const isUnreachable = (error: unknown): boolean =>
@@ -32,30 +36,25 @@ export async function repeatUnanswered<Reply>(send: () => Promise<Reply>, repeat
   }
 }
 
-/** Repeats a save until the server can be reached, unless another account is signed in by then. */
+/** Repeats a save until the server can be reached, as the account that it belongs to. */
 export async function saveWhenReachable<Result>(
   save: () => Promise<Result>,
   onWait?: () => void,
   isRepeated = isUnreachable,
 ): Promise<Result> {
-  let hasLeft = false;
-  const forget = registerAccountCache(() => {
-    hasLeft = true;
-  });
+  const writer = signedInUser();
+  setLeaveGuard(save, true);
   try {
     for (let isFirst = true; ; isFirst = false) {
       try {
-        return await save();
+        return await saveAs(writer, save);
       } catch (error) {
         if (!isRepeated(error)) throw error;
         if (isFirst) onWait?.();
-        setLeaveGuard(save, true);
         await new Promise((resolve) => setTimeout(resolve, RECONNECT_INTERVAL_MS));
-        if (hasLeft) throw error;
       }
     }
   } finally {
     setLeaveGuard(save, false);
-    forget();
   }
 }

@@ -46,7 +46,7 @@ it.each([
   ['gets the words of both', ['Milk and| tea'], ['Oat Milk'], 'Oat Milk and| tea', 'Oat Milk and tea'],
   ['gets one change after another', ['Milk!|'], ['Oat Milk', 'Oat Milk, 2'], 'Oat Milk!|, 2', 'Oat Milk!, 2'],
   ['keeps both words that replaced one', ['Tea|'], ['Soup'], 'Soup Tea|', 'Soup Tea'],
-  ['ignores its own earlier save', ['Milk a|', 'Milk an|', 'Milk|'], ['Milk a', 'Milk an'], 'Milk|', null],
+  ['goes on from its own save', ['Milk a|', 'Milk and|'], ['Milk and', 'Oat Milk and'], 'Oat Milk and|', null],
 ])('an open field %s', (_what, typed, arriving, shown, saved) => {
   const { value, selectionStart } = play(typed, arriving).field;
   expect(`${value.slice(0, selectionStart ?? 0)}|${value.slice(selectionStart ?? 0)}`).toBe(shown);

@@ -1,12 +1,13 @@
 import { type RefObject, useEffectEvent, useLayoutEffect, useRef, useState } from 'react';
 import { mergePlainText, shiftOffset } from '../../shared/mergeText';
-import type { TextOrigin } from '../../shared/records';
 
 interface TextDraftOptions {
   /** What was typed was joined with a change from elsewhere. */
   onMerge?: (text: string) => void;
   /** What is typed replaces the stored text, whatever that becomes. */
   isReplacing?: boolean;
+  /** The text as it reads: titles that read the same are no change. */
+  read?: (text: string) => string;
 }
 
 /** The browser also undoes in a field that was left, when the one with the focus has nothing to undo. It would be saved. */
@@ -16,6 +17,8 @@ function keepLeftFields(event: InputEvent): void {
 }
 if (typeof document !== 'undefined') document.addEventListener('beforeinput', keepLeftFields, true);
 
+const trim = (text: string) => text.trim();
+
 /**
  * The text of an open field, null while it is closed. A change from elsewhere comes into the field: one that nobody typed
  * in follows it, and the words of both sides stay in one that was typed in. The caret keeps its place.
@@ -23,34 +26,33 @@ if (typeof document !== 'undefined') document.addEventListener('beforeinput', ke
 export function useTextDraft(
   stored: string,
   field: RefObject<HTMLInputElement | HTMLTextAreaElement | null>,
-  { onMerge, isReplacing = false }: TextDraftOptions = {},
+  { onMerge, isReplacing = false, read = trim }: TextDraftOptions = {},
 ) {
   const [text, setText] = useState<string | null>(null);
-  const origin = useRef<TextOrigin>({ from: stored, sent: [] });
-  /** All that stood here since the first key, as a late answer may bring back an earlier save. */
-  const typed = useRef(new Set<string>());
+  /** The stored text that the one in the field was made from. */
+  const origin = useRef(stored);
   const isComposing = useRef(false);
 
   const open = (start = stored) => {
-    origin.current = { from: start, sent: [] };
-    typed.current.clear();
+    origin.current = stored;
     setText(start);
   };
   const type = (next: string) => {
     if (text === null) open();
-    typed.current.add(text ?? stored).add(next);
     setText(next);
   };
 
   const receive = useEffectEvent(() => {
     const input = field.current;
-    const isKnown = stored === text || stored === origin.current.from || typed.current.has(stored);
-    if (text === null || !input || isKnown || isComposing.current) return;
-    const isTyped = typed.current.size > 0;
+    if (text === null || !input || isComposing.current) return;
+    const common = origin.current;
+    const isTyped = text !== common;
+    const isNews = [common, text].every((known) => read(known) !== read(stored));
     // Half of one number or address and half of another make no third one.
-    if (isTyped && (isReplacing || !input.type.startsWith('text'))) return;
-    const merged = isTyped ? mergePlainText(origin.current.from, text, stored) : stored;
-    origin.current = { from: stored, sent: [] };
+    if (isNews && isTyped && (isReplacing || !input.type.startsWith('text'))) return;
+    origin.current = stored;
+    if (!isNews) return;
+    const merged = isTyped ? mergePlainText(common, text, stored) : stored;
     if (merged !== text) {
       const { selectionStart, selectionEnd } = input;
       // Written here, because the caret would jump to the end when React does it.
@@ -60,9 +62,7 @@ export function useTextDraft(
       }
       setText(merged);
     }
-    if (!isTyped) return;
-    typed.current.add(merged);
-    onMerge?.(merged);
+    if (isTyped) onMerge?.(merged);
   });
   // biome-ignore lint/correctness/useExhaustiveDependencies: called for each stored text
   useLayoutEffect(() => receive(), [stored]);
@@ -84,5 +84,5 @@ export function useTextDraft(
     };
   }, [isOpen, field]);
 
-  return { text, open, type, close: () => setText(null), originOfText: () => origin.current };
+  return { text, open, type, close: () => setText(null) };
 }

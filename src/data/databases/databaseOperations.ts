@@ -1,3 +1,4 @@
+import { saveAs } from '../../core/accountSaves';
 import type { Notifications } from '../../core/notices/NotificationProvider';
 import { freeName } from '../../database/engine/layouts/visibility';
 import { getDefaultPropertyConfig } from '../../database/engine/rows/firstSettings';
@@ -153,11 +154,10 @@ export function createDatabaseOperations(
       }
       const save = async () => {
         if (!row.database_id) throw new Error('Database row is missing database_id reference');
-        return DatabaseService.updateRowProperties(rowId, {
-          properties: { [propertyId]: value },
-          typedOver: origin && { [propertyId]: origin },
-          revision: row.updated_at,
-        });
+        const change = { properties: { [propertyId]: value }, typedOver: origin && { [propertyId]: origin } };
+        return saveAs(userId, () =>
+          DatabaseService.updateRowProperties(rowId, { ...change, revision: row.updated_at }),
+        );
       };
       if (isQuiet) return save();
       return withNotifications(save, {

@@ -1,12 +1,14 @@
-import { registerAccountCache } from '../../core/accountCaches';
+import { registerAccountCache, signedInUser } from '../../core/accountCaches';
 import { trackAccountSave } from '../../core/accountSaves';
 import { type ApiRequestOptions, apiRequest } from '../../core/backend/apiRequest';
-import { toRichText } from '../../database/engine/values/text';
+import { entriesOf } from '../../database/engine/values/chosenEntries';
+import { extractTextFromRichText, toRichText } from '../../database/engine/values/text';
 import { deviceTimeZone } from '../../platform/deviceZone';
 import type { RowProperties } from '../../shared/databaseTypes';
 import type { JsonRecord } from '../../shared/json';
 import type { BlockRecord, EditOrigin } from '../../shared/records';
 import { runSerially } from '../../shared/runSerially';
+import { sendEdits } from '../autosave/editOrigins';
 import { setLeaveGuard } from '../autosave/leaveGuard';
 import { dispatchRowPropertiesUpdated } from '../live/rowSyncEvents';
 
@@ -36,7 +38,10 @@ const REQUEST = { rows: 100, characters: 2_000_000 };
 const waiting = new Map<string, Required<RowChange> & { result: Promise<StoredRow> }>();
 /** The newest revision of each row that an answer has told. */
 const revisions = new Map<string, string>();
-registerAccountCache(() => revisions.clear());
+registerAccountCache(() => {
+  waiting.clear();
+  revisions.clear();
+});
 
 const patchRows = <Reply>(body: JsonRecord, options: ApiRequestOptions = {}): Promise<Reply> =>
   apiRequest('/v1/database-rows', {
@@ -67,6 +72,13 @@ function toRequest(changes: ReadonlyMap<string, RowChange>): JsonRecord {
     reminder_timezone: deviceTimeZone(),
   };
 }
+
+/** The texts and lists among changed values, as their origins name them. */
+const editsOf = ({ values, typedOver = {} }: RowChange) =>
+  Object.entries(typedOver).map(([id, origin]) => ({
+    origin,
+    value: typeof origin.from === 'string' ? extractTextFromRichText(values[id]) : entriesOf(values[id]),
+  }));
 
 const laterOf = (one?: string | null, other?: string | null) =>
   Date.parse(one ?? '') > Date.parse(other ?? '') || !other ? one : other;
@@ -103,10 +115,13 @@ export function saveRowValues(rowId: string, { values, typedOver = {}, revision 
     return joined.result;
   }
   const change = { values: { ...values }, typedOver: { ...typedOver }, revision };
+  const writer = signedInUser();
   const result = withUnloadGuard(() =>
     runSerially(`row ${rowId}`, async () => {
+      if (writer !== signedInUser()) throw new Error('Another account has been signed in.');
       waiting.delete(rowId);
-      const saved = await send(rowId, change);
+      const request = { ...change, typedOver: structuredClone(change.typedOver) };
+      const saved = await sendEdits(editsOf(change), () => send(rowId, request));
       const stored = Object.keys(change.values).map((id) => [id, saved.properties[id]]);
       dispatchRowPropertiesUpdated(saved.database_id, rowId, Object.fromEntries(stored), saved.updated_at);
       return saved;
@@ -118,7 +133,9 @@ export function saveRowValues(rowId: string, { values, typedOver = {}, revision 
 
 /** Sends changes from a window that may close, where none can wait for another one, nor for an answer. */
 export function sendBeforeClosing(changes: ReadonlyMap<string, RowChange>): void {
-  const sent = patchRows(toRequest(changes), { isSave: true, keepalive: true }).catch(() => {});
+  const edits = [...changes.values()].flatMap(editsOf);
+  const request = structuredClone(toRequest(changes));
+  const sent = sendEdits(edits, () => patchRows(request, { isSave: true, keepalive: true })).catch(() => {});
   // If the window stays, later changes must not arrive before these.
   for (const rowId of changes.keys()) void runSerially(`row ${rowId}`, () => sent);
 }

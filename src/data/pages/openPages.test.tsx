@@ -2,16 +2,15 @@
 import { act, cleanup, renderHook } from '@testing-library/react';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { resetAccountCaches } from '../../core/accountCaches';
+import { waitingWriters } from '../../core/accountSaves';
 import { logger } from '../../shared/logger';
 import type { PageRecord } from '../../shared/records';
 import { dispatchRowPropertiesUpdated } from '../live/rowSyncEvents';
 import { reportSavedPage } from '../live/savedPages';
 import { samplePage } from '../testing/samplePage';
-import { findDocument, findOpenPage, retryUnsavedPages, useUnsavedPages } from './openPages';
+import { findDocument, findOpenPage, useUnsavedPages } from './openPages';
 import { openDocument, type PageDocument } from './pageDocument';
 import { updatePage } from './pageWrites';
-
-let signedIn = 'ann';
 
 vi.mock('./pageWrites', () => ({
   updatePage: vi.fn(),
@@ -20,9 +19,6 @@ vi.mock('./pageWrites', () => ({
   restoreIfTrashed: vi.fn(),
 }));
 vi.mock('../live/tableChanges', () => ({ subscribeToTable: () => () => {} }));
-vi.mock('../../core/backend/BackendClient', () => ({
-  BackendClient: { auth: { ensureFreshSession: async () => ({ data: { session: { user: { id: signedIn } } } }) } },
-}));
 
 const line = (text: string) => ({ id: 'a', type: 'paragraph', children: [{ text }] });
 const textOf = ({ content }: { content?: unknown }) => JSON.parse(String(content))[0].children[0].text;
@@ -35,6 +31,7 @@ function open(id: string, fields: Partial<PageRecord> = {}) {
 }
 
 beforeEach(() => {
+  resetAccountCaches('ann');
   vi.useFakeTimers();
   vi.spyOn(logger, 'error').mockImplementation(() => {});
   vi.mocked(updatePage).mockReset();
@@ -63,13 +60,12 @@ it('keeps the edits of a page that was left while the connection was gone', asyn
   act(again.close);
 
   // Nobody else may save it.
-  signedIn = 'ben';
   act(() => resetAccountCaches('ben'));
   expect(findDocument('left')).toBeNull();
   vi.mocked(updatePage).mockReset().mockResolvedValue(samplePage('left'));
-  await act(async () => retryUnsavedPages());
+  await pass(30_000);
   expect(updatePage).not.toHaveBeenCalled();
-  signedIn = 'ann';
+  expect(waitingWriters.getState()).toEqual(['ann']);
   act(() => resetAccountCaches('ann'));
   await pass(0);
   expect(vi.mocked(updatePage).mock.calls.map(([, patch]) => textOf(patch))).toEqual(['typed']);
@@ -97,7 +93,7 @@ it('shows a database again with the settings that it got meanwhile', () => {
 });
 
 it.each([
-  ['typed', 'List', (page: PageDocument) => page.changeTitle('List', { from: '', sent: [] })],
+  ['typed', 'List', (page: PageDocument) => page.changeTitle('List')],
   ['chosen', '🥛', (page: PageDocument) => page.changeIcon('🥛')],
 ])('sends what was %s during a save beside it when the window closes', async (how, value, change) => {
   vi.mocked(updatePage).mockReturnValue(new Promise(() => {}));

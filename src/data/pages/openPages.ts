@@ -1,8 +1,9 @@
 import { useSyncExternalStore } from 'react';
 import { registerAccountCache } from '../../core/accountCaches';
-import { registerAccountFlush } from '../../core/accountSaves';
+import { registerUnsaved } from '../../core/accountSaves';
 import type { RowSyncEvent } from '../../shared/databaseTypes';
 import type { PageRecord } from '../../shared/records';
+import { extractTitle, UNTITLED } from '../../shared/titles';
 import { onLeave, setLeaveGuard } from '../autosave/leaveGuard';
 import { DATABASE_ROW_SYNC_EVENT } from '../live/rowSyncEvents';
 import { onPageSaved } from '../live/savedPages';
@@ -20,7 +21,6 @@ const MOST_KEPT = 8;
 const documents = new Map<string, PageDocument>();
 /** Those with edits that wait until their account is signed in again. */
 const waiting = new Set<PageDocument>();
-const everyDocument = () => [...documents.values(), ...waiting];
 
 /** Pages that were just made, for the editor that is about to open them. */
 const newPages = new Map<string, PageRecord>();
@@ -78,13 +78,6 @@ export function updateRegistry(document: PageDocument): void {
   listUnsaved();
 }
 
-/** What an account has left unsaved in a page, once it is signed in again. */
-export function takeWaiting(pageId: string, userId: string): PageDocument | null {
-  const document = [...waiting].find((one) => one.pageId === pageId && one.userId === userId) ?? null;
-  if (document) waiting.delete(document);
-  return document;
-}
-
 /** Lets the editor show a new page without loading it first. */
 export const expectNewPage = (page: PageRecord): unknown => newPages.set(page.id, page);
 
@@ -108,7 +101,7 @@ export interface UnsavedPage {
 let unsavedPages: readonly UnsavedPage[] = [];
 
 function listUnsaved(): void {
-  const next = everyDocument().flatMap(({ pageId, isShown, isGone, queue }) => {
+  const next = [...documents.values()].flatMap(({ pageId, isShown, isGone, queue }) => {
     const { lastError } = queue.getState();
     return lastError && (!isShown || isGone) ? [{ pageId, lastError, isGone }] : [];
   });
@@ -123,10 +116,10 @@ export const useUnsavedPages = (): readonly UnsavedPage[] =>
 
 /** Tries again to save every page whose last save failed. */
 export function retryUnsavedPages(): void {
-  for (const { queue } of everyDocument()) queue.retry();
+  for (const { queue } of documents.values()) queue.retry();
 }
 
-const saveAll = () => Promise.all(everyDocument().flatMap(({ isSaved, queue }) => (isSaved ? [] : queue.flushQueue())));
+const unsavedDocuments = () => [...documents.values()].filter(({ isSaved }) => !isSaved);
 
 /** Reading a page waits no longer than this for its edits. */
 const LONGEST_WAIT_MS = 5000;
@@ -148,14 +141,21 @@ export async function savePageBeforeReading(pageId: string): Promise<void> {
   clearTimeout(timer);
 }
 
-registerAccountFlush(saveAll);
-registerAccountCache(() => {
-  for (const document of documents.values()) if (!document.isSaved) waiting.add(document);
+registerUnsaved({
+  flush: () => Promise.all(unsavedDocuments().map(({ queue }) => queue.flushQueue())),
+  list: () => unsavedDocuments().map(({ page }) => `the page "${extractTitle(page) || UNTITLED}"`),
+});
+registerAccountCache((userId) => {
+  for (const document of unsavedDocuments()) waiting.add(document);
   documents.clear();
+  for (const document of waiting) {
+    if (document.userId === userId && waiting.delete(document)) documents.set(document.pageId, document);
+    // Without its account, the save waits.
+    void document.queue.flushQueue();
+  }
   newPages.clear();
+  listUnsaved();
   notify();
-  // Edits of one account wait while another one is signed in.
-  setTimeout(retryUnsavedPages, 0);
 });
 onPageSaved((page) => findDocument(page.id)?.receiveFields(page));
 onLeave((isGone) => {

@@ -1,14 +1,18 @@
 import { dequal } from 'dequal';
+import { saveAs } from '../../core/accountSaves';
 import { outlivesWindow } from '../../core/backend/apiRequest';
-import { BackendClient } from '../../core/backend/BackendClient';
 import { toRichText } from '../../database/engine/values/text';
+import { deviceTimeZone } from '../../platform/deviceZone';
 import { areSameBlocks, blocksToJson } from '../../shared/blocks/blockIdentity';
 import { mergeBlocks, withKnownIds, withoutRepeatedDatabases } from '../../shared/blocks/mergeBlocks';
 import { blocksOfPage } from '../../shared/blocks/pageBlocks';
+import { asRecord } from '../../shared/json';
 import { logger } from '../../shared/logger';
-import type { EditorBlock, JsonRecord, PageCover, PageIcon, PageRecord, TextOrigin } from '../../shared/records';
+import type { EditOrigin, EditorBlock, JsonRecord, PageCover, PageIcon, PageRecord } from '../../shared/records';
+import { extractTitle } from '../../shared/titles';
 import { type AutosaveClock, AutosaveQueue, PAGE_GONE } from '../autosave/autosaveQueue';
-import { addDocument, announceChange, findDocument, takeWaiting, updateRegistry } from './openPages';
+import { sendEdits } from '../autosave/editOrigins';
+import { addDocument, announceChange, findDocument, updateRegistry } from './openPages';
 import { type DatabaseTrash, type NotifyOfPage, PageDatabases } from './pageDatabases';
 import { keepUnsaved, toPageSummary } from './pageSummary';
 import { PageText } from './pageText';
@@ -76,6 +80,8 @@ export class PageDocument {
   #unfollow = () => {};
   /** `edits` when something was last sent beside a running save: a window that closes tells it several times. */
   #sentEdits = 0;
+  /** What the unsaved texts besides the page's own were made from. */
+  readonly #origins = new Map<string, EditOrigin>();
 
   constructor(
     loaded: PageRecord,
@@ -210,14 +216,12 @@ export class PageDocument {
     return () => this.#listeners.delete(listener);
   };
 
-  changeTitle(title: string, origin?: TextOrigin): void {
+  changeTitle(typed: string): void {
+    const title = typed.trim();
     // A row keeps its title among its values.
     const isRow = this.#page.type === 'database_row';
-    this.#save({
-      title,
-      ...(!isRow && { metadata: { title } }),
-      ...(origin && { typed_over: { title: origin } }),
-    });
+    this.#keepOrigin('title', extractTitle(this.#page));
+    this.#save({ title, ...(!isRow && { metadata: { title } }) });
     this.show((page) => ({
       ...page,
       title,
@@ -241,9 +245,32 @@ export class PageDocument {
     this.show((page) => withPart(page, 'cover', cover));
   }
 
-  changeProperties(properties: JsonRecord, typedOver?: Record<string, TextOrigin>): void {
-    this.#save({ properties, ...(typedOver && { typed_over: typedOver }) });
+  changeProperties(properties: JsonRecord): void {
+    for (const [key, value] of Object.entries(properties)) {
+      if (typeof value === 'string') this.#keepOrigin(key, this.#page.properties[key]);
+    }
+    this.#save({ properties });
     this.show((page) => ({ ...page, properties: { ...page.properties, ...properties } }));
+  }
+
+  changeMetadata(metadata: JsonRecord): void {
+    // A date reminds of its page, as one of a database does of its row.
+    this.#save({ metadata, reminder_timezone: deviceTimeZone() });
+    this.show((page) => ({ ...page, metadata: { ...page.metadata, ...metadata } }));
+  }
+
+  /** All that is typed in a text until it is saved was made from what stood there before. */
+  #keepOrigin(key: string, stored: unknown): void {
+    if (!this.queue.holdsField(key)) this.#origins.set(key, { from: String(stored ?? ''), sent: [] });
+  }
+
+  /** Saves fields of the page. With its texts goes what they were made from. */
+  send<Reply>(patch: JsonRecord, save: (patch: JsonRecord) => Promise<Reply>): Promise<Reply> {
+    const texts: JsonRecord = { ...asRecord(patch.properties), title: patch.title };
+    const typed = [...this.#origins].filter(([key]) => typeof texts[key] === 'string');
+    const typedOver = structuredClone(Object.fromEntries(typed));
+    const edits = typed.map(([key, origin]) => ({ origin, value: texts[key] }));
+    return sendEdits(edits, () => save({ ...patch, ...(typed.length > 0 && { typed_over: typedOver }) }));
   }
 
   #save(patch: JsonRecord): void {
@@ -305,7 +332,8 @@ export class PageDocument {
     const edits = isSaving ? this.queue.unsavedEdits() : null;
     if (!edits) return;
     // Nobody may see the running save end, so that the next one never starts.
-    const send = (patch: JsonRecord) => updatePage(this.pageId, patch, { keepalive: true }).catch(() => {});
+    const send = (patch: JsonRecord) =>
+      this.send(patch, (fields) => updatePage(this.pageId, fields, { keepalive: true })).catch(() => {});
     const { content, updated_at, ...fields } = edits;
     const hasFields = Object.values(fields).some((field) => !dequal(field, {}));
     if (hasFields && (isGone || this.#sentEdits !== this.edits)) void send(fields);
@@ -324,16 +352,10 @@ export function openPageQueue(document: PageDocument, clock?: AutosaveClock): Au
   const queue = new AutosaveQueue(
     pageId,
     {
-      async save(patch, isLeaving) {
-        answer = await text.save(patch, isLeaving);
-      },
-      async authorize() {
-        const { data } = await BackendClient.auth.ensureFreshSession();
-        const current = data.session?.user.id;
-        if (userId && current && current !== userId) {
-          throw new Error('These edits belong to another account. Switch back to it to save them.');
-        }
-      },
+      save: (patch, isLeaving) =>
+        saveAs(userId, async () => {
+          answer = await document.send(patch, (fields) => text.save(fields, isLeaving));
+        }),
     },
     clock,
   );
@@ -357,7 +379,7 @@ export function openPageQueue(document: PageDocument, clock?: AutosaveClock): Au
 
 /** The document of a page that was just read; the one that is there takes in what is new. */
 export function openDocument(loaded: PageRecord, userId: string): PageDocument {
-  const known = findDocument(loaded.id) ?? takeWaiting(loaded.id, userId);
+  const known = findDocument(loaded.id);
   known?.receive(loaded);
   const document = known ?? new PageDocument(loaded, userId);
   addDocument(document);

@@ -1,12 +1,11 @@
 import { ApiError, type ApiFetchOptions, apiFetch, apiRequest } from '../../core/backend/apiRequest';
 import { BackendClient } from '../../core/backend/BackendClient';
 import { generateUuid } from '../../shared/ids';
-import { asRecord, isPlainRecord } from '../../shared/json';
+import { asRecord } from '../../shared/json';
 import { logger } from '../../shared/logger';
 import { toListedPage, transformBlockToPage } from '../../shared/pageRecords';
-import { type BlockRecord, type JsonRecord, MOST_SENT, type PageRecord, type TextOrigin } from '../../shared/records';
+import type { BlockRecord, JsonRecord, PageRecord } from '../../shared/records';
 import { extractTitleFromProperties } from '../../shared/titles';
-import { typedTextOf } from '../autosave/autosaveRules';
 import { repeatUnanswered } from '../autosave/reconnect';
 import { buildVisibilityFilter, requireUserId } from '../currentUser';
 import { failedReply, pagePath } from './pageApi';
@@ -54,25 +53,6 @@ export function createPage(fields: JsonRecord = {}): Promise<PageRecord> {
   });
 }
 
-/** Notes where each text was typed that the server has it now, or may have it. */
-async function noteTypedTexts<Reply>(patch: JsonRecord, save: Promise<Reply>): Promise<Reply> {
-  const note = (change: (text: string, origin: JsonRecord) => TextOrigin | Pick<TextOrigin, 'sent'>) => {
-    for (const [key, origin] of Object.entries(asRecord(patch.typed_over))) {
-      if (isPlainRecord(origin) && typeof origin.from === 'string')
-        Object.assign(origin, change(typedTextOf(patch, key), origin));
-    }
-  };
-  try {
-    const reply = await save;
-    note((from) => ({ from, sent: [] }));
-    return reply;
-  } catch (error) {
-    // Later ones hardly arrive at all.
-    note((text, { sent }) => ({ sent: [...(Array.isArray(sent) ? sent : []), text].slice(0, MOST_SENT) }));
-    throw error;
-  }
-}
-
 /**
  * Saves some fields of a page; `properties` and `metadata` are merged key by key on the server. The error carries
  * `status` and `code`: 409 with "block_update_conflict" refuses an `expected_updated_at` that is no longer right.
@@ -86,7 +66,7 @@ export function updatePage(
     'Error updating page:',
     async () => {
       const content = typeof patch.content === 'string' ? patch.content : undefined;
-      const save = apiRequest<PageRecord>(pagePath(pageId), {
+      const page = await apiRequest<PageRecord>(pagePath(pageId), {
         method: 'PUT',
         body: patch,
         // The text that is sent need not come back, and a conflict comes without an error in the browser's console.
@@ -102,7 +82,6 @@ export function updatePage(
         if (asRecord(reply).code === CONFLICT) throw new ApiError('The page has changed.', 409, CONFLICT);
         return reply;
       });
-      const page = await noteTypedTexts(patch, save);
       clearNativePageListCache();
       return content === undefined ? page : { content, ...page };
     },

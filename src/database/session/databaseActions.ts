@@ -1,3 +1,4 @@
+import { signedInUser } from '../../core/accountCaches';
 import type { Notifications } from '../../core/notices/NotificationProvider';
 import { saveWhenReachable } from '../../data/autosave/reconnect';
 import type { DatabaseBlockUpdate } from '../../data/databases/DatabaseService';
@@ -50,7 +51,9 @@ export function createDatabaseActions({
       notify({ message: `${failure}. Keep this window open, and your change is saved later.`, type: 'error' });
     try {
       // One after the other, or an earlier change could arrive last.
-      const stored = await runSerially(`database ${blockId}`, () => saveWhenReachable(update, onWait));
+      const stored = await runSerially(`database ${blockId} ${signedInUser()}`, () =>
+        saveWhenReachable(update, onWait),
+      );
       // Of a typed text, the words that somebody else has written there meanwhile stay.
       const texts = Object.keys(typedOver ?? {}).map((key) => [key, stored.properties[key]]);
       const saved = { ...changes, ...Object.fromEntries(texts) };

@@ -7,6 +7,7 @@ import { RelationEngine } from '../../data/computed/RelationEngine';
 import { sendBeforeClosing } from '../../data/databases/rowWrites';
 import { dispatchDatabaseRowSync, dispatchRowInserted } from '../../data/live/rowSyncEvents';
 import type { DatabaseRow } from '../../shared/databaseTypes';
+import { generateUuid } from '../../shared/ids';
 import { logger } from '../../shared/logger';
 import { databaseSnapshotCache } from '../engine/rows/rowSync';
 import { normalizeSelectOptions } from '../engine/values/options';
@@ -23,8 +24,8 @@ beforeEach(() => {
 
 const settled = () => new Promise((resolve) => setTimeout(resolve, 5));
 
-async function openDatabase(server = new FakeServer(makeRows(5))) {
-  resetAccountCaches();
+async function openDatabase(server = new FakeServer(makeRows(5)), userId = generateUuid()) {
+  resetAccountCaches(userId);
   databaseSnapshotCache.clear();
   const { session, start, stop } = server.open();
   start();
@@ -461,7 +462,7 @@ describe('a new row', () => {
 });
 
 it('finds unsaved cells again after the database was left, but not for another account', async () => {
-  const { server, actions, stop } = await openDatabase();
+  const { server, actions, stop } = await openDatabase(undefined, 'ann');
   server.held = [];
   const save = actions.saveCell('row-3', 'amount', 12);
   stop();
@@ -474,11 +475,13 @@ it('finds unsaved cells again after the database was left, but not for another a
   expect(back.rows.getState().edits.get('row-3')?.amount).toMatchObject({ state: 'failed', value: 12 });
 
   server.failure = null;
-  const other = await openDatabase(server);
+  const other = await openDatabase(server, 'ben');
+  expect(other.shown('row-3')).not.toBe(12);
   resetAccountCaches();
   other.stop();
   databaseSnapshotCache.clear();
   expect(server.open().session.rows.getRows()).toEqual([]);
+  expect((await openDatabase(server, 'ann')).shown('row-3')).toBe(12);
 });
 
 describe('the rows of a view', () => {

@@ -30,7 +30,7 @@ import {
 } from '../../shared/contentColors';
 import { applyCoverUpdate, readCover } from '../../shared/coverRules';
 import { asRecord } from '../../shared/json';
-import type { JsonRecord, PageIcon, TextOrigin } from '../../shared/records';
+import type { JsonRecord, PageIcon } from '../../shared/records';
 import { extractTitle, isUntitledTitle } from '../../shared/titles';
 import { colorTokenToCssValue } from '../colors/colors';
 import { BlockEditingContext, CaretNavigationContext } from '../text/editing';
@@ -110,21 +110,20 @@ export function NotionPage(props: NotionPageProps) {
 
   const actions = useMemo(
     () => ({
-      changeTitle: (next: string, origin?: TextOrigin) => {
+      changeTitle: (next: string) => {
         editor.forgetHistory();
-        open.changeTitle(next, origin);
+        open.changeTitle(next);
       },
-      changeDescription: (text: string, origin: TextOrigin) => {
+      changeDescription: (text: string) => {
         const description = text.trim();
         if (description === (asRecord(open.page.properties).description ?? '')) return;
-        open.changeProperties({ description }, { description: origin });
+        open.changeProperties({ description });
       },
       changeIcon: (next: PageIcon | null) => open.changeIcon(next),
       changeCover: (change: JsonRecord | null) =>
         open.changeCover(change && readCover(applyCoverUpdate(open.page, change))),
       changeProperties: (properties: JsonRecord) => open.changeProperties(properties),
-      showMetadata: (changes: JsonRecord, saving?: Promise<unknown>) =>
-        open.show((shown) => ({ ...shown, metadata: { ...shown.metadata, ...changes } }), saving),
+      changeMetadata: (metadata: JsonRecord) => open.changeMetadata(metadata),
       flushQueue: () => open.queue.flushQueue(),
       focusFirstBlock: () => {
         // At once: the next key can arrive before any timer.

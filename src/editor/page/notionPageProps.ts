@@ -1,7 +1,7 @@
 import type { ReactNode } from 'react';
 import type { PageDocument } from '../../data/pages/pageDocument';
 import type { ColorToken } from '../../shared/contentColors';
-import type { JsonRecord, PageIcon, PageRecord, TextOrigin } from '../../shared/records';
+import type { JsonRecord, PageIcon, PageRecord } from '../../shared/records';
 import type { EditorSlots, OpenedRow, RowOpener } from './EditorContext';
 import type { NoticeType } from './pageEditor';
 import type { SaveStateSource } from './useSaveState';
@@ -35,13 +35,12 @@ export interface PageChrome {
   hasContent: boolean;
   showPropertiesPanel: boolean;
   onTogglePropertiesPanel?: (open?: boolean) => void;
-  changeTitle: (title: string, origin?: TextOrigin) => void;
-  changeDescription: (description: string, origin: TextOrigin) => void;
+  changeTitle: (title: string) => void;
+  changeDescription: (description: string) => void;
   changeIcon: (icon: PageIcon | null) => void;
   /** Changes the given fields of the cover; null removes it. */
   changeCover: (change: JsonRecord | null) => void;
-  /** Shows changed metadata keys; saving them is up to the caller. */
-  showMetadata: (changes: JsonRecord, saving?: Promise<unknown>) => void;
+  changeMetadata: (metadata: JsonRecord) => void;
   changeProperties: (properties: JsonRecord) => void;
   flushQueue: () => Promise<boolean>;
   focusFirstBlock: () => void;

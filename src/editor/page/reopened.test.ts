@@ -14,7 +14,6 @@ const answered = vi.hoisted(() => () => new Promise((resolve) => setTimeout(reso
 
 vi.mock('../../core/backend/BackendClient', () => ({
   BackendClient: {
-    auth: { ensureFreshSession: async () => ({ data: { session: null } }) },
     from: () => ({ select: () => ({ eq: () => ({ maybeSingle: async () => ({ data: null }) }) }) }),
   },
 }));
@@ -74,6 +73,7 @@ test.each([
   ['while the merged text is sent', 1100, true],
 ])('a page that is left and opened again %s keeps the words of others', async (_when, awayMs, hasRows) => {
   vi.useFakeTimers();
+  resetAccountCaches('ann');
   const row = { id: 'a', type: 'paragraph', parent_id: 'page', properties: { children: [{ text: 'one' }] } };
   Object.assign(server, { updated_at: '2026-01-01T00:00:00.000Z', children: hasRows ? [row] : [] });
   store(JSON.stringify([line('a', 'one'), line('b', 'two')]));

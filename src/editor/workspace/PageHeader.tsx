@@ -1,4 +1,4 @@
-import { type KeyboardEvent, type ReactNode, useEffect, useEffectEvent, useRef } from 'react';
+import { type KeyboardEvent, type ReactNode, useEffect, useRef } from 'react';
 import { flushSync } from 'react-dom';
 import { useTextDraft } from '../../data/autosave/useTextDraft';
 import { useUnsavedDraft } from '../../data/autosave/useUnsavedDraft';
@@ -44,28 +44,17 @@ export function NotionPageHeader({
 
 const shownTitle = (title: string) => (isUntitledTitle(title) ? '' : title);
 
-/** So long after the last key, whoever changes a saved title has seen it. */
-const SETTLED_MS = 5000;
-
 /** The title follows the page, wherever it is renamed. */
 function Title({ chrome, onChange }: { chrome: PageChrome; onChange: PageChrome['changeTitle'] }) {
   const pageTitle = shownTitle(extractTitle(chrome.page));
   const field = useRef<HTMLTextAreaElement>(null);
-  const draft = useTextDraft(pageTitle, field, { onMerge: (merged) => onChange(merged, draft.originOfText()) });
+  const draft = useTextDraft(pageTitle, field, { onMerge: onChange, read: (text) => shownTitle(text.trim()) });
   const title = draft.text ?? pageTitle;
   const write = (next: string) => {
     draft.type(next);
-    onChange(next, draft.originOfText());
+    onChange(next);
   };
   const { document: open } = useEditor().editor;
-  const settle = useEffectEvent(() => {
-    if (draft.text !== null && open.isSaved) draft.open(draft.text);
-  });
-  useEffect(() => {
-    if (draft.text === null) return;
-    const timer = setInterval(settle, SETTLED_MS);
-    return () => clearInterval(timer);
-  }, [draft.text]);
 
   const isDatabase = chrome.page.type === 'database';
   // A new database has a name already, which typing replaces.
@@ -102,7 +91,6 @@ function Title({ chrome, onChange }: { chrome: PageChrome; onChange: PageChrome[
     if (event.key !== 'Enter' && !isLeaving) return;
     event.preventDefault();
     event.stopPropagation();
-    if (title !== title.trim()) write(title.trim());
     chrome.focusFirstBlock();
   };
   return (
@@ -143,7 +131,7 @@ function Description({ description, isLocked, onSave }: DescriptionProps) {
   const draft = useTextDraft(description, field);
   const text = draft.text ?? description;
   const isDiscarded = useRef(false);
-  const endEdit = useUnsavedDraft(description, text, (next) => onSave(next.trim(), draft.originOfText()));
+  const endEdit = useUnsavedDraft(description, text, (next) => onSave(next.trim()));
   if (draft.text === null && description === '') {
     return (
       <button

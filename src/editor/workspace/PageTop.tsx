@@ -45,8 +45,8 @@ export function PageTop({ chrome }: PageTopProps) {
   }, [hasPanel, onTogglePropertiesPanel]);
   const { editor } = useEditor();
   useEffect(() => followMentions(editor), [editor]);
-  const onTitleChange: PageChrome['changeTitle'] = (title, origin) => {
-    changeTitle(title, origin);
+  const onTitleChange: PageChrome['changeTitle'] = (title) => {
+    changeTitle(title);
     // Tables that show the row follow its name as it is typed.
     dispatchRowPropertiesUpdated(rowDatabaseId, page.id, { [getTitlePropertyId(schema)]: toRichText(title) });
   };

@@ -1,8 +1,8 @@
 import { dequal } from 'dequal';
 import type { RowProperties } from '../../../shared/databaseTypes';
 import { isPlainRecord } from '../../../shared/json';
-import { mergePlainText } from '../../../shared/mergeText';
-import type { TextOrigin } from '../../../shared/records';
+import { findOrigin, mergePlainText } from '../../../shared/mergeText';
+import { MOST_SENT, type TextOrigin } from '../../../shared/records';
 import { isUntitledTitle } from '../../../shared/titles';
 import { extractTextFromRichText, toRichText } from './text';
 
@@ -16,12 +16,8 @@ export const roomForTexts = () => ({ characters: MOST_JOINED_TOGETHER });
 const isOrigin = (value: unknown): value is TextOrigin =>
   isPlainRecord(value) &&
   Array.isArray(value.sent) &&
+  value.sent.length <= MOST_SENT &&
   [value.from, ...value.sent].every((text) => typeof text === 'string' && text.length <= LONGEST_JOINED);
-
-/** Whether somebody else has changed a text since it was typed over. */
-function hasDiverged(text: string, { from, sent }: TextOrigin, stored: string): boolean {
-  return !isUntitledTitle(stored) && [text, from, ...sent].every((one) => one.trim() !== stored.trim());
-}
 
 /** Values to be stored. Where somebody else has changed a text since it was typed over, the words of both stay. */
 export function joinTypedTexts(
@@ -37,9 +33,10 @@ export function joinTypedTexts(
     const isUnchanged = origin.stored !== undefined && dequal(origin.stored, stored[id]);
     const current = isUnchanged ? origin.from : extractTextFromRichText(stored[id]);
     const length = Math.max(typed.length, origin.from.length, current.length);
-    if (length > Math.min(LONGEST_JOINED, room.characters) || !hasDiverged(typed, origin, current)) continue;
-    room.characters -= length;
-    const text = mergePlainText(origin.from, typed, current);
+    if (length > Math.min(LONGEST_JOINED, room.characters) || isUntitledTitle(current)) continue;
+    if ([typed, origin.from].some((known) => known.trim() === current.trim())) continue;
+    room.characters -= length * (1 + origin.sent.length);
+    const text = mergePlainText(findOrigin(origin.from, origin.sent, current), typed, current);
     if (text !== typed) joined[id] = typeof values[id] === 'string' ? text : toRichText(text);
   }
   return joined;

@@ -5,7 +5,7 @@ import { failureMessage } from '../../../data/databases/networkFailure';
 import type { DatabaseRow, PropertyValue, SchemaProperty } from '../../../shared/databaseTypes';
 import { asRecord } from '../../../shared/json';
 import { logger } from '../../../shared/logger';
-import { type EditOrigin, MOST_SENT } from '../../../shared/records';
+import type { EditOrigin } from '../../../shared/records';
 import { entriesOf } from '../../engine/values/chosenEntries';
 import { compileTextReader } from '../../engine/values/earlierValues';
 import { kindOf, typesHolding, type ValueKind } from '../../engine/values/propertyTypes';
@@ -30,7 +30,7 @@ export interface CellSaves {
 export const TEXTS: ReadonlySet<string> = new Set(typesHolding('text'));
 const LISTS: readonly ValueKind[] = ['options', 'people', 'files'];
 
-/** What the server has where a text or a list is changed, and what it may have got of earlier edits of the cell. */
+/** What the server has where a text or a list is changed. All edits of the cell share it until they are saved. */
 function originOf(property: SchemaProperty, row: DatabaseRow, unsaved: CellEdit | undefined): EditOrigin | undefined {
   const isList = LISTS.includes(kindOf(property.property_type));
   if (!isList && !TEXTS.has(property.property_type)) return undefined;
@@ -39,10 +39,7 @@ function originOf(property: SchemaProperty, row: DatabaseRow, unsaved: CellEdit 
   const from = read(stored);
   // The texts of a template may still arrive, and are replaced by what is typed.
   if (from === '' && asRecord(row.properties._uiState).isNew === true) return undefined;
-  if (!unsaved?.origin)
-    return { from, sent: [], ...(!isList && from !== extractTextFromRichText(stored) && { stored }) };
-  const sent = [...unsaved.origin.sent, read(unsaved.value)];
-  return { ...unsaved.origin, sent: sent.slice(-MOST_SENT) };
+  return unsaved?.origin ?? { from, sent: [], ...(!isList && from !== extractTextFromRichText(stored) && { stored }) };
 }
 
 /** The results of the saves in flight, so that the same value reported twice is sent once. */
@@ -64,7 +61,7 @@ export function createCellSaves({
     const { rowId, propertyId } = cell;
     const { value, origin } = edit;
     /** After a later change of the cell, that change decides what the cell shows. */
-    const isSuperseded = () => findUnsavedCell(cell) !== edit;
+    const isSuperseded = () => findUnsavedCell(cell, rows) !== edit;
     try {
       if (newRows.isWaiting(rowId)) await newRows.stored(rowId);
       const held = rows.getState().rows.get(rowId) ?? row;
@@ -99,7 +96,7 @@ export function createCellSaves({
       const property = schema.getState().byId.get(propertyId);
       const stored = property ? getRawPropertyValue(row, property) : row.properties[propertyId];
       const value = property ? coerceRowPropertyValue(property, stored, given) : given;
-      const unsaved = findUnsavedCell({ rowId, propertyId });
+      const unsaved = findUnsavedCell({ rowId, propertyId }, rows);
       const running = unsaved && dequal(unsaved.value, value) && inFlight.get(unsaved);
       if (running) return running;
       // After a failed save nobody knows what the server holds, so even the old value is sent.

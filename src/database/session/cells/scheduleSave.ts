@@ -40,7 +40,9 @@ export function createScheduleActions({
       return { propertyId, edit };
     });
     const ownIds = () =>
-      edits.flatMap(({ propertyId, edit }) => (findUnsavedCell({ rowId, propertyId }) === edit ? propertyId : []));
+      edits.flatMap(({ propertyId, edit }) =>
+        findUnsavedCell({ rowId, propertyId }, rows) === edit ? propertyId : [],
+      );
     const store = async () => {
       await newRows.stored(rowId);
       const sentIds = ownIds();

@@ -1,4 +1,5 @@
-import { registerAccountCache } from '../../../core/accountCaches';
+import { signedInUser } from '../../../core/accountCaches';
+import { registerUnsaved } from '../../../core/accountSaves';
 import { onLeave, setLeaveGuard } from '../../../data/autosave/leaveGuard';
 import { RECONNECT_INTERVAL_MS } from '../../../data/autosave/reconnect';
 import { sendBeforeClosing } from '../../../data/databases/rowWrites';
@@ -9,10 +10,11 @@ import type { CellEdit, RowStore } from '../stores/rowStore';
 
 /*
  * The cells of this window that the server does not have yet. They outlive the screen they were typed in, show on every
- * screen that holds their row, and keep the leave guard armed.
+ * screen of their account that holds their row, and keep the leave guard armed.
  */
 
 interface UnsavedCell extends CellId {
+  writer: string | undefined;
   edit: CellEdit;
   /** Set when the server could not be reached; called until it can. */
   resend?: () => void;
@@ -22,11 +24,22 @@ const unsaved = new Map<string, UnsavedCell>();
 const screens = new Set<RowStore>();
 let timer: ReturnType<typeof setTimeout> | undefined;
 
-const keyOf = ({ rowId, propertyId }: CellId) => `${rowId} ${propertyId}`;
+/** Who was signed in when a screen was opened. It may close only after somebody else has come. */
+const writers = new WeakMap<RowStore, string | undefined>();
 
-registerAccountCache(() => {
-  unsaved.clear();
-  setLeaveGuard(unsaved, false);
+function writerOf(rows: RowStore): string | undefined {
+  if (!writers.has(rows)) writers.set(rows, signedInUser());
+  return writers.get(rows);
+}
+
+const keyOf = (writer: string | undefined, { rowId, propertyId }: CellId) => `${writer} ${rowId} ${propertyId}`;
+const isOwn = ({ writer }: UnsavedCell) => writer === signedInUser();
+
+registerUnsaved({
+  list: () => {
+    const { length } = [...unsaved.values()].filter(isOwn);
+    return length === 0 ? [] : [length === 1 ? 'a value in a database' : `${length} values in databases`];
+  },
 });
 
 function resendAll(): void {
@@ -38,7 +51,7 @@ function resendAll(): void {
 /** A window that closes sees no save end, and no row stored. */
 function sendAll(): void {
   const changes = new Map<string, { values: RowProperties; typedOver: Record<string, EditOrigin> }>();
-  for (const { rowId, propertyId, edit } of unsaved.values()) {
+  for (const { rowId, propertyId, edit } of [...unsaved.values()].filter(isOwn)) {
     const change = changes.get(rowId) ?? { values: {}, typedOver: {} };
     change.values[propertyId] = edit.value;
     if (edit.origin) change.typedOver[propertyId] = edit.origin;
@@ -50,17 +63,23 @@ function sendAll(): void {
 // The drafts of open cells are among them in a moment.
 onLeave(() => queueMicrotask(sendAll));
 
-export const findUnsavedCell = (cell: CellId): CellEdit | undefined => unsaved.get(keyOf(cell))?.edit;
+const find = (cell: CellId, rows?: RowStore) => unsaved.get(keyOf(rows ? writerOf(rows) : signedInUser(), cell));
+
+/** An unsaved value of the signed-in user, or of whoever opened a screen. */
+export const findUnsavedCell = (cell: CellId, rows?: RowStore): CellEdit | undefined => find(cell, rows)?.edit;
 
 /** Whether a value that could not be saved is sent again by itself. */
-export const isSentLater = (cell: CellId): boolean => unsaved.get(keyOf(cell))?.resend !== undefined;
+export const isSentLater = (cell: CellId): boolean => find(cell)?.resend !== undefined;
 
 /** Records a pending or failed value, or with null that the cell is saved. `origin` may belong to a closed screen. */
 export function setUnsavedCell(origin: RowStore, cell: CellId, edit: CellEdit | null, resend?: () => void): void {
-  if (edit) unsaved.set(keyOf(cell), { ...cell, edit, resend });
-  else unsaved.delete(keyOf(cell));
+  const writer = writerOf(origin);
+  if (edit) unsaved.set(keyOf(writer, cell), { ...cell, writer, edit, resend });
+  else unsaved.delete(keyOf(writer, cell));
   setLeaveGuard(unsaved, unsaved.size > 0);
-  for (const rows of new Set([origin, ...screens])) rows.setEdit(cell.rowId, cell.propertyId, edit);
+  for (const rows of new Set([origin, ...screens])) {
+    if (writerOf(rows) === writer) rows.setEdit(cell.rowId, cell.propertyId, edit);
+  }
   if (!resend) return;
   timer ??= setTimeout(resendAll, RECONNECT_INTERVAL_MS);
   window.addEventListener('online', resendAll);
@@ -70,10 +89,12 @@ export function setUnsavedCell(origin: RowStore, cell: CellId, edit: CellEdit | 
 export function showUnsavedCells(rows: RowStore): () => void {
   for (const [rowId, edits] of rows.getState().edits) {
     for (const propertyId of Object.keys(edits)) {
-      if (!findUnsavedCell({ rowId, propertyId })) rows.setEdit(rowId, propertyId, null);
+      if (!findUnsavedCell({ rowId, propertyId }, rows)) rows.setEdit(rowId, propertyId, null);
     }
   }
-  for (const { rowId, propertyId, edit } of unsaved.values()) rows.setEdit(rowId, propertyId, edit);
+  for (const { writer, rowId, propertyId, edit } of unsaved.values()) {
+    if (writer === writerOf(rows)) rows.setEdit(rowId, propertyId, edit);
+  }
   screens.add(rows);
   return () => screens.delete(rows);
 }

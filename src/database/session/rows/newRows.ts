@@ -1,3 +1,5 @@
+import { signedInUser } from '../../../core/accountCaches';
+import { saveAs } from '../../../core/accountSaves';
 import { isTemporary } from '../../../data/autosave/reconnect';
 import type { DatabaseRow } from '../../../shared/databaseTypes';
 import type { RowStore } from '../stores/rowStore';
@@ -63,7 +65,9 @@ export function createNewRows(rows: RowStore): NewRows {
 
   return {
     add(row, store, afterId) {
-      waiting.set(row.id, { store, running: null, isDelayed: false, release: rows.hold(row.id) });
+      const writer = signedInUser();
+      const storeAsWriter = () => saveAs(writer, store);
+      waiting.set(row.id, { store: storeAsWriter, running: null, isDelayed: false, release: rows.hold(row.id) });
       rows.add([row], afterId);
     },
     stored,

@@ -40,7 +40,7 @@ export function createRowMoves({
     for (const { id, position } of updates) positions.set(id, position);
     waiting ??= {
       positions,
-      result: runSerially(`row positions ${databaseId}`, () => {
+      result: runSerially(`row positions ${databaseId} ${userId()}`, () => {
         waiting = null;
         const wanted = [...positions].map(([id, position]) => ({ id, position }));
         return saveWhenReachable(

@@ -1,0 +1,124 @@
+import type { Page } from '@playwright/test';
+import type { PageRecord } from '../src/shared/records';
+import { addAccount, chooseAccount, expect, signInWithForm, test } from './fixtures';
+import { cellOf, createPage, createTable, storedRows, waitUntilSaved } from './testData';
+
+/* What somebody writes while the server answers late, or not at all. */
+
+const WRITES = /\/(api|rest)\/v1\//;
+
+/** The server does its work at once, and its answers to what is written take their time. */
+const holdAnswers = (page: Page, milliseconds = 2500) =>
+  page.route(WRITES, async (route) => {
+    if (route.request().method() === 'GET') return route.continue();
+    const response = await route.fetch();
+    await new Promise((resolve) => setTimeout(resolve, milliseconds));
+    await route.fulfill({ response }).catch(() => {});
+  });
+
+test('a title that is corrected while its save is answered reads as it was typed', async ({ page, person }) => {
+  const id = await createPage(person, 'Rome in May', ['Packing']);
+  await page.goto(`/files/editor/${id}`);
+  await holdAnswers(page);
+  const title = page.getByLabel('Page title');
+  await title.click();
+  await page.keyboard.press('End');
+  for (let count = 0; count < 9; count += 1) await page.keyboard.press('Backspace');
+  // The save of "Ro" is on its way from here on.
+  await page.waitForTimeout(1000);
+  await page.keyboard.type('me in May');
+  await page.getByText('Packing').click();
+  await title.click();
+  await page.keyboard.press('End');
+  for (let count = 0; count < 6; count += 1) await page.keyboard.press('Backspace');
+  await page.keyboard.type('by train');
+  await waitUntilSaved(page);
+  await expect(title).toHaveValue('Rome by train');
+  expect((await person.api<PageRecord>(`/v1/pages/${id}`)).title).toBe('Rome by train');
+});
+
+test('a property that is typed on a page without a connection is saved when there is one again', async ({
+  page,
+  person,
+  context,
+}) => {
+  const id = await createPage(person, 'Trip', ['Packing']);
+  await createPage(person, 'Other', ['Else'], { properties: { is_favorite: true } });
+  await page.goto(`/files/editor/${id}`);
+  await page.locator('.page-menu-bar').getByRole('button', { name: 'More options' }).click();
+  await page.getByRole('menuitem', { name: 'Show properties', exact: true }).click();
+  const panel = page.getByRole('complementary', { name: 'Page properties' });
+  await panel.getByRole('button', { name: 'Add page property' }).click();
+  await page.getByRole('menuitem', { name: 'Text', exact: true }).click();
+  await waitUntilSaved(page);
+  await context.setOffline(true);
+  await panel.getByRole('button', { name: /^Edit .* property: Empty$/ }).click();
+  await page.keyboard.type('By train\n');
+  await expect(panel).toContainText('By train');
+  await page.getByRole('link', { name: 'Other' }).first().click();
+  await expect(page.getByText('Your last changes to "Trip" are not saved yet')).toBeVisible({ timeout: 20_000 });
+  await context.setOffline(false);
+  const values = async () => Object.values((await person.api<PageRecord>(`/v1/pages/${id}`)).metadata);
+  await expect.poll(values, { timeout: 20_000 }).toContain('By train');
+});
+
+test('what is typed in a table after the session has ended is stored after the next sign-in', async ({
+  page,
+  person,
+}) => {
+  const { id, rowIds } = await createTable(person, 'Tasks', 1);
+  await page.goto(`/files/editor/${id}`);
+  await cellOf(page, rowIds[0], 'note').getByRole('textbox').click();
+  const session: { access_token: string } = await page.evaluate(() =>
+    JSON.parse(Object.entries(localStorage).find(([key]) => key.endsWith('auth-token'))?.[1] ?? '{}'),
+  );
+  const headers = { Authorization: `Bearer ${session.access_token}` };
+  await page.request.post('/auth/v1/logout?scope=local', { headers });
+  // It takes a moment until the window knows.
+  await page.route('**/auth/v1/token*', async (route) => {
+    await page.waitForTimeout(3000);
+    await route.continue();
+  });
+  await page.keyboard.type('Milk');
+  await page.keyboard.press('Enter');
+  await page.getByRole('main').getByRole('button', { name: 'New page' }).first().click();
+  await page.keyboard.type('Bread');
+  await page.keyboard.press('Enter');
+  await expect(page.getByLabel('Password')).toBeVisible({ timeout: 20_000 });
+  await page.unrouteAll({ behavior: 'wait' });
+  await signInWithForm(page, person, /./);
+  const stored = async () => (await storedRows(person, id)).map(({ properties }) => JSON.stringify(properties)).join();
+  await expect.poll(stored, { timeout: 20_000 }).toContain('Milk');
+  await expect.poll(stored, { timeout: 20_000 }).toContain('Bread');
+});
+
+test('whoever logs out or switches accounts is told what is not saved, and finds it again', async ({
+  page,
+  person,
+  server,
+}) => {
+  const { id, rowIds } = await createTable(person, 'Tasks', 1);
+  const second = await server.signUp('second');
+  await addAccount(page, second);
+  await chooseAccount(page, person.email);
+  await expect(page.getByRole('link', { name: 'Tasks' }).first()).toBeVisible();
+  await page.goto(`/files/editor/${id}`);
+  await page.route('**/api/v1/database-rows', (route) => route.abort());
+  await cellOf(page, rowIds[0], 'note').getByRole('textbox').click();
+  await page.keyboard.type('Milk');
+  await page.keyboard.press('Enter');
+  await page.getByRole('button', { name: 'User menu' }).click();
+  await page.getByRole('menuitem', { name: /Log out/ }).click();
+  const dialog = page.getByRole('alertdialog');
+  await expect(dialog).toContainText('a value in a database');
+  await dialog.getByRole('button', { name: 'Stay signed in' }).click();
+
+  await chooseAccount(page, second.email);
+  const notice = page.getByRole('alert').filter({ hasText: 'not saved yet' });
+  await expect(notice).toContainText(person.email);
+  await expect(notice.getByRole('button')).toHaveCount(0);
+  await page.unrouteAll({ behavior: 'wait' });
+  await chooseAccount(page, person.email);
+  await expect.poll(async () => (await storedRows(person, id))[0]?.properties.note, { timeout: 20_000 }).toBe('Milk');
+  await expect(notice).toBeHidden();
+});

@@ -1,0 +1,51 @@
+import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import { resetAccountCaches } from './accountCaches';
+import { finishAccountSaves, registerUnsaved, saveAs, trackAccountSave, waitingWriters } from './accountSaves';
+
+beforeEach(() => {
+  vi.useFakeTimers();
+  resetAccountCaches('ann');
+});
+afterEach(() => vi.useRealTimers());
+
+it('a save waits for its writer, also when the session ends on the way, and reports what the server refuses', async () => {
+  const save = vi.fn().mockResolvedValue('saved');
+  save.mockImplementationOnce(async () => {
+    resetAccountCaches();
+    throw new Error('Please sign in again.');
+  });
+  const saved = saveAs('ann', save);
+  await vi.advanceTimersByTimeAsync(0);
+  resetAccountCaches('ben');
+  await vi.advanceTimersByTimeAsync(60_000);
+  expect(save).toHaveBeenCalledTimes(1);
+  expect(waitingWriters.getState()).toEqual(['ann']);
+
+  resetAccountCaches('ann');
+  expect(await saved).toBe('saved');
+  expect(waitingWriters.getState()).toEqual([]);
+  await expect(saveAs('ann', () => Promise.reject(new Error('refused')))).rejects.toThrow('refused');
+});
+
+it('leaving an account waits for its saves, and names what is not stored after three seconds', async () => {
+  const unsaved = new Set(['the page "Plan"']);
+  const store = (milliseconds: number) =>
+    new Promise<void>((resolve) => {
+      setTimeout(() => resolve(void unsaved.clear()), milliseconds);
+    });
+  let takes = 2500;
+  registerUnsaved({ flush: () => store(takes), list: () => [...unsaved] });
+  const leave = async () => {
+    const left = finishAccountSaves();
+    await vi.advanceTimersByTimeAsync(4000);
+    return left;
+  };
+  expect(await leave()).toEqual([]);
+  takes = 60_000;
+  unsaved.add('the page "List"');
+  expect(await leave()).toEqual(['the page "List"']);
+
+  unsaved.clear();
+  void trackAccountSave(new Promise(() => {}));
+  expect(await leave()).toEqual(['your last change']);
+});
