@@ -117,5 +117,8 @@ export function answerOtherWindows(): () => void {
 }
 
 /** Run before an account is left. Gives the names of what is not stored by then, and waits here until it is back. */
-export const finishAccountSaves = async (): Promise<string[]> =>
-  (await Promise.all([finishOwnSaves(), finishOtherWindows()])).flat();
+export async function finishAccountSaves(): Promise<string[]> {
+  const unsaved = await Promise.all([finishOwnSaves(), finishOtherWindows()]);
+  // This window answers its own question as well.
+  return [...new Set(unsaved.flat())];
+}

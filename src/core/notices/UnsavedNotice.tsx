@@ -25,8 +25,7 @@ export function WaitingChanges() {
   return writer ? (
     <UnsavedNotice>
       <span>
-        The last changes of {emailOf(writer)} are not saved yet. Keep this window open, and sign in as {emailOf(writer)}{' '}
-        to save them.
+        The last changes of {emailOf(writer)} are not saved yet. Keep this window open until that account is back.
       </span>
     </UnsavedNotice>
   ) : null;

@@ -80,6 +80,8 @@ export class PageDocument {
   #unfollow = () => {};
   /** `edits` when something was last sent beside a running save: a window that closes tells it several times. */
   #sentEdits = 0;
+  /** The newest stored page, while something is unsaved here. */
+  #toldMeanwhile: PageRecord | null = null;
   /** What the unsaved texts besides the page's own were made from. */
   readonly #origins = new Map<string, EditOrigin>();
 
@@ -305,7 +307,10 @@ export class PageDocument {
    */
   receiveFields(stored: PageRecord, { in_trash = false, trashed_with = null }: Partial<PageRecord> = this.#page): void {
     const isOlder = Date.parse(stored.updated_at) < Date.parse(this.#page.updated_at);
-    const page = isOlder ? this.#page : keepUnsaved(this.#page, stored, (key) => this.queue.holdsField(key));
+    // What others did during a save is shown with its answer, which may be older.
+    const latest = isOlder ? this.#toldMeanwhile : stored;
+    this.#toldMeanwhile = this.isSaved ? null : latest;
+    const page = latest ? keepUnsaved(this.#page, latest, (key) => this.queue.holdsField(key)) : this.#page;
     const shown = [...this.#savedElsewhere].reduce((changed, change) => change(changed), page);
     this.show(() => ({ ...shown, in_trash, trashed_with }));
   }

@@ -14,7 +14,7 @@ import { EditorContext } from '../page/EditorContext';
 import type { PageChrome } from '../page/notionPageProps';
 import { NotionPageHeader } from './PageHeader';
 
-const TITLES = Number(process.env.RANDOM_TITLES ?? 10);
+const SEEDS = Number(process.env.LOST_EDIT_SEEDS ?? 10);
 
 /** Half a second away, and slow to answer. */
 const server = vi.hoisted(() => ({ page: {} as PageRecord, losesRequest: (): boolean => false }));
@@ -102,7 +102,7 @@ it.each([
   ['late, while somebody else writes there', 0, true],
   ['late or never, while somebody else writes there', 0.3, true],
 ])('a title reads as it was typed when answers come %s', async (how, lost, hasOthers) => {
-  for (let seed = 0; seed < TITLES; seed += 1) {
+  for (let seed = 0; seed < SEEDS; seed += 1) {
     const random = new Random(seed);
     server.losesRequest = () => random.chance(lost);
     await writeTitle(`${how} ${seed}`, random, hasOthers);
