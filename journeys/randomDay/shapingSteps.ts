@@ -34,11 +34,19 @@ function renameInCells(table: ShapedTable, columnId: string, names: ReadonlyMap<
   }
 }
 
+/** The button that takes an option away can lie in the middle of a cell. */
+const openOptions = (table: ShapedTable, rowId: string, columnId: string, window: Page) =>
+  table
+    .cell(rowId, columnId, window)
+    .getByRole('button')
+    .first()
+    .click({ position: { x: 3, y: 3 } });
+
 /** Creates an option in a cell, which takes it. */
 async function createOption(table: ShapedTable, rowId: string, column: SchemaProperty, window: Page): Promise<void> {
   const name = table.nextWord();
   const { property_id: id, property_type: type } = column;
-  await table.cell(rowId, id, window).getByRole('button').first().click();
+  await openOptions(table, rowId, id, window);
   await button(window, 'Create option').click();
   await window.getByLabel('Option name').fill(name);
   await window.keyboard.press('Enter');
@@ -141,7 +149,7 @@ export const SHAPING_STEPS: Record<string, (table: ShapedTable) => Promise<void>
     const column = await table.pickColumn(...CHOICES);
     const option = column && table.random.pick(optionsOf(column));
     if (!column || !option) return;
-    await table.cell(table.choose(table.rowIds), column.property_id).getByRole('button').first().click();
+    await openOptions(table, table.choose(table.rowIds), column.property_id, page);
     await page.locator('[role="option"]').getByText(option.name, { exact: true }).hover();
     await button(page, `Delete ${option.name} option`).click();
     await page.getByRole('alertdialog').getByRole('button', { name: 'Delete' }).click();
