@@ -212,6 +212,11 @@ test('pasted code stands as it was copied, and the caret behind it', async ({ pa
   await page.keyboard.type('/code');
   await page.keyboard.press('Enter');
   const field = page.getByRole('textbox', { name: 'Code', exact: true });
+  // An empty last line is drawn by one more line break or by an element, as the browser likes.
+  const shownCode = () =>
+    field.evaluate(({ textContent, lastChild }) =>
+      textContent && lastChild?.nodeName === 'BR' ? `${textContent}\n` : textContent,
+    );
   for (const [before, selected, after, copied] of [
     ['', '', '', 'function go() {\r\n  run();\r\n}'],
     ['', '', '', 'a\n\nb'],
@@ -230,16 +235,16 @@ test('pasted code stands as it was copied, and the caret behind it', async ({ pa
     await page.keyboard.type(before + selected + after);
     for (const _ of after) await page.keyboard.press('ArrowLeft');
     for (const _ of selected) await page.keyboard.press('Shift+ArrowLeft');
-    const old = await field.textContent();
+    const old = await shownCode();
     await page.evaluate((code) => navigator.clipboard.writeText(code), copied);
     await page.keyboard.press('Control+v');
     await page.keyboard.type('|');
     const written = `${before}${copied.replaceAll('\r', '')}|${after}`;
-    expect(await field.textContent()).toBe(written);
+    expect(await shownCode()).toBe(written);
     await page.keyboard.press('Control+z');
-    expect(await field.textContent()).toBe(old);
+    expect(await shownCode()).toBe(old);
     await page.keyboard.press('Control+y');
-    expect(await field.textContent()).toBe(written);
+    expect(await shownCode()).toBe(written);
   }
   expect(await savedTexts(page)).toEqual(['code: q\na\n\u{1F600}|']);
 });

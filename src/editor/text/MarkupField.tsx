@@ -66,10 +66,12 @@ export function MarkupField({
     event.preventDefault();
     if (onPaste?.(event)) return;
     const text = event.clipboardData.getData('text/plain').replace(/\r\n?/g, '\n');
+    let end = text.length;
+    while (text[end - 1] === '\n') end -= 1;
     // As text, each line would be a change of its own, and a long text would take minutes.
-    document.execCommand('insertHTML', false, escapeHtml(text.replace(/\n$/, '')));
-    // As text, the last line break would not be drawn, and the next words would join the line above.
-    if (text.endsWith('\n')) document.execCommand('insertLineBreak');
+    document.execCommand('insertHTML', false, escapeHtml(text.slice(0, end)));
+    // As markup, the last line break would not be drawn, and the next words would join the line above.
+    for (; end < text.length; end += 1) document.execCommand('insertLineBreak');
   };
 
   // A browser follows no link inside a field.
