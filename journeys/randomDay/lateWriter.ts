@@ -83,7 +83,12 @@ export class LateWriter {
     return word;
   }
 
-  readLines = async (): Promise<string> => (await this.lines.allTextContents()).join('\n').replaceAll('\uFEFF', '');
+  readLines = (): Promise<string> =>
+    this.lines.evaluateAll((lines) => {
+      // An empty line shows a hint.
+      const read = (line: Element) => (line.querySelector('.rich-text-placeholder') ? '' : (line.textContent ?? ''));
+      return lines.map(read).join('\n').replaceAll('\uFEFF', '');
+    });
 
   readFocused(): Promise<string> {
     return this.page.evaluate(() => {
