@@ -6,6 +6,7 @@ import {
 import { getUniqueIdNumber } from '../../../src/database/engine/values/values';
 import { chunksOf } from '../../../src/shared/chunks';
 import type { SchemaProperty } from '../../../src/shared/databaseTypes';
+import { asRecord } from '../../../src/shared/json';
 import type { JsonRecord } from '../../../src/shared/records';
 import { storedJson } from '../../../src/shared/storableJson';
 import { type Caller, type Database, lock, type Sql } from '../../database/database';
@@ -27,9 +28,10 @@ export async function withoutUniqueIds(sql: Sql, databaseId: string, properties:
   return Object.fromEntries(Object.entries(properties).filter(([key]) => !ids.has(key)));
 }
 
-/** Gives a new row the next number of each unique id. One that it brings along stays, unless another row has it. */
+/** Gives a new row, but no template, the next number of each unique id. One that it brings along stays, unless another row has it. */
 export async function withUniqueIds(sql: Sql, databaseId: string, properties: JsonRecord): Promise<JsonRecord> {
   const numbered = { ...properties };
+  if (asRecord(properties.metadata).is_template === true) return numbered;
   for (const { id, config } of await listUniqueIds(sql, databaseId)) {
     await lock(sql, `unique ids ${databaseId}`);
     const given = getUniqueIdNumber(properties[id]);

@@ -200,9 +200,9 @@ async function createFromTemplate(
       ])
     : [];
   const teamspace = above?.teamspace_id ?? null;
-  const blank = databaseId ? await withoutUniqueIds(sql, databaseId, source.properties) : source.properties;
-  const isTemplate = asRecord(blank.metadata).is_template === true;
-  const properties = databaseId && !isTemplate ? await withUniqueIds(sql, databaseId, blank) : blank;
+  const properties = databaseId
+    ? await withUniqueIds(sql, databaseId, await withoutUniqueIds(sql, databaseId, source.properties))
+    : source.properties;
   const [page] = await sql.query<BlockRecord>(
     `insert into talvo_mindra.blocks (type, database_id, parent_id, teamspace_id, position, properties, content, id)
      values ($1, $2, $3, $4, $5, $6::jsonb, $7, $8)
