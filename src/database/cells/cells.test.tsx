@@ -293,6 +293,33 @@ it('opens a value on a card for editing with one press, and closes it when it is
   expect(save).toHaveBeenCalledWith({ target: { value: 'one!' } }, 'row', 'Note');
 });
 
+it('keeps what is no number on a card, until it is corrected', async () => {
+  const price = propertyOf('Price', 'number');
+  const row = { id: 'row', properties: { Price: 3 } };
+  const renderCell = () => <DatabaseTableCell row={row} property={price} isEditing onCellBlur={save} />;
+  render(
+    <>
+      <InlineValue row={row} property={price} text="3" renderCell={renderCell} />
+      <button type="button">Elsewhere</button>
+    </>,
+  );
+  const rest = async () => {
+    await leave();
+    await act(() => new Promise((resolve) => requestAnimationFrame(() => setTimeout(resolve))));
+  };
+  await userEvent.click(screen.getByText('3'));
+  await userEvent.clear(screen.getByRole('spinbutton'));
+  await userEvent.type(screen.getByRole('spinbutton'), '1/2');
+  await rest();
+  const field = screen.getByRole('spinbutton');
+  expect(field).toHaveProperty('value', '1/2');
+  await userEvent.clear(field);
+  await userEvent.type(field, '0.5');
+  await rest();
+  expect(screen.queryByRole('spinbutton')).toBeNull();
+  expect(save).toHaveBeenLastCalledWith({ target: { value: 0.5 } }, 'row', 'Price');
+});
+
 it('shows a button on a card by its label, not as a text that presses it', () => {
   const property = propertyOf('Go', 'button', { label: 'Finish' });
   const row = { id: 'row', properties: { Go: { type: 'button', clicked: true } } };

@@ -7,6 +7,7 @@ import { kindOf, normalizePropertyType, type ValueKind } from '../../engine/valu
 import { isComputedProperty } from '../../engine/values/values';
 import { isInDatePopover } from '../dates';
 import { isReadOnlyKind } from '../ReadOnlyCells';
+import { useRefusedText } from '../refusedTexts';
 import styles from './values.module.css';
 import { propertyNameOf } from './valueTexts';
 
@@ -27,9 +28,13 @@ const ALWAYS_LIVE: readonly ValueKind[] = ['checkbox', 'button', 'option', 'opti
 const isInEditorsPopup = (element: Element | null): boolean =>
   isInDatePopover(element) || Boolean(element?.closest('.notion-property-dropdown, [data-isolated-dialog]'));
 
-/** A value on a card or in a line: text until it is pressed, then its cell, until the focus leaves that. */
+/**
+ * A value on a card or in a line: text until it is pressed, then its cell, until the focus leaves that. What was typed and
+ * cannot be stored stays in its cell.
+ */
 export function InlineValue({ row, property, text, placeholder = '', renderCell }: InlineValueProps) {
   const [isOpen, setOpen] = useState(false);
+  const [refused] = useRefusedText(row.id, property.property_id);
   const resting = useRef<HTMLDivElement>(null);
   const wasOpen = useRef(false);
   const isPressedAway = useRef(false);
@@ -49,9 +54,9 @@ export function InlineValue({ row, property, text, placeholder = '', renderCell 
   }
   // Its cell has tools, such as one that computes the value again, but no editor.
   const isComputed = kind === 'result';
-  if (isOpen) {
+  if (isOpen || refused !== undefined) {
     return (
-      <OpenValue isPressedAway={isPressedAway} onLeave={() => setOpen(false)}>
+      <OpenValue isPressedAway={isPressedAway} onEnter={() => setOpen(true)} onLeave={() => setOpen(false)}>
         {renderCell(row, property)}
       </OpenValue>
     );
@@ -71,11 +76,12 @@ export function InlineValue({ row, property, text, placeholder = '', renderCell 
 interface OpenValueProps {
   /** Whether the last press was beside the value and all that belongs to it. */
   isPressedAway: RefObject<boolean>;
+  onEnter: () => void;
   onLeave: () => void;
   children: ReactNode;
 }
 
-function OpenValue({ isPressedAway, onLeave, children }: OpenValueProps) {
+function OpenValue({ isPressedAway, onEnter, onLeave, children }: OpenValueProps) {
   const box = useRef<HTMLDivElement>(null);
   const frame = useRef(0);
   // The press that opened the cell also starts its edit, where the cell says what does that. Any other control may undo
@@ -97,6 +103,7 @@ function OpenValue({ isPressedAway, onLeave, children }: OpenValueProps) {
     <div
       ref={box}
       className={styles.inline}
+      onFocus={onEnter}
       onBlur={() => {
         cancelAnimationFrame(frame.current);
         frame.current = requestAnimationFrame(() => {
