@@ -1,5 +1,6 @@
 import { UNAVAILABLE_TEXT } from '../../shared/errorText';
 import { asRecord, isPlainRecord, type JsonRecord, nonEmptyText } from '../../shared/json';
+import { signedInUser } from '../accountCaches';
 import { buildApiUrl } from '../config';
 import { BackendClient } from './BackendClient';
 import { connectionsReplaced } from './connections';
@@ -129,7 +130,10 @@ async function sendAsUser(path: string, options: ApiFetchOptions): Promise<Respo
 
   if (accessToken) return send({ access_token: accessToken });
   if (isSessionOptional) return send((await BackendClient.auth.getSession({ refreshIfNeeded: true })).data.session);
+  const sender = signedInUser();
   const session = await getFreshSession(noSessionMessage, { refreshIfNeeded: true });
+  // Another window may have changed the account: nobody else may make this change.
+  if (isSave && sender && session.user.id !== sender) throw new ApiError(noSessionMessage, 0);
   const response = await send(session);
   if (response.status !== 401 || !retryAfterRefresh) return response;
   const renewed = await getFreshSession(noSessionMessage, { forceRefresh: true });

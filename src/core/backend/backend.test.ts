@@ -1,7 +1,7 @@
 // @vitest-environment jsdom
 import { afterAll, afterEach, beforeAll, describe, expect, it, vi } from 'vitest';
 import { startTestServer, TEST_PASSWORD, type TestServer } from '../../../server/testing';
-import type { Backend } from './types';
+import type { AuthSession, Backend } from './types';
 
 let server: TestServer;
 let backend: Backend;
@@ -48,6 +48,16 @@ it('asks the REST API with the session, and gives its sentence when it refuses',
   expect(Array.isArray(pages)).toBe(true);
   const refused = api.apiRequest('/v1/pages/00000000-0000-4000-8000-000000000000', { fallbackMessage: 'No page' });
   await expect(refused).rejects.toMatchObject({ name: 'ApiError', status: 404 });
+});
+
+it('makes no change as somebody who was signed in by another window meanwhile', async () => {
+  const { data } = await backend.auth.getSession();
+  const other = { ...data.session, user: { id: 'ben' } } as AuthSession;
+  vi.spyOn(backend.auth, 'getSession').mockResolvedValueOnce({ data: { session: other }, error: null });
+  const sent = vi.spyOn(globalThis, 'fetch');
+  const change = api.apiRequest('/v1/pages/plan', { method: 'PUT', body: { title: 'Plan' }, isSave: true });
+  await expect(change).rejects.toThrow('User not authenticated');
+  expect(sent).not.toHaveBeenCalled();
 });
 
 describe('a 401', () => {

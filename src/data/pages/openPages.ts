@@ -4,6 +4,7 @@ import { registerUnsaved } from '../../core/accountSaves';
 import type { RowSyncEvent } from '../../shared/databaseTypes';
 import type { PageRecord } from '../../shared/records';
 import { extractTitle, UNTITLED } from '../../shared/titles';
+import { withTimeout } from '../../shared/withTimeout';
 import { onLeave, setLeaveGuard } from '../autosave/leaveGuard';
 import { DATABASE_ROW_SYNC_EVENT } from '../live/rowSyncEvents';
 import { onPageSaved } from '../live/savedPages';
@@ -132,13 +133,8 @@ export async function savePageBeforeReading(pageId: string): Promise<void> {
   const saves = [...documents.values()].flatMap((document) =>
     !document.isSaved && (document.pageId === pageId || document.hasSyncedEdits) ? document.queue.flushQueue() : [],
   );
-  if (saves.length === 0) return;
-  let timer: ReturnType<typeof setTimeout> | undefined;
-  const timeout = new Promise<void>((resolve) => {
-    timer = setTimeout(resolve, LONGEST_WAIT_MS);
-  });
-  await Promise.race([Promise.all(saves), timeout]);
-  clearTimeout(timer);
+  if (saves.length > 0)
+    await withTimeout(Promise.all(saves), LONGEST_WAIT_MS, 'The edits are not saved yet.').catch(() => {});
 }
 
 registerUnsaved({

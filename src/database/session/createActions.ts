@@ -61,7 +61,7 @@ export function createActions(parts: ActionParts): DatabaseActions {
     ...rowActions,
     ...createRowMoves({ ...context, ...cellSaves }),
     ...createTemplateActions({ ...context, addRow }),
-    ...createScheduleActions({ ...context, updateRowProperties: services.rows.updateRowProperties }),
+    ...createScheduleActions({ ...context, ...cellSaves }),
     ...createTransferActions({
       ...context,
       createRowBatch: services.createRowBatch,
