@@ -56,6 +56,7 @@ import pagesThatMoveAlong from './330-pages-that-move-along.sql?raw';
 import ownValues from './340-own-values.sql?raw';
 import linksInBlocks from './360-links-in-blocks.sql?raw';
 import liveLinks from './380-live-links.sql?raw';
+import saves from './390-saves.sql?raw';
 import valuesById from './420-values-by-id.sql?raw';
 import movesOfEachAccount from './450-moves-of-each-account.sql?raw';
 
@@ -124,6 +125,7 @@ export const schemaSteps: SchemaStep[] = [
   { name: '340-own-values', sql: ownValues },
   { name: '360-links-in-blocks', sql: linksInBlocks },
   { name: '380-live-links', sql: liveLinks },
+  { name: '390-saves', sql: saves },
   { name: '420-values-by-id', sql: valuesById },
   { name: '450-moves-of-each-account', sql: movesOfEachAccount },
 ];

@@ -29,7 +29,7 @@ it.each([
   ['Oat Milk tea', 8],
   ['Milk, 2 tea', 4],
   ['k tea', 1],
-  ['Ma', 1],
+  ['Ma', 2],
 ])('a caret behind the milk of "Milk tea" keeps its place in "%s"', (after, offset) => {
   expect(shiftOffset(4, 'Milk tea', after)).toBe(offset);
 });

@@ -61,6 +61,7 @@ export interface BlockRecord {
   archived: boolean | null;
   in_trash: boolean | null;
   has_children?: boolean;
+  saves?: unknown;
 }
 
 /** A page's icon: an emoji, a picture's address, or the record an older client stored. */
@@ -102,8 +103,8 @@ export interface PageRecord {
   /** On a loaded page that is in the trash: its own id, or that of the ancestor it went there with. */
   trashed_with?: string | null;
   children?: BlockRecord[];
-  /** Of the text as the server sent it, before anything was laid over it; never sent. */
-  _textDigest?: string;
+  /** Whose words the text holds: see `readSaves`. Older servers don't tell. */
+  saves?: unknown;
 }
 
 export interface Teamspace {

@@ -1,4 +1,4 @@
-import { countSameEnds } from './mergeText';
+import { countSameEnds } from './compareTexts';
 import type { RichTextSpan } from './records';
 import { toSafeHttpUrl } from './safeUrl';
 

@@ -1,17 +1,19 @@
 import { z } from 'zod';
-import { getTextRuns } from '../../../src/shared/blocks/blocks';
 import { mergeBlocks, withKnownIds, withoutRepeatedDatabases } from '../../../src/shared/blocks/mergeBlocks';
 import { prepareBlocks } from '../../../src/shared/blocks/pageBlocks';
+import { getBlockPlainText } from '../../../src/shared/blocks/plainText';
 import { findRowChanges, type RowChanges } from '../../../src/shared/blocks/rowChanges';
+import { lastSaveOf, readSaveName, type SaveName } from '../../../src/shared/blocks/saveNames';
 import { findEdits } from '../../../src/shared/mergeText';
 import { mergePageChildrenIntoContent } from '../../../src/shared/pageRecords';
 import type { BlockRecord, EditorBlock, JsonRecord, PageRecord } from '../../../src/shared/records';
-import { runsToText } from '../../../src/shared/textRuns';
 
 /** Browsers send no more for a window that is gone. */
 const MOST_SENT = 65_536;
 /** Longer texts would keep everybody else waiting. */
 const MOST_MERGED = 200_000;
+
+const MOST_BASES = 1000;
 
 /** As `packTextBase` makes it. */
 const packedText = z.array(z.union([z.tuple([z.int(), z.int()]), z.looseObject({ id: z.string(), type: z.string() })]));
@@ -27,21 +29,15 @@ function unpack(packed: z.infer<typeof packedText>, text: readonly EditorBlock[]
   });
 }
 
-function countChanges(one: EditorBlock, other: EditorBlock): number {
-  const [before = [], after = []] = [one, other].map((block) => [...runsToText(getTextRuns(block))]);
-  return findEdits(before, after).reduce((sum, { start, end, inserted }) => sum + end - start + inserted.length, 0);
-}
-
-/** Whether the stored text was made from `sent`, going by the words and lines that this had added to `base`. */
-function isMadeFrom(sent: readonly EditorBlock[], base: readonly EditorBlock[], stored: readonly EditorBlock[]) {
-  const [earlier, now] = [base, stored].map((blocks) => new Map(blocks.map((block) => [block.id, block])));
-  const signs = sent.flatMap((block) => {
-    const [was, is] = [earlier?.get(block.id), now?.get(block.id)];
-    if (!was) return is !== undefined;
-    if (!is || countChanges(was, block) === 0) return [];
-    return countChanges(block, is) < countChanges(was, is);
-  });
-  return signs.length > 0 && signs.every(Boolean);
+/** Earlier versions of the editor, on some phones, don't say which of their texts is stored. */
+function findClosest(sent: readonly EditorBlock[][], common: EditorBlock[], stored: EditorBlock[]) {
+  const read = (blocks: EditorBlock[]) => [...blocks.map(getBlockPlainText).join('\n')];
+  const countChanges = (blocks: EditorBlock[]) =>
+    findEdits(read(blocks), read(stored)).reduce(
+      (sum, { start, end, inserted }) => sum + end - start + inserted.length,
+      0,
+    );
+  return sent.find((blocks) => blocks.length > 0 && countChanges(blocks) < countChanges(common));
 }
 
 /**
@@ -52,19 +48,25 @@ export function mergeLastText(
   patch: JsonRecord,
   page: PageRecord,
   rows: BlockRecord[],
+  saves: readonly SaveName[],
 ): { content: string; blockChanges: RowChanges } | null {
   const { content = '' } = mergePageChildrenIntoContent(page, rows);
   if (typeof patch.content !== 'string' || patch.content.length > MOST_SENT) return null;
   if (!content || content.length > MOST_MERGED) return null;
   if (JSON.stringify(patch.text_base).length > MOST_SENT) return null;
-  const { data } = z.tuple([packedText, packedText]).safeParse(patch.text_base);
+  const { data } = z.array(packedText).max(MOST_BASES).safeParse(patch.text_base);
   const own = prepareBlocks(patch.content);
-  const [common = [], sent = []] = data?.map((packed) => unpack(packed, own)) ?? [];
+  const [common = [], ...sent] = data?.map((packed) => unpack(packed, own)) ?? [];
   if (common.length === 0) return null;
   const stored = withKnownIds(prepareBlocks(content), common, content);
-  // The window's save before this one may have been stored before others wrote.
-  const base = isMadeFrom(sent, common, stored) ? sent : common;
-  const merged = withoutRepeatedDatabases(mergeBlocks(base, own, stored, false));
+  // An earlier save of the window may have been stored before others wrote.
+  const name = readSaveName(patch.save);
+  const last = name ? lastSaveOf(saves, name[0]) : 0;
+  if (name && last > name[1]) return null;
+  const held = Array.isArray(patch.sent_saves)
+    ? sent[patch.sent_saves.indexOf(last)]
+    : findClosest(sent, common, stored);
+  const merged = withoutRepeatedDatabases(mergeBlocks(held ?? common, own, stored, !name));
   if (merged.length === 0) return null;
 
   const ids = new Set(rows.flatMap(({ id, type }) => (type === 'database' ? [] : id)));

@@ -165,6 +165,87 @@ describe('saving a page', () => {
     expect(texts).toEqual(['Plan one too', 'the end', 'buy some milk']);
   });
 
+  const lines = (...texts: string[]) =>
+    texts.map((text, index) => ({ id: `named-${index}`, type: 'paragraph', children: [{ text }] }));
+  const saveAs = (page: { id: string }, save: unknown, from: unknown, texts: string[], more: JsonRecord = {}) => {
+    const body = { content: JSON.stringify(lines(...texts)), save, text_from: from, ...more };
+    return anna.api(`/v1/pages/${page.id}`, { method: 'PUT', body });
+  };
+  const textsOf = async (page: { id: string }) =>
+    parseBlockList((await load(page)).content).map((one) => runsToText(asRecord(one).children));
+
+  it('stores a named text once, on top of the one that it was made from, or of an earlier one of its window', async () => {
+    const page = await create({ title: 'Plan', content: JSON.stringify(lines('one')) });
+    const statuses = [];
+    for (const [save, from, text] of [
+      [['a', 1], null, 'one two'],
+      // Its answer got lost.
+      [['a', 2], null, 'one three'],
+      [['b', 1], ['a', 2], 'one four'],
+      // Late, and not knowing of the others.
+      [['a', 1], null, 'one two'],
+      [['a', 3], ['a', 2], 'one five'],
+    ] as const) {
+      statuses.push((await saveAs(page, save, from, [text])).status);
+    }
+    expect([statuses, await textsOf(page)]).toEqual([[200, 200, 200, 409, 409], ['one four']]);
+    const { saves, title } = await load(page);
+    expect([saves, title]).toEqual([
+      [
+        ['b', 1],
+        ['a', 2],
+      ],
+      'Plan',
+    ]);
+    await change(page, { title: 'Plan B' });
+    const again = await saveAs(page, ['b', 1], ['a', 2], ['one four'], { title: 'Plan' });
+    expect([again.status, (await again.json()).saves, (await load(page)).title]).toEqual([200, saves, 'Plan B']);
+  });
+
+  it.each<[string, (page: PageRecord) => Promise<unknown>]>([
+    ['the REST API', (page) => change(page, { content: JSON.stringify(lines('new')) })],
+    [
+      "the hosted backend's protocol",
+      async ({ id }) =>
+        anna.client
+          .from('blocks')
+          .update({ content: JSON.stringify(lines('new')) })
+          .eq('id', id),
+    ],
+    ['a template', (page) => send('POST', `/v1/templates/template-weekly-planner/apply/${page.id}`)],
+  ])('names a text that was written through %s, so that no open window overwrites it', async (_way, write) => {
+    const page = await create({ title: 'Plan', content: JSON.stringify(lines('old')) });
+    await saveAs(page, ['a', 1], null, ['old']);
+    await write(page);
+    const { saves } = await load(page);
+    expect(saves).toEqual([
+      ['', expect.any(Number)],
+      ['a', 1],
+    ]);
+    expect((await saveAs(page, ['a', 2], ['a', 1], ['typed'])).status).toBe(409);
+    await change(page, { title: 'Plan B' });
+    expect((await load(page)).saves).toEqual(saves);
+  });
+
+  it('lays the last text of a closing window together with that of others, and knows its own earlier words', async () => {
+    const [common, sent, last] = [
+      ['Plan', 'end'],
+      ['Plan one two', 'end'],
+      ['Plan one too', 'end'],
+    ];
+    const page = await create({ title: 'Plan', content: JSON.stringify(lines(...common)) });
+    await saveAs(page, ['a', 4], null, sent);
+    await saveAs(page, ['b', 1], ['a', 4], ['Plan one two', 'the end']);
+    const more = { text_base: [lines(...common), lines(...sent)], sent_saves: [4] };
+    const reply = await (await saveAs(page, ['a', 5], null, last, more)).json();
+    expect(await textsOf(page)).toEqual(['Plan one too', 'the end']);
+    // The window may still be there, and must not take this for its own text.
+    expect(reply.saves.slice(0, 2)).toEqual([
+      ['', expect.any(Number)],
+      ['a', 5],
+    ]);
+  });
+
   it.each<[string, typed: string, from: string, sent: string[], stored: string, kept: string]>([
     ['nobody else was there', 'Milk, eggs', 'Milk', [], 'Milk', 'Milk, eggs'],
     ['somebody else wrote more', 'Milk and eggs', 'Milk', [], 'Oat Milk', 'Oat Milk and eggs'],

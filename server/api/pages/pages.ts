@@ -29,6 +29,8 @@ const LONG_TEXT_BYTES = 2 * MEGABYTE;
 const TEXT_UNLESS_LONG = `case when octet_length(content) <= ${LONG_TEXT_BYTES} then content end as content,
   octet_length(content) as bytes`;
 
+const EDITED_COLUMNS = `${PAGE_COLUMNS}, saves`;
+
 export function pages(context: ServerContext): Hono<ApiEnv> {
   const api = new Hono<ApiEnv>();
   const { database } = context;
@@ -57,14 +59,16 @@ export function pages(context: ServerContext): Hono<ApiEnv> {
         page: await findPage<BlockRecord & { bytes?: number }>(sql, id, columns),
         children: withChildren ? await findChildren(sql, id) : undefined,
       }));
-      return { page: { ...toPage(page), ...details }, bytes: page.bytes ?? 0 };
+      // An editor also needs to know whose words the text holds.
+      const more = withChildren ? { ...details, saves: page.saves } : details;
+      return { page: { ...toPage(page), ...more }, bytes: page.bytes ?? 0 };
     };
-    const { page, bytes } = await read(`${BLOCK_COLUMNS}, ${TEXT_UNLESS_LONG}`);
+    const { page, bytes } = await read(`${BLOCK_COLUMNS}, saves, ${TEXT_UNLESS_LONG}`);
     if (bytes <= LONG_TEXT_BYTES) return sendPage(c, page);
     // Its text is there several times while it is sent.
     const memory = await accountMemory.holdSoon(caller.userId, 4 * bytes);
     try {
-      return await sendLongPage(c, context, (await read(PAGE_COLUMNS)).page);
+      return await sendLongPage(c, context, (await read(EDITED_COLUMNS)).page);
     } finally {
       memory.release();
     }
@@ -85,7 +89,7 @@ export function pages(context: ServerContext): Hono<ApiEnv> {
     // An editor that has just sent the text has no use for it in the reply.
     const preferences = (c.req.header('Prefer') ?? '').split(/,\s*/);
     const isMinimal = preferences.includes('return=minimal');
-    const columns = isMinimal ? BLOCK_COLUMNS : PAGE_COLUMNS;
+    const columns = isMinimal ? `${BLOCK_COLUMNS}, saves` : EDITED_COLUMNS;
     const saved = await savePage(context, c.get('caller'), c.req.param('id'), patch, columns).catch((error) => {
       // Browsers note a status of 409 as an error, also where the editor expects it and merges the texts.
       if (isConflict(error) && preferences.includes('conflict=reply')) return null;
@@ -93,7 +97,11 @@ export function pages(context: ServerContext): Hono<ApiEnv> {
     });
     if (!saved) return c.json({ code: CONFLICT });
     const page = isMinimal ? toListedPage(saved) : toPage(saved);
-    return sendPage(c, { ...page, ...(patch.block_changes ? { block_changes_saved: true } : null) });
+    return sendPage(c, {
+      ...page,
+      ...(patch.block_changes ? { block_changes_saved: true } : null),
+      ...(patch.save ? { saves: saved.saves } : null),
+    });
   });
 
   api.delete('/v1/pages/:id', async (c) => {

@@ -1,4 +1,12 @@
 import { parseBlockList } from '../../../src/shared/blockContent';
+import {
+  addSave,
+  lastSaveOf,
+  mayReplace,
+  readSaveName,
+  readSaves,
+  type SaveName,
+} from '../../../src/shared/blocks/saveNames';
 import { generateUuid } from '../../../src/shared/ids';
 import { asRecord, nonEmptyText } from '../../../src/shared/json';
 import { mergePageChildrenIntoContent } from '../../../src/shared/pageRecords';
@@ -35,6 +43,9 @@ interface Edit {
 interface PageSave extends ReturnType<typeof readPlace> {
   patch: JsonRecord;
   content: string | undefined;
+  /** Names the save of a text, and the one that the text was made from. */
+  name: SaveName | null;
+  from: SaveName | null;
   blockChanges: BlockChanges | null;
   /** Of the pages that a database leaves and joins. */
   texts?: PreparedTexts;
@@ -87,17 +98,24 @@ export const readSave = (patch: JsonRecord, columns = BLOCK_COLUMNS): PageSave =
   columns,
   ...readPlace(patch),
   content: bodyText(patch.content),
+  name: readSaveName(patch.save),
+  from: readSaveName(patch.text_from),
   blockChanges: patch.block_changes ? readBlockChanges(patch.block_changes) : null,
 });
 
 /** Writes a page with its blocks, and what follows from that on other pages, in the caller's transaction. */
 export async function updatePage(sql: Sql, id: string, save: PageSave, edit: Edit): Promise<BlockRecord> {
-  const { patch, blockChanges, parent, teamspace, texts } = save;
+  const { patch, name, from, blockChanges, parent, teamspace, texts } = save;
   if (parent !== undefined || blockChanges?.upsert.some(isSyncedBlock)) await lockSeveralPages(sql, edit.caller.userId);
   if (parent !== undefined) await lockPagesAround(sql, id, parent);
   const stored = await lockPage(sql, id);
+  const saves = readSaves(stored.saves);
+  // Browsers repeat a request by themselves when the connection closes without an answer.
+  if (name && lastSaveOf(saves, name[0]) === name[1]) return findPage(sql, id, save.columns);
   const expected = nonEmptyText(patch.expected_updated_at);
-  const isExpected = !expected || Date.parse(expected) === Date.parse(stored.updated_at);
+  const isExpected = name
+    ? mayReplace(saves, name, from)
+    : !expected || Date.parse(expected) === Date.parse(stored.updated_at);
   if (!isExpected && !(await holdsText(sql, id, patch.expected_texts))) {
     throw new ApiFailure(409, 'This page has changed since you loaded it. Reload it and try again.', CONFLICT);
   }
@@ -124,7 +142,7 @@ export async function writeText(sql: Sql, id: string, content: unknown, edit: Ed
 
 async function lockPage(sql: Sql, id: string): Promise<BlockRecord> {
   const [page] = await sql.query<BlockRecord>(
-    `select ${BLOCK_COLUMNS} from talvo_mindra.blocks where id = $1 for no key update`,
+    `select ${BLOCK_COLUMNS}, saves from talvo_mindra.blocks where id = $1 for no key update`,
     [id],
     { prepared: true },
   );
@@ -136,7 +154,7 @@ async function lockPage(sql: Sql, id: string): Promise<BlockRecord> {
 async function storePage(
   sql: Sql,
   stored: BlockRecord,
-  { patch, content, columns }: PageSave,
+  { patch, content, name, columns }: PageSave,
   { caller, now }: Edit,
 ): Promise<BlockRecord> {
   const type = nonEmptyText(patch.type) ?? stored.type;
@@ -155,7 +173,7 @@ async function storePage(
     `update talvo_mindra.blocks set
        type = $2, parent_id = $3, teamspace_id = $4, database_id = $5, position = $6, properties = $7::jsonb, icon = null,
        content = case when $8 then $9 else content end,
-       last_edited_by = case when $10 then auth.uid() else last_edited_by end
+       last_edited_by = case when $10 then auth.uid() else last_edited_by end, saves = coalesce($11::jsonb, saves)
      where id = $1 returning ${columns}`,
     [
       stored.id,
@@ -168,11 +186,18 @@ async function storePage(
       content !== undefined,
       content ?? null,
       changedFields.length > 0,
+      name && JSON.stringify(nameSaves(stored, name, patch.is_merged === true)),
     ],
     { prepared: true },
   );
   if (!page) throw pageNotFound();
   return page;
+}
+
+/** Laid together with that of others, a text is no longer the one that its window has. */
+function nameSaves({ saves }: BlockRecord, name: SaveName, isMerged: boolean): SaveName[] {
+  const named = addSave(readSaves(saves), name);
+  return isMerged ? addSave(named, ['', Date.now() * 1000]) : named;
 }
 
 /** The blocks of a page that are rows of their own. Where they are synced, the pages with their copies follow. */
@@ -290,7 +315,7 @@ async function addToText(sql: Sql, database: BlockRecord, edit: Edit, texts?: Pr
   await writeText(sql, database.parent_id, content, edit);
 }
 
-/** A window that closes sends its last text beside earlier saves of its own, which may have been stored meanwhile. */
+/** Earlier versions of the editor, on some phones, name no saves, but the texts that the page may hold. */
 async function holdsText(sql: Sql, id: string, digests: unknown): Promise<boolean> {
   if (!Array.isArray(digests)) return false;
   const [page] = await sql.query<BlockRecord>(`select ${PAGE_COLUMNS} from talvo_mindra.blocks where id = $1`, [id]);
@@ -300,12 +325,17 @@ async function holdsText(sql: Sql, id: string, digests: unknown): Promise<boolea
 /** The last text of a window that is gone, on top of what is stored now. No transaction stays open meanwhile. */
 async function mergeWithStored(database: Database, caller: Caller, id: string, patch: JsonRecord) {
   if (!patch.text_base) return null;
-  const { page, rows } = await database.asUser(caller, async (sql) => ({
-    page: toPage(await findPage(sql, id)),
+  const { stored, rows } = await database.asUser(caller, async (sql) => ({
+    stored: await findPage(sql, id, `${PAGE_COLUMNS}, saves`),
     rows: await findChildren(sql, id),
   }));
-  const merged = await runBounded(caller.userId, 'mergeLastText', mergeLastText, patch, page, rows);
+  const [page, saves] = [toPage(stored), readSaves(stored.saves)];
+  const merged = await runBounded(caller.userId, 'mergeLastText', mergeLastText, patch, page, rows, saves);
   if (!merged) return null;
   const { content, blockChanges } = merged;
-  return { ...patch, content, block_changes: blockChanges, expected_updated_at: page.updated_at, expected_texts: null };
+  return {
+    ...patch,
+    ...{ content, block_changes: blockChanges, is_merged: true },
+    ...{ expected_updated_at: page.updated_at, expected_texts: null, text_from: saves[0] },
+  };
 }

@@ -60,9 +60,12 @@ export function templates(context: ServerContext): Hono<ApiEnv> {
 
   api.post('/v1/templates/:id/apply/:pageId', async (c) => {
     const { id, pageId } = c.req.param();
-    const page = await database.asUser(c.get('caller'), async (sql) =>
-      applyTemplate(sql, await readTemplateSource(sql, id), await findPage(sql, pageId)),
-    );
+    const page = await database.asUser(c.get('caller'), async (sql) => {
+      const source = await readTemplateSource(sql, id);
+      // Nobody may save the page between the reading of its text and the writing of the new one.
+      await sql.query('select from talvo_mindra.blocks where id = $1 for no key update', [pageId]);
+      return applyTemplate(sql, source, await findPage(sql, pageId));
+    });
     return c.json(toPage(page));
   });
 

@@ -6,7 +6,6 @@ import { asRecord, nonEmptyText } from '../../shared/json';
 import { logger } from '../../shared/logger';
 import { mergePageChildrenIntoContent, transformBlockToPage } from '../../shared/pageRecords';
 import type { BlockRecord, JsonRecord, PageRecord } from '../../shared/records';
-import { textDigest } from '../../shared/textDigest';
 import { findDocument, savePageBeforeReading } from './openPages';
 
 export const pagePath = (pageId: string) => `/v1/pages/${encodeURIComponent(pageId)}`;
@@ -77,8 +76,7 @@ async function fetchPage(
     retryAfterRefresh,
   });
   if (!reply.ok) throw await failedReply(reply, 'Failed to load page');
-  const page: PageRecord = await reply.json();
-  return { ...page, _textDigest: textDigest(page.content) };
+  return reply.json();
 }
 
 /** One page as the server has it, its child blocks merged into its text; read with `accessToken` when one is given. */

@@ -1,10 +1,9 @@
 import { dequal } from 'dequal';
 import { saveAs } from '../../core/accountSaves';
-import { outlivesWindow } from '../../core/backend/apiRequest';
 import { toRichText } from '../../database/engine/values/text';
 import { deviceTimeZone } from '../../platform/deviceZone';
-import { areSameBlocks, blocksToJson } from '../../shared/blocks/blockIdentity';
-import { mergeBlocks, withKnownIds, withoutRepeatedDatabases } from '../../shared/blocks/mergeBlocks';
+import { blocksToJson } from '../../shared/blocks/blockIdentity';
+import { mergeBlocks, withoutRepeatedDatabases } from '../../shared/blocks/mergeBlocks';
 import { blocksOfPage } from '../../shared/blocks/pageBlocks';
 import { asRecord } from '../../shared/json';
 import { logger } from '../../shared/logger';
@@ -186,17 +185,10 @@ export class PageDocument {
     content: blocksToJson(this.#blocks),
   });
 
-  /**
-   * Lays the stored text together with the one that is written here. `common` is what both were made from, unless the
-   * stored text is one of the `unanswered` ones that this window sent. Gives the stored blocks.
-   */
-  merge(page: PageRecord, common: Blocks, unanswered: readonly Blocks[]): Blocks {
-    const stored = withKnownIds(blocksOfPage(page), common, page.content ?? '');
-    // This window's own save is no change from elsewhere: what was undone or deleted since must not come back.
-    const base = unanswered.find((sent) => areSameBlocks(sent, stored)) ?? common;
+  merge(page: PageRecord, stored: Blocks, base: Blocks, mayHoldOurs: boolean): void {
     const ours = this.#blocks;
-    const merged = withoutRepeatedDatabases(mergeBlocks(base, ours, stored, unanswered.length > 0));
-    if (merged.length === 0) return stored;
+    const merged = withoutRepeatedDatabases(mergeBlocks(base, ours, stored, mayHoldOurs));
+    if (merged.length === 0) return;
     if (blocksToJson(merged) !== blocksToJson(ours)) this.showText(merged);
     this.databases.followMerge(base, stored);
     this.databases.addStored(page);
@@ -207,7 +199,6 @@ export class PageDocument {
       return was && !dequal(children, was.children);
     };
     if (stored.some(isOutdatedRemoval)) for (const reader of this.#readers) reader.forgetHistory();
-    return stored;
   }
 
   // The other fields
@@ -345,8 +336,7 @@ export class PageDocument {
     this.#sentEdits = this.edits;
     // A window that stays open would not know what was stored of its text.
     if (!isGone || content === undefined) return;
-    const last = this.text.lastText();
-    void send(outlivesWindow(last) ? last : { ...last, text_base: undefined });
+    void send(this.text.lastText());
   }
 }
 

@@ -2,8 +2,8 @@ import type { PageRecord } from '../../shared/records';
 
 /** A page as lists hold it: without its text, and without what only its editor needs. */
 export function toPageSummary(page: PageRecord): PageRecord {
-  if (!('content' in page || 'children' in page || '_textDigest' in page)) return page;
-  const { content, children, _textDigest, ...summary } = page;
+  if (!('content' in page || 'children' in page || 'saves' in page)) return page;
+  const { content, children, saves, ...summary } = page;
   const { content: _copy, ...properties } = page.properties ?? {};
   return { ...summary, properties };
 }

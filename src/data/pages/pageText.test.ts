@@ -1,7 +1,6 @@
 import { afterEach, expect, test, vi } from 'vitest';
 import { blocksToJson } from '../../shared/blocks/blockIdentity';
-import type { EditorBlock, PageRecord } from '../../shared/records';
-import { textDigest } from '../../shared/textDigest';
+import type { EditorBlock, JsonRecord, PageRecord } from '../../shared/records';
 import { samplePage } from '../testing/samplePage';
 import { type OpenText, PageText } from './pageText';
 
@@ -18,11 +17,10 @@ vi.mock('./pageApi', () => ({ getPageViaApi }));
 vi.mock('./pageWrites', () => ({ isUpdateConflict: (error: unknown) => error === 'conflict', updatePage }));
 vi.mock('../live/tableChanges', () => ({ subscribeToTable }));
 /** The text of a page that was loaded with a revision, in an editor that shows `blocks`. */
-function openText(updated_at = '2026-01-01T10:00:00Z', open: Partial<OpenText> = {}, loaded: Partial<PageRecord> = {}) {
-  const merge = vi.fn((): EditorBlock[] => []);
-  // The text changes in the given record.
-  Object.assign(open, { blocks: [], merge, ...open });
-  return { text: new PageText(open as OpenText, samplePage('page', { updated_at, ...loaded })), merge };
+function openText(updated_at = loaded, blocks: EditorBlock[] = [], more: Partial<PageRecord> = {}) {
+  const merge = vi.fn<OpenText['merge']>();
+  const open = { blocks, merge };
+  return { text: new PageText(open, samplePage('page', { updated_at, saves: null, ...more })), merge, open };
 }
 
 afterEach(() => {
@@ -31,10 +29,17 @@ afterEach(() => {
 });
 
 const line = (id: string, text = id): EditorBlock => ({ id, type: 'paragraph', children: [{ text }] });
-const digestOf = (...blocks: EditorBlock[]) => textDigest(blocksToJson(blocks));
 const [loaded, newer, newest] = ['2026-01-01T10:00:00Z', '2026-01-02T10:00:00Z', '2026-01-03T10:00:00Z'];
-const unknown = '1970-01-01T00:00:00.000Z';
 const conflict = 'conflict';
+const stored = (updated_at: string, saves: unknown, ...blocks: EditorBlock[]) =>
+  samplePage('page', { updated_at, saves, content: blocksToJson(blocks) });
+/** What the latest request named as the window's save. */
+const lastSave = () => updatePage.mock.lastCall?.[1].save;
+const answer = async (_id: string, { save }: JsonRecord) => ({
+  updated_at: newer,
+  saves: [save],
+  block_changes_saved: true,
+});
 
 test('text written elsewhere is asked for until the server answers, and no longer once the page is closed', async () => {
   vi.useFakeTimers();
@@ -58,71 +63,61 @@ test('text written elsewhere is asked for until the server answers, and no longe
 });
 
 test('a save that others have overtaken takes in their words and is sent again', async () => {
-  const { text, merge } = openText(loaded);
-  getPageViaApi.mockReset().mockResolvedValue({ updated_at: newer });
-  updatePage.mockReset().mockRejectedValueOnce(conflict).mockResolvedValue({ updated_at: newest });
+  const { text, merge } = openText();
+  getPageViaApi.mockReset().mockResolvedValue(stored(newer, [['b', 1]]));
+  updatePage.mockReset().mockRejectedValueOnce(conflict).mockImplementation(answer);
   await text.save({ content: '' });
+  const first = lastSave();
   await text.save({ content: '' });
-  expect(updatePage.mock.calls.map(([, patch]) => patch.expected_updated_at)).toEqual([loaded, newer, newest]);
+  expect(updatePage.mock.calls.map(([, patch]) => patch.text_from)).toEqual([null, ['b', 1], first]);
   expect(merge).toHaveBeenCalledTimes(1);
 });
 
-test('a window that closes after a refused save does not wait for what made the page a new one', async () => {
-  const [kept, changed, removed] = [line('kept'), line('changed'), line('removed')];
-  const open = { blocks: [kept, changed, removed] };
-  const { text } = openText(loaded, open, { _textDigest: 'old' });
-  const shown = [kept, line('changed', 'here'), line('added')];
-  open.blocks = shown;
-  getPageViaApi.mockReset().mockReturnValue(new Promise(() => {}));
-  updatePage.mockReset().mockRejectedValueOnce(conflict);
-  void text.save({ content: '' });
-  await vi.waitFor(() => expect(getPageViaApi).toHaveBeenCalled());
-  expect(text.lastText()).toMatchObject({
-    content: blocksToJson(shown),
-    expected_updated_at: unknown,
-    expected_texts: ['old', digestOf(...shown)],
-    text_base: [[[0, 0], changed, removed], [[0, 2]]],
-  });
-});
-
-test('a window that closes does not bring back what another one has taken back', async () => {
-  const open = { blocks: [line('A')], merge: vi.fn(() => [line('AB others')]) };
-  const { text } = openText(loaded, open);
-  open.blocks = [line('AB')];
-  updatePage.mockReset().mockRejectedValueOnce('stored, but the answer got lost');
+test('a window knows its own words again when the answer to its save got lost', async () => {
+  const { text, merge, open } = openText(loaded, [line('a', 'one')]);
+  const common = open.blocks;
+  const sent = [line('a', 'one two')];
+  open.blocks = sent;
+  updatePage.mockReset().mockRejectedValueOnce(new TypeError('Failed to fetch'));
   await text.save({ content: '' }).catch(() => {});
-  expect(text.lastText().expected_texts).toContain(digestOf(line('AB')));
-  // Another window writes, and is merged. Then it takes that back: the server holds the first save again.
-  updatePage.mockRejectedValueOnce(conflict).mockRejectedValueOnce(conflict);
-  getPageViaApi.mockReset().mockResolvedValueOnce({ updated_at: newest, _textDigest: 'AB others' });
-  getPageViaApi.mockReturnValue(new Promise(() => {}));
-  open.merge.mockImplementation(() => {
-    open.blocks = [line('AB and others')];
-    return [line('AB others')];
-  });
-  void text.save({ content: '' });
-  await vi.waitFor(() => expect(getPageViaApi).toHaveBeenCalledTimes(2));
-  expect(text.lastText().expected_texts).not.toContain(digestOf(line('AB')));
+  open.blocks = [line('a', 'one three')];
+  const bases = [];
+  for (const saves of [[['b', 1]], [['b', 2], lastSave()], [['b', 3], lastSave()]]) {
+    text.receive(stored(newer, saves, line('a', 'others')));
+    bases.push(merge.mock.lastCall?.[2]);
+  }
+  expect(bases).toEqual([common, sent, [line('a', 'others')]]);
 });
 
-test('a window that may close does not read a newer revision first, but names the texts that it knows', async () => {
-  const open = { blocks: [line('old')] };
-  const { text } = openText(loaded, open, { _textDigest: 'old' });
+test('text that still stands in a window stays when an older backup was restored', async () => {
+  const { text, merge } = openText(newer, [line('a')], { saves: [['b', 5]] });
+  text.receive(stored(loaded, [['b', 3]]));
+  expect(merge).not.toHaveBeenCalled();
+  updatePage.mockReset().mockRejectedValueOnce(conflict).mockImplementation(answer);
+  getPageViaApi.mockReset().mockResolvedValue(stored(loaded, [['b', 3]]));
+  await text.save({ content: '' });
+  expect(merge.mock.lastCall?.[2]).toEqual([]);
+});
+
+test('a window that may close does not read first, and says what its text was made from', async () => {
+  const [kept, changed, removed] = [line('kept'), line('changed'), line('removed')];
+  const { text, open } = openText(loaded, [kept, changed, removed]);
+  open.blocks = [kept, line('changed', 'here'), line('added')];
   getPageViaApi.mockReset().mockReturnValue(new Promise(() => {}));
-  updatePage
-    .mockReset()
-    .mockRejectedValueOnce(conflict)
-    .mockResolvedValue({ updated_at: newer, block_changes_saved: true });
+  updatePage.mockReset().mockRejectedValueOnce(conflict).mockImplementation(answer);
   void text.save({ content: '' });
   await vi.waitFor(() => expect(getPageViaApi).toHaveBeenCalled());
-  open.blocks = [line('new')];
+  const [window, number] = lastSave();
   await text.save({ content: '' }, true);
   expect(updatePage.mock.lastCall?.slice(1)).toEqual([
     {
       content: blocksToJson(open.blocks),
-      expected_updated_at: unknown,
-      expected_texts: ['old', digestOf(line('new'))],
-      block_changes: { upsert: [expect.objectContaining({ id: 'new' })], remove: [] },
+      save: [window, number + 1],
+      text_from: null,
+      expected_updated_at: loaded,
+      text_base: [[[0, 0], changed, removed], [[0, 2]]],
+      sent_saves: [number],
+      block_changes: { upsert: [expect.objectContaining({ id: 'added' })], remove: [] },
     },
     { keepalive: true },
   ]);
@@ -181,13 +176,8 @@ test('text that was written between the reading of a page and the joining of its
 });
 
 test('a name that every window shows by itself is no edit of any of them', () => {
-  const { text, merge } = openText(loaded, { blocks: [line('a', 'Old')] });
+  const { text, merge } = openText(loaded, [line('a', 'Old')]);
   text.showAdapted((block) => (JSON.stringify(block).includes('Old') ? line('a', 'New') : block));
-  const stored = samplePage('page', { updated_at: newer });
-  text.receive({ ...stored, content: JSON.stringify([line('a', 'Old')]) });
-  expect(merge).toHaveBeenCalledWith(
-    { ...stored, content: JSON.stringify([line('a', 'New')]) },
-    [line('a', 'New')],
-    [],
-  );
+  text.receive(stored(newer, [['b', 1]], line('a', 'Old')));
+  expect(merge.mock.lastCall?.slice(1)).toEqual([[line('a', 'New')], [line('a', 'New')], false]);
 });

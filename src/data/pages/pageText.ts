@@ -1,12 +1,15 @@
+import { outlivesWindow } from '../../core/backend/apiRequest';
 import { BackendClient } from '../../core/backend/BackendClient';
-import { parseBlockList } from '../../shared/blockContent';
 import { blocksToJson, isSame } from '../../shared/blocks/blockIdentity';
+import { withKnownIds } from '../../shared/blocks/mergeBlocks';
+import { blocksOfPage } from '../../shared/blocks/pageBlocks';
 import { findRowChanges, type RowChanges } from '../../shared/blocks/rowChanges';
+import { isMadeFrom, isSameSave, lastSaveOf, readSaves, type SaveName } from '../../shared/blocks/saveNames';
 import { packTextBase } from '../../shared/blocks/textBase';
-import { asRecord, isPlainRecord } from '../../shared/json';
+import { generateUuid } from '../../shared/ids';
+import { asRecord } from '../../shared/json';
 import { logger } from '../../shared/logger';
 import type { EditorBlock, JsonRecord, PageRecord } from '../../shared/records';
-import { textDigest } from '../../shared/textDigest';
 import { writeRows } from '../autosave/blockWriter';
 import { subscribeToTable, type TableChange } from '../live/tableChanges';
 import { getPageViaApi } from './pageApi';
@@ -18,25 +21,15 @@ type Blocks = readonly EditorBlock[];
 export interface OpenText {
   readonly blocks: Blocks;
   /**
-   * Lays the stored page together with what is written here; `common` is what both were made from, unless the stored text
-   * is one of the `unanswered` ones that this window sent. Gives the stored blocks.
+   * Lays the text of the stored page together with what is written here. `base` is what both were made from, unless the
+   * stored one `mayHoldOurs`: words of a save without an answer.
    */
-  merge(stored: PageRecord, common: Blocks, unanswered: readonly Blocks[]): Blocks;
+  merge(page: PageRecord, stored: Blocks, base: Blocks, mayHoldOurs: boolean): void;
 }
 
 const MOST_ATTEMPTS = 5;
-const MOST_UNANSWERED = 20;
 const FOLLOW_DELAY_MS = 300;
 const LONGEST_FOLLOW_DELAY_MS = 30_000;
-/** No page has it, so that the server goes by the text alone. */
-const UNKNOWN_REVISION = new Date(0).toISOString();
-
-/** When the text of a changed row was last edited, if that was the latest edit of the page. */
-function latestTextEdit(row: JsonRecord): unknown {
-  const { version_history: versions } = asRecord(asRecord(row.properties).metadata);
-  const { changed_fields: fields, edited_at } = asRecord(Array.isArray(versions) ? versions[0] : null);
-  return Array.isArray(fields) && fields.includes('content') ? edited_at : null;
-}
 
 /** Databases and pages are changed on screens of their own. */
 const isOwnRow = ({ type }: { type: string }) => !['page', 'database', 'database_row'].includes(type);
@@ -46,37 +39,31 @@ const asPatch = (changes: RowChanges): JsonRecord =>
 
 type Adapt = (block: EditorBlock) => EditorBlock;
 
-/** The stored page with its text changed block by block. */
-function adaptContent(page: PageRecord, adapt: Adapt): PageRecord {
-  const blocks = parseBlockList(page.content);
-  const adapted = blocks.map((block) => (isPlainRecord(block) ? adapt(block as EditorBlock) : block));
-  return adapted.some((block, index) => block !== blocks[index]) ? { ...page, content: JSON.stringify(adapted) } : page;
-}
-
-const isLater = (one: string | null, other: string | null) => Date.parse(one ?? '') > Date.parse(other ?? '');
+const isLater = (one: string, other: string) => Date.parse(one) > Date.parse(other);
 
 /**
- * Keeps the text of a page whole that is open in several places. Each save names the revision that it builds on, and the
- * server refuses one that is not its latest: then what others have written is taken in first. Their changes also show
- * while nobody writes here.
+ * Keeps the text of a page whole that is open in several places. Each save has a name and says which one it was made from.
+ * The server refuses it when others have written since: then their words are taken in first. The page tells which saves it
+ * holds, so a window whose answer got lost knows its own words again.
  */
 export class PageText {
   readonly #pageId: string;
-  /** What both sides last had in common, and the server's revision that holds it; null while unknown. */
+  readonly #window = generateUuid().slice(-12);
+  /** The text that the server held when this window last knew, the save that it came with, and its revision. */
   #common: Blocks;
-  #revision: string | null;
+  #from: SaveName | null;
+  #revision: string;
   /** The latest revision that the server told of. */
-  #announced: string | null = null;
-  /** Texts whose save failed, but may have been stored with only the answer lost. */
-  #unanswered: Blocks[] = [];
-  /** Digests of the text that the server held when this window last knew, and of what the latest save brings. */
-  #stored: string;
-  #sent = '';
-  #sentBlocks: Blocks = [];
+  #announced = '';
+  /** Others have written, without a notice so far. */
+  #mustRead = false;
+  #count = 0;
+  /** The texts that were sent, by their numbers, and may be stored with only the answer lost. */
+  readonly #unanswered = new Map<number, Blocks>();
   /** The blocks that are rows on the server, and those that a save without an answer may have written or removed. */
   #rows = new Set<string>();
   #uncertainRows = new Set<string>();
-  #adapt: Adapt | null = null;
+  #adapt: Adapt = (block) => block;
   #isSaving = false;
   #isOpen = false;
   #timer: ReturnType<typeof setTimeout> | undefined;
@@ -87,8 +74,8 @@ export class PageText {
   ) {
     this.#pageId = loaded.id;
     this.#common = open.blocks;
+    this.#from = readSaves(loaded.saves)[0] ?? null;
     this.#revision = loaded.updated_at;
-    this.#stored = loaded._textDigest ?? textDigest(loaded.content);
     this.#readRows(loaded);
   }
 
@@ -123,71 +110,6 @@ export class PageText {
    */
   showAdapted(adapt: Adapt): void {
     this.#adapt = adapt;
-    this.#common = this.#common.map(adapt);
-  }
-
-  /** With `isLeaving`, the window may be gone before any answer comes. */
-  save = async (patch: JsonRecord, isLeaving = false): Promise<PageRecord> => {
-    const send = (fields: JsonRecord) => updatePage(this.#pageId, fields, { keepalive: isLeaving });
-    if (!('content' in patch)) return send(patch);
-    // The text is too long for this server, but not its blocks.
-    if (patch.content === undefined) return this.#sendWithRows(patch, this.open.blocks, send);
-    this.#isSaving = true;
-    try {
-      for (let attempt = 1; ; attempt += 1) {
-        // The window may have stayed open since.
-        const isHurried = isLeaving && attempt === 1;
-        if (!isHurried && this.#revision === null) await this.#catchUp();
-        const { blocks } = this.open;
-        const content = blocksToJson(blocks);
-        this.#sent = textDigest(content);
-        this.#sentBlocks = blocks;
-        const text = {
-          content,
-          expected_updated_at: this.#revision ?? UNKNOWN_REVISION,
-          // There is no time to read what made the revision a new one, which may have been a value of the page.
-          ...(isHurried && { expected_texts: this.#knownTexts() }),
-        };
-        try {
-          const page = await this.#sendWithRows({ ...patch, ...text }, blocks, send);
-          this.#common = blocks;
-          this.#stored = this.#sent;
-          this.#unanswered = [];
-          this.#revision = page.updated_at;
-          return page;
-        } catch (error) {
-          if (!isUpdateConflict(error)) this.#noteUnanswered(blocks);
-          if (!isUpdateConflict(error) || attempt === MOST_ATTEMPTS) throw error;
-          this.#revision = null;
-        }
-      }
-    } finally {
-      this.#isSaving = false;
-      if (this.#revision !== null && isLater(this.#announced, this.#revision)) this.#followSoon();
-    }
-  };
-
-  async #sendWithRows(
-    patch: JsonRecord,
-    blocks: Blocks,
-    send: (fields: JsonRecord) => Promise<PageRecord>,
-  ): Promise<PageRecord> {
-    const changes = this.#findRowChanges(blocks);
-    for (const { id } of changes.upsert) this.#uncertainRows.add(id);
-    const page = await send({ ...patch, ...asPatch(changes) });
-    if (asRecord(page).block_changes_saved !== true) await writeRows(changes, this.#pageId);
-    this.#rows = new Set([...this.#rows, ...changes.upsert.filter(isOwnRow).map(({ id }) => id)]);
-    for (const id of changes.remove) this.#rows.delete(id);
-    this.#uncertainRows.clear();
-    return page;
-  }
-
-  #findRowChanges(blocks: Blocks): RowChanges {
-    return findRowChanges(this.#common, blocks, { ids: this.#rows, uncertain: this.#uncertainRows });
-  }
-
-  #readRows({ children }: PageRecord): void {
-    if (children) this.#rows = new Set(children.filter(isOwnRow).map(({ id }) => id));
   }
 
   /** Whether a block holds something that the server does not have yet. */
@@ -195,72 +117,135 @@ export class PageText {
     return !this.#common.some((stored) => stored === block || (stored.id === block.id && isSame(stored, block)));
   }
 
-  /**
-   * The text as a window that is gone sends it, beside a save that may be running. The server takes it whichever of them
-   * comes first, and lays it together with what others have written, as nobody is left here to do it.
-   */
-  lastText(): JsonRecord {
+  /** With `isLeaving`, the window may be gone before any answer comes. */
+  save = async (patch: JsonRecord, isLeaving = false): Promise<PageRecord> => {
+    if (!('content' in patch)) return updatePage(this.#pageId, patch, { keepalive: isLeaving });
+    // Too long for this server as a whole, the text is stored block by block.
+    if (patch.content === undefined) return this.#sendWithRows(patch, this.#findRowChanges(this.open.blocks));
+    this.#isSaving = true;
+    try {
+      for (let attempt = 1; ; attempt += 1) {
+        // A window that may close has no time to read. The server does it then.
+        const isHurried = isLeaving && attempt === 1;
+        if (this.#isOutdated && !isHurried) await this.#catchUp();
+        try {
+          return await this.#send(patch, isHurried);
+        } catch (error) {
+          if (!isUpdateConflict(error) || attempt === MOST_ATTEMPTS) throw error;
+          this.#mustRead = true;
+        }
+      }
+    } finally {
+      this.#isSaving = false;
+      if (this.#isOutdated) this.#followSoon();
+    }
+  };
+
+  async #send(patch: JsonRecord, isLeaving: boolean): Promise<PageRecord> {
     const { blocks } = this.open;
-    const origins = [this.#common, this.#sentBlocks].map((earlier) => packTextBase(earlier, blocks));
+    const rows = this.#findRowChanges(blocks);
+    const text = isLeaving ? this.lastText() : this.#nextText();
+    const save: SaveName = [this.#window, this.#count];
+    const page = await this.#sendWithRows({ ...patch, ...text }, rows, isLeaving);
+    const { saves = [save] } = page;
+    if (!isSameSave(readSaves(saves)[0], save)) {
+      // It was laid together with the words of others, or they have written since.
+      this.#mustRead = true;
+      return page;
+    }
+    for (const { id } of rows.upsert.filter(isOwnRow)) this.#rows.add(id);
+    for (const id of rows.remove) this.#rows.delete(id);
+    this.#uncertainRows.clear();
+    this.#know(blocks, readSaves(saves), page.updated_at);
+    return page;
+  }
+
+  async #sendWithRows(patch: JsonRecord, rows: RowChanges, keepalive = false): Promise<PageRecord> {
+    for (const { id } of rows.upsert) this.#uncertainRows.add(id);
+    const page = await updatePage(this.#pageId, { ...patch, ...asPatch(rows) }, { keepalive });
+    if (asRecord(page).block_changes_saved !== true) await writeRows(rows, this.#pageId);
+    return page;
+  }
+
+  #know(text: Blocks, saves: readonly SaveName[], revision: string): void {
+    this.#common = text;
+    this.#from = saves[0] ?? null;
+    this.#revision = revision;
+    const last = lastSaveOf(saves, this.#window);
+    for (const number of this.#unanswered.keys()) if (number <= last) this.#unanswered.delete(number);
+  }
+
+  #findRowChanges(blocks: Blocks): RowChanges {
+    return findRowChanges(this.#common, blocks, { ids: this.#rows, uncertain: this.#uncertainRows });
+  }
+
+  #readRows({ children = [] }: PageRecord): void {
+    this.#rows = new Set(children.filter(isOwnRow).map(({ id }) => id));
+  }
+
+  /** The text as the next save sends it. */
+  #nextText(): JsonRecord {
+    const { blocks } = this.open;
+    this.#count += 1;
+    this.#unanswered.set(this.#count, blocks);
     return {
       content: blocksToJson(blocks),
-      expected_updated_at: this.#revision ?? UNKNOWN_REVISION,
-      expected_texts: this.#knownTexts(),
-      ...(this.#common.length > 0 && { text_base: origins }),
-      ...asPatch(this.#findRowChanges(blocks)),
+      save: [this.#window, this.#count],
+      text_from: this.#from,
+      // Older servers go by the revision.
+      expected_updated_at: this.#revision,
     };
   }
 
-  /** Digests of the texts that the server may hold, unless others have written in the page. */
-  #knownTexts = (): string[] => [
-    this.#stored,
-    this.#sent,
-    ...this.#unanswered.map((blocks) => textDigest(blocksToJson(blocks))),
-  ];
-
-  /** The earliest are kept: once the connection is gone, later saves do not arrive at all. */
-  #noteUnanswered(blocks: Blocks): void {
-    if (this.#unanswered.length < MOST_UNANSWERED && !this.#unanswered.includes(blocks)) this.#unanswered.push(blocks);
+  /**
+   * The text as a window sends it that may be gone before an answer comes, also beside a save that is running. The server
+   * lays it together with what others have written, as nobody may be left here to do it.
+   */
+  lastText(): JsonRecord {
+    const { blocks } = this.open;
+    const sent = [...this.#unanswered];
+    const bases = [this.#common, ...sent.map(([, earlier]) => earlier)].map((base) => packTextBase(base, blocks));
+    const text = { ...this.#nextText(), ...asPatch(this.#findRowChanges(blocks)) };
+    const last = { ...text, text_base: bases, sent_saves: sent.map(([number]) => number) };
+    return outlivesWindow(last) ? last : text;
   }
 
   /** The page came from the server, with its text. */
-  receive(stored: PageRecord, isSaving = this.#isSaving): void {
-    if (isSaving) {
-      // It may hold what is being saved now, which would look like the words of another window.
-      if (!isLater(this.#announced, stored.updated_at)) this.#announced = stored.updated_at;
-      return;
-    }
-    // It was read before the last save of this window.
-    if (isLater(this.#revision, stored.updated_at)) return;
-    const shown = this.#adapt ? adaptContent(stored, this.#adapt) : stored;
-    this.#common = this.open.merge(shown, this.#common, this.#unanswered);
+  receive(stored: PageRecord): void {
+    // While a save runs, it may hold that one already, or not yet.
+    if (this.#isSaving) this.#note(stored.updated_at);
+    // Otherwise it was read before the last save of this window.
+    else if (!isLater(this.#revision, stored.updated_at)) this.#takeIn(stored);
+  }
+
+  #takeIn(stored: PageRecord): void {
+    const saves = readSaves(stored.saves);
+    const isKnown = stored.saves !== undefined;
+    const text = withKnownIds(blocksOfPage(stored), this.#common, stored.content ?? '');
+    const own = this.#unanswered.get(lastSaveOf(saves, this.#window));
+    // After a backup was restored, nobody has removed what it lacks.
+    const base = own ?? (isKnown && !isMadeFrom(saves, this.#from) ? [] : this.#common);
+    const mayHoldOurs = !isKnown && this.#unanswered.size > 0;
+    this.open.merge(stored, text.map(this.#adapt), base.map(this.#adapt), mayHoldOurs);
+    this.#know(text, saves, stored.updated_at);
     this.#readRows(stored);
-    this.#revision = stored.updated_at;
-    if (stored._textDigest === this.#stored) return;
-    this.#stored = stored._textDigest ?? '';
-    // If the server holds them later, another window has taken back what it wrote.
-    this.#unanswered = [];
-    this.#sent = '';
-    this.#sentBlocks = [];
+    this.#mustRead = false;
+    // More may have been written while it was on its way.
+    if (!this.#isOutdated) clearTimeout(this.#timer);
   }
 
-  /** A save waits for it, unless one is running and must not be mixed with it. */
-  async #catchUp(isSaving = () => false): Promise<void> {
-    const stored = await getPageViaApi(this.#pageId);
-    this.receive(stored, isSaving());
+  async #catchUp(): Promise<void> {
+    this.#takeIn(await getPageViaApi(this.#pageId));
   }
 
-  #hear = ({ new: now, old }: TableChange): void => {
+  #hear = ({ new: now }: TableChange): void => {
     const revision = String(now.updated_at);
-    const edited = latestTextEdit(now);
-    if (old.properties !== undefined && (edited === null || edited === latestTextEdit(old))) {
-      // Opening a page, for one, leaves its text alone.
-      const isNext = this.#revision !== null && Date.parse(String(old.updated_at)) === Date.parse(this.#revision);
-      if (isNext && !this.#isSaving) this.#revision = revision;
-      return;
-    }
-    this.#announced = revision;
-    if (!this.#isSaving && !(this.#revision && !isLater(revision, this.#revision))) this.#followSoon();
+    const [latest = null] = readSaves(now.saves);
+    if (!isLater(revision, this.#revision) || latest?.[0] === this.#window) return;
+    // Opening a page, for one, leaves its text alone.
+    if (now.saves !== undefined && isSameSave(latest, this.#from)) return;
+    this.#note(revision);
+    this.#followSoon();
   };
 
   /** Also done on return to the window: a sleeping device loses its connection, which can take minutes to notice. */
@@ -270,20 +255,33 @@ export class PageText {
       .select('updated_at')
       .eq('id', this.#pageId)
       .maybeSingle();
-    if (!data || !this.#revision || !isLater(data.updated_at, this.#revision)) return;
-    this.#announced = data.updated_at;
-    if (!this.#isSaving && this.#isOpen) this.#followSoon();
+    if (!data || !isLater(data.updated_at, this.#revision) || !this.#isOpen) return;
+    this.#note(data.updated_at);
+    this.#followSoon();
   };
+
+  #note(revision: string): void {
+    if (!isLater(this.#announced, revision)) this.#announced = revision;
+  }
+
+  get #isOutdated(): boolean {
+    return this.#mustRead || isLater(this.#announced, this.#revision);
+  }
 
   #followSoon(delayMs = FOLLOW_DELAY_MS): void {
     clearTimeout(this.#timer);
-    this.#timer = setTimeout(() => {
-      if (this.#isSaving) return;
-      this.#catchUp(() => this.#isSaving).catch((error: unknown) => {
+    this.#timer = setTimeout(async () => {
+      if (this.#isSaving) {
+        this.#followSoon();
+        return;
+      }
+      try {
+        this.receive(await getPageViaApi(this.#pageId));
+      } catch (error) {
         logger.warn('[PageText] What others wrote could not be read yet:', this.#pageId, error);
         // No further notice may come, so the window would keep its old text.
         if (this.#isOpen) this.#followSoon(Math.min(2 * delayMs, LONGEST_FOLLOW_DELAY_MS));
-      });
+      }
     }, delayMs);
   }
 }

@@ -4,6 +4,7 @@ import { PageDocument } from '../../data/pages/pageDocument';
 import { removedDatabases } from '../../data/pages/removedDatabases';
 import { samplePage } from '../../data/testing/samplePage';
 import { databasesIn } from '../../shared/blocks/blocks';
+import { blocksOfPage } from '../../shared/blocks/pageBlocks';
 import { getBlockPlainText } from '../../shared/blocks/plainText';
 import type { BlockRecord, EditorBlock, JsonRecord, PageRecord } from '../../shared/records';
 import { createBlockOperations } from './blockOperations';
@@ -56,6 +57,9 @@ function showOn(document: PageDocument) {
   return { editor, operations: createBlockOperations(editor) };
 }
 
+const merge = (document: PageDocument, page: PageRecord, base: EditorBlock[], mayHoldOurs = false) =>
+  document.merge(page, blocksOfPage(page), base, mayHoldOurs);
+
 beforeEach(() => {
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'performance'] });
   vi.advanceTimersByTime(1000);
@@ -103,13 +107,13 @@ describe('what comes from the server', () => {
 });
 
 it.each([
-  ['of another window stay behind those typed here', [], 'Milk a and tea'],
-  ['of an earlier save without an answer are not repeated', [[text('a', 'Milk and')]], 'Milk and tea'],
-])('words %s', (_what, unanswered, merged) => {
+  ['of another window stay behind those typed here', false, 'Milk a and tea'],
+  ['that may be those of an earlier save are not repeated', true, 'Milk and tea'],
+])('words %s', (_what, mayHoldOurs, merged) => {
   const { document, shown, type } = open(pageWith([text('a', 'Milk')]));
   const common = document.blocks;
   type('Milk a');
-  document.merge(pageWith([text('a', 'Milk and tea')]), common, unanswered);
+  merge(document, pageWith([text('a', 'Milk and tea')]), common, mayHoldOurs);
   expect(shown()).toBe(merged);
 });
 
@@ -153,7 +157,7 @@ describe('a synced block that is deleted here while another page writes in it', 
     const opened = open(pageWith(blocks('Milk')));
     const common = opened.editor.blocks;
     opened.editor.change(common.slice(0, 1));
-    opened.document.merge(pageWith(blocks('Milk powder')), common, []);
+    merge(opened.document, pageWith(blocks('Milk powder')), common);
     opened.editor.history('undo');
     expect(opened.shown()).toBe(after);
   });
@@ -209,7 +213,7 @@ describe('a database inside a block', () => {
     if (there.length === 0) opened.trash.add('db');
     edit(opened);
     await settled();
-    opened.document.merge(page(...there), common, []);
+    merge(opened.document, page(...there), common);
     await settled();
     expect([databasesIn(opened.editor.blocks).map(({ id }) => id), [...opened.trash]]).toEqual([['db'], []]);
   });

@@ -1,7 +1,7 @@
 import { flushSync } from 'react-dom';
 import { Editor, Transforms } from 'slate';
 import { ReactEditor } from 'slate-react';
-import { countSameEnds } from '../../shared/mergeText';
+import { countSameEnds } from '../../shared/compareTexts';
 import { richTextOf, textOffsetToPoint } from './richTextValue';
 
 /** The placeholder, and line breaks that only keep the place of an empty line. */

@@ -2,17 +2,15 @@ import { dequal } from 'dequal';
 import {
   applyEdits,
   findEdits,
-  isLineBreak,
   isRewrite,
-  joinLists,
+  keepWrittenWords,
   shiftPlace,
   type TextEdit,
-  toCharacters,
-  toLineBreak,
-  toRuns,
   withoutRepeated,
 } from '../mergeText';
+import { alignMovedText } from '../movedText';
 import type { EditorBlock } from '../records';
+import { areInWord, isLineBreak, joinLists, toCharacters, toLineBreak, toRuns } from '../textCharacters';
 import { runsToText } from '../textRuns';
 import { areSameBlocks, blockIdsOf, isSame, sameIds } from './blockIdentity';
 import { generateBlockId, getNestedBlocks, getTextRuns, isSplittableTextBlock } from './blocks';
@@ -38,8 +36,13 @@ const byName = (blocks: Blocks) => new Map(blocks.map((block) => [nameOf(block),
 const readRuns: ReadLine = (line) => toCharacters(getTextRuns(line));
 const readText: ReadLine = (line) => runsToText(getTextRuns(line)).split('');
 /** Of a block that is no line, only its place belongs to the text. */
-const toText = (blocks: Blocks, read: ReadLine) =>
-  joinLists(blocks.flatMap((block) => [[toLineBreak(nameOf(block))], isLine(block) ? read(block) : []]));
+const toText = (blocks: Blocks, read: ReadLine, isText: (name: string) => boolean = () => true) =>
+  joinLists(
+    blocks.flatMap((block) => {
+      const name = nameOf(block);
+      return [[toLineBreak(name)], isLine(block) && isText(name) ? read(block) : []];
+    }),
+  );
 
 /** Blocks that `isShared`, each with those below it that are not; first those above all of them. */
 function groupBlocks(blocks: Blocks, isShared: (name: string) => boolean): Map<string, EditorBlock[]> {
@@ -56,40 +59,29 @@ function groupBlocks(blocks: Blocks, isShared: (name: string) => boolean): Map<s
   return groups;
 }
 
-/** What differs between two versions of neighboring lines; `text` is a copy of the earlier one, and gets other marks. */
-function findLineEdits(before: Blocks, after: Blocks, read: ReadLine, text?: string[]): TextEdit[] {
-  const [old, now] = [byName(before), byName(after)];
-  const later = groupBlocks(after, (name) => old.has(name));
-  let offset = 0;
-  return [...groupBlocks(before, (name) => now.has(name))].flatMap(([name, lines]) => {
-    const was = toText(lines, read);
-    const edits = findEdits(was, toText(later.get(name) ?? [], read), text, offset);
-    offset += was.length;
-    return edits;
-  });
-}
-
 /** A line that one side removed and the other one changed stays. */
-function keepChangedLines(edits: TextEdit[], common: Blocks, changed: Blocks, changes: TextEdit[]): TextEdit[] {
-  const known = byName(changed);
-  let start = 0;
+function keepChangedLines(
+  edits: TextEdit[],
+  text: string[],
+  isChanged: (name: string) => boolean,
+  changes: TextEdit[],
+) {
   let kept = edits;
-  for (const line of common) {
-    const end = start + toText([line], readRuns).length;
-    const now = known.get(nameOf(line));
+  const starts = [...text.keys()].filter((at) => isLineBreak(text[at]));
+  for (const [index, start] of starts.entries()) {
+    const end = starts[index + 1] ?? text.length;
     const isRewritten = changes.some((edit) => edit.start > start && edit.start < end && isRewrite(edit));
     const from = start + (isRewritten ? 1 : 0);
-    if (isRewritten || (now && !isSame(now, line))) {
-      kept = kept.flatMap((edit) =>
-        edit.start > from || edit.end < end
-          ? [edit]
-          : [
-              { start: edit.start, end: Math.max(edit.start, start), inserted: [] },
-              { ...edit, start: end },
-            ],
-      );
-    }
-    start = end;
+    if (!isRewritten && !isChanged(text[start]?.slice(1) ?? '')) continue;
+    kept = kept.flatMap((edit) => {
+      if (edit.start > from || edit.end < end) return [edit];
+      // What was written in its place stands behind it now.
+      const space = areInWord(text[end - 1], edit.inserted[0]) ? [' '] : [];
+      return [
+        { start: edit.start, end: Math.max(edit.start, start), inserted: [] },
+        { ...edit, start: end, inserted: [...space, ...edit.inserted] },
+      ];
+    });
   }
   return kept;
 }
@@ -104,18 +96,23 @@ function splitEdit({ start, end, inserted }: TextEdit): [TextEdit, TextEdit] {
   ];
 }
 
-function mergeLines(
-  [common = [], ours = [], theirs = []]: Blocks[],
-  isText: (name: string) => boolean,
-  mayHoldOurs: boolean,
-) {
-  const text = toText(common, readRuns);
-  let others = findLineEdits(common, theirs, readRuns, text);
-  let own = findLineEdits(common, ours, readRuns, text);
+function mergeLines(versions: [Blocks, Blocks, Blocks], isText: (name: string) => boolean, mayHoldOurs: boolean) {
+  const known = versions.map(byName);
+  const isChangedIn = (side: 1 | 2) => (name: string) => {
+    const [was, now] = [known[0]?.get(name), known[side]?.get(name)];
+    return was !== undefined && now !== undefined && !isSame(now, was);
+  };
+  const read = (version: Blocks) => toText(version, readRuns, isText);
+  const [common, ours, theirs] = alignMovedText([read(versions[0]), read(versions[1]), read(versions[2])]);
+  const text = [...common];
+  let others = findEdits(common, theirs, text);
+  let own = findEdits(common, ours, text);
   if (mayHoldOurs) [own, others] = withoutRepeated(own, others);
-  const edits = [...keepChangedLines(own, common, theirs, others), ...keepChangedLines(others, common, ours, own)].map(
-    splitEdit,
-  );
+  [own, others] = [
+    keepChangedLines(own, common, isChangedIn(2), others),
+    keepChangedLines(others, common, isChangedIn(1), own),
+  ];
+  const edits = [...keepWrittenWords(text, own, others), ...keepWrittenWords(text, others, own)].map(splitEdit);
   const merged = applyEdits(text, [...edits.map(([head]) => head), ...edits.map(([, tail]) => tail)]);
   const lines: Array<{ name: string; characters: string[] }> = [];
   let line: (typeof lines)[number] | undefined;
@@ -128,7 +125,7 @@ function mergeLines(
       continue;
     }
     if (!line) {
-      const removed = common.map(nameOf).find((name) => isText(name) && !merged.includes(toLineBreak(name)));
+      const removed = [...(known[0]?.keys() ?? [])].find((name) => isText(name) && !merged.includes(toLineBreak(name)));
       line = { name: removed ?? '', characters: [] };
       lines.push(line);
     }
@@ -142,50 +139,69 @@ function mergeLines(
     .map(({ name, characters }) => ({ name, children: toRuns(characters) }));
 }
 
-const haveSameIds = ([first = [], ...others]: Blocks[]) =>
-  others.every((blocks) => sameIds(blockIdsOf(blocks), blockIdsOf(first)));
+/** Whether no words can have left their line: all versions have the same ones, and no side that changed several did so where the other one wrote. */
+function areApart([common, ours, theirs]: [Blocks, Blocks, Blocks]): boolean {
+  const sides = [ours, theirs];
+  if (!sides.every((side) => sameIds(blockIdsOf(side), blockIdsOf(common)))) return false;
+  const changed = sides.map((side) => common.flatMap((block, at) => (isSame(side[at] ?? block, block) ? [] : at)));
+  const [own = [], others = []] = changed;
+  return changed.every(({ length }) => length < 2) || !own.some((at) => others.includes(at));
+}
+
+/** How many blocks all versions have in common from one end on. */
+function countSameBlocks([common = [], ...sides]: Blocks[], step: 1 | -1): number {
+  const at = (blocks: Blocks, index: number) => blocks[step > 0 ? index : blocks.length - 1 - index];
+  let count = 0;
+  for (; count < common.length; count += 1) {
+    const block = at(common, count);
+    const isKept = sides.every((side) => {
+      const same = at(side, count);
+      return block && same && block.id === same.id && isSame(block, same);
+    });
+    if (!isKept) break;
+  }
+  return count;
+}
 
 /**
  * Three versions of a page in which the lines that either side split or joined are the same ones, with the words of both.
  */
-export function mergeLineBreaks(pages: Blocks[], mayHoldOurs: boolean): Blocks[] {
-  if (haveSameIds(pages)) return pages;
-  const known = pages.map(byName);
-  const versions = pages.map((blocks) => groupBlocks(blocks, (name) => known.every((page) => page.has(name))));
-  for (const first of versions[0]?.keys() ?? []) {
-    const groups = versions.map((version) => version.get(first) ?? []);
-    const [common = [], ...sides] = groups;
-    if (common.length === 0 || haveSameIds(groups) || sides.some((side) => areSameBlocks(side, common))) continue;
-    const blocks = byName(groups.flat());
-    const isText = (name: string) => isLine(blocks.get(name) ?? { id: '', type: '' });
-    // Moved blocks, and lines that became something else, are merged one by one.
-    const isOneText = groups.every(
-      (group, at) =>
-        group.length === [...blocks.keys()].filter((name) => known[at]?.has(name)).length &&
-        group.every((block) => isLine(block) === isText(nameOf(block))),
-    );
-    if (!isOneText) continue;
-    const merged = mergeLines(groups, isText, mayHoldOurs);
-    const ids = new Set<string>();
-    const newIds = merged.map(({ name }) => {
-      const id = blocks.get(name)?.id ?? '';
-      const isTaken = ids.has(id);
-      ids.add(id);
-      return isTaken ? generateBlockId() : id;
-    });
-    for (const [at, version] of versions.entries()) {
-      const same = merged.flatMap(({ name, children }, index) => {
-        // Whether any other block stays is decided for each one by itself.
-        const block = known[at]?.get(name) ?? (isText(name) && blocks.get(name));
-        if (!block) return [];
-        const id = newIds[index] ?? block.id;
-        const isKept = id === block.id && (!isLine(block) || dequal(getTextRuns(block), children));
-        return isKept ? block : { ...block, id, ...(isLine(block) && { children }) };
-      });
-      version.set(first, same);
-    }
+export function mergeLineBreaks(pages: [Blocks, Blocks, Blocks], mayHoldOurs: boolean): Blocks[] {
+  const [common, ...sides] = pages;
+  if (areApart(pages) || sides.some((side) => areSameBlocks(side, common))) return pages;
+  const start = countSameBlocks(pages, 1);
+  const end = Math.min(countSameBlocks(pages, -1), ...pages.map(({ length }) => length - start));
+  const cut = (page: Blocks) => page.slice(start, page.length - end);
+  const versions: [Blocks, Blocks, Blocks] = [cut(common), cut(pages[1]), cut(pages[2])];
+  const known = versions.map(byName);
+  const blocks = byName(versions.flat());
+  // Only the places count of lines that all sides have left as they were, and of those that became something else.
+  const texts = new Set<string>();
+  for (const [name, block] of blocks) {
+    const lines = known.map((version) => version.get(name));
+    const isKept = lines.every((line) => line && isSame(line, block));
+    if (!isKept && lines.every((line) => !line || isLine(line))) texts.add(name);
   }
-  return versions.map((version) => [...version.values()].flat());
+  const isText = (name: string) => texts.has(name);
+  const merged = mergeLines(versions, isText, mayHoldOurs);
+  const ids = new Set<string>();
+  const newIds = merged.map(({ name }) => {
+    const id = blocks.get(name)?.id ?? '';
+    const isTaken = ids.has(id);
+    ids.add(id);
+    return isTaken ? generateBlockId() : id;
+  });
+  return pages.map((page, at) => {
+    const lines = merged.flatMap(({ name, children }, index) => {
+      // Whether any other block stays is decided for each one by itself.
+      const block = known[at]?.get(name) ?? (isText(name) && blocks.get(name));
+      if (!block) return [];
+      const id = newIds[index] ?? block.id;
+      const isKept = id === block.id && (!isText(name) || dequal(getTextRuns(block), children));
+      return isKept ? block : { ...block, id, ...(isText(name) && { children }) };
+    });
+    return [...page.slice(0, start), ...lines, ...page.slice(page.length - end)];
+  });
 }
 
 /** Where the caret belongs when its line was split, joined or removed from outside; null when it can stay. */
@@ -204,7 +220,7 @@ export function followCaret(
   const [name = '', lines = []] = groups.find(([, group]) => group.includes(was.block)) ?? [];
   const later = groupBlocks(siblings, (line) => old.has(line)).get(name) ?? [];
   const place = toText(lines.slice(0, lines.indexOf(was.block)), readText).length + 1 + start;
-  let left = shiftPlace(place, findLineEdits(lines, later, readText));
+  let left = shiftPlace(place, findEdits(toText(lines, readText), toText(later, readText)));
   for (const line of later) {
     const { length } = toText([line], readText);
     if (left <= length) return line.id === blockId ? null : caretAt(line.id, Math.max(0, left - 1));

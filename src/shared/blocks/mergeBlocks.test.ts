@@ -126,7 +126,7 @@ describe('two versions of a page', () => {
       'a:one-two-8',
       'a:one-5 x:6 y:7-two-8',
     ],
-    ['neighbors were joined on both sides', 'a b c d', 'a b:bc-1 d:2-d', 'a:ab c:cd-3', 'a:abc-12-d-3'],
+    ['neighbors were joined on both sides', 'a b c d', 'a b:bc-1 d:2-d', 'a:ab c:cd-3', 'a:abc-1 2-d-3'],
     ['a line was split twice, once on each side', 'a:123456', 'a:12 x:3-456', 'a:1234 y:56-7', 'a:12 x:3-4 y:56-7'],
     ['the same lines were joined, and both wrote on', 'a:1 b:two c:3', 'a:1two3-4', 'a:1two-x3', 'a:1two-x3-4'],
     ['a line was begun there after one that was written in here', 'a b', 'a:a-more b', 'a x b', 'a:a-more x b'],
@@ -137,7 +137,7 @@ describe('two versions of a page', () => {
   });
 
   it.each([
-    ['other words', 'b:one', 'a:two b:one', 'b: a:one', 'a:onetwo b:'],
+    ['other words', 'b:one', 'a:two b:one', 'b: a:one', 'a:twoone b:'],
     ['the same words', 'a:one', 'a: b:one', 'a: c: b:one', 'a: c: b:one'],
   ])('keep each word once when both brought a line back with %s', (_what, common, ours, theirs, merged) => {
     expect(write(mergeBlocks(read(common), read(ours), read(theirs), false))).toBe(merged);

@@ -1,9 +1,9 @@
 import { dequal } from 'dequal';
 import { asRecord } from '../json';
-import { mergeText, uniteTexts } from '../mergeText';
+import { intersectTexts, mergeText } from '../mergeText';
 import type { EditorBlock, JsonRecord, RichTextSpan } from '../records';
 import { runsToText } from '../textRuns';
-import { isSame, sameIds } from './blockIdentity';
+import { isSame } from './blockIdentity';
 import {
   cloneBlockWithFreshIds,
   getNestedBlocks,
@@ -13,6 +13,7 @@ import {
 } from './blocks';
 import { withNestedBlocks } from './blockTree';
 import { mergeLineBreaks } from './lineBreaks';
+import { alignMovedBlocks } from './movedBlocks';
 import { getBlockPlainText, getRichTextPlainText } from './plainText';
 
 type Blocks = readonly EditorBlock[];
@@ -69,6 +70,26 @@ export function mergeSyncedBlock(was: EditorBlock, own: EditorBlock, stored: Edi
 }
 
 /**
+ * A block that both sides have and the earlier version lacks was brought back by both, or the earlier version is not known:
+ * what both say of it was there before.
+ */
+function withSharedBlocks(common: Blocks, ours: Blocks, theirs: Blocks): Blocks {
+  const [known, mine] = [byId(common), byId(ours)];
+  if (!theirs.some(({ id }) => !known.has(id) && mine.has(id))) return common;
+  let group: EditorBlock[] = [];
+  const groups = new Map([['', group], ...common.map((block): [string, EditorBlock[]] => [block.id, [block]])]);
+  for (const stored of theirs) {
+    const own = mine.get(stored.id);
+    if (known.has(stored.id)) group = groups.get(stored.id) ?? group;
+    else if (own && isSplittableTextBlock(own) && isSplittableTextBlock(stored)) {
+      const text = intersectTexts(getTextRuns(own), getTextRuns(stored));
+      group.push(withNestedBlocks({ ...stored, children: text }, getNestedBlocks(stored)));
+    } else if (own) group.push(stored);
+  }
+  return [...groups.values()].flat();
+}
+
+/**
  * Two versions of a page that were made from a common one: what either side changed, added, moved or removed. Where both
  * rewrote the same words, ours stay, and `rewritten` gets theirs. A changed block outlives its removal by the other side.
  */
@@ -79,19 +100,17 @@ export function mergeBlocks(
   mayHoldOurs = true,
   rewritten?: Map<string, EditorBlock>,
 ): EditorBlock[] {
-  const [common = [], ours = [], theirs = []] = mergeLineBreaks([earlier, here, there], mayHoldOurs);
+  const [common = [], ours = [], theirs = []] = mergeLineBreaks(
+    alignMovedBlocks([withSharedBlocks(earlier, here, there), here, there]),
+    mayHoldOurs,
+  );
   const [base, mine, other] = [byId(common), byId(ours), byId(theirs)];
 
   const pick = (id: string): EditorBlock | null => {
     const [was, own, stored] = [base.get(id), mine.get(id), other.get(id)];
     if (own && stored) {
       if (isSame(own, stored)) return own;
-      if (!was) {
-        // Both brought a removed line back, each with the words that it kept there.
-        const isText = !mayHoldOurs && isSplittableTextBlock(own) && isSplittableTextBlock(stored);
-        const text = isText && uniteTexts(getTextRuns(own), getTextRuns(stored));
-        return text ? withNestedBlocks({ ...own, children: text }, getNestedBlocks(own)) : own;
-      }
+      if (!was) return own;
       if (isSame(own, was)) return stored;
       if (isSame(stored, was)) return own;
       if ([was, own, stored].every(isSynced)) return mergeSyncedBlock(was, own, stored);
@@ -107,13 +126,8 @@ export function mergeBlocks(
     return stored && (!was || getBlockPlainText(stored) !== getBlockPlainText(was)) ? stored : null;
   };
 
-  const isShared = ({ id }: EditorBlock) => base.has(id) && mine.has(id) && other.has(id);
-  const sharedIds = (blocks: Blocks) => blocks.filter(isShared).map(({ id }) => id);
-  const areMovedHere = !sameIds(sharedIds(common), sharedIds(ours));
-  // One side gives the order; the blocks that only the other one has stand there after the one before them.
-  const [first, second] = areMovedHere
-    ? [ours, theirs]
-    : [theirs.filter(({ id }) => base.has(id) || !mine.has(id)), ours];
+  // Ours gives the order; the blocks that only the other one has stand there after the one before them.
+  const [first, second] = [theirs.filter(({ id }) => base.has(id) || !mine.has(id)), ours];
 
   const kept = first.flatMap(({ id }) => pick(id) ?? []);
   const placed = new Set(kept.map(({ id }) => id));
