@@ -57,7 +57,7 @@ async function openPage(pageId: string) {
     openQueue: (opened) => services.openPageQueue(opened, quickClock(50)),
   });
   services.addDocument(document);
-  const write = (...blocks: EditorBlock[]) => document.edit(blocks, { showChanged: () => {}, forgetHistory: () => {} });
+  const write = (...blocks: EditorBlock[]) => document.edit(blocks, { showText: () => {}, forgetHistory: () => {} });
   return { queue: document.queue, write, close: document.hold(() => {}) };
 }
 

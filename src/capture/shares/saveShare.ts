@@ -1,7 +1,6 @@
 import { ApiError } from '../../core/backend/apiRequest';
 import type { ShareDestination } from '../../core/shares/shareTypes';
 import { DatabaseService } from '../../data/databases/DatabaseService';
-import { getPageAppendHandler } from '../../data/pages/appendHandlers';
 import { PageService } from '../../data/pages/PageService';
 import { resolveTalvoDocsHomeRowPlacement } from '../../data/pages/TalvoDocsHomeService';
 import { toRichText } from '../../database/engine/values/text';
@@ -33,12 +32,9 @@ export async function appendShareToPage(share: PreparedShare, pageId: string): P
       blocks: buildSharedBlocks(share, await uploadSharedFiles(share, userId)),
       fileName: getShareTitle(share),
     }),
-    write(body, userId) {
+    write(body) {
       const blocks: EditorBlock[] = Array.isArray(body.blocks) ? body.blocks : [];
-      const appendInEditor = getPageAppendHandler(pageId, userId);
-      const appending =
-        appendInEditor?.(blocks, share.saveOperation.id) ?? PageService.appendNativeShareContent(pageId, blocks);
-      return withSaveTimeout(appending, 'Shared content append', share);
+      return withSaveTimeout(PageService.appendToPage(pageId, blocks), 'Shared content append', share);
     },
   });
 }

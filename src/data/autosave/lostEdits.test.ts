@@ -77,8 +77,8 @@ class PageWriter implements Writer, TextReader {
   }
 
   /** Nobody else writes here. */
-  showChanged(blocks: EditorBlock[]): void {
-    throw new Error(`The text was changed to ${JSON.stringify(blocks)}`);
+  showText(isOwn: boolean): void {
+    if (!isOwn) throw new Error('The text was changed by somebody else.');
   }
   forgetHistory(): void {}
 

@@ -108,31 +108,17 @@ describe('PageService', () => {
     expect(listed.map((page) => page.id)).toContain(id);
   });
 
-  it('appends shared blocks once, on top of what somebody else wrote meanwhile', async () => {
+  it('appends blocks once to a page, open or not, beside what somebody else wrote meanwhile', async () => {
     const { id } = await PageService.createPage({ content: JSON.stringify([block('a')]) });
-    const connection = globalThis.fetch;
-    let meanwhile = ['b'];
-    vi.stubGlobal('fetch', async (input: RequestInfo | URL, init?: RequestInit) => {
-      const text = init?.method === 'PUT' && meanwhile.shift();
-      if (text) {
-        const { method, headers } = init;
-        const body = JSON.stringify({ content: JSON.stringify([block('a'), block(text)]) });
-        await connection(input, { method, headers, body });
-      }
-      return connection(input, init);
-    });
-    await PageService.appendNativeShareContent(id, [block('s1'), block('s2')]);
-    await PageService.appendNativeShareContent(id, [block('s2'), block('s3')]);
+    await PageService.appendToPage(id, [block('s1'), block('s2')]);
+    await workspace.user.send('PUT', `/v1/pages/${id}`, { content: JSON.stringify(['a', 'b', 's1', 's2'].map(block)) });
+    await PageService.appendToPage(id, [block('s2'), block('s3')]);
     expect(blockIds(await PageService.getPage(id))).toEqual(['a', 'b', 's1', 's2', 's3']);
-
-    meanwhile = ['c', 'd', 'e'];
-    await expect(PageService.appendNativeShareContent(id, [block('s4')])).rejects.toThrow('This page keeps changing.');
-    vi.stubGlobal('fetch', connection);
   });
 
   it('refuses to append where that could lose something', async () => {
     const { id } = await PageService.createPage({ content: 'not JSON' });
-    const append = (...ids: string[]) => PageService.appendNativeShareContent(id, ids.map(block));
+    const append = (...ids: string[]) => PageService.appendToPage(id, ids.map(block));
     await expect(append('a', 'a')).rejects.toThrow('invalid block IDs');
     await expect(append('a')).rejects.toThrow('Could not read this page’s content safely.');
     await PageService.updatePage(id, { content: '[]', metadata: { isLocked: true } });

@@ -7,7 +7,7 @@ import {
 } from '../databases/databaseSchemas';
 import { getPage, getPageViaApi, getVersionHistory, probePageAccess } from './pageApi';
 import { getAllPages } from './pageList';
-import { appendNativeShareContent, exportPage } from './pageSharing';
+import { appendToPage, exportPage } from './pageSharing';
 import {
   createPage,
   deletePermanently,
@@ -43,7 +43,7 @@ export const PageService = {
   addPropertyOption,
   deleteDatabaseProperty,
 
-  appendNativeShareContent,
+  appendToPage,
   exportPage,
   getVersionHistory,
 };

@@ -22,7 +22,7 @@ vi.mock('../live/tableChanges', () => ({ subscribeToTable: () => () => {} }));
 
 const line = (text: string) => ({ id: 'a', type: 'paragraph', children: [{ text }] });
 const textOf = ({ content }: { content?: unknown }) => JSON.parse(String(content))[0].children[0].text;
-const writer = { showChanged: () => {}, forgetHistory: () => {} };
+const writer = { showText: () => {}, forgetHistory: () => {} };
 const pass = (milliseconds: number) => act(() => vi.advanceTimersByTimeAsync(milliseconds));
 
 function open(id: string, fields: Partial<PageRecord> = {}) {

@@ -19,10 +19,10 @@ import { moveToTrashFrom, restoreIfTrashed, updatePage } from './pageWrites';
 
 type Blocks = readonly EditorBlock[];
 
-/** A screen that shows the text. */
+/** A screen that shows the text. It holds none itself. */
 export interface TextReader {
-  /** The text was changed in another window, or on another screen of this one. */
-  showChanged(blocks: EditorBlock[]): void;
+  /** The text has changed, through this screen or elsewhere. */
+  showText(isOwn: boolean): void;
   forgetHistory(): void;
 }
 
@@ -152,14 +152,14 @@ export class PageDocument {
 
   // The text
 
-  /** Tells a screen of changes that it did not make itself. */
+  /** Tells a screen of all changes. */
   read(reader: TextReader): () => void {
     this.#readers.add(reader);
     return () => this.#readers.delete(reader);
   }
 
-  /** Somebody writes. */
-  edit(blocks: EditorBlock[], by: TextReader): void {
+  /** Somebody writes, on a screen or elsewhere. */
+  edit(blocks: EditorBlock[], by?: TextReader): void {
     const before = this.#blocks;
     this.showText(blocks, by);
     this.saveText();
@@ -169,7 +169,7 @@ export class PageDocument {
   /** Shows another text without saving it. */
   showText(blocks: EditorBlock[], by?: TextReader): void {
     this.#blocks = blocks;
-    for (const reader of this.#readers) if (reader !== by) reader.showChanged(blocks);
+    for (const reader of this.#readers) reader.showText(reader === by);
   }
 
   /** The text is saved as it stands when the save starts. */

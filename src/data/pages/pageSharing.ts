@@ -1,15 +1,17 @@
 import { apiFetch } from '../../core/backend/apiRequest';
 import { deviceTimeZone } from '../../platform/deviceZone';
-import { asRecord, isPlainRecord, nonEmptyText } from '../../shared/json';
+import { normalizeBlockContent } from '../../shared/blockContent';
+import { findBlock } from '../../shared/blocks/blockTree';
+import { nonEmptyText } from '../../shared/json';
 import type { EditorBlock, JsonRecord, PageRecord } from '../../shared/records';
+import { TimeoutError } from '../../shared/withTimeout';
+import { requireUserId } from '../currentUser';
 import { findDocument } from './openPages';
-import { getPage, pagePath, readRefusal } from './pageApi';
+import { pagePath, readRefusal, readStoredPage } from './pageApi';
+import { openDocument } from './pageDocument';
 import { isPageLocked } from './pageFlags';
-import { isUpdateConflict, updatePage } from './pageWrites';
 
 const CAPABILITIES_TIMEOUT_MS = 15_000;
-const APPEND_ATTEMPTS = 3;
-const KEEPS_CHANGING = 'This page keeps changing. Wait for other edits to finish, then retry the share.';
 
 /** What the server can do for saving shared content; the share flow writes only when both flags are true. */
 export interface ShareSaveCapabilities extends JsonRecord {
@@ -43,53 +45,42 @@ export async function getNativeShareSaveCapabilities(): Promise<ShareSaveCapabil
   }
 }
 
-/** The page's blocks, or null when its text cannot be read: writing then would lose it. */
-function readBlocks(page: PageRecord): unknown[] | null {
-  const content: unknown = page.content ?? asRecord(page.properties).content;
-  if (content === undefined || content === null) return 'content' in page ? [] : null;
-  if (typeof content !== 'string') return Array.isArray(content) ? content : null;
+/** Writing over a text of another form would lose it. */
+function holdsBlocks({ content }: PageRecord): boolean {
   try {
-    const blocks: unknown = JSON.parse(content);
-    return Array.isArray(blocks) ? blocks : null;
+    return !content || Array.isArray(JSON.parse(content));
   } catch {
-    return null;
+    return false;
   }
 }
 
-const idOf = (block: unknown) => (isPlainRecord(block) ? block.id : undefined);
-
-/** Adds shared blocks to the end of a page, each at most once and only on top of the revision that was read. */
-export async function appendNativeShareContent(pageId: string, blocks: readonly EditorBlock[]): Promise<PageRecord> {
+/**
+ * Adds blocks to the end of a page, each at most once, whether the page is open here or not. Fails like a timeout when it
+ * could not be saved yet: the blocks stay in the page, and are sent later.
+ */
+export async function appendToPage(pageId: string, blocks: readonly EditorBlock[]): Promise<PageRecord> {
   const ids = new Set(blocks.map(({ id }) => (typeof id === 'string' ? id.trim() : '')));
   if (blocks.length === 0 || ids.size !== blocks.length || ids.has('')) {
     throw new Error('This share has invalid block IDs. Cancel it and share the content again.');
   }
-  for (let attempt = 0; attempt < APPEND_ATTEMPTS; attempt++) {
-    const page = await getPage(pageId);
-    // The page's own unsaved text would be written over the appended blocks later.
-    if (findDocument(pageId)?.isSaved === false) throw new Error(KEEPS_CHANGING);
-    if (page.in_trash || page.archived) throw new Error('Restore this page before appending a share.');
-    if (isPageLocked(page)) throw new Error('Unlock this page before appending shared content.');
-    const current = readBlocks(page);
-    if (!current) {
-      throw new Error('Could not read this page’s content safely. Reload it or save the share as a new page.');
-    }
-    const present = new Set(current.map(idOf));
-    const missing = blocks.filter(({ id }) => !present.has(id));
-    if (missing.length === 0) return page;
-    if (!page.updated_at) {
-      throw new Error('This page has no save revision. Reload it or save the share as a new page.');
-    }
-    try {
-      return await updatePage(pageId, {
-        content: JSON.stringify([...current, ...missing]),
-        expected_updated_at: page.updated_at,
-      });
-    } catch (error) {
-      if (!isUpdateConflict(error)) throw error;
-    }
+  const open = findDocument(pageId);
+  const page = open?.page ?? (await readStoredPage(pageId));
+  if (page.in_trash || page.archived) throw new Error('Restore this page before appending a share.');
+  if (isPageLocked(page)) {
+    throw new Error('Unlock this page before appending shared content, or choose another destination.');
   }
-  throw new Error(KEEPS_CHANGING);
+  if (!open && !holdsBlocks(page)) {
+    throw new Error('Could not read this page’s content safely. Reload it or save the share as a new page.');
+  }
+  const document = open ?? openDocument(page, await requireUserId());
+  const missing = normalizeBlockContent(blocks, { recoverImages: false }).filter(
+    ({ id }) => !findBlock(document.blocks, id),
+  );
+  if (missing.length > 0) document.edit([...document.blocks, ...missing]);
+  if (!(await document.queue.flushQueue())) {
+    throw new TimeoutError('The shared content is not saved yet. Check your connection and retry saving.');
+  }
+  return document.toLoadedPage();
 }
 
 export type PageExportFormat = 'md' | 'html' | 'pdf' | 'csv';

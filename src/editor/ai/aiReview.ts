@@ -137,6 +137,6 @@ export class AiReview {
   discard(): void {
     const review = this.store.getState();
     this.close();
-    if (review && this.editor.store.hasBlock(review.targetBlockId)) this.editor.focusBlock(review.targetBlockId, 'end');
+    if (review && this.editor.hasBlock(review.targetBlockId)) this.editor.focusBlock(review.targetBlockId, 'end');
   }
 }

@@ -44,7 +44,7 @@ export function CaptionField({ data, onFocus, text, label, onWrite, ...field }: 
         editor.breakHistoryGroup();
         editor.selectionChanged(null, false);
         // An image in a callout is no block of the page; activating the callout would take the caret away.
-        if (editor.store.hasBlock(data.id)) onFocus();
+        if (editor.hasBlock(data.id)) onFocus();
         else editor.store.setActive(null);
       }}
       onChange={(event) => onWrite(event.target.value)}

@@ -3,9 +3,10 @@ import { usePreload } from '../../core/app/AppPart';
 import { getFileErrorMessage, uploadEditorFile } from '../../data/blocks/mediaStorage';
 import { Button, cx, FileButton, Spinner } from '../../kit';
 import { loadWhenOnline, PART_NOT_LOADED } from '../../kit/lazyComponent';
+import { findBlock } from '../../shared/blocks/blockTree';
 import { errorText } from '../../shared/errorText';
 import { formatFileSize } from '../../shared/fileSize';
-import type { BlockSlotProps } from '../page/EditorContext';
+import { type BlockSlotProps, useEditor } from '../page/EditorContext';
 import {
   getFileBlockDescription,
   getFileBlockName,
@@ -98,11 +99,14 @@ function FileCard({ data, onChange, onFocus, readOnly }: BlockSlotProps) {
 }
 
 function EmptyFile({ data, onChange }: BlockSlotProps) {
+  const { editor } = useEditor();
   const { upload, isUploading, error } = useBlockUpload(
     data.id,
     async (file) => {
       const { url, name, mimeType, size } = await uploadEditorFile(file);
-      onChange({ url, name, properties: { ...data.properties, sourceName: name, mimeType, size, source: 'upload' } });
+      // Its color, for one, may have changed meanwhile.
+      const { properties } = findBlock(editor.blocks, data.id) ?? data;
+      onChange({ url, name, properties: { ...properties, sourceName: name, mimeType, size, source: 'upload' } });
     },
     {
       logLine: 'File attachment upload failed:',

@@ -4,6 +4,8 @@ import { getImageErrorMessage, uploadEditorImage } from '../../data/blocks/image
 import { signAhead } from '../../data/blocks/mediaStorage';
 import { useMediaAddress } from '../../data/blocks/useMediaAddress';
 import { Button, FileButton, Input, Spinner } from '../../kit';
+import { findBlock } from '../../shared/blocks/blockTree';
+import { asRecord } from '../../shared/json';
 import { type BlockSlotProps, useEditor } from '../page/EditorContext';
 import { Caption } from './Caption';
 import { DropZone } from './DropZone';
@@ -117,7 +119,8 @@ function EmptyImage({ data, onChange }: BlockSlotProps) {
     data.id,
     async (file) => {
       const { url } = await uploadEditorImage(file);
-      onChange({ url, properties: (await withAspectRatio(data, file)).properties });
+      const { aspectRatio } = asRecord((await withAspectRatio(data, file)).properties);
+      onChange({ url, properties: { ...(findBlock(editor.blocks, data.id) ?? data).properties, aspectRatio } });
     },
     {
       logLine: 'Error uploading image:',

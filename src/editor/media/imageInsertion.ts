@@ -90,7 +90,7 @@ export async function insertImageFiles(
   const isUndisturbed =
     document.activeElement === fieldBefore && editor.focusRevision === focusBefore && editor.blocks === blocksBefore;
   placeImages(editor, images, targetId);
-  if (isUndisturbed) editor.focusBlock(editor.store.hasBlock(last.id) ? last.id : (targetId ?? last.id), 'end');
+  if (isUndisturbed) editor.focusBlock(editor.hasBlock(last.id) ? last.id : (targetId ?? last.id), 'end');
   if (failures.length === 0) editor.notify('success', way.done(images.length));
   else editor.notify('info', `${way.verb} ${counted(images.length)}; ${failures.length} failed`);
 }

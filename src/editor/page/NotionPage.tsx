@@ -13,7 +13,6 @@ import {
 import { flushSync } from 'react-dom';
 import { SettingsContext } from '../../core/settings/SettingsProvider';
 import { useTheme } from '../../core/theme/ThemeProvider';
-import { registerPageAppendHandler } from '../../data/pages/appendHandlers';
 import { getPageWidthMode, isSmallTextPage } from '../../data/pages/pageFlags';
 import { cx } from '../../kit/cx';
 import { useIsPrinting } from '../../kit/useIsPrinting';
@@ -34,7 +33,6 @@ import type { JsonRecord, PageIcon } from '../../shared/records';
 import { extractTitle, isUntitledTitle } from '../../shared/titles';
 import { colorTokenToCssValue } from '../colors/colors';
 import { BlockEditingContext, CaretNavigationContext } from '../text/editing';
-import { appendSharedBlocks } from './appendSharedBlocks';
 import { BlockArea } from './BlockArea';
 import { EditorContext, type PageLook, PageLookContext, PageTitleContext, useEditorState } from './EditorContext';
 import type { NotionPageProps, PageChrome } from './notionPageProps';
@@ -72,11 +70,6 @@ export function NotionPage(props: NotionPageProps) {
   useLayoutEffect(() => editor.follow(), [editor]);
   // Given back after the fields of the page have handed over their drafts.
   useEffect(() => open.hold(editor.notify.bind(editor)), [open, editor]);
-
-  useEffect(() => {
-    if (userId)
-      return registerPageAppendHandler(open.pageId, userId, (blocks) => appendSharedBlocks(editor, open.page, blocks));
-  }, [open, userId, editor]);
 
   useEffect(() => {
     const step = (direction: 'undo' | 'redo') => () => {

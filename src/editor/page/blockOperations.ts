@@ -91,7 +91,7 @@ export function createBlockOperations(editor: PageEditor) {
       const added = anchor?.type === 'column' ? columnAround(block) : block;
       const anchorId = anchor?.id ?? editor.store.get().slashMenu.blockId;
       const next =
-        anchorId && editor.store.hasBlock(anchorId)
+        anchorId && editor.hasBlock(anchorId)
           ? editSiblings(editor.blocks, anchorId, (siblings) => insertBlock(siblings, added, anchorId, placement))
           : insertBlock(editor.blocks, added);
       editor.change(next, { selectionAfter: caretAt(block.id, 0) });
@@ -213,7 +213,7 @@ export function createBlockOperations(editor: PageEditor) {
 
     /** Puts blocks in place of one whose text they already hold; the last `behind` characters stood after the caret. */
     replaceByPasted(blockId: string, blocks: EditorBlock[], behind: number, last = blocks.at(-1)): void {
-      if (!last || !editor.store.hasBlock(blockId) || !editor.mayEdit()) return;
+      if (!last || !editor.hasBlock(blockId) || !editor.mayEdit()) return;
       const caret = caretAt(last.id, Math.max(0, runsLength(getTextRuns(last)) - Math.max(0, behind)));
       const next = editSiblings(editor.blocks, blockId, (siblings) => {
         const index = siblings.findIndex((block) => block.id === blockId);

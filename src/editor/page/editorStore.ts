@@ -1,5 +1,5 @@
 import { blockIdsOf, diffBlockLists } from '../../shared/blocks/blockIdentity';
-import { getIndent, getNestedBlocks, isNumberedBlock } from '../../shared/blocks/blocks';
+import { getIndent, isNumberedBlock } from '../../shared/blocks/blocks';
 import type { EditorBlock } from '../../shared/records';
 import { numberListItems } from '../model/blockLists';
 
@@ -47,6 +47,7 @@ const NO_BLOCK_SELECTION: BlockSelection = {
 };
 
 export interface EditorState {
+  /** As they were drawn last. The document holds them. */
   blocks: EditorBlock[];
   /** The block being edited: the only one with a text editor. */
   activeId: string | null;
@@ -238,13 +239,6 @@ export class EditorStore {
 
   closeMenu(menu: 'slashMenu' | 'mentionMenu'): void {
     this.setMenu(menu, { isOpen: false, blockId: null, query: '', chosenAt: null });
-  }
-
-  /** The ids of all blocks, nested ones included. */
-  hasBlock(id: string): boolean {
-    const holds = (blocks: readonly EditorBlock[]): boolean =>
-      blocks.some((block) => block.id === id || holds(getNestedBlocks(block)));
-    return this.byId.has(id) || holds(this.state.blocks);
   }
 
   private refreshRows(ids: Iterable<string | null>): void {

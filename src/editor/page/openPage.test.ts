@@ -145,6 +145,16 @@ describe('the rest of the window', () => {
   });
 });
 
+it('takes in what arrives late on a screen that was left, beside what was written since', () => {
+  const opened = open(pageWith([text('a', 'one'), { id: 'image', type: 'image' }]));
+  const left = showOn(opened.document).editor;
+  left.follow()();
+  opened.type('one more');
+  left.handleBlockChange('image', { url: 'picture.png' });
+  expect(opened.document.blocks).toEqual([text('a', 'one more'), { id: 'image', type: 'image', url: 'picture.png' }]);
+  expect(opened.editor.store.get().blocks).toBe(opened.document.blocks);
+});
+
 describe('a synced block that is deleted here while another page writes in it', () => {
   it.each([
     ['stays deleted as a copy', 'original', 'Own'],

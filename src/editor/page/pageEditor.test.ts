@@ -58,6 +58,7 @@ function open(blocks: EditorBlock[], { isLocked = false } = {}) {
     hasFocus: () => true,
     isWriting: () => editor.store.get().activeId !== null,
   });
+  editor.follow();
   return { editor, operations: createBlockOperations(editor), server, databases, notices, selected, notifySaving };
 }
 

@@ -74,6 +74,8 @@ export class PageEditor implements BlockEditingController, TextReader {
   private lastSelection: BlockTextSelection | null = null;
   private historyGroup = 0;
   private isAmending = false;
+  /** What arrives late still changes the text, but the focus is another screen's. */
+  private hasLeft = false;
   private focusRequest: BlockTextSelection | null = null;
   private readonly focusListeners = new Set<() => void>();
   focusRevision = 0;
@@ -88,13 +90,22 @@ export class PageEditor implements BlockEditingController, TextReader {
 
   /** Shows what others change of the text until the returned function is called. */
   follow(): () => void {
-    const { document } = this;
-    if (document.blocks !== this.blocks) this.showChanged(document.blocks);
-    return document.read(this);
+    this.hasLeft = false;
+    this.showText(false);
+    const stop = this.document.read(this);
+    return () => {
+      this.hasLeft = true;
+      stop();
+    };
   }
 
   get blocks(): EditorBlock[] {
-    return this.store.get().blocks;
+    return this.document.blocks;
+  }
+
+  /** Whether the text holds a block, inside others included. */
+  hasBlock(id: string): boolean {
+    return findBlock(this.blocks, id) !== null;
   }
 
   get isLocked(): boolean {
@@ -126,7 +137,6 @@ export class PageEditor implements BlockEditingController, TextReader {
       selectionBefore: selectionBefore ?? this.selectionToRestore(),
       selectionAfter,
     });
-    this.show(next);
     this.document.edit(next, this);
     return true;
   }
@@ -138,7 +148,7 @@ export class PageEditor implements BlockEditingController, TextReader {
     if (!step || !place || !('start' in place) || place.blockId !== blockId) return false;
     if (isInText && !this.isAt(place)) return false;
     const { before, selectionBefore: selected } = step;
-    if (databasesIn(before).some(({ id }) => !this.store.hasBlock(id) && this.document.databases.hasMovedAway(id)))
+    if (databasesIn(before).some(({ id }) => !this.hasBlock(id) && this.document.databases.hasMovedAway(id)))
       return false;
     const end = selected && 'last' in selected ? selected.last : null;
     const last = end && findBlock(before, end.blockId);
@@ -189,12 +199,15 @@ export class PageEditor implements BlockEditingController, TextReader {
     }
   }
 
-  /** Shows a text that others have changed. Undo steps that still apply are kept. */
-  showChanged(blocks: EditorBlock[]): void {
-    const [before, { activeId }, selection] = [this.blocks, this.store.get(), this.lastSelection];
-    const isWriting = selection !== null && selection.blockId === activeId && this.host.hasFocus(activeId);
-    const caret = isWriting ? followCaret(before, blocks, selection) : null;
-    this.show(blocks);
+  /** When others have changed it, the caret keeps its place between the same words. */
+  showText(isOwn: boolean): void {
+    const { blocks: before, activeId } = this.store.get();
+    const [selection, { blocks }] = [this.lastSelection, this];
+    if (blocks === before) return;
+    const isWriting = !isOwn && selection?.blockId === activeId && this.host.hasFocus(activeId ?? '');
+    const caret = isWriting && selection ? followCaret(before, blocks, selection) : null;
+    this.store.setBlocks(blocks);
+    if (activeId && !this.hasBlock(activeId)) this.store.setActive(null);
     if (caret) this.requestFocus(caret);
   }
 
@@ -206,7 +219,7 @@ export class PageEditor implements BlockEditingController, TextReader {
   async prepareDatabase(databaseId: string): Promise<void> {
     this.store.setPreparing(databaseId, true);
     await Promise.resolve();
-    while (this.store.hasBlock(databaseId) && !(await this.document.queue.flushQueue())) {
+    while (this.hasBlock(databaseId) && !(await this.document.queue.flushQueue())) {
       await new Promise((resolve) => setTimeout(resolve, STORE_RETRY_MS));
     }
     this.store.setPreparing(databaseId, false);
@@ -238,6 +251,7 @@ export class PageEditor implements BlockEditingController, TextReader {
   }
 
   requestFocus(selection: BlockTextSelection): void {
+    if (this.hasLeft) return;
     this.focusRequest = selection;
     this.focusRevision += 1;
     this.store.setActive(selection.blockId);
@@ -293,14 +307,13 @@ export class PageEditor implements BlockEditingController, TextReader {
     this.historyRevision += 1;
     // The keys go to what was restored, no longer to the selected blocks.
     this.store.clearBlockSelection();
-    this.show(restored);
     this.document.edit(restored, this);
     const { activeId } = this.store.get();
     const [changed] = diffBlockLists(before, restored).changed;
     const earlier = before.find(({ id }) => id === changed?.id);
     const isRange = selection && 'first' in selection;
     const ends = !selection ? [] : isRange ? [selection.first, selection.last] : [selection];
-    const isThere = ends.every(({ blockId }) => this.store.hasBlock(blockId));
+    const isThere = ends.every(({ blockId }) => this.hasBlock(blockId));
     if (isRange && isThere) this.selectRange(selection, isElsewhere);
     else if (selection && !isRange && isThere) this.requestFocus(selection);
     // A checkbox, which still has the focus, or a toggle's body, which may have lost it to the toggle's own line.
@@ -373,11 +386,5 @@ export class PageEditor implements BlockEditingController, TextReader {
     if (!selection || !this.change(next, { selectionAfter: selection })) return false;
     this.requestFocus(selection);
     return true;
-  }
-
-  private show(blocks: EditorBlock[]): void {
-    this.store.setBlocks(blocks);
-    const { activeId } = this.store.get();
-    if (activeId && !this.store.hasBlock(activeId)) this.store.setActive(null);
   }
 }

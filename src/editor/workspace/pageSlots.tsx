@@ -55,7 +55,7 @@ async function createDatabasePage(blockId: string | null, { editor }: EditorCont
   const patience = setTimeout(goOn, navigator.onLine ? PATIENCE_MS : 0);
   await isStored;
   clearTimeout(patience);
-  if (isWaiting() && editor.store.hasBlock(database.id)) navigateInApp(buildPagePath(database.id));
+  if (isWaiting() && editor.hasBlock(database.id)) navigateInApp(buildPagePath(database.id));
   else goOn();
 }
 

@@ -159,7 +159,7 @@ async function linkFromParent(parent: PageRecord | null, page: PageRecord): Prom
   const properties = { page_id: id, title, display_variant: 'simple' };
   const link = { id: generateUuid(), type: 'page_link', children: [], properties };
   try {
-    await PageService.appendNativeShareContent(parent.id, [link]);
+    await PageService.appendToPage(parent.id, [link]);
   } catch (error) {
     logger.error('Error linking a page from its parent:', error);
     notify(`The link to "${titleOf(page)}" could not be added to "${titleOf(parent)}".`);

@@ -429,7 +429,7 @@ describe('what is done here', () => {
     vi.spyOn(PageService, 'createPage').mockImplementation(async (fields) =>
       samplePage(`in-${fields?.parentId}`, { parent_id: String(fields?.parentId) }),
     );
-    const append = vi.spyOn(PageService, 'appendNativeShareContent').mockResolvedValue(samplePage('row'));
+    const append = vi.spyOn(PageService, 'appendToPage').mockResolvedValue(samplePage('row'));
     for (const parentId of ['a', 'b', 'row', 'in-row']) await createSidebarPage({ parentId });
     const links = append.mock.calls.map(([id, [link]]) => [id, link?.properties?.page_id]);
     expect(links).toEqual([
