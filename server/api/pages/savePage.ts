@@ -186,7 +186,7 @@ async function storePage(
       content !== undefined,
       content ?? null,
       changedFields.length > 0,
-      name && JSON.stringify(nameSaves(stored, name, patch.is_merged === true)),
+      content === undefined ? null : JSON.stringify(nameSaves(stored, name, patch.is_merged === true)),
     ],
     { prepared: true },
   );
@@ -194,10 +194,13 @@ async function storePage(
   return page;
 }
 
-/** Laid together with that of others, a text is no longer the one that its window has. */
-function nameSaves({ saves }: BlockRecord, name: SaveName, isMerged: boolean): SaveName[] {
-  const named = addSave(readSaves(saves), name);
-  return isMerged ? addSave(named, ['', Date.now() * 1000]) : named;
+/**
+ * A text without a name, or laid together with that of others, is not the one that any window has. Open windows read it,
+ * also where only the rows around it have changed.
+ */
+function nameSaves({ saves }: BlockRecord, name: SaveName | null, isMerged: boolean): SaveName[] {
+  const named = name ? addSave(readSaves(saves), name) : readSaves(saves);
+  return name && !isMerged ? named : addSave(named, ['', Date.now() * 1000]);
 }
 
 /** The blocks of a page that are rows of their own. Where they are synced, the pages with their copies follow. */
@@ -222,7 +225,7 @@ export const copyWriting = slicedTask<{ caller: Pick<Caller, 'userId' | 'email'>
       );
       for (const block of blocks) {
         const [page] = await sql.query<BlockRecord>(
-          `select ${PAGE_COLUMNS} from talvo_mindra.blocks where id = $1 for no key update`,
+          `select ${PAGE_COLUMNS}, saves from talvo_mindra.blocks where id = $1 for no key update`,
           [block.parent_id],
         );
         if (!page) continue;
