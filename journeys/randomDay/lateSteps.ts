@@ -186,11 +186,11 @@ export const LATE_STEPS: Record<string, [weight: number, step: Step]> = {
   'a connection that goes or comes back': [
     4,
     async (writer, random) => {
-      const isBack = writer.line.state === 'down';
+      if (writer.line.state === 'down') return writer.connect();
       // Some browsers notice that they are offline; on some lines just nothing arrives.
-      const isNoticed = !isBack && random.chance(0.5);
-      writer.tell(isBack ? 'is connected again' : isNoticed ? 'is offline' : 'gets no answers');
-      writer.line.become(isBack ? 'bad' : 'down');
+      const isNoticed = random.chance(0.5);
+      writer.tell(isNoticed ? 'is offline' : 'gets no answers');
+      writer.line.become('down');
       await writer.page.context().setOffline(isNoticed);
     },
   ],

@@ -39,9 +39,10 @@ export class LateWriter {
       .catch(() => false);
   }
 
-  /** Goes to an address without loading the app anew, as a link inside it does. */
+  /** Goes to an address without loading the app anew, as a link inside it does, which also takes the focus. */
   async goTo(path: string): Promise<void> {
     await this.page.evaluate((address) => {
+      if (document.activeElement instanceof HTMLElement) document.activeElement.blur();
       history.pushState(null, '', address);
       window.dispatchEvent(new PopStateEvent('popstate'));
     }, path);
@@ -102,10 +103,17 @@ export class LateWriter {
     return this.page.url().includes('/login') || (await this.page.getByLabel('Password', { exact: true }).isVisible());
   }
 
+  async connect(): Promise<void> {
+    this.tell('is connected again');
+    this.line.become('bad');
+    await this.page.context().setOffline(false);
+  }
+
   /** Signs in again where the session has ended. */
   async signInIfAsked(): Promise<void> {
     if (!(await this.isSignedOut())) return;
     const { page } = this;
+    if (this.line.state === 'down') await this.connect();
     const password = page.getByLabel('Password', { exact: true });
     const again = page.getByRole('button', { name: 'Continue to Sign In' });
     this.tell('signs in again');
