@@ -58,6 +58,8 @@ export const LATE_STEPS: Record<string, [weight: number, step: Step]> = {
       if (!place) return;
       const word = await writer.type(place, random, writer.readLines);
       await writer.page.waitForTimeout(random.below(1500));
+      // The sign-in may have taken the page's place.
+      if (!(await writer.readLines()).includes(word)) return;
       writer.tell(`takes "${word}" back`);
       for (const _letter of ` ${word}`) await writer.page.keyboard.press('Backspace');
       writer.typed.remove(place, word);
