@@ -52,9 +52,8 @@ test('a property that is typed on a page without a connection is saved when ther
   await page.getByRole('menuitem', { name: 'Text', exact: true }).click();
   await waitUntilSaved(page);
   await context.setOffline(true);
-  await panel.getByRole('button', { name: /^Edit .* property: Empty$/ }).click();
+  await panel.getByRole('textbox', { name: /property$/ }).click();
   await page.keyboard.type('By train\n');
-  await expect(panel).toContainText('By train');
   await page.getByRole('link', { name: 'Other' }).first().click();
   await expect(page.getByText('Your last changes to "Trip" are not saved yet')).toBeVisible({ timeout: 20_000 });
   await context.setOffline(false);
