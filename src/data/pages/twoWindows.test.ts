@@ -1,4 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { resetAccountCaches } from '../../core/accountCaches';
 import { ApiError } from '../../core/backend/apiRequest';
 import { createBlockOperations } from '../../editor/page/blockOperations';
 import { PageEditor } from '../../editor/page/pageEditor';
@@ -37,6 +38,7 @@ vi.mock('./pageWrites', async (original) => ({
 }));
 
 beforeEach(() => {
+  resetAccountCaches('ann');
   vi.useFakeTimers();
   for (const level of ['error', 'warn', 'info'] as const) vi.spyOn(logger, level).mockImplementation(() => {});
 });
