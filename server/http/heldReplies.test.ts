@@ -17,6 +17,7 @@ test('unread replies go to the disk when memory is full, and those who leave the
   expect([hold('ada', 40)?.place, cutOff]).toEqual(['disk', ['eve']]);
   expect([hold('ben', 50)?.place, cutOff]).toEqual(['disk', ['eve']]);
   expect([hold('ben', 5)?.place, cutOff]).toEqual(['memory', ['eve']]);
+  expect(held.hold('zoe', 1, () => {}, true)?.place, 'It was written there already').toBe('disk');
 });
 
 test("nobody's reply is cut off for one that the disk has no room for", () => {

@@ -15,7 +15,7 @@ import { searchWorkspace } from '../search/searchWorkspace';
 import { computeContext, withLimitsAsErrors } from './computedRows';
 import { listProperties } from './databaseSchemas';
 import { findFirstPage } from './firstPage';
-import { type MatchingRows, matchInMemory, matchOnDisk, type RowMatcher } from './matchingRows';
+import { type MatchingRows, matchInMemory, matchOnDisk, onlyMatching, type RowMatcher } from './matchingRows';
 import { orderedRowIds } from './rowOrder';
 import { type Cursor, parseRowQuery, queriedFields, ResultCache, readCursor, writeCursor } from './rowQuery';
 import { createRowStore } from './rowStore';
@@ -73,7 +73,7 @@ export function databaseQuery(context: ServerContext): Hono<ApiEnv> {
     const cacheKey = { databaseId, userId: caller.userId, ...stable };
     const cursor = readCursor(body.cursor);
 
-    const toRowPage = async (page: DatabaseRow[], next: Omit<Cursor, 'last'> | null, totalCount: number) => ({
+    const toRowPage = async (page: readonly DatabaseRow[], next: Omit<Cursor, 'last'> | null, totalCount: number) => ({
       rows: [...(await withComputedValues(page, schema, schema, withLimitsAsErrors(computing)))],
       pageInfo: {
         hasMore: next !== null,
@@ -106,7 +106,7 @@ export function databaseQuery(context: ServerContext): Hono<ApiEnv> {
       // Rows that went away or no longer match since the result was cached are left out.
       const found: DatabaseRow[] = [];
       for (let next = place; next < order.length && found.length <= limit; next += limit + 1) {
-        found.push(...(await rows.read(order.slice(next, next + limit + 1))));
+        found.push(...(await onlyMatching(await rows.read(order.slice(next, next + limit + 1)), matcher)));
       }
       const following = found[limit];
       const next = following ? { result, read: order.indexOf(following.id, place) } : null;

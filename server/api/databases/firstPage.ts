@@ -45,7 +45,7 @@ export interface FirstPage {
 
 /** What the order of a row follows from, until only a few are left. */
 interface Placed extends PlacedRow {
-  key: SortKey | null;
+  key: SortKey;
 }
 
 /** What the id of a matching row takes in memory. */
@@ -61,7 +61,7 @@ export async function findFirstPage(
   const matched = new Set<string>();
   const sort = compileFirstSort(query.sorts, schema, query.time);
   const leaders = new Leaders<Placed>(limit, (one, other) =>
-    sort && one.key && other.key ? sort.compare(one.key, other.key) : compareUnsorted(one, other),
+    sort ? sort.compare(one.key, other.key) : compareUnsorted(one, other),
   );
   await rows.scan(async (slice) => {
     const placed = await slices.map(slice, () => {
@@ -78,7 +78,7 @@ export async function findFirstPage(
     for (const { id } of found) matched.add(id);
     leaders.add(found);
   });
-  const candidates = await rows.find(new Set(leaders.items.map(({ id }) => id)));
+  const candidates = await rows.find(new Set(leaders.items.map(({ id }) => id)), true);
   const ids = (await orderedRowIds(candidates, query, schema, slices)).slice(0, limit);
   for (const id of ids) matched.delete(id);
   return { ids, otherIds: [...matched] };

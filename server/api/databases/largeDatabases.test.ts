@@ -88,7 +88,7 @@ test.each<[string, object]>([
   await ada.send('POST', '/database-schema', { database_id: id, ...formula, property_config });
   await server.context.database.asUser(caller(), (sql) =>
     sql.query(
-      `update talvo_mindra.blocks set properties = properties || jsonb_build_object('p2', repeat(properties ->> 'p2', 1000))
+      `update talvo_mindra.blocks set properties = properties || jsonb_build_object('p2', repeat(properties ->> 'p2', 10000))
        where database_id = $1`,
       [id],
     ),
@@ -101,7 +101,7 @@ test.each<[string, object]>([
   };
   const expected = await readAll();
   expect(expected.length).toBeGreaterThan(2);
-  const others = accountMemory.hold(ada.id, 160 * 2 ** 20 - 1_500_000);
+  const others = accountMemory.hold(ada.id, 160 * 2 ** 20 - 7_000_000);
   expect(await readAll().finally(() => others?.release())).toEqual(expected);
 });
 

@@ -1,6 +1,7 @@
 import type { ComputeContext } from '../../../src/database/engine/computed/computeValues';
 import { chunksOf } from '../../../src/shared/chunks';
 import type { DatabaseRow } from '../../../src/shared/databaseTypes';
+import { memoryOf } from '../../workers/heldMemory';
 import type { TimeSlices } from '../../workers/timeSlices';
 import { withQueriedValues } from './computedRows';
 import { compileRowFilter, type QueriedDatabase, queriedFields, type RowQuery, unneededKeys } from './rowQuery';
@@ -19,16 +20,19 @@ export interface RowMatcher {
 export interface MatchingRows {
   /** All rows, a slice at a time, with at least the values that the filter and the first sort read. */
   scan(onSlice: (rows: readonly DatabaseRow[]) => Promise<void>): Promise<void>;
-  /** Those that match, or those among these ids, with at least the values that their order follows from. */
-  find(among?: ReadonlySet<string>): Promise<DatabaseRow[]>;
-  /** Those of these rows that match, whole. */
-  read(ids: readonly string[]): Promise<DatabaseRow[]>;
+  /**
+   * Those that match, or those among these ids, with at least the values that their order follows from. What has just been
+   * found to match is tested again only if it is read again.
+   */
+  find(among?: ReadonlySet<string>, isJustFound?: boolean): Promise<DatabaseRow[]>;
+  /** Those of these rows that are still there, whole. They may match no longer. */
+  read(ids: readonly string[]): Promise<readonly DatabaseRow[]>;
 }
 
 const withValues = (rows: readonly DatabaseRow[], { query, queried, computing }: RowMatcher) =>
   withQueriedValues(rows, query, queried.schema, computing);
 
-const onlyMatching = (rows: readonly DatabaseRow[], { query, queried, slices }: RowMatcher) =>
+export const onlyMatching = (rows: readonly DatabaseRow[], { query, queried, slices }: RowMatcher) =>
   slices.filter(rows, () => compileRowFilter(query, queried));
 
 export async function matchInMemory(stored: StoredRows, matcher: RowMatcher): Promise<MatchingRows> {
@@ -39,19 +43,18 @@ export async function matchInMemory(stored: StoredRows, matcher: RowMatcher): Pr
     async scan(onSlice) {
       for (const rows of chunksOf(inOrder, ROW_SLICE)) await onSlice(rows);
     },
-    find: (among) => onlyMatching(among ? inOrder.filter(({ id }) => among.has(id)) : inOrder, matcher),
-    read: (ids) =>
-      onlyMatching(
-        ids.flatMap((id) => findRow(id) ?? []),
-        matcher,
-      ),
+    async find(among, isJustFound) {
+      const rows = among ? inOrder.filter(({ id }) => among.has(id)) : inOrder;
+      return isJustFound ? [...rows] : onlyMatching(rows, matcher);
+    },
+    read: async (ids) => ids.flatMap((id) => findRow(id) ?? []),
   };
 }
 
 /** So many rows are found by their ids. To find more, all are read. */
 const MAX_BY_ID = 2 * ROW_SLICE;
-/** So many are kept whole, because a first page wants them right after they were put in order. */
-const MAX_WHOLE = 200;
+/** The first ones are kept whole, because a first page wants some right after they were put in order. */
+const MAX_WHOLE_BYTES = 4 * 2 ** 20;
 
 /** For rows that are not in memory, or have no room there: of most, no more is kept than their order needs. */
 export function matchOnDisk(source: RowSource, matcher: RowMatcher): MatchingRows {
@@ -64,7 +67,7 @@ export function matchOnDisk(source: RowSource, matcher: RowMatcher): MatchingRow
   });
   const known = new Map<string, DatabaseRow>();
 
-  async function read(ids: readonly string[]): Promise<DatabaseRow[]> {
+  async function read(ids: readonly string[]): Promise<readonly DatabaseRow[]> {
     await readRowsInSlices(
       source,
       ids.filter((id) => !known.has(id)),
@@ -72,11 +75,8 @@ export function matchOnDisk(source: RowSource, matcher: RowMatcher): MatchingRow
         for (const row of slices.hold(rows)) known.set(row.id, row);
       },
     );
-    return onlyMatching(
-      await withValues(
-        ids.flatMap((id) => known.get(id) ?? []),
-        matcher,
-      ),
+    return withValues(
+      ids.flatMap((id) => known.get(id) ?? []),
       matcher,
     );
   }
@@ -89,12 +89,18 @@ export function matchOnDisk(source: RowSource, matcher: RowMatcher): MatchingRow
       return readAllRows(source, async (rows) => onSlice(await withValues(rows, matcher)));
     },
     async find(among) {
-      if (among && among.size <= MAX_WHOLE) return (await read([...among])).sort(compareUnsorted);
       const found = new Map<string, DatabaseRow>();
+      let wholeBytes = 0;
       const addMatching = async (rows: DatabaseRow[]) => {
         const wanted = among ? rows.filter(({ id }) => among.has(id)) : rows;
         const matching = await onlyMatching(await withValues(wanted, matcher), matcher);
-        for (const row of slices.hold(matching.map(shorten))) found.set(row.id, row);
+        const bytes = memoryOf(matching);
+        const areWhole = wholeBytes + bytes <= MAX_WHOLE_BYTES;
+        if (areWhole) wholeBytes += bytes;
+        for (const row of slices.hold(areWhole ? matching : matching.map(shorten))) {
+          found.set(row.id, row);
+          if (areWhole) known.set(row.id, row);
+        }
       };
       if (among && among.size <= MAX_BY_ID) await readRowsInSlices(source, [...among], addMatching);
       else await readAllRows(source, addMatching);
