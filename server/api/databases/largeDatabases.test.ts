@@ -74,6 +74,19 @@ test.each<[string, object]>([
   60_000,
 );
 
+test('the first page is in order around zero, and with a value that is missing', async () => {
+  const id = await createDatabase(6);
+  await server.context.database.asUser(caller(), (sql) =>
+    sql.query(
+      `update talvo_mindra.blocks set properties = jsonb_build_object('p1', nullif((properties ->> 'p1')::int - 4, -1))
+       where database_id = $1 and properties ? 'p1'`,
+      [id],
+    ),
+  );
+  const { rows } = await query(id, { sorts: [by('p1', 'desc')] });
+  expect(rows.map(({ properties }) => properties.p1)).toEqual([2, 1, 0]);
+});
+
 test.each<[string, object]>([
   ['a search', { search: '7' }],
   ['groups', { groups: [{ property_id: 'p1' }] }],
