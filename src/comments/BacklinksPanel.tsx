@@ -4,7 +4,7 @@ import { type Backlink, BacklinkService } from '../data/comments/BacklinkService
 import { subscribeToTable } from '../data/live/tableChanges';
 import { cx, StateLine } from '../kit';
 import styles from './BacklinksPanel.module.css';
-import { IconOrImage } from './IconOrImage';
+import { PageIcon } from './PageIcon';
 
 export interface BacklinksPanelProps {
   pageId: string;
@@ -105,7 +105,7 @@ export function BacklinksPanel({ pageId, onNavigate, variant = 'section' }: Back
               {backlinks.map((link) => (
                 <li key={`${link.source_page_id} ${link.source_block_id} ${link.link_type}`}>
                   <button type="button" className={styles.link} onClick={() => onNavigate?.(link.source_page_id)}>
-                    <IconOrImage icon={link.source_page_icon} fallback={<FileText />} />
+                    <PageIcon size="list" icon={link.source_page_icon} fallback={<FileText />} />
                     <span className={styles.title}>{link.source_page_title || 'Untitled'}</span>
                     <span className={styles.kind}>{LINK_KINDS[link.link_type] ?? 'Linked from'}</span>
                     <ArrowRight className={styles.arrow} aria-hidden />

@@ -5,8 +5,8 @@ import { cx, Floating } from '../kit';
 import popupStyles from '../kit/popup.module.css';
 import { StateLine } from '../kit/States';
 import { useChoiceInText } from '../kit/useChoiceInText';
-import { IconOrImage } from './IconOrImage';
 import styles from './MentionPopup.module.css';
+import { PageIcon } from './PageIcon';
 
 export interface MentionPopupProps {
   /** What was typed after the "@". */
@@ -167,7 +167,7 @@ export function MentionPopup(props: MentionPopupProps) {
             onMouseDown={(event) => event.preventDefault()}
             onClick={() => choose(target)}
           >
-            <IconOrImage icon={target.icon} fallback={icon} />
+            <PageIcon size="list" icon={target.icon} fallback={icon} />
             <span className={styles.title}>{target.title}</span>
             {target.subtitle && <span className={styles.subtitle}>{target.subtitle}</span>}
           </button>

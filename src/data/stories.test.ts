@@ -206,6 +206,10 @@ it('finds what an "@" can mean, and tells a page at once who mentions it', async
   await ben.client.from('profiles').update({ full_name: 'Ben, the builder' }).eq('id', ben.id);
   expect(await MentionService.searchTargets('n, (n', 'page')).toMatchObject([{ id: page.id, subtitle: 'Page' }]);
   expect(await MentionService.searchTargets('type', 'page')).toEqual([]);
+  await PageService.createPage({ title: 'Shed', icon: { type: 'external', url: 'https://files.example/shed.png' } });
+  expect(await MentionService.searchTargets('shed', 'page')).toMatchObject([
+    { icon: 'https://files.example/shed.png' },
+  ]);
   // A page that was renamed a moment ago has its new name, saved or not.
   const open = openDocument(source, '');
   open.changeTitle('Journal');

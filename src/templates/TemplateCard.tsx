@@ -1,5 +1,5 @@
 import type { ReactNode } from 'react';
-import { IconOrImage } from '../comments/IconOrImage';
+import { PageIcon } from '../comments/PageIcon';
 import { useSignedUrl } from '../data/blocks/useMediaAddress';
 import { Button, cx } from '../kit';
 import { templateGradient, templateIcon } from './showcase';
@@ -39,7 +39,7 @@ export function TemplateCard({ card, onUse, children }: TemplateCardProps) {
         <span />
       </div>
       <h3>
-        <IconOrImage icon={card.icon} fallback="📄" />
+        <PageIcon size="list" icon={card.icon} fallback="📄" />
         {card.title}
       </h3>
       <p>{card.description}</p>

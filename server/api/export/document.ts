@@ -1,4 +1,3 @@
-import { getPageIconDisplay } from '../../../src/database/engine/layouts/cards';
 import { normalizeBlockType } from '../../../src/shared/blockContent';
 import { countListItems } from '../../../src/shared/blocks/blocks';
 import { isBlockType } from '../../../src/shared/blocks/blockTypes';
@@ -13,6 +12,7 @@ import {
 } from '../../../src/shared/contentColors';
 import { getCoverInfo, normalizeHexColor } from '../../../src/shared/coverRules';
 import { asRecord, isPlainRecord, nonEmptyText } from '../../../src/shared/json';
+import { getPageIconDisplay } from '../../../src/shared/pageIcons';
 import type { EditorBlock, JsonRecord, PageRecord, RichTextSpan } from '../../../src/shared/records';
 import { linkifyRichText } from '../../../src/shared/textLinks';
 import { runsToText } from '../../../src/shared/textRuns';

@@ -1,7 +1,7 @@
 import { apiRequest } from '../../core/backend/apiRequest';
 import { BackendClient } from '../../core/backend/BackendClient';
-import { nonEmptyText } from '../../shared/json';
 import { logger } from '../../shared/logger';
+import { findPageIcon, getPageIconDisplay } from '../../shared/pageIcons';
 import type { BlockRecord } from '../../shared/records';
 import { extractTitleFromProperties } from '../../shared/titles';
 import { createWithId } from '../createWithId';
@@ -84,7 +84,7 @@ function searchPages(query: string, userId: string, limit: number): Promise<Ment
           id,
           type: 'page',
           title: extractTitleFromProperties(findOpenPage(id)?.properties ?? properties),
-          icon: nonEmptyText(icon) ?? nonEmptyText(properties.icon),
+          icon: getPageIconDisplay(findPageIcon({ icon, properties }))?.value ?? null,
           subtitle: KINDS[type] ?? 'Page',
         }),
       )

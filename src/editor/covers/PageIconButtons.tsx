@@ -1,11 +1,11 @@
-import { ImageIcon, Smile } from 'lucide-react';
+import { FileText, ImageIcon, Smile } from 'lucide-react';
 import { useRef, useState } from 'react';
+import { PageIcon } from '../../comments/PageIcon';
 import { usePreload } from '../../core/app/AppPart';
 import { cx } from '../../kit/cx';
 import { lazyComponent } from '../../kit/lazyComponent';
 import { OverlayPart } from '../../kit/OverlayPart';
 import type { PageChrome } from '../page/notionPageProps';
-import { PageIconView } from '../workspace/PageIconView';
 import type { IconPickerDraft } from './IconPicker';
 import styles from './PageIconButtons.module.css';
 
@@ -42,7 +42,7 @@ export function PageIconButtons({ chrome: { icon, isLocked, userId, changeIcon }
           onClick={() => setPicking(!isPicking)}
         >
           {icon ? (
-            <PageIconView icon={icon} />
+            <PageIcon icon={icon} size="page" fallback={<FileText />} />
           ) : (
             <>
               <Smile aria-hidden /> Add icon

@@ -29,6 +29,7 @@ import {
 } from '../../shared/contentColors';
 import { applyCoverUpdate, readCover } from '../../shared/coverRules';
 import { asRecord } from '../../shared/json';
+import { findPageIcon } from '../../shared/pageIcons';
 import type { JsonRecord, PageIcon } from '../../shared/records';
 import { extractTitle, isUntitledTitle } from '../../shared/titles';
 import { colorTokenToCssValue } from '../colors/colors';
@@ -36,7 +37,7 @@ import { BlockEditingContext, CaretNavigationContext } from '../text/editing';
 import { BlockArea } from './BlockArea';
 import { EditorContext, type PageLook, PageLookContext, PageTitleContext, useEditorState } from './EditorContext';
 import type { NotionPageProps, PageChrome } from './notionPageProps';
-import { getPageDatabaseId, pageIconOf } from './pageFlags';
+import { getPageDatabaseId } from './pageFlags';
 import { createPageScreen, isReadOnly } from './pageScreen';
 
 /** From this contrast of the text on, muted text and links have the 4.5 that small text needs. */
@@ -145,7 +146,7 @@ export function NotionPage(props: NotionPageProps) {
     page,
     userId,
     title,
-    icon: pageIconOf(page),
+    icon: page && findPageIcon(page),
     isLocked,
     rowDatabaseId: getPageDatabaseId(page),
     description: String(asRecord(page.properties).description ?? ''),

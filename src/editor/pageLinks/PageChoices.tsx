@@ -1,6 +1,6 @@
 import { Database, FileText } from 'lucide-react';
 import { type ReactNode, type RefObject, useEffect, useEffectEvent, useState } from 'react';
-import { IconOrImage } from '../../comments/IconOrImage';
+import { PageIcon } from '../../comments/PageIcon';
 import { PageService } from '../../data/pages/PageService';
 import { getMergedPageMetadata } from '../../data/pages/pageFlags';
 import { cx } from '../../kit/cx';
@@ -103,7 +103,8 @@ function FoundPages({ pages, onChoose }: { pages: PageRecord[]; onChoose: (page:
         return (
           <li key={page.id}>
             <button type="button" className={cx(popup.line, styles.page)} data-page onClick={() => onChoose(page)}>
-              <IconOrImage
+              <PageIcon
+                size="list"
                 icon={characterIcon(getPageLinkIcon(page))}
                 fallback={isDatabase ? <Database /> : <FileText />}
               />

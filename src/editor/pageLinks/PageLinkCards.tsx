@@ -1,8 +1,7 @@
 import { ArrowUpRight, Database, ExternalLink, FileText, Link, type LucideIcon, Rows3 } from 'lucide-react';
 import type { ReactNode } from 'react';
-import { IconOrImage } from '../../comments/IconOrImage';
+import { PageIcon } from '../../comments/PageIcon';
 import { navigateInApp, openExternalUrl } from '../../core/links/openLink';
-import { useSignedUrl } from '../../data/blocks/useMediaAddress';
 import { buildPagePath } from '../../database/engine/layouts/links';
 import { cx } from '../../kit/cx';
 import type { JsonRecord } from '../../shared/records';
@@ -93,7 +92,7 @@ export function LinkedPage({ pageId, saved, chosen, isActive, onNavigate }: Link
         title={error || preview?.isInTrash ? GONE : undefined}
         onClick={open}
       >
-        <IconOrImage icon={characterIcon(icon)} fallback={<Link />} />
+        <PageIcon size="list" icon={characterIcon(icon)} fallback={<Link />} />
         <span>{preview?.title ?? extractTitleFromProperty(saved.title)}</span>
       </button>
     );
@@ -121,13 +120,11 @@ interface PagePreviewProps {
 function PagePreview({ preview, isActive, onOpen }: PagePreviewProps) {
   const { icon, title, type, updatedAt, isInTrash, contentPreview = '' } = preview;
   const { name, Icon } = TYPES[type] ?? PAGE;
-  const character = characterIcon(icon);
   const state = isInTrash ? 'In the trash' : updatedAt && `Updated ${longDate(updatedAt)}`;
-  const picture = useSignedUrl(character === null && icon ? icon : '');
   return (
     <LinkCard
       isActive={isActive}
-      icon={<IconOrImage icon={character ?? picture} fallback={<Icon />} />}
+      icon={<PageIcon size="list" icon={icon} fallback={<Icon />} />}
       title={title}
       details={state ? `${name} · ${state}` : name}
       snippet={contentPreview.length === PREVIEW_LENGTH ? `${contentPreview}...` : contentPreview}

@@ -1,8 +1,8 @@
 import { prepareBlocks } from '../../shared/blocks/pageBlocks';
 import { getRichTextPlainText } from '../../shared/blocks/plainText';
-import { asRecord, nonEmptyText } from '../../shared/json';
+import { asRecord } from '../../shared/json';
+import { findPageIcon, getPageIconDisplay } from '../../shared/pageIcons';
 import type { PageRecord } from '../../shared/records';
-import { toSafeHttpUrl } from '../../shared/safeUrl';
 import { extractTitleFromProperty, UNTITLED } from '../../shared/titles';
 
 export type PageLinkVariant = 'simple' | 'preview';
@@ -27,19 +27,13 @@ export function getPageLinkTitle({ title, properties }: TitledPage): string {
   return own === UNTITLED ? title?.trim() || UNTITLED : own;
 }
 
-/** The text of an icon in any of its stored forms: an emoji or a picture's address. */
-function iconText(icon: unknown): string | null {
-  if (typeof icon === 'string') return icon.trim() || null;
-  const { url, emoji } = asRecord(icon);
-  return nonEmptyText(url) ?? nonEmptyText(emoji);
-}
-
-export function getPageLinkIcon({ icon, properties }: Pick<PageRecord, 'icon' | 'properties'>): string | null {
-  return iconText(icon) ?? iconText(asRecord(properties).icon);
-}
+/** An emoji or a picture's address. */
+export const getPageLinkIcon = (page: Pick<PageRecord, 'icon' | 'properties'>): string | null =>
+  getPageIconDisplay(findPageIcon(page))?.value ?? null;
 
 /** An icon where only a character has room: none for a picture. */
-export const characterIcon = (icon: string | null): string | null => (icon && toSafeHttpUrl(icon) ? null : icon);
+export const characterIcon = (icon: string | null): string | null =>
+  getPageIconDisplay(icon)?.type === 'image' ? null : icon;
 
 export const normalizePageLinkVariant = (value: unknown): PageLinkVariant =>
   value === 'simple' ? 'simple' : 'preview';

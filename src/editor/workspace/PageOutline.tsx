@@ -1,11 +1,12 @@
+import { FileText } from 'lucide-react';
+import { PageIcon } from '../../comments/PageIcon';
 import { cx } from '../../kit/cx';
-import type { PageIcon } from '../../shared/records';
-import { PageIconView } from './PageIconView';
+import type { PageRecord } from '../../shared/records';
 import styles from './PageOutline.module.css';
 
 interface PageOutlineProps {
   title: string;
-  icon?: PageIcon | null;
+  icon?: PageRecord['icon'];
   isFullWidth?: boolean;
 }
 
@@ -19,7 +20,7 @@ export function PageOutline({ title, icon, isFullWidth = false }: PageOutlinePro
     >
       {icon && (
         <div className={styles.icon}>
-          <PageIconView icon={icon} />
+          <PageIcon icon={icon} size="page" fallback={<FileText />} />
         </div>
       )}
       <div className={styles.title}>{title}</div>

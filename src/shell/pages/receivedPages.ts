@@ -2,23 +2,19 @@ import { registerAccountCache } from '../../core/accountCaches';
 import { findOpenPage } from '../../data/pages/openPages';
 import { toPageSummary } from '../../data/pages/pageSummary';
 import { readCover, withoutFlatCover } from '../../shared/coverRules';
-import { asRecord, isPlainRecord } from '../../shared/json';
+import { asRecord } from '../../shared/json';
 import { keepUnchanged } from '../../shared/keepUnchanged';
-import type { PageIcon, PageRecord } from '../../shared/records';
+import { findPageIcon } from '../../shared/pageIcons';
+import type { PageRecord } from '../../shared/records';
 import { extractTitle } from '../../shared/titles';
 import { hasHeldChanges, withHeldChanges } from './heldChanges';
 import { getLastOpenedAt, markPageOpenedLocally } from './pageMarks';
 import { insertByPosition } from './pageOrder';
 
-function findIcon({ icon, metadata, properties }: PageRecord): PageIcon | null {
-  const found = icon || metadata?.icon || properties?.icon;
-  return typeof found === 'string' || isPlainRecord(found) ? found : null;
-}
-
 /** Moves a page's title, icon and cover to the fields that screens read; returns the same object if they are there. */
 export function normalizePage(received: PageRecord): PageRecord {
   const title = extractTitle(received);
-  const icon = findIcon(received);
+  const icon = findPageIcon(received);
   const cover = readCover(received);
   const isComplete = Boolean(received.metadata && received.properties);
   if (isComplete && !cover && received.title === title && received.icon === icon) return received;

@@ -1,9 +1,9 @@
 import { useStore } from 'zustand';
+import { PageIcon } from '../../../comments/PageIcon';
 import { cx } from '../../../kit';
 import { TARGET_LAYOUTS } from '../../engine/layouts/layouts';
 import { useDatabaseSession } from '../../session/session';
 import { currentViewOf } from '../../session/stores/viewStore';
-import { PageIcon } from '../../views/shared/PageIcon';
 import tiles from '../viewTabs/viewTabs.module.css';
 import styles from './layout.module.css';
 

@@ -1,9 +1,9 @@
 import { Copy, Link, Maximize2 } from 'lucide-react';
+import { PageIcon } from '../../../comments/PageIcon';
 import { PopoverItem } from '../../../kit';
 import { TARGET_LAYOUTS, type ViewType } from '../../engine/layouts/layouts';
 import { useDatabaseSession } from '../../session/session';
 import type { ViewRecord } from '../../session/stores/viewStore';
-import { PageIcon } from '../../views/shared/PageIcon';
 import { MenuSection } from './MenuSection';
 import styles from './menu.module.css';
 

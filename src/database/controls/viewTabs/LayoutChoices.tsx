@@ -1,7 +1,7 @@
 import { useId } from 'react';
+import { PageIcon } from '../../../comments/PageIcon';
 import { cx } from '../../../kit';
 import type { LayoutChoice, ViewType } from '../../engine/layouts/layouts';
-import { PageIcon } from '../../views/shared/PageIcon';
 import styles from './viewTabs.module.css';
 
 interface LayoutChoicesProps {

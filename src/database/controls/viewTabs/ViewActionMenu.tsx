@@ -1,11 +1,11 @@
 import { ArrowUpRight, Copy, Link, Pencil, Settings2, Star, Trash2 } from 'lucide-react';
 import { useStore } from 'zustand';
+import { PageIcon } from '../../../comments/PageIcon';
 import type { ViewRecord } from '../../../data/databases/DatabaseViewService';
 import { AnchoredMenu, DropdownMenuItem, DropdownMenuLabel, DropdownMenuSeparator } from '../../../kit';
 import { TARGET_LAYOUTS, type ViewType } from '../../engine/layouts/layouts';
 import { DATABASE_TOOLBAR_PANELS } from '../../engine/layouts/visibility';
 import { useDatabaseSession } from '../../session/session';
-import { PageIcon } from '../../views/shared/PageIcon';
 import styles from './viewTabs.module.css';
 
 interface ViewActionMenuProps {

@@ -1,5 +1,5 @@
+import { PageIcon } from '../../../comments/PageIcon';
 import type { ViewRecord } from '../../../data/databases/DatabaseViewService';
-import { PageIcon } from '../../views/shared/PageIcon';
 
 export const getViewTabIcon = (view: ViewRecord | undefined) => view?.config?.icon || '📄';
 

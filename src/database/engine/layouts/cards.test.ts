@@ -5,7 +5,6 @@ import {
   formatPreviewValue,
   getColorLegendEntries,
   getColorProperty,
-  getPageIconDisplay,
   getRowContentPreview,
   getRowOptionColor,
   truncatePreviewText,
@@ -44,12 +43,6 @@ describe('card previews', () => {
     const described = row('1', { description: [{ plain_text: 'About it' }] });
     expect(getRowContentPreview(described)).toBe('About it');
     expect(getRowContentPreview({ ...described, excerpt: 'First words' })).toBe('First words');
-  });
-
-  it('read page icons', () => {
-    expect(getPageIconDisplay('https://x.org/i.png')).toEqual({ type: 'image', value: 'https://x.org/i.png' });
-    expect(getPageIconDisplay({ type: 'emoji', emoji: '🌱' })).toEqual({ type: 'emoji', value: '🌱' });
-    expect(getPageIconDisplay({ type: 'file', url: 'x' })).toBeNull();
   });
 });
 

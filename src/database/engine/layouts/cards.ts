@@ -61,25 +61,6 @@ function unquote(openString: string): string {
   }
 }
 
-/** A row's icon, wherever it is stored. */
-export function getRowIcon({ icon, properties }: DatabaseRow): unknown {
-  return icon || properties.icon || (isRecord(properties.metadata) ? properties.metadata.icon : null);
-}
-
-export interface PageIconDisplay {
-  type: 'image' | 'emoji';
-  value: string;
-}
-
-export function getPageIconDisplay(icon: unknown): PageIconDisplay | null {
-  if (typeof icon === 'string' && icon !== '')
-    return { type: icon.startsWith('http') ? 'image' : 'emoji', value: icon };
-  if (!isRecord(icon)) return null;
-  if (icon.type === 'external' && typeof icon.url === 'string') return { type: 'image', value: icon.url };
-  if (icon.type === 'emoji' && typeof icon.emoji === 'string') return { type: 'emoji', value: icon.emoji };
-  return null;
-}
-
 /** The property whose option colors tint the events and bars of a view. */
 export function getColorProperty(
   schema: readonly SchemaProperty[],

@@ -1,16 +1,17 @@
 import { memo, useMemo } from 'react';
 import { useStore } from 'zustand';
+import { PageIcon } from '../../../comments/PageIcon';
 import { cx } from '../../../kit';
 import type { DatabaseRow, SchemaProperty, ViewFormat } from '../../../shared/databaseTypes';
+import { findPageIcon } from '../../../shared/pageIcons';
 import { useUserNames } from '../../cells/values/UserDisplay';
-import { getRowDescriptionText, getRowIcon } from '../../engine/layouts/cards';
+import { getRowDescriptionText } from '../../engine/layouts/cards';
 import { getCardProperties } from '../../engine/layouts/shownProperties';
 import { getListShowDescription, getListShowIcon } from '../../engine/layouts/viewFormats';
 import { useDatabaseSession } from '../../session/session';
 import type { DatabaseViewProps } from '../registry';
 import { AddPageButton } from '../shared/AddPageButton';
 import cards from '../shared/cards.module.css';
-import { PageIcon } from '../shared/PageIcon';
 import { RowCard } from '../shared/RowCard';
 import { RowTitle, useEditedRowId } from '../shared/RowTitle';
 import { previewTextOf, titleOf, viewTitleProperty } from '../shared/rowText';
@@ -59,7 +60,7 @@ const FeedCard = memo(function FeedCard({ row, settings }: FeedCardProps) {
           onClick={(event) => actions.openRow(event, row)}
         >
           <span className={cx(cards.title, styles.title)}>
-            {settings.showIcon && <PageIcon icon={getRowIcon(row)} />}
+            {settings.showIcon && <PageIcon icon={findPageIcon(row)} />}
             <span className={cards.titleText}>{title}</span>
           </span>
           {description && <span className={styles.description}>{description}</span>}

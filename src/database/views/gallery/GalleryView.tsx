@@ -3,7 +3,8 @@ import { useStore } from 'zustand';
 import { cx } from '../../../kit';
 import { chunksOf } from '../../../shared/chunks';
 import type { DatabaseRow, SchemaProperty, ViewFormat } from '../../../shared/databaseTypes';
-import { getPageIconDisplay, getRowDescriptionText, getRowIcon } from '../../engine/layouts/cards';
+import { findPageIcon, getPageIconDisplay } from '../../../shared/pageIcons';
+import { getRowDescriptionText } from '../../engine/layouts/cards';
 import { getCardProperties } from '../../engine/layouts/shownProperties';
 import {
   getGalleryCardSize,
@@ -59,8 +60,8 @@ interface CardProps {
 
 function CardContent({ row, settings }: CardProps) {
   const cover = withPicturesFirst(getPropertyValue(row, settings.cover));
-  const icon = getRowIcon(row);
-  const emoji = typeof icon === 'string' && getPageIconDisplay(icon)?.type === 'emoji' ? icon : undefined;
+  const icon = getPageIconDisplay(findPageIcon(row));
+  const emoji = icon?.type === 'emoji' ? icon.value : undefined;
   const altText = getCoverAltText(cover, emoji);
   const description = settings.showDescription && getRowDescriptionText(row);
   return (

@@ -1,8 +1,10 @@
 import { memo, useMemo } from 'react';
 import { useStore } from 'zustand';
+import { PageIcon } from '../../../comments/PageIcon';
 import { cx } from '../../../kit';
 import type { DatabaseRow, SchemaProperty, ViewFormat } from '../../../shared/databaseTypes';
-import { getRowDescriptionText, getRowIcon } from '../../engine/layouts/cards';
+import { findPageIcon } from '../../../shared/pageIcons';
+import { getRowDescriptionText } from '../../engine/layouts/cards';
 import { getCardProperties } from '../../engine/layouts/shownProperties';
 import { getListDensity, getListShowDescription, getListShowIcon } from '../../engine/layouts/viewFormats';
 import { parseTableRowDragId } from '../../session/rows/rowOrder';
@@ -10,7 +12,6 @@ import type { DatabaseViewProps } from '../registry';
 import { AddPageButton } from '../shared/AddPageButton';
 import cards from '../shared/cards.module.css';
 import { useDragStore } from '../shared/DragArea';
-import { PageIcon } from '../shared/PageIcon';
 import { PropertyLines } from '../shared/PropertyLines';
 import { RowTitle, useEditedRowId } from '../shared/RowTitle';
 import { titleOf, viewTitleProperty } from '../shared/rowText';
@@ -39,7 +40,7 @@ function LineContent({ row, settings }: LineProps) {
   return (
     <>
       <div className={styles.main}>
-        {settings.showIcon && <PageIcon icon={getRowIcon(row)} />}
+        {settings.showIcon && <PageIcon icon={findPageIcon(row)} />}
         <div className={styles.content}>
           <RowTitle row={row} property={settings.title} showIcon={false} className={styles.title} />
           {description && <p className={cards.description}>{description}</p>}

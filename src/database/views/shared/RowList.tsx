@@ -1,10 +1,11 @@
 import { X } from 'lucide-react';
 import { type ReactNode, useEffect, useRef } from 'react';
+import { PageIcon } from '../../../comments/PageIcon';
 import type { DatabaseRow, SchemaProperty } from '../../../shared/databaseTypes';
-import { getRowIcon, getRowOptionColor } from '../../engine/layouts/cards';
+import { findPageIcon } from '../../../shared/pageIcons';
+import { getRowOptionColor } from '../../engine/layouts/cards';
 import { useDatabaseSession } from '../../session/session';
 import cards from './cards.module.css';
-import { PageIcon } from './PageIcon';
 import { titleOf } from './rowText';
 import { BarButton, Swatch } from './ViewBar';
 import { VirtualList } from './VirtualList';
@@ -24,7 +25,7 @@ export function RowButton({ row, titleProperty, colorProperty, detail }: RowButt
   return (
     <button type="button" className={styles.rowButton} title={title} onClick={(event) => actions.openRow(event, row)}>
       {colorProperty && <Swatch color={getRowOptionColor(row, colorProperty) ?? 'var(--border-strong)'} />}
-      <PageIcon icon={getRowIcon(row)} />
+      <PageIcon icon={findPageIcon(row)} />
       <span className={styles.rowTitle}>{title}</span>
       {detail && <span className={styles.rowDetail}>{detail}</span>}
     </button>

@@ -1,13 +1,13 @@
 import { useEffect, useRef } from 'react';
 import { useStore } from 'zustand';
+import { PageIcon } from '../../../comments/PageIcon';
 import { cx } from '../../../kit';
 import { Pressable } from '../../../kit/Pressable';
 import type { DatabaseRow, SchemaProperty } from '../../../shared/databaseTypes';
-import { getRowIcon } from '../../engine/layouts/cards';
+import { findPageIcon } from '../../../shared/pageIcons';
 import { useDatabaseSession } from '../../session/session';
 import { isCell } from '../../session/stores/editStore';
 import styles from './cards.module.css';
-import { PageIcon } from './PageIcon';
 import { previewTextOf } from './rowText';
 import { ViewCell } from './ViewCell';
 
@@ -52,7 +52,7 @@ export function RowTitle({ row, property, showIcon = true, isEditable = true, cl
   const textClass = cx(styles.titleText, !text && styles.muted);
   return (
     <div ref={box} className={cx(styles.title, className)}>
-      {showIcon && <PageIcon icon={getRowIcon(row)} />}
+      {showIcon && <PageIcon icon={findPageIcon(row)} />}
       {isEditing || hasFailed ? (
         // biome-ignore lint/a11y: only keeps clicks in the editor from opening the row
         <div className={styles.titleEditor} onClick={(event) => event.stopPropagation()}>
