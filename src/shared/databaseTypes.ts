@@ -1,4 +1,6 @@
-/** The records that the database engine reads and makes. This file imports nothing. */
+import type { RecurrenceEndType, RecurrencePreset, RecurrenceUnit, ReminderOffset } from './dateChoices';
+
+/** The records that the database engine reads and makes. */
 
 /** Any stored or received object; read its values with a check. */
 export type JsonRecord = Record<string, unknown>;
@@ -213,36 +215,6 @@ export interface NumberConfig {
 
 export type DateFormat = 'relative' | 'full' | 'month_day_year' | 'day_month_year' | 'year_month_day';
 export type TimeZoneMode = 'local' | 'UTC';
-
-export type ReminderOffset =
-  | 'none'
-  | 'at_time'
-  | '5_minutes_before'
-  | '10_minutes_before'
-  | '15_minutes_before'
-  | '30_minutes_before'
-  | '1_hour_before'
-  | '2_hours_before'
-  | '1_day_before'
-  | '2_days_before'
-  | '1_week_before';
-
-export type RecurrencePreset =
-  | 'none'
-  | 'daily'
-  | 'weekdays'
-  | 'weekends'
-  | 'weekly'
-  | 'weekly_on_days'
-  | 'biweekly'
-  | 'monthly'
-  | 'twice_monthly'
-  | 'quarterly'
-  | 'yearly'
-  | 'custom';
-
-export type RecurrenceUnit = 'day' | 'week' | 'month' | 'year';
-export type RecurrenceEndType = 'never' | 'on_date' | 'after_count';
 
 /** What a value may say instead of a setting of its own: take the property's default. */
 export type Inherit = 'inherit';

@@ -2,7 +2,7 @@ import { Check, ChevronDown } from 'lucide-react';
 import { type ReactNode, useRef } from 'react';
 import { cx } from '../../../kit';
 import popup from '../../../kit/popup.module.css';
-import type { Choice } from '../../engine/dates/recurrence';
+import type { Choice } from '../../../shared/dateChoices';
 import { DateOptionsPortal } from './DateOptionsPortal';
 import styles from './dates.module.css';
 

@@ -1,8 +1,9 @@
 import { type FocusEvent, useState } from 'react';
 import { DraftField, wholeNumberWithin } from '../../../kit/DraftField';
-import type { RecurrenceDetails, RecurrenceEnd, RecurrencePreset } from '../../../shared/databaseTypes';
+import type { RecurrenceDetails, RecurrenceEnd } from '../../../shared/databaseTypes';
+import { RECURRENCE_UNIT_OPTIONS, type RecurrencePreset } from '../../../shared/dateChoices';
 import { DEFAULT_DAYS_OF_MONTH } from '../../engine/dates/dates';
-import { RECURRENCE_UNIT_OPTIONS } from '../../engine/dates/recurrence';
+
 import styles from './dates.module.css';
 import { WeekdayToggles } from './WeekdayToggles';
 

@@ -1,8 +1,9 @@
 import { Bell, Plus, X } from 'lucide-react';
 import { useRef } from 'react';
 import type { ReminderSchedule } from '../../../shared/databaseTypes';
+import { REMINDER_OPTIONS } from '../../../shared/dateChoices';
 import { WEEKDAYS } from '../../engine/dates/dateNames';
-import { createReminderSchedule, getReminderLabel, REMINDER_OPTIONS } from '../../engine/dates/reminders';
+import { createReminderSchedule, getReminderLabel } from '../../engine/dates/reminders';
 import { useOrderedList } from '../useOrderedList';
 import styles from './dates.module.css';
 import { WeekdayToggles } from './WeekdayToggles';

@@ -1,12 +1,8 @@
 import { Repeat } from 'lucide-react';
-import type { DateConfig, Inherit, RecurrenceEnd, RecurrencePreset } from '../../../shared/databaseTypes';
+import type { DateConfig, Inherit, RecurrenceEnd } from '../../../shared/databaseTypes';
+import { RECURRENCE_END_OPTIONS, RECURRENCE_PRESET_OPTIONS, type RecurrencePreset } from '../../../shared/dateChoices';
 import { INHERIT_RECURRENCE } from '../../engine/dates/dates';
-import {
-  getRecurrenceLabel,
-  getRecurrenceSummary,
-  RECURRENCE_END_OPTIONS,
-  RECURRENCE_PRESET_OPTIONS,
-} from '../../engine/dates/recurrence';
+import { getRecurrenceLabel, getRecurrenceSummary } from '../../engine/dates/recurrence';
 import { DateOptionsMenu } from './DateOptionsMenu';
 import { type DateDraft, effectivePreset } from './dateDraft';
 import { RecurrenceEndFields, RecurrenceFields } from './RecurrenceFields';

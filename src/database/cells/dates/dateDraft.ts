@@ -4,11 +4,10 @@ import type {
   Inherit,
   RecurrenceDetails,
   RecurrenceEnd,
-  RecurrencePreset,
-  ReminderOffset,
   ReminderSchedule,
   Zone,
 } from '../../../shared/databaseTypes';
+import type { RecurrencePreset, ReminderOffset } from '../../../shared/dateChoices';
 import { fromWallTime, isBareDay, MS_PER_DAY, ON_DEVICE, toWallTime } from '../../engine/dates/calendar';
 import {
   INHERIT_RECURRENCE,

@@ -4,15 +4,18 @@ import type {
   DateValue,
   Inherit,
   JsonRecord,
-  RecurrenceEndType,
-  RecurrencePreset,
-  RecurrenceUnit,
-  ReminderOffset,
   SchemaProperty,
   TimeContext,
   TimeZoneMode,
   Zone,
 } from '../../../shared/databaseTypes';
+import {
+  RECURRENCE_END_OPTIONS,
+  RECURRENCE_PRESET_OPTIONS,
+  RECURRENCE_UNIT_OPTIONS,
+  REMINDER_OPTIONS,
+  valuesOf,
+} from '../../../shared/dateChoices';
 import { isOneOf, isRecord } from '../../../shared/objects';
 import { dayKeyOf, fromWallTime, MS_PER_DAY, readInstant, toWallTime } from './calendar';
 
@@ -24,35 +27,10 @@ export const DATE_FORMATS: readonly DateFormat[] = [
   'year_month_day',
 ];
 export const TIME_ZONE_MODES: readonly TimeZoneMode[] = ['local', 'UTC'];
-export const REMINDER_OFFSETS: readonly ReminderOffset[] = [
-  'none',
-  'at_time',
-  '5_minutes_before',
-  '10_minutes_before',
-  '15_minutes_before',
-  '30_minutes_before',
-  '1_hour_before',
-  '2_hours_before',
-  '1_day_before',
-  '2_days_before',
-  '1_week_before',
-];
-export const RECURRENCE_PRESETS: readonly RecurrencePreset[] = [
-  'none',
-  'daily',
-  'weekdays',
-  'weekends',
-  'weekly',
-  'weekly_on_days',
-  'biweekly',
-  'monthly',
-  'twice_monthly',
-  'quarterly',
-  'yearly',
-  'custom',
-];
-export const RECURRENCE_UNITS: readonly RecurrenceUnit[] = ['day', 'week', 'month', 'year'];
-export const RECURRENCE_END_TYPES: readonly RecurrenceEndType[] = ['never', 'on_date', 'after_count'];
+export const REMINDER_OFFSETS = valuesOf(REMINDER_OPTIONS);
+export const RECURRENCE_PRESETS = valuesOf(RECURRENCE_PRESET_OPTIONS);
+export const RECURRENCE_UNITS = valuesOf(RECURRENCE_UNIT_OPTIONS);
+export const RECURRENCE_END_TYPES = valuesOf(RECURRENCE_END_OPTIONS);
 export const INHERIT_REMINDER: Inherit = 'inherit';
 export const INHERIT_RECURRENCE: Inherit = 'inherit';
 export const DEFAULT_DAYS_OF_MONTH: readonly number[] = [1, 15];

@@ -4,12 +4,16 @@ import type {
   OpenText,
   RecurrenceDetails,
   RecurrenceEnd,
-  RecurrenceEndType,
-  RecurrencePreset,
   RecurrenceRule,
-  RecurrenceUnit,
 } from '../../../shared/databaseTypes';
-import { isOneOf, isRecord, lookupTable } from '../../../shared/objects';
+import {
+  labelOf,
+  RECURRENCE_PRESET_OPTIONS,
+  type RecurrenceEndType,
+  type RecurrencePreset,
+  type RecurrenceUnit,
+} from '../../../shared/dateChoices';
+import { isOneOf, isRecord } from '../../../shared/objects';
 import { WEEKDAYS } from './dateNames';
 import {
   atLeastOne,
@@ -25,39 +29,6 @@ import {
   RECURRENCE_UNITS,
   toStartDate,
 } from './dates';
-
-export interface Choice<Value extends string> {
-  value: Value;
-  label: string;
-}
-
-export const RECURRENCE_PRESET_OPTIONS: ReadonlyArray<Choice<RecurrencePreset>> = [
-  { value: 'none', label: 'Does not repeat' },
-  { value: 'daily', label: 'Daily' },
-  { value: 'weekdays', label: 'Every weekday' },
-  { value: 'weekends', label: 'Every weekend' },
-  { value: 'weekly', label: 'Weekly' },
-  { value: 'weekly_on_days', label: 'On specific weekdays (e.g. Tue & Fri)' },
-  { value: 'biweekly', label: 'Every 2 weeks' },
-  { value: 'monthly', label: 'Monthly' },
-  { value: 'twice_monthly', label: 'Twice a month' },
-  { value: 'quarterly', label: 'Quarterly' },
-  { value: 'yearly', label: 'Yearly' },
-  { value: 'custom', label: 'Custom interval' },
-];
-
-export const RECURRENCE_UNIT_OPTIONS: ReadonlyArray<Choice<RecurrenceUnit>> = [
-  { value: 'day', label: 'Days' },
-  { value: 'week', label: 'Weeks' },
-  { value: 'month', label: 'Months' },
-  { value: 'year', label: 'Years' },
-];
-
-export const RECURRENCE_END_OPTIONS: ReadonlyArray<Choice<RecurrenceEndType>> = [
-  { value: 'never', label: 'Never' },
-  { value: 'on_date', label: 'On date' },
-  { value: 'after_count', label: 'After number of times' },
-];
 
 /** The rule in a record or in the JSON text of one; null when it does not repeat. */
 export function normalizeRecurrenceRule(rule: unknown, anchor?: unknown): RecurrenceRule | null {
@@ -118,25 +89,11 @@ export function serializeRecurrenceRule(rule: unknown): string | null {
   return normalized && JSON.stringify(normalized);
 }
 
-const LABELS = lookupTable<RecurrencePreset, string>({
-  none: 'Does not repeat',
-  daily: 'Daily',
-  weekdays: 'Every weekday',
-  weekends: 'Every weekend',
-  weekly: 'Weekly',
-  weekly_on_days: 'On specific weekdays',
-  biweekly: 'Every 2 weeks',
-  monthly: 'Monthly',
-  twice_monthly: 'Twice a month',
-  quarterly: 'Quarterly',
-  yearly: 'Yearly',
-  custom: 'Custom interval',
-});
-
 export function getRecurrenceLabel(preset: string, details: Partial<RecurrenceDetails> = {}): string {
   const daysOfWeek = normalizeDaysOfWeek(details.days_of_week);
   const daysOfMonth = normalizeDaysOfMonth(details.days_of_month, []);
-  if (preset === 'weekly_on_days' && daysOfWeek.length > 0) {
+  if (preset === 'weekly_on_days') {
+    if (daysOfWeek.length === 0) return 'On specific weekdays';
     return `Weekly on ${daysOfWeek.map((day) => WEEKDAYS[day]).join(', ')}`;
   }
   if (preset === 'twice_monthly' && daysOfMonth.length > 0) {
@@ -146,7 +103,7 @@ export function getRecurrenceLabel(preset: string, details: Partial<RecurrenceDe
     const unit = isOneOf(RECURRENCE_UNITS, details.unit) ? details.unit : 'week';
     return `Every ${atLeastOne(details.interval, 1)} ${unit}s`;
   }
-  return LABELS[preset] ?? LABELS.none;
+  return labelOf(RECURRENCE_PRESET_OPTIONS, preset) ?? 'Does not repeat';
 }
 
 function ordinal(day: number): string {

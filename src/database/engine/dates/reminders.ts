@@ -3,11 +3,10 @@ import type {
   Inherit,
   RecurrenceDetails,
   RecurrenceEnd,
-  RecurrencePreset,
-  ReminderOffset,
   ReminderSchedule,
   TimeContext,
 } from '../../../shared/databaseTypes';
+import { labelOf, REMINDER_OPTIONS, type RecurrencePreset, type ReminderOffset } from '../../../shared/dateChoices';
 import { isOneOf, isRecord, lookupTable } from '../../../shared/objects';
 import { fromWallTime, twoDigits, wallMidnight } from './calendar';
 import {
@@ -21,42 +20,17 @@ import {
   toStartDate,
   zoneOfConfig,
 } from './dates';
-import type { Choice } from './recurrence';
 
 const MINUTE = 60_000;
 const HOUR = 60 * MINUTE;
-const DAY = 24 * HOUR;
 
 /** How long before the event each offset reminds; "none" and "inherit" have none. */
-export const REMINDER_OFFSET_MS = lookupTable<Exclude<ReminderOffset, 'none'>, number>({
-  at_time: 0,
-  '5_minutes_before': 5 * MINUTE,
-  '10_minutes_before': 10 * MINUTE,
-  '15_minutes_before': 15 * MINUTE,
-  '30_minutes_before': 30 * MINUTE,
-  '1_hour_before': HOUR,
-  '2_hours_before': 2 * HOUR,
-  '1_day_before': DAY,
-  '2_days_before': 2 * DAY,
-  '1_week_before': 7 * DAY,
-});
-
-export const REMINDER_OPTIONS: ReadonlyArray<Choice<ReminderOffset>> = [
-  { value: 'none', label: 'None' },
-  { value: 'at_time', label: 'At time of event' },
-  { value: '5_minutes_before', label: '5 minutes before' },
-  { value: '10_minutes_before', label: '10 minutes before' },
-  { value: '15_minutes_before', label: '15 minutes before' },
-  { value: '30_minutes_before', label: '30 minutes before' },
-  { value: '1_hour_before', label: '1 hour before' },
-  { value: '2_hours_before', label: '2 hours before' },
-  { value: '1_day_before', label: '1 day before' },
-  { value: '2_days_before', label: '2 days before' },
-  { value: '1_week_before', label: '1 week before' },
-];
+export const REMINDER_OFFSET_MS = lookupTable<string, number | undefined>(
+  Object.fromEntries(REMINDER_OPTIONS.map(({ value, leadMs }) => [value, leadMs])),
+);
 
 export function getReminderLabel(offset: string): string {
-  return REMINDER_OPTIONS.find((option) => option.value === offset)?.label ?? 'None';
+  return labelOf(REMINDER_OPTIONS, offset) ?? 'None';
 }
 
 /** A value's own reminder, or "inherit" when it leaves that to the property. */

@@ -1,7 +1,7 @@
 import { useId } from 'react';
+import { RECURRENCE_END_OPTIONS, RECURRENCE_PRESET_OPTIONS, REMINDER_OPTIONS } from '../../../../shared/dateChoices';
 import { RecurrenceEndFields, RecurrenceFields, type RecurrenceLabels } from '../../../cells/dates/RecurrenceFields';
 import { normalizeDateConfig } from '../../../engine/dates/dates';
-import { RECURRENCE_PRESET_OPTIONS } from '../../../engine/dates/recurrence';
 import { CheckField, choicesOf, FieldRow, SelectField } from '../../forms/fields';
 import styles from '../propertyDialog.module.css';
 import type { SectionProps } from './sectionProps';
@@ -14,20 +14,6 @@ const FORMATS = choicesOf({
   year_month_day: 'YYYY-MM-DD',
 });
 const ZONES = choicesOf({ local: 'Local timezone', UTC: 'UTC' });
-const REMINDERS = choicesOf({
-  none: 'None',
-  at_time: 'At time of event',
-  '5_minutes_before': '5 minutes before',
-  '10_minutes_before': '10 minutes before',
-  '15_minutes_before': '15 minutes before',
-  '30_minutes_before': '30 minutes before',
-  '1_hour_before': '1 hour before',
-  '2_hours_before': '2 hours before',
-  '1_day_before': '1 day before',
-  '2_days_before': '2 days before',
-  '1_week_before': '1 week before',
-});
-const ENDS = choicesOf({ never: 'Never', on_date: 'On date', after_count: 'After number of times' });
 
 const LABELS: RecurrenceLabels = {
   monthDays: 'Days of month',
@@ -63,7 +49,7 @@ export function DateSettings({ config: stored, onChange }: SectionProps) {
       />
       <SelectField label="Timezone" options={ZONES} {...select('timezone')} />
       <FieldRow>
-        <SelectField label="Default reminder" options={REMINDERS} {...select('reminder')} />
+        <SelectField label="Default reminder" options={REMINDER_OPTIONS} {...select('reminder')} />
         <SelectField label="Default repeat" options={RECURRENCE_PRESET_OPTIONS} {...select('recurrence')} />
       </FieldRow>
       {config.recurrence !== 'none' && (
@@ -80,7 +66,7 @@ export function DateSettings({ config: stored, onChange }: SectionProps) {
             }}
             onChange={(details) => change(asRecurrenceKeys(details))}
           />
-          <SelectField label="Repeat ends" options={ENDS} {...select('recurrence_end_type')} />
+          <SelectField label="Repeat ends" options={RECURRENCE_END_OPTIONS} {...select('recurrence_end_type')} />
           <RecurrenceEndFields
             id={id}
             labels={LABELS}
