@@ -45,9 +45,14 @@ it('nobody waits for a sign-in that is not on its way', async () => {
 describe('a sign-in that comes back to the desktop shell', () => {
   let shell: FakeDesktopShell;
   beforeEach(() => {
+    // A session is announced once more after a while: with a real timer, when the window of the tests is gone.
+    vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'], shouldAdvanceTime: true });
     shell = new FakeDesktopShell().install();
   });
-  afterEach(() => shell.remove());
+  afterEach(() => {
+    shell.remove();
+    vi.useRealTimers();
+  });
 
   it('is exchanged once, also when the shell hands it over again after a reload', async () => {
     const exchange = vi
