@@ -1,14 +1,10 @@
 import { formatDateTimeForDisplay } from '../database/engine/values/format';
+import { relativeTime } from '../shared/relativeTime';
 
-const MINUTE = 60_000;
-const HOUR = 60 * MINUTE;
-const DAY = 24 * HOUR;
+const WEEK_MS = 7 * 86_400_000;
 
 /** How long ago a comment was written; after a week, when it was. */
 export function formatCommentTime(createdAt: string, now = Date.now()): string {
-  const age = now - Date.parse(createdAt);
-  if (age < MINUTE) return 'Just now';
-  if (age < HOUR) return `${Math.floor(age / MINUTE)}m ago`;
-  if (age < DAY) return `${Math.floor(age / HOUR)}h ago`;
-  return age < 7 * DAY ? `${Math.floor(age / DAY)}d ago` : formatDateTimeForDisplay(createdAt);
+  const isRecent = now - Date.parse(createdAt) < WEEK_MS;
+  return (isRecent && relativeTime(createdAt, now)) || formatDateTimeForDisplay(createdAt);
 }

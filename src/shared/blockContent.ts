@@ -37,8 +37,6 @@ export const BLOCK_TYPE_ALIASES: Readonly<Record<string, BlockType>> = {
   'horizontal-rule': 'divider',
 };
 
-export const createBlockId = generateUuid;
-
 /** List item names that stay as they are in storage, and are only read as the editor's. */
 const LIST_ITEM_ALIASES: Readonly<Record<string, BlockType>> = {
   bulleted_list_item: 'bulleted-list',
@@ -92,7 +90,7 @@ export function normalizeStoredBlock(block: unknown): unknown;
 export function normalizeStoredBlock(block: unknown): unknown {
   if (!isPlainRecord(block)) return block;
   const { attrs: _attrs, src: _src, ...rest } = block;
-  const id = block.id === undefined || block.id === null || block.id === '' ? createBlockId() : String(block.id);
+  const id = block.id === undefined || block.id === null || block.id === '' ? generateUuid() : String(block.id);
   const result: EditorBlock = { ...rest, id, type: resolveBlockType(block) };
   if (!Array.isArray(block.children) || block.children.length === 0) {
     const { content } = block;
@@ -123,7 +121,7 @@ export function parseBlockList(value: unknown): unknown[] {
     const parsed: unknown = JSON.parse(text);
     return Array.isArray(parsed) ? parsed : [];
   } catch {
-    return [{ id: createBlockId(), type: 'paragraph', children: [{ text }] }];
+    return [{ id: generateUuid(), type: 'paragraph', children: [{ text }] }];
   }
 }
 

@@ -1,4 +1,5 @@
-import { createBlockId } from './blockContent';
+import { generateUuid } from './ids';
+
 import { asRecord, isPlainRecord, nonEmptyText } from './json';
 import type { EditorBlock, RichTextSpan } from './records';
 
@@ -6,7 +7,7 @@ const isBlock = (value: EditorBlock | RichTextSpan): value is EditorBlock =>
   isPlainRecord(value) && typeof value.id === 'string' && typeof value.type === 'string';
 
 function copyBlock(block: EditorBlock): EditorBlock {
-  const copy: EditorBlock = { ...block, id: createBlockId() };
+  const copy: EditorBlock = { ...block, id: generateUuid() };
   if (block.children) copy.children = block.children.map((child) => (isBlock(child) ? copyBlock(child) : child));
   return markDatabaseCopy(copy, block);
 }

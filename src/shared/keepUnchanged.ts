@@ -1,4 +1,5 @@
 import { dequal } from 'dequal';
+import { isSameList } from './objects';
 
 /**
  * Returns the new list, reusing the old objects that are equal (and the old list if all are), so that memoized
@@ -10,6 +11,6 @@ export function keepUnchanged<Item extends { id: string }>(before: readonly Item
     const earlier = known.get(item.id);
     return earlier && dequal(earlier, item) ? earlier : item;
   });
-  const isUnchanged = kept.length === before.length && kept.every((item, index) => item === before[index]);
+  const isUnchanged = isSameList(kept, before);
   return isUnchanged ? (before as Item[]) : kept;
 }

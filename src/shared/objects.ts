@@ -21,6 +21,10 @@ export function isOneOf<Known extends string>(known: readonly Known[], value: un
   return known.some((entry) => entry === value);
 }
 
+/** Whether two lists hold the same items in the same order. */
+export const isSameList = (one: readonly unknown[], other: readonly unknown[]): boolean =>
+  one.length === other.length && one.every((item, index) => Object.is(item, other[index]));
+
 /** A copy that shares nothing with the original, for values as JSON holds them. */
 export function copyValue<Value>(value: Value): Value {
   return typeof value === 'object' && value !== null ? structuredClone(value) : value;

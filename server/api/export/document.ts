@@ -1,5 +1,5 @@
 import { normalizeBlockType } from '../../../src/shared/blockContent';
-import { countListItems } from '../../../src/shared/blocks/blocks';
+import { countListItems, isTextSpan } from '../../../src/shared/blocks/blocks';
 import { isBlockType } from '../../../src/shared/blocks/blockTypes';
 import { codeMarkupToText } from '../../../src/shared/codeText';
 import {
@@ -139,7 +139,6 @@ export function toHead(page: PageRecord, links: Links): PageHead {
   return { title: page.title, look: lookOfPage(page), cover: coverOf(page, links), icon: iconOf(page, links) };
 }
 
-const isSpan = (value: unknown): value is RichTextSpan => isPlainRecord(value) && typeof value.text === 'string';
 const isBlock = (value: unknown): value is EditorBlock => isPlainRecord(value) && typeof value.type === 'string';
 
 /** The database elsewhere that a block shows. */
@@ -198,7 +197,7 @@ function toggleText(markup: string): string {
 function partsOf(block: EditorBlock, links: Links, depth: number): Part[] {
   const properties = asRecord(block.properties);
   const children: readonly unknown[] = Array.isArray(block.children) ? block.children : [];
-  const spans = children.filter(isSpan).flatMap((span) => linkifyRichText([span]));
+  const spans = children.filter(isTextSpan).flatMap((span) => linkifyRichText([span]));
   const runs = spans.map((span) => toRun(span, links));
   const plainText = runs.map((run) => run.text).join('');
   const inner = () => toParts(children, links, depth);

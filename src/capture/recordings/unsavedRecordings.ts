@@ -1,6 +1,7 @@
 import { createStore } from 'zustand/vanilla';
 import { registerAccountCache } from '../../core/accountCaches';
 import type { Notifications } from '../../core/notices/NotificationProvider';
+import { setLeaveGuard } from '../../data/autosave/leaveGuard';
 import type { RecordingSave } from './RecordingSave';
 import { KEPT_WHILE_SIGNED_OUT } from './recordingTexts';
 
@@ -9,9 +10,9 @@ export const unsavedRecordings = createStore<readonly RecordingSave[]>(() => [])
 
 /** Makes the browser ask before the window closes, until the returned function is called. */
 export function guardAgainstUnload(): () => void {
-  const ask = (event: BeforeUnloadEvent) => event.preventDefault();
-  window.addEventListener('beforeunload', ask);
-  return () => window.removeEventListener('beforeunload', ask);
+  const owner = {};
+  setLeaveGuard(owner, true);
+  return () => setLeaveGuard(owner, false);
 }
 
 export const nextAccountChange = () =>

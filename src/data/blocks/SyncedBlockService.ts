@@ -1,7 +1,8 @@
 import { registerAccountCache } from '../../core/accountCaches';
 import { BackendClient } from '../../core/backend/BackendClient';
-import { createBlockId, normalizeBlockContent } from '../../shared/blockContent';
+import { normalizeBlockContent } from '../../shared/blockContent';
 import { chunksOf, IDS_PER_REQUEST } from '../../shared/chunks';
+import { generateUuid } from '../../shared/ids';
 import { asRecord } from '../../shared/json';
 import { logger } from '../../shared/logger';
 import type { BlockRecord, JsonRecord } from '../../shared/records';
@@ -130,7 +131,7 @@ function createSyncedCopy(
     if (!source) throw new Error('Source block not found');
     await checkTargetPage(source, targetPageId);
 
-    const copyId = createBlockId();
+    const copyId = generateUuid();
     const copied = await blocks()
       .insert({
         id: copyId,

@@ -31,3 +31,10 @@ export function getPageWidthMode(page: PageRecord | null, settingsWidth?: unknow
 }
 
 export const isPageTrashed = (page: MaybePage): boolean => Boolean(page?.in_trash || page?.trashed_with);
+
+/** The database that a row belongs to; null for other pages. */
+export function getPageDatabaseId(page: PageRecord | null): string | null {
+  if (page?.type !== 'database_row') return null;
+  const id = page.database_id || page.parent_database_id || getMergedPageMetadata(page).database_id;
+  return typeof id === 'string' ? id : null;
+}

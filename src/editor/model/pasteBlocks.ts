@@ -3,7 +3,6 @@ import {
   type BlockChild,
   cloneBlockWithFreshIds,
   createBlockOfType,
-  generateBlockId,
   getIndent,
   getNestedBlocks,
   getTextRuns,
@@ -14,6 +13,7 @@ import {
   joinsText,
 } from '../../shared/blocks/blocks';
 import { traitsOf } from '../../shared/blocks/blockTypes';
+import { generateUuid } from '../../shared/ids';
 import { asRecord, nonEmptyText } from '../../shared/json';
 import type { EditorBlock, RichTextSpan } from '../../shared/records';
 import { filterBodyMarkup, filterCodeMarkup } from './markupFilter';
@@ -117,7 +117,7 @@ export function pasteBlocksBeside(
   if (end >= length) return isReplaced ? [...pasted] : [before, ...pasted];
   const after = sliceTextRuns(runs, end, length);
   if (start === 0) return [...pasted, withText(current, after)];
-  const rest = isListBlock(current) ? { ...current, id: generateBlockId() } : createBlockOfType('paragraph');
+  const rest = isListBlock(current) ? { ...current, id: generateUuid() } : createBlockOfType('paragraph');
   return [before, ...pasted, { ...rest, children: after }];
 }
 

@@ -1,4 +1,5 @@
-import { generateBlockId, getNestedBlocks } from '../../shared/blocks/blocks';
+import { getNestedBlocks } from '../../shared/blocks/blocks';
+import { generateUuid } from '../../shared/ids';
 import { isPlainRecord } from '../../shared/json';
 import type { EditorBlock, JsonRecord } from '../../shared/records';
 import { linkifyRichText } from '../../shared/textLinks';
@@ -198,7 +199,7 @@ export function splitPastedTextIntoBlocks({
     const runs = linkifyRichText([{ text: before + text + after }]);
     const children = index === 0 ? [...runs, ...getNestedBlocks(currentBlock)] : runs;
     const { properties: oldProperties, ...kept }: EditorBlock =
-      index === 0 ? currentBlock : { id: generateBlockId(), type };
+      index === 0 ? currentBlock : { id: generateUuid(), type };
     const properties = withIndent(oldProperties, indent);
     return { ...kept, type, children, ...(properties && { properties }) };
   });

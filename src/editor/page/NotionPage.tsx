@@ -13,7 +13,7 @@ import {
 import { flushSync } from 'react-dom';
 import { SettingsContext } from '../../core/settings/SettingsProvider';
 import { useTheme } from '../../core/theme/ThemeProvider';
-import { getPageWidthMode, isSmallTextPage } from '../../data/pages/pageFlags';
+import { getPageDatabaseId, getPageWidthMode, isSmallTextPage } from '../../data/pages/pageFlags';
 import { cx } from '../../kit/cx';
 import { useIsPrinting } from '../../kit/useIsPrinting';
 import { isBlockContentEmpty } from '../../shared/blockContent';
@@ -37,7 +37,6 @@ import { BlockEditingContext, CaretNavigationContext } from '../text/editing';
 import { BlockArea } from './BlockArea';
 import { EditorContext, type PageLook, PageLookContext, PageTitleContext, useEditorState } from './EditorContext';
 import type { NotionPageProps, PageChrome } from './notionPageProps';
-import { getPageDatabaseId } from './pageFlags';
 import { createPageScreen, isReadOnly } from './pageScreen';
 
 /** From this contrast of the text on, muted text and links have the 4.5 that small text needs. */

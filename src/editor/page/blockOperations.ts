@@ -5,7 +5,6 @@ import {
   cloneBlockWithFreshIds,
   createBlockOfType,
   databasesIn,
-  generateBlockId,
   getNestedBlocks,
   getTextRuns,
 } from '../../shared/blocks/blocks';
@@ -14,6 +13,7 @@ import { traitsOf } from '../../shared/blocks/blockTypes';
 import { blockForCaret, columnAround, isColumnFrame } from '../../shared/blocks/columns';
 import { caretAt } from '../../shared/blocks/textSelection';
 import type { ColorToken } from '../../shared/contentColors';
+import { generateUuid } from '../../shared/ids';
 import { logger } from '../../shared/logger';
 import type { EditorBlock } from '../../shared/records';
 import { runsToText } from '../../shared/textRuns';
@@ -194,7 +194,7 @@ export function createBlockOperations(editor: PageEditor) {
       const place = findBlockPlace(editor.blocks, blockId);
       if (!place || blocks.length === 0) return;
       // A database that was cut moves here with its rows; any other block is copied.
-      const keepId = ({ id }: EditorBlock) => (isRemovedDatabase(id) ? id : generateBlockId());
+      const keepId = ({ id }: EditorBlock) => (isRemovedDatabase(id) ? id : generateUuid());
       const isSynced = isInSyncedBlock(blockId);
       const movesOut = isSynced && databasesIn(blocks).some(({ id }) => isRemovedDatabase(id));
       const adopted = blocks.map((block) => sanitizePastedBlock(block, isSynced && !movesOut, keepId));

@@ -3,9 +3,9 @@ import { ApiError } from '../../core/backend/apiRequest';
 import { findDocument, findNewPage, subscribeToOpenPages } from '../../data/pages/openPages';
 import { readStoredPage } from '../../data/pages/pageApi';
 import { openDocument, type PageDocument } from '../../data/pages/pageDocument';
+import { getPageDatabaseId } from '../../data/pages/pageFlags';
 import { logger } from '../../shared/logger';
 import type { PageRecord } from '../../shared/records';
-import { getPageDatabaseId } from '../page/pageFlags';
 import { loadRowSchema } from '../properties/useRowSchema';
 
 type PageLoadState = 'loading' | 'ready' | 'refused' | 'failed';

@@ -1,4 +1,5 @@
 import { dequal } from 'dequal';
+import { isSameList } from '../objects';
 import type { EditorBlock } from '../records';
 
 /*
@@ -20,7 +21,7 @@ export function blockIdsOf(blocks: readonly EditorBlock[]): readonly string[] {
 }
 
 export function sameIds(first: readonly string[], second: readonly string[]): boolean {
-  return first === second || (first.length === second.length && first.every((id, index) => id === second[index]));
+  return first === second || isSameList(first, second);
 }
 
 /** The list with one block replaced by another version of it. */

@@ -1,14 +1,12 @@
-import { createBlockId, normalizeBlockType } from '../blockContent';
+import { normalizeBlockType } from '../blockContent';
 import { markDatabaseCopy } from '../copyBlocks';
+import { generateUuid } from '../ids';
 import { asRecord, isPlainRecord } from '../json';
 import type { EditorBlock, JsonRecord, RichTextSpan } from '../records';
 import { runsToText } from '../textRuns';
 import { EMPTY_TEXT, traitsOf } from './blockTypes';
 
 export type BlockChild = RichTextSpan | EditorBlock;
-
-/** The id of a new block. */
-export const generateBlockId = createBlockId;
 
 /** Columns and synced content keep a line to write in. */
 export const needsLine = ({ type }: EditorBlock): boolean =>
@@ -17,7 +15,7 @@ export const needsLine = ({ type }: EditorBlock): boolean =>
 export function createBlockOfType(requestedType: string): EditorBlock {
   const type = normalizeBlockType(requestedType);
   const { fields = { children: EMPTY_TEXT } } = traitsOf(type);
-  const block: EditorBlock = { id: generateBlockId(), type, ...fields };
+  const block: EditorBlock = { id: generateUuid(), type, ...fields };
   return needsLine(block) ? { ...block, children: [createBlockOfType('paragraph')] } : block;
 }
 
@@ -111,7 +109,7 @@ function deepCopy(value: unknown): unknown {
 /** A copy that shares no block id with its source, at any depth, unless `makeId` keeps one. */
 export function cloneBlockWithFreshIds(
   block: EditorBlock,
-  makeId: (block: EditorBlock) => string = generateBlockId,
+  makeId: (block: EditorBlock) => string = generateUuid,
 ): EditorBlock {
   const { onRowClick: _transient, children, ...fields } = block;
   const copy: EditorBlock = { ...deepCopy(fields), id: makeId(block), type: block.type };

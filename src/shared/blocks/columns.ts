@@ -1,11 +1,12 @@
+import { generateUuid } from '../ids';
 import type { EditorBlock } from '../records';
-import { createBlockOfType, generateBlockId, getNestedBlocks, getTextRuns } from './blocks';
+import { createBlockOfType, getNestedBlocks, getTextRuns } from './blocks';
 import { traitsOf } from './blockTypes';
 
 /** Columns stand side by side in a list of columns. Neither has a text of its own. */
 export const isColumnFrame = ({ type }: EditorBlock): boolean => type === 'column_list' || type === 'column';
 
-export function columnAround(block: EditorBlock, id = generateBlockId()): EditorBlock {
+export function columnAround(block: EditorBlock, id = generateUuid()): EditorBlock {
   return { id, type: 'column', children: [block] };
 }
 

@@ -1,4 +1,5 @@
 import { dequal } from 'dequal';
+import { generateUuid } from '../ids';
 import {
   applyEdits,
   findEdits,
@@ -13,7 +14,7 @@ import type { EditorBlock } from '../records';
 import { areInWord, isLineBreak, joinLists, toCharacters, toLineBreak, toRuns } from '../textCharacters';
 import { runsToText } from '../textRuns';
 import { areSameBlocks, blockIdsOf, isSame, sameIds } from './blockIdentity';
-import { generateBlockId, getNestedBlocks, getTextRuns, isSplittableTextBlock } from './blocks';
+import { getNestedBlocks, getTextRuns, isSplittableTextBlock } from './blocks';
 import { findBlockPlace } from './blockTree';
 import { traitsOf } from './blockTypes';
 import { type BlockTextSelection, caretAt } from './textSelection';
@@ -189,7 +190,7 @@ export function mergeLineBreaks(pages: [Blocks, Blocks, Blocks], mayHoldOurs: bo
     const id = blocks.get(name)?.id ?? '';
     const isTaken = ids.has(id);
     ids.add(id);
-    return isTaken ? generateBlockId() : id;
+    return isTaken ? generateUuid() : id;
   });
   return pages.map((page, at) => {
     const lines = merged.flatMap(({ name, children }, index) => {

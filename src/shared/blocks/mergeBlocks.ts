@@ -1,6 +1,7 @@
 import { dequal } from 'dequal';
 import { asRecord } from '../json';
 import { intersectTexts, mergeText } from '../mergeText';
+import { isSameList } from '../objects';
 import type { EditorBlock, JsonRecord, RichTextSpan } from '../records';
 import { runsToText } from '../textRuns';
 import { isSame } from './blockIdentity';
@@ -156,7 +157,7 @@ export function withoutRepeatedDatabases(blocks: EditorBlock[], seen = new Set<s
     const rest = withoutRepeatedDatabases(nested, seen);
     return [rest === nested ? block : withNestedBlocks(block, rest)];
   });
-  return kept.length === blocks.length && kept.every((block, index) => block === blocks[index]) ? blocks : kept;
+  return isSameList(kept, blocks) ? blocks : kept;
 }
 
 const withoutIds = (block: EditorBlock) => JSON.stringify(block, (key, value) => (key === 'id' ? undefined : value));

@@ -1,8 +1,9 @@
 import { normalizeBlockContent, normalizeBlockType } from '../blockContent';
+import { generateUuid } from '../ids';
 import { asRecord, isPlainRecord } from '../json';
 import type { EditorBlock, PageRecord } from '../records';
 import { runsToText, runText } from '../textRuns';
-import { type BlockChild, createBlockOfType, generateBlockId, isBlockLike, isTextSpan } from './blocks';
+import { type BlockChild, createBlockOfType, isBlockLike, isTextSpan } from './blocks';
 import { normalizeColumns } from './columns';
 
 /** Some writers keep the text of a block like that of a title: {text: {content: "a"}, plain_text: "a"}. */
@@ -16,7 +17,7 @@ function prepareChild(child: BlockChild, seen: Set<string>): BlockChild {
 
 /** A stored block as the editor works with it: one name for each type, no id twice, no stale copy of its text. */
 function prepareBlock(entry: EditorBlock, seen: Set<string>): EditorBlock {
-  const id = seen.has(entry.id) ? generateBlockId() : entry.id;
+  const id = seen.has(entry.id) ? generateUuid() : entry.id;
   seen.add(id);
   const type = normalizeBlockType(entry.type);
   const hasStaleText = isPlainRecord(entry.properties) && 'children' in entry.properties && !!entry.children;

@@ -13,6 +13,7 @@ import { StateLine, StatePanel } from '../../kit/States';
 import { errorText } from '../../shared/errorText';
 import { logger } from '../../shared/logger';
 import type { PageRecord } from '../../shared/records';
+import { relativeTime } from '../../shared/relativeTime';
 import { createAndOpenPage, duplicatePage, movePageToTrash, openPage } from '../pages/pageActions';
 import { getLastOpenedAt } from '../pages/pageMarks';
 import { usePage, usePagesStatus, usePageTree } from '../pages/usePages';
@@ -23,7 +24,6 @@ import { DashboardItem } from './DashboardItem';
 import styles from './DashboardPage.module.css';
 import { LatestRecordings } from './LatestRecordings';
 import { QuickCapture } from './QuickCapture';
-import { relativeTime } from './relativeTime';
 import { useRecordings } from './useRecordings';
 
 /** What notices call a page. */

@@ -15,11 +15,11 @@ import { formatRecorderClock } from '../../shared/clockText';
 import { errorText } from '../../shared/errorText';
 import { firstText } from '../../shared/json';
 import { logger } from '../../shared/logger';
+import { relativeTime } from '../../shared/relativeTime';
 import { extractTitle } from '../../shared/titles';
 import { notify } from '../pages/workspaceNotices';
 import { DashboardItem } from './DashboardItem';
 import styles from './DashboardPage.module.css';
-import { relativeTime } from './relativeTime';
 
 async function downloadDashboardRecording({ properties }: RecordingPage): Promise<void> {
   const filePath = firstText(properties.audioFilePath, properties.filePath);

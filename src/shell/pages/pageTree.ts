@@ -1,3 +1,4 @@
+import { isSameList } from '../../shared/objects';
 import type { PageRecord } from '../../shared/records';
 import { findHomeDatabase } from './homeDatabase';
 import { asFavorite, getRecentPages, isPageFavorite } from './pageMarks';
@@ -142,8 +143,7 @@ export function buildPageTree(pages: readonly PageRecord[], sectionId: SectionId
 
 const countBelow = (pages: readonly PageRecord[], id: string) => collectDescendantIds(pages, id).size;
 
-const sameIds = (a: readonly string[] | undefined, b: readonly string[]) =>
-  a?.length === b.length && a.every((id, index) => id === b[index]);
+const sameIds = (a: readonly string[] | undefined, b: readonly string[]) => a !== undefined && isSameList(a, b);
 
 /** Reuses the previous lists where nothing moved, and the previous tree when nothing moved at all. */
 export function keepUnchangedTree(before: PageTree, after: PageTree): PageTree {

@@ -4,9 +4,9 @@ import { getDefaultViewFormat, type ViewType } from './layouts';
 import {
   getColumnWidth,
   getDefaultDashboardWidgets,
-  getGalleryShowIcon,
   getHiddenBoardColumns,
   getPreviewProperties,
+  getShowIcon,
   getTableRowHeight,
   getTableWrapCells,
   setColumnWidth,
@@ -45,7 +45,7 @@ describe('reading a format', () => {
   it('takes known values and falls back otherwise', () => {
     expect(getTableRowHeight({ row_height: 'huge' })).toBe('medium');
     expect(getTableWrapCells({ wrap_cells: 'true' })).toBe(false);
-    expect(getGalleryShowIcon({ show_icon: null })).toBe(true);
+    expect(getShowIcon({ show_icon: null })).toBe(true);
     expect(getHiddenBoardColumns({ hidden_board_columns: ['a', '', 7] })).toEqual(['a', '7']);
     expect(getHiddenBoardColumns(null)).toEqual([]);
   });

@@ -1,6 +1,7 @@
 import { dequal } from 'dequal';
 import { createStore } from 'zustand/vanilla';
 import type { DatabaseRow, GroupEntry } from '../../../shared/databaseTypes';
+import { isSameList } from '../../../shared/objects';
 import { ON_DEVICE } from '../../engine/dates/calendar';
 import { shownGroups, showsAllRows } from '../../engine/layouts/layouts';
 import { applyGrouping } from '../../engine/query/group';
@@ -35,11 +36,8 @@ function keepEntries(before: readonly DisplayedEntry[], after: DisplayedEntry[])
     const earlier = known.get(entry.id);
     return earlier && dequal(earlier, entry) ? earlier : entry;
   });
-  return kept.length === before.length && kept.every((entry, index) => entry === before[index]) ? before : kept;
+  return isSameList(kept, before) ? before : kept;
 }
-
-const isSameList = (one: readonly unknown[], other: readonly unknown[]) =>
-  one.length === other.length && one.every((item, index) => Object.is(item, other[index]));
 
 /** Works out which rows a view shows, and only when something changes that decides it. */
 export function createDisplay({

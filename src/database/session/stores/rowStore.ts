@@ -1,6 +1,7 @@
 import { dequal } from 'dequal';
 import { createStore, type StoreApi } from 'zustand/vanilla';
 import type { DatabaseRow, PropertyValue, RowProperties } from '../../../shared/databaseTypes';
+import { isSameList } from '../../../shared/objects';
 import type { EditOrigin } from '../../../shared/records';
 import { markCellUpdateFailed, markCellUpdatePending } from '../../engine/rows/cellState';
 import type { RowPositionUpdate } from '../rows/rowOrder';
@@ -103,9 +104,6 @@ function mergeRowsById(held: RowState['rows'], incoming: readonly DatabaseRow[])
   for (const row of incoming) if (row.id && !merged.has(row.id)) merged.set(row.id, row);
   return merged;
 }
-
-const isSameList = (one: readonly string[], other: readonly string[]) =>
-  one.length === other.length && one.every((id, index) => id === other[index]);
 
 const byPosition = (one: DatabaseRow | undefined, other: DatabaseRow | undefined) =>
   (one?.position ?? Number.MAX_VALUE) - (other?.position ?? Number.MAX_VALUE);

@@ -1,7 +1,7 @@
 import type { SchemaProperty, ViewFormat } from '../../../shared/databaseTypes';
 import { isBoardGroupProperty } from '../../engine/layouts/board';
 import { getCardProperties } from '../../engine/layouts/shownProperties';
-import { getBoardCardDisplay, getBoardShowDescription, getBoardShowIcon } from '../../engine/layouts/viewFormats';
+import { getBoardCardDisplay, getShowDescription, getShowIcon } from '../../engine/layouts/viewFormats';
 import { getFilesProperties } from '../../engine/values/propertyLists';
 import { viewTitleProperty } from '../shared/rowText';
 
@@ -14,8 +14,8 @@ export function readBoardSettings(format: ViewFormat, schema: readonly SchemaPro
     title: viewTitleProperty(schema),
     group: isBoardGroupProperty(group) ? group : null,
     cover: format.show_card_cover === true ? cover : undefined,
-    showIcon: getBoardShowIcon(format),
-    showPreview: isFull && getBoardShowDescription(format),
+    showIcon: getShowIcon(format),
+    showPreview: isFull && getShowDescription(format),
     badges: isFull
       ? getCardProperties('board', schema, format).filter(({ property_type }) => property_type !== 'title')
       : [],

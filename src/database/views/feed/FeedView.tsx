@@ -7,7 +7,7 @@ import { findPageIcon } from '../../../shared/pageIcons';
 import { useUserNames } from '../../cells/values/UserDisplay';
 import { getRowDescriptionText } from '../../engine/layouts/cards';
 import { getCardProperties } from '../../engine/layouts/shownProperties';
-import { getListShowDescription, getListShowIcon } from '../../engine/layouts/viewFormats';
+import { getShowDescription, getShowIcon } from '../../engine/layouts/viewFormats';
 import { useDatabaseSession } from '../../session/session';
 import type { DatabaseViewProps } from '../registry';
 import { AddPageButton } from '../shared/AddPageButton';
@@ -24,8 +24,8 @@ const VALUE_LIMIT = 96;
 
 const readSettings = (format: ViewFormat, schema: readonly SchemaProperty[]) => ({
   title: viewTitleProperty(schema),
-  showIcon: getListShowIcon(format),
-  showDescription: getListShowDescription(format),
+  showIcon: getShowIcon(format),
+  showDescription: getShowDescription(format),
   previews: getCardProperties('feed', schema, format),
 });
 

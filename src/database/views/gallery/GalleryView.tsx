@@ -9,8 +9,8 @@ import { getCardProperties } from '../../engine/layouts/shownProperties';
 import {
   getGalleryCardSize,
   getGalleryImageFit,
-  getGalleryShowDescription,
-  getGalleryShowIcon,
+  getShowDescription,
+  getShowIcon,
 } from '../../engine/layouts/viewFormats';
 import { getCoverAltText, getCoverImageUrl, withPicturesFirst } from '../../engine/values/media';
 import { getPropertyValue } from '../../engine/values/values';
@@ -47,8 +47,8 @@ function readSettings(format: ViewFormat, schema: readonly SchemaProperty[]) {
     cover: find(format.cover_property),
     size: SIZES[getGalleryCardSize(format)],
     fit: getGalleryImageFit(format),
-    showIcon: getGalleryShowIcon(format),
-    showDescription: getGalleryShowDescription(format),
+    showIcon: getShowIcon(format),
+    showDescription: getShowDescription(format),
     previews: getCardProperties('gallery', schema, format),
   };
 }

@@ -6,7 +6,7 @@ import type { DatabaseRow, SchemaProperty, ViewFormat } from '../../../shared/da
 import { findPageIcon } from '../../../shared/pageIcons';
 import { getRowDescriptionText } from '../../engine/layouts/cards';
 import { getCardProperties } from '../../engine/layouts/shownProperties';
-import { getListDensity, getListShowDescription, getListShowIcon } from '../../engine/layouts/viewFormats';
+import { getListDensity, getShowDescription, getShowIcon } from '../../engine/layouts/viewFormats';
 import { parseTableRowDragId } from '../../session/rows/rowOrder';
 import type { DatabaseViewProps } from '../registry';
 import { AddPageButton } from '../shared/AddPageButton';
@@ -25,8 +25,8 @@ const LINE_HEIGHTS = { compact: 33, comfortable: 41, spacious: 49 };
 
 const readSettings = (format: ViewFormat, schema: readonly SchemaProperty[]) => ({
   title: viewTitleProperty(schema),
-  showIcon: getListShowIcon(format),
-  showDescription: getListShowDescription(format),
+  showIcon: getShowIcon(format),
+  showDescription: getShowDescription(format),
   previews: getCardProperties('list', schema, format),
 });
 
