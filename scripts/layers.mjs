@@ -27,7 +27,7 @@ const LAYERS = [
   { folder: 'src/editor', door: true },
   { folder: 'src/settings', door: true },
   { folder: 'src/admin', door: true },
-  { folder: 'src/components/NavigationHeader', door: true },
+  { folder: 'src/header', door: true },
   { folder: 'src/shell', door: true },
   { folder: 'src/main.tsx' },
   { folder: 'server', knows: ENGINE, packages: /^(?!react|slate|zustand|@base-ui|@dnd-kit|@tauri-apps|@capacitor)/ },

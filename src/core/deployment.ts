@@ -1,4 +1,4 @@
-import { configureSite } from '../database/engine/layouts/links';
+import { configureSite } from '../shared/pagePaths';
 import { config, resolveApiBaseUrl } from './config';
 
 const pageOrigin =

@@ -1,9 +1,9 @@
 import { Hono } from 'hono';
 import { z } from 'zod';
-import { buildPagePath } from '../../../src/database/engine/layouts/links';
 import { isBlockLike, isTextSpan } from '../../../src/shared/blocks/blocks';
 import { markdownToBlocks } from '../../../src/shared/markdownBlocks';
 import { isPageAiOperation, type PageAiOperation } from '../../../src/shared/pageAiOperations';
+import { buildPagePath } from '../../../src/shared/pagePaths';
 import type { EditorBlock } from '../../../src/shared/records';
 import type { ServerContext } from '../../context';
 import { runBounded } from '../../workers/runBounded';

@@ -2,8 +2,8 @@
 import { createHash } from 'node:crypto';
 import { join } from 'node:path';
 import { zoneNamed } from '../../../src/database/engine/dates/calendar';
-import { buildPagePath } from '../../../src/database/engine/layouts/links';
 import { newBlock, textBlock } from '../../../src/shared/blockBuilders';
+import { buildPagePath } from '../../../src/shared/pagePaths';
 import type { EditorBlock, JsonRecord } from '../../../src/shared/records';
 import { UNTITLED } from '../../../src/shared/titles';
 import { compareNames, type OutlineItem } from './archive/outline';

@@ -1,7 +1,7 @@
 import { posix } from 'node:path';
-import { buildPagePath } from '../../../src/database/engine/layouts/links';
 import { imageBlock, isSafeLink, newBlock } from '../../../src/shared/blockBuilders';
 import type { MarkdownLinks } from '../../../src/shared/markdownBlocks';
+import { buildPagePath } from '../../../src/shared/pagePaths';
 import type { EditorBlock } from '../../../src/shared/records';
 import { linkedId, linkedPath, type OutlineItem } from './archive/outline';
 import type { Attachment, Attachments } from './attachments';

@@ -10,12 +10,12 @@ import {
 } from '../../core/links/quickTask';
 import { useSettings } from '../../core/settings/SettingsProvider';
 import { dispatchRowInserted } from '../../data/live/rowSyncEvents';
-import { buildPagePath } from '../../database/engine/layouts/links';
 import { clearDatabaseSnapshot } from '../../database/engine/rows/rowSync';
 import { lazyComponent } from '../../kit/lazyComponent';
 import { OverlayPart } from '../../kit/OverlayPart';
 import { rememberFocus } from '../../kit/rememberFocus';
 import { catchTyping } from '../../kit/typedAhead';
+import { buildPagePath } from '../../shared/pagePaths';
 import type { QuickTaskCreation } from '../../shared/quickTask';
 
 const QuickTaskDialog = lazyComponent(async () => ({

@@ -3,7 +3,7 @@ import { useStore } from 'zustand';
 import { navigateInApp } from '../../core/links/openLink';
 import { useNotification } from '../../core/notices/NotificationProvider';
 import { dispatchRowInserted } from '../../data/live/rowSyncEvents';
-import { buildPagePath } from '../../database/engine/layouts/links';
+import { buildPagePath } from '../../shared/pagePaths';
 import capture from '../capture.module.css';
 import type { RecordingSave } from './RecordingSave';
 import { describeSavedAudio, OTHER_ACCOUNT_TEXTS, SCREEN_RECORDING_SAVED } from './recordingTexts';

@@ -15,7 +15,7 @@ import { createEditActions } from '../session/cells/editActions';
 import { createEditStore } from '../session/stores/editStore';
 import { createRowStore } from '../session/stores/rowStore';
 import { createSchemaStore } from '../session/stores/schemaStore';
-import { previewTextOf } from '../views/shared/rowText';
+import { previewTextOf } from '../views/cards/rowText';
 import { DatabaseTableCell } from './DatabaseTableCell';
 import { EditableCell } from './EditableCell';
 import { InlineValue } from './values/InlineValue';

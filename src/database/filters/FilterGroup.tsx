@@ -2,11 +2,11 @@ import { ArrowDown, ArrowUp, Plus, X } from 'lucide-react';
 import { Fragment, type ReactNode } from 'react';
 import { flushSync } from 'react-dom';
 import { cx, NativeSelect } from '../../kit';
+import { ToolButton } from '../../kit/ToolButton';
 import type { DatabaseRow, FilterNode, FilterRule, FilterTree, SchemaProperty } from '../../shared/databaseTypes';
 import { generateUuid } from '../../shared/ids';
-import { ToolButton } from '../cells/ToolButton';
-import { useOrderedList } from '../cells/useOrderedList';
 import { holdsUserIds } from '../cells/values/valueTexts';
+import { listChanges } from '../engine/values/listChanges';
 import { kindOf } from '../engine/values/propertyTypes';
 import { FilterValueEditor } from './FilterValueEditor';
 import { defaultFilterValue, getFilterConditions, normalizeFilterRule, propertyOptions } from './filterRules';
@@ -97,7 +97,7 @@ export function AddButtons({ node: group, properties, rows, onChange }: NodeProp
 /** A group of rules and nested groups. */
 export function FilterGroup({ depth, ...props }: NodeProps<FilterTree> & { depth: number }) {
   const { node: group, properties, rows, onChange } = props;
-  const list = useOrderedList(group.filters, (filters) => onChange({ ...group, filters }));
+  const list = listChanges(group.filters, (filters) => onChange({ ...group, filters }));
   const toolsOf = (index: number, kind: string) => (
     <span className={styles.tools}>
       <ToolButton label={`Move ${kind} up`} disabled={index === 0} onClick={() => list.move(index, 'up')}>

@@ -1,9 +1,9 @@
 import { X } from 'lucide-react';
 import { useMemo } from 'react';
 import { type Anchor, anchorElement, Popover } from '../../kit';
+import { ToolButton } from '../../kit/ToolButton';
 import type { DatabaseRow, FilterTree, SchemaProperty } from '../../shared/databaseTypes';
 import { generateUuid } from '../../shared/ids';
-import { ToolButton } from '../cells/ToolButton';
 import { AddButtons, FilterGroup } from './FilterGroup';
 import { countFilterRules, normalizeFilterQuery } from './filterRules';
 import styles from './filters.module.css';

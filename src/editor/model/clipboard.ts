@@ -1,10 +1,10 @@
-import { buildAbsolutePageUrl } from '../../database/engine/layouts/links';
 import { getIndent, getNestedBlocks, getTextRuns, getToggleContent, isBlockLike } from '../../shared/blocks/blocks';
 import { getBlockPlainText } from '../../shared/blocks/plainText';
 import { codeMarkupToText } from '../../shared/codeText';
 import { normalizeBlockAppearance } from '../../shared/contentColors';
 import { escapeHtml } from '../../shared/escape';
 import { asRecord, isPlainRecord, nonEmptyText, trimmedText } from '../../shared/json';
+import { buildAbsolutePageUrl } from '../../shared/pagePaths';
 import type { EditorBlock } from '../../shared/records';
 import { linkifyRichText } from '../../shared/textLinks';
 import { runsToText } from '../../shared/textRuns';

@@ -1,5 +1,4 @@
 import { isRemovedDatabase } from '../../data/pages/removedDatabases';
-import { buildPagePath } from '../../database/engine/layouts/links';
 import { copyTextToClipboard } from '../../platform/clipboard';
 import {
   cloneBlockWithFreshIds,
@@ -15,6 +14,7 @@ import { caretAt } from '../../shared/blocks/textSelection';
 import type { ColorToken } from '../../shared/contentColors';
 import { generateUuid } from '../../shared/ids';
 import { logger } from '../../shared/logger';
+import { buildPagePath } from '../../shared/pagePaths';
 import type { EditorBlock } from '../../shared/records';
 import { runsToText } from '../../shared/textRuns';
 import { type AppearanceKey, applyColorToBlocks } from '../colors/colors';

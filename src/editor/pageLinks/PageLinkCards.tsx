@@ -2,8 +2,8 @@ import { ArrowUpRight, Database, ExternalLink, FileText, Link, type LucideIcon, 
 import type { ReactNode } from 'react';
 import { PageIcon } from '../../comments/PageIcon';
 import { navigateInApp, openExternalUrl } from '../../core/links/openLink';
-import { buildPagePath } from '../../database/engine/layouts/links';
 import { cx } from '../../kit/cx';
+import { buildPagePath } from '../../shared/pagePaths';
 import type { JsonRecord } from '../../shared/records';
 import { extractTitleFromProperty, UNTITLED } from '../../shared/titles';
 import styles from './PageLinkCards.module.css';

@@ -3,8 +3,8 @@ import { READ_ONCE } from '../../core/backend/queryOptions';
 import { navigateInApp } from '../../core/links/openLink';
 import { logged } from '../../data/logged';
 import { PageService } from '../../data/pages/PageService';
-import { buildPagePath } from '../../database/engine/layouts/links';
 import { Button, cx } from '../../kit';
+import { buildPagePath } from '../../shared/pagePaths';
 import { extractTitle } from '../../shared/titles';
 import styles from './templates.module.css';
 

@@ -1,7 +1,7 @@
 import type { CSSProperties, MouseEvent } from 'react';
 import type { RenderLeafProps } from 'slate-react';
 import { openLink } from '../../core/links/openLink';
-import { buildPagePath } from '../../database/engine/layouts/links';
+import { buildPagePath } from '../../shared/pagePaths';
 import { colorTokenToCssValue } from '../colors/colors';
 import { toSafeDisplayHref } from '../model/displayMarkup';
 

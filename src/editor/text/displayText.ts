@@ -1,7 +1,7 @@
 import type { KeyboardEvent, MouseEvent, PointerEvent, SyntheticEvent } from 'react';
 import { flushSync } from 'react-dom';
 import { navigateInApp, openLink } from '../../core/links/openLink';
-import { buildPagePath } from '../../database/engine/layouts/links';
+import { buildPagePath } from '../../shared/pagePaths';
 import { caretPlaceAt } from './caretGeometry';
 import { blockElementOf, leaveCaretHint } from './caretHints';
 import { markKey } from './editing';

@@ -1,12 +1,12 @@
 import { useState } from 'react';
 import { navigateInApp } from '../../core/links/openLink';
 import { BlockService } from '../../data/blocks/BlockService';
-import { buildPagePath } from '../../database/engine/layouts/links';
 import { lazyComponent } from '../../kit/lazyComponent';
 import { OverlayPart } from '../../kit/OverlayPart';
 import { cloneBlockWithFreshIds, createBlockOfType, getNestedBlocks, isBlockLike } from '../../shared/blocks/blocks';
 import { findBlock } from '../../shared/blocks/blockTree';
 import { logger } from '../../shared/logger';
+import { buildPagePath } from '../../shared/pagePaths';
 import { SyncedBlock } from '../blocks/SyncedBlock';
 import { type BlockSlotProps, useEditor } from '../page/EditorContext';
 

@@ -1,11 +1,11 @@
 import { AppPart } from '../../core/app/AppPart';
 import { watchScreen } from '../../core/app/historyNavigation';
 import { navigateInApp } from '../../core/links/openLink';
-import { buildPagePath } from '../../database/engine/layouts/links';
 import { OverlayPart } from '../../kit/OverlayPart';
 import { catchTyping, isCatchingTyping } from '../../kit/typedAhead';
 import { createBlockOfType, getNestedBlocks } from '../../shared/blocks/blocks';
 import { editSiblings } from '../../shared/blocks/blockTree';
+import { buildPagePath } from '../../shared/pagePaths';
 import { AI_COMMANDS } from '../ai/AiReviewPanel';
 import type { SlotBlockType } from '../blocks/renderBlock';
 import { MEDIA_BLOCKS } from '../media/mediaBlocks';

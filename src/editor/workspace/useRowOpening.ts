@@ -1,9 +1,9 @@
 import { useCallback, useMemo, useRef } from 'react';
 import { useLocation, useNavigate } from 'react-router';
-import { buildPagePath } from '../../database/engine/layouts/links';
 import { canOpenFullPage } from '../../database/engine/values/schema';
 import { asRecord } from '../../shared/json';
 import { logger } from '../../shared/logger';
+import { buildPagePath } from '../../shared/pagePaths';
 import type { OpenedRow, RowOpener } from '../page/EditorContext';
 import { PEEK_MODES, readRowPeek, withRowPeek } from './rowPeekAddress';
 

@@ -9,7 +9,6 @@ import { DEFAULT_QUICK_TASK_MODEL, DEFAULT_QUICK_TASK_PROVIDER, QUICK_TASK_PROVI
 import { useSettings } from '../../core/settings/SettingsProvider';
 import { syncWearCompanionContext } from '../../core/wearCompanion';
 import { differences } from '../../data/autosave/useUnsavedForm';
-import { buildPagePath } from '../../database/engine/layouts/links';
 import { SelectField } from '../../kit/Select';
 import { SettingsField, SettingsPanel, SettingsSection } from '../../kit/SettingsPanel';
 import { StateLine } from '../../kit/States';
@@ -17,6 +16,7 @@ import { Switch } from '../../kit/Switch';
 import { normalizeProvider } from '../../shared/aiProviders';
 import { errorText } from '../../shared/errorText';
 import { asRecord } from '../../shared/json';
+import { buildPagePath } from '../../shared/pagePaths';
 import type { QuickTaskDatabaseOptions } from '../../shared/quickTask';
 import { SettingsForm } from '../SettingsForm';
 import { useSettingsForm } from '../useSettingsForm';

@@ -1,9 +1,9 @@
 import { watchScreen } from '../../core/app/historyNavigation';
 import { PageService } from '../../data/pages/PageService';
-import { buildAbsolutePageUrl } from '../../database/engine/layouts/links';
 import { copyTextToClipboard } from '../../platform/clipboard';
 import { errorText } from '../../shared/errorText';
 import { logger } from '../../shared/logger';
+import { buildAbsolutePageUrl } from '../../shared/pagePaths';
 import type { JsonRecord, PageRecord } from '../../shared/records';
 import { duplicatePage, notify, openPage, showPageChange } from '../pages';
 

@@ -1,6 +1,6 @@
-import { buildAbsolutePageUrl } from '../../database/engine/layouts/links';
 import { copyTextToClipboard } from '../../platform/clipboard';
 import { logger } from '../../shared/logger';
+import { buildAbsolutePageUrl } from '../../shared/pagePaths';
 import type { PageRecord } from '../../shared/records';
 import { extractTitle } from '../../shared/titles';
 import { notify } from '../pages';

@@ -1,10 +1,10 @@
 import { MoreHorizontal } from 'lucide-react';
 import type { ReactNode } from 'react';
 import { Link } from 'react-router';
-import { buildPagePath } from '../../database/engine/layouts/links';
 import { Button } from '../../kit/Button';
 import { DropdownMenu, DropdownMenuContent, DropdownMenuTrigger } from '../../kit/DropdownMenu';
 import { useMinutes } from '../../kit/useMinutes';
+import { buildPagePath } from '../../shared/pagePaths';
 import lists from '../lists.module.css';
 import styles from './DashboardPage.module.css';
 

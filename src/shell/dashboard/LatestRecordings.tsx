@@ -7,7 +7,6 @@ import {
   getRecordingTimestamp,
   type RecordingPage,
 } from '../../data/recordingPages';
-import { buildPagePath } from '../../database/engine/layouts/links';
 import { Button } from '../../kit/Button';
 import { DropdownMenuItem } from '../../kit/DropdownMenu';
 import { StatePanel } from '../../kit/States';
@@ -15,6 +14,7 @@ import { formatRecorderClock } from '../../shared/clockText';
 import { errorText } from '../../shared/errorText';
 import { firstText } from '../../shared/json';
 import { logger } from '../../shared/logger';
+import { buildPagePath } from '../../shared/pagePaths';
 import { relativeTime } from '../../shared/relativeTime';
 import { extractTitle } from '../../shared/titles';
 import { notify } from '../pages/workspaceNotices';

@@ -1,8 +1,8 @@
 import { PanelLeftOpen } from 'lucide-react';
 import { type ReactNode, useEffect, useLayoutEffect, useRef } from 'react';
 import { useLocation } from 'react-router';
-import { MobileHeader, NavigationHeader } from '../../components/NavigationHeader';
 import { CoverOptionsProvider } from '../../core/coverOptions';
+import { MobileHeader, NavigationHeader } from '../../header';
 import { Button } from '../../kit/Button';
 import { cx } from '../../kit/cx';
 import { handOverFocus, makeFocusable } from '../../kit/focusHandover';

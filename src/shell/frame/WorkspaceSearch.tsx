@@ -1,4 +1,4 @@
-import { UniversalSearch } from '../../components/NavigationHeader';
+import { UniversalSearch } from '../../header';
 import { openPage } from '../pages/pageActions';
 import { usePages } from '../pages/usePages';
 import { closeSidebarOnPhone } from './frameStore';

@@ -7,7 +7,6 @@ import { expectNewPage, findDocument, onOpenPageChange } from '../../data/pages/
 import { PageService } from '../../data/pages/PageService';
 import { TalvoDocsHomeService } from '../../data/pages/TalvoDocsHomeService';
 import { saveTypedTitle } from '../../data/pages/typedTitle';
-import { buildPagePath } from '../../database/engine/layouts/links';
 import { TEXT_FIELD } from '../../kit/focusHandover';
 import { isTouchFirst } from '../../kit/keys';
 import {
@@ -22,6 +21,7 @@ import { mergePageCover, withoutFlatCover } from '../../shared/coverRules';
 import { errorText } from '../../shared/errorText';
 import { generateUuid } from '../../shared/ids';
 import { logger } from '../../shared/logger';
+import { buildPagePath } from '../../shared/pagePaths';
 import type { JsonRecord, PageRecord } from '../../shared/records';
 import { singleFlight } from '../../shared/singleFlight';
 import { extractTitle, isUntitledTitle } from '../../shared/titles';

@@ -1,10 +1,10 @@
 import { useEffect, useState } from 'react';
 import { useNavigate } from 'react-router';
 import { TalvoDocsHomeService } from '../../data/pages/TalvoDocsHomeService';
-import { buildPagePath } from '../../database/engine/layouts/links';
 import { StatePanel } from '../../kit/States';
 import { errorText } from '../../shared/errorText';
 import { logger } from '../../shared/logger';
+import { buildPagePath } from '../../shared/pagePaths';
 import type { PageRecord } from '../../shared/records';
 import { handleNewPage } from '../pages/pageActions';
 

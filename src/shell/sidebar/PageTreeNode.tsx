@@ -1,8 +1,8 @@
 import { type MouseEvent, memo } from 'react';
 import { isPlainClick, watchScreen } from '../../core/app/historyNavigation';
-import { buildPagePath } from '../../database/engine/layouts/links';
 import { cx } from '../../kit/cx';
 import { makesOne } from '../../kit/keys';
+import { buildPagePath } from '../../shared/pagePaths';
 import { closeSidebarOnPhone } from '../frame/frameStore';
 import { handleToggleFavorite, isPageFavorite, openPage, type SectionId, usePage } from '../pages';
 import { PageSymbol } from './PageSymbol';

@@ -1,7 +1,7 @@
 import { Settings } from 'lucide-react';
 import type { ReactNode } from 'react';
 import { Link } from 'react-router';
-import { WORKSPACE_LINKS } from '../../components/NavigationHeader';
+import { WORKSPACE_LINKS } from '../../header';
 import { closeSidebarOnPhone, openTemplateGallery } from '../frame/frameStore';
 import { WorkspaceSearch } from '../frame/WorkspaceSearch';
 import styles from './PhoneTools.module.css';

@@ -1,6 +1,6 @@
 // @vitest-environment happy-dom
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
-import { buildAbsolutePageUrl } from '../../../database/engine/layouts/links';
+import { buildAbsolutePageUrl } from '../../../shared/pagePaths';
 import { config } from '../../config';
 import { deployment } from '../../deployment';
 import { installConsoleNoiseFilter } from './consoleNoiseFilter';

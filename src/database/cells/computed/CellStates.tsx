@@ -1,6 +1,6 @@
 import { RotateCw, TriangleAlert } from 'lucide-react';
 import { cx, Spinner } from '../../../kit';
-import { ToolButton } from '../ToolButton';
+import { ToolButton } from '../../../kit/ToolButton';
 import styles from './computed.module.css';
 
 export function PendingCell({ text = 'Computing...' }: { text?: string }) {

@@ -3,7 +3,7 @@ import type { MouseEvent } from 'react';
 import { isPlainClick } from '../../../core/app/historyNavigation';
 import { navigateInApp } from '../../../core/links/openLink';
 import type { RelatedRowRef } from '../../../shared/databaseTypes';
-import { buildPagePath } from '../../engine/layouts/links';
+import { buildPagePath } from '../../../shared/pagePaths';
 import styles from './computed.module.css';
 
 interface RelationTagsProps {

@@ -4,7 +4,7 @@ import type { ReminderSchedule } from '../../../shared/databaseTypes';
 import { REMINDER_OPTIONS } from '../../../shared/dateChoices';
 import { WEEKDAYS } from '../../engine/dates/dateNames';
 import { createReminderSchedule, getReminderLabel } from '../../engine/dates/reminders';
-import { useOrderedList } from '../useOrderedList';
+import { listChanges } from '../../engine/values/listChanges';
 import styles from './dates.module.css';
 import { WeekdayToggles } from './WeekdayToggles';
 
@@ -21,7 +21,7 @@ function describe({ offset, time, days_of_week }: ReminderSchedule): string {
 }
 
 export function ReminderSection({ id, schedules, hasTime, onChange }: ReminderSectionProps) {
-  const list = useOrderedList(schedules, onChange);
+  const list = listChanges(schedules, onChange);
   const addedId = useRef<string | null>(null);
   const add = () => {
     const schedule = createReminderSchedule();

@@ -3,7 +3,7 @@ import { useStore } from 'zustand';
 import { Button, cx, NativeSelect, PopoverItem } from '../../../kit';
 import type { DatabaseRow, FilterRule, JsonRecord, SchemaProperty } from '../../../shared/databaseTypes';
 import { asRecord } from '../../../shared/json';
-import { useOrderedList } from '../../cells/useOrderedList';
+import { listChanges } from '../../engine/values/listChanges';
 import { OPTION_COLORS } from '../../engine/values/presentation';
 import { FilterValueEditor, getFilterConditions, normalizeFilterRule, propertyOptions } from '../../filters';
 import { useDatabaseSession } from '../../session/session';
@@ -98,7 +98,7 @@ export function ColorRules({ view }: { view: ViewRecord }) {
   const rows = useAccessibleRows();
   const stored = view.format.conditional_color_rules;
   const rules = Array.isArray(stored) ? stored.map(asRecord) : [];
-  const list = useOrderedList(rules, (next) => void actions.queueViewFormatUpdate({ conditional_color_rules: next }));
+  const list = listChanges(rules, (next) => void actions.queueViewFormatUpdate({ conditional_color_rules: next }));
   return (
     <div className="notion-layout-setting-group notion-conditional-color-settings">
       <MenuSection title="Color rules">

@@ -4,8 +4,8 @@ import { AnchoredMenu, DropdownMenuItem } from '../../../kit';
 import type { GroupEntry, SchemaProperty } from '../../../shared/databaseTypes';
 import { generateUuid } from '../../../shared/ids';
 import { PropertyTypeIcon } from '../../cells/PropertyTypeIcon';
-import { useOrderedList } from '../../cells/useOrderedList';
 import { isDescending } from '../../engine/query/sort';
+import { listChanges } from '../../engine/values/listChanges';
 import { kindOf } from '../../engine/values/propertyTypes';
 import { EntryTools, QueryPanel } from './QueryPanel';
 import styles from './queries.module.css';
@@ -86,7 +86,7 @@ function GroupProperty({ property, name, choices, onChoose }: GroupPropertyProps
 
 /** By what a view groups its rows: the first entry gives the outermost groups. */
 export function GroupPopover({ anchor, properties, groups, onGroupsChange, onClose }: GroupPopoverProps) {
-  const list = useOrderedList(groups, (next) => void onGroupsChange(next));
+  const list = listChanges(groups, (next) => void onGroupsChange(next));
   const groupable = properties.filter(({ property_type }) => kindOf(property_type) !== 'result');
   const [free] = propertiesFor(null, groups, groupable);
   return (

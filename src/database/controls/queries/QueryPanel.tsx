@@ -2,8 +2,8 @@ import { ArrowDown, ArrowUp, Plus, X } from 'lucide-react';
 import type { MouseEvent, ReactNode } from 'react';
 import { flushSync } from 'react-dom';
 import { Popover } from '../../../kit';
-import { ToolButton } from '../../cells/ToolButton';
-import type { useOrderedList } from '../../cells/useOrderedList';
+import { ToolButton } from '../../../kit/ToolButton';
+import type { listChanges } from '../../engine/values/listChanges';
 import styles from './queries.module.css';
 
 interface QueryPanelProps {
@@ -89,7 +89,7 @@ interface EntryToolsProps {
   name: string;
   index: number;
   count: number;
-  list: Pick<ReturnType<typeof useOrderedList>, 'move' | 'remove'>;
+  list: Pick<ReturnType<typeof listChanges>, 'move' | 'remove'>;
 }
 
 /** Changes the place of an entry in its list, or takes it out. */

@@ -1,6 +1,6 @@
 import type { SchemaProperty, SortEntry } from '../../../shared/databaseTypes';
 import { generateUuid } from '../../../shared/ids';
-import { useOrderedList } from '../../cells/useOrderedList';
+import { listChanges } from '../../engine/values/listChanges';
 import { EntryTools, QueryPanel } from './QueryPanel';
 import styles from './queries.module.css';
 import { inOrder, propertiesFor } from './queryEntries';
@@ -18,7 +18,7 @@ interface SortPopoverProps {
 export function SortPopover({ anchor, properties, sorts: stored, onSortsChange, onClose }: SortPopoverProps) {
   const sorts = inOrder(stored);
   const change = (next: SortEntry[]) => void onSortsChange(inOrder(next));
-  const list = useOrderedList(sorts, change);
+  const list = listChanges(sorts, change);
   const [free] = propertiesFor(null, sorts, properties);
   const add = () => {
     if (!free) return;

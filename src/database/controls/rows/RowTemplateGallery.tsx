@@ -1,7 +1,7 @@
 import { useStore } from 'zustand';
 import { navigateInApp } from '../../../core/links/openLink';
+import { buildPagePath } from '../../../shared/pagePaths';
 import { TemplateGallery } from '../../../templates';
-import { buildPagePath } from '../../engine/layouts/links';
 import { useDatabaseSession } from '../../session/session';
 
 /** The gallery of this database's row templates, while it is open. */

@@ -5,7 +5,7 @@ import { useAuth } from '../../../core/auth/useAuth';
 import { useNotification } from '../../../core/notices/NotificationProvider';
 import { useDatabaseOperations } from '../../../data/databases/useDatabaseOperations';
 import { StatePanel } from '../../../kit/States';
-import { getViewIdFromSearch, setViewInSearch } from '../../engine/layouts/links';
+import { getViewIdFromSearch, setViewInSearch } from '../../../shared/pagePaths';
 import { createSession } from '../../session/createSession';
 import { databaseIdOf, withoutAccess } from '../../session/databaseBlock';
 import { initializeDatabase, setupState, subscribeToSetup } from '../../session/databaseSetup';

@@ -8,7 +8,7 @@ import type { DatabaseRow, RowProperties, SchemaProperty } from '../../../shared
 import { generateUuid } from '../../../shared/ids';
 import { asRecord } from '../../../shared/json';
 import { logger } from '../../../shared/logger';
-import { buildAbsolutePageUrl } from '../../engine/layouts/links';
+import { buildAbsolutePageUrl } from '../../../shared/pagePaths';
 import { getRowRangeIds, getRowSelectionState } from '../../engine/layouts/selection';
 import { buildDuplicateRow } from '../../engine/rows/rows';
 import { extractTextFromRichText } from '../../engine/values/text';

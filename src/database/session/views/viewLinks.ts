@@ -2,7 +2,7 @@ import { navigateInApp } from '../../../core/links/openLink';
 import type { Notifications } from '../../../core/notices/NotificationProvider';
 import { copyTextToClipboard } from '../../../platform/clipboard';
 import { logger } from '../../../shared/logger';
-import { buildViewPath, buildViewUrl } from '../../engine/layouts/links';
+import { buildViewPath, buildViewUrl } from '../../../shared/pagePaths';
 import type { LinkActions } from '../actions';
 import type { ViewStore } from '../stores/viewStore';
 

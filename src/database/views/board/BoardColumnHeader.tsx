@@ -23,7 +23,7 @@ import {
 } from '../../engine/layouts/viewFormats';
 import { getOptionTextColor } from '../../engine/values/options';
 import { useDatabaseSession } from '../../session/session';
-import type { DragStore } from '../shared/DragArea';
+import type { DragStore } from '../dragging/DragArea';
 import styles from './board.module.css';
 import type { BoardTarget } from './boardDrop';
 import { useHoveringCard } from './useHoveringCard';

@@ -3,7 +3,7 @@ import { Button, cx } from '../../../kit';
 import { type BoardColumnInfo, boardColumnIdToValue } from '../../engine/layouts/board';
 import { toRichText } from '../../engine/values/text';
 import { useDatabaseSession } from '../../session/session';
-import cards from '../shared/cards.module.css';
+import cards from '../cards/cards.module.css';
 import styles from './board.module.css';
 import type { BoardSettings } from './boardSettings';
 import { keepNewCardName } from './newCardNames';

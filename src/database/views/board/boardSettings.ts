@@ -3,7 +3,7 @@ import { isBoardGroupProperty } from '../../engine/layouts/board';
 import { getCardProperties } from '../../engine/layouts/shownProperties';
 import { getBoardCardDisplay, getShowDescription, getShowIcon } from '../../engine/layouts/viewFormats';
 import { getFilesProperties } from '../../engine/values/propertyLists';
-import { viewTitleProperty } from '../shared/rowText';
+import { viewTitleProperty } from '../cards/rowText';
 
 export function readBoardSettings(format: ViewFormat, schema: readonly SchemaProperty[]) {
   const group = schema.find(({ property_id }) => property_id === format.group_by_property);

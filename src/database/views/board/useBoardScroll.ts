@@ -1,5 +1,5 @@
 import { type RefObject, useEffect, useRef } from 'react';
-import type { DragStore } from '../shared/DragArea';
+import type { DragStore } from '../dragging/DragArea';
 import type { BoardTarget } from './boardDrop';
 import { getScrollMetrics, getSwipeSnapTarget, pageOffset, sidewaysDelta, swipeDirection } from './boardPaging';
 

@@ -1,6 +1,6 @@
 import { useStore } from 'zustand';
 import type { BoardColumnInfo } from '../../engine/layouts/board';
-import type { DragStore } from '../shared/DragArea';
+import type { DragStore } from '../dragging/DragArea';
 import type { BoardTarget } from './boardDrop';
 
 /**

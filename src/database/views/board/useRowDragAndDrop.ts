@@ -1,9 +1,9 @@
 import type { RefObject } from 'react';
 import { acceptsCards, type BoardColumnInfo } from '../../engine/layouts/board';
 import { useDatabaseSession } from '../../session/session';
-import { useCanReorderRows } from '../shared/canReorderRows';
-import { type DragAreaProps, type Point, useDragStore } from '../shared/DragArea';
-import { createDragSensors } from '../shared/dragSensors';
+import { useCanReorderRows } from '../dragging/canReorderRows';
+import { type DragAreaProps, type Point, useDragStore } from '../dragging/DragArea';
+import { createDragSensors } from '../dragging/dragSensors';
 import { type BoardTarget, boardMove, boardTargetAfterKey, edgeBeside, findCard } from './boardDrop';
 import { COLUMN_GAP } from './boardPaging';
 

@@ -1,10 +1,10 @@
 import { useMemo } from 'react';
 import type { DatabaseRow } from '../../../shared/databaseTypes';
 import { type Day, formatDay, today } from '../../engine/layouts/days';
+import { RowButton } from '../cards/RowList';
+import { RowTitle, useEditedRowId } from '../cards/RowTitle';
+import { VirtualList } from '../scrolling/VirtualList';
 import { NewOnDayButton } from '../shared/NewOnDayButton';
-import { RowButton } from '../shared/RowList';
-import { RowTitle, useEditedRowId } from '../shared/RowTitle';
-import { VirtualList } from '../shared/VirtualList';
 import styles from './calendar.module.css';
 import type { CalendarSettings } from './calendarDays';
 

@@ -7,7 +7,7 @@ import { getCardProperties } from '../../engine/layouts/shownProperties';
 import { getCalendarShowWeekends } from '../../engine/layouts/viewFormats';
 import { firstOfTypes } from '../../engine/values/propertyLists';
 import { typesHolding } from '../../engine/values/propertyTypes';
-import { viewTitleProperty } from '../shared/rowText';
+import { viewTitleProperty } from '../cards/rowText';
 
 export const CALENDAR_MODES = ['month', 'week', 'agenda'] as const;
 

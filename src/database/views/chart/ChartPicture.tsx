@@ -1,7 +1,7 @@
 import { createElement, memo } from 'react';
 import { type ChartTheme, drawChart, type Shape } from '../../engine/layouts/chartDrawing';
 import type { ChartSeriesEntry, ChartSettings, ChartType } from '../../engine/layouts/charts';
-import { useElementWidth } from '../shared/useElementSize';
+import { useElementWidth } from '../scrolling/useElementSize';
 import styles from './chart.module.css';
 
 export const SCREEN_THEME: ChartTheme = {

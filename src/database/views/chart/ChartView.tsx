@@ -11,10 +11,10 @@ import {
 } from '../../engine/layouts/charts';
 import { compileDayReader } from '../../engine/layouts/days';
 import { toggleItem } from '../../engine/layouts/viewFormats';
+import cards from '../cards/cards.module.css';
+import { RowPanel } from '../cards/RowList';
+import { countText, viewTitleProperty } from '../cards/rowText';
 import type { DatabaseViewProps } from '../registry';
-import cards from '../shared/cards.module.css';
-import { RowPanel } from '../shared/RowList';
-import { countText, viewTitleProperty } from '../shared/rowText';
 import { useDisplayedRows } from '../shared/useDisplayedRows';
 import { BarButton, Swatch, ViewBar } from '../shared/ViewBar';
 import { ChartControls } from './ChartControls';

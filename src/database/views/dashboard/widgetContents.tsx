@@ -17,9 +17,9 @@ import { type DashboardWidget, getPreviewProperties } from '../../engine/layouts
 import { computeColumnCalculation } from '../../engine/query/calculations';
 import { getBoardGroupProperties, getDateProperties } from '../../engine/values/propertyLists';
 import { toPositiveInteger } from '../../engine/values/values';
-import cards from '../shared/cards.module.css';
-import { RowButton } from '../shared/RowList';
-import { countText, previewTextOf, viewTitleProperty } from '../shared/rowText';
+import cards from '../cards/cards.module.css';
+import { RowButton } from '../cards/RowList';
+import { countText, previewTextOf, viewTitleProperty } from '../cards/rowText';
 import styles from './dashboard.module.css';
 import type { WidgetType } from './widgets';
 

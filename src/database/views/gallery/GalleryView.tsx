@@ -15,18 +15,18 @@ import {
 import { getCoverAltText, getCoverImageUrl, withPicturesFirst } from '../../engine/values/media';
 import { getPropertyValue } from '../../engine/values/values';
 import { parseTableRowDragId } from '../../session/rows/rowOrder';
+import { AddPageButton } from '../cards/AddPageButton';
+import { CoverImage } from '../cards/CoverImage';
+import cards from '../cards/cards.module.css';
+import { PropertyLines } from '../cards/PropertyLines';
+import { RowTitle, useEditedRowId } from '../cards/RowTitle';
+import { titleOf, viewTitleProperty } from '../cards/rowText';
+import { useDragStore } from '../dragging/DragArea';
+import { SortableRows, SortableViewItem, type SortTarget } from '../dragging/SortableRows';
 import type { DatabaseViewProps } from '../registry';
-import { AddPageButton } from '../shared/AddPageButton';
-import { CoverImage } from '../shared/CoverImage';
-import cards from '../shared/cards.module.css';
-import { useDragStore } from '../shared/DragArea';
-import { PropertyLines } from '../shared/PropertyLines';
-import { RowTitle, useEditedRowId } from '../shared/RowTitle';
-import { titleOf, viewTitleProperty } from '../shared/rowText';
-import { SortableRows, SortableViewItem, type SortTarget } from '../shared/SortableRows';
+import { useElementWidth } from '../scrolling/useElementSize';
+import { useIndexesOf, VirtualList } from '../scrolling/VirtualList';
 import { useDisplayedRows } from '../shared/useDisplayedRows';
-import { useElementWidth } from '../shared/useElementSize';
-import { useIndexesOf, VirtualList } from '../shared/VirtualList';
 import styles from './gallery.module.css';
 
 const GAP = 16;

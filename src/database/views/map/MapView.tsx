@@ -4,14 +4,14 @@ import { cx } from '../../../kit';
 import { handOverFocus } from '../../../kit/focusHandover';
 import { getPlaceProperties } from '../../engine/values/propertyLists';
 import { useDatabaseSession } from '../../session/session';
+import cards from '../cards/cards.module.css';
+import { titleOf, viewTitleProperty } from '../cards/rowText';
 import type { DatabaseViewProps } from '../registry';
-import cards from '../shared/cards.module.css';
-import { titleOf, viewTitleProperty } from '../shared/rowText';
+import { useElementHeight, useElementWidth } from '../scrolling/useElementSize';
+import { VirtualList } from '../scrolling/VirtualList';
 import { colorRuleStyle } from '../shared/useColorRules';
 import { useDisplayedRows } from '../shared/useDisplayedRows';
-import { useElementHeight, useElementWidth } from '../shared/useElementSize';
 import { BarButton, BarSelect, propertyOptions, ViewBar } from '../shared/ViewBar';
-import { VirtualList } from '../shared/VirtualList';
 import styles from './map.module.css';
 import { buildMarkers, centerOf, clusterMarkers, type Marker } from './mapMarkers';
 

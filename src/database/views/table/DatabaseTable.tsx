@@ -6,7 +6,7 @@ import { getVisiblePropertyIds } from '../../engine/layouts/visibility';
 import { useDatabaseSession } from '../../session/session';
 import { currentViewOf } from '../../session/stores/viewStore';
 import { NewPageButton } from '../NewPageButton';
-import { useIsFirstPaint } from '../shared/useIsFirstPaint';
+import { useIsFirstPaint } from '../scrolling/useIsFirstPaint';
 import { EditFocus } from './EditFocus';
 import { TableBody } from './TableBody';
 import { TableFooter } from './TableFooter';

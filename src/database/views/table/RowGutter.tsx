@@ -3,7 +3,7 @@ import { useStore } from 'zustand';
 import { getPropertyValue } from '../../engine/values/values';
 import { useDatabaseSession } from '../../session/session';
 import { titlePropertyOf } from '../../session/stores/schemaStore';
-import { useCanReorderRows } from '../shared/canReorderRows';
+import { useCanReorderRows } from '../dragging/canReorderRows';
 import styles from './table.module.css';
 import { useRowHandle } from './tableDrag';
 

@@ -4,9 +4,9 @@ import { getTableRowHeight, getTableWrapCells } from '../../engine/layouts/viewF
 import { useDatabaseSession } from '../../session/session';
 import type { DisplayedEntry } from '../../session/stores/displayStore';
 import { currentViewOf } from '../../session/stores/viewStore';
-import { firstPaintCount, useIsFirstPaint } from '../shared/useIsFirstPaint';
+import { firstPaintCount, useIsFirstPaint } from '../scrolling/useIsFirstPaint';
+import { useVirtualRows, VIRTUAL_FROM } from '../scrolling/useVirtualRows';
 import { useRevealNewRow } from '../shared/useNewRow';
-import { useVirtualRows, VIRTUAL_FROM } from '../shared/useVirtualRows';
 import { groupKey, readCollapsedKeys, withoutCollapsed, withRowOpen } from './collapsedGroups';
 import type { DrawnColumn } from './drawnColumns';
 import { GroupRow } from './GroupRow';

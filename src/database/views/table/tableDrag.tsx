@@ -5,8 +5,8 @@ import { VisuallyHidden } from '../../../kit';
 import { scrollAtEdges } from '../../../kit/edgeScroll';
 import { parseTableRowDragId, toTableRowDragId } from '../../session/rows/rowOrder';
 import { useDatabaseSession } from '../../session/session';
-import { useRowDragSensors } from '../shared/dragSensors';
-import { scrollParentOf } from '../shared/scrollParentOf';
+import { useRowDragSensors } from '../dragging/dragSensors';
+import { scrollParentOf } from '../scrolling/scrollParentOf';
 import styles from './table.module.css';
 
 const PLUGINS = [Cursor, Feedback, PreventSelection];

@@ -5,7 +5,7 @@ import { getPropertyValue } from '../../engine/values/values';
 import type { DatabaseSession } from '../../session/session';
 import { type CellId, isSameCell } from '../../session/stores/editStore';
 import { currentViewOf } from '../../session/stores/viewStore';
-import { viewTitleProperty } from '../shared/rowText';
+import { viewTitleProperty } from '../cards/rowText';
 import { type NextCell, nextCell } from './cellNavigation';
 import { readCollapsedKeys, withoutCollapsed } from './collapsedGroups';
 

@@ -3,7 +3,7 @@ import { useStore } from 'zustand';
 import { cx } from '../../../kit';
 import type { DaySpan } from '../../engine/layouts/days';
 import type { DependencyEdge } from '../../engine/layouts/timeline';
-import type { DragStore } from '../shared/DragArea';
+import type { DragStore } from '../dragging/DragArea';
 import styles from './timeline.module.css';
 import { type Bar, type BarDrag, draggedSpan, type TimelineLine } from './timelineModel';
 

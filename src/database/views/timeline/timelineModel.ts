@@ -18,7 +18,7 @@ import {
   getTimelineGroupProperties,
 } from '../../engine/values/propertyLists';
 import { compileAccessor } from '../../engine/values/values';
-import { viewTitleProperty } from '../shared/rowText';
+import { viewTitleProperty } from '../cards/rowText';
 
 export function readTimelineSettings(format: ViewFormat, schema: readonly SchemaProperty[]) {
   const find = (key: string, among = schema) => among.find(({ property_id }) => property_id === format[key]);

@@ -3,10 +3,10 @@ import { useState } from 'react';
 import { getPropertyColors } from '../../../../data/databases/propertyConfigs';
 import { Button, NativeSelect } from '../../../../kit';
 import { handOverFocus } from '../../../../kit/focusHandover';
+import { ToolButton } from '../../../../kit/ToolButton';
 import type { SelectOption } from '../../../../shared/databaseTypes';
 import { randomSuffix } from '../../../../shared/ids';
-import { ToolButton } from '../../../cells/ToolButton';
-import { useOrderedList } from '../../../cells/useOrderedList';
+import { listChanges } from '../../../engine/values/listChanges';
 import { moveItem, normalizeSelectOptions } from '../../../engine/values/options';
 import { getOptionColor } from '../../../engine/values/presentation';
 import { Hint } from '../../forms/fields';
@@ -21,7 +21,7 @@ export function OptionSettings({ type, config, onChange }: SectionProps) {
   const noun = type === 'status' ? 'Status' : 'Option';
   const options = normalizeOptionIds(config.options);
   const setOptions = (next: SelectOption[]) => onChange({ ...config, options: next });
-  const list = useOrderedList(options, setOptions);
+  const list = listChanges(options, setOptions);
 
   const add = () => {
     const id = `option_${Date.now()}_${randomSuffix(4)}`;

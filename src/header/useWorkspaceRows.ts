@@ -1,6 +1,6 @@
 import { useEffect, useState } from 'react';
-import { holdFailedLoad } from '../../kit/failedLoads';
-import { logger } from '../../shared/logger';
+import { holdFailedLoad } from '../kit/failedLoads';
+import { logger } from '../shared/logger';
 import type { SearchablePage } from './searchText';
 
 export const UNIVERSAL_SEARCH_DEBOUNCE_MS = 200;
@@ -17,7 +17,7 @@ const NOTHING: FoundRows = { query: '', rows: [], failed: false };
 
 async function searchWorkspaceRows(query: string): Promise<FoundRows> {
   try {
-    const { queryRows } = await import('../../data/databases/databaseRows');
+    const { queryRows } = await import('../data/databases/databaseRows');
     const { rows } = await queryRows({ scope: 'workspace', search: query, limit: MOST_ROWS });
     return { query, rows, failed: false };
   } catch (error) {

@@ -1,4 +1,4 @@
-import { isPlainRecord } from '../../shared/json';
+import { isPlainRecord } from '../shared/json';
 import { flattenSearchText, normalizeSearchText, type SearchablePage, searchTextsOf } from './searchText';
 
 interface AppEntry {

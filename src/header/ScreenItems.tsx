@@ -1,19 +1,19 @@
 import { Activity, CircleHelp, Flag, type LucideIcon, Settings, Shield, TrendingUp, UserRound } from 'lucide-react';
 import { Link } from 'react-router';
-import { isOwnerOrAdminRole } from '../../core/auth/roles';
-import { useAuth } from '../../core/auth/useAuth';
-import { config, isSupportChatConfigured } from '../../core/config';
-import { openExternalUrl } from '../../core/links/openLink';
-import { useNotification } from '../../core/notices/NotificationProvider';
+import { isOwnerOrAdminRole } from '../core/auth/roles';
+import { useAuth } from '../core/auth/useAuth';
+import { config, isSupportChatConfigured } from '../core/config';
+import { openExternalUrl } from '../core/links/openLink';
+import { useNotification } from '../core/notices/NotificationProvider';
 import {
   DropdownMenuItem,
   type DropdownMenuItemProps,
   DropdownMenuLabel,
   DropdownMenuSeparator,
-} from '../../kit/DropdownMenu';
-import { loadWhenOnline, PART_NOT_LOADED } from '../../kit/lazyComponent';
-import twoLines from '../../kit/twoLines.module.css';
-import { logger } from '../../shared/logger';
+} from '../kit/DropdownMenu';
+import { loadWhenOnline, PART_NOT_LOADED } from '../kit/lazyComponent';
+import twoLines from '../kit/twoLines.module.css';
+import { logger } from '../shared/logger';
 import styles from './UserMenu.module.css';
 
 const ADMIN_NAV_LINKS = [
@@ -62,7 +62,7 @@ export function SupportItems({ isPhone }: { isPhone: boolean }) {
   const hasChat = isSupportChatConfigured();
   const report = async () => {
     try {
-      const { openReportAiContent } = await loadWhenOnline(() => import('../../core/support/supportChat'));
+      const { openReportAiContent } = await loadWhenOnline(() => import('../core/support/supportChat'));
       void openReportAiContent(showNotification);
     } catch (error) {
       logger.error('The support chat could not be loaded:', error);

@@ -5,11 +5,11 @@ import type { DatabaseRow, SchemaProperty } from '../../../shared/databaseTypes'
 import { findPageIcon } from '../../../shared/pageIcons';
 import { getRowOptionColor } from '../../engine/layouts/cards';
 import { useDatabaseSession } from '../../session/session';
+import { VirtualList } from '../scrolling/VirtualList';
+import { BarButton, Swatch } from '../shared/ViewBar';
+import styles from '../shared/viewBar.module.css';
 import cards from './cards.module.css';
 import { titleOf } from './rowText';
-import { BarButton, Swatch } from './ViewBar';
-import { VirtualList } from './VirtualList';
-import styles from './viewBar.module.css';
 
 interface RowButtonProps {
   row: DatabaseRow;

@@ -1,8 +1,8 @@
 import { Menu } from 'lucide-react';
 import type { ReactNode } from 'react';
 import { Link, useLocation } from 'react-router';
-import { getAccountEmailLabel } from '../../core/auth/accountLabels';
-import { useAuth } from '../../core/auth/useAuth';
+import { getAccountEmailLabel } from '../core/auth/accountLabels';
+import { useAuth } from '../core/auth/useAuth';
 import styles from './Headers.module.css';
 import { UserMenu } from './UserMenu';
 import { WORKSPACE_LINKS } from './workspaceLinks';

@@ -1,4 +1,4 @@
-import { extractTitle } from '../../shared/titles';
+import { extractTitle } from '../shared/titles';
 
 /** What the search finds: a page the workspace holds, or a row the server found. */
 export interface SearchablePage {

@@ -4,10 +4,10 @@ import type { DatabaseRow, SchemaProperty } from '../../../shared/databaseTypes'
 import { InlineValue } from '../../cells';
 import { useUserNames } from '../../cells/values/UserDisplay';
 import { useDatabaseSession } from '../../session/session';
+import { renderCell } from '../shared/ViewCell';
 import styles from './cards.module.css';
 import { FileDropArea } from './FileDropArea';
 import { previewTextOf } from './rowText';
-import { renderCell } from './ViewCell';
 
 interface PropertyLinesProps {
   row: DatabaseRow;

@@ -1,11 +1,11 @@
 import { Database, FileText, type LucideIcon, Rows3, Search } from 'lucide-react';
 import { useDeferredValue, useEffect, useEffectEvent, useMemo } from 'react';
-import { classifyRetrieval } from '../../core/analytics/retrievals';
-import { trackBusinessMetric } from '../../core/analytics/trackBusinessMetric';
-import { useAuth } from '../../core/auth/useAuth';
-import { cx } from '../../kit/cx';
-import { StateLine } from '../../kit/States';
-import type { PageRecord } from '../../shared/records';
+import { classifyRetrieval } from '../core/analytics/retrievals';
+import { trackBusinessMetric } from '../core/analytics/trackBusinessMetric';
+import { useAuth } from '../core/auth/useAuth';
+import { cx } from '../kit/cx';
+import { StateLine } from '../kit/States';
+import type { PageRecord } from '../shared/records';
 import { buildUniversalSearchResults, type UniversalSearchResult } from './searchResults';
 import { prepareSearchTexts, type SearchablePage } from './searchText';
 import styles from './UniversalSearch.module.css';

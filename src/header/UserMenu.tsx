@@ -1,16 +1,16 @@
 import { LogOut, Palette } from 'lucide-react';
 import { useEffect, useState } from 'react';
-import { finishAccountSaves } from '../../core/accountSaves';
-import { AccountAvatar } from '../../core/auth/AccountAvatar';
-import { AccountSwitcherCard, useRememberedAccounts } from '../../core/auth/AccountSwitcherCard';
-import { getAccountEmailLabel } from '../../core/auth/accountLabels';
-import { AUTH_SESSION_UPDATED_EVENT, isRecoveredSession } from '../../core/auth/sessionEvents';
-import { SWITCHED_NOTICE, useAccountSwitch } from '../../core/auth/useAccountSwitch';
-import { useAuth } from '../../core/auth/useAuth';
-import { useNotification } from '../../core/notices/NotificationProvider';
-import { useTheme } from '../../core/theme/ThemeProvider';
-import { THEME_NAMES, type ThemeName } from '../../core/theme/themeRules';
-import { ConfirmDialog } from '../../kit/ConfirmDialog';
+import { finishAccountSaves } from '../core/accountSaves';
+import { AccountAvatar } from '../core/auth/AccountAvatar';
+import { AccountSwitcherCard, useRememberedAccounts } from '../core/auth/AccountSwitcherCard';
+import { getAccountEmailLabel } from '../core/auth/accountLabels';
+import { AUTH_SESSION_UPDATED_EVENT, isRecoveredSession } from '../core/auth/sessionEvents';
+import { SWITCHED_NOTICE, useAccountSwitch } from '../core/auth/useAccountSwitch';
+import { useAuth } from '../core/auth/useAuth';
+import { useNotification } from '../core/notices/NotificationProvider';
+import { useTheme } from '../core/theme/ThemeProvider';
+import { THEME_NAMES, type ThemeName } from '../core/theme/themeRules';
+import { ConfirmDialog } from '../kit/ConfirmDialog';
 import {
   DropdownMenu,
   DropdownMenuContent,
@@ -22,9 +22,9 @@ import {
   DropdownMenuSubContent,
   DropdownMenuSubTrigger,
   DropdownMenuTrigger,
-} from '../../kit/DropdownMenu';
-import { errorText } from '../../shared/errorText';
-import { logger } from '../../shared/logger';
+} from '../kit/DropdownMenu';
+import { errorText } from '../shared/errorText';
+import { logger } from '../shared/logger';
 import { DescribedItem, OperatorItems, PersonalItems, SupportItems } from './ScreenItems';
 import styles from './UserMenu.module.css';
 

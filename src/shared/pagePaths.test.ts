@@ -6,7 +6,7 @@ import {
   configureSite,
   getViewIdFromSearch,
   setViewInSearch,
-} from './links';
+} from './pagePaths';
 
 it('builds links to pages and views', () => {
   expect(buildPagePath('p1', { view: 'v 1', empty: '', none: null })).toBe('/files/editor/p1?view=v+1');

@@ -5,8 +5,8 @@ import type { SchemaProperty } from '../../../shared/databaseTypes';
 import { useMediaUpload } from '../../cells/values/useMediaUpload';
 import { normalizeMediaList } from '../../engine/values/media';
 import { useDatabaseSession } from '../../session/session';
+import { cellValue } from '../shared/cellValue';
 import styles from './cards.module.css';
-import { cellValue } from './cellValue';
 
 interface FileDropAreaProps {
   rowId: string;

@@ -1,7 +1,7 @@
-import { moveItem } from '../engine/values/options';
+import { moveItem } from './options';
 
 /** The changes that a person makes to a list whose order counts; each reports the whole new list. */
-export function useOrderedList<Item>(items: readonly Item[], onChange: (items: Item[]) => void) {
+export function listChanges<Item>(items: readonly Item[], onChange: (items: Item[]) => void) {
   return {
     add: (item: Item) => onChange([...items, item]),
     change: (index: number, patch: Partial<Item>) =>

@@ -4,11 +4,11 @@ import { cx } from '../../../kit';
 import type { DatabaseRow } from '../../../shared/databaseTypes';
 import { parseTableRowDragId, toTableRowDragId } from '../../session/rows/rowOrder';
 import { useDatabaseSession } from '../../session/session';
+import styles from '../cards/cards.module.css';
+import { RowCard } from '../cards/RowCard';
 import { useCanReorderRows } from './canReorderRows';
-import styles from './cards.module.css';
 import { DragArea, DragHandle, type DragStore } from './DragArea';
 import { useRowDragSensors } from './dragSensors';
-import { RowCard } from './RowCard';
 
 /** The row whose place the dragged one takes, and on which side of it that is. */
 export interface SortTarget {

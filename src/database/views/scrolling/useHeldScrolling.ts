@@ -1,6 +1,6 @@
 import { type RefObject, useEffect, useEffectEvent, useRef } from 'react';
 import { SCROLL_EDGE, scrollAtEdges } from '../../../kit/edgeScroll';
-import type { Point } from './DragArea';
+import type { Point } from '../dragging/DragArea';
 import { scrollParentOf } from './scrollParentOf';
 
 /** Slow enough to stop at a card. */

@@ -7,9 +7,9 @@ import type { DatabaseRow, SchemaProperty } from '../../../shared/databaseTypes'
 import { findPageIcon } from '../../../shared/pageIcons';
 import { useDatabaseSession } from '../../session/session';
 import { isCell } from '../../session/stores/editStore';
+import { ViewCell } from '../shared/ViewCell';
 import styles from './cards.module.css';
 import { previewTextOf } from './rowText';
-import { ViewCell } from './ViewCell';
 
 interface RowTitleProps {
   row: DatabaseRow;

@@ -1,5 +1,5 @@
 import type { ComponentProps } from 'react';
-import { cx } from '../../kit';
+import { cx } from './cx';
 import styles from './ToolButton.module.css';
 
 /** A small icon button. The label is its accessible name and, unless a title is given, its tooltip. */

@@ -4,8 +4,8 @@ import { cx } from '../../../kit';
 import type { DatabaseRow } from '../../../shared/databaseTypes';
 import { getRowDataAttributes } from '../../engine/layouts/selection';
 import { useDatabaseSession } from '../../session/session';
+import { useRowColor } from '../shared/useColorRules';
 import styles from './cards.module.css';
-import { useRowColor } from './useColorRules';
 
 interface RowCardProps extends ComponentProps<'article'> {
   row: DatabaseRow;

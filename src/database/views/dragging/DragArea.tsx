@@ -14,9 +14,9 @@ import {
 import { createPortal } from 'react-dom';
 import { createStore, type StoreApi, useStore } from 'zustand';
 import { VisuallyHidden } from '../../../kit';
-import styles from './cards.module.css';
+import styles from '../cards/cards.module.css';
+import { useHeldScrolling } from '../scrolling/useHeldScrolling';
 import { DRAG_HANDLE } from './dragSensors';
-import { useHeldScrolling } from './useHeldScrolling';
 
 export interface Point {
   x: number;

@@ -1,10 +1,10 @@
 import { Search, X } from 'lucide-react';
 import { type KeyboardEvent, useId, useState } from 'react';
-import { AppPart, createPart, usePreload } from '../../core/app/AppPart';
-import { watchScreen } from '../../core/app/historyNavigation';
-import { navigateInApp } from '../../core/links/openLink';
-import { makeFocusable } from '../../kit/focusHandover';
-import type { PageRecord } from '../../shared/records';
+import { AppPart, createPart, usePreload } from '../core/app/AppPart';
+import { watchScreen } from '../core/app/historyNavigation';
+import { navigateInApp } from '../core/links/openLink';
+import { makeFocusable } from '../kit/focusHandover';
+import type { PageRecord } from '../shared/records';
 import type { UniversalSearchResult } from './searchResults';
 import styles from './UniversalSearch.module.css';
 
