@@ -1,6 +1,7 @@
 import { mkdtemp, readFile, rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import pg from 'pg';
 import { afterAll, beforeAll, describe, expect, test, vi } from 'vitest';
 import { moveToPostgres } from './moveToPostgres';
 import { startServer } from './server';
@@ -168,6 +169,11 @@ test.skipIf(!TEST_POSTGRES)(
     await moveToPostgres(dataDir, DATABASE_URL);
     await expect(moveToPostgres(dataDir, DATABASE_URL)).rejects.toThrow('has accounts already');
     await expect(startServer({ port: 0, host: '127.0.0.1', dataDir })).rejects.toThrow('was moved to PostgreSQL');
+    const target = new pg.Client(DATABASE_URL);
+    await target.connect();
+    const always = await target.query("select tgname from pg_trigger where tgenabled = 'A' order by tgname");
+    await target.end();
+    expect(always.rows).toEqual([{ tgname: 'announce_delete' }, { tgname: 'search_delete' }]);
     const SERVER_SECRET = await readFile(join(dataDir, 'token-secret'), 'utf8');
     const after = await startTestServer({ dataDir, settings: { DATABASE_URL, SERVER_SECRET } });
     const moved = actAt(after.address, ada);

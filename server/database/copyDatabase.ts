@@ -70,9 +70,15 @@ async function copyTables(source: Sql, target: Sql): Promise<number> {
   await source.query(NEXT_ROWS);
   let count = 0;
   for (const table of tables) {
+    // Those that run always would come back as ordinary ones.
+    const always = await target.query<{ name: string }>(
+      "select tgname as name from pg_trigger where tgrelid = $1::text::regclass and not tgisinternal and tgenabled = 'A'",
+      [table.name],
+    );
+    const enabled = ['enable trigger user', ...always.map(({ name }) => `enable always trigger ${quote(name)}`)];
     await target.query(`alter table ${table.name} disable trigger user`);
     count += await copyRows(source, target, table);
-    await target.query(`alter table ${table.name} enable trigger user`);
+    await target.query(`alter table ${table.name} ${enabled.join(', ')}`);
   }
   for (const { owner, name, definition } of keys) {
     await target.query(`alter table ${owner} add constraint ${quote(name)} ${definition}`);
