@@ -260,12 +260,14 @@ test('rows are added one after the other by keys alone, without waiting for the 
 
 test('a name typed right after "New" arrives whole on a slow connection', async ({ page, person }) => {
   const databaseId = await makeDatabase(person, ['Rent']);
-  await page.goto(`/files/editor/${databaseId}`);
-  await expect(line(page, 'Rent')).toBeVisible();
+  const view = { database_id: databaseId, name: 'Table', view_type: 'table', config: {}, is_default: true };
+  await person.api(`/database-views/${databaseId}`, view);
   await page.route('**/api/**', async (route) => {
-    await new Promise((resolve) => setTimeout(resolve, 800));
+    // The properties come last: until then, the name would have no place.
+    await new Promise((resolve) => setTimeout(resolve, route.request().url().includes('schema') ? 1600 : 800));
     await route.continue();
   });
+  await page.goto(`/files/editor/${databaseId}`);
   await page.getByRole('button', { name: 'New page', exact: true }).first().click();
   // The server answers in the middle of the name.
   await page.keyboard.type('Summer in Norway', { delay: 100 });

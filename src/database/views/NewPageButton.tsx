@@ -75,9 +75,10 @@ interface NewPageButtonProps {
 
 /** Adds a row and puts the cursor into its name; its menu offers the database's templates. */
 export function NewPageButton({ buttonText = 'New', variant = 'toolbar' }: NewPageButtonProps) {
-  const { actions, edit, templates, views } = useDatabaseSession();
-  // The name of a row that is added before there is a view would have no place to be typed in.
-  const isWaiting = useStore(views, (state) => state.isLoading && !currentViewOf(state));
+  const { actions, edit, templates, views, schema } = useDatabaseSession();
+  // The name of a row that is added before there is a view with its properties would have no place to be typed in.
+  const hasProperties = useStore(schema, (state) => state.properties.length > 0);
+  const isWaiting = useStore(views, (state) => state.isLoading && !currentViewOf(state)) || !hasProperties;
   const isInToolbar = variant === 'toolbar';
   return (
     <div
@@ -95,7 +96,12 @@ export function NewPageButton({ buttonText = 'New', variant = 'toolbar' }: NewPa
         {buttonText}
       </button>
       <DropdownMenu onOpenChange={(isOpen) => isOpen && void actions.loadRowTemplates()}>
-        <DropdownMenuTrigger className={styles.arrow} title="Open new page menu" aria-label="Open new page menu">
+        <DropdownMenuTrigger
+          className={styles.arrow}
+          title="Open new page menu"
+          aria-label="Open new page menu"
+          disabled={isWaiting}
+        >
           <ChevronDown size={14} aria-hidden />
         </DropdownMenuTrigger>
         <DropdownMenuContent
