@@ -93,3 +93,17 @@ test('a page that is restored while it is deleted keeps the rest, and is deleted
   expect(await deleteForGood(book)).toBe(200);
   expect(await titlesBelow(book)).toEqual([]);
 }, 60_000);
+
+test('whoever empties the trash also gets rid of a large page that lay below another one there', async () => {
+  const shelf = await create({ title: 'Shelf' });
+  const book = await createBook();
+  await ada.send('PUT', `/v1/pages/${book}`, { parent_id: shelf });
+  for (const id of [book, shelf]) await ada.send('DELETE', `/v1/pages/${id}`);
+  let other: Promise<number> | undefined;
+  const stop = server.context.database.onCommit((changes) => {
+    if (changes.some(({ type }) => type === 'DELETE')) other ??= deleteForGood(shelf);
+  });
+  expect([await deleteForGood(book), await other]).toEqual([200, 200]);
+  stop();
+  expect(await titlesBelow(book)).toEqual([]);
+}, 60_000);

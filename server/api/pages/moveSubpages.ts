@@ -1,12 +1,18 @@
 import type { Sql } from '../../database/database';
 import { slicedTask } from '../../jobs/slicedTask';
 
+/** Runs a statement that moves pages because of another one: they keep the time of their last edit. */
+export async function moveAlong(sql: Sql, statement: string, values: unknown[]): Promise<void> {
+  await sql.query(`select set_config('access.moves_along', 'yes', true)`);
+  await sql.query(statement, values);
+  await sql.query(`select set_config('access.moves_along', '', true)`);
+}
+
 export const subpageMoving = slicedTask<{ pageId: string }>('move-subpages', [
-  async (sql, ids, { pageId }) => {
-    // What moves along was not edited.
-    await sql.query(`select set_config('access.moves_along', 'yes', true)`);
-    // Between two slices the page may move again, and what lay below it may move away.
-    await sql.query(
+  // Between two slices the page may move again, and what lay below it may move away.
+  (sql, ids, { pageId }) =>
+    moveAlong(
+      sql,
       `with recursive above (id, parent_id) as (
          select id, parent_id from talvo_mindra.blocks where id = any($2::text[])
          union
@@ -17,9 +23,7 @@ export const subpageMoving = slicedTask<{ pageId: string }>('move-subpages', [
        where page.id = $1 and below.id = any(array(select id from above where parent_id = $1))
          and below.teamspace_id is distinct from page.teamspace_id`,
       [pageId, ids],
-    );
-    await sql.query(`select set_config('access.moves_along', '', true)`);
-  },
+    ),
 ]);
 
 /** Brings the pages, databases and rows below a page into its teamspace. */

@@ -21,6 +21,7 @@ import { beginDeletion, deleteBlocks, isLargeDeletion } from './deleteBlocks';
 import { HOME_REFUSAL, rescueHome } from './home';
 import { prepareTexts, readTextBeside } from './inlineDatabases';
 import { listPages } from './listPages';
+import { moveAlong } from './moveSubpages';
 import { applyPageChange, bodyText, readPlace } from './pageChanges';
 import { CONFLICT, isConflict, savePage, writeText } from './savePage';
 
@@ -156,9 +157,13 @@ export function pages(context: ServerContext): Hono<ApiEnv> {
   return api;
 }
 
-/** The pages below one that went to the trash by themselves stay there by themselves: people look for them there. */
+/**
+ * The pages below one that went to the trash by themselves stay there by themselves: people look for them there. One that is
+ * just being deleted, too, as by whoever empties the trash, was not written in by that.
+ */
 async function keepTrashedSubpages(sql: Sql, id: string): Promise<void> {
-  await sql.query(
+  await moveAlong(
+    sql,
     `with recursive above as (
        select id as page, parent_id, 0 as step from talvo_mindra.blocks
          where in_trash and type in ('page', 'database') and parent_id is not null and id <> $1
