@@ -60,3 +60,11 @@ it('deletes parent and child together, but no page that was restored meanwhile',
   await expect(PageService.getPage(child.id)).rejects.toThrow('not exist');
   expect((await PageService.getPage(restored.id)).title).toBe('Restored');
 });
+
+it('says of a large page what is left of it', async () => {
+  const { PageService, deletePages } = await setUp();
+  const { ApiError } = await import('../../core/backend/apiRequest');
+  const page = await PageService.createPage({ title: 'Archive' });
+  vi.spyOn(PageService, 'deletePermanently').mockRejectedValue(new ApiError('Kept', 409, 'changed_meanwhile'));
+  await expect(deletePages([page])).rejects.toThrow('"Archive" was deleted, except for what was changed meanwhile');
+});

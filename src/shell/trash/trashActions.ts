@@ -20,6 +20,9 @@ async function deletePagePermanently(page: PageRecord): Promise<void> {
     if (code === 'not_in_trash') {
       throw new TrashRefusal(`"${titleOf(page)}" was not deleted: it is no longer in the trash`);
     }
+    if (code === 'changed_meanwhile') {
+      throw new TrashRefusal(`"${titleOf(page)}" was deleted, except for what was changed meanwhile`);
+    }
     // A page that was just deleted along with its parent counts as deleted.
     if (status !== 404) throw error;
   }
