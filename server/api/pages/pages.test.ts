@@ -251,6 +251,7 @@ describe('saving a page', () => {
     ['somebody else wrote more', 'Milk and eggs', 'Milk', [], 'Oat Milk', 'Oat Milk and eggs'],
     ['its answer got lost', 'Milk', 'Milk', ['Milk, eggs'], 'Milk, eggs', 'Milk'],
     ['its answer got lost after they were joined', '2027 call', '2027', ['2027 call'], 'monday call', 'monday call'],
+    ['a request arrives twice, and somebody else wrote in between', 'Oat Milk', 'Milk', [], 'Oat Milk 2', 'Oat Milk 2'],
     ['somebody else gave it a new name, too', 'Recipes', 'Books', [], 'Films', 'Films Recipes'],
     ['the page got its first name', 'Milk', '', [], 'New Page', 'Milk'],
     ['it holds a character that is not stored', 'Milk\0 and eggs', 'Milk', [], 'Oat Milk', 'Oat Milk and eggs'],

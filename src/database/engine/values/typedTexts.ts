@@ -36,7 +36,8 @@ export function joinTypedTexts(
     if (length > Math.min(LONGEST_JOINED, room.characters) || isUntitledTitle(current)) continue;
     if ([typed, origin.from].some((known) => known.trim() === current.trim())) continue;
     room.characters -= length * (1 + origin.sent.length);
-    const text = mergePlainText(findOrigin(origin.from, origin.sent, current), typed, current);
+    // Browsers repeat a request by themselves when the connection closes without an answer, so it may be stored already.
+    const text = mergePlainText(findOrigin(origin.from, [...origin.sent, typed], current), typed, current);
     if (text !== typed) joined[id] = typeof values[id] === 'string' ? text : toRichText(text);
   }
   return joined;
