@@ -23,7 +23,6 @@ import { generateUuid } from '../../shared/ids';
 import { logger } from '../../shared/logger';
 import { buildPagePath } from '../../shared/pagePaths';
 import type { JsonRecord, PageRecord } from '../../shared/records';
-import { singleFlight } from '../../shared/singleFlight';
 import { extractTitle, isUntitledTitle } from '../../shared/titles';
 import { holdChange, holdEdits, releaseChange, withHeldChanges } from './heldChanges';
 import { HOME_DATABASE_REFUSAL, isHomeDatabase } from './homeDatabase';
@@ -201,8 +200,7 @@ async function createPage(fields: NewPage): Promise<PageRecord | null> {
 }
 
 /** Creates a page and opens it, keeping what is typed meanwhile. Call it directly from the click or key handler. */
-export async function createAndOpenPage(fields: NewPage): Promise<PageRecord | null> {
-  const place = Symbol('new page');
+export async function createAndOpenPage(fields: NewPage, place = Symbol('new page')): Promise<PageRecord | null> {
   catchTyping(place, {
     // Given up earlier, it would leave the rest of the name to the page that is still open.
     longestWaitMs: Number.POSITIVE_INFINITY,
@@ -237,22 +235,26 @@ interface NewPagePlace {
   teamspaceId?: string | null;
 }
 
+/** The latest page that was asked for in the sidebar. */
+let latest: { above: string | null; place: symbol; page: Promise<PageRecord | null> } | null = null;
+
 /**
  * Creates an empty page where the person asked for it and opens it. With no other place it joins the home database.
- * Asking again for the same place while it is being created makes no second one, unless the first has got a name by now.
+ * Asking twice makes no second one: the first still waits for its name.
  */
-export const createSidebarPage = singleFlight(
-  async ({ parentId = null, teamspaceId }: NewPagePlace): Promise<PageRecord | null> => {
-    const parent = findPage(parentId);
-    const team = teamspaceId === undefined ? (parent?.teamspace_id ?? null) : teamspaceId;
-    const fields: JsonRecord = { title: 'New Page', type: 'page', parentId, teamspaceId: team };
-    const isHome = parentId ? isHomeDatabase(parent) : !team;
-    const page = await createAndOpenPage(isHome ? () => inHomeDatabase(fields) : fields);
-    if (page) void linkFromParent(parent, page);
-    return page;
-  },
-  ({ parentId, teamspaceId }) => (holdsTypedAhead() ? Symbol('one more') : (parentId ?? teamspaceId ?? null)),
-);
+export function createSidebarPage({ parentId = null, teamspaceId }: NewPagePlace): Promise<PageRecord | null> {
+  const above = parentId ?? teamspaceId ?? null;
+  if (latest?.above === above && !holdsTypedAhead() && keepCatchingTyping(latest.place)) return latest.page;
+  const parent = findPage(parentId);
+  const team = teamspaceId === undefined ? (parent?.teamspace_id ?? null) : teamspaceId;
+  const fields: JsonRecord = { title: 'New Page', type: 'page', parentId, teamspaceId: team };
+  const isHome = parentId ? isHomeDatabase(parent) : !team;
+  const place = Symbol('new page');
+  const page = createAndOpenPage(isHome ? () => inHomeDatabase(fields) : fields, place);
+  latest = { above, place, page };
+  void page.then((created) => created && linkFromParent(parent, created));
+  return page;
+}
 
 async function inHomeDatabase(fields: JsonRecord): Promise<JsonRecord> {
   const homeId = await TalvoDocsHomeService.resolveTalvoDocsHomeDatabaseId({ migrate: true });

@@ -390,6 +390,37 @@ describe('what is done here', () => {
     expect(create).toHaveBeenCalledTimes(3);
   });
 
+  it('takes what is typed after each press, also while an earlier page waits for a connection', async () => {
+    await load([samplePage('a')]);
+    let answer = () => {};
+    const answered = new Promise<void>((resolve) => {
+      answer = resolve;
+    });
+    const create = vi.spyOn(PageService, 'createPage').mockImplementation(async () => {
+      await answered;
+      return samplePage('new');
+    });
+    vi.spyOn(PageService, 'updatePage').mockImplementation(async () => samplePage('new'));
+    const line = document.body.appendChild(document.createElement('input'));
+    const press = () => {
+      line.focus();
+      const made = createSidebarPage({ parentId: 'a' });
+      expect(document.activeElement).toBeInstanceOf(HTMLTextAreaElement);
+      return made;
+    };
+    const made = [press(), press()];
+    expect(create).toHaveBeenCalledTimes(1);
+    if (document.activeElement instanceof HTMLTextAreaElement) document.activeElement.value = 'Milk';
+    // Something else is typed for in between.
+    catchTyping('elsewhere');
+    leaveTyping('elsewhere');
+    made.push(press());
+    expect(create).toHaveBeenCalledTimes(2);
+    answer();
+    await Promise.all(made);
+    line.remove();
+  });
+
   it('waits for a connection, and takes the name that was typed meanwhile', async () => {
     await load([samplePage('a')]);
     const create = vi.spyOn(PageService, 'createPage').mockRejectedValueOnce(new TypeError('Failed to fetch'));
