@@ -54,6 +54,11 @@ function readDate({ weekday, date = '', month = '', year, lastDate }: Words, tod
   return { day, ...lastDay, isVague: isOtherWeekday };
 }
 
+const readComingDate = (words: Words, today: number): Meaning | null => {
+  const meaning = readDate(words, today);
+  return Number(meaning?.day) >= today ? meaning : null;
+};
+
 /** "5/1" is the first of May to some and the fifth of January to others. */
 function readSlashedDate({ first = '', second = '', year }: Words, today: number): Meaning | null {
   const [month, date] = Number(first) > 12 ? [second, first] : [first, second];
@@ -113,12 +118,12 @@ function readWeekdayOfMonth({ ordinal = '', weekday = '', month = 'every' }: Wor
 }
 
 const HOLIDAYS: ReadonlyArray<[name: string, month: number, date: number]> = [
-  ["new year['’]?s eve", 12, 31],
+  ["(?:new year['’]?s eve|nye)", 12, 31],
   ["new year(?:['’]?s)?(?: day)?", 1, 1],
   ["valentine['’]?s(?: day)?", 2, 14],
   ['halloween', 10, 31],
-  ['christmas eve', 12, 24],
-  ['christmas(?: day)?', 12, 25],
+  ['(?:christmas|xmas) eve', 12, 24],
+  ['(?:christmas|xmas)(?: day)?', 12, 25],
 ];
 
 /** A count of minutes or hours goes by the clock, one of days by the calendar. */
@@ -168,6 +173,8 @@ export const DAY_PHRASES: readonly Phrase[] = [
   [`in (?<month>${MONTH})${YEAR},? (?:on|by|before|until|till) (?:the )?(?<date>${DATE_WITH_ENDING})${END}`, readDate],
   ['(?<year>20\\d\\d)[-/](?<month>\\d\\d?)[-/](?<date>\\d\\d?)', readDate],
   [`(?<date>${DATE_NUMBER})\\.(?<month>0?[1-9]|1[0-2])\\.(?:(?<year>20\\d\\d)|(?!\\d))`, readDate],
+  // "Install 3.1.2" names no day, nor does "3.10.12".
+  [`(?<date>${DATE_NUMBER})\\.(?<month>0[1-9]|1[0-2])\\.(?<year>\\d\\d)`, readComingDate],
   [
     `(?:${LEAD}|(?<=\\b${WEEKDAY},? )|(?=\\S+ (?:at )?\\d))(?<first>\\d\\d?)/(?<second>\\d\\d?)(?!/)${END}`,
     readSlashedDate,
@@ -219,6 +226,7 @@ export const DAY_PHRASES: readonly Phrase[] = [
     `(?:the )?(?:end|last day) of (?<month>${MONTH})`,
     ({ month = '' }, today) => ({ day: endOfMonth(Number(nextDay(today, { month: monthOf(month) }))) }),
   ],
+  ['(?<=\\b(?:by|before|due|at) )eom', (_, today) => ({ day: endOfMonth(today) })],
   ['(?<=\\b(?:by|before|due|at) )(?:eow|(?:the )?end of (?:the |this |(?<next>next ))?(?<unit>week))', readEnd],
   ...HOLIDAYS.map(
     ([name, month, date]): Phrase => [
@@ -228,7 +236,7 @@ export const DAY_PHRASES: readonly Phrase[] = [
   ),
 
   [
-    `(?:(?<lead>in|within|after) (?:about )?)?(?<count>${COUNT}) ?(?<unit>minutes?|mins?|m|hours?|hrs?|h|days?|weeks?|fortnight|months?|years?)(?<half> and a half)?(?:(?: and)? ?(?<minutes>\\d\\d?)(?: ?m(?:in(?:ute)?s?)?)?)?(?: (?:from )?(?<from>now|later|(?<=from )${DAY_NAME}))?(?: or so)?`,
+    `(?:(?<lead>in|within|after) (?:about )?)?(?<count>${COUNT}) ?(?<unit>minutes?|mins?|m|hours?|hrs?|h|days?|weeks?|fortnight|months?|years?)(?<half> and a half)?(?:['’]?s? time)?(?:(?: and)? ?(?<minutes>\\d\\d?)(?: ?m(?:in(?:ute)?s?)?)?)?(?: (?:from )?(?<from>now|later|(?<=from )${DAY_NAME}))?(?: or so)?`,
     readSpan,
   ],
   ['(?<lead>in) (?<count>one|an?|\\d)(?<half> and a half) (?<unit>hours)', readSpan],

@@ -439,6 +439,46 @@ const SAID: ReadonlyArray<[text: string, title: string, due: string | null, more
   ['Meet Ana at 9ish', 'Meet Ana at 9ish', null, { unread: 'at 9ish' }],
   ['Meet Ana on my birthday', 'Meet Ana on my birthday', null, { unread: 'on my birthday' }],
   ['Meet Ana every spring', 'Meet Ana every spring', null, { unread: 'every spring' }],
+  ['Meet Ana on Firday at 11:59pm', 'Meet Ana on Firday', '03-11T23:59', { unread: 'Firday' }],
+  ['Weekly sync on Monday at 9am', 'Weekly sync', '03-16T09:00', { unread: 'Weekly' }],
+  ['Standup M-F 11:30pm', 'Standup', '03-11T23:30', { repeat: { preset: 'weekdays' } }],
+  [
+    'Every 1st and 3rd Monday meet Ana at 5pm',
+    'Every 1st and 3rd meet Ana',
+    '03-16T17:00',
+    { unread: 'Every 1st and 3rd' },
+  ],
+  ['Meet Ana on 15.04.26 at 14:00', 'Meet Ana', '04-15T14:00'],
+  ['Meet Ana Friday 14.30', 'Meet Ana', '03-13T14:30'],
+  ['Meet Ana tomorrow 8.30am', 'Meet Ana', '03-12T08:30'],
+  ["Meet Ana in two weeks' time", 'Meet Ana', '03-25T09:00'],
+  ['Move the dentist from Monday to Friday 3pm', 'Move the dentist from Monday', '03-13T15:00'],
+  ['Every morning at 7 take the pills', 'Take the pills', '03-12T07:00', { repeat: { preset: 'daily' } }],
+  ['Bins out biweekly on Tuesdays', 'Bins out', '03-17T09:00', { repeat: { preset: 'biweekly', days_of_week: [2] } }],
+  [
+    'Standup on weekdays except Thursday at 9am',
+    'Standup',
+    '03-11T09:00',
+    { evening: '03-13T09:00', repeat: { preset: 'weekly_on_days', days_of_week: [1, 2, 3, 5] } },
+  ],
+  [
+    'Pay rent every 1st and 15th',
+    'Pay rent',
+    '03-15T09:00',
+    { repeat: { preset: 'twice_monthly', days_of_month: [1, 15] } },
+  ],
+  [
+    'Yoga every Friday through April',
+    'Yoga',
+    '03-13T09:00',
+    { repeat: { preset: 'weekly_on_days', days_of_week: [5], until: '2026-04-30' } },
+  ],
+  [
+    'Yoga every Friday for 3 months',
+    'Yoga',
+    '03-13T09:00',
+    { repeat: { preset: 'weekly_on_days', days_of_week: [5], until: '2026-06-12' } },
+  ],
 ];
 
 describe.each(['America/Los_Angeles', 'Pacific/Auckland'])('said in the morning and in the evening in %s', (zone) => {

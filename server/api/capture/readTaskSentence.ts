@@ -59,6 +59,6 @@ export function readTaskSentence(text: string, now: number, zone: Zone): TaskRea
     priority,
     reminder,
     repeat: dates?.repeat ?? null,
-    ambiguities: [...ambiguities, ...explainUnreadPhrases(title)],
+    ambiguities: [...ambiguities, ...explainUnreadPhrases(title, Boolean(dates && !dates.repeat))],
   };
 }

@@ -78,16 +78,21 @@ const as = (preset: TaskRepeat['preset']) => (): Meaning => ({ repeat: { preset 
 
 export const REPEAT_PHRASES: readonly Phrase[] = [
   [`(?<every>${EVERY}) (?:day from )?(?<first>${WEEKDAY})${TO}(?<last>${WEEKDAY})`, readWeekdayRange],
-  // Without "every" or a time of day, it can be one event of some days.
-  [`(?<first>${WEEKDAY})${TO}(?<last>${WEEKDAY})(?=,? (?:(?:at|from) )?\\d)`, readWeekdayRange],
+  // Without "every" or a time of day, it can be one event of some days, or one that is moved.
   [
-    `${EVERY} day (?:except|but)(?: for| on)? (?<days>${listOf(`${WEEKDAY}s?`, 1)})`,
-    ({ days }) => {
-      const others = [0, 1, 2, 3, 4, 5, 6].filter((day) => !weekdaysIn(days).includes(day));
+    `(?<!\\b(?:move|postpone|push|reschedule)\\b.{0,40})(?<first>${WEEKDAY})${TO}(?<last>${WEEKDAY})(?=,? (?:(?:at|from) )?\\d)`,
+    readWeekdayRange,
+  ],
+  [
+    `(?:${EVERY} (?:day|(?<work>week ?day))|(?:on )?(?<works>weekdays)) (?:except|but)(?: for| on)? (?<days>${listOf(`${WEEKDAY}s?`, 1)})`,
+    ({ days, work, works }) => {
+      const all = (work ?? works) ? [1, 2, 3, 4, 5] : [0, 1, 2, 3, 4, 5, 6];
+      const others = all.filter((day) => !weekdaysIn(days).includes(day));
       return others.length > 0 ? { repeat: onWeekdays(others) } : null;
     },
   ],
   [`${EVERY} (?<other>(?:other|alternate|second|2nd) )?(?<days>${listOf(`${WEEKDAY}s?`, 1)})`, readWeekdays],
+  [`(?<other>bi-?weekly|fortnightly)(?: on)? (?<days>${listOf(`${WEEKDAY}s?`, 1)})`, readWeekdays],
   [`^(?:on )?(?<days>${listOf(`${FULL_WEEKDAY}s`, 1)})`, readWeekdays],
   [`(?:on )?(?<days>${listOf(`${FULL_WEEKDAY}s`, 1)})(?! with\\b| from now)${END}`, readWeekdays],
   [`(?<days>${FULL_WEEKDAY})(?= ${PART}s\\b)`, readWeekdays],
@@ -100,6 +105,7 @@ export const REPEAT_PHRASES: readonly Phrase[] = [
   ],
   [`(?:${EVERY} month|monthly) ${DATES}`, onDates],
   [`${DATES}(?: of)? (?:every|each|the) month`, onDates],
+  [`${EVERY} (?:the )?(?<dates>${listOf(DATE_WITH_ENDING, 2)})${END}(?! ${WEEKDAY})`, onDates],
   [
     `(?:${EVERY} month|monthly) on the last day|(?:on )?the last day of ${EVERY} month|${EVERY} last day of (?:the|${EVERY}) month`,
     readLastDay,
@@ -108,10 +114,12 @@ export const REPEAT_PHRASES: readonly Phrase[] = [
     `${EVERY} day except (?:the |on )?weekends?|${EVERY} (?:week ?day|work ?day|(?:working|business) day)|on weekdays|(?<!\\bthe )weekdays(?= (?:at )?\\d)`,
     as('weekdays'),
   ],
+  ['m-f(?= (?:at )?\\d)', as('weekdays')],
+  ['(?:m/w/f|mwf)(?= (?:at )?\\d)', () => ({ repeat: onWeekdays([1, 3, 5]) })],
   [`on weekends|(?<!\\bthe )weekends(?= (?:at )?\\d)`, as('weekends')],
   // The part of the day and the date are phrases of their own.
   [`${EVERY}(?= ${PART}\\b)|everyday${END}`, as('daily')],
-  [`${EVERY}(?= ${DATE_WITH_ENDING}(?: of (?:the|every|each) month|${END}))`, as('monthly')],
+  [`${EVERY}(?= ${DATE_WITH_ENDING}(?: of (?:the|every|each) month|(?! and )${END}))`, as('monthly')],
   [`${EVERY}(?= ${MONTH}\\b)`, as('yearly')],
   // "Daily" before a noun describes the thing ("the weekly report"), not the task.
   [

@@ -2,7 +2,7 @@ import { dayKeyOf, MS_PER_DAY, toWallTime } from '../../../src/database/engine/d
 import type { Zone } from '../../../src/shared/databaseTypes';
 import { type Choice, chooseMoments, type Find, inContext, isAboutTheTask, takeChosen } from './chooseMoments';
 import { findPhrases, joinNeighbors } from './findMoments';
-import { COUNT, midnightOf, readCount } from './namedDays';
+import { addMonths, COUNT, midnightOf, readCount } from './namedDays';
 import { HOUR } from './phrases';
 import type { Sentence } from './Sentence';
 import type { TaskRepeat } from './taskReading';
@@ -26,17 +26,21 @@ function seriesTest(repeat: TaskRepeat, named: number | null): ((day: number) =>
   return (day) => new Date(day).getUTCDate() === date && (!isYearly || new Date(day).getUTCMonth() === month);
 }
 
-const LENGTH = new RegExp(`\\bfor (?:the next )?(${COUNT}) (day|week)s?\\b`, 'i');
+const LENGTH = new RegExp(`\\bfor (?:the next )?(${COUNT}) (day|week|month|year)s?\\b`, 'i');
 /** When a range of days ends that has no time. */
 const END_OF_WORK = 17 * HOUR;
 const OFTEN = ['daily', 'weekdays', 'weekends', 'weekly', 'weekly_on_days'];
 
 /** The last day of a series that begins on `first`, if the sentence names one. */
 function lastDayOf(first: number, { preset }: TaskRepeat, { day, start, end }: Choice, length: string[] | null) {
-  if (end) return end.firstDay ?? end.day;
+  if (end) return (/\bthrough (?:the )?$/i.test(end.before) ? end.lastDay : end.firstDay) ?? end.day;
   if (start?.isRange) return start.lastDay;
   const [, count, unit] = length ?? [];
-  if (count && unit) return first + (readCount(count) * (/week/i.test(unit) ? 7 : 1) - 1) * MS_PER_DAY;
+  if (count && unit) {
+    const months = { month: 1, year: 12 }[unit.toLowerCase()];
+    const days = readCount(count) * (/week/i.test(unit) ? 7 : 1);
+    return (months ? addMonths(first, Math.round(readCount(count) * months)) : first + days * MS_PER_DAY) - MS_PER_DAY;
+  }
   // "Every day in April"
   return !start && OFTEN.includes(preset) ? day?.lastDay : undefined;
 }

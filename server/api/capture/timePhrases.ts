@@ -62,9 +62,10 @@ const readPart = ({ part = '' }: Words): Meaning => ({
 
 export const TIME_PHRASES: readonly Phrase[] = [
   [`${CLOCK}${HALF}`, readTime],
+  [`(?<hour>\\d\\d?)\\.(?<minute>[0-5]\\d)${HALF}`, readTime],
   [`about ${CLOCK}${HALF}${END}`, readTime],
-  // "At 5 call Bo"
-  [`(?<=^(?:(?:on )?${DAY_NAME},? )?at )(?<hour>\\d\\d?)`, readTime],
+  // "At 5 call Bo", "Every morning at 7 take the pills"
+  [`(?<=^(?:(?:on |every |each )?(?:${DAY_NAME}|${PART}|day)(?: ${PART})?,? )?at )(?<hour>\\d\\d?)`, readTime],
   ['(?<hour>[01]?\\d|2[0-3]):(?<minute>[0-5]\\d)(?!:)h?', readTime],
   // "17.30", "1730", "17h" and "17h30"
   [
@@ -81,6 +82,7 @@ export const TIME_PHRASES: readonly Phrase[] = [
     readTime,
   ],
   [`(?<=\\b${DAY_NAME},? )(?<hour>[1-9]|1[0-2])${END}`, readTime],
+  [`(?<=\\b${DAY_NAME},? )(?<hour>[01]?\\d|2[0-3])\\.(?<minute>[0-5]\\d)${END}`, readTime],
   [`(?<=\\bat \\d\\d?(?::\\d\\d)? (?:and|or) )(?<hour>\\d\\d?)(?=$|[,.]| (?:on|${DAY_NAME})\\b)`, readTime],
   [`(?<hour>${NUMBER_WORD})(?: o'clock|${HALF})`, readTime],
   ['noon|midday', at(12)],
