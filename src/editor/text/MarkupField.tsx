@@ -3,6 +3,7 @@ import { openLink } from '../../core/links/openLink';
 import { escapeHtml } from '../../shared/escape';
 import { BlockEditingContext } from './editing';
 import { rewriteField } from './fieldCaret';
+import { type FieldLinks, findFieldLinks, updateFieldLinks } from './fieldLinks';
 import { useFieldKeys } from './useFieldKeys';
 
 interface MarkupFieldProps {
@@ -35,6 +36,7 @@ export function MarkupField({
   const own = useRef<HTMLDivElement>(null);
   const field = ref ?? own;
   const shown = useRef<string | null>(null);
+  const links = useRef<FieldLinks>(new Map());
   const handleFieldKey = useFieldKeys();
   const controller = use(BlockEditingContext);
 
@@ -51,6 +53,7 @@ export function MarkupField({
       element.innerHTML = markup;
     };
     rewriteField(element, write, isOwnStep);
+    links.current = findFieldLinks(element);
   }, [markup, field, controller]);
 
   const onInput = () => {
@@ -58,6 +61,8 @@ export function MarkupField({
     if (!element) return;
     // A browser leaves a line break behind in a field that was emptied.
     if (element.textContent === '' && !element.querySelector('li, hr')) element.innerHTML = '';
+    updateFieldLinks(element, links.current);
+    links.current = findFieldLinks(element);
     shown.current = element.innerHTML;
     onChange(element.innerHTML);
   };
