@@ -142,6 +142,11 @@ test('what other programs write into a text without announcing it is saved', asy
   await page.keyboard.press('Control+z');
   await page.keyboard.press('Control+z');
   expect(await blocksOf(page)).toEqual(['paragraph: Dear Ann, be']);
+  await page.keyboard.press('Control+b');
+  await page.keyboard.type(' bold');
+  for (let letter = 0; letter < ' bold'.length; letter += 1) await page.keyboard.press('Shift+ArrowLeft');
+  await insert(' strong');
+  await expect(page.locator('strong')).toHaveText(' strong');
 });
 
 test('keys that come faster than the screen is drawn act where the one before left the caret', async ({ page }) => {

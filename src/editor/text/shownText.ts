@@ -1,5 +1,5 @@
 import { flushSync } from 'react-dom';
-import { Editor, Transforms } from 'slate';
+import { Editor, Range, Transforms } from 'slate';
 import { ReactEditor } from 'slate-react';
 import { countSameEnds } from '../../shared/compareTexts';
 import { richTextOf, textOffsetToPoint } from './richTextValue';
@@ -48,7 +48,12 @@ export function takeShownText(editor: Editor, surface: HTMLElement): void {
   };
   Transforms.select(editor, replaced);
   if (written === '') Editor.deleteFragment(editor);
-  else Editor.insertText(editor, written);
+  else {
+    // A replaced word keeps its marks and its link, but no other word is the name of a mentioned page.
+    const marks = Range.isExpanded(replaced) ? Editor.marks(editor) : null;
+    if (marks && !marks.page_id) editor.marks = marks;
+    Editor.insertText(editor, written);
+  }
   if (caret !== null) Transforms.select(editor, textOffsetToPoint(editor, caret));
   // The browser may have put elements of its own among those of the editor. All are drawn anew, before the program
   // writes on.
