@@ -82,3 +82,17 @@ it('offers a sentence that was left when the dialog closed, until it is sent or 
   form.discard();
   expect(textAtNextOpening()).toBe('');
 });
+
+it('offers what was said until the dialog closed, with the words that are settled later, unless it was given up', () => {
+  const textAfterLastWords = (isGivenUp: boolean) => {
+    const { form, close } = open({ listen: true });
+    const heard = vi.mocked(listenToSpeech).mock.lastCall?.[0];
+    heard?.onWords('Pay rent', '');
+    if (isGivenUp) form.discard();
+    close();
+    heard?.onWords('on Friday', '');
+    return open({}).form.store.getState().text;
+  };
+  expect(textAfterLastWords(false)).toBe('Pay rent on Friday');
+  expect(textAfterLastWords(true)).toBe('');
+});

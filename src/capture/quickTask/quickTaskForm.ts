@@ -45,12 +45,13 @@ export function createQuickTaskForm(launch: QuickTaskLaunch, host: QuickTaskForm
   const { getState: get, setState: set } = store;
   let submitsByItself = launch.autoPreview;
   let isOpen = true;
+  let isGivenUp = false;
   let stopSpeech: (() => Promise<void>) | null = null;
   let silence: ReturnType<typeof setTimeout> | undefined;
 
   function keepUnsent(text: string): void {
     unsentText = text;
-    setLeaveGuard(store, text.trim() !== '');
+    setLeaveGuard(store, isOpen && text.trim() !== '');
   }
 
   /** Resolves when the last words are in the text. */
@@ -69,7 +70,10 @@ export function createQuickTaskForm(launch: QuickTaskLaunch, host: QuickTaskForm
     try {
       stopSpeech = listenToSpeech({
         onWords(settled) {
-          if (settled.trim()) set({ text: `${get().text} ${settled.trim()}`.trim(), understood: null });
+          if (settled.trim()) {
+            set({ text: `${get().text} ${settled.trim()}`.trim(), understood: null });
+            if (!isGivenUp) keepUnsent(get().text);
+          }
           clearTimeout(silence);
           if (submitsByItself && get().text.trim()) silence = setTimeout(endOfInput, SILENCE_MS);
         },
@@ -125,7 +129,10 @@ export function createQuickTaskForm(launch: QuickTaskLaunch, host: QuickTaskForm
       set({ text, understood: null, error: null });
       keepUnsent(text);
     },
-    discard: () => keepUnsent(''),
+    discard(): void {
+      isGivenUp = true;
+      keepUnsent('');
+    },
     /** Does what the launch asks for; the returned function ends the opening. */
     open(): () => void {
       isOpen = true;
