@@ -158,6 +158,10 @@ export const DAY_PHRASES: readonly Phrase[] = [
     readWeekday,
   ],
   [`(?<week>next week),? (?:on )?(?<weekday>${WEEKDAY})`, readWeekday],
+  [
+    `(?:the )?(?<weekday>${WEEKDAY}) after next`,
+    ({ weekday = '' }, today) => ({ day: nextWeekday(weekday, today + MS_PER_DAY) + WEEK, isVague: true }),
+  ],
   [`(?:on )?(?<weekday>${WEEKDAY}),? (?:the )?(?<date>${DATE_WITH_ENDING})(?:${END}(?<ends>)|)`, readWeekdayWithDate],
 
   [
@@ -236,7 +240,7 @@ export const DAY_PHRASES: readonly Phrase[] = [
   ),
 
   [
-    `(?:(?<lead>in|within|after) (?:about )?)?(?<count>${COUNT}) ?(?<unit>minutes?|mins?|m|hours?|hrs?|h|days?|weeks?|fortnight|months?|years?)(?<half> and a half)?(?:['’]?s? time)?(?:(?: and)? ?(?<minutes>\\d\\d?)(?: ?m(?:in(?:ute)?s?)?)?)?(?: (?:from )?(?<from>now|later|(?<=from )${DAY_NAME}))?(?: or so)?`,
+    `(?:(?<lead>in|within|after) (?:about |the next )?)?(?<count>${COUNT}) ?(?<unit>minutes?|mins?|m|hours?|hrs?|h|days?|weeks?|fortnight|months?|years?)(?<half> and a half)?(?:['’]?s? time)?(?:(?: and)? ?(?<minutes>\\d\\d?)(?: ?m(?:in(?:ute)?s?)?)?)?(?: (?:from )?(?<from>now|later|(?<=from )${DAY_NAME}))?(?: or so)?`,
     readSpan,
   ],
   ['(?<lead>in) (?<count>one|an?|\\d)(?<half> and a half) (?<unit>hours)', readSpan],

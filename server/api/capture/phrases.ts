@@ -49,7 +49,7 @@ export const TOMORROW = '(?:tom+or+ow|tomorro|tmrw?|tmw)';
 export const DAY_NAME = `(?:today|tonight|${TOMORROW}|${WEEKDAY})`;
 export const PART = `(?:${PARTS_OF_DAY.join('|')})`;
 const GOES_ON = [
-  'and|or|at|by|in|on|to|from|for|with|until|till|through|before|after|around|about|that|this|next|every|each|starting|due',
+  'and|or|at|by|in|on|to|from|for|with|until|till|through|before|after|around|about|that|this|next|every|each|daily|weekly|monthly|yearly|starting|due',
   `noon|midday|midnight|please|then|remind|${PART}s?|${DAY_NAME}s?|${MONTH}`,
 ].join('|');
 /** No other word follows that a number or a date could belong to, as in "at 10 Mill Street" or "on the 3rd floor". */

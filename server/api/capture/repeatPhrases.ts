@@ -107,7 +107,7 @@ export const REPEAT_PHRASES: readonly Phrase[] = [
   [`${DATES}(?: of)? (?:every|each|the) month`, onDates],
   [`${EVERY} (?:the )?(?<dates>${listOf(DATE_WITH_ENDING, 2)})${END}(?! ${WEEKDAY})`, onDates],
   [
-    `(?:${EVERY} month|monthly) on the last day|(?:on )?the last day of ${EVERY} month|${EVERY} last day of (?:the|${EVERY}) month`,
+    `(?:${EVERY} month|monthly) on the last day|(?:(?:on|at|by) )?the (?:last day|end) of ${EVERY} month|${EVERY} last day of (?:the|${EVERY}) month`,
     readLastDay,
   ],
   [

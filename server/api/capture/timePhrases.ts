@@ -81,7 +81,7 @@ export const TIME_PHRASES: readonly Phrase[] = [
     `(?<=\\bby )(?<!\\b(?:cut|reduce|raise|increase|lower|drop|divide|multiply|win)\\b.{0,40})(?<hour>${NUMBER_OR_WORD})${END}`,
     readTime,
   ],
-  [`(?<=\\b${DAY_NAME},? )(?<hour>[1-9]|1[0-2])${END}`, readTime],
+  [`(?<=\\b${DAY_NAME}(?: ${PART})?,? )(?<hour>[1-9]|1[0-2])${END}`, readTime],
   [`(?<=\\b${DAY_NAME},? )(?<hour>[01]?\\d|2[0-3])\\.(?<minute>[0-5]\\d)${END}`, readTime],
   [`(?<=\\bat \\d\\d?(?::\\d\\d)? (?:and|or) )(?<hour>\\d\\d?)(?=$|[,.]| (?:on|${DAY_NAME})\\b)`, readTime],
   [`(?<hour>${NUMBER_WORD})(?: o'clock|${HALF})`, readTime],
