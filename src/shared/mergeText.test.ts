@@ -34,6 +34,19 @@ it.each([
   expect(shiftOffset(4, 'Milk tea', after)).toBe(offset);
 });
 
+it('an address that both have corrected leads where it says, and a link under other words stays', () => {
+  const addressTo = (room: string) => {
+    const address = `https://a.example/${room}`;
+    return [
+      { text: 'See ' },
+      { text: address, href: address },
+      { text: ' or ' },
+      { text: 'it', href: 'https://b.example' },
+    ];
+  };
+  expect(mergeText(addressTo('room/12'), addressTo('room/34'), addressTo('flat/12'))).toEqual(addressTo('flat/34'));
+});
+
 it('a caret within a word stays there when others write one before it that begins alike', () => {
   expect(shiftOffset('Milk an'.length, 'Milk and tea', 'Milk an and tea')).toBe('Milk an an'.length);
 });

@@ -2,6 +2,7 @@ import { dequal } from 'dequal';
 import { compareWords, countSameEnds } from './compareTexts';
 import type { RichTextSpan } from './records';
 import { areInWord, isLineBreak, joinLists, toCharacters, toRuns, withoutMarks } from './textCharacters';
+import { rejoinAddresses } from './textLinks';
 
 /** What stood from `start` to `end` was replaced by `inserted`. */
 export interface TextEdit {
@@ -184,7 +185,10 @@ export function mergeText(
   let own = findEdits(base, toCharacters(ours), text);
   if (mayHoldOurs) [own, others] = withoutRepeated(own, others);
   if (own.some((edit) => others.some((other) => contradicts(edit, other)))) return null;
-  return toRuns(applyEdits(text, [...keepWrittenWords(text, own, others), ...keepWrittenWords(text, others, own)]));
+  const edits = [...keepWrittenWords(text, own, others), ...keepWrittenWords(text, others, own)];
+  const merged = toRuns(applyEdits(text, edits));
+  const linked = rejoinAddresses(merged, [ours, theirs]);
+  return linked === merged ? merged : toRuns(toCharacters(linked));
 }
 
 /** Two versions of a text without marks. Where both rewrote one place, the words of both stay. */
