@@ -29,7 +29,7 @@ const failure = (response: Response, body: JsonRecord, what: string) =>
   new Error(nonEmptyText(body.error) ?? `Failed to ${what} (${response.status})`);
 
 async function request(path: string, what: string, options: ApiFetchOptions = {}): Promise<JsonRecord> {
-  const response = await apiFetch(`/admin/prompts/${path}`, { ...options, noSessionMessage: 'Not authenticated' });
+  const response = await apiFetch(`/admin/prompts/${path}`, options);
   const body = await readJsonBodySafely(response);
   if (!response.ok || body.success === false) throw failure(response, body, what);
   return body;

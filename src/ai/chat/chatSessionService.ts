@@ -45,7 +45,6 @@ export async function listChatSessions(
   if (!userId) return [];
   const reply = await apiRequest<unknown>('/v1/chat-sessions', {
     query: { limit, offset, messages },
-    credentials: 'same-origin',
     noSessionMessage: 'Sign in again to load your chats.',
     fallbackMessage: 'Could not load your chats. Try again.',
   });
@@ -142,7 +141,6 @@ export async function rateChatMessage(
   const reply = await apiRequest<unknown>(path, {
     method: 'PATCH',
     body: { feedback },
-    credentials: 'same-origin',
     noSessionMessage: 'Sign in again before rating an answer.',
     fallbackMessage: 'Could not save the rating. Try again.',
   });

@@ -138,7 +138,6 @@ export function streamAiResponse(
       body,
       signal: AbortSignal.any([signal, lost.signal]),
       isSessionOptional: true,
-      credentials: 'same-origin',
     });
     if (!reply.ok) throw await errorOfReply(reply);
     let isComplete = false;

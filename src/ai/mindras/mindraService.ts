@@ -54,10 +54,6 @@ export function describeMindraIndexState({ extractionStatus, chunkCount, retriev
 
 async function mindraRequest(path: string, fallbackMessage: string, options: ApiRequestOptions): Promise<JsonRecord> {
   const reply = await apiRequest<unknown>(`/v1/mindras${path}`, {
-    credentials: 'same-origin',
-    noSessionMessage: 'Authentication required',
-    retryAfterRefresh: true,
-    errorKeys: ['message', 'error'],
     fallbackMessage,
     ...options,
   });

@@ -29,7 +29,6 @@ async function fetchModelList(provider: AiProvider): Promise<ModelList> {
     const request = apiRequest<unknown>(`/v1/ai/models/${provider}`, {
       query: { force: true },
       isSessionOptional: true,
-      credentials: 'same-origin',
     });
     const reply = await withTimeout(request, LOAD_TIMEOUT_MS, 'The list took too long.');
     const { warning } = asRecord(reply);

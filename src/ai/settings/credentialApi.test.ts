@@ -7,8 +7,8 @@ vi.mock('../../core/config', () => ({ buildApiUrl: (path: string) => `http://127
 vi.mock('../../shared/logger');
 
 it.each([
-  ['{"message":"First","error":"Second","code":"a"}', { message: 'First', code: 'a' }],
-  ['{"error":{"reason":"No"},"details":{"code":"b"}}', { message: '{"reason":"No"}', code: 'b' }],
+  ['{"error":"No","message":"No","code":"a"}', { message: 'No', code: 'a' }],
+  ['{"error":{"message":"No"},"details":{"code":"b"}}', { message: 'No', code: 'b' }],
   ['<html>', { message: 'Failed to load provider credentials', code: null }],
 ])('reports the refusal %s', async (body, expected) => {
   vi.mocked(BackendClient.auth.getSession).mockResolvedValue(Object({ data: { session: { access_token: 'token' } } }));

@@ -1,7 +1,6 @@
-import { ApiError, type ApiFetchOptions, apiFetch } from '../../core/backend/apiRequest';
+import { type ApiRequestOptions, apiRequest } from '../../core/backend/apiRequest';
+import { logged } from '../../data/logged';
 import { AI_PROVIDERS } from '../../shared/aiProviders';
-import { asRecord, nonEmptyText } from '../../shared/json';
-import { logger } from '../../shared/logger';
 import { PROVIDERS } from '../models/providers';
 
 export interface ProviderCredential {
@@ -24,28 +23,11 @@ export const PROVIDER_CREDENTIAL_OPTIONS: readonly CredentialOption[] = [
   { id: 'elevenlabs', label: 'ElevenLabs API Key', description: 'Advanced text-to-speech voices.' },
 ];
 
-async function raiseProviderCredentialError(reply: Response, fallback: string, context: string): Promise<never> {
-  const { status } = reply;
-  const body = asRecord(await reply.json().catch(() => null));
-  const said = body.message || body.error || fallback;
-  const message = typeof said === 'string' ? said : JSON.stringify(said);
-  const { details = null } = body;
-  const code = nonEmptyText(body.code) ?? nonEmptyText(asRecord(details).code);
-  logger.error('[ProviderCredentials] request failed', { context, status, code, message, details });
-  throw new ApiError(message, status, code, body);
-}
-
-async function providerCredentialFetch<Reply>(
-  path: string,
-  { fallback, context, ...options }: ApiFetchOptions & { fallback: string; context: string },
-): Promise<Reply> {
-  const reply = await apiFetch(`/v1/ai/provider-credentials${path}`, {
-    credentials: 'same-origin',
-    noSessionMessage: 'Authentication required',
-    retryAfterRefresh: true,
-    ...options,
-  });
-  return reply.ok ? reply.json() : raiseProviderCredentialError(reply, fallback, context);
+/** `doing` names the request in the log. */
+function providerCredentialFetch<Reply>(path: string, doing: string, options: ApiRequestOptions): Promise<Reply> {
+  return logged(`[ProviderCredentials] ${doing} failed:`, () =>
+    apiRequest<Reply>(`/v1/ai/provider-credentials${path}`, options),
+  );
 }
 
 export interface CredentialList {
@@ -55,42 +37,33 @@ export interface CredentialList {
 }
 
 export const loadProviderCredentials = () =>
-  providerCredentialFetch<CredentialList>('', { fallback: 'Failed to load provider credentials', context: 'Load' });
+  providerCredentialFetch<CredentialList>('', 'Load', { fallbackMessage: 'Failed to load provider credentials' });
 
 export const saveProviderCredential = ({ id, label }: CredentialOption, credential: string) =>
-  providerCredentialFetch<ProviderCredential>(`/${id}`, {
+  providerCredentialFetch<ProviderCredential>(`/${id}`, 'Save', {
     method: 'PUT',
     body: { authType: 'api_key', credential, metadata: { label, source: 'settings' } },
-    fallback: 'Failed to save provider credential',
-    context: 'Save',
+    fallbackMessage: 'Failed to save provider credential',
   });
 
 export const deleteProviderCredential = (provider: string) =>
-  providerCredentialFetch<unknown>(`/${provider}`, {
+  providerCredentialFetch<unknown>(`/${provider}`, 'Delete', {
     method: 'DELETE',
-    fallback: 'Failed to delete provider credential',
-    context: 'Delete',
+    fallbackMessage: 'Failed to delete provider credential',
   });
 
 export const startCodexOAuth = () =>
   providerCredentialFetch<{ authorizationUrl: string; redirectMode: string; redirectUri?: string }>(
     `/${CHATGPT}/oauth/start`,
-    {
-      method: 'POST',
-      body: {},
-      // The reply sets the cookie that binds the sign-in to this browser.
-      credentials: 'include',
-      fallback: 'Failed to start OpenAI Codex OAuth',
-      context: 'OpenAI Codex OAuth start',
-    },
+    'OpenAI Codex OAuth start',
+    { method: 'POST', body: {}, fallbackMessage: 'Failed to start OpenAI Codex OAuth' },
   );
 
 export const completeCodexOAuth = (body: { callbackUrl: string; redirectUri: string }) =>
-  providerCredentialFetch<ProviderCredential>(`/${CHATGPT}/oauth/complete`, {
+  providerCredentialFetch<ProviderCredential>(`/${CHATGPT}/oauth/complete`, 'OpenAI Codex OAuth complete', {
     method: 'POST',
     body,
-    fallback: 'Failed to complete OpenAI Codex OAuth',
-    context: 'OpenAI Codex OAuth complete',
+    fallbackMessage: 'Failed to complete OpenAI Codex OAuth',
   });
 
 export interface CodexDeviceLogin {
@@ -108,9 +81,8 @@ interface DeviceReplies {
 }
 
 export const codexDeviceSignInRequest = <Step extends keyof DeviceReplies>(step: Step, loginId?: string) =>
-  providerCredentialFetch<DeviceReplies[Step]>(`/${CHATGPT}/oauth/device/${step}`, {
+  providerCredentialFetch<DeviceReplies[Step]>(`/${CHATGPT}/oauth/device/${step}`, `OpenAI Codex device ${step}`, {
     method: 'POST',
     body: { loginId },
-    fallback: 'ChatGPT sign-in failed. Please try again.',
-    context: `OpenAI Codex device ${step}`,
+    fallbackMessage: 'ChatGPT sign-in failed. Please try again.',
   });

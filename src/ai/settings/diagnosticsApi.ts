@@ -45,8 +45,6 @@ async function fetchProviderLogs({ provider, ...query }: LogQuery) {
   const path = provider ? `/v1/ai/providers/${provider}/logs` : '/v1/ai/logs';
   const reply = await apiRequest<unknown>(path, {
     query,
-    credentials: 'same-origin',
-    errorKeys: ['message', 'error'],
     fallbackMessage: 'Failed to fetch provider logs',
   });
   const { logs, pagination } = asRecord(reply);
@@ -63,8 +61,6 @@ export const useProviderLogs = (query: LogQuery) =>
 const verifyProvider = (provider: string) =>
   apiRequest<{ latency_ms: number }>(`/v1/ai/providers/${provider}/verify`, {
     method: 'POST',
-    credentials: 'same-origin',
-    errorKeys: ['error'],
     fallbackMessage: 'Failed to verify provider',
   });
 

@@ -1,6 +1,6 @@
-import { type ApiFetchOptions, apiFetch } from '../../core/backend/apiRequest';
-import { asRecord, nonEmptyText } from '../../shared/json';
-import { logger } from '../../shared/logger';
+import { type ApiRequestOptions, apiRequest } from '../../core/backend/apiRequest';
+import { logged } from '../../data/logged';
+import { asRecord } from '../../shared/json';
 import { type ImportJob, normalizeImportJob } from './importJob';
 
 export function assertImportFileType({ name }: Pick<File, 'name'>): void {
@@ -11,23 +11,10 @@ export function assertImportFileType({ name }: Pick<File, 'name'>): void {
   );
 }
 
-export function readImportError(body: unknown, fallback: string): string {
-  const { message, error } = asRecord(body);
-  return nonEmptyText(message) ?? nonEmptyText(asRecord(error).message) ?? nonEmptyText(error) ?? fallback;
-}
-
-async function request(path: string, options: ApiFetchOptions, failure: string, logLine: string): Promise<unknown> {
-  try {
-    const response = await apiFetch(path, { noSessionMessage: 'Not authenticated', ...options });
-    if (response.ok) return await response.json();
-    throw new Error(
-      readImportError(await response.json().catch(() => null), `${failure} with status ${response.status}`),
-    );
-  } catch (error) {
-    logger.error(logLine, error);
-    throw error;
-  }
-}
+const request = (path: string, options: ApiRequestOptions, failure: string, logLine: string): Promise<unknown> =>
+  logged(logLine, () =>
+    apiRequest(path, { fallbackMessage: (status) => `${failure} with status ${status}`, ...options }),
+  );
 
 export const ImportService = {
   async uploadFile(

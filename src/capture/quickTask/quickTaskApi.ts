@@ -1,7 +1,7 @@
-import { ApiError, apiFetch } from '../../core/backend/apiRequest';
+import { apiRequest } from '../../core/backend/apiRequest';
 import { createWithId } from '../../data/createWithId';
 import { deviceTimeZone } from '../../platform/deviceZone';
-import { asRecord, firstText, type JsonRecord } from '../../shared/json';
+import type { JsonRecord } from '../../shared/json';
 import type {
   QuickTaskCreation,
   QuickTaskDatabaseOptions,
@@ -27,22 +27,12 @@ export function buildQuickTaskRequest(input: QuickTaskInput): QuickTaskRequest {
   };
 }
 
-export async function readQuickTaskError(reply: Response): Promise<string> {
-  const body = asRecord(
-    await reply
-      .clone()
-      .json()
-      .catch(() => null),
-  );
-  const text = firstText(body.error, body.message) ?? (await reply.text().catch(() => '')).trim();
-  return text || `Quick Task request failed with status ${reply.status}`;
-}
-
-async function request<Reply>(path: string, body?: QuickTaskRequest): Promise<Reply> {
-  const reply = await apiFetch(`/v1/tasks/${path}`, { method: body ? 'POST' : 'GET', body });
-  if (!reply.ok) throw new ApiError(await readQuickTaskError(reply), reply.status);
-  return reply.json();
-}
+const request = <Reply>(path: string, body?: QuickTaskRequest): Promise<Reply> =>
+  apiRequest(`/v1/tasks/${path}`, {
+    method: body ? 'POST' : 'GET',
+    body,
+    fallbackMessage: (status, text) => text || `Quick Task request failed with status ${status}`,
+  });
 
 export const previewQuickTask = (input: QuickTaskInput) =>
   request<QuickTaskPreview>('from-natural-language/preview', buildQuickTaskRequest(input));

@@ -72,7 +72,6 @@ function post<Reply>(path: string, accessToken: string, body: unknown): Promise<
     method: 'POST',
     body,
     accessToken,
-    errorKeys: ['error'],
     fallbackMessage: (status) => `HTTP error! status: ${status}`,
   });
 }

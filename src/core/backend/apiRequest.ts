@@ -1,5 +1,5 @@
 import { UNAVAILABLE_TEXT } from '../../shared/errorText';
-import { asRecord, isPlainRecord, type JsonRecord, nonEmptyText } from '../../shared/json';
+import { asRecord, firstText, type JsonRecord } from '../../shared/json';
 import { signedInUser } from '../accountCaches';
 import { buildApiUrl } from '../config';
 import { BackendClient } from './BackendClient';
@@ -7,7 +7,6 @@ import { connectionsReplaced } from './connections';
 import { sendRead } from './sendRead';
 import { sendSave } from './sendSave';
 import { sendWithProgress } from './sendWithProgress';
-import type { AuthSession, SessionOptions } from './types';
 
 /** A REST reply outside 2xx, or no session to ask with. */
 export class ApiError extends Error {
@@ -38,10 +37,7 @@ export interface ApiFetchOptions {
   isSessionOptional?: boolean;
   /** Sends the request as the account of this token, which need not be the one that is signed in. */
   accessToken?: string;
-  /** Answers a 401 once with a refreshed session and a repeat. */
-  retryAfterRefresh?: boolean;
   cache?: RequestCache;
-  credentials?: RequestCredentials;
   /** Goes on when the window closes, unless `outlivesWindow` says that it is too long for that. */
   keepalive?: boolean;
   signal?: AbortSignal;
@@ -53,20 +49,15 @@ export interface ApiFetchOptions {
   onUploadProgress?: (fraction: number) => void;
 }
 
+/** What the user reads when the server refuses without a sentence; `text` is what it sent instead. */
+type FallbackMessage = string | ((status: number, text: string) => string);
+
 export interface ApiRequestOptions extends ApiFetchOptions {
-  /** The fields of an error body that may hold the sentence for the user, in the order in which they are read. */
-  errorKeys?: readonly string[];
-  fallbackMessage?: string | ((status: number) => string);
+  fallbackMessage?: FallbackMessage;
   as?: 'json' | 'text' | 'blob';
 }
 
 const LONG_BODY = 100_000;
-
-async function getFreshSession(noSessionMessage: string, options: SessionOptions): Promise<AuthSession> {
-  const { data } = await BackendClient.auth.getSession(options);
-  if (!data.session?.access_token) throw new ApiError(noSessionMessage, 0);
-  return data.session;
-}
 
 /** Browsers send only 64 kB at a time on behalf of windows that are gone, and refuse more. */
 const MOST_KEPT_ALIVE = 60_000;
@@ -76,7 +67,10 @@ const sizeOf = (body: unknown) => new Blob([JSON.stringify(body) ?? '']).size;
 /** Whether a request with this body would still arrive from a window that is gone. */
 export const outlivesWindow = (body: unknown): boolean => keptAlive + sizeOf(body) < MOST_KEPT_ALIVE;
 
-/** The raw reply to a call of the REST API as the signed-in user; `path` lies below `/api`. */
+/**
+ * The raw reply to a call of the REST API as the signed-in user; `path` lies below `/api`. A 401 is answered once with a
+ * refreshed session and a repeat.
+ */
 export async function apiFetch(path: string, options: ApiFetchOptions = {}): Promise<Response> {
   if (!options.keepalive || !outlivesWindow(options.body)) return sendAsUser(path, { ...options, keepalive: false });
   const size = sizeOf(options.body);
@@ -96,7 +90,6 @@ async function sendAsUser(path: string, options: ApiFetchOptions): Promise<Respo
     noSessionMessage = 'User not authenticated',
     isSessionOptional,
     accessToken,
-    retryAfterRefresh,
     onUploadProgress,
     signal,
     isRepeatable = (options.method ?? 'GET') === 'GET',
@@ -108,11 +101,11 @@ async function sendAsUser(path: string, options: ApiFetchOptions): Promise<Respo
     if (value !== null && value !== undefined) url.searchParams.set(key, String(value));
   }
   const isRaw = body instanceof FormData || body instanceof Blob;
-  const send = async (session: Pick<AuthSession, 'access_token'> | null) => {
+  const send = async (token: string | undefined) => {
     const request = {
       ...rest,
       headers: {
-        ...(session && { Authorization: `Bearer ${session.access_token}` }),
+        ...(token && { Authorization: `Bearer ${token}` }),
         ...(!isRaw && { 'Content-Type': 'application/json' }),
         ...headers,
       },
@@ -128,41 +121,48 @@ async function sendAsUser(path: string, options: ApiFetchOptions): Promise<Respo
     return isRepeatable && length < LONG_BODY ? sendRead(sendOnce, signal) : sendOnce({ signal });
   };
 
-  if (accessToken) return send({ access_token: accessToken });
-  if (isSessionOptional) return send((await BackendClient.auth.getSession({ refreshIfNeeded: true })).data.session);
+  if (accessToken) return send(accessToken);
   const sender = signedInUser();
-  const session = await getFreshSession(noSessionMessage, { refreshIfNeeded: true });
+  const { session } = (await BackendClient.auth.getSession({ refreshIfNeeded: true })).data;
+  if (!session?.access_token && !isSessionOptional) throw new ApiError(noSessionMessage, 0);
   // Another window may have changed the account: nobody else may make this change.
-  if (isSave && sender && session.user.id !== sender) throw new ApiError(noSessionMessage, 0);
-  const response = await send(session);
-  if (response.status !== 401 || !retryAfterRefresh) return response;
-  const renewed = await getFreshSession(noSessionMessage, { forceRefresh: true });
+  if (isSave && sender && session?.user.id !== sender) throw new ApiError(noSessionMessage, 0);
+  const response = await send(session?.access_token);
+  if (response.status !== 401 || !session) return response;
+  const renewed = (await BackendClient.auth.getSession({ forceRefresh: true })).data.session;
   // The account may have changed during the refresh: do not retry as another user.
-  return renewed.user.id === session.user.id ? send(renewed) : response;
+  return renewed?.user.id === session.user.id ? send(renewed.access_token) : response;
 }
 
-/** The error that a failed reply stands for. */
+/** The value of a JSON text; null when it is none. */
+function parseJson(text: string): unknown {
+  try {
+    return JSON.parse(text);
+  } catch {
+    return null;
+  }
+}
+
+/** The error that a failed reply stands for. The server sends `{ error, code? }`; those before it may nest it. */
 export async function readApiError(
   response: Response,
-  {
-    errorKeys = ['error', 'message'],
-    fallbackMessage = (status) => (status >= 500 ? UNAVAILABLE_TEXT : `The request failed (${status}).`),
-  }: Pick<ApiRequestOptions, 'errorKeys' | 'fallbackMessage'> = {},
+  fallbackMessage: FallbackMessage = (status) => (status >= 500 ? UNAVAILABLE_TEXT : `The request failed (${status}).`),
 ): Promise<ApiError> {
-  const parsed: unknown = await response.json().catch(() => null);
-  const body = asRecord(parsed);
-  const message = errorKeys.map((key) => nonEmptyText(body[key])).find(Boolean);
-  const code = nonEmptyText(body.code) ?? (isPlainRecord(body.error) ? nonEmptyText(body.error.code) : null);
-  const fallback = typeof fallbackMessage === 'string' ? fallbackMessage : fallbackMessage(response.status);
-  return new ApiError(message ?? fallback, response.status, code, body);
+  const { status } = response;
+  const text = await response.text().catch(() => '');
+  const body = asRecord(parseJson(text));
+  const [error, details] = [asRecord(body.error), asRecord(body.details)];
+  const fallback = typeof fallbackMessage === 'string' ? fallbackMessage : fallbackMessage(status, text.trim());
+  const message = firstText(error.message, body.error, body.message, body.details) ?? fallback;
+  return new ApiError(message, status, firstText(body.code, error.code, details.code), body);
 }
 
 /** Calls the REST API as the signed-in user and gives the reply's body; a failure is an `ApiError`. */
 export async function apiRequest<Body>(path: string, options: ApiRequestOptions = {}): Promise<Body> {
-  const { errorKeys, fallbackMessage, as = 'json', ...request } = options;
+  const { fallbackMessage, as = 'json', ...request } = options;
   const response = await apiFetch(path, request);
-  if (!response.ok) throw await readApiError(response, { errorKeys, fallbackMessage });
-  const reply: unknown = as === 'json' ? await response.json().catch(() => null) : await response[as]();
+  if (!response.ok) throw await readApiError(response, fallbackMessage);
+  const reply: unknown = as === 'json' ? parseJson(await response.text()) : await response[as]();
   // The caller states the type of the response.
   return reply as Body;
 }

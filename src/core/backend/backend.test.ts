@@ -79,7 +79,7 @@ describe('a 401', () => {
   afterEach(() => vi.restoreAllMocks());
 
   it.each([
-    ['of the REST API', () => api.apiRequest('/v1/pages', { retryAfterRefresh: true })],
+    ['of the REST API', () => api.apiRequest('/v1/pages')],
     ['of a table', async () => (await backend.from('pages').select('title')).data],
   ])('%s is answered once with a new token', async (_, request) => {
     const sent = refuseFirst();
@@ -87,12 +87,21 @@ describe('a 401', () => {
     expect(sent).toEqual(['request', 'refresh', 'request']);
   });
 
+  it('stays a refusal while the session cannot be renewed, so that a save waits for it', async () => {
+    const sent = refuseFirst(async () => {
+      vi.spyOn(backend.auth, 'getSession').mockResolvedValueOnce({ data: { session: null }, error: null });
+    });
+    const change = api.apiRequest('/v1/pages/plan', { method: 'PUT', body: { title: 'Plan' }, isSave: true });
+    await expect(change).rejects.toMatchObject({ status: 401, message: 'Unauthorized' });
+    expect(sent).toEqual(['request']);
+  });
+
   it('is not answered as somebody else who has signed in meanwhile', async () => {
     await server.signUp('bob@example.org');
     const sent = refuseFirst(async () => {
       await backend.auth.signInWithPassword({ email: 'bob@example.org', password: TEST_PASSWORD });
     });
-    const request = api.apiRequest('/v1/pages', { method: 'POST', body: {}, retryAfterRefresh: true });
+    const request = api.apiRequest('/v1/pages', { method: 'POST', body: {} });
     await expect(request).rejects.toMatchObject({ status: 401 });
     expect(sent).toEqual(['request', 'refresh']);
   });

@@ -35,9 +35,7 @@ async function notificationDeviceRequest(path: string, options: ApiRequestOption
   return asRecord(
     await apiRequest(`/v1/notification-devices${path}`, {
       ...options,
-      errorKeys: ['details', 'error'],
       fallbackMessage: (status) => `Notification device request failed with status ${status}`,
-      noSessionMessage: 'Not authenticated',
     }),
   );
 }

@@ -23,9 +23,7 @@ export function normalizeTaskReminder(received: unknown): TaskReminder {
 function reminderRequest(path: string, options: ApiRequestOptions = {}): Promise<JsonRecord | null> {
   return apiRequest(`/v1/reminders${path}`, {
     ...options,
-    errorKeys: ['details', 'error'],
     fallbackMessage: (status) => `Task reminder request failed with status ${status}`,
-    noSessionMessage: 'Not authenticated',
   });
 }
 

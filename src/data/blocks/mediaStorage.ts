@@ -1,10 +1,10 @@
-import { apiRequest } from '../../core/backend/apiRequest';
+import { ApiError, apiFetch } from '../../core/backend/apiRequest';
 import { BackendClient } from '../../core/backend/BackendClient';
 import { buildApiUrl } from '../../core/config';
 import { createSharedRequest } from '../../core/sharedRequest';
 import { chunksOf, IDS_PER_REQUEST } from '../../shared/chunks';
 import { generateUuid } from '../../shared/ids';
-import { isPlainRecord } from '../../shared/json';
+import { asRecord, nonEmptyText } from '../../shared/json';
 import { logger } from '../../shared/logger';
 import { setLeaveGuard } from '../autosave/leaveGuard';
 
@@ -70,16 +70,15 @@ async function requestSignedStorageUrl(
   { bucketName, filePath }: StoredMediaLocation,
   expiresIn: number,
 ): Promise<string> {
-  const failure = (status?: number) => `Secure image request failed with status ${status ?? 'unknown'}.`;
-  const reply = await apiRequest<{ data?: unknown }>(`/platform/storage/${encodeURIComponent(bucketName)}/signed-url`, {
+  const reply = await apiFetch(`/platform/storage/${encodeURIComponent(bucketName)}/signed-url`, {
     method: 'POST',
     body: { filePath, path: filePath, expiresIn },
     noSessionMessage: 'Your session has expired. Sign in again to load this image.',
-    errorKeys: [],
-    fallbackMessage: failure,
   });
-  const signedUrl = isPlainRecord(reply.data) ? reply.data.signedUrl : null;
-  if (typeof signedUrl !== 'string' || !signedUrl) throw new Error(failure());
+  const body: unknown = await reply.json().catch(() => null);
+  const signedUrl = nonEmptyText(asRecord(asRecord(body).data).signedUrl);
+  if (!reply.ok || !signedUrl)
+    throw new ApiError(`Secure image request failed with status ${reply.status}.`, reply.status);
   return signedUrl;
 }
 

@@ -59,10 +59,7 @@ const COMMENT_COLUMNS =
 async function fetchCommentApi(path: string): Promise<CommentRecord[]> {
   const reply = await apiFetch(`/v1/comments${path}`);
   if (!reply.ok) {
-    throw await readApiError(reply, {
-      errorKeys: ['error', 'details'],
-      fallbackMessage: (status) => `Comment request failed with status ${status}`,
-    });
+    throw await readApiError(reply, (status) => `Comment request failed with status ${status}`);
   }
   if (reply.headers.get('X-TalvoMindra-Comments-Available') === 'false') {
     throw new Error('Comments are temporarily unavailable. Try again later.');

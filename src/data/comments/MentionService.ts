@@ -49,7 +49,6 @@ const orNone = <Item>(work: Promise<Item[]>): Promise<Item[]> => work.catch(() =
 
 async function fetchMentionApi(path: string): Promise<MentionRecord[]> {
   const mentions = await apiRequest<unknown>(`/v1/mentions${path}`, {
-    errorKeys: ['error', 'details'],
     fallbackMessage: (status) => `Mention request failed with status ${status}`,
   });
   return Array.isArray(mentions) ? mentions : [];

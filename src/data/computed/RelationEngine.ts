@@ -117,8 +117,6 @@ async function changeLinks(
   const reply = await apiRequest<LinkReply | null>('/database-schema/relations/links', {
     method: 'POST',
     body: { property_id: propertyId, action, pairs, new_row_id: newRowId },
-    credentials: 'same-origin',
-    errorKeys: ['error'],
     fallbackMessage: 'Unable to confirm relation changes. Reload the rows before retrying.',
     noSessionMessage: 'Sign in before changing related rows',
   });

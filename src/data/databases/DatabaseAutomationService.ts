@@ -13,10 +13,7 @@ async function automationRequest(
 ): Promise<AutomationReply> {
   const reply = await apiRequest<AutomationReply | null>(`/database-automations${path}`, {
     ...options,
-    credentials: 'same-origin',
-    errorKeys: ['details', 'error'],
     fallbackMessage: (status) => `Database automation request failed with status ${status}`,
-    noSessionMessage: 'Not authenticated',
   });
   return reply ?? {};
 }

@@ -60,11 +60,7 @@ async function databaseViewRequest(
 ): Promise<ViewReply> {
   const reply = await apiRequest<ViewReply | null>(`/database-views${path}`, {
     ...options,
-    errorKeys: ['details', 'error'],
     fallbackMessage: (status) => `Database view request failed with status ${status}`,
-    noSessionMessage: 'Not authenticated',
-    // An expired session is not a permission error: treating it as one would keep a new view local and lose it on reload.
-    retryAfterRefresh: true,
   });
   if (options.method) viewReads.clear();
   return reply ?? {};

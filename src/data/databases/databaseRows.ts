@@ -67,10 +67,10 @@ export interface DuplicateRowOptions {
 async function post<Reply>(
   path: string,
   fallbackMessage: string,
-  options: Pick<ApiRequestOptions, 'body' | 'cache' | 'noSessionMessage' | 'isRepeatable'>,
+  options: Pick<ApiRequestOptions, 'body' | 'cache' | 'isRepeatable'>,
 ): Promise<Reply> {
   const reply = await apiFetch(path, { method: 'POST', ...options });
-  if (!reply.ok) throw await readApiError(reply, { fallbackMessage: reply.statusText || fallbackMessage });
+  if (!reply.ok) throw await readApiError(reply, reply.statusText || fallbackMessage);
   return reply.json();
 }
 
@@ -115,7 +115,6 @@ export function buildNewRowData(
 export function createBlock(record: object): Promise<BlockRecord> {
   return post('/v1/blocks', 'Failed to create block', {
     body: record,
-    noSessionMessage: 'Not authenticated',
     // One id makes one block.
     isRepeatable: 'id' in record || 'request_id' in record,
   });

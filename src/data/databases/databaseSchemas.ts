@@ -42,7 +42,6 @@ export function schemaApiRequest(
 ): Promise<SchemaReply> {
   return apiRequest<SchemaReply>(`/database-schema${path}`, {
     ...options,
-    errorKeys: ['error', 'details'],
     fallbackMessage: (status) => `Database schema request failed with status ${status}`,
   });
 }

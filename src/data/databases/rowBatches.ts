@@ -17,7 +17,6 @@ export async function createRowBatch(
       method: 'POST',
       body,
       isRepeatable: true,
-      errorKeys: ['error'],
       fallbackMessage: 'Failed to create rows',
     });
   await repeatUnanswered(send, BATCH_REPEATS);

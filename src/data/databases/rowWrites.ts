@@ -47,9 +47,7 @@ const patchRows = <Reply>(body: JsonRecord, options: ApiRequestOptions = {}): Pr
   apiRequest('/v1/database-rows', {
     method: 'PATCH',
     body,
-    errorKeys: ['error'],
     fallbackMessage: 'Failed to save rows',
-    retryAfterRefresh: true,
     ...options,
   });
 

@@ -41,7 +41,6 @@ export async function ensureTalvoDocsHomeDatabase({
     method: 'POST',
     body: { migrate },
     isRepeatable: true,
-    errorKeys: ['error'],
     fallbackMessage: 'Failed to ensure TalvoDocs home database',
   });
   inFlight = request;

@@ -1,5 +1,4 @@
 import { ApiError, apiFetch } from '../../core/backend/apiRequest';
-import { buildApiUrl } from '../../core/config';
 import { createSharedRequest } from '../../core/sharedRequest';
 import { errorText } from '../../shared/errorText';
 import { asRecord, nonEmptyText } from '../../shared/json';
@@ -63,17 +62,11 @@ export async function getNativeDatabaseParentViaApi(databaseId: string): Promise
   }
 }
 
-async function fetchPage(
-  pageId: string,
-  includeChildren: boolean,
-  retryAfterRefresh: boolean,
-  accessToken?: string,
-): Promise<PageRecord> {
+async function fetchPage(pageId: string, includeChildren: boolean, accessToken?: string): Promise<PageRecord> {
   const reply = await apiFetch(pagePath(pageId), {
     query: includeChildren ? { include: 'children' } : {},
-    headers: accessToken ? { Authorization: `Bearer ${accessToken}` } : {},
+    accessToken,
     cache: 'no-store',
-    retryAfterRefresh,
   });
   if (!reply.ok) throw await failedReply(reply, 'Failed to load page');
   return reply.json();
@@ -84,7 +77,7 @@ export async function getPageViaApi(
   pageId: string,
   { includeChildren = true, accessToken }: { includeChildren?: boolean; accessToken?: string } = {},
 ): Promise<PageRecord> {
-  const page = await fetchPage(pageId, includeChildren, false, accessToken);
+  const page = await fetchPage(pageId, includeChildren, accessToken);
   return mergePageChildrenIntoContent(page, page.children);
 }
 
@@ -92,7 +85,7 @@ export async function getPageViaApi(
 export async function readStoredPage(pageId: string): Promise<PageRecord> {
   try {
     await savePageBeforeReading(pageId);
-    const page = await fetchPage(pageId, true, true);
+    const page = await fetchPage(pageId, true);
     return mergePageChildrenIntoContent(page, page.children);
   } catch (error) {
     logger.error('Error fetching page:', error);
@@ -111,10 +104,7 @@ export async function getPage(pageId: string): Promise<PageRecord> {
 /** Whether the account of this token may open the page. It need not be the one that is signed in. */
 export async function probePageAccess(pageId: string, accessToken: string): Promise<boolean> {
   if (!pageId || !accessToken) return false;
-  const reply = await fetch(buildApiUrl(pagePath(pageId)), {
-    headers: { Authorization: `Bearer ${accessToken}` },
-    credentials: 'include',
-  });
+  const reply = await apiFetch(pagePath(pageId), { accessToken });
   if (reply.ok) return true;
   if (reply.status === 403 || reply.status === 404) return false;
   throw await failedReply(reply, 'Failed to check page access');

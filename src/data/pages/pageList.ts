@@ -29,7 +29,7 @@ interface Piece<Item> {
 }
 
 async function fetchNativePageListViaApi(address: string): Promise<Piece<PageRecord | BlockRecord>> {
-  const reply = await apiFetch(address, { retryAfterRefresh: true });
+  const reply = await apiFetch(address);
   if (!reply.ok) throw await failedReply(reply, 'Failed to fetch pages');
   if (reply.headers.has('X-Partial-Results')) {
     throw new Error('The page list is incomplete. Retry loading your workspace.');

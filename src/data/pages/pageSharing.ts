@@ -25,7 +25,6 @@ export async function getNativeShareSaveCapabilities(): Promise<ShareSaveCapabil
   try {
     const reply = await apiFetch('/v1/pages/share-capabilities', {
       cache: 'no-store',
-      retryAfterRefresh: true,
       signal: controller.signal,
     });
     if (reply.status === 401 || reply.status === 403) {
@@ -93,7 +92,6 @@ export async function exportPage(
 ): Promise<string | Blob> {
   const reply = await apiFetch(`${pagePath(pageId)}/export`, {
     query: { format, timeZone: deviceTimeZone(), ...(includeChildren && { include_children: 'true' }) },
-    noSessionMessage: 'Not authenticated',
     isRepeatable: false,
   });
   if (!reply.ok) {

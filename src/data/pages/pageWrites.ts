@@ -71,10 +71,7 @@ export function updatePage(
         body: patch,
         // The text that is sent need not come back, and a conflict comes without an error in the browser's console.
         ...(content !== undefined && { headers: { Prefer: 'return=minimal, conflict=reply' } }),
-        errorKeys: ['error'],
         fallbackMessage: 'Failed to update page',
-        // The same patch twice does no harm, and an edit must not wait for the next one because a token ran out.
-        retryAfterRefresh: true,
         // A page moves with everything below it, which may take long.
         isSave: !('parent_id' in patch),
         keepalive,
@@ -100,7 +97,6 @@ export async function markPageOpened(
       body: { metadata: { last_opened_at: openedAt } },
       // A page's text can hold megabytes.
       headers: { Prefer: 'return=minimal' },
-      errorKeys: ['error', 'message'],
       fallbackMessage: 'Unknown error',
     });
   } catch (error) {
@@ -120,7 +116,6 @@ function deletePage(
       const reply = await apiRequest<JsonRecord>(pagePath(pageId), {
         method: 'DELETE',
         query: { permanent: permanent ? 'true' : null, ...(condition && { [condition]: 'true' }) },
-        errorKeys: ['error'],
         fallbackMessage: permanent ? 'Failed to permanently delete page' : 'Failed to move page to trash',
       });
       clearNativePageListCache();

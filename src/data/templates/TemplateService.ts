@@ -13,7 +13,7 @@ export interface TemplateRecord {
 function request<Reply>(doing: string, failure: string, path: string[], options?: ApiRequestOptions): Promise<Reply> {
   const address = ['/v1/templates', ...path.map(encodeURIComponent)].join('/');
   return logged(`[TemplateService] Error ${doing}:`, () =>
-    apiRequest<Reply>(address, { errorKeys: ['error'], fallbackMessage: failure, ...options }),
+    apiRequest<Reply>(address, { fallbackMessage: failure, ...options }),
   );
 }
 

@@ -1,4 +1,4 @@
-import { ApiError, apiFetch } from '../../core/backend/apiRequest';
+import { apiRequest } from '../../core/backend/apiRequest';
 import { createBlockOfType, getNestedBlocks, getTextRuns } from '../../shared/blocks/blocks';
 import { findBlockPlace, findTopBlock } from '../../shared/blocks/blockTree';
 import { getBlockPlainText } from '../../shared/blocks/plainText';
@@ -82,25 +82,13 @@ export interface PageAiOperationRequest {
   };
 }
 
-async function readPageAiError(reply: Response): Promise<ApiError> {
-  const [body, text] = await Promise.all([
-    reply
-      .clone()
-      .json()
-      .catch(() => null),
-    reply.text(),
-  ]);
-  const { error, message, code } = asRecord(body);
-  const said = nonEmptyText(error) ?? nonEmptyText(message) ?? text.trim();
-  const fallback = `TalvoDocs AI request failed with status ${reply.status}`;
-  return new ApiError(said || fallback, reply.status, nonEmptyText(code));
-}
-
-export async function requestPageAiOperation(body: PageAiOperationRequest, signal: AbortSignal): Promise<unknown> {
-  const reply = await apiFetch('/v1/talvodocs/ai/operations', { method: 'POST', body, signal });
-  if (!reply.ok) throw await readPageAiError(reply);
-  return reply.json();
-}
+export const requestPageAiOperation = (body: PageAiOperationRequest, signal: AbortSignal): Promise<unknown> =>
+  apiRequest('/v1/talvodocs/ai/operations', {
+    method: 'POST',
+    body,
+    signal,
+    fallbackMessage: (status, text) => text || `TalvoDocs AI request failed with status ${status}`,
+  });
 
 const listOf = (value: unknown): unknown[] => (Array.isArray(value) ? value : []);
 

@@ -12,9 +12,6 @@ async function apiKeyRequest(id: string | null, options: ApiRequestOptions): Pro
   const path = id === null ? '/v1/api-keys' : `/v1/api-keys/${encodeURIComponent(id)}`;
   const reply = await apiRequest<Partial<ApiKeysReply> | null>(path, {
     ...options,
-    errorKeys: ['message', 'error'],
-    noSessionMessage: 'Authentication required',
-    retryAfterRefresh: true,
   });
   return { apiKeys: reply?.apiKeys ?? [], key: reply?.key };
 }

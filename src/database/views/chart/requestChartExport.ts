@@ -1,5 +1,4 @@
-import { apiFetch, readApiError } from '../../../core/backend/apiRequest';
-import { asRecord, nonEmptyText } from '../../../shared/json';
+import { apiRequest } from '../../../core/backend/apiRequest';
 
 export type ChartImageFormat = 'png' | 'svg';
 
@@ -15,18 +14,15 @@ interface ChartExportRequest {
 
 /** The image that the server draws of a saved chart view. The message of a failure is meant for the user. */
 export async function requestChartExport(request: ChartExportRequest): Promise<Blob> {
-  const response = await apiFetch('/v1/database-query/chart-export', {
+  const image = await apiRequest<Blob>('/v1/database-query/chart-export', {
     method: 'POST',
     // Dates are grouped by the days that the screen shows.
     body: { ...request, timeZone: Intl.DateTimeFormat().resolvedOptions().timeZone },
     cache: 'no-store',
+    as: 'blob',
     noSessionMessage: 'Sign in again to export this chart.',
+    fallbackMessage: EXPORT_FAILURE,
   });
-  if (!response.ok) {
-    const { message, body } = await readApiError(response, { errorKeys: ['error'], fallbackMessage: EXPORT_FAILURE });
-    throw new Error(nonEmptyText(asRecord(body.error).message) ?? message);
-  }
-  const image = await response.blob();
   if (image.size === 0 || image.type.split(';')[0]?.trim().toLowerCase() !== MEDIA_TYPES[request.format]) {
     throw new Error('The chart export response was not a valid image. Please try again.');
   }
