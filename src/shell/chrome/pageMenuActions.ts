@@ -5,20 +5,13 @@ import { errorText } from '../../shared/errorText';
 import { logger } from '../../shared/logger';
 import { buildAbsolutePageUrl } from '../../shared/pagePaths';
 import type { JsonRecord, PageRecord } from '../../shared/records';
-import { duplicatePage, notify, openPage, showPageChange } from '../pages';
+import { changePage, duplicatePage, notify, openPage } from '../pages';
 
-/** Updates page properties optimistically, and rolls back when saving fails. */
-export async function changePageProperties(page: PageRecord, properties: JsonRecord): Promise<void> {
-  const before = Object.fromEntries(Object.keys(properties).map((key) => [key, page.properties[key]]));
-  const show = (changes: JsonRecord, until?: Promise<unknown>) =>
-    showPageChange(page.id, (held) => ({ ...held, properties: { ...held.properties, ...changes } }), until);
-  const saving = PageService.updatePage(page.id, { properties });
-  show(properties, saving);
+export async function changePageProperties({ id }: PageRecord, properties: JsonRecord): Promise<void> {
   try {
-    await saving;
+    await changePage(id, { properties }, PageService.updatePage(id, { properties }));
   } catch (error) {
     logger.error('Error changing a page:', error);
-    show(before);
     notify(errorText(error, 'Page action failed.'));
   }
 }

@@ -1,5 +1,6 @@
 export { findHomeDatabase, isHomeDatabase } from './homeDatabase';
 export {
+  changePage,
   createSidebarPage,
   duplicatePage,
   handleMovePage,
@@ -8,7 +9,6 @@ export {
   movePageFromDialog,
   movePageToTrash,
   openPage,
-  showPageChange,
 } from './pageActions';
 export { isPageFavorite } from './pageMarks';
 export {

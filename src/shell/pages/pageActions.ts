@@ -5,6 +5,7 @@ import { saveWhenReachable } from '../../data/autosave/reconnect';
 import { recordCopiedMentions } from '../../data/comments/copiedMentions';
 import { expectNewPage, findDocument, onOpenPageChange } from '../../data/pages/openPages';
 import { PageService } from '../../data/pages/PageService';
+import { toPageSummary } from '../../data/pages/pageSummary';
 import { TalvoDocsHomeService } from '../../data/pages/TalvoDocsHomeService';
 import { saveTypedTitle } from '../../data/pages/typedTitle';
 import { TEXT_FIELD } from '../../kit/focusHandover';
@@ -17,24 +18,15 @@ import {
   leaveTyping,
   moveTyping,
 } from '../../kit/typedAhead';
-import { mergePageCover, withoutFlatCover } from '../../shared/coverRules';
 import { errorText } from '../../shared/errorText';
 import { generateUuid } from '../../shared/ids';
 import { logger } from '../../shared/logger';
 import { buildPagePath } from '../../shared/pagePaths';
 import type { JsonRecord, PageRecord } from '../../shared/records';
 import { extractTitle, isUntitledTitle } from '../../shared/titles';
-import { holdChange, holdEdits, releaseChange, withHeldChanges } from './heldChanges';
 import { HOME_DATABASE_REFUSAL, isHomeDatabase } from './homeDatabase';
 import { buildDuplicatePagePayload, parsePageContent } from './pageCopy';
-import {
-  asFavorite,
-  getLastOpenedAt,
-  isPageFavorite,
-  markPageOpenedLocally,
-  withFavorite,
-  withFavoritePosition,
-} from './pageMarks';
+import { asFavorite, getLastOpenedAt, isPageFavorite, markPageOpenedLocally } from './pageMarks';
 import {
   collectDescendantIds,
   computeReorderPosition,
@@ -43,11 +35,12 @@ import {
   type PageMoveAction,
   type PagePlace,
   resolvePageMove,
-  withPlace,
+  toPatch,
 } from './pageOrder';
 import { findPage, pageStore, setPages, setSelectedPage, upsertPageInList } from './pageStore';
 import { buildPageTree, listTreePages, sectionOf } from './pageTree';
 import { normalizePage, receivePages, withOpenFields } from './receivedPages';
+import { holdPatch, oldValues, type PagePatch, withPatch, withUnsavedChanges } from './unsavedChanges';
 import { notify, notifyWhileSlow } from './workspaceNotices';
 import { postponeRefreshes, refreshWorkspace } from './workspaceSync';
 
@@ -88,7 +81,7 @@ export function handlePageSelect(page: PageRecord | null | undefined): void {
   const openedAt = new Date().toISOString();
   const isOpening = openedId !== page.id;
   const held = findPage(page.id);
-  const chosen = withHeldChanges(normalizePage(page));
+  const chosen = withUnsavedChanges(normalizePage(page));
   const lastOpenedAt = held ? new Date(getLastOpenedAt(held)).toISOString() : null;
   setSelectedPage(markPageOpenedLocally(chosen, isOpening ? openedAt : lastOpenedAt));
 
@@ -96,24 +89,6 @@ export function handlePageSelect(page: PageRecord | null | undefined): void {
   openedId = page.id;
   // Looking at a database writes nothing. Most pages are rows, and are looked for among the recent ones like any other.
   if (page.type !== 'database') void PageService.markPageOpened(page.id, openedAt);
-}
-
-/** Applies a change of a page to the store; the caller saves it. */
-export function handlePageUpdate(page: PageRecord | null | undefined): void {
-  if (!page?.id) {
-    logger.warn('[handlePageUpdate] Received a page without an id.');
-    return;
-  }
-  const held = findPage(page.id);
-  const changed = withoutFlatCover(page);
-  if (!held) {
-    upsertPageInList(changed, { add: true });
-    return;
-  }
-  const merged = mergePageCover({ ...held, ...changed, metadata: { ...held.metadata, ...changed.metadata } }, held);
-  holdEdits(held, merged);
-  postponeRefreshes(TYPING_PAUSE_MS);
-  upsertPageInList(merged);
 }
 
 /** The list shows open pages as they are edited, until the returned function is called. */
@@ -126,15 +101,34 @@ export const connectOpenPages = (): (() => void) =>
     upsertPageInList(withOpenFields(listed));
   });
 
-/** Shows a change of a page wherever it stands. It is taken back by another one when `saving` fails. */
-export function showPageChange(
-  pageId: string,
-  change: (page: PageRecord) => PageRecord,
-  saving?: Promise<unknown>,
-): void {
-  const listed = findPage(pageId);
-  if (listed) handlePageUpdate(change(listed));
-  findDocument(pageId)?.show(change, saving);
+/**
+ * Shows a change of a page wherever it stands, for as long as it is being saved. Then the server's page shows, or the old
+ * values when that fails.
+ */
+export async function changePage(pageId: string, patch: PagePatch, saving: Promise<PageRecord>): Promise<void> {
+  const page = findPage(pageId) ?? findDocument(pageId)?.page;
+  const before = page && oldValues(page, patch);
+  const release = holdPatch(pageId, patch);
+  const show = (fields: PagePatch, until?: Promise<unknown>) => {
+    const change = (copy: PageRecord) => withUnsavedChanges(withPatch(copy, fields));
+    const listed = findPage(pageId);
+    if (listed) upsertPageInList(change(listed));
+    findDocument(pageId)?.show(change, until);
+  };
+  show(patch, saving);
+  try {
+    const saved = toPageSummary(await saving);
+    release();
+    findDocument(pageId)?.receiveFields(saved);
+    const { byId } = pageStore.getState();
+    // Lists requested before that are stale for this page.
+    const [listed] = byId.has(pageId) ? receivePages([], byId, [saved]) : [];
+    if (listed) upsertPageInList(listed);
+  } catch (error) {
+    release();
+    if (before) show(before);
+    throw error;
+  }
 }
 
 /** Adds a page that was created elsewhere, or merges its fields into the listed one. */
@@ -274,39 +268,28 @@ export async function handleToggleFavorite(pageOrId?: string | { id?: unknown } 
   const given = typeof pageOrId === 'string' ? pageOrId : pageOrId?.id;
   const page = findPage(typeof given === 'string' ? given : pageStore.getState().selectedPage?.id);
   if (!page) return;
-  const isFavorite = !isPageFavorite(page);
-  const mark = (copy: PageRecord) => (isPageFavorite(copy) === isFavorite ? copy : withFavorite(copy, isFavorite));
-  holdChange(page.id, 'favorite', mark);
-  upsertPageInList(mark(page));
-  const saving = PageService.updatePage(page.id, { properties: { is_favorite: isFavorite } });
-  findDocument(page.id)?.show(mark, saving);
+  const mark = { is_favorite: !isPageFavorite(page) };
+  const saving = PageService.updatePage(page.id, { properties: mark });
   try {
-    await saving;
+    await changePage(page.id, { ...mark, metadata: mark, properties: mark }, saving);
   } catch (error) {
     logger.error('[handleToggleFavorite] Error updating favorite status:', error);
-    releaseChange(page.id, 'favorite');
-    const current = findPage(page.id);
-    if (current) upsertPageInList(withFavorite(current, !isFavorite));
-    findDocument(page.id)?.show((copy) => withFavorite(copy, !isFavorite));
     notify('Failed to update favorite. Please try again.');
   }
 }
 
 /**
- * Moves a page and its descendants in the store, and returns the function that rolls the move back. `index` is its place
- * in the list, where several pages may have one position.
+ * Puts a page where its place is in the list, and takes its followers along into its teamspace. `index` is its place in the
+ * list, where several pages may have one position.
  */
-function applyOptimisticMove(page: PageRecord, place: PagePlace, index?: number): () => void {
-  const { pages } = pageStore.getState();
-  const followers = page.teamspace_id === place.teamspaceId ? new Set() : collectDescendantIds(pages, page.id);
-  const put = (copy: PageRecord) => withPlace(copy, place);
-  holdChange(page.id, 'place', put);
+function arrangePage(pageId: string, followers: ReadonlySet<string>, index?: number): void {
+  const { pages, byId } = pageStore.getState();
+  const page = byId.get(pageId);
+  if (!page) return;
   const others = pages
-    .filter(({ id }) => id !== page.id)
-    .map((other) => (followers.has(other.id) ? { ...other, teamspace_id: place.teamspaceId } : other));
-  const moved = { ...put(page), updated_at: new Date().toISOString() };
-  setPages(index === undefined ? insertByPosition(others, [moved]) : others.toSpliced(index, 0, moved));
-  return () => releaseChange(page.id, 'place');
+    .filter((other) => other !== page)
+    .map((other) => (followers.has(other.id) ? { ...other, teamspace_id: page.teamspace_id } : other));
+  setPages(index === undefined ? insertByPosition(others, [page]) : others.toSpliced(index, 0, page));
 }
 
 async function savePlace(
@@ -315,21 +298,19 @@ async function savePlace(
   position?: number,
   index = pageStore.getState().pages.indexOf(page),
 ): Promise<void> {
+  const { parentId, teamspaceId } = place;
+  const { pages } = pageStore.getState();
+  const followers = page.teamspace_id === teamspaceId ? new Set<string>() : collectDescendantIds(pages, page.id);
   postponeRefreshes(MOVE_PAUSE_MS);
-  const release = applyOptimisticMove(page, place);
+  const saving = changePage(page.id, toPatch(place), PageService.moveBlock(page.id, parentId, teamspaceId, position));
+  arrangePage(page.id, followers);
   try {
-    const saved = await PageService.moveBlock(page.id, place.parentId, place.teamspaceId, position);
-    const { byId } = pageStore.getState();
-    // Lists requested before the move are stale for this page.
-    const [moved] = saved?.id === page.id && byId.has(page.id) ? receivePages([], byId, [saved]) : [];
-    if (moved) upsertPageInList(moved);
-    if (moved && place.parentId !== page.parent_id) void linkFromParent(findPage(place.parentId), moved);
+    await saving;
+    const moved = findPage(page.id);
+    if (moved && parentId !== page.parent_id) void linkFromParent(findPage(parentId), moved);
   } catch (error) {
-    release();
     // Without a connection the reload fails as well.
-    const shown = findPage(page.id);
-    const { parent_id: parentId, teamspace_id: teamspaceId } = page;
-    if (shown) applyOptimisticMove(shown, { parentId, teamspaceId, position: page.position }, index)();
+    arrangePage(page.id, followers, index);
     void refreshWorkspace();
     throw error;
   }
@@ -341,27 +322,14 @@ async function orderFavorites(page: PageRecord, { overPageId, dropPosition }: Pa
   const { position, shifted } = computeReorderPosition(favorites, page.id, overPageId ?? '', dropPosition);
   if (!isPageFavorite(page)) void handleToggleFavorite(page.id);
   try {
-    await Promise.all([{ id: page.id, position }, ...shifted].map((moved) => saveFavoritePosition(moved)));
+    const saves = [{ id: page.id, position }, ...shifted].map((moved) => {
+      const metadata = { favorite_position: moved.position };
+      return changePage(moved.id, { metadata }, PageService.updatePage(moved.id, { metadata }));
+    });
+    await Promise.all(saves);
   } catch (error) {
     logger.error('Error during moving page:', error);
     notify('Move failed. Reverting...');
-  }
-}
-
-async function saveFavoritePosition({ id, position }: { id: string; position: number }): Promise<void> {
-  const before = findPage(id);
-  if (!before) return;
-  const put = (copy: PageRecord) => withFavoritePosition(copy, position);
-  holdChange(id, 'favorite place', put);
-  upsertPageInList(put(before));
-  findDocument(id)?.show(put);
-  try {
-    await PageService.updatePage(id, { metadata: { favorite_position: position } });
-  } catch (error) {
-    releaseChange(id, 'favorite place');
-    const shown = findPage(id);
-    if (shown) upsertPageInList({ ...shown, metadata: before.metadata });
-    throw error;
   }
 }
 

@@ -9,16 +9,6 @@ export function isPageFavorite(page: PageRecord | null | undefined): boolean {
   return Boolean(page.properties?.is_favorite || page.metadata?.is_favorite || asRecord(page).is_favorite);
 }
 
-export function withFavorite(page: PageRecord, isFavorite: boolean): PageRecord {
-  const mark = { is_favorite: isFavorite };
-  return {
-    ...page,
-    ...('is_favorite' in page && mark),
-    metadata: { ...page.metadata, ...mark },
-    properties: { ...page.properties, ...mark },
-  };
-}
-
 function favoritePosition({ metadata, properties, position }: PageRecord): PageRecord['position'] {
   const own = metadata?.favorite_position ?? asRecord(asRecord(properties).metadata).favorite_position;
   return typeof own === 'number' ? own : position;
@@ -26,11 +16,6 @@ function favoritePosition({ metadata, properties, position }: PageRecord): PageR
 
 /** Favorites come from everywhere and have an order of their own; without one, that of their places. */
 export const asFavorite = (page: PageRecord): PageRecord => ({ ...page, position: favoritePosition(page) });
-
-export const withFavoritePosition = (page: PageRecord, position: number): PageRecord => ({
-  ...page,
-  metadata: { ...page.metadata, favorite_position: position },
-});
 
 function openedTime(place: unknown): number {
   const { last_opened_at } = asRecord(place);

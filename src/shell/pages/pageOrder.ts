@@ -1,4 +1,5 @@
 import type { PageRecord } from '../../shared/records';
+import type { PagePatch } from './unsavedChanges';
 
 /** The gap in position before the first and after the last sibling. */
 const REORDER_POSITION_STEP = 1000;
@@ -180,13 +181,10 @@ export function resolvePageMove(
   return { ...place, ...computeReorderPosition(siblings, pageId, over.id, dropPosition ?? 'below') };
 }
 
-/** The page at another place. */
-export function withPlace(page: PageRecord, { parentId, teamspaceId, position }: PagePlace): PageRecord {
-  return {
-    ...page,
-    parent_id: parentId,
-    teamspace_id: teamspaceId,
-    position,
-    properties: { ...page.properties, position },
-  };
-}
+/** What changes in a page at this place. */
+export const toPatch = ({ parentId, teamspaceId, position }: PagePlace): PagePatch => ({
+  parent_id: parentId,
+  teamspace_id: teamspaceId,
+  position,
+  properties: { position },
+});

@@ -7,9 +7,9 @@ import { keepUnchanged } from '../../shared/keepUnchanged';
 import { findPageIcon } from '../../shared/pageIcons';
 import type { PageRecord } from '../../shared/records';
 import { extractTitle } from '../../shared/titles';
-import { hasHeldChanges, withHeldChanges } from './heldChanges';
 import { getLastOpenedAt, markPageOpenedLocally } from './pageMarks';
 import { insertByPosition } from './pageOrder';
+import { hasUnsavedChanges, withUnsavedChanges } from './unsavedChanges';
 
 /** Moves a page's title, icon and cover to the fields that screens read; returns the same object if they are there. */
 export function normalizePage(received: PageRecord): PageRecord {
@@ -61,9 +61,9 @@ const withLastOpening = (page: PageRecord, known: PageRecord): PageRecord =>
 
 /** The server's copy of a page as it is listed. The last opening may be known here alone. */
 function receivePage(held: PageRecord | undefined, received: PageRecord): PageRecord {
-  if (held && sources.get(held) === received) return withHeldChanges(held);
+  if (held && sources.get(held) === received) return withUnsavedChanges(held);
   const page = normalizePage(toPageSummary(received));
-  return withOpenFields(withHeldChanges(held ? withLastOpening(page, held) : page));
+  return withOpenFields(withUnsavedChanges(held ? withLastOpening(page, held) : page));
 }
 
 /** The listed page with the fields of the open one, which has what is not saved yet. Its place is known here. */
@@ -89,7 +89,7 @@ export function receivePages(
   merged.forEach((page, index) => {
     const source = received[index];
     // What a local change still hides of the copy must show the next time.
-    if (source && !hasHeldChanges(page.id)) sources.set(page, source);
+    if (source && !hasUnsavedChanges(page.id)) sources.set(page, source);
   });
   return merged;
 }

@@ -16,19 +16,20 @@ import { logger } from '../../shared/logger';
 import type { PageRecord } from '../../shared/records';
 import { followSelectedPage } from './breadcrumbs';
 import {
+  changePage,
   connectOpenPages,
   createSidebarPage,
   handleMovePage,
+  handleNewPage,
   handlePageSelect,
-  handlePageUpdate,
   handleToggleFavorite,
   movePageToTrash,
   showListedPage,
-  showPageChange,
 } from './pageActions';
 import { getLastOpenedAt, isPageFavorite } from './pageMarks';
 import { findPage, pageStore } from './pageStore';
 import { buildPageTree } from './pageTree';
+import { withPatch } from './unsavedChanges';
 import { usePage, usePageTree } from './usePages';
 import { connectNotices } from './workspaceNotices';
 import { handleWorkspaceChange, PAGES_FAILED, refreshWorkspace } from './workspaceSync';
@@ -182,7 +183,7 @@ describe('the live workspace', () => {
     await load([samplePage('a'), samplePage('b')]);
     serve([samplePage('a'), samplePage('b'), samplePage('c')]);
     const loading = refreshWorkspace();
-    handlePageUpdate(samplePage('new'));
+    handleNewPage(samplePage('new'));
     vi.spyOn(PageService, 'moveToTrash').mockResolvedValue({});
     await movePageToTrash('b');
     await loading;
@@ -230,7 +231,9 @@ describe('what is done here', () => {
     await load([page, samplePage('b', { position: 9 })]);
     const document = openInEditor({ ...page, content: text('old') });
     document.changeTitle('Typed');
-    vi.spyOn(PageService, 'moveBlock').mockResolvedValue(samplePage('b', { position: -1000, content: text('b') }));
+    vi.spyOn(PageService, 'moveBlock').mockImplementation(async () =>
+      samplePage('b', { position: -1000, content: text('b'), updated_at: later(0) }),
+    );
     await handleMovePage({
       pageId: 'b',
       overPageId: 'a',
@@ -248,7 +251,8 @@ describe('what is done here', () => {
     document.receiveFields({ ...page, title: 'Typed', updated_at: later(0) });
     await load([{ ...page }]);
     expect(titles('a')).toEqual(['Typed', 'Typed']);
-    await load([{ ...page, title: 'From elsewhere', updated_at: later(1) }, samplePage('b', { position: 9 })]);
+    const moved = samplePage('b', { position: 9, updated_at: later(1) });
+    await load([{ ...page, title: 'From elsewhere', updated_at: later(1) }, moved]);
     expect(titles('a')).toEqual(['From elsewhere', 'From elsewhere']);
     expect(findPage('b')?.position).toBe(9);
   });
@@ -279,19 +283,21 @@ describe('what is done here', () => {
     const saving = new Promise<void>((resolve) => {
       end = resolve;
     });
-    const lock = (is_locked: boolean) => (shown: PageRecord) => ({
-      ...shown,
-      properties: { ...shown.properties, is_locked },
-    });
-    showPageChange('a', lock(true), saving);
+    const properties = { is_locked: true };
+    const saved = saving.then(() => ({ ...page, properties, updated_at: later(2) }));
+    const change = changePage('a', { properties }, saved);
     // A save of the text began before that.
     document.receiveFields({ ...page, updated_at: later(1) });
+    await vi.advanceTimersByTimeAsync(20_000);
+    await load([{ ...page, updated_at: later(1) }]);
     expect([findPage('a'), document.page].map(isPageLocked)).toEqual([true, true]);
     end();
-    await saving;
-    await vi.advanceTimersByTimeAsync(0);
-    document.receiveFields({ ...page, updated_at: later(2) });
-    expect(isPageLocked(document.page)).toBe(false);
+    await change;
+    // A list that was read before it was saved arrives after that.
+    await load([{ ...page, updated_at: later(1) }]);
+    expect([findPage('a'), document.page].map(isPageLocked)).toEqual([true, true]);
+    await load([{ ...page, updated_at: later(3) }]);
+    expect([findPage('a'), document.page].map(isPageLocked)).toEqual([false, false]);
   });
 
   it('waits with refreshes after a move, and makes up for them', async () => {
@@ -319,7 +325,12 @@ describe('what is done here', () => {
       samplePage('row', { type: 'database_row', parent_id: 'db', position: 20, ...favorite }),
       samplePage('team', { teamspace_id: 't1', position: 5 }),
     ]);
-    const update = vi.spyOn(PageService, 'updatePage').mockResolvedValue(samplePage('team'));
+    const stored = new Map(pageStore.getState().byId);
+    const update = vi.spyOn(PageService, 'updatePage').mockImplementation(async (id, patch) => {
+      const saved = { ...withPatch(stored.get(id) ?? samplePage(id), patch), updated_at: later(stored.size) };
+      stored.set(id, saved);
+      return saved;
+    });
     const move = vi.spyOn(PageService, 'moveBlock');
     const drop = { action: 'reorder', sectionId: 'favorites', overPageId: 'row' } as const;
     await handleMovePage({ ...drop, pageId: 'team', dropPosition: 'above' });
@@ -335,10 +346,11 @@ describe('what is done here', () => {
     const page = samplePage('a');
     await load([page, samplePage('b', { position: 5 })]);
     vi.spyOn(PageService, 'updatePage').mockRejectedValue(new Error('offline'));
+    const document = openInEditor({ ...page, content: text('a') });
     const toggled = handleToggleFavorite('a');
-    expect(isPageFavorite(findPage('a'))).toBe(true);
+    expect([findPage('a'), document.page].map(isPageFavorite)).toEqual([true, true]);
     await toggled;
-    expect(isPageFavorite(findPage('a'))).toBe(false);
+    expect([findPage('a'), document.page].map(isPageFavorite)).toEqual([false, false]);
 
     vi.spyOn(PageService, 'moveBlock').mockRejectedValue(new Error('offline'));
     const errors = [{ source: 'pages' as const, error: new Error('offline') }];
@@ -486,13 +498,13 @@ describe('the trail of the open page', () => {
     const titles = () => pageStore.getState().breadcrumbs.map(({ title }) => title);
     handlePageSelect(findPage('below'));
     expect(titles()).toEqual(['Top', 'Below']);
-    handlePageUpdate({ ...samplePage('top'), title: 'Renamed' });
+    handleNewPage({ ...samplePage('top'), title: 'Renamed' });
     expect(titles()).toEqual(['Renamed', 'Below']);
 
     handlePageSelect(samplePage('row', { type: 'database_row', database_id: 'db', parent_id: 'db', title: 'Row' }));
     await vi.advanceTimersByTimeAsync(0);
     expect(titles()).toEqual(['Tasks', 'Row']);
-    handlePageUpdate({ ...samplePage('row'), type: 'database_row', database_id: 'db', title: 'Renamed row' });
+    handleNewPage({ ...samplePage('row'), type: 'database_row', database_id: 'db', title: 'Renamed row' });
     expect(titles()).toEqual(['Tasks', 'Renamed row']);
     expect(read).toHaveBeenCalledTimes(1);
     stop();

@@ -25,7 +25,6 @@ import { logger } from '../../shared/logger';
 import { toListedPage } from '../../shared/pageRecords';
 import type { BlockRecord, JsonRecord, PageRecord } from '../../shared/records';
 import { isTemplatePage } from '../../shared/titles';
-import { HOLD_MS, hasHeldChanges } from './heldChanges';
 import { isHomeDatabase } from './homeDatabase';
 import { isPageFavorite, isPageGone } from './pageMarks';
 import { collectDescendantIds, insertByPosition } from './pageOrder';
@@ -50,9 +49,6 @@ registerAccountCache(() => {
   clearTimeout(changesTimer);
   changesTimer = undefined;
   changes.clear();
-  clearTimeout(hiddenTimer);
-  hiddenTimer = undefined;
-  hidden.clear();
   quietUntil = 0;
   clearAllDatabaseSnapshots();
 });
@@ -133,19 +129,9 @@ function toPage(row: JsonRecord): PageRecord {
 const changes = new Map<string, PageRecord | null>();
 let changesTimer: ReturnType<typeof setTimeout> | undefined;
 
-/** Received while a change made here was hiding a part of them; applied again after that. */
-const hidden = new Map<string, PageRecord>();
-let hiddenTimer: ReturnType<typeof setTimeout> | undefined;
-
 function queueChange(pageId: string, page: PageRecord | null): void {
   changes.set(pageId, page);
   changesTimer ??= setTimeout(applyChanges, CHANGES_DELAY_MS);
-}
-
-function applyHidden(): void {
-  hiddenTimer = undefined;
-  for (const [id, page] of hidden) if (findPage(id) && !changes.has(id)) queueChange(id, page);
-  hidden.clear();
 }
 
 /** Applies the queued changes in one batch, because each pass walks the whole list. */
@@ -163,8 +149,6 @@ function applyChanges(): void {
   const merged = new Map(
     receivePages(held, new Map(held.map((page) => [page.id, page])), received).map((page) => [page.id, page]),
   );
-  for (const page of received) if (hasHeldChanges(page.id)) hidden.set(page.id, page);
-  if (hidden.size > 0) hiddenTimer ??= setTimeout(applyHidden, HOLD_MS);
   const added = [...merged.values()].filter((page) => !byId.has(page.id) && isListed(page));
   const staying = gone.size > 0 ? pages.filter(({ id }) => !gone.has(id)) : pages;
   setPages(
