@@ -155,8 +155,20 @@ test('a theme follows the account to another browser', async ({ page, person, br
 });
 
 test('Google signs somebody in, or says why it did not', async ({ page }) => {
+  let answer = () => {};
+  const answered = new Promise<void>((resolve) => {
+    answer = resolve;
+  });
+  await page.route('**/auth/v1/settings', (route) => answered.then(() => route.continue()));
   await page.goto('/');
-  await page.getByRole('button', { name: 'Sign in with Google' }).click();
+  const email = page.getByLabel('Email');
+  await expect(email).toBeVisible();
+  const place = await email.boundingBox();
+  answer();
+  const google = page.getByRole('button', { name: 'Sign in with Google' });
+  await expect(google).toBeVisible();
+  expect(await email.boundingBox(), 'what comes later moves no field away under the pointer').toEqual(place);
+  await google.click();
   await page.getByRole('button', { name: 'Refuse' }).click();
   await expect(page.getByRole('heading', { name: 'Sign-In Needs Attention' })).toBeVisible();
   await page.getByRole('button', { name: 'Try again' }).click();
