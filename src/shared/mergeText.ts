@@ -164,6 +164,12 @@ export function intersectTexts(ours: RichTextSpan[], theirs: RichTextSpan[]): Ri
   );
 }
 
+export function toMergedRuns(characters: string[]): RichTextSpan[] {
+  const merged = toRuns(characters);
+  const linked = rejoinAddresses(merged);
+  return linked === merged ? merged : toRuns(toCharacters(linked));
+}
+
 const contradicts = (one: TextEdit, other: TextEdit) =>
   one.start < other.end && other.start < one.end && isRewrite(one) && isRewrite(other);
 
@@ -186,9 +192,7 @@ export function mergeText(
   if (mayHoldOurs) [own, others] = withoutRepeated(own, others);
   if (own.some((edit) => others.some((other) => contradicts(edit, other)))) return null;
   const edits = [...keepWrittenWords(text, own, others), ...keepWrittenWords(text, others, own)];
-  const merged = toRuns(applyEdits(text, edits));
-  const linked = rejoinAddresses(merged, [ours, theirs]);
-  return linked === merged ? merged : toRuns(toCharacters(linked));
+  return toMergedRuns(applyEdits(text, edits));
 }
 
 /** Two versions of a text without marks. Where both rewrote one place, the words of both stay. */

@@ -161,23 +161,17 @@ export function followAddresses(before: readonly TextRun[], after: RichTextSpan[
   return linked;
 }
 
-/**
- * A text that was laid together from several versions. Where more than one has corrected an address, its letters lead to
- * different places, and none of them is what it says.
- */
-export function rejoinAddresses(merged: RichTextSpan[], versions: ReadonlyArray<readonly TextRun[]>): RichTextSpan[] {
-  const said = new Set(versions.flatMap((runs) => findLinks(runs).filter(saysTarget)).map(({ href }) => href));
-  if (said.size === 0) return merged;
-  const links = findLinks(merged);
+/** Where two sides have corrected an address, its letters may lead to different places. It leads where it says. */
+export function rejoinAddresses(merged: RichTextSpan[]): RichTextSpan[] {
+  const links = findLinks(merged).filter((link) => link.href);
+  if (links.length < 2) return merged;
   let linked = merged;
   let reached = 0;
   for (const { text, href } of splitTextIntoLinkSegments(merged.map((run) => run.text).join(''))) {
     const [start, end] = [reached, reached + text.length];
     reached = end;
-    const own = links.filter((link) => link.start < end && link.end > start);
-    if (href && own.some((link) => said.has(link.href) && !saysTarget(link))) {
-      linked = linkStretch(linked, start, end, href);
-    }
+    const isTorn = links.filter((link) => link.start < end && link.end > start).length > 1;
+    if (href && isTorn) linked = linkStretch(linked, start, end, href);
   }
   return linked;
 }

@@ -7,11 +7,12 @@ import {
   keepWrittenWords,
   shiftPlace,
   type TextEdit,
+  toMergedRuns,
   withoutRepeated,
 } from '../mergeText';
 import { alignMovedText } from '../movedText';
 import type { EditorBlock } from '../records';
-import { areInWord, isLineBreak, joinLists, toCharacters, toLineBreak, toRuns } from '../textCharacters';
+import { areInWord, isLineBreak, joinLists, toCharacters, toLineBreak } from '../textCharacters';
 import { runsToText } from '../textRuns';
 import { areSameBlocks, blockIdsOf, isSame, sameIds } from './blockIdentity';
 import { getNestedBlocks, getTextRuns, isSplittableTextBlock } from './blocks';
@@ -137,7 +138,7 @@ function mergeLines(versions: [Blocks, Blocks, Blocks], isText: (name: string) =
   for (const next of lines) if (next.characters.length > 0 || !places.has(next.name)) places.set(next.name, next);
   return lines
     .filter((next) => next.characters.length > 0 || places.get(next.name) === next)
-    .map(({ name, characters }) => ({ name, children: toRuns(characters) }));
+    .map(({ name, characters }) => ({ name, children: toMergedRuns(characters) }));
 }
 
 /** Whether no words can have left their line: all versions have the same ones, and no side that changed several did so where the other one wrote. */
