@@ -22,6 +22,13 @@ export class WorkLimitError extends Refusal {
 const sandbox = createContext({ work: null });
 const callWork = new Script('work()');
 
+/** The account has no room in memory for what the work would hold. */
+export class MemoryLimitError extends WorkLimitError {
+  constructor() {
+    super('This takes too much memory to calculate. Simplify the formulas, filters or sorts.');
+  }
+}
+
 /** Runs synchronous work and says whether it finished. Only a script's timeout can stop code that never yields. */
 function finishesInTime(work: () => void, timeout = STOP_AFTER_MS): boolean {
   sandbox.work = work;
@@ -132,7 +139,7 @@ export class TimeSlices {
   hold<Value>(value: Value, bytes = memoryOf(value)): Value {
     this.#memory ??= accountMemory.hold(this.userId, 0);
     if (this.#memory?.grow(bytes)) return value;
-    throw new WorkLimitError('This takes too much memory to calculate. Simplify the formulas, filters or sorts.');
+    throw new MemoryLimitError();
   }
 
   async #slice(work: () => void, stopAfterMs?: number): Promise<boolean> {

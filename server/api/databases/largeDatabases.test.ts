@@ -1,8 +1,8 @@
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import { startTestServer, type TestServer, type TestUser } from '../../testing';
-import { accountMemory } from '../../workers/heldMemory';
+import { accountMemory, memoryOf } from '../../workers/heldMemory';
 import { beginDeletion } from '../pages/deleteBlocks';
-import { ROW_SLICE } from './rowSlices';
+import { ROW_SLICE, readAllRows } from './rowSlices';
 
 let server: TestServer;
 let ada: TestUser;
@@ -116,6 +116,20 @@ test.each<[string, object]>([
   expect(expected.length).toBeGreaterThan(2);
   const others = accountMemory.hold(ada.id, 160 * 2 ** 20 - 7_000_000);
   expect(await readAll().finally(() => others?.release())).toEqual(expected);
+});
+
+test('rows that just have room in memory are read from the disk when the work with them needs more', async () => {
+  const id = await createDatabase(300);
+  const fields = { search: 'note', sorts: [by('p1', 'desc')] };
+  const { rows: expected } = await query(id, fields);
+  let bytes = 0;
+  await readAllRows({ database: server.context.database, caller: caller(), databaseId: id }, (rows) => {
+    bytes += memoryOf(rows);
+  });
+  const others = accountMemory.hold(ada.id, 160 * 2 ** 20 - bytes - 10_000);
+  expect(others).not.toBeNull();
+  const { rows } = await query(id, fields).finally(() => others?.release());
+  expect(rows).toEqual(expected);
 });
 
 test('many rows with large defaults are added in short transactions, and once when the request comes twice', async () => {

@@ -4,6 +4,7 @@ import { asRecord } from '../../../src/shared/json';
 import type { ServerContext } from '../../context';
 import type { Caller, RowChange } from '../../database/database';
 import { accountMemory, type HeldMemory, memoryOf } from '../../workers/heldMemory';
+import { MemoryLimitError } from '../../workers/timeSlices';
 import { mergeInSlices, type RowSource, readAllRows, readRows } from './rowSlices';
 
 /** So many changes are read again one by one. After more, all rows are. */
@@ -19,8 +20,8 @@ export interface StoredRows {
 
 export interface RowStore {
   /**
-   * Works with the current rows of a database that the caller may read; with null when they have no room in memory. Not
-   * inside a transaction: it runs several.
+   * Works with the current rows of a database that the caller may read. When there is no room in memory for them, or beside
+   * them for the work, it begins anew with null. Not inside a transaction: it runs several.
    */
   withRows<Result>(
     caller: Caller,
@@ -30,8 +31,6 @@ export interface RowStore {
   /** Whether the rows are in memory. */
   has(caller: Caller, databaseId: string): boolean;
 }
-
-class NoRoomError extends Error {}
 
 /** One user's rows of one database. */
 class CachedRows {
@@ -81,7 +80,7 @@ class CachedRows {
   }
 
   #store(rows: DatabaseRow[]): void {
-    if (!this.memory.grow(memoryOf(rows))) throw new NoRoomError();
+    if (!this.memory.grow(memoryOf(rows))) throw new MemoryLimitError();
     for (const row of rows) this.byId.set(row.id, row);
   }
 }
@@ -139,16 +138,19 @@ export function createRowStore({ database }: ServerContext): RowStore {
     return entry;
   }
 
-  /** Null when the rows turn out to have no room. */
+  /** Null when the rows and the work turn out to have no room together. */
   async function workWith<Result>(entry: CachedRows, work: (rows: StoredRows) => Promise<Result>) {
     entry.readers += 1;
     try {
       const rows = await entry.update().catch((error) => {
         evict(entry);
-        if (error instanceof NoRoomError) return null;
         throw error;
       });
-      return rows && { result: await work(rows) };
+      return { result: await work(rows) };
+    } catch (error) {
+      if (!(error instanceof MemoryLimitError)) throw error;
+      evict(entry);
+      return null;
     } finally {
       entry.readers -= 1;
       if (entry.readers === 0 && !isCached(entry)) entry.memory.release();
