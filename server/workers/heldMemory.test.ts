@@ -35,3 +35,16 @@ test('what is in use stays, and leaves every account a little', async () => {
   await waiting;
   expect(memory.hold('eve', 30)).toBeNull();
 });
+
+test('whoever waits for room gets that of a cache as soon as nobody uses it', async () => {
+  const memory = budget();
+  let isUsed = true;
+  const cache = memory.hold('ada', 50, () => !isUsed);
+  const soon = vi.fn();
+  const waiting = memory.holdSoon('ada', 30).then(soon);
+  await Promise.resolve();
+  expect(soon).not.toHaveBeenCalled();
+  isUsed = false;
+  cache?.offer();
+  await waiting;
+});

@@ -11,6 +11,8 @@ interface Limits {
 export interface HeldMemory {
   /** Takes so many bytes more, or fewer. False when there is no room; what it holds then stays as it is. */
   grow(bytes: number): boolean;
+  /** Tells those who wait for room that it can be dropped now. */
+  offer(): void;
   release(): void;
 }
 
@@ -39,7 +41,7 @@ export class MemoryBudget {
     const part: Part = { account, bytes: 0, drop };
     this.#parts.add(part);
     const grow = (change: number) => this.#parts.has(part) && this.#grow(part, change);
-    if (grow(bytes)) return { grow, release: () => this.#remove(part) };
+    if (grow(bytes)) return { grow, offer: () => this.#callWaiting(), release: () => this.#remove(part) };
     this.#remove(part);
     return null;
   }
@@ -75,7 +77,11 @@ export class MemoryBudget {
     const own = (this.#ofAccount.get(part.account) ?? 0) + bytes;
     if (own > 0) this.#ofAccount.set(part.account, own);
     else this.#ofAccount.delete(part.account);
-    if (bytes < 0) for (const next of this.#waiting.splice(0)) next();
+    if (bytes < 0) this.#callWaiting();
+  }
+
+  #callWaiting(): void {
+    for (const next of this.#waiting.splice(0)) next();
   }
 
   #remove(part: Part): void {

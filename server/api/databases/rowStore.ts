@@ -153,7 +153,10 @@ export function createRowStore({ database }: ServerContext): RowStore {
       return null;
     } finally {
       entry.readers -= 1;
-      if (entry.readers === 0 && !isCached(entry)) entry.memory.release();
+      if (entry.readers === 0) {
+        if (isCached(entry)) entry.memory.offer();
+        else entry.memory.release();
+      }
     }
   }
 
