@@ -70,6 +70,26 @@ test('full-page databases are created one after another, each from a new page', 
   }
 });
 
+test('a new page takes its name, and not the line in which a word was just deleted', async ({ page, person }) => {
+  const id = await newPage(person, 'Letters', 'Dear Ada,');
+  await page.goto(`/files/editor/${id}`);
+  await page.getByText('Dear Ada,').click();
+  await page.keyboard.press('Home');
+  await page.keyboard.type('x');
+  await page.keyboard.press('Backspace');
+  await page
+    .getByRole('button', { name: 'Add a page' })
+    .first()
+    .evaluate((button: HTMLElement) => {
+      // Deleting can leave the caret beside the text.
+      document.getSelection()?.collapse(document.querySelector('[data-slate-editor] [data-slate-leaf]'), 0);
+      button.click();
+    });
+  await page.keyboard.type('Milk');
+  await expect(page.getByLabel('Page title')).toHaveValue('Milk');
+  expect(await contentOf(person, id)).toContain('"Dear Ada,"');
+});
+
 test('a page that is left while it cannot be saved keeps its text until it can', async ({ page, person, context }) => {
   test.slow();
   const id = await newPage(person, 'Letters', 'Dear Ada,');

@@ -2,6 +2,7 @@ import { flushSync } from 'react-dom';
 import type { PageDocument } from '../../data/pages/pageDocument';
 import { isPageLocked, isPageTrashed } from '../../data/pages/pageFlags';
 import { resolveRowOpenMode } from '../../database/engine/values/schema';
+import { isCatchingTyping } from '../../kit/typedAhead';
 import { mobilePlatform } from '../../platform/shells';
 import { createImageTransfers } from '../media/imageTransfers';
 import { placeFieldCaret } from '../text/fieldCaret';
@@ -87,7 +88,7 @@ function focusBlockElement({ store }: EditorContextValue['editor'], blockId: str
   const { activeId } = store.get();
   requestAnimationFrame(() => {
     // Quick keys may have led the caret on before the screen was drawn.
-    if (store.get().activeId !== activeId) return;
+    if (store.get().activeId !== activeId || isCatchingTyping()) return;
     const block = document.getElementById(`block-${blockId}`);
     const body = isInBody ? block?.querySelector<HTMLElement>('.toggle-body') : null;
     if (body && !body.contains(document.activeElement) && block?.contains(document.activeElement)) {

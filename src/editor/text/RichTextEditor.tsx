@@ -426,6 +426,12 @@ export function RichTextEditor(props: RichTextEditorProps) {
     if (relatedTarget && !surface.current?.contains(relatedTarget)) IS_FOCUSED.delete(editor);
   };
 
+  /** True keeps Slate from the blur: it would put a caret that has left its text back into it, and take the focus along. */
+  const onBlur = ({ relatedTarget }: FocusEvent) => {
+    latest.current.onBlur?.();
+    return relatedTarget !== null && !(document.getSelection()?.anchorNode instanceof Text);
+  };
+
   return (
     <Slate
       editor={editor}
@@ -456,7 +462,7 @@ export function RichTextEditor(props: RichTextEditorProps) {
           onPointerDown={() => controller?.breakHistoryGroup()}
           onCompositionEnd={() => void setTimeout(receiveText)}
           onFocus={() => latest.current.onFocus?.()}
-          onBlur={() => latest.current.onBlur?.()}
+          onBlur={onBlur}
         />
       </div>
       <ToolbarOfSelection surface={surface} readOnly={readOnly} backgroundHex={backgroundHex} />
