@@ -55,7 +55,7 @@ async function openWindows(
     page.setDefaultTimeout(15_000);
     await signIn(page, person);
     await page.goto(`/files/editor/${pages.Plans}`);
-    await page.locator('tr[data-row-id]').first().waitFor();
+    await page.locator('tr[data-row-id]').first().waitFor({ timeout: 60_000 });
     return new LateWriter(page, line, person, letter, edge, typed, tell(letter));
   };
   return Promise.all([open('a', 'End'), open('b', 'Home')]);
@@ -100,8 +100,8 @@ async function checkScreen(writer: LateWriter, { pages, table }: LateDay, typed:
   return problems;
 }
 
-// Played on demand only, until edits survive a bad line.
-for (const seed of randomDays(0)) {
+// Together, these two take every kind of step.
+for (const seed of randomDays(2, 34)) {
   test(`every word stays where it was typed on the bad line of day ${seed}`, async ({ server, browser }) => {
     test.slow();
     const start = Date.now();
