@@ -132,6 +132,17 @@ test('rows that just have room in memory are read from the disk when the work wi
   expect(rows).toEqual(expected);
 });
 
+test('a table with more rows than have room in memory is exported whole', async () => {
+  const count = 3 * ROW_SLICE;
+  const id = await createDatabase(count);
+  const others = accountMemory.hold(ada.id, 160 * 2 ** 20 - 1000 * ROW_SLICE);
+  const reply = await ada.api(`/v1/pages/${id}/export?format=csv`).finally(() => others?.release());
+  const notes = (await reply.text()).match(/note \d+/g)?.map((note) => Number(note.slice(5)));
+  expect(reply.status).toBe(200);
+  expect(new Set(notes).size).toBe(count);
+  expect(notes).toHaveLength(count);
+}, 60_000);
+
 test('many rows with large defaults are added in short transactions, and once when the request comes twice', async () => {
   const databaseId = await createDatabase(1);
   const defaults = { p2: 'x'.repeat(100_000) };

@@ -5,6 +5,7 @@ import { SYSTEM_PROPERTY_TYPES } from '../../../src/database/engine/rows/rows';
 import { buildPrintedTable } from '../../../src/database/engine/transfer/exportTable';
 import { normalizeSchemaProperty } from '../../../src/database/engine/values/schema';
 import { normalizeBlockContent } from '../../../src/shared/blockContent';
+import { chunksOf } from '../../../src/shared/chunks';
 import type { DatabaseRow, SchemaProperty, TimeContext } from '../../../src/shared/databaseTypes';
 import { asRecord } from '../../../src/shared/json';
 import { type MentionedPage, renameMentions } from '../../../src/shared/mentionNames';
@@ -18,7 +19,7 @@ import { accountMemory, type HeldMemory, memoryOf } from '../../workers/heldMemo
 import { TimeSlices } from '../../workers/timeSlices';
 import { computeContext } from '../databases/computedRows';
 import { PROPERTY_COLUMNS, type StoredProperty } from '../databases/relationProperties';
-import { readInSlices } from '../databases/rowSlices';
+import { ROW_SLICE, readInSlices } from '../databases/rowSlices';
 import { ApiFailure } from '../frame';
 import { BLOCK_COLUMNS, SUMMARY_COLUMNS, toPage } from '../pages/blockRecords';
 
@@ -49,9 +50,11 @@ const MAX_TEXT_BYTES = 128 * MEGABYTE;
 type StoredBlock = BlockRecord & { created_at: string };
 
 /** What is exported: a page, and its subpages too when asked. */
-interface ExportRequest {
+export interface ExportRequest {
   id: string;
   withSubpages: boolean;
+  /** Only the page itself: `readTable` reads its rows. */
+  isTable: boolean;
   time: TimeContext;
 }
 
@@ -149,7 +152,8 @@ export async function withExportedPages<Result>(
   request: ExportRequest,
   work: (pages: ExportedPages) => Promise<Result>,
 ): Promise<Result> {
-  const tree = await findTree(database, caller, request);
+  const all = await findTree(database, caller, request);
+  const tree = request.isTable ? all.filter(({ id }) => id === request.id) : all;
   const textBytes = tree.reduce((sum, { bytes }) => sum + (bytes ?? 0), 0);
   if (textBytes > MAX_TEXT_BYTES) throw tooLong();
   const memory = await accountMemory.holdSoon(caller.userId, textBytes);
@@ -158,6 +162,26 @@ export async function withExportedPages<Result>(
     return await work(await describePages(database, caller, blocks, request));
   } finally {
     memory.release();
+  }
+}
+
+/** A database with some of its rows at a time, in their order: there can be more than have room in memory. */
+export async function* readTable(
+  database: Database,
+  caller: Caller,
+  request: ExportRequest,
+): AsyncGenerator<ExportedPages> {
+  const tree = await findTree(database, caller, request);
+  const root = tree.filter(({ id }) => id === request.id);
+  const below = tree.filter(({ id }) => id !== request.id);
+  for (const slice of chunksOf(below, ROW_SLICE)) {
+    const memory = await accountMemory.holdSoon(caller.userId, 0);
+    try {
+      const blocks = await readTree(database, caller, root.concat(slice), request, memory);
+      yield await describePages(database, caller, blocks, request);
+    } finally {
+      memory.release();
+    }
   }
 }
 

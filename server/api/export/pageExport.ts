@@ -20,7 +20,15 @@ import { storedFile } from '../files/mediaDownload';
 import { type ApiEnv, ApiFailure } from '../frame';
 import { toPage } from '../pages/blockRecords';
 import { type Links, linkedPageIds, lookOfPage, type PageHead, type Part, toHead, toParts } from './document';
-import { accessOf, type ExportedPages, isPrinted, readTitles, withExportedPages } from './exportedPages';
+import {
+  accessOf,
+  type ExportedPages,
+  type ExportRequest,
+  isPrinted,
+  readTable,
+  readTitles,
+  withExportedPages,
+} from './exportedPages';
 import { toHtml } from './html';
 import { toMarkdown } from './markdown';
 import { createStaging, type Staging, withInlinedFiles } from './staging';
@@ -49,6 +57,8 @@ export function pageExport(context: ServerContext): Hono<ApiEnv> {
     const format = c.req.query('format') ?? 'md';
     const withSubpages = c.req.query('include_children') === 'true';
     const time = { now: context.now(), zone: zoneNamed(c.req.query('timeZone') ?? 'UTC') };
+    const isTable = format === 'csv' && !withSubpages;
+    const request = { id: c.req.param('id'), withSubpages, isTable, time };
     const answer = async (pages: ExportedPages) => {
       const isDatabase = pages.root.type === 'database';
       if (!isFormat(format) || (format === 'csv' && !isDatabase)) {
@@ -63,17 +73,15 @@ export function pageExport(context: ServerContext): Hono<ApiEnv> {
       const staging = await createStaging(context);
       try {
         const exporter = new Exporter(context, context.addresses.originOf(c.req.url), caller, pages, format, staging);
-        const file = await (withSubpages ? exporter.archive() : exporter.single());
+        const write = () => (isTable ? exporter.table(request) : exporter.single());
+        const file = await (withSubpages ? exporter.archive() : write());
         return await sendWritten(c, await open(file), withSubpages ? 'application/zip' : TYPES[format]);
       } finally {
         await staging.remove();
       }
     };
     const { database } = context;
-    return exportsOfAccount.run(
-      () => withExportedPages(database, caller, { id: c.req.param('id'), withSubpages, time }, answer),
-      caller.userId,
-    );
+    return exportsOfAccount.run(() => withExportedPages(database, caller, request, answer), caller.userId);
   });
 
   return api;
@@ -118,6 +126,20 @@ class Exporter {
 
   get #workerOptions() {
     return { userId: this.caller.userId, timeoutMs: WORKER_TIMEOUT_MS };
+  }
+
+  /** A CSV file, which grows while the rows are read. */
+  async table(request: ExportRequest): Promise<string> {
+    const { context, caller, pages, staging } = this;
+    const schema = pages.schemaOf(request.id);
+    const header = buildCsvExport([], schema, pages.time);
+    // The byte order mark tells spreadsheets that the text is UTF-8.
+    await staging.add([Buffer.from(`\ufeff${header}`)]);
+    for await (const some of readTable(context.database, caller, request)) {
+      const text = await takeTurn(caller.userId, () => buildCsvExport(some.rowsOf(request.id), schema, pages.time));
+      await staging.add([Buffer.from(text.slice(header.length))]);
+    }
+    return staging.file;
   }
 
   /** Where the file lies. */
@@ -188,7 +210,6 @@ class Exporter {
     const { pages } = this;
     const format = this.#formatOf(page);
     if (format === 'csv') {
-      // The byte order mark tells spreadsheets that the text is UTF-8.
       return Buffer.from(`\ufeff${buildCsvExport(pages.rowsOf(page.id), pages.schemaOf(page.id), pages.time)}`);
     }
     const folder = posix.dirname(paths?.get(page.id) ?? '');
