@@ -1,7 +1,7 @@
 import { useEffect, useEffectEvent, useRef } from 'react';
 import { useNotification } from '../../core/notices/NotificationProvider';
 import { saveTypedTitle } from '../../data/pages/typedTitle';
-import { catchTyping, keepCatchingTyping, leaveTyping } from '../../kit/typedAhead';
+import { catchTyping, isCatchingTyping, keepCatchingTyping, leaveTyping } from '../../kit/typedAhead';
 
 /**
  * People click a row without a name to name it, and type at once: its title takes that text when the page is there. A page
@@ -15,8 +15,9 @@ export function useTypingAhead(pageId: string, isUnnamed: boolean, isLoading: bo
     void saveTypedTitle(pageId, text, (message) => showNotification({ message }));
   });
   useEffect(() => {
-    // A new page or row opens only once it is stored, and who has made it keeps the text.
-    if (wasUnnamed.current && !keepCatchingTyping(pageId)) {
+    // A new page or row opens only once it is stored, and who has made it keeps the text. By then, somebody may have asked
+    // for another one, and types for that.
+    if (wasUnnamed.current && !keepCatchingTyping(pageId) && !isCatchingTyping()) {
       const release = catchTyping(pageId, { onLeft: saveTitle });
       forget.current = () => void release();
     }
