@@ -18,6 +18,7 @@ import { areSameBlocks, blockIdsOf, isSame, sameIds } from './blockIdentity';
 import { getNestedBlocks, getTextRuns, isSplittableTextBlock } from './blocks';
 import { findBlockPlace } from './blockTree';
 import { traitsOf } from './blockTypes';
+import { groupBlocks } from './movedBlocks';
 import { type BlockTextSelection, caretAt } from './textSelection';
 
 /*
@@ -45,21 +46,6 @@ const toText = (blocks: Blocks, read: ReadLine, isText: (name: string) => boolea
       return [[toLineBreak(name)], isLine(block) && isText(name) ? read(block) : []];
     }),
   );
-
-/** Blocks that `isShared`, each with those below it that are not; first those above all of them. */
-function groupBlocks(blocks: Blocks, isShared: (name: string) => boolean): Map<string, EditorBlock[]> {
-  let group: EditorBlock[] = [];
-  const groups = new Map([['', group]]);
-  for (const block of blocks) {
-    const name = nameOf(block);
-    if (isShared(name) && !groups.has(name)) {
-      group = [];
-      groups.set(name, group);
-    }
-    group.push(block);
-  }
-  return groups;
-}
 
 /** A line that one side removed and the other one changed stays. */
 function keepChangedLines(
@@ -218,9 +204,9 @@ export function followCaret(
   const first = above.findLast((line) => findBlockPlace(after, line.id));
   const siblings = (first && findBlockPlace(after, first.id)?.siblings) ?? after;
   const [old, now] = [byName(was.siblings), byName(siblings)];
-  const groups = [...groupBlocks(was.siblings, (name) => now.has(name))];
+  const groups = [...groupBlocks(was.siblings, (line) => now.has(line), nameOf)];
   const [name = '', lines = []] = groups.find(([, group]) => group.includes(was.block)) ?? [];
-  const later = groupBlocks(siblings, (line) => old.has(line)).get(name) ?? [];
+  const later = groupBlocks(siblings, (line) => old.has(line), nameOf).get(name) ?? [];
   const place = toText(lines.slice(0, lines.indexOf(was.block)), readText).length + 1 + start;
   let left = shiftPlace(place, findEdits(toText(lines, readText), toText(later, readText)));
   for (const line of later) {

@@ -3,14 +3,21 @@ import { sameIds } from './blockIdentity';
 
 type Blocks = readonly EditorBlock[];
 
-/** The blocks that stood in the earlier version, in this one's order, each with the new ones below it; first the new ones above all. */
-function groupByKnown(blocks: Blocks, known: ReadonlySet<string>): Map<string, EditorBlock[]> {
+type Groups = Map<string, EditorBlock[]>;
+
+/** The blocks that `isShared`, in their order, each with those below it that are not; first those above all of them. */
+export function groupBlocks(
+  blocks: Blocks,
+  isShared: (name: string) => boolean,
+  nameOf = ({ id }: EditorBlock) => id,
+): Groups {
   let group: EditorBlock[] = [];
   const groups = new Map([['', group]]);
   for (const block of blocks) {
-    if (known.has(block.id) && !groups.has(block.id)) {
+    const name = nameOf(block);
+    if (isShared(name) && !groups.has(name)) {
       group = [];
-      groups.set(block.id, group);
+      groups.set(name, group);
     }
     group.push(block);
   }
@@ -26,7 +33,8 @@ export function alignMovedBlocks(pages: [Blocks, Blocks, Blocks]): [Blocks, Bloc
   const [common, ours, theirs] = pages;
   const order = [...new Set(common.map(({ id }) => id))];
   const known = new Set(order);
-  const [own, others] = [ours, theirs].map((blocks) => groupByKnown(blocks, known)) as [Groups, Groups];
+  const group = (blocks: Blocks) => groupBlocks(blocks, (id) => known.has(id));
+  const [own, others] = [group(ours), group(theirs)];
   const idsOf = (groups: Groups, ids = order) => ids.filter((id) => groups.has(id));
   const isMoved = (groups: Groups) => !sameIds(idsOf(groups), [...groups.keys()].slice(1));
   const areMoved = [own, others].map(isMoved);
@@ -53,7 +61,5 @@ export function alignMovedBlocks(pages: [Blocks, Blocks, Blocks]): [Blocks, Bloc
     ...(followers.get(id) ?? []),
   ]);
   const arrange = (groups: Groups) => aligned.flatMap((id) => groups.get(id) ?? []);
-  return [arrange(groupByKnown(common, known)), arrange(own), arrange(others)];
+  return [arrange(group(common)), arrange(own), arrange(others)];
 }
-
-type Groups = Map<string, EditorBlock[]>;
