@@ -114,7 +114,7 @@ test.each<[string, object]>([
   };
   const expected = await readAll();
   expect(expected.length).toBeGreaterThan(2);
-  const others = accountMemory.hold(ada.id, 160 * 2 ** 20 - 7_000_000);
+  const others = accountMemory.hold(ada.id, 160 * 2 ** 20 - 9_000_000);
   expect(await readAll().finally(() => others?.release())).toEqual(expected);
 });
 
