@@ -1,7 +1,7 @@
 -- Scripts address the values of a row by the names of its columns. They are stored under the columns' ids, as those that
 -- people type, or they would be hidden as soon as a column gets another name.
 create function talvo_mindra.values_by_id(database_id text, stored jsonb, earlier jsonb) returns jsonb
-language plpgsql stable security definer set search_path = '' as $$
+language plpgsql stable set search_path = '' as $$
 declare
   named record;
 begin
@@ -29,9 +29,11 @@ begin
   return stored;
 end
 $$;
+-- It would tell anybody the columns of any database.
+revoke execute on function talvo_mindra.values_by_id from authenticated, service_role;
 
 create function talvo_mindra.store_values_by_id() returns trigger
-language plpgsql set search_path = '' as $$
+language plpgsql security definer set search_path = '' as $$
 declare
   keys text;
   found jsonb;

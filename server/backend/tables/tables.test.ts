@@ -160,6 +160,9 @@ test('procedures take named arguments and give values or rows', async () => {
   const sync = { p_source_block_id: 'home', p_content: null, p_properties: { title: 'x' } };
   expect((await client.rpc('sync_block_content', sync)).data).toBe(0);
   expect((await client.rpc('get_comment_count', { block: 'home' })).error).toMatchObject({ code: 'PGRST202' });
+  // It reads the columns of any database, for triggers only.
+  const named = { database_id: 'home', stored: { Secret: 1 }, earlier: null };
+  expect((await client.rpc('values_by_id', named)).error).toMatchObject({ code: '42501' });
 });
 
 test('a business event refused by the table is taken by its function, as the caller', async () => {
