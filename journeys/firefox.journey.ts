@@ -1,7 +1,7 @@
 import puppeteer, { type Page } from 'puppeteer-core';
 import { findFirefox } from '../scripts/prepare.mjs';
 import { expect, PASSWORD, type Person, type Server, test } from './fixtures';
-import { createPage, createTable, storedRows } from './testData';
+import { createPage, createTable, storedRows, waitUntilSaved } from './testData';
 
 /* The same product in another browser. */
 
@@ -64,7 +64,8 @@ test('in Firefox, what is written, filled in and dragged is there after a reload
     await page.keyboard.type('it works.');
     const lines = () => page.$$eval('[data-block-id]', (blocks) => blocks.map(({ textContent }) => textContent));
     const stored = async () => (await person.api<{ content: string }>(`/v1/pages/${letter}`)).content;
-    await expect.poll(stored).toContain('it works.');
+    await waitUntilSaved(page);
+    expect(await stored()).toContain('it works.');
     await page.reload();
     await page.waitForSelector('[data-block-id] ~ [data-block-id]');
     expect(await lines()).toEqual(['Dear Ada Lovelace,', 'it works.', `First ${longText}`]);
@@ -78,6 +79,7 @@ test('in Firefox, what is written, filled in and dragged is there after a reload
     }
     const values = async (name: string) => (await storedRows(person, id)).map(({ properties }) => properties[name]);
     await expect.poll(() => values('note')).toEqual(['Milk', 'Bread']);
+    await waitUntilSaved(page);
 
     const board = { name: 'Board', view_type: 'board', format: { group_by_property: 'status' }, query: {} };
     const { view } = await person.api<{ view: { id: string } }>(`/database-views/${id}`, board);
@@ -91,6 +93,7 @@ test('in Firefox, what is written, filled in and dragged is there after a reload
     await page.mouse.move(to.x, to.y, { steps: 4 });
     await page.mouse.up();
     await expect.poll(() => values('status')).toEqual(['done', 'done']);
+    await waitUntilSaved(page);
     await page.reload();
     await page.waitForSelector('[aria-label="Done column"] article');
     expect(await page.$$eval('[aria-label="Done column"] article', (cards) => cards.length)).toBe(2);

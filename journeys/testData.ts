@@ -62,10 +62,15 @@ export async function addInDialog(page: Page, type: string, name: string, config
   return (await header.getAttribute('data-property-id')) ?? '';
 }
 
+/** A page of any browser's driver. */
+interface Evaluating {
+  evaluate(ask: () => boolean): Promise<boolean>;
+}
+
 /** Whether the browser would ask before closing the window. */
-export const asksBeforeLeaving = (page: Page): Promise<boolean> =>
+export const asksBeforeLeaving = (page: Evaluating): Promise<boolean> =>
   page.evaluate(() => !window.dispatchEvent(new Event('beforeunload', { cancelable: true })));
 
-export async function waitUntilSaved(page: Page): Promise<void> {
+export async function waitUntilSaved(page: Evaluating): Promise<void> {
   await expect.poll(() => asksBeforeLeaving(page), { message: 'everything is saved', timeout: 30_000 }).toBe(false);
 }
