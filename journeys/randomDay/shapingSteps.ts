@@ -165,6 +165,27 @@ export const SHAPING_STEPS: Record<string, (table: ShapedTable) => Promise<void>
     await addInDialog(table.page, type, table.choose([...names, 'Title', 'Status', 'Note', 'Description']));
   },
 
+  "a column added on a row's page, and filled there": async (table) => {
+    const { page } = table;
+    const rowId = table.choose(table.rowIds);
+    const [name, text] = [table.nextWord(), table.nextWord()];
+    const title = table.cell(rowId, 'title');
+    await title.hover();
+    await title.getByRole('button', { name: /^Open .* as page$/ }).click();
+    const values = page.getByRole('region', { name: 'Database row properties' });
+    const toggle = values.getByRole('button', { name: /^Properties/ });
+    if ((await toggle.getAttribute('aria-expanded')) === 'false') await toggle.click();
+    await button(page, 'Add property').click();
+    await page.getByLabel('Property name').fill(name);
+    await page.keyboard.press('Enter');
+    await values.getByRole('textbox', { name: `${name} property` }).click();
+    await page.keyboard.type(`${text}\n`);
+    await waitUntilSaved(page);
+    await button(page, 'Close row peek').click();
+    const column = (await table.columns()).find(({ property_name }) => property_name === name);
+    table.valuesOf(rowId)[column?.property_id ?? ''] = text;
+  },
+
   'a column deleted, and a new one of its name': async (table) => {
     const column = await table.pickColumn(...SHAPED);
     if (!column) return;
