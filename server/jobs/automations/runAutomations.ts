@@ -45,7 +45,8 @@ export const runAutomations: Job = {
       for (;;) {
         signal.throwIfAborted();
         while ((await queueScheduledRuns(context)) === SCHEDULES_PER_TRANSACTION) signal.throwIfAborted();
-        const waiting = await readQueue(context, [...running.keys()]);
+        const busy = [...running.keys()];
+        const waiting = await readQueue(context, busy);
         if (failures.length > 0) throw failures[0];
         const owners = [...waiting.keys()].sort(
           (one, other) => (lastTurns.get(one) ?? 0) - (lastTurns.get(other) ?? 0),
@@ -57,8 +58,10 @@ export const runAutomations: Job = {
             .then(() => void running.delete(owner));
           running.set(owner, turn);
         }
-        if (running.size === 0) return;
-        await Promise.race([sleep(LOOK_EVERY_MS, undefined, { ref: false }), ...running.values()]);
+        if (running.size > 0)
+          await Promise.race([sleep(LOOK_EVERY_MS, undefined, { ref: false }), ...running.values()]);
+        // A turn that ended while the queue was read may have left some of its account's runs.
+        else if (busy.length === 0) return;
       }
     } finally {
       await Promise.all(running.values());
