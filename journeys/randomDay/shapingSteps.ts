@@ -170,8 +170,11 @@ export const SHAPING_STEPS: Record<string, (table: ShapedTable) => Promise<void>
     const rowId = table.choose(table.rowIds);
     const [name, text] = [table.nextWord(), table.nextWord()];
     const title = table.cell(rowId, 'title');
-    await title.hover();
-    await title.getByRole('button', { name: /^Open .* as page$/ }).click();
+    // A change from the other window may draw the cell anew between the two.
+    await expect(async () => {
+      await title.hover();
+      await title.getByRole('button', { name: /^Open .* as page$/ }).click({ timeout: 2000 });
+    }).toPass();
     const values = page.getByRole('region', { name: 'Database row properties' });
     const toggle = values.getByRole('button', { name: /^Properties/ });
     if ((await toggle.getAttribute('aria-expanded')) === 'false') await toggle.click();
