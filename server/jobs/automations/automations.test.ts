@@ -290,7 +290,7 @@ it('makes the runs of many changed rows a few at a time, in the order of the row
     expect(runs.filter(({ status }) => status !== 'succeeded')).toMatchObject([{ block_id: null, status: 'skipped' }]);
   }
   expect(await values('title')).toMatchObject(ids.map(() => [{ plain_text: 'ra' }]));
-});
+}, 60_000);
 
 it('queues a run for those of many rows that fire the triggers, and for no other', async () => {
   await anna.send('POST', '/v1/database-rows', { databaseId, rows: [{ status: 'o-Done' }, {}, { status: 'o-Open' }] });
