@@ -14,7 +14,6 @@ await run(tool('esbuild'), [
   '--target=node20',
   '--packages=external',
   '--log-level=warning',
-  '--loader:.sql=text',
   '--outdir=dist/bench',
 ]);
 await run(process.execPath, ['--enable-source-maps', join(root, 'dist/bench/main.js'), ...process.argv.slice(2)], {

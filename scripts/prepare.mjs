@@ -1,7 +1,7 @@
 // What a fresh machine needs before anything can run. Plain JavaScript without packages, because it installs them.
 import { execFileSync, spawn } from 'node:child_process';
 import { createHash } from 'node:crypto';
-import { existsSync, mkdirSync, readdirSync, readFileSync, statSync, writeFileSync } from 'node:fs';
+import { cpSync, existsSync, mkdirSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs';
 import { delimiter, dirname, join } from 'node:path';
 import { fileURLToPath } from 'node:url';
 
@@ -54,10 +54,13 @@ export async function installPackages() {
   });
 }
 
-/** The server, and beside it one bundle for each `*.worker.ts`, which a thread of its own loads. */
+/** The server, one bundle for each `*.worker.ts`, which a thread of its own loads, and the SQL that it starts with. */
 export async function buildServer() {
-  await whenStale('dist/server/.built', ['server', 'src', 'package-lock.json'], () =>
-    run(tool('esbuild'), [
+  await whenStale('dist/server/.built', ['server', 'src', 'package-lock.json'], async () => {
+    const schema = join(root, 'dist/schema');
+    rmSync(schema, { recursive: true, force: true });
+    cpSync(join(root, 'server/schema'), schema, { recursive: true, filter: (path) => !path.endsWith('.ts') });
+    await run(tool('esbuild'), [
       'server/main.ts',
       'server/**/*.worker.ts',
       '--entry-names=[name]',
@@ -68,10 +71,9 @@ export async function buildServer() {
       '--packages=external',
       '--sourcemap',
       '--log-level=warning',
-      '--loader:.sql=text',
       '--outdir=dist/server',
-    ]),
-  );
+    ]);
+  });
 }
 
 export async function buildClient() {

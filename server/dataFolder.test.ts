@@ -4,7 +4,7 @@ import { tmpdir } from 'node:os';
 import { join, resolve } from 'node:path';
 import { afterEach, beforeEach, describe, expect, test } from 'vitest';
 import { updateSearchIndex } from './api/search/searchIndex';
-import { schemaSteps } from './schema';
+import { schemaSteps } from './database/migrations';
 import type { ServerOptions } from './server';
 import { actAt, startTestServer, TEST_POSTGRES, type TestServer, type TestUser } from './testing';
 

@@ -13,8 +13,8 @@ import pg from 'pg';
 import { WebSocket } from 'ws';
 import { ensureDatabaseFolder } from './database/databaseFolder';
 import { openEmbeddedDatabase } from './database/embeddedDatabase';
+import { schemaSteps } from './database/migrations';
 import { silentLog } from './log';
-import { schemaSteps } from './schema';
 import { type RunningServer, type ServerOptions, startServer } from './server';
 
 // Node 20 has none of its own, and the client library looks for one.

@@ -1,5 +1,24 @@
+import { readdirSync, readFileSync } from 'node:fs';
+import { dirname, join } from 'node:path';
+import { fileURLToPath } from 'node:url';
 import type pg from 'pg';
-import { type SchemaStep, schemaSteps } from '../schema';
+
+interface SchemaFile {
+  name: string;
+  sql: string;
+}
+
+// The build puts a copy beside its own files.
+const schemaFolder = join(dirname(fileURLToPath(import.meta.url)), '../schema');
+
+const readFolder = (folder: string): SchemaFile[] =>
+  readdirSync(folder)
+    .filter((file) => file.endsWith('.sql'))
+    .sort()
+    .map((file) => ({ name: file.slice(0, -'.sql'.length), sql: readFileSync(join(folder, file), 'utf8') }));
+
+/** The numbered files: each runs once, in this order. */
+export const schemaSteps = readFolder(schemaFolder);
 
 /**
  * Roles belong to the whole PostgreSQL server: they may exist already, or be made for another database this very moment.
@@ -24,7 +43,7 @@ begin
 end $$`;
 
 /** The first step creates the roles in a way that only a superuser on a new server can. */
-const withoutRoles = ({ name, sql }: SchemaStep) =>
+const withoutRoles = ({ name, sql }: SchemaFile) =>
   name === '001-roles' ? sql.replace(/^create role .*$/gm, '') : sql;
 
 /** Brings a database up to date: each step of `schema/` runs once, in the order of the numbers, wholly or not at all. */
@@ -39,8 +58,7 @@ export async function migrate(pool: pg.Pool): Promise<void> {
       create table if not exists setup.steps (name text primary key, done_at timestamptz not null default now());
     `);
     const { rows: done } = await client.query<{ name: string }>('select name from setup.steps');
-    for (const step of schemaSteps.toSorted((one, other) => (one.name < other.name ? -1 : 1)))
-      if (!done.some(({ name }) => name === step.name)) await applyStep(client, step);
+    for (const step of schemaSteps) if (!done.some(({ name }) => name === step.name)) await applyStep(client, step);
     await client.query('select pg_advisory_unlock_all()');
     client.release();
   } catch (error) {
@@ -49,7 +67,7 @@ export async function migrate(pool: pg.Pool): Promise<void> {
   }
 }
 
-async function applyStep(client: pg.ClientBase, step: SchemaStep): Promise<void> {
+async function applyStep(client: pg.ClientBase, step: SchemaFile): Promise<void> {
   try {
     await client.query('begin');
     await client.query(withoutRoles(step));

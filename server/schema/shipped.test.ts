@@ -1,25 +1,21 @@
 import { createHash } from 'node:crypto';
-import { readdirSync, readFileSync } from 'node:fs';
+import { readFileSync } from 'node:fs';
 import { expect, test } from 'vitest';
-import { schemaSteps } from '.';
+import { schemaSteps } from '../database/migrations';
 
-const folder = new URL('.', import.meta.url);
+const shipped = readFileSync(new URL('shipped.txt', import.meta.url), 'utf8')
+  .trim()
+  .split(/\r?\n/);
+const current = schemaSteps.map(({ name, sql }) => ({
+  sql,
+  line: `${createHash('sha256').update(sql.replaceAll('\r\n', '\n')).digest('hex')}  ${name}.sql`,
+}));
 
 test('no shipped step has changed', () => {
-  const current = schemaSteps.map(
-    ({ name, sql }) => `${createHash('sha256').update(sql.replaceAll('\r\n', '\n')).digest('hex')}  ${name}.sql`,
-  );
-  const shipped = readFileSync(new URL('shipped.txt', folder), 'utf8').trim().split(/\r?\n/);
+  const lines = current.map(({ line }) => line);
   expect(
-    shipped.filter((line) => !current.includes(line)).map((line) => line.slice(66)),
+    shipped.filter((line) => !lines.includes(line)).map((line) => line.slice(66)),
     'Existing databases have run these files and will never run them again. Put them back as they were, and make the ' +
       'change in a new numbered file. (`npm run schema:record` marks new files as shipped.)',
   ).toEqual([]);
-});
-
-test('every SQL file is a step', () => {
-  const files = readdirSync(folder).filter((file) => file.endsWith('.sql'));
-  expect(schemaSteps.map(({ name }) => `${name}.sql`).sort(), 'List each file in server/schema/index.ts.').toEqual(
-    files.sort(),
-  );
 });
