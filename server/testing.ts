@@ -13,7 +13,7 @@ import pg from 'pg';
 import { WebSocket } from 'ws';
 import { ensureDatabaseFolder } from './database/databaseFolder';
 import { openEmbeddedDatabase } from './database/embeddedDatabase';
-import { schemaSteps } from './database/migrations';
+import { changedFunctions, schemaSteps } from './database/migrations';
 import { silentLog } from './log';
 import { type RunningServer, type ServerOptions, startServer } from './server';
 
@@ -190,7 +190,7 @@ export async function preparedDatabase(): Promise<string> {
   const cache = join(tmpdir(), 'workspace-prepared');
   const engine = createRequire(import.meta.url).resolve('@electric-sql/pglite');
   const name = createHash('sha256')
-    .update(`${engine}\n${(await stat(engine)).mtimeMs}\n${JSON.stringify(schemaSteps)}`)
+    .update(`${engine}\n${(await stat(engine)).mtimeMs}\n${JSON.stringify([schemaSteps, changedFunctions])}`)
     .digest('hex')
     .slice(0, 16);
   const folder = join(cache, name);

@@ -1,3 +1,4 @@
+import { createHash } from 'node:crypto';
 import { readdirSync, readFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { fileURLToPath } from 'node:url';
@@ -19,6 +20,9 @@ const readFolder = (folder: string): SchemaFile[] =>
 
 /** The numbered files: each runs once, in this order. */
 export const schemaSteps = readFolder(schemaFolder);
+
+/** The functions that have changed since a numbered file made them, as they are now. */
+export const changedFunctions = readFolder(join(schemaFolder, 'functions'));
 
 /**
  * Roles belong to the whole PostgreSQL server: they may exist already, or be made for another database this very moment.
@@ -46,7 +50,7 @@ end $$`;
 const withoutRoles = ({ name, sql }: SchemaFile) =>
   name === '001-roles' ? sql.replace(/^create role .*$/gm, '') : sql;
 
-/** Brings a database up to date: each step of `schema/` runs once, in the order of the numbers, wholly or not at all. */
+/** Brings a database up to date: first the numbered files, each wholly or not at all, then the functions. */
 export async function migrate(pool: pg.Pool): Promise<void> {
   const client = await pool.connect();
   try {
@@ -56,9 +60,14 @@ export async function migrate(pool: pg.Pool): Promise<void> {
     await client.query(`
       create schema if not exists setup;
       create table if not exists setup.steps (name text primary key, done_at timestamptz not null default now());
+      create table if not exists setup.functions (hash text not null);
     `);
     const { rows: done } = await client.query<{ name: string }>('select name from setup.steps');
-    for (const step of schemaSteps) if (!done.some(({ name }) => name === step.name)) await applyStep(client, step);
+    const missing = schemaSteps.filter((step) => !done.some(({ name }) => name === step.name));
+    for (const step of missing) await applyStep(client, step);
+    // An older process that restarts during an update finds more steps than it has, and must not put its functions back.
+    // Where an update brings no step, the functions are those of the process that started last.
+    if (missing.length > 0 || done.length === schemaSteps.length) await updateFunctions(client);
     await client.query('select pg_advisory_unlock_all()');
     client.release();
   } catch (error) {
@@ -67,14 +76,32 @@ export async function migrate(pool: pg.Pool): Promise<void> {
   }
 }
 
-async function applyStep(client: pg.ClientBase, step: SchemaFile): Promise<void> {
-  try {
-    await client.query('begin');
+const applyStep = (client: pg.ClientBase, step: SchemaFile) =>
+  runWhole(client, step.name, async () => {
     await client.query(withoutRoles(step));
     await client.query('insert into setup.steps (name) values ($1)', [step.name]);
+  });
+
+async function updateFunctions(client: pg.ClientBase): Promise<void> {
+  // A new step may have replaced some of them.
+  const state = JSON.stringify([schemaSteps.map(({ name }) => name), changedFunctions]);
+  const hash = createHash('sha256').update(state).digest('hex');
+  const { rows } = await client.query('select from setup.functions where hash = $1', [hash]);
+  if (rows.length > 0) return;
+  await runWhole(client, 'functions', async () => {
+    for (const { sql } of changedFunctions) await client.query(sql);
+    await client.query('delete from setup.functions');
+    await client.query('insert into setup.functions (hash) values ($1)', [hash]);
+  });
+}
+
+async function runWhole(client: pg.ClientBase, name: string, work: () => Promise<void>): Promise<void> {
+  try {
+    await client.query('begin');
+    await work();
     await client.query('commit');
   } catch (error) {
     const reason = error instanceof Error ? error.message : error;
-    throw new Error(`The database step ${step.name} failed: ${reason}`, { cause: error });
+    throw new Error(`The database step ${name} failed: ${reason}`, { cause: error });
   }
 }

@@ -19,3 +19,11 @@ test('no shipped step has changed', () => {
       'change in a new numbered file. (`npm run schema:record` marks new files as shipped.)',
   ).toEqual([]);
 });
+
+test('no new step changes a function', () => {
+  const steps = current.filter(({ line, sql }) => !shipped.includes(line) && /create or replace function/i.test(sql));
+  expect(
+    steps.map(({ line }) => line.slice(66)),
+    'A function that changes stands in `server/schema/functions`, which runs after the numbered files.',
+  ).toEqual([]);
+});
