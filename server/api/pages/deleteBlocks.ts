@@ -24,8 +24,11 @@ export interface MeantBlocks {
 
 /** The first two values of a statement that asks for them. */
 const valuesOf = ({ since, idPrefix = '' }: MeantBlocks) => [since, idPrefix];
-/** A time that is still to come was not stamped by the database, but sent by a device whose clock is wrong. */
-const IS_MEANT = `not (updated_at > $1::timestamptz and updated_at <= clock_timestamp()) and starts_with(id, $2)`;
+/**
+ * A time that is still to come was not stamped by the database, but sent by a device whose clock is wrong. `starts_with`
+ * would make PostgreSQL walk all blocks by their ids instead of those below a page.
+ */
+const IS_MEANT = `not (updated_at > $1::timestamptz and updated_at <= clock_timestamp()) and left(id, length($2)) = $2`;
 
 /** The database's own time, which also stamps each write: a millisecond later, as those are rounded. */
 export async function currentTime(sql: Sql): Promise<string> {
@@ -35,7 +38,6 @@ export async function currentTime(sql: Sql): Promise<string> {
 
 /** Some of the blocks directly below these, without the home database, which stays when a page that holds it is deleted. */
 async function findChildren(sql: Sql, parents: string[], except: string[], meant: MeantBlocks): Promise<string[]> {
-  await preferIndexScans(sql);
   const below = (column: string) => `(select id, row_number() over () as place from talvo_mindra.blocks
     where ${column} = any($3::text[]) and id <> all($4::text[]) and not (${IS_HOME}) and ${IS_MEANT}
     limit ${DELETE_SLICE})`;
@@ -72,11 +74,11 @@ async function holdLowest(sql: Sql, levels: string[][], meant: MeantBlocks): Pro
   return [...held].filter((id) => id !== null);
 }
 
-/** Deletes the first of these blocks that hold no others, and returns the ids of the rest. */
-async function deleteSome(sql: Sql, ids: string[], above: string[]): Promise<string[]> {
+/** Deletes the first of these blocks that hold no others. Returns how many. */
+async function deleteSome(sql: Sql, ids: string[], above: string[]): Promise<number> {
   const holdsOthers = (column: string) => `exists (select from talvo_mindra.blocks other
     where other.${column} = block.id and other.id <> block.id and other.id <> all($2::text[]) and not (${IS_HOME}))`;
-  const deleted = await sql.query<{ id: string }>(
+  const deleted = await sql.query(
     `delete from talvo_mindra.blocks where id in (
        select id from (select id, sum(${TEXT_BYTES}) over (order by id) - ${TEXT_BYTES} as bytes_before
          from talvo_mindra.blocks block
@@ -84,8 +86,7 @@ async function deleteSome(sql: Sql, ids: string[], above: string[]): Promise<str
        where bytes_before < $3) returning id`,
     [ids, above, DELETED_BYTES],
   );
-  const gone = new Set(deleted.map(({ id }) => id));
-  return ids.filter((id) => !gone.has(id));
+  return deleted.length;
 }
 
 /**
@@ -104,17 +105,18 @@ export async function deleteBlocks(
     const levels = [slice];
     while (levels.length > 0) {
       signal?.throwIfAborted();
-      const { held, children, rest } = await database.asUser(caller, async (sql) => {
+      const { held, deleted, children } = await database.asUser(caller, async (sql) => {
+        await preferIndexScans(sql);
         const held = await holdLowest(sql, levels, meant);
+        const deleted = await deleteSome(sql, held, levels.slice(0, -1).flat());
         // The levels above keep a circle of references from leading on forever.
-        const children = await findChildren(sql, held, [...levels.flat(), ...kept], meant);
-        const rest = children.length > 0 ? held : await deleteSome(sql, held, levels.slice(0, -1).flat());
-        return { held, children, rest };
+        const children = deleted === 0 ? await findChildren(sql, held, [...levels.flat(), ...kept], meant) : [];
+        return { held, deleted, children };
       });
       if (children.length > 0) levels.push(children);
-      else if (rest.length === 0 || rest.length === held.length) {
+      else if (deleted === 0 || deleted === held.length) {
         // What holds something else stays, and so do the pages above it.
-        kept.push(...rest);
+        if (deleted === 0) kept.push(...held);
         levels.pop();
       }
     }
@@ -123,6 +125,7 @@ export async function deleteBlocks(
 
 /** Whether these blocks and everything below them are too many to delete in one transaction. */
 export async function isLargeDeletion(sql: Sql, ids: string[]): Promise<boolean> {
+  await preferIndexScans(sql);
   const all = [...ids];
   for (let level = ids; level.length > 0 && all.length < DELETE_SLICE; all.push(...level)) {
     level = await findChildren(sql, level, all, { since: 'infinity' });
