@@ -34,7 +34,7 @@ export class MemoryBudget {
   readonly #waiting: (() => void)[] = [];
   #all = 0;
 
-  constructor(private readonly limits: Limits) {}
+  constructor(readonly limits: Limits) {}
 
   /** Null when there is no room. Other accounts can take the place of something that can be dropped. */
   hold(account: string, bytes: number, drop?: () => boolean): HeldMemory | null {
@@ -106,7 +106,7 @@ export class MemoryBudget {
 /** With what the engine and the code take, the process stays below 1.5 GB. */
 export const accountMemory = new MemoryBudget({
   all: 384 * MEGABYTE,
-  ofAccount: 160 * MEGABYTE,
+  ofAccount: 224 * MEGABYTE,
   always: 8 * MEGABYTE,
 });
 
