@@ -34,7 +34,7 @@ test.each([
   ['leaves those of a later version', OTHER_VERSION + LATER_STEP, null],
   [
     'replaces them when it brings a step of its own',
-    `${OTHER_VERSION + LATER_STEP} delete from setup.steps where name = '460-owners-of-links'`,
+    `${OTHER_VERSION + LATER_STEP} delete from setup.steps where name = '450-moves-of-each-account'`,
     false,
   ],
 ])('a start %s', async (_, before, isOperator) => {
