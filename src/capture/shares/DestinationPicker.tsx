@@ -1,16 +1,14 @@
-import { useVirtualizer } from '@tanstack/react-virtual';
 import { Database, FileText, Star } from 'lucide-react';
-import { useState } from 'react';
 import type { ShareDestination } from '../../core/shares/shareTypes';
 import { Button } from '../../kit/Button';
 import { Input } from '../../kit/Input';
+import { LazyRows } from '../../kit/LazyRows';
 import { StateLine } from '../../kit/States';
 import { StatusBadge } from '../../kit/StatusBadge';
 import capture from '../capture.module.css';
 import styles from './ShareSaveDialog.module.css';
 import type { ShareChoice } from './useShareChoice';
 
-const ROW_HEIGHT = 40;
 const TYPE_TEXTS = { root: 'Root', page: 'Page', database: 'Database' };
 
 interface PickerProps {
@@ -18,11 +16,11 @@ interface PickerProps {
   disabled: boolean;
 }
 
-function ShareDestinationRow({ entry, top, choice, disabled }: PickerProps & { entry: ShareDestination; top: number }) {
+function ShareDestinationRow({ entry, choice, disabled }: PickerProps & { entry: ShareDestination }) {
   const isDefault = entry.id === choice.defaultId;
   const Icon = entry.type === 'database' ? Database : FileText;
   return (
-    <li className={styles.row} style={{ top, height: ROW_HEIGHT }}>
+    <li className={styles.row}>
       <button
         type="button"
         className={styles.entry}
@@ -58,13 +56,6 @@ export function DestinationPicker({
   isSwitchingAccount,
 }: PickerProps & { isSwitchingAccount: boolean }) {
   const { entries, modes, isLoading } = choice;
-  const [scroller, setScroller] = useState<HTMLDivElement | null>(null);
-  const rows = useVirtualizer({
-    count: entries.length,
-    getScrollElement: () => scroller,
-    estimateSize: () => ROW_HEIGHT,
-    overscan: 8,
-  });
   return (
     <>
       <Input
@@ -89,24 +80,13 @@ export function DestinationPicker({
         </StateLine>
       )}
       {entries.length === 0 && !isLoading && <p className={capture.muted}>No pages found</p>}
-      <div ref={setScroller} className={styles.list}>
-        <ul aria-label="Save location" style={{ height: rows.getTotalSize() }}>
-          {rows.getVirtualItems().map(({ index, start }) => {
-            const entry = entries[index];
-            return (
-              entry && (
-                <ShareDestinationRow
-                  key={`${entry.type}:${entry.id}`}
-                  entry={entry}
-                  top={start}
-                  choice={choice}
-                  disabled={disabled}
-                />
-              )
-            );
-          })}
-        </ul>
-      </div>
+      <section className={styles.list} aria-label="Save location" data-scrolls>
+        <LazyRows rows={entries}>
+          {(entry) => (
+            <ShareDestinationRow key={`${entry.type}:${entry.id}`} entry={entry} choice={choice} disabled={disabled} />
+          )}
+        </LazyRows>
+      </section>
       <fieldset className={styles.modes} disabled={disabled || modes.length === 1}>
         <legend>Save mode</legend>
         {modes.map(({ id, label, description }) => (

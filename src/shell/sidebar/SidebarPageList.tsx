@@ -1,9 +1,9 @@
 import { useCallback, useMemo } from 'react';
 import { Button } from '../../kit/Button';
 import { makesOne } from '../../kit/keys';
+import { LazyRows } from '../../kit/LazyRows';
 import { StateLine } from '../../kit/States';
 import { createSidebarPage, refreshWorkspace, type SectionId, usePagesStatus, usePageTree } from '../pages';
-import { LazyRows } from './LazyRows';
 import { PageTreeNode } from './PageTreeNode';
 import styles from './SidebarPageList.module.css';
 import { collapseRow, expandRow, toggleFullSection, useSidebar } from './sidebarStore';

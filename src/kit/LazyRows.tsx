@@ -23,7 +23,10 @@ interface LazyRowsProps<Row> {
   children: (row: Row) => ReactNode;
 }
 
-/** A virtual list of equally high rows inside a scroll container marked `data-scrolls`. */
+/**
+ * A virtual list of equally high rows inside a scroll container marked `data-scrolls`. Tables, whose rows may differ,
+ * use `@tanstack/react-virtual`, which would add 11 kB to what each window loads for its sidebar.
+ */
 export function LazyRows<Row>({ rows, needed, children }: LazyRowsProps<Row>) {
   const box = useRef<HTMLDivElement>(null);
   const [shown, setShown] = useState(FIRST_BLOCKS);
