@@ -53,6 +53,18 @@ export async function findPage<Page = BlockRecord>(sql: Sql, id: string, columns
   return page;
 }
 
+/** A block and all that it lies in, from the inside out; nothing when there is no such block. */
+export const findLineage = (sql: Sql, id: string) =>
+  sql.query<Pick<BlockRecord, 'id' | 'teamspace_id' | 'in_trash'>>(
+    `with recursive above as (
+       select id, parent_id, teamspace_id, in_trash, 0 as step from talvo_mindra.blocks where id = $1
+       union all
+       select block.id, block.parent_id, block.teamspace_id, block.in_trash, step + 1
+         from talvo_mindra.blocks block join above on block.id = above.parent_id where step < 1000
+     ) select id, teamspace_id, in_trash from above order by step`,
+    [id],
+  );
+
 /** The content blocks that are rows of their own, oldest first. Pages and rows below the page are no part of its text. */
 export function findChildren(sql: Sql, id: string): Promise<BlockRecord[]> {
   return sql.query<BlockRecord>(

@@ -14,7 +14,7 @@ import { copyRelationLinks } from '../databases/relationProperties';
 import { withUniqueIds } from '../databases/uniqueIds';
 import { type ApiEnv, ApiFailure, readBody } from '../frame';
 import { copyReminders } from '../reminders/copyReminders';
-import { BLOCK_COLUMNS, findChildren, findPage, PAGE_COLUMNS, toPage } from './blockRecords';
+import { BLOCK_COLUMNS, findChildren, findLineage, findPage, PAGE_COLUMNS, toPage } from './blockRecords';
 import { findMentionsToCopy, mentionCopying } from './copyMentions';
 import { createOnce } from './createOnce';
 import { beginDeletion, deleteBlocks, isLargeDeletion } from './deleteBlocks';
@@ -56,7 +56,7 @@ export function pages(context: ServerContext): Hono<ApiEnv> {
     const caller = c.get('caller');
     const read = async (columns: string) => {
       const { page, ...details } = await database.asUser(caller, async (sql) => ({
-        trashed_with: await findTrashedAncestor(sql, id),
+        trashed_with: (await findLineage(sql, id)).findLast(({ in_trash }) => in_trash)?.id,
         page: await findPage<BlockRecord & { bytes?: number }>(sql, id, columns),
         children: withChildren ? await findChildren(sql, id) : undefined,
       }));
@@ -174,20 +174,6 @@ async function keepTrashedSubpages(sql: Sql, id: string): Promise<void> {
      update talvo_mindra.blocks set parent_id = null where id in (select page from above where parent_id = $1)`,
     [id],
   );
-}
-
-/** The outermost page in the trash among a page and its ancestors. */
-async function findTrashedAncestor(sql: Sql, id: string): Promise<string | undefined> {
-  const [found] = await sql.query<{ id: string }>(
-    `with recursive above as (
-       select id, parent_id, in_trash, 0 as step from talvo_mindra.blocks where id = $1
-       union all
-       select block.id, block.parent_id, block.in_trash, step + 1
-         from talvo_mindra.blocks block join above on block.id = above.parent_id where step < 1000
-     ) select id from above where in_trash order by step desc limit 1`,
-    [id],
-  );
-  return found?.id;
 }
 
 /** The room that is left between two neighbors. */

@@ -20,7 +20,7 @@ import { runBounded } from '../../workers/runBounded';
 import { ApiFailure } from '../frame';
 import { remindOfSavedDates } from '../reminders/dateReminders';
 import { applyBlockChanges, type BlockChanges, lockSeveralPages, readBlockChanges } from './blockChanges';
-import { BLOCK_COLUMNS, findChildren, findPage, PAGE_COLUMNS, pageNotFound, toPage } from './blockRecords';
+import { BLOCK_COLUMNS, findChildren, findLineage, findPage, PAGE_COLUMNS, pageNotFound, toPage } from './blockRecords';
 import { type PreparedTexts, prepareTexts, readTextBeside } from './inlineDatabases';
 import { mergeLastText } from './mergeLastText';
 import { moveSubpages, subpageMoving } from './moveSubpages';
@@ -275,15 +275,7 @@ async function findPlace(
   const teamspace_id = teamspace === undefined ? stored.teamspace_id : teamspace;
   if (!parent_id || parent_id === stored.parent_id) return { parent_id, teamspace_id };
 
-  const above = await sql.query<{ id: string; teamspace_id: string | null }>(
-    `with recursive above as (
-       select id, parent_id, teamspace_id, 0 as step from talvo_mindra.blocks where id = $1
-       union all
-       select block.id, block.parent_id, block.teamspace_id, step + 1
-         from talvo_mindra.blocks block join above on block.id = above.parent_id where step < 1000
-     ) select id, teamspace_id from above order by step`,
-    [parent_id],
-  );
+  const above = await findLineage(sql, parent_id);
   if (!above[0]) throw new ApiFailure(404, 'The page that should hold this one does not exist.', 'parent_not_found');
   if (above.some((page) => page.id === stored.id)) {
     throw new ApiFailure(400, 'A page cannot be moved into itself or one of its subpages.', 'invalid_move');
