@@ -2,7 +2,7 @@ import { Suspense, useState } from 'react';
 import { useSearchParams } from 'react-router';
 import { usePageMetadata } from '../core/app/pageMetadata';
 import { useSettings } from '../core/settings/SettingsProvider';
-import { useBeforeUnloadGuard } from '../data/autosave/useAutosaveQueue';
+import { useBeforeUnloadGuard } from '../data/autosave/useBeforeUnloadGuard';
 import { cx } from '../kit/cx';
 import { LoadingSpinner } from '../kit/LoadingSpinner';
 import { ScreenHeader } from '../kit/ScreenHeader';

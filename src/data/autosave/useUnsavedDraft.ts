@@ -1,5 +1,5 @@
 import { useLayoutEffect, useRef } from 'react';
-import { useBeforeUnloadGuard } from './useAutosaveQueue';
+import { useBeforeUnloadGuard } from './useBeforeUnloadGuard';
 
 /**
  * For a field that saves when it loses the focus: guards its draft, and saves it when the field is unmounted instead or

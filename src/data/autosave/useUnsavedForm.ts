@@ -3,7 +3,7 @@ import { useEffect, useState } from 'react';
 import { useAuth } from '../../core/auth/useAuth';
 import { tabStore } from '../../core/safeStorage';
 import { asRecord, type JsonRecord } from '../../shared/json';
-import { useBeforeUnloadGuard } from './useAutosaveQueue';
+import { useBeforeUnloadGuard } from './useBeforeUnloadGuard';
 
 export interface UnsavedForm {
   /** What was typed here before the form was left, where the form does not hold it; null when there is none. */

@@ -1,5 +1,5 @@
 import { type CSSProperties, useState } from 'react';
-import { useBeforeUnloadGuard } from '../../data/autosave/useAutosaveQueue';
+import { useBeforeUnloadGuard } from '../../data/autosave/useBeforeUnloadGuard';
 import { formatNumberValue, getNumberProgressPercent, normalizeNumberConfig } from '../engine/values/format';
 import type { CellProps } from './cellContext';
 import styles from './cells.module.css';

@@ -1,5 +1,5 @@
 import { useState } from 'react';
-import { useBeforeUnloadGuard } from '../../data/autosave/useAutosaveQueue';
+import { useBeforeUnloadGuard } from '../../data/autosave/useBeforeUnloadGuard';
 import { logger } from '../../shared/logger';
 
 export interface UploadFailure {

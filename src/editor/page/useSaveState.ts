@@ -1,6 +1,5 @@
-import { use } from 'react';
+import { use, useSyncExternalStore } from 'react';
 import type { AutosaveQueue, AutosaveState } from '../../data/autosave/autosaveQueue';
-import { useAutosaveState } from '../../data/autosave/useAutosaveQueue';
 import { EditorContext } from './EditorContext';
 
 export type SaveStateSource = Pick<AutosaveQueue, 'subscribe' | 'getState'>;
@@ -10,5 +9,6 @@ const noQueue: SaveStateSource = { subscribe: () => () => {}, getState: () => ID
 
 /** How the saving of the open page stands; for the line that says so, and nothing that holds the page's text. */
 export function useSaveState(source?: SaveStateSource): AutosaveState {
-  return useAutosaveState(source ?? use(EditorContext)?.editor.document.queue ?? noQueue);
+  const { subscribe, getState } = source ?? use(EditorContext)?.editor.document.queue ?? noQueue;
+  return useSyncExternalStore(subscribe, getState, getState);
 }

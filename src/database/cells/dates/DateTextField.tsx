@@ -1,6 +1,6 @@
 import { CalendarDays } from 'lucide-react';
 import { useState } from 'react';
-import { useBeforeUnloadGuard } from '../../../data/autosave/useAutosaveQueue';
+import { useBeforeUnloadGuard } from '../../../data/autosave/useBeforeUnloadGuard';
 import type { DateConfig } from '../../../shared/databaseTypes';
 import { ON_DEVICE } from '../../engine/dates/calendar';
 import { toDateInputValue } from '../../engine/values/format';

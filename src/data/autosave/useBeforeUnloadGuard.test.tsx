@@ -2,7 +2,7 @@
 import { renderHook } from '@testing-library/react';
 import { expect, it } from 'vitest';
 import { catchTyping } from '../../kit/typedAhead';
-import { useBeforeUnloadGuard } from './useAutosaveQueue';
+import { useBeforeUnloadGuard } from './useBeforeUnloadGuard';
 
 it('asks before the window closes only while there is something to lose', () => {
   const asks = () => !window.dispatchEvent(new Event('beforeunload', { cancelable: true }));
