@@ -20,7 +20,7 @@ import { type ApiEnv, createFrame } from './frame';
 import { imports } from './import/imports';
 import { membership } from './membership';
 import { blocks } from './pages/blocks';
-import { conversation } from './pages/conversation';
+import { commentsAndMentions } from './pages/commentsAndMentions';
 import { home } from './pages/home';
 import { pages } from './pages/pages';
 import { templates } from './pages/templates';
@@ -42,7 +42,7 @@ export function createApi(context: ServerContext): Hono<ApiEnv> {
     rowBatches,
     rowEdits,
     automations,
-    conversation,
+    commentsAndMentions,
     reminders,
     columnReminders,
     notificationDevices,

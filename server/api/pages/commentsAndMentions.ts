@@ -16,7 +16,7 @@ const MENTIONS = `
   from talvo_mindra.mentions`;
 
 /** The comments and mentions of a page or of one place on it, oldest first. They are written through the table interface. */
-export function conversation(context: ServerContext): Hono<ApiEnv> {
+export function commentsAndMentions(context: ServerContext): Hono<ApiEnv> {
   const api = new Hono<ApiEnv>();
   const lists = {
     '/v1/comments/block/:key': `${COMMENTS} where block_id = $1 order by comment.created_at, comment.id`,
