@@ -394,13 +394,6 @@ export interface RowUiState {
   failedCellUpdates?: Record<string, { message: string; attemptedValue: PropertyValue }>;
 }
 
-export interface NewRowProperties {
-  /** To show at once. */
-  localProperties: RowProperties;
-  /** To store. */
-  persistedProperties: RowProperties;
-}
-
 export interface RowPaginationState {
   enabled: boolean;
   pageIndex: number;

@@ -4,7 +4,7 @@ import { expect, it, vi } from 'vitest';
 import { reportMissedChanges } from '../../core/backend/missedChanges';
 import { PageService } from '../../data/pages/PageService';
 import { property } from '../../database/engine/testing';
-import { lastSeenRowSchema, useRowSchema } from './useRowSchema';
+import { useRowSchema } from './useRowSchema';
 
 it('shows the properties that changed while the connection was lost, until the page is left', async () => {
   const read = vi.spyOn(PageService, 'getDatabaseSchema').mockResolvedValue([property('due', 'date')]);
@@ -18,11 +18,4 @@ it('shows the properties that changed while the connection was lost, until the p
   unmount();
   reportMissedChanges();
   expect(read).toHaveBeenCalledTimes(2);
-});
-
-it('says what it has seen while the server is slow to answer', async () => {
-  const read = vi.spyOn(PageService, 'getDatabaseSchema').mockResolvedValue([property('due', 'date')]);
-  await lastSeenRowSchema('tasks');
-  read.mockReturnValue(new Promise(() => {}));
-  expect(await lastSeenRowSchema('tasks')).toMatchObject([{ property_id: 'due' }]);
 });

@@ -28,9 +28,6 @@ export async function loadRowSchema(
   }
 }
 
-/** The properties as they were last seen. Only a database that was never seen is waited for. */
-export const lastSeenRowSchema = async (databaseId: string) => seen.get(databaseId) ?? loadRowSchema(databaseId);
-
 /** The properties of a row's database, null until they are known. They follow every change, also from other windows. */
 export function useRowSchema(databaseId: string | null, failureLog?: string): readonly SchemaProperty[] | null {
   const [schema, setSchema] = useState(() => seen.get(databaseId ?? '') ?? null);

@@ -182,5 +182,3 @@ export function matchesPropertyReminder(reminder: TaskReminder, propertyId: stri
 
 export const reminderScheduleKey = ({ metadata }: ReminderPayload): string =>
   nonEmptyText(metadata?.schedule_id) ?? LEGACY_SCHEDULE;
-
-export const propertyIdOf = (property: SchemaPropertyInput): string => readProperty(property).id;
