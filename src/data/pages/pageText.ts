@@ -10,7 +10,7 @@ import { generateUuid } from '../../shared/ids';
 import { asRecord } from '../../shared/json';
 import { logger } from '../../shared/logger';
 import type { EditorBlock, JsonRecord, PageRecord } from '../../shared/records';
-import { writeRows } from '../autosave/blockWriter';
+import { writeRows } from '../autosave/writeRows';
 import { subscribeToTable, type TableChange } from '../live/tableChanges';
 import { getPageViaApi } from './pageApi';
 import { isUpdateConflict, updatePage } from './pageWrites';

@@ -4,7 +4,7 @@ import { cx } from '../../../kit';
 import type { DatabaseRow } from '../../../shared/databaseTypes';
 import { getRowDataAttributes } from '../../engine/layouts/selection';
 import { useDatabaseSession } from '../../session/session';
-import { useRowColor } from '../shared/useColorRules';
+import { useRowColor } from '../shared/colorRuleStyle';
 import styles from './cards.module.css';
 
 interface RowCardProps extends ComponentProps<'article'> {

@@ -9,7 +9,7 @@ import { titleOf, viewTitleProperty } from '../cards/rowText';
 import type { DatabaseViewProps } from '../registry';
 import { useElementHeight, useElementWidth } from '../scrolling/useElementSize';
 import { VirtualList } from '../scrolling/VirtualList';
-import { colorRuleStyle } from '../shared/useColorRules';
+import { colorRuleStyle } from '../shared/colorRuleStyle';
 import { useDisplayedRows } from '../shared/useDisplayedRows';
 import { BarButton, BarSelect, propertyOptions, ViewBar } from '../shared/ViewBar';
 import styles from './map.module.css';

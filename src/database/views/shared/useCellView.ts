@@ -7,7 +7,7 @@ import { isCell } from '../../session/stores/editStore';
 import type { CellEdit } from '../../session/stores/rowStore';
 import { titlePropertyOf } from '../../session/stores/schemaStore';
 import { cellValue } from './cellValue';
-import { colorRuleStyle } from './useColorRules';
+import { colorRuleStyle } from './colorRuleStyle';
 
 /** All that decides how a cell looks. */
 export interface CellView {

@@ -3,7 +3,7 @@ import { useStore } from 'zustand';
 import { cx } from '../../../kit';
 import { getRowDataAttributes } from '../../engine/layouts/selection';
 import { useDatabaseSession } from '../../session/session';
-import { useRowColor } from '../shared/useColorRules';
+import { useRowColor } from '../shared/colorRuleStyle';
 import type { DrawnColumn } from './drawnColumns';
 import { TableCell } from './TableCell';
 

@@ -1,7 +1,7 @@
 // @vitest-environment happy-dom
 import { afterEach, expect, it, vi } from 'vitest';
 import { FakeServer, property } from '../../session/testing/fakeDatabase';
-import { colorRuleStyle } from './useColorRules';
+import { colorRuleStyle } from './colorRuleStyle';
 
 afterEach(() => vi.useRealTimers());
 

@@ -7,7 +7,7 @@ let services: Awaited<ReturnType<typeof load>>;
 let pageId: string;
 
 async function load() {
-  const [{ writeRows }, { PageService }] = await Promise.all([import('./blockWriter'), import('../pages/PageService')]);
+  const [{ writeRows }, { PageService }] = await Promise.all([import('./writeRows'), import('../pages/PageService')]);
   return {
     write: (...upsert: Row[]) => writeRows({ upsert, remove: [] }, pageId),
     remove: (...remove: string[]) => writeRows({ upsert: [], remove }, pageId),
