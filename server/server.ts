@@ -20,7 +20,7 @@ import { openExternalDatabase } from './database/externalDatabase';
 import { lockFolder } from './database/folderLock';
 import { createProblemLog, reasonOf } from './database/problemLog';
 import { createDisk, freeBytesAt } from './disk';
-import { oneByOne } from './http/sentAhead';
+import { oneByOne } from './http/oneByOne';
 import { JOBS } from './jobs';
 import { type JobRunner, startJobs } from './jobs/runner';
 import { consoleLog, type Log } from './log';
