@@ -1,5 +1,5 @@
 import { useEffect, useState } from 'react';
-import { holdFailedLoad } from '../kit/failedLoads';
+import { holdFailedRequest } from '../kit/failedRequests';
 import { logger } from '../shared/logger';
 import type { SearchablePage } from './searchText';
 
@@ -39,7 +39,7 @@ export function useWorkspaceRows(text: string): FoundRows & { isSearching: boole
       const answer = await searchWorkspaceRows(query);
       if (!isCurrent) return;
       setFound(answer);
-      if (answer.failed) forgetFailure = holdFailedLoad(search);
+      if (answer.failed) forgetFailure = holdFailedRequest(search);
     };
     const timer = setTimeout(search, UNIVERSAL_SEARCH_DEBOUNCE_MS);
     return () => {

@@ -2,7 +2,7 @@ import { CircleAlert } from 'lucide-react';
 import { type ReactNode, useEffect } from 'react';
 import { Button } from './Button';
 import { cx } from './cx';
-import { holdFailedLoad, repeatFailedLoads } from './failedLoads';
+import { holdFailedRequest, repeatFailedRequests } from './failedRequests';
 import { Spinner } from './Spinner';
 import styles from './States.module.css';
 
@@ -21,10 +21,10 @@ interface SharedProps {
 
 /** One press repeats all loads that failed. The return of the server does so as well. */
 function RetryButton({ onRetry, retryText = 'Try again', isRetrying }: Omit<SharedProps, 'state' | 'className'>) {
-  useEffect(() => (onRetry && !isRetrying ? holdFailedLoad(onRetry) : undefined), [onRetry, isRetrying]);
+  useEffect(() => (onRetry && !isRetrying ? holdFailedRequest(onRetry) : undefined), [onRetry, isRetrying]);
   return (
     onRetry && (
-      <Button variant="outline" size="sm" busy={isRetrying} data-hands-over-focus onClick={repeatFailedLoads}>
+      <Button variant="outline" size="sm" busy={isRetrying} data-hands-over-focus onClick={repeatFailedRequests}>
         {retryText}
       </Button>
     )

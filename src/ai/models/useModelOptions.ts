@@ -1,5 +1,5 @@
 import { useCallback, useEffect, useRef, useState } from 'react';
-import { holdFailedLoad } from '../../kit/failedLoads';
+import { holdFailedRequest } from '../../kit/failedRequests';
 import { CREDENTIALS_CHANGED_EVENT, fetchAllModels, type ModelOffer } from './modelCatalog';
 
 export interface ModelOptionsState extends ModelOffer {
@@ -35,7 +35,7 @@ export function useModelOptions(providers: readonly string[]): ModelOptionsState
   const { failures, loading } = state;
   useEffect(() => {
     // What is on the screen stays meanwhile, with the field in which somebody may be typing.
-    if (failures.length > 0 && !loading) return holdFailedLoad(() => load(true, true));
+    if (failures.length > 0 && !loading) return holdFailedRequest(() => load(true, true));
   }, [failures, loading, load]);
 
   return { ...state, reload };

@@ -1,7 +1,7 @@
 import { CircleCheck, CircleX, TriangleAlert } from 'lucide-react';
 import { useEffect, useEffectEvent, useState } from 'react';
 import { cx, Progress, Spinner } from '../../kit';
-import { holdFailedLoad } from '../../kit/failedLoads';
+import { holdFailedRequest } from '../../kit/failedRequests';
 import { logger } from '../../shared/logger';
 import { ImportService } from './ImportService';
 import styles from './ImportStatusNotification.module.css';
@@ -60,7 +60,7 @@ function useImportStatus({
         if (!isFollowing) return;
         setJob((last) => ({ ...last, errorMessage: 'Could not retrieve import status.' }));
         // Once the server answers again, the result is wanted, above all why an import has failed.
-        stopHolding = holdFailedLoad(ask);
+        stopHolding = holdFailedRequest(ask);
       }
     };
     void ask();

@@ -3,7 +3,7 @@ import { beforeEach, expect, it, vi } from 'vitest';
 import { resetAccountCaches } from '../../core/accountCaches';
 import { ApiError } from '../../core/backend/apiRequest';
 import { BackendClient } from '../../core/backend/BackendClient';
-import { repeatFailedLoads } from '../../kit/failedLoads';
+import { repeatFailedRequests } from '../../kit/failedRequests';
 import { RecordingSave } from './RecordingSave';
 import { createUploadedRecordingPage, type RecordingDetails, uploadRecordingMedia } from './recordingsService';
 
@@ -60,7 +60,7 @@ it.each([
   const save = new RecordingSave('ada', details, () => new Blob(['sound']));
   await save.run();
   for (let round = 0; round < 6; round++) {
-    repeatFailedLoads();
+    repeatFailedRequests();
     await new Promise((resolve) => setTimeout(resolve));
   }
   expect([upload.mock.calls.length, save.store.getState().phase]).toEqual(expected);

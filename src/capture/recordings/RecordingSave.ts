@@ -3,7 +3,7 @@ import { registerAccountCache } from '../../core/accountCaches';
 import { saveAttachment } from '../../core/saveExportFile';
 import { isUnreachable } from '../../data/autosave/reconnect';
 import { toSafeStorageFileName } from '../../data/blocks/mediaStorage';
-import { holdFailedLoad } from '../../kit/failedLoads';
+import { holdFailedRequest } from '../../kit/failedRequests';
 import { errorText } from '../../shared/errorText';
 import { logger } from '../../shared/logger';
 import type { PageRecord } from '../../shared/records';
@@ -73,7 +73,7 @@ export class RecordingSave {
       // The owner may come back.
       this.stopFollowingAccount = registerAccountCache(() => setTimeout(this.retry));
       const reason = error instanceof Error && error.cause ? error.cause : error;
-      if (isUnreachable(reason) && this.repeatsLeft > 0) this.stopHolding = holdFailedLoad(this.repeat);
+      if (isUnreachable(reason) && this.repeatsLeft > 0) this.stopHolding = holdFailedRequest(this.repeat);
       this.show({ phase: 'failed', message: errorText(error, 'Unknown error') });
     }
     return this.store.getState();

@@ -1,6 +1,6 @@
 // @vitest-environment happy-dom
 import { afterEach, beforeEach, expect, it, onTestFinished, vi } from 'vitest';
-import { repeatFailedLoads } from '../../kit/failedLoads';
+import { repeatFailedRequests } from '../../kit/failedRequests';
 import { FakeMobileShell } from '../../platform/fakes/mobile';
 import type { AuthEventListener, AuthSession } from '../backend/types';
 import { createAuthState } from './authState';
@@ -94,7 +94,7 @@ it('asks for the role again when it could not be found out', async () => {
   await settle();
   // Whoever reloads an operators' screen must not be sent away from it while the server is down.
   expect(store.getState()).toMatchObject({ role: 'user', roleLoading: true });
-  repeatFailedLoads();
+  repeatFailedRequests();
   roles.get('ada')?.('owner');
   await settle();
   expect(store.getState()).toMatchObject({ role: 'owner', roleLoading: false });

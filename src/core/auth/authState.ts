@@ -1,5 +1,5 @@
 import { createStore } from 'zustand/vanilla';
-import { holdFailedLoad } from '../../kit/failedLoads';
+import { holdFailedRequest } from '../../kit/failedRequests';
 import { mobileShell } from '../../platform/mobile';
 import { isMobileNativeShell } from '../../platform/shells';
 import { errorText } from '../../shared/errorText';
@@ -77,7 +77,7 @@ export function createAuthState({
     });
     if (generation !== roleGeneration) return;
     if (role) store.setState({ role, roleLoading: false });
-    else forgetFailedLookup = holdFailedLoad(() => loadMembershipRole(userId, source));
+    else forgetFailedLookup = holdFailedRequest(() => loadMembershipRole(userId, source));
   };
 
   const resetMembershipRole = (): void => {

@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
-import { hasFailedLoads, repeatFailedLoads } from '../../kit/failedLoads';
+import { hasFailedRequests, repeatFailedRequests } from '../../kit/failedRequests';
 import { replaceDeadConnections } from './connections';
 import { sendRead } from './sendRead';
 import { sendSave } from './sendSave';
@@ -25,20 +25,20 @@ it('sends a lost request again once the server answers others, and takes the fir
   const reply = sendRead(send);
   await vi.advanceTimersByTimeAsync(10_000);
   expect(sent).toHaveLength(1);
-  repeatFailedLoads();
+  repeatFailedRequests();
   await vi.advanceTimersByTimeAsync(60_000);
   sent[0]?.fail();
   sent[1]?.answer('pages');
   expect(await (await reply).text()).toBe('pages');
   expect(aborted()).toEqual([false, false]);
   expect(sent[1]?.init.cache).toBe('no-store');
-  expect(hasFailedLoads()).toBe(false);
+  expect(hasFailedRequests()).toBe(false);
 });
 
 it('leaves a slow request its time, and drops the repeated one', async () => {
   const reply = sendRead(send);
   await vi.advanceTimersByTimeAsync(10_000);
-  repeatFailedLoads();
+  repeatFailedRequests();
   await vi.advanceTimersByTimeAsync(60_000);
   sent[0]?.answer('slow');
   expect(await (await reply).text()).toBe('slow');
@@ -50,7 +50,7 @@ it('fails when the server answers nobody, and frees its connection', async () =>
   await vi.advanceTimersByTimeAsync(30_000);
   await reply;
   expect(aborted()).toEqual([true]);
-  expect(hasFailedLoads()).toBe(false);
+  expect(hasFailedRequests()).toBe(false);
 });
 
 it('after a loss of connections, sends reads anew and lets saves fail, but only while they have no reply', async () => {
@@ -86,11 +86,11 @@ it('lets a save without a reply fail when the server answers others, but leaves 
   const save = expect(sendSave(send, '{}')).rejects.toThrow('Failed to fetch');
   const upload = sendSave(send, 'x'.repeat(1_000_000));
   await vi.advanceTimersByTimeAsync(10_000);
-  repeatFailedLoads();
+  repeatFailedRequests();
   await save;
   await vi.advanceTimersByTimeAsync(50_000);
-  repeatFailedLoads();
+  repeatFailedRequests();
   sent[1]?.answer('stored');
   expect(await (await upload).text()).toBe('stored');
-  expect(hasFailedLoads()).toBe(false);
+  expect(hasFailedRequests()).toBe(false);
 });

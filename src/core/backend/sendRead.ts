@@ -1,4 +1,4 @@
-import { holdFailedLoad } from '../../kit/failedLoads';
+import { holdFailedRequest } from '../../kit/failedRequests';
 import { holdUnanswered } from './connections';
 
 /** Nearly every read is answered by then. */
@@ -57,7 +57,7 @@ export function sendRead(
     };
     const stopWaiting = holdUnanswered(resend);
     const patience = setTimeout(() => {
-      stopHolding = holdFailedLoad(repeat);
+      stopHolding = holdFailedRequest(repeat);
     }, PATIENCE_MS);
     const end = setTimeout(() => {
       if (isRepeated) return;

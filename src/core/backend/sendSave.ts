@@ -1,4 +1,4 @@
-import { holdFailedLoad } from '../../kit/failedLoads';
+import { holdFailedRequest } from '../../kit/failedRequests';
 import { holdUnanswered } from './connections';
 
 /** Nearly every save is answered by then. */
@@ -24,7 +24,7 @@ export async function sendSave(
   const stopWaiting = uploadMs < LONG_UPLOAD_MS ? holdUnanswered(onLost) : () => {};
   let stopHolding = () => {};
   const patience = setTimeout(() => {
-    stopHolding = holdFailedLoad(onLost);
+    stopHolding = holdFailedRequest(onLost);
   }, PATIENCE_MS + uploadMs);
   const end = setTimeout(onLost, GIVE_UP_MS + uploadMs);
   try {

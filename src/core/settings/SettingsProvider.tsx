@@ -1,6 +1,6 @@
 import { createContext, type ReactNode, use, useCallback, useEffect, useMemo, useRef, useState } from 'react';
 import { useStore } from 'zustand';
-import { holdFailedLoad } from '../../kit/failedLoads';
+import { holdFailedRequest } from '../../kit/failedRequests';
 import { logger } from '../../shared/logger';
 import { useAuth } from '../auth/useAuth';
 import { createHeldSettings, type UnsavedSettings } from './heldSettings';
@@ -82,7 +82,7 @@ export function SettingsProvider({ children }: { children: ReactNode }) {
   }, [held, loading, loadSettings]);
 
   const isUnread = loaded === held && read !== held;
-  useEffect(() => (isUnread ? holdFailedLoad(loadSettings) : undefined), [isUnread, loadSettings]);
+  useEffect(() => (isUnread ? holdFailedRequest(loadSettings) : undefined), [isUnread, loadSettings]);
 
   const tellOtherWindows = useOtherWindows(loadSettings);
   const updateSettings = useCallback(

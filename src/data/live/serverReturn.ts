@@ -1,6 +1,6 @@
 import { doesServerAnswer, replaceDeadConnections } from '../../core/backend/connections';
 import { onMissedChanges } from '../../core/backend/missedChanges';
-import { hasFailedLoads, lastFailureAt, repeatFailedLoads } from '../../kit/failedLoads';
+import { hasFailedRequests, lastFailureAt, repeatFailedRequests } from '../../kit/failedRequests';
 import { RECONNECT_INTERVAL_MS } from '../autosave/reconnect';
 
 const LONGEST_WAIT_MS = 5 * 60_000;
@@ -18,7 +18,7 @@ export function repeatLoadsWhenServerReturns(): () => void {
   let wait = 0;
   let repeatedAt = 0;
   const check = async () => {
-    if (isAsking || document.hidden || !hasFailedLoads()) return;
+    if (isAsking || document.hidden || !hasFailedRequests()) return;
     isAsking = true;
     const isBack = await doesServerAnswer();
     isAsking = false;
@@ -30,7 +30,7 @@ export function repeatLoadsWhenServerReturns(): () => void {
     if (!isBack || rest < wait) return;
     wait = Math.min(LONGEST_WAIT_MS, 2 * wait || RECONNECT_INTERVAL_MS);
     repeatedAt = Date.now();
-    repeatFailedLoads();
+    repeatFailedRequests();
   };
   let skippedTurns = 0;
   const timer = setInterval(() => {

@@ -2,7 +2,7 @@
 import { act, renderHook, waitFor } from '@testing-library/react';
 import { expect, it, vi } from 'vitest';
 import { PageService } from '../../data/pages/PageService';
-import { hasFailedLoads, repeatFailedLoads } from '../../kit/failedLoads';
+import { hasFailedRequests, repeatFailedRequests } from '../../kit/failedRequests';
 import { usePageLinkPreview } from './usePageLinkPreview';
 
 vi.mock('../../core/backend/BackendClient', () => ({ BackendClient: {} }));
@@ -14,11 +14,11 @@ it('reads a linked page again when the server is back, but not one that it refus
   getPage.mockRejectedValueOnce(new TypeError('Failed to fetch')).mockResolvedValueOnce(page as never);
   const { result, rerender } = renderHook((id: string) => usePageLinkPreview(id, null), { initialProps: 'p' });
   await waitFor(() => expect(result.current.error).toBe('Could not load page preview'));
-  await act(async () => repeatFailedLoads());
+  await act(async () => repeatFailedRequests());
   expect(result.current).toMatchObject({ preview: { title: 'Packing' }, error: null });
 
   getPage.mockRejectedValueOnce(new Error('Page not found'));
   rerender('gone');
   await waitFor(() => expect(result.current.error).toBe('Could not load page preview'));
-  expect(hasFailedLoads()).toBe(false);
+  expect(hasFailedRequests()).toBe(false);
 });

@@ -2,7 +2,7 @@ import { useEffect, useState } from 'react';
 import { isUnreachable } from '../../data/autosave/reconnect';
 import { onPageSaved } from '../../data/live/savedPages';
 import { PageService } from '../../data/pages/PageService';
-import { holdFailedLoad } from '../../kit/failedLoads';
+import { holdFailedRequest } from '../../kit/failedRequests';
 import { logger } from '../../shared/logger';
 import { type PageLinkPreview, previewOfPage } from './pageLinks';
 
@@ -28,7 +28,7 @@ export function usePageLinkPreview(pageId: string, known: PageLinkPreview | null
           logger.error('Error loading page preview:', error);
           if (!isCurrent) return;
           fail();
-          if (isUnreachable(error)) stopHolding = holdFailedLoad(load);
+          if (isUnreachable(error)) stopHolding = holdFailedRequest(load);
         },
       );
     };

@@ -1,7 +1,7 @@
 import { useEffect, useState } from 'react';
 import { BackendClient } from '../../core/backend/BackendClient';
 import { isUnreachable } from '../../data/autosave/reconnect';
-import { holdFailedLoad } from '../../kit/failedLoads';
+import { holdFailedRequest } from '../../kit/failedRequests';
 import { LoadingSpinner } from '../../kit/LoadingSpinner';
 import { nonEmptyText } from '../../shared/json';
 import type { BlockRecord, EditorBlock } from '../../shared/records';
@@ -36,7 +36,7 @@ export function LinkedDatabaseBlock({ data, isActive, userId }: BlockSlotProps) 
       if (!isCurrent) return;
       // Like any page, a database in the trash is gone for those who refer to it.
       show(data?.in_trash ? null : data);
-      if (isUnreachable(error)) stopHolding = holdFailedLoad(load);
+      if (isUnreachable(error)) stopHolding = holdFailedRequest(load);
     };
     void load();
     return () => {

@@ -1,7 +1,7 @@
 // @vitest-environment happy-dom
 import { act, renderHook } from '@testing-library/react';
 import { expect, it, vi } from 'vitest';
-import { hasFailedLoads, repeatFailedLoads } from '../../kit/failedLoads';
+import { hasFailedRequests, repeatFailedRequests } from '../../kit/failedRequests';
 import { useSignOutFailure } from './useSignOutFailure';
 
 it.each([
@@ -12,7 +12,7 @@ it.each([
   const { result } = renderHook(useSignOutFailure);
   await act(async () => result.current[1](true));
   expect(ask).toHaveBeenCalledOnce();
-  expect([result.current[0], hasFailedLoads()]).toEqual([true, !isStillTold]);
-  act(repeatFailedLoads);
+  expect([result.current[0], hasFailedRequests()]).toEqual([true, !isStillTold]);
+  act(repeatFailedRequests);
   expect(result.current[0]).toBe(isStillTold);
 });

@@ -1,6 +1,6 @@
 import { useCallback, useEffect, useState } from 'react';
 import { doesServerAnswer } from '../../core/backend/connections';
-import { holdFailedLoad } from '../../kit/failedLoads';
+import { holdFailedRequest } from '../../kit/failedRequests';
 
 /**
  * Whether the last sign-out has failed. If the server was away, that is over once it is back. If it answers, only another
@@ -13,7 +13,7 @@ export function useSignOutFailure() {
     let isOver = false;
     let letGo = () => {};
     void doesServerAnswer().then((isThere) => {
-      if (!isThere && !isOver) letGo = holdFailedLoad(() => setFailedAt(null));
+      if (!isThere && !isOver) letGo = holdFailedRequest(() => setFailedAt(null));
     });
     return () => {
       isOver = true;
