@@ -3,7 +3,7 @@ import { type ClientRequest, request } from 'node:http';
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import { startTestServer, type TestServer, type TestUser } from '../testing';
 import { JsonShape } from './jsonShape';
-import { parseInSlices } from './largeBody';
+import { parseInTurns } from './largeBody';
 
 const MEGABYTE = 2 ** 20;
 
@@ -72,7 +72,7 @@ test.each([
     async function* pieces() {
       yield* inPieces(text, size);
     }
-    const parsed = parseInSlices('ada', pieces(), () => {});
+    const parsed = parseInTurns('ada', pieces(), () => {});
     if (isValid) expect(JSON.stringify(await parsed)).toBe(JSON.stringify(JSON.parse(text)));
     else await expect(parsed).rejects.toMatchObject({ status: 400 });
   }

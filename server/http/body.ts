@@ -2,9 +2,9 @@ import { Readable } from 'node:stream';
 import type { Context, MiddlewareHandler } from 'hono';
 import { HTTPException } from 'hono/http-exception';
 import type { ServerContext } from '../context';
-import { takeTurn } from '../workers/timeSlices';
+import { takeTurn } from '../workers/turns';
 import { JsonShape, MAX_JSON_VALUES } from './jsonShape';
-import { parseInSlices, ReceivedBody } from './largeBody';
+import { parseInTurns, ReceivedBody } from './largeBody';
 import { Refusal } from './refusal';
 import { senderOf } from './sender';
 
@@ -140,7 +140,7 @@ export async function readJson(c: Context): Promise<unknown> {
     return received.size > LARGE_BODY ? takeTurn(account, parse) : parse();
   }
   await received.waitForPlace(account);
-  return parseInSlices(account, received.pieces(), refuseToString);
+  return parseInTurns(account, received.pieces(), refuseToString);
 }
 
 function parseJson(text: string): unknown {

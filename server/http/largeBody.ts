@@ -6,7 +6,7 @@ import { JSONParser, TokenType } from '@streamparser/json';
 import { ConcurrencyLimit } from '../concurrencyLimit';
 import type { ServerContext } from '../context';
 import { DiskFullError } from '../database/database';
-import { takeTurn } from '../workers/timeSlices';
+import { takeTurn } from '../workers/turns';
 import { Refusal } from './refusal';
 
 /** What a body may keep in memory while it arrives. The rest goes to the disk, as a sender can take forever. */
@@ -114,7 +114,7 @@ export async function* piecesOf(chunks: AsyncIterable<Uint8Array> | Uint8Array[]
 }
 
 /** Like `JSON.parse`, with room for other requests in between. `refuseKey` may throw. */
-export async function parseInSlices(
+export async function parseInTurns(
   sender: string,
   pieces: AsyncIterable<Uint8Array>,
   refuseKey: (key: unknown) => void,

@@ -3,7 +3,7 @@ import type { Context } from 'hono';
 import type { ContentfulStatusCode } from 'hono/utils/http-status';
 import type { ServerContext } from '../context';
 import { DiskFullError } from '../database/database';
-import { takeTurn } from '../workers/timeSlices';
+import { takeTurn } from '../workers/turns';
 import { openTemporaryFile } from './largeBody';
 import { sendWritten } from './unreadReplies';
 

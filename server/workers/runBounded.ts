@@ -1,5 +1,5 @@
 import { runInWorker, WorkerLimitError } from './runInWorker';
-import { TimeSlices, WorkLimitError } from './timeSlices';
+import { Turns, WorkLimitError } from './turns';
 
 /** Nearly all texts are read within a few milliseconds. */
 const BRIEF_MS = 40;
@@ -15,7 +15,7 @@ export async function runBounded<Args extends unknown[], Result>(
   work: (...args: Args) => Result,
   ...args: Args
 ): Promise<Result> {
-  const done = await TimeSlices.run(userId, (slices) => slices.attempt(() => ({ result: work(...args) }), BRIEF_MS));
+  const done = await Turns.run(userId, (turns) => turns.attempt(() => ({ result: work(...args) }), BRIEF_MS));
   if (done) return done.result;
   return runInWorker<typeof work>(name, args, { userId, timeoutMs: WORK_MS }).catch((error) => {
     throw error instanceof WorkerLimitError ? new WorkLimitError('This text takes too long to read.') : error;

@@ -12,7 +12,7 @@ import type { DatabaseRow, SchemaProperty, TimeContext } from '../../../src/shar
 import { asRecord } from '../../../src/shared/json';
 import { type NamedUser, userNameOf } from '../../../src/shared/userNameOf';
 import type { Caller, Database, Sql } from '../../database/database';
-import { type TimeSlices, WorkLimitError } from '../../workers/timeSlices';
+import { type Turns, WorkLimitError } from '../../workers/turns';
 import { listProperties } from './databaseSchemas';
 import type { RowQuery } from './rowQuery';
 import { readInSlices } from './rowSlices';
@@ -31,14 +31,14 @@ export const readSchema = async (sql: Sql, databaseId: string): Promise<SchemaPr
   withSystemProperties(databaseId, normalizeSchemaProperties(await listProperties(sql, databaseId)));
 
 /** How formulas and rollups are computed for a caller: with their rights, and without holding others up. */
-export function computeContext(database: Database, caller: Caller, slices: TimeSlices, time: TimeContext) {
+export function computeContext(database: Database, caller: Caller, turns: Turns, time: TimeContext) {
   const context: ComputeContext = {
-    source: relatedRowSource(database, caller, slices),
+    source: relatedRowSource(database, caller, turns),
     time,
     mapItems: (items, prepare) =>
-      slices.map(items, () => {
+      turns.map(items, () => {
         const compute = prepare();
-        return (item) => slices.hold(compute(item));
+        return (item) => turns.hold(compute(item));
       }),
   };
   return context;
@@ -62,7 +62,7 @@ interface Link {
   created_time: string;
 }
 
-function relatedRowSource(database: Database, caller: Caller, slices: TimeSlices): RelatedRowSource {
+function relatedRowSource(database: Database, caller: Caller, turns: Turns): RelatedRowSource {
   const run = <Result>(work: (sql: Sql) => Promise<Result>) => database.asUser(caller, work);
   let profile: Promise<NamedUser | undefined> | undefined;
   const readProfile = async () => {
@@ -103,7 +103,7 @@ function relatedRowSource(database: Database, caller: Caller, slices: TimeSlices
           links = await readLinks(rowIds, links.at(-1));
           const unread = new Set(links.map(({ to_page_id }) => to_page_id).filter((id) => !targets.has(id)));
           await readInSlices([...unread], { database, caller }, readTargets, (found) => {
-            for (const row of slices.hold(found)) targets.set(row.id, row);
+            for (const row of turns.hold(found)) targets.set(row.id, row);
           });
           for (const { from_page_id, to_page_id } of links) {
             const target = targets.get(to_page_id);

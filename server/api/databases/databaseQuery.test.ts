@@ -2,7 +2,7 @@ import { afterAll, beforeAll, beforeEach, describe, expect, it, vi } from 'vites
 import { ON_DEVICE } from '../../../src/database/engine/dates/calendar';
 import type { DatabaseRow } from '../../../src/shared/databaseTypes';
 import { startTestServer, type TestServer, type TestUser } from '../../testing';
-import { TimeSlices } from '../../workers/timeSlices';
+import { Turns } from '../../workers/turns';
 import { computeContext } from './computedRows';
 
 const NOW = new Date('2026-03-10T02:00:00Z');
@@ -82,7 +82,7 @@ it('gives the same order when the sort is too long for the main thread', async (
   await addRow({ title: 'Write', status: 'open', number: 2 });
   await addRow({ title: 'Test', status: 'done', number: 1 });
   await addRow({ title: 'Ship', status: 'open', number: 3 });
-  const attempt = vi.spyOn(TimeSlices.prototype, 'attempt').mockResolvedValue(undefined);
+  const attempt = vi.spyOn(Turns.prototype, 'attempt').mockResolvedValue(undefined);
   const answer = await ask({
     groups: [{ property_id: 'status', direction: 'desc' }],
     sorts: [{ property_id: 'number', direction: 'desc' }],
@@ -279,8 +279,8 @@ it('names authors in formulas, also for a job that knows only whose rights it ha
   await addRow({ title: 'Write' });
   const filters = [{ property: 'by', condition: 'equals', value: 'By anna' }];
   expect(titles(await ask({ filters }))).toEqual(['Write']);
-  await TimeSlices.run(anna.id, async (slices) => {
-    const { source } = computeContext(server.context.database, { userId: anna.id, email: null }, slices, ON_DEVICE);
+  await Turns.run(anna.id, async (turns) => {
+    const { source } = computeContext(server.context.database, { userId: anna.id, email: null }, turns, ON_DEVICE);
     expect([anna.id, ben.id].map((await source.userNames?.()) ?? String)).toEqual(['anna', `${ben.id.slice(0, 8)}...`]);
   });
 });

@@ -9,7 +9,7 @@ import type { JsonRecord, PageRecord } from '../../../src/shared/records';
 import type { ServerContext } from '../../context';
 import type { Caller, Sql } from '../../database/database';
 import { bodyLimit, MEGABYTE } from '../../http/body';
-import { TimeSlices } from '../../workers/timeSlices';
+import { Turns } from '../../workers/turns';
 import { type ApiEnv, ApiFailure, readBody, wholeNumber } from '../frame';
 import { searchWorkspace } from '../search/searchWorkspace';
 import { computeContext, withLimitsAsErrors } from './computedRows';
@@ -45,9 +45,7 @@ export function databaseQuery(context: ServerContext): Hono<ApiEnv> {
     const databaseId = nonEmptyText(body.databaseId);
     const caller = c.get('caller');
     if (databaseId) {
-      return c.json(
-        await TimeSlices.run(caller.userId, (slices) => queryRows(caller, databaseId, body, limit, slices)),
-      );
+      return c.json(await Turns.run(caller.userId, (turns) => queryRows(caller, databaseId, body, limit, turns)));
     }
 
     if (body.scope !== 'workspace') throw new ApiFailure(400, 'The query names no database.', 'no_database');
@@ -62,13 +60,13 @@ export function databaseQuery(context: ServerContext): Hono<ApiEnv> {
     databaseId: string,
     body: JsonRecord,
     limit: number,
-    slices: TimeSlices,
+    turns: Turns,
   ): Promise<RowPage> {
     const { schema, access } = await database.asUser(caller, (sql) => readDatabase(sql, databaseId));
     const query = parseRowQuery(body, context.now());
     const queried = { schema, access, userId: caller.userId };
-    const computing = computeContext(database, caller, slices, query.time);
-    const matcher: RowMatcher = { query, queried, computing, slices };
+    const computing = computeContext(database, caller, turns, query.time);
+    const matcher: RowMatcher = { query, queried, computing, turns };
     const { time: _now, ...stable } = query;
     const cacheKey = { databaseId, userId: caller.userId, ...stable };
     const cursor = readCursor(body.cursor);
@@ -97,7 +95,7 @@ export function databaseQuery(context: ServerContext): Hono<ApiEnv> {
       let order = cached?.rowIds ?? [];
       if (!cached || cached.unorderedFrom !== undefined) {
         const rest = await rows.find(cached ? new Set(order.slice(cached.unorderedFrom)) : undefined);
-        order = order.slice(0, cached?.unorderedFrom).concat(await orderedRowIds(rest, query, schema, slices));
+        order = order.slice(0, cached?.unorderedFrom).concat(await orderedRowIds(rest, query, schema, turns));
         result = results.keep(caller.userId, { query: cacheKey, rowIds: order });
         // A result that is not cached, as in another process, continues after the row that the client got last.
         if (cursor && !cached) place = order.indexOf(cursor.last) + 1 || place;

@@ -55,7 +55,7 @@ const ID_BYTES = 100;
 export async function findFirstPage(
   rows: MatchingRows,
   limit: number,
-  { query, queried, slices }: Pick<RowMatcher, 'query' | 'queried' | 'slices'>,
+  { query, queried, turns }: Pick<RowMatcher, 'query' | 'queried' | 'turns'>,
 ): Promise<FirstPage> {
   const { schema } = queried;
   const matched = new Set<string>();
@@ -64,7 +64,7 @@ export async function findFirstPage(
     sort ? sort.compare(one.key, other.key) : compareUnsorted(one, other),
   );
   await rows.scan(async (slice) => {
-    const placed = await slices.map(slice, () => {
+    const placed = await turns.map(slice, () => {
       const passes = compileRowFilter(query, queried);
       const sort = compileFirstSort(query.sorts, schema, query.time);
       return (row): Placed | null => {
@@ -74,12 +74,12 @@ export async function findFirstPage(
       };
     });
     const found = placed.filter((entry) => entry !== null);
-    slices.hold(found, ID_BYTES * found.length);
+    turns.hold(found, ID_BYTES * found.length);
     for (const { id } of found) matched.add(id);
     leaders.add(found);
   });
   const candidates = await rows.find(new Set(leaders.items.map(({ id }) => id)), true);
-  const ids = (await orderedRowIds(candidates, query, schema, slices)).slice(0, limit);
+  const ids = (await orderedRowIds(candidates, query, schema, turns)).slice(0, limit);
   for (const id of ids) matched.delete(id);
   return { ids, otherIds: [...matched] };
 }

@@ -3,7 +3,7 @@ import { followRenames, hasRenames } from '../../../src/database/engine/formula/
 import { followTokenNames } from '../../../src/database/engine/rows/automations';
 import type { SchemaProperty } from '../../../src/shared/databaseTypes';
 import type { Sql } from '../../database/database';
-import { runAtOnce } from '../../workers/timeSlices';
+import { runAtOnce } from '../../workers/turns';
 
 const readNames = (sql: Sql, databaseId: string) =>
   sql.query<SchemaProperty>(

@@ -2,7 +2,7 @@ import type { ComputeContext } from '../../../src/database/engine/computed/compu
 import { chunksOf } from '../../../src/shared/chunks';
 import type { DatabaseRow } from '../../../src/shared/databaseTypes';
 import { memoryOf } from '../../workers/heldMemory';
-import type { TimeSlices } from '../../workers/timeSlices';
+import type { Turns } from '../../workers/turns';
 import { withQueriedValues } from './computedRows';
 import { compileRowFilter, type QueriedDatabase, queriedFields, type RowQuery, unneededKeys } from './rowQuery';
 import { ROW_SLICE, type RowSource, readAllRows, readRowsInSlices, scanRows } from './rowSlices';
@@ -13,7 +13,7 @@ export interface RowMatcher {
   query: RowQuery;
   queried: QueriedDatabase;
   computing: ComputeContext;
-  slices: TimeSlices;
+  turns: Turns;
 }
 
 /** The rows of a queried database, with the computed columns that the query names. */
@@ -32,8 +32,8 @@ export interface MatchingRows {
 const withValues = (rows: readonly DatabaseRow[], { query, queried, computing }: RowMatcher) =>
   withQueriedValues(rows, query, queried.schema, computing);
 
-export const onlyMatching = (rows: readonly DatabaseRow[], { query, queried, slices }: RowMatcher) =>
-  slices.filter(rows, () => compileRowFilter(query, queried));
+export const onlyMatching = (rows: readonly DatabaseRow[], { query, queried, turns }: RowMatcher) =>
+  turns.filter(rows, () => compileRowFilter(query, queried));
 
 export async function matchInMemory(stored: StoredRows, matcher: RowMatcher): Promise<MatchingRows> {
   const inOrder = await withValues(stored.inOrder, matcher);
@@ -58,7 +58,7 @@ const MAX_WHOLE_BYTES = 4 * 2 ** 20;
 
 /** For rows that are not in memory, or have no room there: of most, no more is kept than their order needs. */
 export function matchOnDisk(source: RowSource, matcher: RowMatcher): MatchingRows {
-  const { query, queried, slices } = matcher;
+  const { query, queried, turns } = matcher;
   const omitted = new Set(unneededKeys(query, queried.schema));
   const shorten = (row: DatabaseRow): DatabaseRow => ({
     ...row,
@@ -72,7 +72,7 @@ export function matchOnDisk(source: RowSource, matcher: RowMatcher): MatchingRow
       source,
       ids.filter((id) => !known.has(id)),
       (rows) => {
-        for (const row of slices.hold(rows)) known.set(row.id, row);
+        for (const row of turns.hold(rows)) known.set(row.id, row);
       },
     );
     return withValues(
@@ -97,7 +97,7 @@ export function matchOnDisk(source: RowSource, matcher: RowMatcher): MatchingRow
         const bytes = memoryOf(matching);
         const areWhole = wholeBytes + bytes <= MAX_WHOLE_BYTES;
         if (areWhole) wholeBytes += bytes;
-        for (const row of slices.hold(areWhole ? matching : matching.map(shorten))) {
+        for (const row of turns.hold(areWhole ? matching : matching.map(shorten))) {
           found.set(row.id, row);
           if (areWhole) known.set(row.id, row);
         }

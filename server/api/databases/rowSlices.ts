@@ -215,7 +215,7 @@ export async function readRows(source: RowSource, ids: readonly string[]): Promi
 }
 
 /** Merges sorted lists into one; other requests are served in between. */
-export async function mergeInSlices<Item>(lists: Item[][], compare: (one: Item, other: Item) => number) {
+export async function mergeSorted<Item>(lists: Item[][], compare: (one: Item, other: Item) => number) {
   const waiting = [...lists];
   while (waiting.length > 1) {
     const [one = [], other = []] = waiting.splice(0, 2);

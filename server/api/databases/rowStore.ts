@@ -4,8 +4,8 @@ import { asRecord } from '../../../src/shared/json';
 import type { ServerContext } from '../../context';
 import type { Caller, RowChange } from '../../database/database';
 import { accountMemory, type HeldMemory, memoryOf } from '../../workers/heldMemory';
-import { MemoryLimitError } from '../../workers/timeSlices';
-import { mergeInSlices, type RowSource, readAllRows, readRows } from './rowSlices';
+import { MemoryLimitError } from '../../workers/turns';
+import { mergeSorted, type RowSource, readAllRows, readRows } from './rowSlices';
 
 /** So many changes are read again one by one. After more, all rows are. */
 const MAX_CHANGED = 20_000;
@@ -61,7 +61,7 @@ class CachedRows {
       this.#store(rows);
       slices.push(rows.sort(compareUnsorted));
     });
-    const all = await mergeInSlices(slices, compareUnsorted);
+    const all = await mergeSorted(slices, compareUnsorted);
     // A row that was saved meanwhile came twice.
     this.#inOrder = all.length === this.byId.size ? all : all.filter((row) => this.byId.get(row.id) === row);
     this.isLoaded = true;

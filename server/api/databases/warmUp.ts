@@ -1,6 +1,6 @@
 import { propertyStub } from '../../../src/database/engine/values/values';
 import type { DatabaseRow } from '../../../src/shared/databaseTypes';
-import { TimeSlices } from '../../workers/timeSlices';
+import { Turns } from '../../workers/turns';
 import { findFirstPage } from './firstPage';
 import type { MatchingRows } from './matchingRows';
 import { parseRowQuery } from './rowQuery';
@@ -36,8 +36,8 @@ export async function warmUpRowQueries(): Promise<void> {
   };
   for (const { property_id } of schema) {
     const query = parseRowQuery({ filters, sorts: [{ property_id }], timeZone: 'Europe/London' }, new Date());
-    await TimeSlices.run('', (slices) =>
-      findFirstPage(stored, 100, { query, queried: { schema, access: null, userId: '' }, slices }),
+    await Turns.run('', (turns) =>
+      findFirstPage(stored, 100, { query, queried: { schema, access: null, userId: '' }, turns }),
     );
   }
 }

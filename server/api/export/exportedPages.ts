@@ -16,7 +16,7 @@ import { type Caller, type Database, preferIndexScans, type Sql } from '../../da
 import { MEGABYTE } from '../../http/body';
 import { checkJsonShape } from '../../http/jsonShape';
 import { accountMemory, type HeldMemory, memoryOf } from '../../workers/heldMemory';
-import { TimeSlices } from '../../workers/timeSlices';
+import { Turns } from '../../workers/turns';
 import { computeContext } from '../databases/computedRows';
 import { PROPERTY_COLUMNS, type StoredProperty } from '../databases/relationProperties';
 import { ROW_SLICE, readInSlices } from '../databases/rowSlices';
@@ -216,8 +216,8 @@ async function describePages(
   const mentioned = await readMentionedPages(database, caller, written);
   const schemaOf = (databaseId: string) =>
     properties.filter((entry) => entry.database_id === databaseId).map((entry) => normalizeSchemaProperty(entry));
-  const ownName = await TimeSlices.run(caller.userId, async (slices) => {
-    const context = computeContext(database, caller, slices, time);
+  const ownName = await Turns.run(caller.userId, async (turns) => {
+    const context = computeContext(database, caller, turns, time);
     for (const databaseId of described) {
       const rows = blocks.filter((block) => block.type === 'database_row' && block.database_id === databaseId);
       const schema = schemaOf(databaseId);

@@ -15,7 +15,7 @@ import { type Caller, DatabaseBusyError } from '../../database/database';
 import { refusalFor } from '../../http/refusal';
 import { sendWritten } from '../../http/unreadReplies';
 import { runInWorker, WorkerLimitError } from '../../workers/runInWorker';
-import { takeTurn } from '../../workers/timeSlices';
+import { takeTurn } from '../../workers/turns';
 import { storedFile } from '../files/mediaDownload';
 import { type ApiEnv, ApiFailure } from '../frame';
 import { toPage } from '../pages/blockRecords';

@@ -1,4 +1,4 @@
-/** An import is stored in small pieces, each in a transaction of its own, so that no save waits long. */
+/** An import is stored in slices, each in a transaction of its own, so that no save waits long. */
 import type { SchemaProperty } from '../../../src/shared/databaseTypes';
 import type { JsonRecord } from '../../../src/shared/records';
 import type { Staging } from './staging';

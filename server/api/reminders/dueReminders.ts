@@ -20,7 +20,7 @@ import {
 } from '../../database/database';
 import { enqueueJob } from '../../jobs/job';
 import type { Log } from '../../log';
-import { TimeSlices, WorkLimitError } from '../../workers/timeSlices';
+import { Turns, WorkLimitError } from '../../workers/turns';
 import { isOnWeekdays, nextOccurrence } from './recurrence';
 
 /** What decides when a reminder fires and what it says. */
@@ -225,7 +225,7 @@ async function readTask({ userId, transact }: ReminderOwner, reminder: StoredRem
   const isDone = (status: SchemaProperty) =>
     FINISHED.has(normalizeOptionName(String(asRecord(getPropertyValue(row, status)).name)));
   const statuses = normalizeSchemaProperties(columns);
-  const finished = await TimeSlices.run(userId, (slices) => slices.filter(statuses, () => isDone)).catch((error) => {
+  const finished = await Turns.run(userId, (turns) => turns.filter(statuses, () => isDone)).catch((error) => {
     // On a busy machine, one reminder too many is better than none.
     if (error instanceof WorkLimitError) return [];
     throw error;

@@ -1,9 +1,9 @@
 import { chunksOf } from '../../../src/shared/chunks';
 import { runSerially } from '../../../src/shared/runSerially';
 import { type Database, DiskFullError, lock, preferIndexScans, type Sql } from '../../database/database';
-import { parseInSlices, piecesOf } from '../../http/largeBody';
+import { parseInTurns, piecesOf } from '../../http/largeBody';
 import type { Job } from '../../jobs/job';
-import { takeTurn } from '../../workers/timeSlices';
+import { takeTurn } from '../../workers/turns';
 import { collectText, normalizeSearchText, signatureOf, UNSEARCHED_KEYS } from './searchText';
 
 /** What one transaction indexes at most, so that a save does not wait for it. */
@@ -58,7 +58,7 @@ function parseContent(content: string | null): unknown {
 
 /** The text of a long page, with room for requests after every few blocks. */
 async function collectLongText(content: string): Promise<string> {
-  const parsed = await parseInSlices(TURNS, piecesOf([Buffer.from(content)]), () => {}).catch(() => content);
+  const parsed = await parseInTurns(TURNS, piecesOf([Buffer.from(content)]), () => {}).catch(() => content);
   const texts: string[] = [];
   for (const blocks of Array.isArray(parsed) ? chunksOf(parsed, BLOCKS_AT_ONCE) : [parsed]) {
     texts.push(await takeTurn(TURNS, () => collectText(blocks)));

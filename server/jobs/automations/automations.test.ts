@@ -8,7 +8,7 @@ import type { DatabaseRow } from '../../../src/shared/databaseTypes';
 import { EDIT_SLICE } from '../../api/databases/rowEdits';
 import { TransactionTimeoutError } from '../../database/database';
 import { startTestServer, type TestServer, type TestUser } from '../../testing';
-import { TimeSlices } from '../../workers/timeSlices';
+import { Turns } from '../../workers/turns';
 import { runAutomations } from './runAutomations';
 import { nextRunAt } from './schedule';
 
@@ -234,8 +234,8 @@ it.each([
 
 it('carries out the automations of others during a long run', async () => {
   const finish: (() => void)[] = [];
-  const run = TimeSlices.run;
-  const spy = vi.spyOn(TimeSlices, 'run').mockImplementation(async (userId, work) => {
+  const run = Turns.run;
+  const spy = vi.spyOn(Turns, 'run').mockImplementation(async (userId, work) => {
     if (userId === anna.id) await new Promise<void>((resolve) => finish.push(resolve));
     return run(userId, work);
   });

@@ -17,7 +17,7 @@ import { computeContext, readSchema } from '../../api/databases/computedRows';
 import { readAllRows, readRows } from '../../api/databases/rowSlices';
 import { latestTimezone } from '../../api/reminders/dateReminders';
 import type { Caller, Database, Sql } from '../../database/database';
-import type { TimeSlices } from '../../workers/timeSlices';
+import type { Turns } from '../../workers/turns';
 import { peopleFinder } from './findPeople';
 import { AutomationError, conditionFilter, toStoredValue } from './rules';
 import { recurringTriggers } from './schedule';
@@ -68,25 +68,25 @@ const emptyPlan = (skipped?: string): RunPlan => ({
 });
 
 /** Works out what a run does, and changes nothing. No transaction stays open meanwhile, so nobody waits for it. */
-export async function planRun(scene: RunScene, slices: TimeSlices): Promise<RunPlan> {
+export async function planRun(scene: RunScene, turns: Turns): Promise<RunPlan> {
   const { database, caller, run, automation } = scene;
   if (!automation.execution_enabled) return emptyPlan('The automation was paused.');
   const settings = await database.asUser(caller, (sql) => readSettings(sql, scene));
   if (!settings) return emptyPlan('The database is in the trash.');
 
-  const [row] = run.is_scheduled ? [] : await matchingRows(scene, settings, slices, run.block_id ?? '');
+  const [row] = run.is_scheduled ? [] : await matchingRows(scene, settings, turns, run.block_id ?? '');
   if (!row && !run.is_scheduled) return emptyPlan('The page does not meet the conditions, or no longer exists.');
   const editsMany = automation.actions.some(({ type }) => type === 'edit_pages' || (!row && type === 'edit_property'));
-  const rows = editsMany ? await matchingRows(scene, settings, slices) : [];
+  const rows = editsMany ? await matchingRows(scene, settings, turns) : [];
 
-  const { callbacks, plan } = collectEffects(scene, settings, slices);
+  const { callbacks, plan } = collectEffects(scene, settings, turns);
   for (const action of automation.actions) {
     // A scheduled run has no row of its own: its property edits apply to each matching row.
     for (const subject of !row && action.type === 'edit_property' ? rows : [row ?? settings.page]) {
       const single = { id: automation.id, actions: [action] };
       const { schema: properties, time } = settings;
       await runAutomationActions({ ...callbacks, automation: single, row: subject, rows, properties, time });
-      await slices.pause();
+      await turns.pause();
     }
   }
   return plan;
@@ -130,39 +130,39 @@ async function scopeFilter(sql: Sql, { scope, database_id }: DatabaseAutomation)
 async function matchingRows(
   { database, caller, automation }: RunScene,
   { schema, time, filter }: Settings,
-  slices: TimeSlices,
+  turns: Turns,
   rowId?: string,
 ): Promise<DatabaseRow[]> {
   const source = { database, caller, databaseId: automation.database_id };
   // The row that triggered the run fills the tokens, which may name any property.
   const filtered = filteredPropertyIds(filter);
   const wanted = rowId ? schema : schema.filter(({ property_id }) => filtered.includes(property_id));
-  const context = computeContext(database, caller, slices, time);
+  const context = computeContext(database, caller, turns, time);
   const matching = new Map<string, DatabaseRow>();
   const addMatching = async (rows: DatabaseRow[]) => {
     const computed = await withComputedValues(rows, wanted, schema, context);
-    const found = await slices.filter(computed, () => compileFilter(filter, schema, time) ?? (() => true));
-    for (const row of slices.hold(found)) matching.set(row.id, row);
+    const found = await turns.filter(computed, () => compileFilter(filter, schema, time) ?? (() => true));
+    for (const row of turns.hold(found)) matching.set(row.id, row);
   };
   if (rowId === undefined) await readAllRows(source, addMatching);
   else await addMatching([...(await readRows(source, [rowId])).values()]);
   return [...matching.values()];
 }
 
-function collectEffects(scene: RunScene, { schema, time, timezone }: Settings, slices: TimeSlices) {
+function collectEffects(scene: RunScene, { schema, time, timezone }: Settings, turns: Turns) {
   const { database, caller, automation } = scene;
   const plan = { ...emptyPlan(), timezone };
   const titleId = titleIdOf(schema);
   const findPeople = peopleFinder(database, caller);
   const toStored = async (propertyId: string, value: PropertyValue) =>
-    slices.hold(await toStoredValue(schema, propertyId, value, time, findPeople));
+    turns.hold(await toStoredValue(schema, propertyId, value, time, findPeople));
 
   const callbacks: AutomationCallbacks = {
     async onUpdateCell(rowId, propertyId, value) {
       const stored = await toStored(propertyId, value);
       plan.edits.set(rowId, { ...plan.edits.get(rowId), [propertyId]: stored });
       plan.effects += 1;
-      return slices.pause();
+      return turns.pause();
     },
     async onCreateRow({ initialProps }) {
       const values: [string, PropertyValue][] = [];
@@ -174,7 +174,7 @@ function collectEffects(scene: RunScene, { schema, time, timezone }: Settings, s
       plan.effects += 1;
     },
     onSendNotification(message, row) {
-      plan.notifications.push({ message: slices.hold(message), targetId: row?.id ?? automation.database_id });
+      plan.notifications.push({ message: turns.hold(message), targetId: row?.id ?? automation.database_id });
       plan.effects += 1;
     },
   };

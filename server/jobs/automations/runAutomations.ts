@@ -4,7 +4,7 @@ import { groupBy } from '../../../src/shared/objects';
 import { storableText } from '../../../src/shared/storableJson';
 import type { ServerContext } from '../../context';
 import { DatabaseBusyError, DiskFullError, preferIndexScans, TransactionTimeoutError } from '../../database/database';
-import { TimeSlices, WorkLimitError } from '../../workers/timeSlices';
+import { Turns, WorkLimitError } from '../../workers/turns';
 import type { Job } from '../job';
 import { type ClaimedRun, planRun } from './planRun';
 import { AutomationError } from './rules';
@@ -147,7 +147,7 @@ async function finishRun({ database, now, log }: ServerContext, { id, owner }: Q
     );
     if (!run) return;
     const scene = { database, caller, run, automation: normalizeAutomation(run.automation), now: now() };
-    await TimeSlices.run(owner, async (slices) => storeRun(scene, await planRun(scene, slices)));
+    await Turns.run(owner, async (turns) => storeRun(scene, await planRun(scene, turns)));
   } catch (error) {
     // A run that timed out fails: left at the head of the queue, it would block the database at every sweep.
     const hasTimedOut = error instanceof TransactionTimeoutError;

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { TimeSlices, WorkLimitError } from './timeSlices';
+import { Turns, WorkLimitError } from './turns';
 
 function keepBusy(milliseconds: number): void {
   for (const end = performance.now() + milliseconds; performance.now() < end; );
@@ -8,8 +8,8 @@ function keepBusy(milliseconds: number): void {
 test('many requests of one account take turns with the one of another, and the event loop turns in between', async () => {
   const events: string[] = [];
   const request = (userId: string) =>
-    TimeSlices.run(userId, (slices) =>
-      slices.map([1, 2], () => (item) => {
+    Turns.run(userId, (turns) =>
+      turns.map([1, 2], () => (item) => {
         events.push(userId);
         setImmediate(() => events.push('turn'));
         keepBusy(6);
@@ -24,8 +24,8 @@ test('many requests of one account take turns with the one of another, and the e
 test('an item that is held up once is done again from a fresh start; one that never ends fails the request', async () => {
   const run = (stuckStarts: number) => {
     let starts = 0;
-    return TimeSlices.run('eve', (slices) =>
-      slices.map(['a', 'b', 'c'], () => {
+    return Turns.run('eve', (turns) =>
+      turns.map(['a', 'b', 'c'], () => {
         starts += 1;
         return (item) => {
           if (item === 'b' && starts <= stuckStarts) keepBusy(Number.POSITIVE_INFINITY);
@@ -40,9 +40,9 @@ test('an item that is held up once is done again from a fresh start; one that ne
 
 test('the running requests of an account share one limit on their results', async () => {
   const large = [{ value: 'x'.repeat(120_000_000) }];
-  const hold = (userId: string) => TimeSlices.run(userId, async (slices) => slices.hold(large).length);
-  await TimeSlices.run('eve', async (slices) => {
-    slices.hold(large);
+  const hold = (userId: string) => Turns.run(userId, async (turns) => turns.hold(large).length);
+  await Turns.run('eve', async (turns) => {
+    turns.hold(large);
     await expect(hold('eve')).rejects.toThrow('too much memory');
     expect(await hold('ada')).toBe(1);
   });

@@ -4,13 +4,13 @@ import { runSerially } from '../../src/shared/runSerially';
 import { Refusal } from '../http/refusal';
 import { accountMemory, type HeldMemory, memoryOf } from './heldMemory';
 
-/** A save takes about ten turns of the event loop, and waits for one slice in each. */
-const SLICE_MS = 5;
-/** A slice that is stuck in a single item is stopped after this long. */
+/** A save waits about ten times for the event loop, each time for one turn of such work. */
+const TURN_MS = 5;
+/** A turn that is stuck in a single item is stopped after this long. */
 const STOP_AFTER_MS = 100;
 /** A busy machine or a garbage collection can stop a harmless item, but hardly this often in a row. */
 const MAX_STOPS = 4;
-/** All slices of one request together. */
+/** All turns of one request together. */
 export const MAX_WORK_MS = 15_000;
 
 export class WorkLimitError extends Refusal {
@@ -68,26 +68,26 @@ export function takeTurn<Result>(sender: string, work: () => Result): Promise<Re
     } finally {
       const elapsedMs = performance.now() - start;
       // After a long turn, the requests that it held up get as much time to finish.
-      if (elapsedMs > 2 * SLICE_MS) restUntil = performance.now() + elapsedMs;
+      if (elapsedMs > 2 * TURN_MS) restUntil = performance.now() + elapsedMs;
     }
   };
-  return runSerially(`time slices of ${sender}`, () => runSerially('time slices', run));
+  return runSerially(`turns of ${sender}`, () => runSerially('turns', run));
 }
 
 /**
  * One request's work on the main thread whose cost a user decides, such as formulas and filters over rows. The work
  * must be free of side effects, because it can be stopped anywhere. Not inside a transaction: others would wait for that.
  */
-export class TimeSlices {
+export class Turns {
   #spentMs = 0;
   #memory: HeldMemory | null = null;
   #resumedAt: number | undefined;
 
   private constructor(readonly userId: string) {}
 
-  static async run<Result>(userId: string, work: (slices: TimeSlices) => Promise<Result>): Promise<Result> {
-    const slices = new TimeSlices(userId);
-    return work(slices).finally(() => slices.#memory?.release());
+  static async run<Result>(userId: string, work: (turns: Turns) => Promise<Result>): Promise<Result> {
+    const turns = new Turns(userId);
+    return work(turns).finally(() => turns.#memory?.release());
   }
 
   /** Like `items.map(prepare())`. After a stop the function is prepared anew, as its own state may be half written. */
@@ -96,8 +96,8 @@ export class TimeSlices {
     let convert: ((item: Item) => Result) | undefined;
     for (let stops = 0; results.length < items.length; ) {
       const before = results.length;
-      const finished = await this.#slice(() => {
-        const end = performance.now() + SLICE_MS;
+      const finished = await this.#takeTurn(() => {
+        const end = performance.now() + TURN_MS;
         convert ??= prepare();
         for (const item of items.slice(before)) {
           results.push(convert(item));
@@ -116,10 +116,10 @@ export class TimeSlices {
     return items.filter((_, index) => passed[index]);
   }
 
-  /** The result of work that cannot be divided; undefined when it does not fit into one slice. */
+  /** The result of work that cannot be divided; undefined when it does not fit into one turn. */
   async attempt<Result>(work: () => Result, stopAfterMs?: number): Promise<Result | undefined> {
     let result: Result | undefined;
-    await this.#slice(() => {
+    await this.#takeTurn(() => {
       result = work();
     }, stopAfterMs);
     return result;
@@ -129,9 +129,9 @@ export class TimeSlices {
   async pause(): Promise<void> {
     this.#resumedAt ??= performance.now();
     const elapsedMs = performance.now() - this.#resumedAt;
-    if (elapsedMs < SLICE_MS) return;
+    if (elapsedMs < TURN_MS) return;
     this.#spentMs += elapsedMs;
-    await this.#slice(() => {});
+    await this.#takeTurn(() => {});
     this.#resumedAt = performance.now();
   }
 
@@ -142,7 +142,7 @@ export class TimeSlices {
     throw new MemoryLimitError();
   }
 
-  async #slice(work: () => void, stopAfterMs?: number): Promise<boolean> {
+  async #takeTurn(work: () => void, stopAfterMs?: number): Promise<boolean> {
     if (this.#spentMs > MAX_WORK_MS) throw new WorkLimitError();
     return takeTurn(this.userId, () => {
       const start = performance.now();
