@@ -1,12 +1,12 @@
 // @vitest-environment happy-dom
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
-import { resetAccountCaches } from '../core/accountCaches';
 import { ApiError, apiRequest } from '../core/backend/apiRequest';
 import type { TextNotice } from '../core/notices/NotificationProvider';
 import { silenceNotificationDevice } from '../core/reminders/deviceRegistration';
 import { startReminderDelivery } from '../core/reminders/reminderDelivery';
 import { localStore } from '../core/safeStorage';
 import type { SharePayload } from '../core/shares/shareTypes';
+import { signInAs } from '../core/testing/signInAs';
 import { PageService } from '../data/pages/PageService';
 import { FakeDesktopShell } from '../platform/fakes/desktop';
 import { FakeMobileShell } from '../platform/fakes/mobile';
@@ -269,7 +269,7 @@ describe('shares', () => {
     const { stop, auth, actions } = receive({ text: 'For Ben' });
     let pathOfBen = '';
     auth.switchToAccount.mockImplementation(async () => {
-      resetAccountCaches();
+      signInAs();
       pathOfBen = location.pathname;
     });
     await actions.switchShareAccount('ben', undefined);

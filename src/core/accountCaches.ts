@@ -1,13 +1,13 @@
-type Reset = (userId?: string, earlierId?: string) => void;
+import { activeSession } from './auth/activeSession';
 
-const resets = new Set<Reset>();
-const emails = new Map<string, string>();
-let signedInId: string | undefined;
+type Reset = (userId?: string, earlierId?: string) => void;
 
 /** Registers what must be forgotten when another user, or nobody, is signed in. Returns its remover. */
 export function registerAccountCache(reset: Reset): () => void {
-  resets.add(reset);
-  return () => resets.delete(reset);
+  return activeSession.subscribe((session, earlier) => {
+    const [userId, earlierId] = [session?.user.id, earlier?.user.id];
+    if (userId !== earlierId) reset(userId, earlierId);
+  });
 }
 
 /**
@@ -22,16 +22,13 @@ export function registerAccountDraft<Draft>(read: () => Draft, show: (draft: Dra
   });
 }
 
-export const signedInUser = (): string | undefined => signedInId;
-export const isSignedIn = (userId: string): boolean => userId === signedInId;
+export const signedInUser = (): string | undefined => activeSession.getState()?.user.id;
+export const isSignedIn = (userId: string): boolean => userId === signedInUser();
+
+const emails = new Map<string, string>();
+activeSession.subscribe((session) => {
+  if (session?.user.email) emails.set(session.user.id, session.user.email);
+});
 
 /** The address of somebody who is, or was, signed in here. */
 export const emailOf = (userId: string): string => emails.get(userId) ?? 'another account';
-
-/** Run by the session layer whenever the id of the signed-in user changes. */
-export function resetAccountCaches(userId?: string, email?: string): void {
-  const earlierId = signedInId;
-  signedInId = userId;
-  if (userId && email) emails.set(userId, email);
-  for (const reset of resets) reset(userId, earlierId);
-}

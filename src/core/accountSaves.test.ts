@@ -1,27 +1,27 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
-import { resetAccountCaches } from './accountCaches';
 import { finishAccountSaves, registerUnsaved, saveAs, trackAccountSave, waitingWriters } from './accountSaves';
+import { signInAs } from './testing/signInAs';
 
 beforeEach(() => {
   vi.useFakeTimers();
-  resetAccountCaches('ann');
+  signInAs('ann');
 });
 afterEach(() => vi.useRealTimers());
 
 it('a save waits for its writer, also when the session ends on the way, and reports what the server refuses', async () => {
   const save = vi.fn().mockResolvedValue('saved');
   save.mockImplementationOnce(async () => {
-    resetAccountCaches();
+    signInAs();
     throw new Error('Please sign in again.');
   });
   const saved = saveAs('ann', save);
   await vi.advanceTimersByTimeAsync(0);
-  resetAccountCaches('ben');
+  signInAs('ben');
   await vi.advanceTimersByTimeAsync(60_000);
   expect(save).toHaveBeenCalledTimes(1);
   expect(waitingWriters.getState()).toEqual(['ann']);
 
-  resetAccountCaches('ann');
+  signInAs('ann');
   expect(await saved).toBe('saved');
   expect(waitingWriters.getState()).toEqual([]);
   await expect(saveAs('ann', () => Promise.reject(new Error('refused')))).rejects.toThrow('refused');

@@ -1,7 +1,7 @@
 import { expect, it, vi } from 'vitest';
 import { singleFlight } from '../shared/singleFlight';
-import { resetAccountCaches } from './accountCaches';
 import { createSharedRequest } from './sharedRequest';
+import { signInAs } from './testing/signInAs';
 
 /** Work whose results the test hands out. */
 function pendingWork() {
@@ -35,7 +35,7 @@ it('server data is shared while fresh, and a late reply never replaces newer dat
   expect(pages.peek('a')).toBeUndefined();
 
   const late = pages.get('a');
-  resetAccountCaches();
+  signInAs();
   finish[1]?.('of the previous user');
   await late;
   expect(pages.peek('a')).toBeUndefined();

@@ -1,8 +1,8 @@
 // @vitest-environment happy-dom
 import { beforeEach, describe, expect, it, vi } from 'vitest';
-import { resetAccountCaches } from '../../core/accountCaches';
 import { apiFetch } from '../../core/backend/apiRequest';
 import { BackendClient } from '../../core/backend/BackendClient';
+import { signInAs } from '../../core/testing/signInAs';
 import { isUnreachable } from '../../data/autosave/reconnect';
 import { logger } from '../../shared/logger';
 import { type ChatEnvironment, rateAnswer, regenerateAnswer, sendChatMessage } from './chatActions';
@@ -132,7 +132,7 @@ describe('a conversation', () => {
   }
 
   beforeEach(() => {
-    resetAccountCaches();
+    signInAs();
     notify.mockClear();
     stored = new Map();
     deletedIds = new Set();
@@ -337,7 +337,7 @@ describe('a conversation', () => {
     openOld();
     expect(input()).toBe('');
     chatStore.setState({ input: 'for the old one' });
-    resetAccountCaches();
+    signInAs();
     await loadConversations('ann');
     expect(input()).toBe('for a new chat');
     openOld();
@@ -351,7 +351,7 @@ describe('a conversation', () => {
   it('saves nothing for the next account when the account changes during an answer', async () => {
     answerTo = () => gate().opened.then(() => ({}));
     const sending = send('one');
-    resetAccountCaches();
+    signInAs();
     await sending;
     expect([stored.size, chatStore.getState().conversations]).toEqual([0, []]);
   });
@@ -365,7 +365,7 @@ describe('a conversation', () => {
     const interrupted = 'Error: The answer was interrupted. Please ask again.';
     await loadConversations('ann');
     answerTo = () => {
-      resetAccountCaches();
+      signInAs();
       return { error: 'Please sign in again.' };
     };
     const sending = send('one');
@@ -374,7 +374,7 @@ describe('a conversation', () => {
     expect(shown()).toEqual(['', undefined]);
     await loadConversations('bob');
     expect(shown()).toEqual(['', undefined]);
-    resetAccountCaches();
+    signInAs();
     await loadConversations('ann');
     expect(shown()).toEqual(['and then', ['one', interrupted]]);
 

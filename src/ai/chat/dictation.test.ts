@@ -1,6 +1,6 @@
 // @vitest-environment happy-dom
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
-import { resetAccountCaches } from '../../core/accountCaches';
+import { signInAs } from '../../core/testing/signInAs';
 import { FakeRecognizer } from '../../platform/fakes/speech';
 import { addConversation, chatStore, openConversation } from './chatStore';
 import { sendWithLastWords, startDictation } from './dictation';
@@ -15,7 +15,7 @@ beforeEach(() => {
   vi.useFakeTimers();
   FakeRecognizer.install();
   sent.length = 0;
-  resetAccountCaches('me');
+  signInAs('me');
   for (const id of ['a', 'b']) addConversation(id, id, []);
   openConversation('a');
 });
@@ -53,7 +53,7 @@ it('leaves the last words in the chat in which they were said', async () => {
 
 it("shows nobody else's last words", async () => {
   dictate('translate this').stop();
-  resetAccountCaches('other');
+  signInAs('other');
   await vi.runAllTimersAsync();
   expect(chatStore.getState()).toMatchObject({ input: '', drafts: {} });
 });

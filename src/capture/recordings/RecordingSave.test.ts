@@ -1,8 +1,8 @@
 // @vitest-environment happy-dom
 import { beforeEach, expect, it, vi } from 'vitest';
-import { resetAccountCaches } from '../../core/accountCaches';
 import { ApiError } from '../../core/backend/apiRequest';
 import { BackendClient } from '../../core/backend/BackendClient';
+import { signInAs } from '../../core/testing/signInAs';
 import { repeatFailedRequests } from '../../kit/failedRequests';
 import { RecordingSave } from './RecordingSave';
 import { createUploadedRecordingPage, type RecordingDetails, uploadRecordingMedia } from './recordingsService';
@@ -45,7 +45,7 @@ it('is saved as its owner while another account is signed in, or waits for the o
   await save.run();
   expect([upload.mock.calls.length, save.store.getState().phase]).toEqual([1, 'failed']);
   signIn('ada');
-  resetAccountCaches('ada');
+  signInAs('ada');
   await vi.waitFor(() => expect(save.store.getState().phase).toBe('saved'));
 });
 

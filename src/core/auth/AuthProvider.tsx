@@ -6,10 +6,10 @@ import { BackendClient } from '../backend/BackendClient';
 import { pauseLiveChanges } from '../backend/liveChanges';
 import type { AuthUser, BackendResult } from '../backend/types';
 import { type TextNotice, useNotification } from '../notices/NotificationProvider';
+import { getActiveSession } from './activeSession';
 import { createAuthState } from './authState';
 import {
   bootstrapNativeAuthStorage,
-  getActiveSession,
   loadStoredSession,
   startSessionVisibilityRefresh,
   stopSessionVisibilityRefresh,

@@ -12,6 +12,7 @@ import type {
   SignInResult,
 } from '../backend/types';
 import { type AccountStore, normalizeAccountUser, type RememberedAccount } from './accountStore';
+import { getActiveSession, setActiveSession } from './activeSession';
 import { authTrace } from './authTrace';
 import { forgetSession, type HostedAuth } from './hostedAuth';
 import { clearLogoutInProgress, isLogoutInProgress } from './logoutFlag';
@@ -38,7 +39,7 @@ export interface AccountParts {
   client: Pick<HostedAuth, 'getSession' | 'setSession' | 'signOut'>;
   /** A client that stores nothing, used to check an account before switching to it. */
   passingClient: () => Pick<HostedAuth, 'setSession' | 'refreshSession'>;
-  sessions: Pick<Sessions, 'active' | 'setActive' | 'refreshSessionOnce'>;
+  sessions: Pick<Sessions, 'refreshSessionOnce'>;
   store: AccountStore;
   startOAuth: (options: OAuthOptions) => Promise<BackendResult<unknown>>;
 }
@@ -74,19 +75,19 @@ function isReturningWithCode(): boolean {
 export function createAccounts({ client, passingClient, sessions, store, startOAuth }: AccountParts) {
   /** The session that this page has now, so that its account can be come back to. */
   const rememberCurrent = async (): Promise<void> => {
-    let session = sessions.active();
+    let session = getActiveSession();
     if (!session?.access_token) {
       const { data, error } = await client.getSession();
       if (error) throw error;
       session = data.session;
-      if (session) sessions.setActive(session);
+      if (session) setActiveSession(session);
     }
     if (session?.access_token) store.rememberSession(session);
   };
 
   const applySession = (session: AuthSession, source: string, options?: { keepsAttempt: boolean }): void => {
     clearLogoutInProgress();
-    sessions.setActive(session);
+    setActiveSession(session);
     store.adoptSignedInSession(session, options);
     dispatchAuthSessionUpdated(session, source);
   };
@@ -167,10 +168,10 @@ export function createAccounts({ client, passingClient, sessions, store, startOA
   const recoverRememberedSession = async (): Promise<SessionResult> => {
     const [newest] = store.readRememberedAccounts();
     try {
-      const held = (await client.getSession()).data.session ?? sessions.active();
+      const held = (await client.getSession()).data.session ?? getActiveSession();
       if (held?.access_token && held.refresh_token && (held.expires_at ?? 0) * 1000 > Date.now()) {
         store.rememberSession(held);
-        sessions.setActive(held);
+        setActiveSession(held);
         return { data: { session: held }, error: null };
       }
       if (!newest) return { data: { session: null }, error: null };
@@ -192,7 +193,7 @@ export function createAccounts({ client, passingClient, sessions, store, startOA
       authTrace('Remembered backend session recovery succeeded', { accountId, email: user.email });
       return { data: { session: entered }, error: null };
     } catch (error) {
-      const session = sessions.active() ?? (newest ? rememberedAccountToSession(newest) : null);
+      const session = getActiveSession() ?? (newest ? rememberedAccountToSession(newest) : null);
       return { data: { session }, error: asBackendError(error) };
     }
   };
@@ -212,12 +213,12 @@ export function createAccounts({ client, passingClient, sessions, store, startOA
     const { data, error } = await recoverRememberedSession();
     if (error && isTerminalRefreshError(error)) {
       pausedUntil = 0;
-      sessions.setActive(null);
+      setActiveSession(null);
       removeMostRecentRememberedSession();
       return { data: { session: null }, error };
     }
     if (data.session) {
-      sessions.setActive(data.session);
+      setActiveSession(data.session);
       pausedUntil = error ? Date.now() + RECOVERY_PAUSE_MS : 0;
       if (error) {
         const { status = null, code = null } = error;
@@ -233,7 +234,7 @@ export function createAccounts({ client, passingClient, sessions, store, startOA
   const recoverRememberedSessionOnce = async (): Promise<SessionResult | null> => {
     if (store.readRememberedAccounts().length === 0) return null;
     if (isLogoutInProgress() || isLeavingToSignIn || isReturningWithCode()) return null;
-    const session = sessions.active();
+    const session = getActiveSession();
     if (Date.now() < pausedUntil && session?.access_token) return { data: { session }, error: null };
     return recovering();
   };
@@ -241,7 +242,7 @@ export function createAccounts({ client, passingClient, sessions, store, startOA
   const refreshRememberedSession = async (
     account: RememberedAccount,
   ): Promise<{ session: AuthSession | null; error: unknown }> => {
-    const current = sessions.active();
+    const current = getActiveSession();
     if (current && accountIdOfUser(current.user) === account.accountId) {
       if (!isSessionStale(current)) return { session: current, error: null };
       const { data, error } = await sessions.refreshSessionOnce();
@@ -287,7 +288,7 @@ export function createAccounts({ client, passingClient, sessions, store, startOA
     refreshTokens = false,
   } = {}): Promise<ListedAccount[]> => {
     const accounts = includeTokens && refreshTokens ? await renewing() : store.readRememberedAccounts();
-    const currentId = accountIdOfUser(sessions.active()?.user);
+    const currentId = accountIdOfUser(getActiveSession()?.user);
     return accounts.map(({ accountId, user, savedAt, tokens }) => ({
       accountId,
       user,
@@ -354,7 +355,7 @@ export function createAccounts({ client, passingClient, sessions, store, startOA
           await finishAccountSaves();
           isLeavingToSignIn = true;
           await forgetSession(client);
-          sessions.setActive(null);
+          setActiveSession(null);
         }
         await startAccountOAuth({ forceNew, loginHint, prompt: 'login' });
         return { reauthPending: true as const };

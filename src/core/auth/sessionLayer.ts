@@ -37,7 +37,6 @@ export const signIn = createSignIn({
 
 export const { bootstrap: bootstrapNativeAuthStorage, writesSettled: nativeAuthWritesSettled } = mirror;
 export const {
-  active: getActiveSession,
   loadStored: loadStoredSession,
   stored: readStoredSession,
   startVisibilityRefresh: startSessionVisibilityRefresh,

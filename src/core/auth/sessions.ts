@@ -2,10 +2,10 @@ import { isDesktopShell, isInShell } from '../../platform/shells';
 import { errorText } from '../../shared/errorText';
 import { singleFlight } from '../../shared/singleFlight';
 import { TimeoutError, withTimeout } from '../../shared/withTimeout';
-import { resetAccountCaches } from '../accountCaches';
 import type { AuthSession, BackendError, SessionOptions, SessionResult } from '../backend/types';
 import { localStore } from '../safeStorage';
 import type { AccountStore } from './accountStore';
+import { getActiveSession, setActiveSession } from './activeSession';
 import { authTrace } from './authTrace';
 import type { HostedAuth } from './hostedAuth';
 import { AUTH_TOKEN_KEY, AUTH_USER_KEY } from './keys';
@@ -47,19 +47,13 @@ export interface SessionParts {
 
 /** The one session that this page works with: found, kept fresh, and given up only when it is over. */
 export function createSessions({ client, mirror, accounts, recover }: SessionParts) {
-  let active: AuthSession | null = null;
   let ready = !isInShell();
-
-  const setActive = (session: AuthSession | null): void => {
-    const userChanged = active?.user.id !== session?.user.id;
-    active = session;
-    if (userChanged) resetAccountCaches(session?.user.id, session?.user.email);
-  };
 
   /** Takes over a session that came from outside this page's own sign-in, and tells the screens when it is another user's. */
   const adopt = (session: AuthSession): void => {
+    const active = getActiveSession();
     const otherUser = active !== null && active.user.id !== session.user.id;
-    setActive(session);
+    setActiveSession(session);
     if (otherUser) dispatchAuthSessionUpdated(session, 'sessions.adopt');
   };
 
@@ -96,6 +90,7 @@ export function createSessions({ client, mirror, accounts, recover }: SessionPar
 
   const pickNewestLocalSession = (fallback: AuthSession | null): AuthSession | null => {
     const kept = stored();
+    const active = getActiveSession();
     return isNewerSession(kept, active ?? fallback) ? kept : (active ?? kept);
   };
 
@@ -109,7 +104,7 @@ export function createSessions({ client, mirror, accounts, recover }: SessionPar
 
   /** Ends a session whose refresh token was refused, also where it is stored: a reload must not find it again. */
   const end = (refused: AuthSession | null): void => {
-    setActive(null);
+    setActiveSession(null);
     if (refused && stored()?.refresh_token === refused.refresh_token) {
       mirror.storage.removeItem(AUTH_TOKEN_KEY);
       mirror.storage.removeItem(AUTH_USER_KEY);
@@ -129,7 +124,7 @@ export function createSessions({ client, mirror, accounts, recover }: SessionPar
   let refreshStartedAt = 0;
   const refreshSessionOnce = singleFlight(async (): Promise<SessionResult> => {
     refreshStartedAt = Date.now();
-    const before = active ?? stored();
+    const before = getActiveSession() ?? stored();
     try {
       await ensureNativeAuthStorageReady();
       // Reading comes first: the client refreshes an expired session by itself, and another tab may have been faster.
@@ -149,14 +144,14 @@ export function createSessions({ client, mirror, accounts, recover }: SessionPar
   });
 
   const refreshWithTimeout = async (): Promise<SessionResult> => {
-    const session = active ?? stored();
+    const session = getActiveSession() ?? stored();
     const refresh = refreshSessionOnce();
     if (!session?.access_token || secondsLeft(session) < USABLE_SECONDS) return refresh;
     const patience = Math.max(0, refreshStartedAt + REFRESH_PATIENCE_MS - Date.now());
     try {
       return await withTimeout(refresh, patience, 'The session refresh takes long.');
     } catch (error) {
-      if (error instanceof TimeoutError) return found(active ?? session);
+      if (error instanceof TimeoutError) return found(getActiveSession() ?? session);
       throw error;
     }
   };
@@ -174,13 +169,13 @@ export function createSessions({ client, mirror, accounts, recover }: SessionPar
   async function resolveSession({ force, forceRefresh, refreshIfNeeded }: SessionOptions = {}): Promise<SessionResult> {
     await ensureNativeAuthStorageReady();
     await signOutOnce.settled();
-    const candidate = active ?? stored();
+    const candidate = getActiveSession() ?? stored();
     // The client reads the same storage: where that is empty, it would find nothing either.
     if (!candidate) return (await recover()) ?? found(null);
     if (force || forceRefresh) return refreshOrRecoverSession();
     if (refreshIfNeeded && hasSessionTokens(candidate)) {
       if (needsRefresh(candidate)) return refreshOrRecoverSession();
-      setActive(candidate);
+      setActiveSession(candidate);
       return found(candidate);
     }
     try {
@@ -216,8 +211,8 @@ export function createSessions({ client, mirror, accounts, recover }: SessionPar
       await bootstrapOnce.settled();
       await bootstrapOnce(true);
     }
-    const candidate = active ?? stored();
-    if (candidate) setActive(candidate);
+    const candidate = getActiveSession() ?? stored();
+    if (candidate) setActiveSession(candidate);
     return candidate && needsRefresh(candidate) ? refreshOrRecoverSession() : resolveSession({ refreshIfNeeded: true });
   }
 
@@ -226,12 +221,13 @@ export function createSessions({ client, mirror, accounts, recover }: SessionPar
     if (session) {
       if (isLogoutInProgress()) return;
       if (event === 'TOKEN_REFRESHED') accounts.rememberSession(session);
-      setActive(session);
+      setActiveSession(session);
     } else if (event === 'SIGNED_OUT') {
       // Signing out forgets the account before anything else, so here another tab has signed out on purpose.
+      const active = getActiveSession();
       if (active && !accounts.findRememberedAccount(active.user.id)) markLogoutInProgress();
       const kept = isLogoutInProgress() ? null : stored();
-      setActive(kept && hasSessionTokens(kept) ? kept : null);
+      setActiveSession(kept && hasSessionTokens(kept) ? kept : null);
     }
   });
 
@@ -240,14 +236,12 @@ export function createSessions({ client, mirror, accounts, recover }: SessionPar
   };
 
   return {
-    active: () => active,
-    setActive,
     stored,
     /** Takes the stored session as the active one when there is one. */
     loadStored(): AuthSession | null {
       const session = stored();
       if (session && hasSessionTokens(session)) adopt(session);
-      return active;
+      return getActiveSession();
     },
     ensureNativeAuthStorageReady,
     resolveSession,

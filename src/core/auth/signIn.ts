@@ -15,6 +15,7 @@ import { deployment } from '../deployment';
 import { localStore } from '../safeStorage';
 import type { AccountStore } from './accountStore';
 import type { Accounts } from './accounts';
+import { getActiveSession, setActiveSession } from './activeSession';
 import { openAuthBrowser } from './authBrowser';
 import { authTrace } from './authTrace';
 import type { HostedAuth } from './hostedAuth';
@@ -96,7 +97,7 @@ export function createSignIn({ client, passingClient, sessions, accounts, store,
       const { session } = result.data;
       if (!result.error && session) {
         clearLogoutInProgress();
-        sessions.setActive(session);
+        setActiveSession(session);
         store.adoptSignedInSession(session);
         for (const event of held) if (isSameSession(event.session, session)) event.deliver();
       }
@@ -195,7 +196,7 @@ export function createSignIn({ client, passingClient, sessions, accounts, store,
   const endSession = async (): ReturnType<BackendAuth['signOut']> => {
     await finishAccountSaves();
     markLogoutInProgress();
-    const session = sessions.active() ?? sessions.stored();
+    const session = getActiveSession() ?? sessions.stored();
     let accountId = accountIdOfUser(session?.user) ?? unfinishedAccountId;
     let isOut = false;
     try {
@@ -208,7 +209,7 @@ export function createSignIn({ client, passingClient, sessions, accounts, store,
       const { error } = await sessions.signOutOnce();
       if (error) throw error;
       isOut = true;
-      sessions.setActive(null);
+      setActiveSession(null);
       clearRecoverySession();
       store.clearPendingAccountAuth();
       store.clearLastAccountAuthAttempt();
@@ -218,7 +219,7 @@ export function createSignIn({ client, passingClient, sessions, accounts, store,
     } catch (error) {
       if (!isOut) {
         clearLogoutInProgress();
-        const kept = sessions.active() ?? session;
+        const kept = getActiveSession() ?? session;
         if (kept) store.rememberSession(kept);
       } else {
         const newer = parseStoredSession(localStore.getJson(AUTH_TOKEN_KEY), null);
@@ -239,7 +240,7 @@ export function createSignIn({ client, passingClient, sessions, accounts, store,
     const session = sessions.stored();
     if (!session?.access_token) return;
     clearLogoutInProgress();
-    sessions.setActive(session);
+    setActiveSession(session);
     dispatchAuthSessionUpdated(session, 'signIn.otherTab');
   });
 

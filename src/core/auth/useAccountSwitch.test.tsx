@@ -3,7 +3,7 @@ import { act, renderHook } from '@testing-library/react';
 import { MemoryRouter } from 'react-router';
 import { afterEach, expect, it, vi } from 'vitest';
 import { FakeMobileShell } from '../../platform/fakes/mobile';
-import { resetAccountCaches } from '../accountCaches';
+import { signInAs } from '../testing/signInAs';
 import { useAccountSwitch } from './useAccountSwitch';
 
 const auth = vi.hoisted(() => ({
@@ -51,7 +51,7 @@ it('leaves the open page as the user changes, so that the other account never as
   window.history.replaceState(null, '', '/files/editor/mine');
   let pathOfNewUser = '';
   auth.switchToAccount.mockImplementation(async () => {
-    resetAccountCaches();
+    signInAs();
     pathOfNewUser = window.location.pathname;
   });
   await act(mount().start);

@@ -3,6 +3,7 @@ import { isDesktopShell } from '../../platform/shells';
 import { bucketName } from '../../shared/buckets';
 import { UNAVAILABLE_TEXT } from '../../shared/errorText';
 import { asRecord, nonEmptyText } from '../../shared/json';
+import { getActiveSession } from '../auth/activeSession';
 import { backendFetch } from '../auth/hostedAuth';
 import {
   accounts,
@@ -46,7 +47,7 @@ const send: typeof fetch = async (input, init) => {
  */
 const fetchWithSession: typeof fetch = async (input, init) => {
   const response = await send(input, init);
-  const sender = sessions.active()?.user.id;
+  const sender = getActiveSession()?.user.id;
   if (response.status !== 401 || !sender) return response;
   const { session } = (await sessions.resolveSession({ forceRefresh: true })).data;
   // The account may have changed during the refresh: do not retry as another user.

@@ -1,7 +1,7 @@
 // @vitest-environment happy-dom
 import { act, cleanup, fireEvent, render, screen } from '@testing-library/react';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
-import { resetAccountCaches } from '../accountCaches';
+import { signInAs } from '../testing/signInAs';
 import { NotificationProvider, type Notifications, useNotification } from './NotificationProvider';
 
 let notices: Notifications;
@@ -83,7 +83,7 @@ it("does not show one account's reminders and jobs to the next", () => {
     notices.showNotification({ component: Update, props: { version: '2' } });
     notices.showNotification({ message: 'Your session has ended', type: 'warning' });
   });
-  act(resetAccountCaches);
+  act(signInAs);
   expect(texts()).toEqual(['Your session has ended×']);
   expect(screen.queryByText('Install 2')).toBeNull();
 });

@@ -1,7 +1,7 @@
 // @vitest-environment happy-dom
 import { beforeEach, expect, it, vi } from 'vitest';
-import { resetAccountCaches } from '../../core/accountCaches';
 import { ApiError, apiRequest } from '../../core/backend/apiRequest';
+import { signInAs } from '../../core/testing/signInAs';
 import { DatabaseViewService, VIEW_PERMISSION_BACKOFF_MS } from './DatabaseViewService';
 
 vi.mock('../../core/backend/apiRequest', async (original) => ({ ...(await original<object>()), apiRequest: vi.fn() }));
@@ -12,7 +12,7 @@ const OVERRIDES = 'talvoMindra.databaseViewOverrides';
 beforeEach(() => {
   server.mockReset();
   localStorage.clear();
-  resetAccountCaches();
+  signInAs();
   vi.useFakeTimers();
   return () => vi.useRealTimers();
 });
@@ -63,7 +63,7 @@ it('keeps a change that the server cannot take on this device, until it takes on
   const stored = { id: 'v', name: 'Old', config: { icon: 'x' } };
   server.mockRejectedValueOnce(new ApiError('record "new" has no field "updated_at"', 500));
   expect(await updateView('v', { config: { view_order: 20 } })).toMatchObject({ id: 'v', is_local_only: true });
-  resetAccountCaches();
+  signInAs();
   server.mockResolvedValueOnce({ views: [stored] });
   expect(await getDatabaseViews('d')).toMatchObject([
     { name: 'Old', config: { icon: 'x', view_order: 20 }, is_local_only: true },

@@ -1,6 +1,6 @@
 import { afterEach, describe, expect, it, vi } from 'vitest';
-import { resetAccountCaches } from '../../core/accountCaches';
 import { apiRequest } from '../../core/backend/apiRequest';
+import { signInAs } from '../../core/testing/signInAs';
 import { logger } from '../../shared/logger';
 import type { JsonRecord } from '../../shared/records';
 import { createDatabaseProperty, getDatabaseSchema, invalidateSchemaCaches } from './databaseSchemas';
@@ -36,7 +36,7 @@ const property = (id: string, position: number) => ({
 });
 
 afterEach(() => {
-  resetAccountCaches();
+  signInAs();
   stored.properties = {};
   stored.schemaRows = [];
 });

@@ -1,5 +1,5 @@
 import { afterEach, describe, expect, it, vi } from 'vitest';
-import { resetAccountCaches } from '../../core/accountCaches';
+import { signInAs } from '../../core/testing/signInAs';
 import { logger } from '../../shared/logger';
 import type { PageRecord } from '../../shared/records';
 import { getAllPages } from '../pages/pageList';
@@ -27,7 +27,7 @@ function serve(): void {
 afterEach(() => {
   vi.mocked(getAllPages).mockReset();
   vi.mocked(getTeamspaces).mockReset();
-  resetAccountCaches();
+  signInAs();
 });
 
 describe('fetchWorkspaceData', () => {

@@ -1,12 +1,12 @@
 import { beforeEach, expect, it, vi } from 'vitest';
-import { resetAccountCaches } from '../../core/accountCaches';
 import { apiRequest } from '../../core/backend/apiRequest';
+import { signInAs } from '../../core/testing/signInAs';
 import * as home from './TalvoDocsHomeService';
 
 vi.mock('../../core/backend/apiRequest', () => ({ apiRequest: vi.fn() }));
 
 beforeEach(() => {
-  resetAccountCaches();
+  signInAs();
   vi.mocked(apiRequest)
     .mockReset()
     .mockResolvedValue({ database: { id: 'home' }, created: true, migrated_count: 2 });
@@ -24,7 +24,7 @@ it('asks once for callers that come together, and not at all for an id that is k
 
 it('never gives one account the home database of another', async () => {
   const asked = home.ensureTalvoDocsHomeDatabase();
-  resetAccountCaches();
+  signInAs();
   await asked;
   vi.mocked(apiRequest).mockResolvedValue({ database: {}, created: false, migrated_count: 0 });
   expect(await home.resolveTalvoDocsHomeDatabaseId({ migrate: false })).toBeNull();

@@ -1,8 +1,8 @@
 // @vitest-environment happy-dom
 import { act, cleanup, renderHook } from '@testing-library/react';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
-import { resetAccountCaches } from '../../core/accountCaches';
 import { waitingWriters } from '../../core/accountSaves';
+import { signInAs } from '../../core/testing/signInAs';
 import { logger } from '../../shared/logger';
 import type { PageRecord } from '../../shared/records';
 import { dispatchRowPropertiesUpdated } from '../live/rowSyncEvents';
@@ -31,7 +31,7 @@ function open(id: string, fields: Partial<PageRecord> = {}) {
 }
 
 beforeEach(() => {
-  resetAccountCaches('ann');
+  signInAs('ann');
   vi.useFakeTimers();
   vi.spyOn(logger, 'error').mockImplementation(() => {});
   vi.mocked(updatePage).mockReset();
@@ -60,13 +60,13 @@ it('keeps the edits of a page that was left while the connection was gone', asyn
   act(again.close);
 
   // Nobody else may save it.
-  act(() => resetAccountCaches('ben'));
+  act(() => signInAs('ben'));
   expect(findDocument('left')).toBeNull();
   vi.mocked(updatePage).mockReset().mockResolvedValue(samplePage('left'));
   await pass(30_000);
   expect(updatePage).not.toHaveBeenCalled();
   expect(waitingWriters.getState()).toEqual(['ann']);
-  act(() => resetAccountCaches('ann'));
+  act(() => signInAs('ann'));
   await pass(0);
   expect(vi.mocked(updatePage).mock.calls.map(([, patch]) => textOf(patch))).toEqual(['typed']);
   expect(unsaved.result.current).toEqual([]);

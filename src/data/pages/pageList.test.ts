@@ -1,6 +1,6 @@
 import { afterEach, describe, expect, it, vi } from 'vitest';
-import { resetAccountCaches } from '../../core/accountCaches';
 import { apiFetch } from '../../core/backend/apiRequest';
+import { signInAs } from '../../core/testing/signInAs';
 import { samplePage as page } from '../testing/samplePage';
 import { clearNativePageListCache, getAllPagesViaApi } from './pageList';
 import { filterPages, resolvePageSort, sortPagesStable } from './pageListRules';
@@ -28,7 +28,7 @@ const listRequests = () => vi.mocked(apiFetch).mock.calls.filter(([path]) => pat
 
 afterEach(() => {
   vi.mocked(apiFetch).mockReset();
-  resetAccountCaches();
+  signInAs();
 });
 
 describe('page list', () => {

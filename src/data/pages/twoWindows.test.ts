@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import { resetAccountCaches } from '../../core/accountCaches';
 import { ApiError } from '../../core/backend/apiRequest';
+import { signInAs } from '../../core/testing/signInAs';
 import { createBlockOperations } from '../../editor/page/blockOperations';
 import { PageEditor } from '../../editor/page/pageEditor';
 import { parseBlockList } from '../../shared/blockContent';
@@ -38,7 +38,7 @@ vi.mock('./pageWrites', async (original) => ({
 }));
 
 beforeEach(() => {
-  resetAccountCaches('ann');
+  signInAs('ann');
   vi.useFakeTimers();
   for (const level of ['error', 'warn', 'info'] as const) vi.spyOn(logger, level).mockImplementation(() => {});
 });

@@ -1,8 +1,8 @@
 // @vitest-environment happy-dom
 import { beforeEach, describe, expect, it, vi } from 'vitest';
-import { resetAccountCaches } from '../../core/accountCaches';
 import { ApiError } from '../../core/backend/apiRequest';
 import { BackendClient } from '../../core/backend/BackendClient';
+import { signInAs } from '../../core/testing/signInAs';
 import { RelationEngine } from '../../data/computed/RelationEngine';
 import { sendBeforeClosing } from '../../data/databases/rowWrites';
 import { dispatchDatabaseRowSync, dispatchRowInserted } from '../../data/live/rowSyncEvents';
@@ -25,7 +25,7 @@ beforeEach(() => {
 const settled = () => new Promise((resolve) => setTimeout(resolve, 5));
 
 async function openDatabase(server = new FakeServer(makeRows(5)), userId = generateUuid()) {
-  resetAccountCaches(userId);
+  signInAs(userId);
   databaseSnapshotCache.clear();
   const { session, start, stop } = server.open();
   start();
@@ -477,7 +477,7 @@ it('finds unsaved cells again after the database was left, but not for another a
   server.failure = null;
   const other = await openDatabase(server, 'ben');
   expect(other.shown('row-3')).not.toBe(12);
-  resetAccountCaches();
+  signInAs();
   other.stop();
   databaseSnapshotCache.clear();
   expect(server.open().session.rows.getRows()).toEqual([]);

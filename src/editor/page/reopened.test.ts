@@ -1,5 +1,5 @@
 import { afterEach, expect, test, vi } from 'vitest';
-import { resetAccountCaches } from '../../core/accountCaches';
+import { signInAs } from '../../core/testing/signInAs';
 import { findDocument } from '../../data/pages/openPages';
 import { getPageViaApi } from '../../data/pages/pageApi';
 import { openDocument } from '../../data/pages/pageDocument';
@@ -73,7 +73,7 @@ test.each([
   ['while the merged text is sent', 1100, true],
 ])('a page that is left and opened again %s keeps the words of others', async (_when, awayMs, hasRows) => {
   vi.useFakeTimers();
-  resetAccountCaches('ann');
+  signInAs('ann');
   const row = { id: 'a', type: 'paragraph', parent_id: 'page', properties: { children: [{ text: 'one' }] } };
   Object.assign(server, { updated_at: '2026-01-01T00:00:00.000Z', children: hasRows ? [row] : [] });
   store(JSON.stringify([line('a', 'one'), line('b', 'two')]));
@@ -89,5 +89,5 @@ test.each([
   expect(textOf(second.editor.blocks)).toBe('one mine more | two theirs');
   expect(textOf(JSON.parse(server.content))).toBe('one mine more | two theirs');
   second.close();
-  resetAccountCaches();
+  signInAs();
 });

@@ -3,7 +3,7 @@ import { act, cleanup, fireEvent, render, screen } from '@testing-library/react'
 import { useSyncExternalStore } from 'react';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { keepOthersWords } from '../../../server/api/pages/pageChanges';
-import { resetAccountCaches } from '../../core/accountCaches';
+import { signInAs } from '../../core/testing/signInAs';
 import { reportSavedPage } from '../../data/live/savedPages';
 import { openDocument, type PageDocument } from '../../data/pages/pageDocument';
 import { Random } from '../../data/testing/random';
@@ -55,7 +55,7 @@ function Header({ open }: { open: PageDocument }) {
 const pass = (milliseconds: number) => act(() => vi.advanceTimersByTimeAsync(milliseconds));
 
 beforeEach(() => {
-  resetAccountCaches('ann');
+  signInAs('ann');
   vi.useFakeTimers();
   for (const level of ['error', 'warn'] as const) vi.spyOn(logger, level).mockImplementation(() => {});
 });

@@ -1,7 +1,7 @@
 // @vitest-environment happy-dom
 import { act, render } from '@testing-library/react';
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
-import { resetAccountCaches } from '../../core/accountCaches';
+import { signInAs } from '../../core/testing/signInAs';
 import { AutosaveQueue, type AutosaveServices } from '../../data/autosave/autosaveQueue';
 import { DATABASE_ROW_SYNC_EVENT } from '../../data/live/rowSyncEvents';
 import { fetchWorkspaceData } from '../../data/live/workspaceDataService';
@@ -79,7 +79,7 @@ beforeEach(() => {
   vi.spyOn(PageService, 'markPageOpened').mockResolvedValue(null);
 });
 afterEach(() => {
-  resetAccountCaches();
+  signInAs();
   vi.useRealTimers();
 });
 
@@ -193,7 +193,7 @@ describe('the live workspace', () => {
   it('drops what was loaded for the previous account', async () => {
     serve([samplePage('theirs')]);
     const loading = refreshWorkspace();
-    resetAccountCaches();
+    signInAs();
     await loading;
     expect(pageStore.getState().pages).toEqual([]);
   });

@@ -1,10 +1,11 @@
 import { isInShell } from '../../../platform/shells';
 import { errorText } from '../../../shared/errorText';
 import { currentPath, navigateHistory } from '../../app/historyNavigation';
+import { getActiveSession } from '../../auth/activeSession';
 import { authTrace } from '../../auth/authTrace';
 import { clearLogoutInProgress } from '../../auth/logoutFlag';
 import { dispatchAuthSessionUpdated } from '../../auth/sessionEvents';
-import { getActiveSession, isCodeExchangeInProgress, loadStoredSession } from '../../auth/sessionLayer';
+import { isCodeExchangeInProgress, loadStoredSession } from '../../auth/sessionLayer';
 import { hasSessionTokens } from '../../auth/sessionRules';
 import { asBackendError } from '../../auth/sessions';
 import { BackendClient } from '../../backend/BackendClient';

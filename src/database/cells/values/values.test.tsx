@@ -3,10 +3,10 @@ import { cleanup, fireEvent, render, screen, waitFor } from '@testing-library/re
 import userEvent from '@testing-library/user-event';
 import { type ComponentProps, useLayoutEffect } from 'react';
 import { afterEach, beforeEach, describe, expect, it, type MockInstance, vi } from 'vitest';
-import { resetAccountCaches } from '../../../core/accountCaches';
 import { BackendClient } from '../../../core/backend/BackendClient';
 import { embedFrame } from '../../../core/links/embedFrame';
 import { NotificationProvider } from '../../../core/notices/NotificationProvider';
+import { signInAs } from '../../../core/testing/signInAs';
 import { resolveStoredMediaLocation, toSafeStorageFileName } from '../../../data/blocks/mediaStorage';
 import { UserInfoService } from '../../../data/users/UserInfoService';
 import type { PropertyValue } from '../../../shared/databaseTypes';
@@ -196,7 +196,7 @@ describe('names of users', () => {
 
   it('forgets the names when another user signs in', async () => {
     await UserInfoService.getUserInfo('ann');
-    resetAccountCaches();
+    signInAs();
     getUser.mockResolvedValue({ data: { user: { id: 'ben', email: 'ben@x.example' } }, error: null });
     expect((await UserInfoService.getUserInfo('ann')).displayName).toBe('ann...');
   });

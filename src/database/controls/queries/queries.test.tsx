@@ -2,7 +2,7 @@
 import { act, cleanup, render, screen } from '@testing-library/react';
 import userEvent from '@testing-library/user-event';
 import { afterEach, expect, it, vi } from 'vitest';
-import { resetAccountCaches } from '../../../core/accountCaches';
+import { signInAs } from '../../../core/testing/signInAs';
 import type { ViewQuery } from '../../../data/databases/DatabaseViewService';
 import type { SchemaProperty } from '../../../shared/databaseTypes';
 import { property } from '../../engine/testing';
@@ -14,7 +14,7 @@ let stop = () => {};
 afterEach(() => {
   cleanup();
   stop();
-  resetAccountCaches();
+  signInAs();
 });
 
 const SCHEMA = [property('Name', 'title'), property('Price', 'number'), property('Area', 'select')];

@@ -3,7 +3,7 @@ import { act, cleanup, render, screen } from '@testing-library/react';
 import userEvent from '@testing-library/user-event';
 import type { ReactNode } from 'react';
 import { afterEach, expect, it, vi } from 'vitest';
-import { resetAccountCaches } from '../../../core/accountCaches';
+import { signInAs } from '../../../core/testing/signInAs';
 import { databaseSnapshotCache } from '../../engine/rows/rowSync';
 import { DatabaseSessionContext } from '../../session/session';
 import { FakeServer, makeRows } from '../../session/testing/fakeDatabase';
@@ -71,7 +71,7 @@ it('offers no more rows while those of an emptied table are replaced', async () 
 });
 
 it('says that the rows could not be read instead of looking empty, and reads them again', async () => {
-  resetAccountCaches();
+  signInAs();
   databaseSnapshotCache.clear();
   const server = new FakeServer(makeRows(2), undefined, { view_type: 'list' });
   const reading = vi.spyOn(server.queries, 'push').mockImplementation(() => {

@@ -1,6 +1,6 @@
 // @vitest-environment happy-dom
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
-import { resetAccountCaches } from '../../../core/accountCaches';
+import { signInAs } from '../../../core/testing/signInAs';
 import { createDatabaseOperations } from '../../../data/databases/databaseOperations';
 import { Random } from '../../../data/testing/random';
 import { logger } from '../../../shared/logger';
@@ -49,7 +49,7 @@ function store(note: string): void {
 }
 
 beforeEach(() => {
-  resetAccountCaches('ann');
+  signInAs('ann');
   vi.useFakeTimers();
   for (const level of ['error', 'warn'] as const) vi.spyOn(logger, level).mockImplementation(() => {});
 });

@@ -1,6 +1,6 @@
 // @vitest-environment happy-dom
 import { afterEach, expect, it, vi } from 'vitest';
-import { resetAccountCaches } from '../../../core/accountCaches';
+import { signInAs } from '../../../core/testing/signInAs';
 import { logger } from '../../../shared/logger';
 import { databaseSnapshotCache } from '../../engine/rows/rowSync';
 import type { ViewRecord } from '../stores/viewStore';
@@ -10,7 +10,7 @@ let close = () => {};
 afterEach(() => close());
 
 async function open(count: number, view: Partial<ViewRecord>) {
-  resetAccountCaches();
+  signInAs();
   databaseSnapshotCache.clear();
   const server = new FakeServer(makeRows(count), undefined, view);
   const { session, start, stop } = server.open();

@@ -1,13 +1,13 @@
 // @vitest-environment happy-dom
 import { beforeEach, expect, it, vi } from 'vitest';
-import { resetAccountCaches } from '../../../core/accountCaches';
+import { signInAs } from '../../../core/testing/signInAs';
 import { createLocalDefaultView } from '../../../data/databases/DatabaseViewService';
 import { logger } from '../../../shared/logger';
 import { currentViewOf } from '../stores/viewStore';
 import { FakeServer } from '../testing/fakeDatabase';
 
 beforeEach(() => {
-  resetAccountCaches();
+  signInAs();
   vi.spyOn(logger, 'error').mockImplementation(() => {});
 });
 

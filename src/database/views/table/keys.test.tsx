@@ -2,7 +2,7 @@
 import { act, cleanup, fireEvent, render, screen } from '@testing-library/react';
 import userEvent from '@testing-library/user-event';
 import { afterEach, expect, it, vi } from 'vitest';
-import { resetAccountCaches } from '../../../core/accountCaches';
+import { signInAs } from '../../../core/testing/signInAs';
 import { property } from '../../engine/testing';
 import { extractTextFromRichText } from '../../engine/values/text';
 import { DatabaseSessionContext } from '../../session/session';
@@ -11,7 +11,7 @@ import { DatabaseTable } from './DatabaseTable';
 
 afterEach(() => {
   cleanup();
-  resetAccountCaches();
+  signInAs();
 });
 
 const SCHEMA = [
