@@ -6,11 +6,11 @@ import { BackendClient } from '../backend/BackendClient';
 import { pauseLiveChanges } from '../backend/liveChanges';
 import type { AuthUser, BackendResult } from '../backend/types';
 import { type TextNotice, useNotification } from '../notices/NotificationProvider';
-import { getActiveSession } from './activeSession';
 import { createAuthState } from './authState';
 import {
   bootstrapNativeAuthStorage,
-  loadStoredSession,
+  isSigningOut,
+  readStoredSession,
   startSessionVisibilityRefresh,
   stopSessionVisibilityRefresh,
 } from './sessionLayer';
@@ -69,10 +69,11 @@ export function AuthProvider({ children }: { children: ReactNode }) {
   const [auth] = useState(() =>
     createAuthState({
       backend: BackendClient,
-      getActiveSession,
-      loadStoredSession,
+      readStoredSession,
       bootstrapNativeAuthStorage,
-      onAccountReplaced: (ended, current) => showNotification(replacedNotice(ended, current)),
+      isSigningOut,
+      // The notices of the earlier account are just being taken away.
+      onAccountReplaced: (...accounts) => queueMicrotask(() => showNotification(replacedNotice(...accounts))),
     }),
   );
   useEffect(() => auth.start(), [auth]);
@@ -118,8 +119,7 @@ export function AuthProvider({ children }: { children: ReactNode }) {
       },
       async switchToAccount(...account) {
         auth.expectUser();
-        const { session, user } = await orThrow('Error switching accounts:', backend.switchToAccount(...account));
-        auth.setUser(session?.user ?? user);
+        await orThrow('Error switching accounts:', backend.switchToAccount(...account));
       },
       async reauthenticateAccount(...account) {
         await orThrow('Error reauthenticating account:', backend.reauthenticateAccount(...account));

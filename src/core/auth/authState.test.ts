@@ -2,7 +2,8 @@
 import { afterEach, beforeEach, expect, it, onTestFinished, vi } from 'vitest';
 import { repeatFailedRequests } from '../../kit/failedRequests';
 import { FakeMobileShell } from '../../platform/fakes/mobile';
-import type { AuthEventListener, AuthSession } from '../backend/types';
+import type { AuthSession } from '../backend/types';
+import { setActiveSession } from './activeSession';
 import { createAuthState } from './authState';
 import { markLogoutInProgress } from './logoutFlag';
 
@@ -11,14 +12,18 @@ const sessionOf = (id: string): AuthSession => ({
   refresh_token: `${id}-refresh`,
   user: { id, email: `${id}@example.org` },
 });
-const found = (session: AuthSession | null) => ({ data: { session }, error: null });
+/** Answers as the session layer does, whose answer is the active session. */
+const find = (session: AuthSession | null) => {
+  setActiveSession(session);
+  return { data: { session }, error: null };
+};
 const settle = () => new Promise((resolve) => setTimeout(resolve, 5));
 
-let send: AuthEventListener;
 /** Answers the role lookups in the order in which a test wants them answered. */
 let roles: Map<string, (role: string | null, error?: Error) => void>;
 let recovered: AuthSession | null;
 let stop: () => void;
+let isSigningOut: boolean;
 let chooseAccount: () => void;
 const onAccountReplaced = vi.fn();
 
@@ -34,19 +39,15 @@ function startWith(session: AuthSession | null) {
   const backend: unknown = {
     schema: () => ({ from: () => query() }),
     auth: {
-      getSession: async () => found(session),
-      recoverNativeForegroundSession: async () => found(recovered),
-      onAuthStateChange: (listener: AuthEventListener) => {
-        send = listener;
-        return { data: { unsubscribe: () => {} } };
-      },
+      getSession: async () => find(session),
+      recoverNativeForegroundSession: async () => find(recovered),
     },
   };
   const auth = createAuthState({
     backend: backend as Parameters<typeof createAuthState>[0]['backend'],
-    getActiveSession: () => null,
-    loadStoredSession: () => null,
+    readStoredSession: () => null,
     bootstrapNativeAuthStorage: async () => {},
+    isSigningOut: () => isSigningOut,
     onAccountReplaced: (ended, current) => onAccountReplaced(ended.id, current.id),
   });
   stop = auth.start();
@@ -56,6 +57,8 @@ function startWith(session: AuthSession | null) {
 
 beforeEach(() => {
   sessionStorage.clear();
+  setActiveSession(null);
+  isSigningOut = false;
   roles = new Map();
   recovered = null;
   onAccountReplaced.mockClear();
@@ -65,7 +68,7 @@ afterEach(() => stop());
 it('gives the role of the newest user, however late an older answer comes', async () => {
   const store = startWith(sessionOf('ada'));
   await settle();
-  send('SIGNED_IN', sessionOf('bob'));
+  setActiveSession(sessionOf('bob'));
   roles.get('bob')?.('viewer');
   await settle();
   roles.get('ada')?.('owner');
@@ -81,7 +84,7 @@ it('keeps user and role as they are when only the tokens are new', async () => {
   const before = store.getState();
   const changed = vi.fn();
   store.subscribe(({ user, role, roleLoading }) => changed([user === before.user, role, roleLoading]));
-  send('TOKEN_REFRESHED', { ...sessionOf('ada'), access_token: 'new' });
+  setActiveSession({ ...sessionOf('ada'), access_token: 'new' });
   await settle();
   expect(new Set(changed.mock.calls.map(String))).toEqual(new Set(['true,admin,false']));
 });
@@ -107,18 +110,22 @@ it.each([
   const store = startWith(sessionOf('ada'));
   await settle();
   recovered = recovers ? sessionOf('ada') : null;
-  send('SIGNED_OUT', null);
+  setActiveSession(null);
   await settle();
   expect(store.getState().user?.id).toBe(user);
 });
 
 it.each([
-  ['after a session that ended by itself', () => send('SIGNED_OUT', null), [['ada', 'bob']]],
+  ['after a session that ended by itself', () => setActiveSession(null), [['ada', 'bob']]],
   [
     'also when the earlier account was still shown meanwhile',
     () => {
       recovered = sessionOf('ada');
-      send('SIGNED_OUT', null);
+      setActiveSession(null);
+      setTimeout(() => {
+        recovered = null;
+        setActiveSession(null);
+      });
     },
     [['ada', 'bob']],
   ],
@@ -127,14 +134,14 @@ it.each([
     'but not after a sign-out',
     () => {
       markLogoutInProgress();
-      send('SIGNED_OUT', null);
+      setActiveSession(null);
     },
     [],
   ],
   [
     'but not when the user chose it',
     () => {
-      send('SIGNED_OUT', null);
+      setActiveSession(null);
       chooseAccount();
     },
     [],
@@ -144,20 +151,22 @@ it.each([
   await settle();
   leave();
   await settle();
-  send('SIGNED_IN', sessionOf('bob'));
-  send('TOKEN_REFRESHED', sessionOf('bob'));
+  setActiveSession(sessionOf('bob'));
+  setActiveSession(sessionOf('bob'));
   expect(onAccountReplaced.mock.calls).toEqual(told);
 });
 
-it('an update without a session changes something only while signing out', async () => {
+it.each([
+  ['at once when another window has signed out', false, undefined],
+  ['only when it is done when this one signs out, so that a failure can be tried again', true, 'ada'],
+])('nobody is signed in %s', async (_name, isOwn, user) => {
   const store = startWith(sessionOf('ada'));
   await settle();
-  const update = () => window.dispatchEvent(new CustomEvent('talvoMindraAuthSessionUpdated', { detail: {} }));
-  update();
-  expect(store.getState().user?.id).toBe('ada');
+  isSigningOut = isOwn;
   markLogoutInProgress();
-  update();
-  expect(store.getState().user).toBeNull();
+  setActiveSession(null);
+  await settle();
+  expect(store.getState().user?.id).toBe(user);
 });
 
 it.each([

@@ -4,21 +4,14 @@ import { mobileShell } from '../../platform/mobile';
 import { isMobileNativeShell } from '../../platform/shells';
 import { errorText } from '../../shared/errorText';
 import type { AuthSession, AuthUser, Backend } from '../backend/types';
+import { activeSession, getActiveSession } from './activeSession';
 import { authTrace } from './authTrace';
 import { isLogoutInProgress } from './logoutFlag';
-import { AUTH_BROWSER_FINISHED_EVENT, AUTH_SESSION_UPDATED_EVENT } from './sessionEvents';
+import { AUTH_BROWSER_FINISHED_EVENT } from './sessionEvents';
 import { accountIdOfUser } from './sessionRules';
 import type { AuthRole, AuthState } from './useAuth';
 
 const APP_ID = 'talvo_mindra';
-
-/** The console tells which source of a session started the role lookup that failed. */
-const REPORT_ROLE_FAILURE = {
-  start: (error: unknown) => console.warn("[Auth] Background role fetch failed. Defaulting to 'user'.", error),
-  authEvent: (error: unknown) => console.error('[Auth] Background role fetch failed:', error),
-  sessionUpdate: (error: unknown) => console.warn('[Auth] Background role fetch failed after session update.', error),
-};
-type SessionSource = keyof typeof REPORT_ROLE_FAILURE;
 
 interface AppMembership {
   user_id: string;
@@ -29,9 +22,9 @@ interface AppMembership {
 
 export interface AuthStateParts {
   backend: Pick<Backend, 'auth' | 'schema'>;
-  getActiveSession: () => AuthSession | null;
-  loadStoredSession: () => AuthSession | null;
+  readStoredSession: () => AuthSession | null;
   bootstrapNativeAuthStorage: () => Promise<void>;
+  isSigningOut: () => boolean;
   /** Another account has taken the place of one whose session ended, and nobody chose it in this window. */
   onAccountReplaced: (ended: AuthUser, current: AuthUser) => void;
 }
@@ -40,12 +33,12 @@ export interface AuthStateParts {
 const userOf = (session: AuthSession | null | undefined): AuthUser | null =>
   session && accountIdOfUser(session.user) ? session.user : null;
 
-/** Follows every source that knows who is signed in, and looks up the user's role. */
+/** What the screens know of the active session: its user, and their role. */
 export function createAuthState({
   backend,
-  getActiveSession,
-  loadStoredSession,
+  readStoredSession,
   bootstrapNativeAuthStorage,
+  isSigningOut,
   onAccountReplaced,
 }: AuthStateParts) {
   const store = createStore<AuthState>(() => ({ user: null, role: 'user', loading: true, roleLoading: true }));
@@ -66,18 +59,18 @@ export function createAuthState({
   /** Only the newest lookup may change the role. */
   let roleGeneration = 0;
   let forgetFailedLookup = () => {};
-  const loadMembershipRole = async (userId: string, source: SessionSource): Promise<void> => {
+  const loadMembershipRole = async (userId: string): Promise<void> => {
     roleGeneration += 1;
     forgetFailedLookup();
     const generation = roleGeneration;
     store.setState({ role: 'user', roleLoading: true });
     const role = await readRole(userId).catch((error: unknown) => {
-      REPORT_ROLE_FAILURE[source](error);
+      console.warn("[Auth] Background role fetch failed. Defaulting to 'user'.", error);
       return null;
     });
     if (generation !== roleGeneration) return;
     if (role) store.setState({ role, roleLoading: false });
-    else forgetFailedLookup = holdFailedRequest(() => loadMembershipRole(userId, source));
+    else forgetFailedLookup = holdFailedRequest(() => loadMembershipRole(userId));
   };
 
   const resetMembershipRole = (): void => {
@@ -87,13 +80,13 @@ export function createAuthState({
   };
 
   /** The same user keeps the same object and role, however often a refreshed session brings a copy. */
-  const setUser = (user: AuthUser | null, source: SessionSource = 'start'): void => {
+  const setUser = (user: AuthUser | null): void => {
     const known = store.getState().user;
     const isSame = user !== null && JSON.stringify(known) === JSON.stringify(user);
     store.setState({ user: isSame ? known : user, loading: false });
     const accountId = accountIdOfUser(user);
     if (!accountId) resetMembershipRole();
-    else if (accountId !== accountIdOfUser(known)) void loadMembershipRole(accountId, source);
+    else if (accountId !== accountIdOfUser(known)) void loadMembershipRole(accountId);
   };
 
   const findSession = async (): Promise<void> => {
@@ -103,23 +96,20 @@ export function createAuthState({
         console.warn('[Auth] Native auth storage bootstrap failed. Falling back to WebView storage.', error),
       );
     }
-    let { data, error } = await auth.getSession();
-    if (!userOf(data.session) && loadStoredSession()) {
-      const forced = await auth.getSession({ forceRefresh: true }).catch(() => null);
-      if (userOf(forced?.data.session)) {
-        data = forced?.data ?? data;
-        error = null;
-      }
-    }
-    // A sign-in may have finished meanwhile.
+    const { data, error } = await auth.getSession();
+    // A session that was stored without its user gets one with a refresh.
+    if (!userOf(data.session) && readStoredSession()) await auth.getSession({ forceRefresh: true }).catch(() => {});
     if (store.getState().user) return;
     if (error) console.error('[Auth] Error during initial session fetch:', error);
-    setUser(error ? null : userOf(data.session));
+    setUser(null);
   };
 
+  /** Who was at work here when the session ended by itself; until somebody is signed in again. */
+  let ended: AuthUser | null = null;
+
   const recoverFromSignOut = async (): Promise<void> => {
-    const recovered = await backend.auth.recoverNativeForegroundSession().catch(() => null);
-    const user = userOf(recovered?.data.session);
+    await backend.auth.recoverNativeForegroundSession().catch(() => {});
+    const user = userOf(getActiveSession());
     if (user) {
       const detail = { email: user.email, userId: user.id };
       authTrace('AuthContext recovered session after unexpected SIGNED_OUT', detail);
@@ -127,74 +117,38 @@ export function createAuthState({
     setUser(user);
   };
 
-  /** Who was at work here when the session ended by itself; until the client has a session again. */
-  let ended: AuthUser | null = null;
-
-  const applyAuthEvent = async (event: string, session: AuthSession | null): Promise<void> => {
+  const followSession = (session: AuthSession | null): void => {
     const user = userOf(session);
     if (user) {
-      setUser(user, 'authEvent');
+      setUser(user);
       if (ended && accountIdOfUser(ended) !== accountIdOfUser(user)) onAccountReplaced(ended, user);
       ended = null;
-    } else if (event === 'SIGNED_OUT') {
-      if (isLogoutInProgress()) setUser(null);
-      else {
-        ended = store.getState().user ?? ended;
-        await recoverFromSignOut();
-      }
-    } else if (event !== 'INITIAL_SESSION') {
-      store.setState({ loading: false });
-    }
-  };
-
-  const onAuthEvent = (event: string, session: AuthSession | null): void => {
-    applyAuthEvent(event, session).catch((error: unknown) => {
-      console.error('[Auth] Error on auth state change:', error);
+    } else if (!isLogoutInProgress()) {
+      ended = store.getState().user ?? ended;
+      // Only when all others have heard of the end: the next session may be found at once.
+      queueMicrotask(recoverFromSignOut);
+    } else if (!isSigningOut()) {
       setUser(null);
-    });
-  };
-
-  const onSessionUpdated = ({ detail }: WindowEventMap[typeof AUTH_SESSION_UPDATED_EVENT]): void => {
-    const { session, source = 'unknown' } = detail ?? {};
-    const user = userOf(session ?? loadStoredSession());
-    authTrace('AuthContext received session update event', {
-      source,
-      hasEventSession: Boolean(session),
-      fallbackCached: !session,
-    });
-    authTrace('AuthContext applying session update', {
-      source,
-      email: user?.email,
-      userId: user?.id,
-      path: window.location.pathname,
-    });
-    if (user || isLogoutInProgress()) setUser(user, 'sessionUpdate');
-  };
-
-  /** On returning to the foreground, show the known user at once and verify the session in the background. */
-  const recoverInForeground = async (reason: string): Promise<void> => {
-    try {
-      const known = userOf(getActiveSession() ?? loadStoredSession());
-      if (known) setUser(known);
-      authTrace('AuthContext recovering auth on foreground', { reason, optimisticEmail: known?.email });
-      const recovered = await backend.auth.recoverNativeForegroundSession().catch(() => null);
-      const user = userOf(recovered?.data.session ?? getActiveSession() ?? loadStoredSession());
-      if (user) setUser(user);
-    } catch (error) {
-      authTrace('AuthContext foreground auth recovery failed', { reason, message: errorText(error, 'unknown error') });
     }
+  };
+
+  const recoverInForeground = (reason: string): void => {
+    authTrace('AuthContext recovering auth on foreground', { reason, optimisticEmail: getActiveSession()?.user.email });
+    backend.auth.recoverNativeForegroundSession().catch((error: unknown) => {
+      authTrace('AuthContext foreground auth recovery failed', { reason, message: errorText(error, 'unknown error') });
+    });
   };
 
   const watchForeground = (): (() => void) => {
-    const onBrowserFinished = () => void recoverInForeground('auth-browser-finished');
+    const onBrowserFinished = () => recoverInForeground('auth-browser-finished');
     const onVisibility = () => {
-      if (document.visibilityState === 'visible') void recoverInForeground('visibility-visible');
+      if (document.visibilityState === 'visible') recoverInForeground('visibility-visible');
     };
     window.addEventListener(AUTH_BROWSER_FINISHED_EVENT, onBrowserFinished);
     document.addEventListener('visibilitychange', onVisibility);
     const appState = mobileShell().then((shell) =>
       shell.onAppState((isActive) => {
-        if (isActive) void recoverInForeground('app-resume');
+        if (isActive) recoverInForeground('app-resume');
       }),
     );
     return () => {
@@ -213,16 +167,15 @@ export function createAuthState({
     },
     /** Looks for the session and follows it until the returned function is called. */
     start(): () => void {
-      const { data } = backend.auth.onAuthStateChange(onAuthEvent);
-      window.addEventListener(AUTH_SESSION_UPDATED_EVENT, onSessionUpdated);
+      const stopFollowing = activeSession.subscribe(followSession);
+      if (getActiveSession()) followSession(getActiveSession());
       const stopForeground = isMobileNativeShell() ? watchForeground() : () => {};
       findSession().catch((error: unknown) => {
         console.error('[Auth] Error during initial session fetch:', error);
         if (!store.getState().user) setUser(null);
       });
       return () => {
-        data.unsubscribe();
-        window.removeEventListener(AUTH_SESSION_UPDATED_EVENT, onSessionUpdated);
+        stopFollowing();
         stopForeground();
       };
     },

@@ -35,7 +35,11 @@ beforeEach(() => {
     calls.push(call);
     return intercept(call) ?? send(...request);
   });
+  const listen = vi.spyOn(window, 'addEventListener');
   return () => {
+    // The pages of a test that is over hear nothing any more.
+    for (const [type, listener] of listen.mock.calls) window.removeEventListener(type, listener);
+    listen.mockRestore();
     vi.unstubAllGlobals();
     vi.unstubAllEnvs();
   };
@@ -45,6 +49,13 @@ beforeEach(() => {
 async function openPage(): Promise<Backend['auth']> {
   vi.resetModules();
   return (await import('../backend/BackendClient')).BackendClient.auth;
+}
+
+/** The addresses of those who are signed in from now on, one after the other. */
+async function watchUsers(): Promise<(string | undefined)[]> {
+  const emails: (string | undefined)[] = [];
+  (await import('./activeSession')).activeSession.subscribe((session) => emails.push(session?.user.email));
+  return emails;
 }
 
 let people = 0;
@@ -221,13 +232,12 @@ describe('remembered accounts', () => {
   it('leave the session alone when the account turns out to be another one', async () => {
     const auth = await openPage();
     const [ada, bob] = [await signIn(auth), await signIn(auth)];
-    const events: (string | undefined)[] = [];
-    auth.onAuthStateChange((_event, session) => events.push(session?.user.email));
+    const users = await watchUsers();
 
     const { error } = await auth.switchToAccount(ada.id, 'old-address@example.org');
     expect(error?.message).toMatch(/did not match the account you chose/);
     expect((await auth.getSession()).data.session?.user.email).toBe(bob.email);
-    expect(events.filter((email) => email === ada.email)).toEqual([]);
+    expect(users).not.toContain(ada.email);
   });
 
   it('are left only when the newest edits are stored', async () => {
@@ -259,8 +269,7 @@ describe('remembered accounts', () => {
   it('outlive signing out of one of them, which no late event undoes', async () => {
     const auth = await openPage();
     const [ada, bob] = [await signIn(auth), await signIn(auth)];
-    const events: string[] = [];
-    auth.onAuthStateChange((event) => events.push(event));
+    const users = await watchUsers();
     await auth.addAccount();
 
     const [one, other] = await Promise.all([auth.signOut(), auth.signOut()]);
@@ -269,13 +278,13 @@ describe('remembered accounts', () => {
     expect(calls.filter((call) => call.startsWith('logout'))).toHaveLength(1);
     expect((await auth.getSession()).data.session).toBeNull();
     expect((await auth.getRememberedAccounts()).data.accounts.map(({ user }) => user.email)).toEqual([ada.email]);
-    expect(events.at(-1)).toBe('SIGNED_OUT');
+    expect(users).toEqual([undefined]);
     // Adding an account is over as well, or the next person would be asked for "another" one.
     expect((await auth.getPendingAddAccount()).data.pending).toBeNull();
     expect((await auth.getLastAccountAuthAttempt()).data.attempt).toBeNull();
 
     await auth.signInWithPassword({ email: bob.email, password: TEST_PASSWORD });
-    expect(events.at(-1)).toBe('SIGNED_IN');
+    expect(users.at(-1)).toBe(bob.email);
     expect((await auth.getSession()).data.session?.user.email).toBe(bob.email);
   });
 });
@@ -285,12 +294,9 @@ it('a tab that was signed out follows a sign-in in another tab', async () => {
   await signIn(auth);
   await auth.signOut();
   const email = await storeSession({ secondsLeft: 3000 });
-  const updates: (string | undefined)[] = [];
-  window.addEventListener('talvoMindraAuthSessionUpdated', ({ detail }) => updates.push(detail.session?.user.email), {
-    once: true,
-  });
+  const users = await watchUsers();
   window.dispatchEvent(new StorageEvent('storage', { key: storedToken() }));
-  expect(updates).toEqual([email]);
+  expect(users).toEqual([email]);
   expect((await auth.getSession()).data.session?.user.email).toBe(email);
 });
 

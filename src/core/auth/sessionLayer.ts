@@ -42,7 +42,7 @@ export const {
   startVisibilityRefresh: startSessionVisibilityRefresh,
   stopVisibilityRefresh: stopSessionVisibilityRefresh,
 } = sessions;
-export const { isCodeExchangeInProgress } = signIn;
+export const { isCodeExchangeInProgress, isSigningOut } = signIn;
 export const {
   clearPendingAccountAuth,
   clearLastAccountAuthAttempt,

@@ -11,7 +11,6 @@ import type { HostedAuth } from './hostedAuth';
 import { AUTH_TOKEN_KEY, AUTH_USER_KEY } from './keys';
 import { isLogoutInProgress, markLogoutInProgress } from './logoutFlag';
 import type { AuthMirror } from './mirror';
-import { dispatchAuthSessionUpdated } from './sessionEvents';
 import {
   hasSessionTokens,
   isNewerSession,
@@ -48,14 +47,6 @@ export interface SessionParts {
 /** The one session that this page works with: found, kept fresh, and given up only when it is over. */
 export function createSessions({ client, mirror, accounts, recover }: SessionParts) {
   let ready = !isInShell();
-
-  /** Takes over a session that came from outside this page's own sign-in, and tells the screens when it is another user's. */
-  const adopt = (session: AuthSession): void => {
-    const active = getActiveSession();
-    const otherUser = active !== null && active.user.id !== session.user.id;
-    setActiveSession(session);
-    if (otherUser) dispatchAuthSessionUpdated(session, 'sessions.adopt');
-  };
 
   let parsed: { text: string; session: AuthSession | null } | null = null;
 
@@ -114,7 +105,7 @@ export function createSessions({ client, mirror, accounts, recover }: SessionPar
   const settleError = (error: BackendError, before: AuthSession | null): SessionResult => {
     const kept = fallbackSessionAfterError(error, before);
     if (kept) {
-      adopt(kept);
+      setActiveSession(kept);
       return found(kept);
     }
     if (isTerminalRefreshError(error)) end(before);
@@ -132,13 +123,13 @@ export function createSessions({ client, mirror, accounts, recover }: SessionPar
       const isNews = held.data.session && held.data.session.refresh_token !== before?.refresh_token;
       const { data, error } = isNews || held.error ? held : await client.refreshSession();
       if (data.session) {
-        adopt(data.session);
+        setActiveSession(data.session);
         return found(data.session);
       }
       return error ? settleError(error, before) : found(null);
     } catch (error) {
       const kept = fallbackSessionAfterError(error, before);
-      if (kept) adopt(kept);
+      if (kept) setActiveSession(kept);
       return kept ? found(kept) : failed(asBackendError(error));
     }
   });
@@ -181,7 +172,7 @@ export function createSessions({ client, mirror, accounts, recover }: SessionPar
     try {
       const { data, error } = await client.getSession();
       if (data.session) {
-        adopt(data.session);
+        setActiveSession(data.session);
         return isSessionStale(data.session) ? refreshOrRecoverSession() : { data: { session: data.session }, error };
       }
       if (error) {
@@ -190,14 +181,14 @@ export function createSessions({ client, mirror, accounts, recover }: SessionPar
       }
       const kept = stored();
       if (kept && hasSessionTokens(kept)) {
-        adopt(kept);
+        setActiveSession(kept);
         return needsRefresh(kept) ? refreshOrRecoverSession() : found(kept);
       }
       return (await recover()) ?? found(null);
     } catch (error) {
       const kept = fallbackSessionAfterError(error, candidate);
       if (kept) {
-        adopt(kept);
+        setActiveSession(kept);
         return found(kept);
       }
       return (await recover()) ?? failed(asBackendError(error));
@@ -240,7 +231,7 @@ export function createSessions({ client, mirror, accounts, recover }: SessionPar
     /** Takes the stored session as the active one when there is one. */
     loadStored(): AuthSession | null {
       const session = stored();
-      if (session && hasSessionTokens(session)) adopt(session);
+      if (session && hasSessionTokens(session)) setActiveSession(session);
       return getActiveSession();
     },
     ensureNativeAuthStorageReady,

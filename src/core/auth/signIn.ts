@@ -1,15 +1,7 @@
 import { isDesktopShell, isInShell, isMobileNativeShell } from '../../platform/shells';
 import { singleFlight } from '../../shared/singleFlight';
 import { finishAccountSaves } from '../accountSaves';
-import type {
-  AuthEventListener,
-  AuthSession,
-  AuthUser,
-  BackendAuth,
-  BackendResult,
-  OAuthOptions,
-  SignInResult,
-} from '../backend/types';
+import type { AuthSession, AuthUser, BackendAuth, BackendResult, OAuthOptions, SignInResult } from '../backend/types';
 import { config } from '../config';
 import { deployment } from '../deployment';
 import { localStore } from '../safeStorage';
@@ -23,7 +15,6 @@ import { AUTH_TOKEN_KEY } from './keys';
 import { clearLogoutInProgress, isLogoutInProgress, markLogoutInProgress } from './logoutFlag';
 import type { AuthMirror } from './mirror';
 import { clearRecoverySession, isRecoverySession, markRecoverySession } from './recoverySession';
-import { dispatchAuthSessionUpdated } from './sessionEvents';
 import { accountIdOfUser, parseStoredSession } from './sessionRules';
 import { asBackendError, type Sessions } from './sessions';
 
@@ -76,35 +67,20 @@ async function reported<Result extends BackendResult<unknown>, Empty>(
   }
 }
 
-/** Events of a new sign-in, which must get through while the sign-out flag still blocks late events. */
-type HeldEvents = { deliver: () => void; session: AuthSession }[];
-
-const isSameSession = (one: AuthSession, other: AuthSession) =>
-  one.access_token === other.access_token && one.user.id === other.user.id;
-
 /** Signing in and out, and changing the account itself. */
 export function createSignIn({ client, passingClient, sessions, accounts, store, mirror }: SignInParts) {
-  const signInsUnderWay = new Set<HeldEvents>();
-
   /** Every way of signing in ends here: the session becomes the page's, its account is remembered. */
   const settleSignIn = async <Result extends BackendResult<{ session: AuthSession | null }>>(
     work: () => Promise<Result>,
   ): Promise<Result> => {
-    const held: HeldEvents = [];
-    signInsUnderWay.add(held);
-    try {
-      const result = await work();
-      const { session } = result.data;
-      if (!result.error && session) {
-        clearLogoutInProgress();
-        setActiveSession(session);
-        store.adoptSignedInSession(session);
-        for (const event of held) if (isSameSession(event.session, session)) event.deliver();
-      }
-      return result;
-    } finally {
-      signInsUnderWay.delete(held);
+    const result = await work();
+    const { session } = result.data;
+    if (!result.error && session) {
+      clearLogoutInProgress();
+      setActiveSession(session);
+      store.adoptSignedInSession(session);
     }
+    return result;
   };
 
   const exchangeCode = singleFlight(
@@ -241,41 +217,13 @@ export function createSignIn({ client, passingClient, sessions, accounts, store,
     if (!session?.access_token) return;
     clearLogoutInProgress();
     setActiveSession(session);
-    dispatchAuthSessionUpdated(session, 'signIn.otherTab');
   });
-
-  /** The client calls its listeners while it holds its lock, so listeners are never awaited. */
-  function onAuthStateChange(listener: AuthEventListener): { data: { unsubscribe: () => void } } {
-    let isSubscribed = true;
-    const { data } = client.onAuthStateChange((event, session) => {
-      const deliver = () => {
-        if (isSubscribed) listener(event, session);
-      };
-      if (event === 'SIGNED_OUT' && !session && signOutUnderWay) {
-        void signOutUnderWay.then((result) => {
-          if (!result.error && !result.data?.session) deliver();
-        });
-      } else if (session && isLogoutInProgress()) {
-        if (event === 'SIGNED_IN') for (const held of signInsUnderWay) held.push({ deliver, session });
-      } else {
-        deliver();
-      }
-    });
-    return {
-      data: {
-        unsubscribe: () => {
-          isSubscribed = false;
-          data.subscription.unsubscribe();
-        },
-      },
-    };
-  }
 
   return {
     signInWithOAuthRedirect,
-    onAuthStateChange,
     updatePassword,
     isCodeExchangeInProgress: () => exchanges > 0,
+    isSigningOut: () => signOutUnderWay !== null,
 
     signInWithPassword: (credentials: { email: string; password: string }): Promise<SignInResult> =>
       reported(() => settleSignIn(() => client.signInWithPassword(credentials)), null),

@@ -119,7 +119,6 @@ export const BackendClient: Backend = {
     updatePassword: signIn.updatePassword,
     updateUser: signIn.updateUser,
     signOut: signIn.signOut,
-    onAuthStateChange: signIn.onAuthStateChange,
     switchAccount: accounts.switchAccount,
     switchToAccount: accounts.switchToAccount,
     reauthenticateAccount: accounts.reauthenticateAccount,

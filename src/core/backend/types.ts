@@ -125,8 +125,6 @@ export interface SessionOptions {
 
 export type SessionResult = BackendResult<{ session: AuthSession | null }>;
 export type SignInResult = BackendResult<{ session: AuthSession | null; user: AuthUser | null } | null>;
-export type AuthEventListener = (event: string, session: AuthSession | null) => void;
-
 export interface BackendAuth {
   getSession(options?: SessionOptions): Promise<SessionResult>;
   getUser(): Promise<BackendResult<{ user: AuthUser | null }>>;
@@ -168,7 +166,6 @@ export interface BackendAuth {
     startOAuth?: boolean;
     forceNew?: boolean;
   }): Promise<BackendResult<{ addAccountPending: true; awaitUserChoice?: boolean } | null>>;
-  onAuthStateChange(listener: AuthEventListener): { data: { unsubscribe: () => void } };
 }
 
 export interface QueryResult<Data> {
