@@ -9,8 +9,8 @@ import { installConsoleNoiseFilter } from './core/app/startUp/consoleNoiseFilter
 import { startErrorReporting } from './core/app/startUp/errorReporting';
 import { keepFilesFromReplacingTheApp } from './core/app/startUp/fileDropGuard';
 import { leaveKeysToInputMethods } from './core/app/startUp/inputMethodKeys';
-import { bootstrapNativeAuthStorage, readStoredSession } from './core/auth/sessionLayer';
-import { hasSessionTokens } from './core/auth/sessionRules';
+import { getActiveSession } from './core/auth/activeSession';
+import { bootstrapNativeAuthStorage } from './core/auth/sessionLayer';
 import { registerNativeDeepLinkRouter } from './core/links/deepLinks/deepLinkRouter';
 import { configurePageLookup } from './core/links/openLink';
 import { isInShell } from './platform/shells';
@@ -22,7 +22,7 @@ const SHELL_PATIENCE_MS = 5000;
 const signedInApp = createPart(async () => (await import('./shell')).ProtectedRoutes);
 
 // What this page will show travels while everything else starts. Where that fails, its screen says so.
-const firstApp = hasSessionTokens(readStoredSession()) ? signedInApp : signedOutApp;
+const firstApp = getActiveSession() ? signedInApp : signedOutApp;
 firstApp.load().catch(() => {});
 
 leaveKeysToInputMethods();

@@ -1,12 +1,12 @@
-import { Suspense, useEffect, useSyncExternalStore } from 'react';
+import { Suspense, useEffect } from 'react';
 import { useLocation } from 'react-router';
 import { returnLostFocus } from '../../kit/focusHandover';
 import { keepWritingPlace } from '../../kit/writingPlace';
 import { answerOtherWindows } from '../accountSaves';
+import { getActiveSession } from '../auth/activeSession';
 import { authTrace } from '../auth/authTrace';
 import { AUTH_TOKEN_KEY } from '../auth/keys';
-import { readStoredSession } from '../auth/sessionLayer';
-import { accountIdOfUser, hasSessionTokens, parseStoredSession } from '../auth/sessionRules';
+import { accountIdOfUser, parseStoredSession } from '../auth/sessionRules';
 import { useAuth } from '../auth/useAuth';
 import type { AuthUser } from '../backend/types';
 import { AppPart, createPart, type LoadablePart } from './AppPart';
@@ -28,12 +28,6 @@ export function isSignInAddress({ pathname, search }: { pathname: string; search
   const query = new URLSearchParams(search);
   if (pathname !== '/login') return false;
   return query.has('error') || ['recovery', 'add_account', 'choose_account'].some((key) => query.get(key) === '1');
-}
-
-/** Another tab may sign in or out at any time. */
-function followStorage(onChange: () => void): () => void {
-  window.addEventListener('storage', onChange);
-  return () => window.removeEventListener('storage', onChange);
 }
 
 function userIdOf(storedSession: string | null): string | null {
@@ -60,9 +54,8 @@ export function leaveEarlierAccount({ key, oldValue, newValue }: StorageEvent): 
 export function AppRouter({ signedInApp }: { signedInApp: LoadablePart }) {
   const { user, loading } = useAuth();
   const location = useLocation();
-  const stored = useSyncExternalStore(followStorage, readStoredSession);
-  const isSignedIn = user !== null || hasSessionTokens(stored);
-  const shellKey = shellKeyOf(user ?? stored?.user);
+  const isSignedIn = user !== null;
+  const shellKey = shellKeyOf(user);
 
   useEffect(installDesktopLinkInterceptor, []);
   useEffect(returnLostFocus, []);
@@ -80,7 +73,6 @@ export function AppRouter({ signedInApp }: { signedInApp: LoadablePart }) {
     return () => window.removeEventListener('input', prepare);
   }, [isSignedIn, signedInApp]);
   const authEmail = user?.email;
-  const cachedEmail = stored?.user.email;
   useEffect(() => {
     const path = window.location.pathname;
     authTrace('AppRouter shell state', {
@@ -88,10 +80,10 @@ export function AppRouter({ signedInApp }: { signedInApp: LoadablePart }) {
       hasAuthenticatedShell: isSignedIn,
       activeShellKey: shellKey,
       authEmail,
-      cachedEmail,
+      cachedEmail: getActiveSession()?.user.email,
       path,
     });
-  }, [loading, isSignedIn, shellKey, authEmail, cachedEmail]);
+  }, [loading, isSignedIn, shellKey, authEmail]);
 
   if (loading && !isSignedIn) {
     return <WaitingScreen title="Starting TalvoMindra" text="Checking your secure session..." />;

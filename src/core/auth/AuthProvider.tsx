@@ -10,7 +10,6 @@ import { createAuthState } from './authState';
 import {
   bootstrapNativeAuthStorage,
   isSigningOut,
-  readStoredSession,
   startSessionVisibilityRefresh,
   stopSessionVisibilityRefresh,
 } from './sessionLayer';
@@ -69,7 +68,6 @@ export function AuthProvider({ children }: { children: ReactNode }) {
   const [auth] = useState(() =>
     createAuthState({
       backend: BackendClient,
-      readStoredSession,
       bootstrapNativeAuthStorage,
       isSigningOut,
       // The notices of the earlier account are just being taken away.

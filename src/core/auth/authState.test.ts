@@ -45,7 +45,6 @@ function startWith(session: AuthSession | null) {
   };
   const auth = createAuthState({
     backend: backend as Parameters<typeof createAuthState>[0]['backend'],
-    readStoredSession: () => null,
     bootstrapNativeAuthStorage: async () => {},
     isSigningOut: () => isSigningOut,
     onAccountReplaced: (ended, current) => onAccountReplaced(ended.id, current.id),

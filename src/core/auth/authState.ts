@@ -22,7 +22,6 @@ interface AppMembership {
 
 export interface AuthStateParts {
   backend: Pick<Backend, 'auth' | 'schema'>;
-  readStoredSession: () => AuthSession | null;
   bootstrapNativeAuthStorage: () => Promise<void>;
   isSigningOut: () => boolean;
   /** Another account has taken the place of one whose session ended, and nobody chose it in this window. */
@@ -36,12 +35,16 @@ const userOf = (session: AuthSession | null | undefined): AuthUser | null =>
 /** What the screens know of the active session: its user, and their role. */
 export function createAuthState({
   backend,
-  readStoredSession,
   bootstrapNativeAuthStorage,
   isSigningOut,
   onAccountReplaced,
 }: AuthStateParts) {
-  const store = createStore<AuthState>(() => ({ user: null, role: 'user', loading: true, roleLoading: true }));
+  const store = createStore<AuthState>(() => ({
+    user: userOf(getActiveSession()),
+    role: 'user',
+    loading: true,
+    roleLoading: true,
+  }));
 
   const readRole = async (userId: string): Promise<AuthRole> => {
     const { data, error } = await backend
@@ -86,7 +89,7 @@ export function createAuthState({
     store.setState({ user: isSame ? known : user, loading: false });
     const accountId = accountIdOfUser(user);
     if (!accountId) resetMembershipRole();
-    else if (accountId !== accountIdOfUser(known)) void loadMembershipRole(accountId);
+    else if (accountId !== accountIdOfUser(known) || roleGeneration === 0) void loadMembershipRole(accountId);
   };
 
   const findSession = async (): Promise<void> => {
@@ -98,7 +101,7 @@ export function createAuthState({
     }
     const { data, error } = await auth.getSession();
     // A session that was stored without its user gets one with a refresh.
-    if (!userOf(data.session) && readStoredSession()) await auth.getSession({ forceRefresh: true }).catch(() => {});
+    if (data.session && !userOf(data.session)) await auth.getSession({ forceRefresh: true }).catch(() => {});
     if (store.getState().user) return;
     if (error) console.error('[Auth] Error during initial session fetch:', error);
     setUser(null);
@@ -168,7 +171,7 @@ export function createAuthState({
     /** Looks for the session and follows it until the returned function is called. */
     start(): () => void {
       const stopFollowing = activeSession.subscribe(followSession);
-      if (getActiveSession()) followSession(getActiveSession());
+      if (store.getState().user) followSession(getActiveSession());
       const stopForeground = isMobileNativeShell() ? watchForeground() : () => {};
       findSession().catch((error: unknown) => {
         console.error('[Auth] Error during initial session fetch:', error);

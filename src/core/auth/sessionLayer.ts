@@ -37,8 +37,6 @@ export const signIn = createSignIn({
 
 export const { bootstrap: bootstrapNativeAuthStorage, writesSettled: nativeAuthWritesSettled } = mirror;
 export const {
-  loadStored: loadStoredSession,
-  stored: readStoredSession,
   startVisibilityRefresh: startSessionVisibilityRefresh,
   stopVisibilityRefresh: stopSessionVisibilityRefresh,
 } = sessions;

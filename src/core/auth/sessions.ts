@@ -48,20 +48,19 @@ export interface SessionParts {
 export function createSessions({ client, mirror, accounts, recover }: SessionParts) {
   let ready = !isInShell();
 
-  let parsed: { text: string; session: AuthSession | null } | null = null;
-
   /** The session in local storage; in the desktop shell only once its record was compared with the shell's. */
   const stored = (): AuthSession | null => {
     if (!ready && isDesktopShell()) return null;
-    const sessionText = localStore.getText(AUTH_TOKEN_KEY);
-    if (!sessionText) return null;
-    const text = sessionText + (localStore.getText(AUTH_USER_KEY) ?? '');
-    if (parsed?.text !== text) {
-      const session = parseStoredSession(localStore.getJson(AUTH_TOKEN_KEY), localStore.getJson(AUTH_USER_KEY));
-      parsed = { text, session };
-    }
-    return parsed.session;
+    const session = parseStoredSession(localStore.getJson(AUTH_TOKEN_KEY), localStore.getJson(AUTH_USER_KEY));
+    return hasSessionTokens(session) ? session : null;
   };
+
+  /** The active session. While there is none, the stored one becomes it. */
+  const current = (): AuthSession | null => {
+    if (!getActiveSession()) setActiveSession(stored());
+    return getActiveSession();
+  };
+  current();
 
   const bootstrapOnce = singleFlight(async (force: boolean) => {
     try {
@@ -73,6 +72,7 @@ export function createSessions({ client, mirror, accounts, recover }: SessionPar
       });
     }
     ready = true;
+    setActiveSession(pickNewestLocalSession(null));
   });
 
   const ensureNativeAuthStorageReady = async (): Promise<void> => {
@@ -115,7 +115,7 @@ export function createSessions({ client, mirror, accounts, recover }: SessionPar
   let refreshStartedAt = 0;
   const refreshSessionOnce = singleFlight(async (): Promise<SessionResult> => {
     refreshStartedAt = Date.now();
-    const before = getActiveSession() ?? stored();
+    const before = current();
     try {
       await ensureNativeAuthStorageReady();
       // Reading comes first: the client refreshes an expired session by itself, and another tab may have been faster.
@@ -135,7 +135,7 @@ export function createSessions({ client, mirror, accounts, recover }: SessionPar
   });
 
   const refreshWithTimeout = async (): Promise<SessionResult> => {
-    const session = getActiveSession() ?? stored();
+    const session = current();
     const refresh = refreshSessionOnce();
     if (!session?.access_token || secondsLeft(session) < USABLE_SECONDS) return refresh;
     const patience = Math.max(0, refreshStartedAt + REFRESH_PATIENCE_MS - Date.now());
@@ -160,15 +160,11 @@ export function createSessions({ client, mirror, accounts, recover }: SessionPar
   async function resolveSession({ force, forceRefresh, refreshIfNeeded }: SessionOptions = {}): Promise<SessionResult> {
     await ensureNativeAuthStorageReady();
     await signOutOnce.settled();
-    const candidate = getActiveSession() ?? stored();
+    const candidate = current();
     // The client reads the same storage: where that is empty, it would find nothing either.
     if (!candidate) return (await recover()) ?? found(null);
     if (force || forceRefresh) return refreshOrRecoverSession();
-    if (refreshIfNeeded && hasSessionTokens(candidate)) {
-      if (needsRefresh(candidate)) return refreshOrRecoverSession();
-      setActiveSession(candidate);
-      return found(candidate);
-    }
+    if (refreshIfNeeded) return needsRefresh(candidate) ? refreshOrRecoverSession() : found(candidate);
     try {
       const { data, error } = await client.getSession();
       if (data.session) {
@@ -180,7 +176,7 @@ export function createSessions({ client, mirror, accounts, recover }: SessionPar
         return settled.data.session ? settled : ((await recover()) ?? settled);
       }
       const kept = stored();
-      if (kept && hasSessionTokens(kept)) {
+      if (kept) {
         setActiveSession(kept);
         return needsRefresh(kept) ? refreshOrRecoverSession() : found(kept);
       }
@@ -202,9 +198,7 @@ export function createSessions({ client, mirror, accounts, recover }: SessionPar
       await bootstrapOnce.settled();
       await bootstrapOnce(true);
     }
-    const candidate = getActiveSession() ?? stored();
-    if (candidate) setActiveSession(candidate);
-    return candidate && needsRefresh(candidate) ? refreshOrRecoverSession() : resolveSession({ refreshIfNeeded: true });
+    return resolveSession({ refreshIfNeeded: true });
   }
 
   // The client calls its listeners while it holds its lock, so nothing here may wait for the client.
@@ -217,8 +211,7 @@ export function createSessions({ client, mirror, accounts, recover }: SessionPar
       // Signing out forgets the account before anything else, so here another tab has signed out on purpose.
       const active = getActiveSession();
       if (active && !accounts.findRememberedAccount(active.user.id)) markLogoutInProgress();
-      const kept = isLogoutInProgress() ? null : stored();
-      setActiveSession(kept && hasSessionTokens(kept) ? kept : null);
+      setActiveSession(isLogoutInProgress() ? null : stored());
     }
   });
 
@@ -228,12 +221,6 @@ export function createSessions({ client, mirror, accounts, recover }: SessionPar
 
   return {
     stored,
-    /** Takes the stored session as the active one when there is one. */
-    loadStored(): AuthSession | null {
-      const session = stored();
-      if (session && hasSessionTokens(session)) setActiveSession(session);
-      return getActiveSession();
-    },
     ensureNativeAuthStorageReady,
     resolveSession,
     refreshOrRecoverSession,

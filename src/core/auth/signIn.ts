@@ -172,7 +172,7 @@ export function createSignIn({ client, passingClient, sessions, accounts, store,
   const endSession = async (): ReturnType<BackendAuth['signOut']> => {
     await finishAccountSaves();
     markLogoutInProgress();
-    const session = getActiveSession() ?? sessions.stored();
+    const session = getActiveSession();
     let accountId = accountIdOfUser(session?.user) ?? unfinishedAccountId;
     let isOut = false;
     try {

@@ -41,7 +41,6 @@ export function LoginForm() {
       navigate(takeStoredPostAuthRedirect() ?? DEFAULT_DESTINATION, { replace: true });
       return;
     }
-    flow.services.loadStoredSession();
     const timer = setTimeout(
       () => flow.fail(null, 'Unable to open your workspace. Please try again.'),
       WORKSPACE_TIMEOUT_MS,

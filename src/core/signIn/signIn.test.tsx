@@ -30,7 +30,6 @@ function fakeServices(search: string, changes: Partial<SignInServices>, auth: Pa
     rewriteAddress: vi.fn(),
     readWaysIn: async () => ({ isSignUpClosed: false, hasGoogle: true }),
     ensureMembershipForSession: vi.fn(done),
-    loadStoredSession: () => null,
     hasSessionTokens: (session) => Boolean(session?.access_token),
     isRecoverySession: () => false,
     wasResetLinkUsedHere: () => false,

@@ -36,7 +36,6 @@ export interface SignInServices {
   /** Never rejects. */
   readWaysIn: () => Promise<WaysIn>;
   ensureMembershipForSession: () => Promise<void>;
-  loadStoredSession: () => unknown;
   hasSessionTokens: (session: AuthSession | null) => boolean;
   /** Whether a password-reset link gave this user's session in this tab. */
   isRecoverySession: (userId: string) => boolean;
@@ -108,7 +107,6 @@ export function createSignInFlow(services: SignInServices) {
     },
 
     completeSignIn() {
-      services.loadStoredSession();
       settle({ phase: 'signedIn', error: null });
     },
 

@@ -2,12 +2,7 @@ import { isAuthBrowserOpen, wasAuthBrowserRecentlyFinished } from '../auth/authB
 import { readWaysIn } from '../auth/hostedAuth';
 import { clearLogoutInProgress, isLogoutInProgress } from '../auth/logoutFlag';
 import { isRecoverySession, wasResetLinkUsedHere } from '../auth/recoverySession';
-import {
-  clearLastAccountAuthAttempt,
-  clearPendingAccountAuth,
-  isCodeExchangeInProgress,
-  loadStoredSession,
-} from '../auth/sessionLayer';
+import { clearLastAccountAuthAttempt, clearPendingAccountAuth, isCodeExchangeInProgress } from '../auth/sessionLayer';
 import { hasSessionTokens } from '../auth/sessionRules';
 import { BackendClient } from '../backend/BackendClient';
 import { consumeLastAuthBridgeError } from '../links/deepLinks/bridgeError';
@@ -33,7 +28,6 @@ export function createSignInServices({
     rewriteAddress: (path) => window.history.replaceState(window.history.state, '', path),
     readWaysIn,
     ensureMembershipForSession,
-    loadStoredSession,
     hasSessionTokens,
     isRecoverySession,
     wasResetLinkUsedHere,

@@ -1,8 +1,7 @@
 // @vitest-environment happy-dom
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
 import { FakeDesktopShell } from '../../../platform/fakes/desktop';
-import { AUTH_TOKEN_KEY } from '../../auth/keys';
-import { loadStoredSession } from '../../auth/sessionLayer';
+import { setActiveSession } from '../../auth/activeSession';
 import { BackendClient } from '../../backend/BackendClient';
 import { readStoredPostAuthRedirect, storePostAuthRedirect } from '../../signIn/postAuthRedirect';
 import { consumeLastAuthBridgeError } from './bridgeError';
@@ -91,8 +90,7 @@ describe('a sign-in that comes back to the desktop shell', () => {
     expect(isConsumedAuthCallbackRoute('/login?code=old&state=s2')).toBe(false);
 
     // Whoever is still signed in would be led on to the workspace from the plain address.
-    localStorage.setItem(AUTH_TOKEN_KEY, JSON.stringify(session));
-    loadStoredSession();
+    setActiveSession(session);
     await routeNativeUrl('talvomindra://login?code=old&state=s2');
     expect(path()).toBe('/login?error=server_error');
   });

@@ -5,7 +5,7 @@ import { getActiveSession } from '../../auth/activeSession';
 import { authTrace } from '../../auth/authTrace';
 import { clearLogoutInProgress } from '../../auth/logoutFlag';
 import { dispatchAuthSessionUpdated } from '../../auth/sessionEvents';
-import { isCodeExchangeInProgress, loadStoredSession } from '../../auth/sessionLayer';
+import { isCodeExchangeInProgress } from '../../auth/sessionLayer';
 import { hasSessionTokens } from '../../auth/sessionRules';
 import { asBackendError } from '../../auth/sessions';
 import { BackendClient } from '../../backend/BackendClient';
@@ -45,7 +45,6 @@ async function redeemNativeAuthCallbackIfPresent(search: string): Promise<Redeem
 
 function announce(session: AuthSession | null, { isReplay = false } = {}): void {
   const announced = session ?? getActiveSession();
-  loadStoredSession();
   authTrace(isReplay ? 'Replaying auth session updated event' : 'Dispatching auth session updated event', {
     email: announced?.user.email,
     path: window.location.pathname,
