@@ -22,6 +22,7 @@ import { resolveFunctionInvocation, schemaName, tableName } from './names';
 import { sendRead } from './sendRead';
 import { sendSave } from './sendSave';
 import { sendWithProgress } from './sendWithProgress';
+import { sendWithSession } from './sendWithSession';
 import type { Backend, TableQuery } from './types';
 
 /** Changes of table rows; files and functions may take long. */
@@ -41,21 +42,14 @@ const send: typeof fetch = async (input, init) => {
   return sendWithProgress(new URL(String(input)), file);
 };
 
-/**
- * Answers a 401 once with a refreshed session and a repeat, like `apiFetch`. When the server refuses to refresh it, the
- * session is over, and the sign-in screen opens.
- */
-const fetchWithSession: typeof fetch = async (input, init) => {
-  const response = await send(input, init);
-  const sender = getActiveSession()?.user.id;
-  if (response.status !== 401 || !sender) return response;
-  const { session } = (await sessions.resolveSession({ forceRefresh: true })).data;
-  // The account may have changed during the refresh: do not retry as another user.
-  if (session?.user.id !== sender) return response;
-  const headers = new Headers(init?.headers);
-  headers.set('Authorization', `Bearer ${session.access_token}`);
-  return backendFetch(input, { ...init, headers });
-};
+const renewSession = () => sessions.resolveSession({ forceRefresh: true });
+
+const fetchWithSession: typeof fetch = (input, init) =>
+  sendWithSession(getActiveSession(), renewSession, (newToken) => {
+    const headers = new Headers(init?.headers);
+    if (newToken) headers.set('Authorization', `Bearer ${newToken}`);
+    return send(input, { ...init, headers });
+  });
 
 /** Gives a server's failure a sentence for the user when it comes without one: the client would make up its own. */
 const fetchWithMessage: typeof fetch = async (input, init) => {

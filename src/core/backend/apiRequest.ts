@@ -7,6 +7,7 @@ import { connectionsReplaced } from './connections';
 import { sendRead } from './sendRead';
 import { sendSave } from './sendSave';
 import { sendWithProgress } from './sendWithProgress';
+import { sendWithSession } from './sendWithSession';
 
 /** A REST reply outside 2xx, or no session to ask with. */
 export class ApiError extends Error {
@@ -67,10 +68,7 @@ const sizeOf = (body: unknown) => new Blob([JSON.stringify(body) ?? '']).size;
 /** Whether a request with this body would still arrive from a window that is gone. */
 export const outlivesWindow = (body: unknown): boolean => keptAlive + sizeOf(body) < MOST_KEPT_ALIVE;
 
-/**
- * The raw reply to a call of the REST API as the signed-in user; `path` lies below `/api`. A 401 is answered once with a
- * refreshed session and a repeat.
- */
+/** The raw reply to a call of the REST API as the signed-in user; `path` lies below `/api`. */
 export async function apiFetch(path: string, options: ApiFetchOptions = {}): Promise<Response> {
   if (!options.keepalive || !outlivesWindow(options.body)) return sendAsUser(path, { ...options, keepalive: false });
   const size = sizeOf(options.body);
@@ -127,11 +125,8 @@ async function sendAsUser(path: string, options: ApiFetchOptions): Promise<Respo
   if (!session?.access_token && !isSessionOptional) throw new ApiError(noSessionMessage, 0);
   // Another window may have changed the account: nobody else may make this change.
   if (isSave && sender && session?.user.id !== sender) throw new ApiError(noSessionMessage, 0);
-  const response = await send(session?.access_token);
-  if (response.status !== 401 || !session) return response;
-  const renewed = (await BackendClient.auth.getSession({ forceRefresh: true })).data.session;
-  // The account may have changed during the refresh: do not retry as another user.
-  return renewed?.user.id === session.user.id ? send(renewed.access_token) : response;
+  const renew = () => BackendClient.auth.getSession({ forceRefresh: true });
+  return sendWithSession(session, renew, (token = session?.access_token) => send(token));
 }
 
 /** The value of a JSON text; null when it is none. */

@@ -96,13 +96,16 @@ describe('a 401', () => {
     expect(sent).toEqual(['request']);
   });
 
-  it('is not answered as somebody else who has signed in meanwhile', async () => {
-    await server.signUp('bob@example.org');
+  it.each([
+    ['of the REST API', 'bob', () => api.apiFetch('/v1/pages', { method: 'POST', body: {} })],
+    ['of a table', 'eve', () => backend.from('pages').insert({ title: 'Plan' })],
+  ])('%s is not answered as somebody else who has signed in meanwhile', async (_, name, request) => {
+    const email = `${name}@example.org`;
+    await server.signUp(email);
     const sent = refuseFirst(async () => {
-      await backend.auth.signInWithPassword({ email: 'bob@example.org', password: TEST_PASSWORD });
+      await backend.auth.signInWithPassword({ email, password: TEST_PASSWORD });
     });
-    const request = api.apiRequest('/v1/pages', { method: 'POST', body: {} });
-    await expect(request).rejects.toMatchObject({ status: 401 });
-    expect(sent).toEqual(['request', 'refresh']);
+    expect((await request()).status).toBe(401);
+    expect(sent.filter((call) => call === 'request')).toHaveLength(1);
   });
 });
