@@ -107,3 +107,24 @@ test('a page that is open in another window does not take the account back', asy
     await expect(window.getByRole('link', { name: "The second one's notes" }).first()).toBeVisible();
   }
 });
+
+test('other windows follow whoever signs out and in again', async ({ page, person, context }) => {
+  await create(person, 'Plans');
+  const pages = (window: Page) => window.getByRole('link', { name: 'Plans' }).first();
+  const other = await context.newPage();
+  await other.goto('/dashboard');
+  await expect(pages(other)).toBeVisible();
+
+  await page.getByRole('button', { name: 'User menu' }).click();
+  await page.getByRole('menuitem', { name: 'Log out' }).click();
+  await page.getByRole('button', { name: 'Continue to Sign In' }).click();
+  await expect(pages(other)).toBeHidden();
+  const late = await context.newPage();
+  await late.goto('/login');
+  await expect(late.getByLabel('Email')).toBeVisible();
+
+  await page.getByLabel('Email').fill(person.email);
+  await page.getByLabel('Password').fill(PASSWORD);
+  await page.keyboard.press('Enter');
+  for (const window of [page, other, late]) await expect(pages(window)).toBeVisible();
+});

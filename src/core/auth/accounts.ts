@@ -74,14 +74,8 @@ function isReturningWithCode(): boolean {
 /** Changing between the accounts that this device remembers. */
 export function createAccounts({ client, passingClient, sessions, store, startOAuth }: AccountParts) {
   /** The session that this page has now, so that its account can be come back to. */
-  const rememberCurrent = async (): Promise<void> => {
-    let session = getActiveSession();
-    if (!session?.access_token) {
-      const { data, error } = await client.getSession();
-      if (error) throw error;
-      session = data.session;
-      if (session) setActiveSession(session);
-    }
+  const rememberCurrent = (): void => {
+    const session = getActiveSession();
     if (session?.access_token) store.rememberSession(session);
   };
 
@@ -133,7 +127,7 @@ export function createAccounts({ client, passingClient, sessions, store, startOA
   };
 
   const switchTo = async (accountId: string, expectedEmail?: string | null) => {
-    await rememberCurrent();
+    rememberCurrent();
     const account = store.findRememberedAccount(accountId, expectedEmail);
     if (!account) throw new Error(ACCOUNT_GONE);
     const { session, error } = await verifyAccount(account);
@@ -315,7 +309,7 @@ export function createAccounts({ client, passingClient, sessions, store, startOA
 
     switchAccount: () =>
       reported(async () => {
-        await rememberCurrent();
+        rememberCurrent();
         return { chooseAccount: true as const };
       }),
 
@@ -335,7 +329,7 @@ export function createAccounts({ client, passingClient, sessions, store, startOA
           await startAccountOAuth({ forceNew, prompt: 'select_account' });
           return { addAccountPending: true as const };
         }
-        await rememberCurrent();
+        rememberCurrent();
         store.noteAddAccount();
         return { addAccountPending: true as const, awaitUserChoice: true };
       }),
@@ -351,7 +345,7 @@ export function createAccounts({ client, passingClient, sessions, store, startOA
         const loginHint = expectedEmail || account.user.email;
         store.noteReauthentication(account, loginHint, { resumed: afterCentralLogout });
         if (!afterCentralLogout) {
-          await rememberCurrent();
+          rememberCurrent();
           await finishAccountSaves();
           isLeavingToSignIn = true;
           await forgetSession(client);

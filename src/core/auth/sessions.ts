@@ -227,7 +227,6 @@ export function createSessions({ client, mirror, accounts, recover }: SessionPar
     refreshSessionOnce,
     signOutOnce,
     recoverNativeForegroundSession,
-    end,
     // Adding the same listener twice adds it once.
     startVisibilityRefresh: () => document.addEventListener('visibilitychange', refreshWhenVisible),
     stopVisibilityRefresh: () => document.removeEventListener('visibilitychange', refreshWhenVisible),
