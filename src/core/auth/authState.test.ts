@@ -75,17 +75,16 @@ it('gives the role of the newest user, however late an older answer comes', asyn
   expect(store.getState()).toMatchObject({ user: { id: 'bob' }, role: 'user', loading: false, roleLoading: false });
 });
 
-it('keeps user and role as they are when only the tokens are new', async () => {
+it('draws nothing anew when only the tokens are new', async () => {
   const store = startWith(sessionOf('ada'));
   await settle();
   roles.get('ada')?.('admin');
   await settle();
-  const before = store.getState();
-  const changed = vi.fn();
-  store.subscribe(({ user, role, roleLoading }) => changed([user === before.user, role, roleLoading]));
+  const drawn = vi.fn();
+  store.subscribe(drawn);
   setActiveSession({ ...sessionOf('ada'), access_token: 'new' });
   await settle();
-  expect(new Set(changed.mock.calls.map(String))).toEqual(new Set(['true,admin,false']));
+  expect(drawn).not.toHaveBeenCalled();
 });
 
 it('asks for the role again when it could not be found out', async () => {

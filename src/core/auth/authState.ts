@@ -82,10 +82,11 @@ export function createAuthState({
     store.setState({ role: 'user', roleLoading: false });
   };
 
-  /** The same user keeps the same object and role, however often a refreshed session brings a copy. */
+  /** The same user keeps the same object and role, and nothing is drawn anew, however often a session brings a copy. */
   const setUser = (user: AuthUser | null): void => {
-    const known = store.getState().user;
-    const isSame = user !== null && JSON.stringify(known) === JSON.stringify(user);
+    const { user: known, loading } = store.getState();
+    const isSame = JSON.stringify(known) === JSON.stringify(user);
+    if (isSame && !loading) return;
     store.setState({ user: isSame ? known : user, loading: false });
     const accountId = accountIdOfUser(user);
     if (!accountId) resetMembershipRole();
