@@ -95,11 +95,11 @@ export function createSessions({ client, mirror, accounts, recover }: SessionPar
 
   /** Ends a session whose refresh token was refused, also where it is stored: a reload must not find it again. */
   const end = (refused: AuthSession | null): void => {
-    setActiveSession(null);
     if (refused && stored()?.refresh_token === refused.refresh_token) {
       mirror.storage.removeItem(AUTH_TOKEN_KEY);
       mirror.storage.removeItem(AUTH_USER_KEY);
     }
+    setActiveSession(null);
   };
 
   const settleError = (error: BackendError, before: AuthSession | null): SessionResult => {
