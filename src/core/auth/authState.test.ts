@@ -3,9 +3,10 @@ import { afterEach, beforeEach, expect, it, onTestFinished, vi } from 'vitest';
 import { repeatFailedRequests } from '../../kit/failedRequests';
 import { FakeMobileShell } from '../../platform/fakes/mobile';
 import type { AuthSession } from '../backend/types';
-import { setActiveSession } from './activeSession';
+import { getActiveSession, setActiveSession } from './activeSession';
 import { createAuthState } from './authState';
 import { markLogoutInProgress } from './logoutFlag';
+import { dispatchAuthSessionUpdated } from './sessionEvents';
 
 const sessionOf = (id: string): AuthSession => ({
   access_token: `${id}-access`,
@@ -73,6 +74,14 @@ it('gives the role of the newest user, however late an older answer comes', asyn
   roles.get('ada')?.('owner');
   await settle();
   expect(store.getState()).toMatchObject({ user: { id: 'bob' }, role: 'user', loading: false, roleLoading: false });
+});
+
+it('takes over a session that is announced to the window, and leaves it at an announcement without one', async () => {
+  const store = startWith(null);
+  await settle();
+  for (const session of [sessionOf('ada'), null]) dispatchAuthSessionUpdated(session, 'shell');
+  expect(store.getState().user?.id).toBe('ada');
+  expect(getActiveSession()?.user.id).toBe('ada');
 });
 
 it('draws nothing anew when only the tokens are new', async () => {

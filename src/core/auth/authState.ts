@@ -4,10 +4,10 @@ import { mobileShell } from '../../platform/mobile';
 import { isMobileNativeShell } from '../../platform/shells';
 import { errorText } from '../../shared/errorText';
 import type { AuthSession, AuthUser, Backend } from '../backend/types';
-import { activeSession, getActiveSession } from './activeSession';
+import { activeSession, getActiveSession, setActiveSession } from './activeSession';
 import { authTrace } from './authTrace';
 import { isLogoutInProgress } from './logoutFlag';
-import { AUTH_BROWSER_FINISHED_EVENT } from './sessionEvents';
+import { AUTH_BROWSER_FINISHED_EVENT, AUTH_SESSION_UPDATED_EVENT } from './sessionEvents';
 import { accountIdOfUser } from './sessionRules';
 import type { AuthRole, AuthState } from './useAuth';
 
@@ -136,6 +136,11 @@ export function createAuthState({
     }
   };
 
+  /** A shell announces a session that it has got in the same way as the sign-in does. */
+  const applyAnnounced = ({ detail }: WindowEventMap[typeof AUTH_SESSION_UPDATED_EVENT]): void => {
+    if (userOf(detail.session)) setActiveSession(detail.session);
+  };
+
   const recoverInForeground = (reason: string): void => {
     authTrace('AuthContext recovering auth on foreground', { reason, optimisticEmail: getActiveSession()?.user.email });
     backend.auth.recoverNativeForegroundSession().catch((error: unknown) => {
@@ -173,6 +178,7 @@ export function createAuthState({
     start(): () => void {
       const stopFollowing = activeSession.subscribe(followSession);
       if (store.getState().user) followSession(getActiveSession());
+      window.addEventListener(AUTH_SESSION_UPDATED_EVENT, applyAnnounced);
       const stopForeground = isMobileNativeShell() ? watchForeground() : () => {};
       findSession().catch((error: unknown) => {
         console.error('[Auth] Error during initial session fetch:', error);
@@ -180,6 +186,7 @@ export function createAuthState({
       });
       return () => {
         stopFollowing();
+        window.removeEventListener(AUTH_SESSION_UPDATED_EVENT, applyAnnounced);
         stopForeground();
       };
     },
