@@ -398,6 +398,25 @@ test('the name of a new page is typed at once in every layout, also where the vi
   await expect.poll(async () => [...(await storedRows()).keys()].sort()).toEqual(names.sort());
 });
 
+test('a name is typed to its end while the default template takes the new page elsewhere', async ({ page, person }) => {
+  const due = { start: '2031-05-05' };
+  const { storedRows, storedValue } = await openDatabase(page, person, { Rent: { status: 'done', due } });
+  const rent = (await storedRows()).get('Rent');
+  const template = await person.api<PageRecord>(`/v1/templates/${rent?.id}/create-template`, {});
+  await person.api(`/v1/templates/${template.id}/set-default`, { databaseId: rent?.database_id });
+  for (const layout of ['Board', 'Calendar']) {
+    await addView(page, layout);
+    const answered = page.waitForResponse('**/v1/blocks');
+    await page.getByRole('button', { name: 'New page', exact: true }).first().click();
+    await page.keyboard.type(layout);
+    await answered;
+    await page.waitForTimeout(300);
+    await page.keyboard.type(' and heating');
+    await page.keyboard.press('Enter');
+    await expect.poll(() => storedValue(`${layout} and heating`, 'status')).toBe('done');
+  }
+});
+
 test('the name of a card that is not added yet waits on its board, and no reload loses it', async ({
   page,
   person,
