@@ -5,6 +5,7 @@ import { findOption, getPropertyOptions } from '../src/database/engine/values/va
 import type { DatabaseRow, SchemaProperty } from '../src/shared/databaseTypes';
 import type { JsonRecord, PageRecord } from '../src/shared/records';
 import { changeDataFolder, expect, type Person, signIn, test } from './fixtures';
+import { waitUntilSaved } from './testData';
 
 /* What people do in a database's table, and what is stored of it. */
 
@@ -267,14 +268,23 @@ test('a name typed right after "New" arrives whole on a slow connection', async 
     await new Promise((resolve) => setTimeout(resolve, route.request().url().includes('schema') ? 1600 : 800));
     await route.continue();
   });
-  await page.goto(`/files/editor/${databaseId}`);
-  await page.getByRole('button', { name: 'New page', exact: true }).first().click();
-  // The server answers in the middle of the name.
-  await page.keyboard.type('Summer in Norway', { delay: 100 });
-  await page.keyboard.press('Enter');
   const stored = async () =>
     (await storedRows(person, databaseId)).map(({ properties }) => extractTextFromRichText(properties.title));
-  await expect.poll(stored).toEqual(['Rent', 'Summer in Norway']);
+  const newPage = page.getByRole('button', { name: 'New page', exact: true }).first();
+  for (const [name, add] of [
+    ['Summer in Norway', () => newPage.click()],
+    // The key does not wait for the button.
+    ['Winter in Rome', () => newPage.waitFor().then(() => page.keyboard.press('Control+n'))],
+  ] as const) {
+    await page.goto(`/files/editor/${databaseId}`);
+    await add();
+    // The server answers in the middle of the name.
+    await page.keyboard.type(name, { delay: 100 });
+    await page.keyboard.press('Enter');
+    await expect.poll(stored).toContain(name);
+    await waitUntilSaved(page);
+  }
+  expect(await stored()).toEqual(['Rent', 'Summer in Norway', 'Winter in Rome']);
 });
 
 test('a range of rows is selected with the shift key and moved to the trash', async ({ page, person }) => {

@@ -14,7 +14,7 @@ import { addsRow } from '../cells/restingFocus';
 import { extractTextFromRichText } from '../engine/values/text';
 import { defaultTemplateIdOf } from '../session/databaseBlock';
 import { useDatabaseSession } from '../session/session';
-import { currentViewOf } from '../session/stores/viewStore';
+import { isAwaitingView } from '../session/stores/viewStore';
 import styles from './NewPageButton.module.css';
 
 /** A menu may hold nothing but entries, so its notes are disabled ones. */
@@ -78,7 +78,7 @@ export function NewPageButton({ buttonText = 'New', variant = 'toolbar' }: NewPa
   const { actions, edit, templates, views, schema } = useDatabaseSession();
   // The name of a row that is added before there is a view with its properties would have no place to be typed in.
   const hasProperties = useStore(schema, (state) => state.properties.length > 0);
-  const isWaiting = useStore(views, (state) => state.isLoading && !currentViewOf(state)) || !hasProperties;
+  const isWaiting = useStore(views, isAwaitingView) || !hasProperties;
   const isInToolbar = variant === 'toolbar';
   return (
     <div

@@ -3,6 +3,7 @@ import { isTemporary, isUnreachable, saveWhenReachable } from '../../../data/aut
 import { createWithId } from '../../../data/createWithId';
 import type { DatabaseOperations } from '../../../data/databases/databaseOperations';
 import type { DuplicateRowOptions } from '../../../data/databases/databaseRows';
+import { catchTyping } from '../../../kit/typedAhead';
 import { copyTextToClipboard } from '../../../platform/clipboard';
 import type { DatabaseRow, RowProperties, SchemaProperty } from '../../../shared/databaseTypes';
 import { generateUuid } from '../../../shared/ids';
@@ -21,7 +22,7 @@ import type { PanelStore } from '../stores/panelStore';
 import type { RowStore } from '../stores/rowStore';
 import { type SchemaStore, titlePropertyOf } from '../stores/schemaStore';
 import type { SelectionStore } from '../stores/selectionStore';
-import { currentViewOf, type ViewStore } from '../stores/viewStore';
+import { currentViewOf, isAwaitingView, loadedView, type ViewStore } from '../stores/viewStore';
 import { copyLinks } from './copyLinks';
 import type { NewRows } from './newRows';
 import { buildNewRowDefaults, nameMaker, newRowDay } from './newRowValues';
@@ -232,11 +233,20 @@ export function createRowActions(context: RowActionContext): Actions {
     await work().finally(() => selection.setState({ isBusy: false }));
   };
 
-  const addRow: AddRow = async (given, options = {}) => {
+  const addRow: AddRow = async (asked, options = {}) => {
     const { isQuiet = false, keepsCursor = false, links, templateId, isDefault = false } = options;
     const { failureMessage = 'Failed to add new row' } = options;
-    // A database that was just opened may not know yet which values a new row starts with.
-    if (properties().length === 0) await context.loadedSchema();
+    const id = generateUuid();
+    let given = asked;
+    // A database that was just opened may not know yet which values a new row starts with, nor have a place for its name.
+    if (properties().length === 0 || isAwaitingView(views.getState())) {
+      const onLeft = (name: string) => {
+        if (rows.getRow(id)) void context.saveCell(id, titleId(), name.trim());
+        else given = { ...given, [titleId()]: name.trim() };
+      };
+      if (!isQuiet) catchTyping(id, { isRenaming: true, onLeft });
+      await Promise.all([context.loadedSchema(), loadedView(views)]);
+    }
     const [view, day] = [currentViewOf(views.getState()), newRowDay(views.getState())];
     const source = { given, day, rows: rows.getRows(), askedIds: options.askedIds };
     const starting = buildNewRowDefaults(properties(), view, source);
@@ -263,7 +273,6 @@ export function createRowActions(context: RowActionContext): Actions {
       }
     }
 
-    const id = generateUuid();
     const uiState = keepsCursor ? null : { _uiState: { isNew: true } };
     const row: DatabaseRow = {
       id,

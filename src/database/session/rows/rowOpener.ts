@@ -1,7 +1,7 @@
 import { navigateInApp } from '../../../core/links/openLink';
 import type { Notifications } from '../../../core/notices/NotificationProvider';
 import { isTouchFirst } from '../../../kit/keys';
-import { catchTyping, isCatchingTyping, leaveTyping } from '../../../kit/typedAhead';
+import { catchTyping, isCatchingTyping, keepCatchingTyping, leaveTyping } from '../../../kit/typedAhead';
 import { errorText } from '../../../shared/errorText';
 import { buildPagePath } from '../../../shared/pagePaths';
 import { extractTitle, isUntitledTitle } from '../../../shared/titles';
@@ -46,7 +46,8 @@ export function createRowOpener({
     }
     // A new row has no page until it is stored, and people name it at once. On a touch screen they tap a field first.
     const isNamed = isTouchFirst() || !isUntitledTitle(extractTitle(row));
-    if (!isNamed) catchTyping(row.id, { isRenaming: true, onLeft: (name) => saveName(row.id, name.trim()) });
+    if (!isNamed && !keepCatchingTyping(row.id))
+      catchTyping(row.id, { isRenaming: true, onLeft: (name) => saveName(row.id, name.trim()) });
     newRows.stored(row.id).then(open, (error: unknown) => {
       // The row shows that it is not stored, and keeps the name until it can be. Whoever is typing it goes on in the view.
       const isTyping = isCatchingTyping(row.id);

@@ -41,6 +41,21 @@ export const createViewStore = (state: Partial<ViewState> = {}): ViewStore =>
 export const currentViewOf = ({ views, currentViewId }: ViewState): ViewRecord | undefined =>
   views.find((view) => view.id === currentViewId);
 
+/** Whether the views of a database that was just opened are still on their way. */
+export const isAwaitingView = (state: ViewState): boolean => state.isLoading && !currentViewOf(state);
+
+/** Resolves once there is a view, or it is known that none could be loaded. */
+export const loadedView = (views: ViewStore): Promise<void> =>
+  new Promise((resolve) => {
+    const check = () => {
+      if (isAwaitingView(views.getState())) return;
+      stop();
+      resolve();
+    };
+    const stop = views.subscribe(check);
+    check();
+  });
+
 export const changeView = (
   views: readonly ViewRecord[],
   viewId: string,

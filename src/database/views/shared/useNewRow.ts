@@ -1,5 +1,6 @@
 import { useEffect, useEffectEvent, useLayoutEffect } from 'react';
 import { useStore } from 'zustand';
+import { takeKeysFor, typeAgain } from '../../../kit/typedAhead';
 import type { DatabaseRow, ViewFormat } from '../../../shared/databaseTypes';
 import { showsRows } from '../../engine/layouts/layouts';
 import { useDatabaseSession } from '../../session/session';
@@ -43,6 +44,7 @@ export function useNewRow(isViewDrawn: boolean): void {
     if (row && showsRows(currentViewOf(views.getState())) && field instanceof HTMLInputElement) {
       if (!edit.getState().draft) field.select();
       field.scrollIntoView?.({ block: 'nearest', inline: 'nearest' });
+      void typeAgain(takeKeysFor(row.id));
     } else if (row) {
       actions.moveTo(null);
       actions.openRow(undefined, row);
