@@ -92,12 +92,14 @@ function changeAccess(stored: JsonRecord, changes: JsonRecord): JsonRecord {
  */
 export function keepOthersWords(stored: JsonRecord, patch: JsonRecord): JsonRecord {
   const typedOver = asRecord(patch.typed_over);
-  const texts = joinTypedTexts(asRecord(patch.properties), typedOver, stored);
-  const properties = joinChosenEntries(texts, typedOver, stored);
-  if (typeof patch.title !== 'string') return { ...patch, properties };
+  const join = (values: unknown, before: JsonRecord) =>
+    joinChosenEntries(joinTypedTexts(asRecord(values), typedOver, before), typedOver, before);
+  const properties = join(patch.properties, stored);
+  // Pages keep values of their own there.
+  const metadata = join(patch.metadata, asRecord(stored.metadata));
+  if (typeof patch.title !== 'string') return { ...patch, properties, metadata };
   const { title } = joinTypedTexts({ title: patch.title }, typedOver, stored);
-  const metadata = asRecord(patch.metadata);
-  return { ...patch, properties, title, ...('title' in metadata && { metadata: { ...metadata, title } }) };
+  return { ...patch, properties, title, metadata: 'title' in metadata ? { ...metadata, title } : metadata };
 }
 
 /** The editor sends a row's title with its type around it; rows store the runs alone. */

@@ -257,14 +257,14 @@ describe('saving a page', () => {
     ['it holds a character that is not stored', 'Milk\0 and eggs', 'Milk', [], 'Oat Milk', 'Oat Milk and eggs'],
     ['a text is too long to be joined', 'Milk', 'M', [], 'x'.repeat(5001), 'Milk'],
   ])('keeps the words of both in a short text when %s', async (_when, typed, from, sent, stored, kept) => {
-    const page = await create({ title: stored, properties: { description: stored } });
+    const page = await create({ title: stored, properties: { description: stored }, metadata: { prop_1: stored } });
     const saved = await change(page, {
       title: typed,
-      metadata: { title: typed },
+      metadata: { title: typed, prop_1: typed },
       properties: { description: typed },
-      typed_over: { title: { from, sent }, description: { from, sent }, icon: 'no record' },
+      typed_over: { title: { from, sent }, description: { from, sent }, prop_1: { from, sent }, icon: 'no record' },
     });
-    expect(saved).toMatchObject({ title: kept, properties: { description: kept } });
+    expect(saved).toMatchObject({ title: kept, properties: { description: kept }, metadata: { prop_1: kept } });
   });
 
   it('stores the title of a row where its database keeps it', async () => {

@@ -131,3 +131,22 @@ it('shows the values of a row as its database has them, and unsaved ones until t
   await pass(1000);
   expect(findOpenPage('row')?.properties.note).toBe('mine! and theirs again');
 });
+
+it('tells of each short text what it was made from, unless a template fills the page meanwhile', async () => {
+  vi.mocked(updatePage).mockResolvedValue(samplePage('trip', { title: '' }));
+  const lastSave = () => vi.mocked(updatePage).mock.lastCall?.[1];
+  const own = { _properties: { way: { type: 'text' }, stops: { type: 'multi_select' }, cost: { type: 'number' } } };
+  const { document } = open('trip', { title: '', metadata: { ...own, way: 'train', stops: ['Rome'], cost: 9 } });
+  document.changeMetadata({ way: 'night train', stops: ['Rome', 'Oslo'], cost: 10 });
+  await pass(1000);
+  expect(lastSave()?.typed_over).toEqual({ way: { from: 'train', sent: [] }, stops: { from: ['Rome'], sent: [] } });
+
+  await document.fill(async () => {
+    document.changeTitle('My week');
+    return samplePage('trip', { title: 'Weekly Planner' });
+  });
+  expect(document.page.title).toBe('My week');
+  await pass(1000);
+  expect(lastSave()).toMatchObject({ title: 'My week' });
+  expect(lastSave()).not.toHaveProperty('typed_over');
+});

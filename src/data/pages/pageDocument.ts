@@ -1,5 +1,7 @@
 import { dequal } from 'dequal';
 import { saveAs } from '../../core/accountSaves';
+import { compileJoinedReader } from '../../database/engine/values/joinedValues';
+import { ownPropertiesOf } from '../../database/engine/values/pageProperties';
 import { toRichText } from '../../database/engine/values/text';
 import { deviceTimeZone } from '../../platform/deviceZone';
 import { blocksToJson } from '../../shared/blocks/blockIdentity';
@@ -8,7 +10,7 @@ import { blocksOfPage } from '../../shared/blocks/pageBlocks';
 import { asRecord } from '../../shared/json';
 import { logger } from '../../shared/logger';
 import type { EditOrigin, EditorBlock, JsonRecord, PageCover, PageIcon, PageRecord } from '../../shared/records';
-import { extractTitle } from '../../shared/titles';
+import { extractTitle, isUntitledTitle } from '../../shared/titles';
 import { type AutosaveClock, AutosaveQueue, PAGE_GONE } from '../autosave/autosaveQueue';
 import { sendEdits } from '../autosave/editOrigins';
 import { addDocument, announceChange, findDocument, updateRegistry } from './openPages';
@@ -81,7 +83,8 @@ export class PageDocument {
   #sentEdits = 0;
   /** The newest stored page, while something is unsaved here. */
   #toldMeanwhile: PageRecord | null = null;
-  /** What the unsaved texts besides the page's own were made from. */
+  #isFilling = false;
+  /** What the unsaved texts and lists besides the page's own text were made from. */
   readonly #origins = new Map<string, EditOrigin>();
 
   constructor(
@@ -240,29 +243,49 @@ export class PageDocument {
 
   changeProperties(properties: JsonRecord): void {
     for (const [key, value] of Object.entries(properties)) {
-      if (typeof value === 'string') this.#keepOrigin(key, this.#page.properties[key]);
+      if (typeof value === 'string') this.#keepOrigin(key, String(this.#page.properties[key] ?? ''));
     }
     this.#save({ properties });
     this.show((page) => ({ ...page, properties: { ...page.properties, ...properties } }));
   }
 
   changeMetadata(metadata: JsonRecord): void {
+    const own = ownPropertiesOf(this.#page.metadata);
+    for (const key of Object.keys(metadata)) {
+      const property = own.get(key);
+      const read = property && compileJoinedReader(property);
+      if (read) this.#keepOrigin(key, read(this.#page.metadata[key]));
+    }
     // A date reminds of its page, as one of a database does of its row.
     this.#save({ metadata, reminder_timezone: deviceTimeZone() });
     this.show((page) => ({ ...page, metadata: { ...page.metadata, ...metadata } }));
   }
 
-  /** All that is typed in a text until it is saved was made from what stood there before. */
-  #keepOrigin(key: string, stored: unknown): void {
-    if (!this.queue.holdsField(key)) this.#origins.set(key, { from: String(stored ?? ''), sent: [] });
+  /** Lets the server fill the page, which is still blank. What somebody types meanwhile stands instead of what comes. */
+  async fill(work: () => Promise<PageRecord>): Promise<void> {
+    this.#isFilling = true;
+    try {
+      // A save that came later would write the blank page over the rest.
+      if (!(await this.queue.flushQueue())) throw new Error('The page has unsaved edits.');
+      this.receiveFields(toPageSummary(await work()));
+    } finally {
+      this.#isFilling = false;
+    }
   }
 
-  /** Saves fields of the page. With its texts goes what they were made from. */
+  /** All that is typed in a text until it is saved was made from what stood there before. */
+  #keepOrigin(key: string, from: string | unknown[]): void {
+    if (this.queue.holdsField(key)) return;
+    if (this.#isFilling && typeof from === 'string' && isUntitledTitle(from)) this.#origins.delete(key);
+    else this.#origins.set(key, { from, sent: [] });
+  }
+
+  /** Saves fields of the page. With its texts and lists goes what they were made from. */
   send<Reply>(patch: JsonRecord, save: (patch: JsonRecord) => Promise<Reply>): Promise<Reply> {
-    const texts: JsonRecord = { ...asRecord(patch.properties), title: patch.title };
-    const typed = [...this.#origins].filter(([key]) => typeof texts[key] === 'string');
+    const values: JsonRecord = { ...asRecord(patch.metadata), ...asRecord(patch.properties), title: patch.title };
+    const typed = [...this.#origins].filter(([key]) => typeof values[key] === 'string' || Array.isArray(values[key]));
     const typedOver = structuredClone(Object.fromEntries(typed));
-    const edits = typed.map(([key, origin]) => ({ origin, value: texts[key] }));
+    const edits = typed.map(([key, origin]) => ({ origin, value: values[key] }));
     return sendEdits(edits, () => save({ ...patch, ...(typed.length > 0 && { typed_over: typedOver }) }));
   }
 

@@ -22,7 +22,7 @@ export const openPageTemplates = (editor: PageEditor): void => gallery.setState(
 const close = () => gallery.setState({ openIn: null });
 
 /** The gallery of an open page. A template fills the page while it is blank, and becomes a page beside it otherwise. */
-export function PageTemplates({ chrome: { page, title, flushQueue } }: { chrome: PageChrome }) {
+export function PageTemplates({ chrome: { page, title } }: { chrome: PageChrome }) {
   const { editor } = useEditor();
   const host = use(RoutePageHostContext);
   const isOpen = useStore(gallery, ({ openIn }) => openIn === editor);
@@ -33,9 +33,7 @@ export function PageTemplates({ chrome: { page, title, flushQueue } }: { chrome:
     const hasLeft = watchScreen();
     try {
       if (host && isUntitledTitle(title) && isBlankPage(editor.blocks)) {
-        // A save that came later would write the blank page over the template.
-        if (!(await flushQueue())) throw new Error('The page has unsaved edits.');
-        await TemplateService.applyTemplateToBlock(templateId, page.id);
+        await editor.document.fill(() => TemplateService.applyTemplateToBlock(templateId, page.id));
         host.reload();
       } else {
         // A row's parent is its database, which holds rows and no pages.

@@ -7,8 +7,7 @@ import { asRecord } from '../../../shared/json';
 import { logger } from '../../../shared/logger';
 import type { EditOrigin } from '../../../shared/records';
 import { entriesOf } from '../../engine/values/chosenEntries';
-import { compileTextReader } from '../../engine/values/earlierValues';
-import { kindOf, typesHolding, type ValueKind } from '../../engine/values/propertyTypes';
+import { compileJoinedReader } from '../../engine/values/joinedValues';
 import { extractTextFromRichText } from '../../engine/values/text';
 import { compileStoredAccessor, getRawPropertyValue } from '../../engine/values/values';
 import type { NewRows } from '../rows/newRows';
@@ -26,16 +25,12 @@ export interface CellSaves {
   retryCell(rowId: string, propertyId: string): Promise<boolean>;
 }
 
-/** Half of one address or number and half of another make no third one. */
-export const TEXTS: ReadonlySet<string> = new Set(typesHolding('text'));
-const LISTS: readonly ValueKind[] = ['options', 'people', 'files'];
-
 /** What the server has where a text or a list is changed. All edits of the cell share it until they are saved. */
 function originOf(property: SchemaProperty, row: DatabaseRow, unsaved: CellEdit | undefined): EditOrigin | undefined {
-  const isList = LISTS.includes(kindOf(property.property_type));
-  if (!isList && !TEXTS.has(property.property_type)) return undefined;
+  const read = compileJoinedReader(property);
+  if (!read) return undefined;
+  const isList = read === entriesOf;
   const stored = isList ? row.properties[property.property_id] : compileStoredAccessor(property)(row);
-  const read = isList ? entriesOf : compileTextReader(property);
   const from = read(stored);
   // The texts of a template may still arrive, and are replaced by what is typed.
   if (from === '' && asRecord(row.properties._uiState).isNew === true) return undefined;

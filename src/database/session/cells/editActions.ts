@@ -1,12 +1,13 @@
 import { setLeaveGuard } from '../../../data/autosave/leaveGuard';
 import type { PropertyValue } from '../../../shared/databaseTypes';
+import { TEXTS } from '../../engine/values/joinedValues';
 import { extractTextFromRichText } from '../../engine/values/text';
 import { getPropertyValue, propertyStub } from '../../engine/values/values';
 import type { EditActions } from '../actions';
 import { type CellId, type EditStore, isCell, isSameCell } from '../stores/editStore';
 import type { RowStore } from '../stores/rowStore';
 import { type SchemaStore, titlePropertyOf } from '../stores/schemaStore';
-import { type CellSaves, TEXTS } from './cellSave';
+import type { CellSaves } from './cellSave';
 
 function blur(target: EventTarget | null): void {
   if (target instanceof HTMLElement) target.blur();
