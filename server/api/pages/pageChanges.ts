@@ -87,19 +87,37 @@ function changeAccess(stored: JsonRecord, changes: JsonRecord): JsonRecord {
 }
 
 /**
- * `typed_over` tells of short texts and lists in the request, by their property, what the server had where they were
- * changed. Where somebody else has changed one since, the words or entries of both stay.
+ * `typed_over` tells of short texts, lists and records in the request, by their property, what the server had where they
+ * were changed. Where somebody else has changed one since, the words or entries of both stay.
  */
 export function keepOthersWords(stored: JsonRecord, patch: JsonRecord): JsonRecord {
   const typedOver = asRecord(patch.typed_over);
   const join = (values: unknown, before: JsonRecord) =>
-    joinChosenEntries(joinTypedTexts(asRecord(values), typedOver, before), typedOver, before);
+    [joinTypedTexts, joinChosenEntries, joinRecords].reduce(
+      (own, joinOf) => joinOf(own, typedOver, before),
+      asRecord(values),
+    );
   const properties = join(patch.properties, stored);
   // Pages keep values of their own there.
   const metadata = join(patch.metadata, asRecord(stored.metadata));
   if (typeof patch.title !== 'string') return { ...patch, properties, metadata };
   const { title } = joinTypedTexts({ title: patch.title }, typedOver, stored);
   return { ...patch, properties, title, metadata: 'title' in metadata ? { ...metadata, title } : metadata };
+}
+
+/** Of a record, such as the definitions of a page's own properties, only those keys are stored that were changed. */
+function joinRecords(values: JsonRecord, changedFrom: JsonRecord, stored: JsonRecord): JsonRecord {
+  const joined = { ...values };
+  for (const [id, origin] of Object.entries(changedFrom)) {
+    const [value, from, current] = [values[id], asRecord(origin).from, asRecord(stored[id])];
+    if (!isPlainRecord(value) || !isPlainRecord(from)) continue;
+    const entries = Object.keys({ ...current, ...value }).map((key) => {
+      const isChanged = !isDeepStrictEqual(value[key], from[key]);
+      return [key, isChanged ? value[key] : current[key]];
+    });
+    joined[id] = Object.fromEntries(entries.filter(([, entry]) => entry !== undefined));
+  }
+  return joined;
 }
 
 /** The editor sends a row's title with its type around it; rows store the runs alone. */

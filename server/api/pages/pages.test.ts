@@ -267,6 +267,17 @@ describe('saving a page', () => {
     expect(saved).toMatchObject({ title: kept, properties: { description: kept }, metadata: { prop_1: kept } });
   });
 
+  it('keeps the properties that two windows define or remove in a page at the same time', async () => {
+    const [text, date, email] = [{ type: 'text' }, { type: 'date' }, { type: 'email' }];
+    const from = { way: text, day: date };
+    const page = await create({ title: 'Trip', metadata: { _properties: from } });
+    const define = (_properties: object) =>
+      change(page, { metadata: { _properties }, typed_over: { _properties: { from, sent: [] } } });
+    await define({ day: date, mail: email });
+    const saved = await define({ way: text, day: { ...date, name: 'Day' }, fax: text });
+    expect(saved.metadata?._properties).toEqual({ day: { ...date, name: 'Day' }, mail: email, fax: text });
+  });
+
   it('stores the title of a row where its database keeps it', async () => {
     const database = await create({ title: 'Books', type: 'database' });
     const property = { property_id: 'name', property_name: 'Name', property_type: 'title', property_position: 0 };

@@ -84,7 +84,7 @@ export class PageDocument {
   /** The newest stored page, while something is unsaved here. */
   #toldMeanwhile: PageRecord | null = null;
   #isFilling = false;
-  /** What the unsaved texts and lists besides the page's own text were made from. */
+  /** What the unsaved texts, lists and definitions besides the page's own text were made from. */
   readonly #origins = new Map<string, EditOrigin>();
 
   constructor(
@@ -256,6 +256,8 @@ export class PageDocument {
       const read = property && compileJoinedReader(property);
       if (read) this.#keepOrigin(key, read(this.#page.metadata[key]));
     }
+    // Another window may define a property at the same time.
+    if ('_properties' in metadata) this.#keepOrigin('_properties', asRecord(this.#page.metadata._properties));
     // A date reminds of its page, as one of a database does of its row.
     this.#save({ metadata, reminder_timezone: deviceTimeZone() });
     this.show((page) => ({ ...page, metadata: { ...page.metadata, ...metadata } }));
@@ -274,16 +276,16 @@ export class PageDocument {
   }
 
   /** All that is typed in a text until it is saved was made from what stood there before. */
-  #keepOrigin(key: string, from: string | unknown[]): void {
+  #keepOrigin(key: string, from: string | unknown[] | JsonRecord): void {
     if (this.queue.holdsField(key)) return;
     if (this.#isFilling && typeof from === 'string' && isUntitledTitle(from)) this.#origins.delete(key);
     else this.#origins.set(key, { from, sent: [] });
   }
 
-  /** Saves fields of the page. With its texts and lists goes what they were made from. */
+  /** Saves fields of the page. With its texts, lists and definitions goes what they were made from. */
   send<Reply>(patch: JsonRecord, save: (patch: JsonRecord) => Promise<Reply>): Promise<Reply> {
     const values: JsonRecord = { ...asRecord(patch.metadata), ...asRecord(patch.properties), title: patch.title };
-    const typed = [...this.#origins].filter(([key]) => typeof values[key] === 'string' || Array.isArray(values[key]));
+    const typed = [...this.#origins].filter(([key]) => (values[key] ?? null) !== null);
     const typedOver = structuredClone(Object.fromEntries(typed));
     const edits = typed.map(([key, origin]) => ({ origin, value: values[key] }));
     return sendEdits(edits, () => save({ ...patch, ...(typed.length > 0 && { typed_over: typedOver }) }));
