@@ -25,10 +25,16 @@ export function registerAccountDraft<Draft>(read: () => Draft, show: (draft: Dra
 export const signedInUser = (): string | undefined => activeSession.getState()?.user.id;
 export const isSignedIn = (userId: string): boolean => userId === signedInUser();
 
+let lastUser: string | undefined;
 const emails = new Map<string, string>();
-activeSession.subscribe((session) => {
-  if (session?.user.email) emails.set(session.user.id, session.user.email);
+activeSession.subscribe((session, earlier) => {
+  const user = (session ?? earlier)?.user;
+  lastUser = user?.id;
+  if (user?.email) emails.set(user.id, user.email);
 });
+
+/** Whose it is what somebody writes in this window. When a session has ended, the rest is still of its account. */
+export const writerHere = (): string | undefined => signedInUser() ?? lastUser;
 
 /** The address of somebody who is, or was, signed in here. */
 export const emailOf = (userId: string): string => emails.get(userId) ?? 'another account';

@@ -1,5 +1,8 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import { saveWhenReachable } from '../data/autosave/reconnect';
+import { signedInUser } from './accountCaches';
 import { finishAccountSaves, registerUnsaved, saveAs, trackAccountSave, waitingWriters } from './accountSaves';
+import { setActiveSession } from './auth/activeSession';
 import { signInAs } from './testing/signInAs';
 
 beforeEach(() => {
@@ -25,6 +28,18 @@ it('a save waits for its writer, also when the session ends on the way, and repo
   expect(await saved).toBe('saved');
   expect(waitingWriters.getState()).toEqual([]);
   await expect(saveAs('ann', () => Promise.reject(new Error('refused')))).rejects.toThrow('refused');
+});
+
+it('what is saved only after the session has ended still waits for whoever wrote it', async () => {
+  signInAs('ada');
+  setActiveSession(null);
+  const savedBy: unknown[] = [];
+  const saving = saveWhenReachable(async () => savedBy.push(signedInUser()));
+  signInAs('bob');
+  await Promise.resolve();
+  signInAs('ada');
+  await saving;
+  expect(savedBy).toEqual(['ada']);
 });
 
 it('leaving an account waits for its saves, and names what is not stored after three seconds', async () => {

@@ -1,4 +1,4 @@
-import { signedInUser } from '../../core/accountCaches';
+import { writerHere } from '../../core/accountCaches';
 import { saveAs } from '../../core/accountSaves';
 import { errorMessage, NETWORK_ERROR } from '../../shared/errorText';
 import { asRecord } from '../../shared/json';
@@ -42,7 +42,7 @@ export async function saveWhenReachable<Result>(
   onWait?: () => void,
   isRepeated = isUnreachable,
 ): Promise<Result> {
-  const writer = signedInUser();
+  const writer = writerHere();
   setLeaveGuard(save, true);
   try {
     for (let isFirst = true; ; isFirst = false) {

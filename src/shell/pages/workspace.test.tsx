@@ -79,7 +79,7 @@ beforeEach(() => {
   vi.spyOn(PageService, 'markPageOpened').mockResolvedValue(null);
 });
 afterEach(() => {
-  signInAs();
+  signInAs('anna');
   vi.useRealTimers();
 });
 

@@ -1,4 +1,4 @@
-import { signedInUser } from '../../../core/accountCaches';
+import { signedInUser, writerHere } from '../../../core/accountCaches';
 import { registerUnsaved } from '../../../core/accountSaves';
 import { onLeave, setLeaveGuard } from '../../../data/autosave/leaveGuard';
 import { RECONNECT_INTERVAL_MS } from '../../../data/autosave/reconnect';
@@ -28,7 +28,7 @@ let timer: ReturnType<typeof setTimeout> | undefined;
 const writers = new WeakMap<RowStore, string | undefined>();
 
 function writerOf(rows: RowStore): string | undefined {
-  if (!writers.has(rows)) writers.set(rows, signedInUser());
+  if (!writers.has(rows)) writers.set(rows, writerHere());
   return writers.get(rows);
 }
 

@@ -1,4 +1,4 @@
-import { signedInUser } from '../../../core/accountCaches';
+import { writerHere } from '../../../core/accountCaches';
 import { saveAs } from '../../../core/accountSaves';
 import { isTemporary } from '../../../data/autosave/reconnect';
 import type { DatabaseRow } from '../../../shared/databaseTypes';
@@ -65,7 +65,7 @@ export function createNewRows(rows: RowStore): NewRows {
 
   return {
     add(row, store, afterId) {
-      const writer = signedInUser();
+      const writer = writerHere();
       const storeAsWriter = () => saveAs(writer, store);
       waiting.set(row.id, { store: storeAsWriter, running: null, isDelayed: false, release: rows.hold(row.id) });
       rows.add([row], afterId);

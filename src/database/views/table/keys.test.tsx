@@ -11,7 +11,7 @@ import { DatabaseTable } from './DatabaseTable';
 
 afterEach(() => {
   cleanup();
-  signInAs();
+  signInAs('anna');
 });
 
 const SCHEMA = [
