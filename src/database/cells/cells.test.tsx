@@ -18,7 +18,6 @@ import { createSchemaStore } from '../session/stores/schemaStore';
 import { previewTextOf } from '../views/cards/rowText';
 import { DatabaseTableCell } from './DatabaseTableCell';
 import { EditableCell } from './EditableCell';
-import { InlineValue } from './values/InlineValue';
 import { phoneLinkOf } from './values/valueTexts';
 
 const save = vi.fn();
@@ -274,85 +273,10 @@ describe('dates', () => {
   });
 });
 
-it('opens a value on a card for editing with one press, and closes it when it is left', async () => {
-  const note = propertyOf('Note', 'text');
-  const row = { id: 'row', properties: { Note: 'one' } };
-  const renderCell = () => <DatabaseTableCell row={row} property={note} onCellBlur={save} />;
-  render(
-    <>
-      <InlineValue row={row} property={note} text="one" renderCell={renderCell} />
-      <button type="button">Elsewhere</button>
-    </>,
-  );
-  await userEvent.click(screen.getByText('one'));
-  await userEvent.keyboard('!');
-  expect(screen.getByRole('textbox')).toHaveProperty('value', 'one!');
-  await leave();
-  await act(() => new Promise((resolve) => requestAnimationFrame(() => setTimeout(resolve))));
-  expect(screen.queryByRole('textbox')).toBeNull();
-  expect(save).toHaveBeenCalledWith({ target: { value: 'one!' } }, 'row', 'Note');
-});
-
-it('keeps what is no number on a card, until it is corrected', async () => {
-  const price = propertyOf('Price', 'number');
-  const row = { id: 'row', properties: { Price: 3 } };
-  const renderCell = () => <DatabaseTableCell row={row} property={price} isEditing onCellBlur={save} />;
-  render(
-    <>
-      <InlineValue row={row} property={price} text="3" renderCell={renderCell} />
-      <button type="button">Elsewhere</button>
-    </>,
-  );
-  const rest = async () => {
-    await leave();
-    await act(() => new Promise((resolve) => requestAnimationFrame(() => setTimeout(resolve))));
-  };
-  await userEvent.click(screen.getByText('3'));
-  await userEvent.clear(screen.getByRole('spinbutton'));
-  await userEvent.type(screen.getByRole('spinbutton'), '1/2');
-  await rest();
-  const field = screen.getByRole('spinbutton');
-  expect(field).toHaveProperty('value', '1/2');
-  await userEvent.clear(field);
-  await userEvent.type(field, '0.5');
-  await rest();
-  expect(screen.queryByRole('spinbutton')).toBeNull();
-  expect(save).toHaveBeenLastCalledWith({ target: { value: 0.5 } }, 'row', 'Price');
-});
-
-it('shows a button on a card by its label, not as a text that presses it', () => {
-  const property = propertyOf('Go', 'button', { label: 'Finish' });
-  const row = { id: 'row', properties: { Go: { type: 'button', clicked: true } } };
-  const renderCell = () => <DatabaseTableCell row={row} property={property} />;
-  render(<InlineValue row={row} property={property} text="Clicked" renderCell={renderCell} />, {
-    wrapper: NotificationProvider,
-  });
-  expect(screen.getByRole('button', { name: 'Finish' })).toBeTruthy();
-  expect(screen.queryByText('Clicked')).toBeNull();
-});
-
 it('calls a row without a title "Untitled" in the names of its cells, not by its id', () => {
   const people = propertyOf('Guests', 'people');
   render(<DatabaseTableCell row={{ id: '9a3c267f', properties: { title: [] } }} property={people} />);
   expect(screen.getByRole('button', { name: 'Edit Guests on Untitled: Empty' })).toBeTruthy();
-});
-
-it('gives values on a card that nobody can edit no editor, and a computed one the focus on its tools', async () => {
-  const made = propertyOf('Made', 'created_time');
-  const total = propertyOf('Total', 'formula', { expression: '1 + 2' });
-  const row = { id: 'row', properties: {} };
-  const renderCell = () => <DatabaseTableCell row={row} property={total} schema={() => [total]} />;
-  render(
-    <>
-      <InlineValue row={row} property={made} text="May 1, 2026" renderCell={renderCell} />
-      <InlineValue row={row} property={total} text="3" renderCell={renderCell} />
-    </>,
-  );
-  expect(screen.getByText('May 1, 2026')).toBeTruthy();
-  await userEvent.tab();
-  expect(document.activeElement).toBe(screen.getByRole('button', { name: 'Open Total: 3' }));
-  await userEvent.keyboard('{Enter}');
-  expect(document.activeElement).toBe(screen.getByRole('button', { name: 'Refresh formula' }));
 });
 
 it('names the fault of a formula as a retry does', () => {

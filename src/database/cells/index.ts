@@ -1,3 +1,2 @@
 export { EditableCell } from './EditableCell';
-export { InlineValue } from './values/InlineValue';
 export { UserDisplay } from './values/UserDisplay';

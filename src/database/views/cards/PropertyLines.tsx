@@ -1,12 +1,12 @@
 import { useStore } from 'zustand';
 import { cx } from '../../../kit';
 import type { DatabaseRow, SchemaProperty } from '../../../shared/databaseTypes';
-import { InlineValue } from '../../cells';
 import { useUserNames } from '../../cells/values/UserDisplay';
 import { useDatabaseSession } from '../../session/session';
-import { renderCell } from '../shared/ViewCell';
+import { ViewCell } from '../shared/ViewCell';
 import styles from './cards.module.css';
 import { FileDropArea } from './FileDropArea';
+import { InlineValue } from './InlineValue';
 import { previewTextOf } from './rowText';
 
 interface PropertyLinesProps {
@@ -20,7 +20,7 @@ interface PropertyLinesProps {
 }
 
 function ShownValue(props: { row: DatabaseRow; property: SchemaProperty; text: string }) {
-  const value = <InlineValue {...props} placeholder="Empty" renderCell={renderCell} />;
+  const value = <InlineValue {...props} />;
   const { row, property } = props;
   if (property.property_type !== 'files') return value;
   return (
@@ -41,10 +41,10 @@ export function PropertyLines({ row, properties, limit, isInline, className }: P
         <div key={property.property_id} className={styles.property}>
           <dt>{property.property_name}:</dt>
           {/* biome-ignore lint/a11y/useKeyWithClickEvents: only keeps clicks on a value from opening the row */}
-          <dd title={property.property_name} onClick={(event) => event.stopPropagation()}>
+          <dd className="notion-db-cell" title={property.property_name} onClick={(event) => event.stopPropagation()}>
             {/* A value that could not be saved stays a cell, which offers to send it again. */}
             {edits?.[property.property_id]?.state === 'failed' ? (
-              renderCell(row, property)
+              <ViewCell rowId={row.id} propertyId={property.property_id} />
             ) : (
               <ShownValue row={row} property={property} text={previewTextOf(row, property, limit)} />
             )}

@@ -1,6 +1,5 @@
-import { memo, type ReactNode } from 'react';
+import { memo } from 'react';
 import { cx } from '../../../kit';
-import type { DatabaseRow, SchemaProperty } from '../../../shared/databaseTypes';
 import { EditableCell } from '../../cells';
 import { useDatabaseSession } from '../../session/session';
 import { type CellView, useCellView } from './useCellView';
@@ -45,7 +44,3 @@ export const ViewCell = memo(function ViewCell({ rowId, propertyId }: { rowId: s
     </div>
   );
 });
-
-export const renderCell = (row: DatabaseRow, property: SchemaProperty): ReactNode => (
-  <ViewCell rowId={row.id} propertyId={property.property_id} />
-);

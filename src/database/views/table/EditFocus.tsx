@@ -1,8 +1,9 @@
-import { type RefObject, useEffect, useLayoutEffect } from 'react';
+import { type RefObject, useLayoutEffect } from 'react';
 import { useStore } from 'zustand';
 import { getRowSelector } from '../../engine/layouts/selection';
 import { useDatabaseSession } from '../../session/session';
-import { type CellId, isSameCell } from '../../session/stores/editStore';
+import type { CellId } from '../../session/stores/editStore';
+import { useEditEnd } from '../shared/useEditEnd';
 import { cellOf } from './tableEvents';
 
 /** Opens the editor of a value whose parts can be used as well, as the names in a relation can. */
@@ -18,39 +19,13 @@ function findCell(table: Element | null, { rowId, propertyId }: CellId): HTMLEle
 }
 
 /**
- * Ends the edit of a cell that keys led to once another is clicked or the table is left. A date, a checkbox or a select
- * has no field there that would report it, and an edited row stays where it is, whatever the view asks for.
- */
-function useEditEnd(table: RefObject<HTMLElement | null>): void {
-  const { edit, actions } = useDatabaseSession();
-  useEffect(() => {
-    const leave = ({ type, target }: Event) => {
-      const { cell, isPassing } = edit.getState();
-      if (!cell || !isPassing || !(target instanceof Element) || isSameCell(cellOf(target), cell)) return;
-      // Another cell counts once it is clicked: the rows must not move while the button is down.
-      if (type === 'focusin' && table.current?.contains(target)) return;
-      // What a cell opens, such as its options, stands beside the page.
-      const layer = target.closest('body > *');
-      if (!layer || layer.contains(table.current)) actions.endEdit(cell.rowId, cell.propertyId);
-    };
-    // Before the click removes what it is on, or begins another edit.
-    document.addEventListener('click', leave, true);
-    document.addEventListener('focusin', leave);
-    return () => {
-      document.removeEventListener('click', leave, true);
-      document.removeEventListener('focusin', leave);
-    };
-  }, [edit, actions, table]);
-}
-
-/**
  * Gives the focus to the cell that is to be edited: to its input, else to what can be used in it, else to itself. Stands
  * behind the table, so that the cell is drawn by then and the next key already goes into it.
  */
 export function EditFocus({ table }: { table: RefObject<HTMLElement | null> }) {
   const { edit, editInputRef } = useDatabaseSession();
   const edited = useStore(edit, (state) => state.cell);
-  useEditEnd(table);
+  useEditEnd(table, cellOf);
   useLayoutEffect(() => {
     const cell = edited && findCell(table.current, edited);
     if (!cell) return;

@@ -1,0 +1,72 @@
+import { useLayoutEffect, useRef } from 'react';
+import { useStore } from 'zustand';
+import { cx } from '../../../kit';
+import { Pressable } from '../../../kit/Pressable';
+import type { DatabaseRow, SchemaProperty } from '../../../shared/databaseTypes';
+import { isReadOnlyKind } from '../../cells/ReadOnlyCells';
+import { useRefusedText } from '../../cells/refusedTexts';
+import { propertyNameOf } from '../../cells/values/valueTexts';
+import { kindOf, type ValueKind } from '../../engine/values/propertyTypes';
+import { isComputedProperty } from '../../engine/values/values';
+import { useDatabaseSession } from '../../session/session';
+import { isCell } from '../../session/stores/editStore';
+import { useEditEnd } from '../shared/useEditEnd';
+import { ViewCell } from '../shared/ViewCell';
+import styles from './cards.module.css';
+
+interface InlineValueProps {
+  row: DatabaseRow;
+  property: SchemaProperty;
+  /** The value as text; each view cuts and formats it in its own way. */
+  text: string;
+}
+
+/** Values that are changed by a click on what they show, and authors, whose names their cell looks up. */
+const ALWAYS_LIVE: readonly ValueKind[] = ['checkbox', 'button', 'option', 'options', 'author'];
+
+/**
+ * A value on a card or in a line: its cell while that is edited, and a text otherwise. What was typed and cannot be stored
+ * stays in its cell.
+ */
+export function InlineValue({ row, property, text }: InlineValueProps) {
+  const { edit, actions } = useDatabaseSession();
+  const cell = { rowId: row.id, propertyId: property.property_id };
+  const isEdited = useStore(edit, (state) => isCell(state.cell, cell.rowId, cell.propertyId));
+  const [refused] = useRefusedText(cell.rowId, cell.propertyId);
+  const kind = kindOf(property.property_type);
+  if (ALWAYS_LIVE.includes(kind)) return <ViewCell {...cell} />;
+  const shown = text || 'Empty';
+  const className = cx(styles.text, !text && styles.muted);
+  if (isReadOnlyKind(kind) || (property.property_type === 'formula' && !isComputedProperty(property))) {
+    return <span className={cx(className, styles.fixed)}>{shown}</span>;
+  }
+  if (isEdited || refused !== undefined) return <OpenValue {...cell} isEdited={isEdited} />;
+  // The cell of a computed value has tools, such as one that computes it again, but no editor.
+  const label = `${kind === 'result' ? 'Open' : 'Edit'} ${propertyNameOf(property, 'value')}: ${shown}`;
+  return (
+    <Pressable label={label} className={className} onPress={() => actions.moveTo(cell)}>
+      {shown}
+    </Pressable>
+  );
+}
+
+function OpenValue({ isEdited, ...cell }: { rowId: string; propertyId: string; isEdited: boolean }) {
+  const box = useRef<HTMLDivElement>(null);
+  useEditEnd(box);
+  useLayoutEffect(() => {
+    const value = box.current;
+    if (!value || !isEdited) return;
+    const opener = value.querySelector<HTMLElement>('[data-opens-value]');
+    // The first key must not replace a text that somebody wants to go on with.
+    if (opener instanceof HTMLTextAreaElement) opener.setSelectionRange(opener.value.length, opener.value.length);
+    if (value.contains(document.activeElement)) return;
+    // Any other control may undo something, so it only gets the focus.
+    (opener ?? value.querySelector<HTMLElement>('button, a[href], [role="button"]'))?.focus();
+    opener?.click();
+  }, [isEdited]);
+  return (
+    <div ref={box} className={styles.open}>
+      <ViewCell {...cell} />
+    </div>
+  );
+}
