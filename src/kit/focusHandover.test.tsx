@@ -3,7 +3,7 @@ import { act, cleanup, render, screen, waitFor } from '@testing-library/react';
 import userEvent from '@testing-library/user-event';
 import { useState } from 'react';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
-import { handOverFocus, returnLostFocus } from './focusHandover';
+import { handOverFocus, leaveFocusTo, returnLostFocus } from './focusHandover';
 
 let stop: () => void;
 beforeEach(() => {
@@ -179,4 +179,42 @@ it('gives the focus to no other row of a table, whose cells would take the next 
   for (const name of ['Sort', 'Bread', 'Milk']) screen.getByText(name).focus();
   await userEvent.keyboard('{Enter}');
   await expectFocusOn('Sort');
+});
+
+function Tabs() {
+  const [step, setStep] = useState(0);
+  const next = () => setStep((before) => before + 1);
+  return (
+    <main>
+      <button type="button">First</button>
+      {step >= 2 && <button type="button">Added</button>}
+      {step === 0 && (
+        <form
+          onKeyDown={() => {
+            leaveFocusTo(() => screen.queryByText('Added') ?? screen.getByText('First'));
+            next();
+          }}
+        >
+          <input aria-label="Name" />
+        </form>
+      )}
+      <button type="button" onClick={next}>
+        Later
+      </button>
+    </main>
+  );
+}
+
+it('gives the focus to whom a form leaves it that closes, and no more after the next key', async () => {
+  render(<Tabs />);
+  await userEvent.click(screen.getByLabelText('Name'));
+  await userEvent.keyboard('{Enter}');
+  expect(document.activeElement).toBe(screen.getByText('First'));
+  act(() => screen.getByText('Later').click());
+  await expectFocusOn('Added');
+  await userEvent.keyboard('a');
+  act(() => screen.getByText('Added').blur());
+  act(() => screen.getByText('Later').click());
+  await act(() => new Promise(requestAnimationFrame));
+  expect(document.activeElement).toBe(document.body);
 });

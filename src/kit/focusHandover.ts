@@ -17,9 +17,8 @@ export function handOverFocus(region: HTMLElement | null, only = '*'): (() => vo
 interface Place {
   control: HTMLElement;
   region: HTMLElement;
-  /** Innermost first. */
-  ancestors: HTMLElement[];
-  earlierStops: Set<HTMLElement>;
+  /** The document moves it along: it stays where the control was when that is gone, or what stood around it. */
+  spot: Range;
   item: HTMLElement | null;
   /** The same control in the list's next item and in the one before. */
   counterparts: HTMLElement[];
@@ -39,33 +38,24 @@ function findPlace(control: HTMLElement): Place | null {
   );
   const region = around.find((outer) => around.every((other) => outer.contains(other)));
   if (!region) return null;
-  const ancestors: HTMLElement[] = [];
-  for (let at = control.parentElement; at && region.contains(at); at = at.parentElement) ancestors.push(at);
-  const stops = tabStopsOf(region);
+  const spot = document.createRange();
+  spot.setStartBefore(control);
   const item = control.closest('li');
-  return {
-    control,
-    region,
-    ancestors,
-    earlierStops: new Set(stops.slice(0, Math.max(0, stops.indexOf(control)))),
-    item,
-    counterparts: item ? counterpartsOf(control, item) : [],
-  };
+  return { control, region, spot, item, counterparts: item ? counterpartsOf(control, item) : [] };
 }
 
 /**
  * The controls nearest to a place, best first: those that follow it, then those before it. Where its whole item has left a
  * list, the same control of a neighboring item comes first.
  */
-function neighborsOf({ ancestors, earlierStops, item, counterparts }: Place): HTMLElement[] {
-  const nearest = ancestors
-    .filter((ancestor) => ancestor.isConnected)
-    .flatMap((ancestor) => {
-      const stops = tabStopsOf(ancestor);
-      const earlier = stops.filter((stop) => earlierStops.has(stop));
-      return [...stops.filter((stop) => !earlierStops.has(stop)), ...earlier.reverse()];
-    });
-  return item?.isConnected ? nearest : [...counterparts, ...nearest];
+function neighborsOf({ region, spot, item, counterparts }: Place): HTMLElement[] {
+  const nearest = item?.isConnected ? [] : [...counterparts];
+  for (let around: Node | null = spot.startContainer; region.contains(around); around = around?.parentNode ?? null) {
+    const stops = around instanceof Element ? tabStopsOf(around) : [];
+    const earlier = stops.filter((stop) => spot.comparePoint(stop, 0) < 0);
+    nearest.push(...stops.filter((stop) => !earlier.includes(stop)), ...earlier.reverse());
+  }
+  return nearest;
 }
 
 /** Lets an element that is no control hold the focus until it is left. It does nothing when Enter is pressed. */
@@ -87,14 +77,33 @@ export function focusFirstOf(candidates: readonly HTMLElement[]): HTMLElement | 
 
 const PRESSES = ['Enter', ' ', 'Escape'];
 
-const isFocusLost = () => document.activeElement === document.body || !!document.activeElement?.matches(':disabled');
+/** Of a control that was just hidden, the browser says for a moment longer that it has the focus. */
+const isFocusLost = () =>
+  document.activeElement === document.body || !!document.activeElement?.closest(':disabled, [hidden]');
+
+const CHANGES = { subtree: true, childList: true, attributeFilter: ['disabled', 'hidden'] };
+
+/**
+ * Whatever is about to close or remove itself says with this where the focus belongs from then on, until the next key or
+ * press: once it is lost, the element gets it, and passes it on where another one takes its place.
+ */
+export function leaveFocusTo(find: () => Element | null | undefined): void {
+  let heir: Element | null | undefined;
+  const changes = new MutationObserver(() => {
+    if (!isFocusLost() && document.activeElement !== heir) return;
+    heir = find();
+    if (heir instanceof HTMLElement) heir.focus({ preventScroll: true });
+  });
+  changes.observe(document.body, CHANGES);
+  for (const type of ['keydown', 'pointerdown']) {
+    document.addEventListener(type, () => changes.disconnect(), { capture: true, once: true });
+  }
+}
 
 export const TEXT_FIELD =
   'textarea, [contenteditable]:not([contenteditable="false"]), input:not([type="checkbox"], [type="radio"], [type="range"], [type="file"])';
 
 const MOST_VISITED = 20;
-/** Whoever places the focus by rules of its own has done so by then. */
-const PATIENCE_MS = 120;
 
 /**
  * The net below all rules, for the whole window: when a key press on a control leaves the focus nowhere, its neighbor gets it
@@ -107,8 +116,6 @@ export function returnLostFocus(): () => void {
   let pressed: HTMLElement | undefined;
   let place: Place | null = null;
   let standIn: HTMLElement | undefined;
-  let wasLost = false;
-  let timer: ReturnType<typeof setTimeout> | undefined;
   let frame = 0;
 
   const onFocusIn = ({ target }: FocusEvent) => {
@@ -116,12 +123,9 @@ export function returnLostFocus(): () => void {
     visited = [...visited.filter((other) => other.isConnected && other !== target), target].slice(-MOST_VISITED);
   };
   const forget = () => {
-    clearTimeout(timer);
-    timer = undefined;
     cancelAnimationFrame(frame);
     place = null;
     standIn = undefined;
-    wasLost = false;
     changes.disconnect();
   };
   const onKeyDown = ({ target, key }: KeyboardEvent) => {
@@ -136,30 +140,17 @@ export function returnLostFocus(): () => void {
     place = opener ?? findPlace(target);
     path = window.location.pathname;
     pressed = target;
-    changes.observe(document.body, { subtree: true, childList: true, attributeFilter: ['disabled', 'hidden'] });
+    changes.observe(document.body, CHANGES);
     checkSoon();
   };
-  const isLost = () => isFocusLost() || document.activeElement === standIn;
-  const handOver = () => {
-    if (!place || !isLost()) return;
-    const { control } = place;
-    const isWaiting = control.isConnected && control.matches(':disabled');
-    if (!isWaiting) focusFirstOf([control, ...neighborsOf(place)]);
-  };
+  // Whoever places the focus by rules of its own has done so by then.
   const checkSoon = () => {
-    timer ??= setTimeout(check, PATIENCE_MS);
-  };
-  const check = () => {
-    timer = undefined;
-    if (!isLost()) wasLost = false;
-    else if (wasLost) restore();
-    else {
-      wasLost = true;
-      checkSoon();
-    }
+    cancelAnimationFrame(frame);
+    frame = requestAnimationFrame(restore);
   };
   const restore = () => {
-    const latest = visited.at(-1);
+    if (!isFocusLost() && document.activeElement !== standIn) return;
+    const latest = place?.control ?? visited.at(-1);
     if (latest?.isConnected && latest.matches(':disabled')) {
       // It gets the focus back when its work is done.
       if (latest.parentElement) standIn = makeFocusable(latest.parentElement);
@@ -167,6 +158,7 @@ export function returnLostFocus(): () => void {
       return;
     }
     standIn = undefined;
+    if (place && focusFirstOf([place.control, ...neighborsOf(place)])) return;
     const content = [...document.querySelectorAll('main')].map(makeFocusable);
     // Whoever ends a text types the next words for nothing, and never into another text.
     const isKept = (control: HTMLElement) =>
@@ -181,19 +173,15 @@ export function returnLostFocus(): () => void {
     // It may have scrolled out of sight since it was left.
     if (taker && earlier.includes(taker)) taker.scrollIntoView?.({ block: 'nearest', inline: 'nearest' });
   };
-  const changes = new MutationObserver(() => {
-    cancelAnimationFrame(frame);
-    frame = requestAnimationFrame(handOver);
-    checkSoon();
-  });
+  const changes = new MutationObserver(checkSoon);
 
-  document.addEventListener('focusin', onFocusIn);
-  document.addEventListener('keydown', onKeyDown, true);
-  document.addEventListener('pointerdown', forget, true);
+  const ended = new AbortController();
+  const { signal } = ended;
+  document.addEventListener('focusin', onFocusIn, { signal });
+  document.addEventListener('keydown', onKeyDown, { capture: true, signal });
+  document.addEventListener('pointerdown', forget, { capture: true, signal });
   return () => {
     forget();
-    document.removeEventListener('focusin', onFocusIn);
-    document.removeEventListener('keydown', onKeyDown, true);
-    document.removeEventListener('pointerdown', forget, true);
+    ended.abort();
   };
 }

@@ -1,11 +1,12 @@
-import { use, useEffect, useRef, useState } from 'react';
+import { use, useState } from 'react';
+import { leaveFocusTo } from '../../kit/focusHandover';
 import { lazyComponent } from '../../kit/lazyComponent';
 import { OverlayPart } from '../../kit/OverlayPart';
 import { getCoverInfo, isValidCover } from '../../shared/coverRules';
 import type { PageChrome } from '../page/notionPageProps';
 import { RoutePageHostContext } from '../workspace/routePageHost';
 
-const CoverPicker = lazyComponent(() => import('./CoverPicker'));
+export const CoverPicker = lazyComponent(() => import('./CoverPicker'));
 
 /** A page's cover, the ways to open its picker, and the picker itself while it is open. */
 export function useCoverPicker({ page, userId, changeCover }: PageChrome) {
@@ -16,20 +17,11 @@ export function useCoverPicker({ page, userId, changeCover }: PageChrome) {
   const hasCover = cover !== null;
 
   // The button that adds or removes the cover goes with its work; the one that takes its place gets the focus.
-  const isChangedHere = useRef(false);
   const change: PageChrome['changeCover'] = (next) => {
-    isChangedHere.current = true;
+    // A row may lie over the page that it was opened from.
+    leaveFocusTo(() => [...document.querySelectorAll('.page-cover button:first-child, .add-cover-button')].at(-1));
     return changeCover(next);
   };
-  useEffect(() => {
-    if (!isChangedHere.current) return;
-    isChangedHere.current = false;
-    // A row may lie over the page that it was opened from.
-    const buttons = document.querySelectorAll<HTMLElement>(
-      hasCover ? '.page-cover button:first-child' : '.add-cover-button',
-    );
-    if (document.activeElement === document.body) [...buttons].at(-1)?.focus({ preventScroll: true });
-  }, [hasCover]);
 
   const open = () => setOpen(true);
   const close = () => {

@@ -1,6 +1,5 @@
 import { ChevronRight, Plus } from 'lucide-react';
 import { type ComponentProps, use, useEffect, useRef, useState } from 'react';
-import { flushSync } from 'react-dom';
 import { CommentThread } from '../../comments/CommentThread';
 import { CommentService } from '../../data/comments/CommentService';
 import { followComments } from '../../data/comments/followComments';
@@ -10,6 +9,7 @@ import { buildCellCommentBlockId, countUnresolvedBlockComments } from '../../dat
 import { buildPropertyPanelItems } from '../../database/engine/values/panel';
 import { needsSettings } from '../../database/engine/values/propertyTypes';
 import { cx } from '../../kit/cx';
+import { leaveFocusTo } from '../../kit/focusHandover';
 import { StateLine } from '../../kit/States';
 import type { SchemaProperty } from '../../shared/databaseTypes';
 import { logger } from '../../shared/logger';
@@ -71,8 +71,8 @@ export function RowProperties({ chrome, databaseId, schema }: RowPropertiesProps
   // The form and a deleted line take the focus with them.
   const addButtonRef = useRef<HTMLButtonElement>(null);
   const closeForm = () => {
-    flushSync(() => setAdding(false));
-    if (document.activeElement === document.body) addButtonRef.current?.focus({ preventScroll: true });
+    leaveFocusTo(() => addButtonRef.current);
+    setAdding(false);
   };
 
   const add = async (name: string, type: string) => {

@@ -18,6 +18,7 @@ import {
   openTemplateGallery,
   requestCoverOptions,
   setSidebarOpen,
+  toggleSidebar,
   useFrame,
 } from './frameStore';
 import { useSignOutFailure } from './useSignOutFailure';
@@ -53,16 +54,6 @@ export function AppLayout({ openPageId, children }: { openPageId: string | null;
   const isPageOpen = openPageId !== null;
   useEffect(() => handOverFocus(main.current, isPageOpen ? '[data-hands-over-focus]' : '*'), [isPageOpen]);
 
-  // Each of the sidebar's two toggles is gone once it is pressed, so the other takes the focus.
-  const wasSidebarOpen = useRef(isSidebarOpen);
-  useEffect(() => {
-    const isToggled = wasSidebarOpen.current !== isSidebarOpen;
-    wasSidebarOpen.current = isSidebarOpen;
-    const isFocusLost = document.activeElement === document.body || document.activeElement?.closest('[hidden]');
-    if (!isToggled || isPhone || !isFocusLost) return;
-    document.querySelector<HTMLElement>(`[data-sidebar-toggle="${isSidebarOpen ? 'close' : 'open'}"]`)?.focus();
-  }, [isSidebarOpen, isPhone]);
-
   return (
     <div className={cx('app-container app-layout', styles.layout, isSidebarOpen && 'sidebar-open')}>
       <Button
@@ -93,8 +84,8 @@ export function AppLayout({ openPageId, children }: { openPageId: string | null;
                 className={styles.open}
                 aria-label="Open sidebar"
                 title="Open sidebar"
-                data-sidebar-toggle="open"
-                onClick={() => setSidebarOpen(true)}
+                data-sidebar-toggle
+                onClick={toggleSidebar}
               >
                 <PanelLeftOpen aria-hidden />
               </Button>

@@ -1,5 +1,6 @@
 import { useStore } from 'zustand';
 import { createStore } from 'zustand/vanilla';
+import { leaveFocusTo } from '../../kit/focusHandover';
 import { isMobileViewport } from '../../kit/viewport';
 
 interface FrameState {
@@ -18,6 +19,12 @@ export const frameStore = createStore<FrameState>(() => ({
 }));
 
 export const setSidebarOpen = (isSidebarOpen: boolean): void => frameStore.setState({ isSidebarOpen });
+
+/** Each of the sidebar's two buttons is gone once it is pressed, so the other gets the focus. */
+export function toggleSidebar(): void {
+  leaveFocusTo(() => document.querySelector('[data-sidebar-toggle]:not([hidden] *)'));
+  setSidebarOpen(!frameStore.getState().isSidebarOpen);
+}
 
 export const openTemplateGallery = (): void => frameStore.setState({ isTemplateGalleryOpen: true });
 

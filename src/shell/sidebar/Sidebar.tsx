@@ -3,7 +3,7 @@ import { type FocusEvent, useEffect, useRef } from 'react';
 import { cx } from '../../kit/cx';
 import { handOverFocus } from '../../kit/focusHandover';
 import { useIsPhone } from '../../kit/viewport';
-import { setSidebarOpen, useFrame } from '../frame/frameStore';
+import { setSidebarOpen, toggleSidebar, useFrame } from '../frame/frameStore';
 import { usePageTree } from '../pages';
 import { ChatSection } from './ChatSection';
 import { PageDragArea } from './PageDragArea';
@@ -112,10 +112,10 @@ export function Sidebar() {
             ref={close}
             type="button"
             className={styles.collapse}
-            data-sidebar-toggle="close"
+            data-sidebar-toggle
             aria-label={isPhone ? 'Close Sidebar' : 'Collapse sidebar'}
             title={isPhone ? 'Close Sidebar' : 'Collapse sidebar'}
-            onClick={() => setSidebarOpen(false)}
+            onClick={toggleSidebar}
           >
             <PanelLeftClose aria-hidden />
           </button>

@@ -2,6 +2,7 @@ import { ArrowDownUp, ListFilter, Rows3, SlidersHorizontal, Zap } from 'lucide-r
 import { useEffect, useRef, useState } from 'react';
 import { useStore } from 'zustand';
 import { type Anchor, anchorElement, ConfirmDialog, cx, Popover, PopoverItem, PopoverSeparator } from '../../../kit';
+import { leaveFocusTo } from '../../../kit/focusHandover';
 import { DATABASE_TOOLBAR_PANELS as PANELS } from '../../engine/layouts/visibility';
 import { useDatabaseSession } from '../../session/session';
 import { currentViewOf } from '../../session/stores/viewStore';
@@ -35,15 +36,7 @@ export default function DatabaseEllipsisMenu({ anchor }: { anchor: Anchor }) {
   };
 
   // Most entries close the menu from outside, which would leave the focus nowhere.
-  useEffect(() => {
-    const button = anchorElement(anchor);
-    return () => {
-      requestAnimationFrame(() => {
-        if (document.activeElement === document.body && button instanceof HTMLElement)
-          button.focus({ preventScroll: true });
-      });
-    };
-  }, [anchor]);
+  useEffect(() => () => leaveFocusTo(() => anchorElement(anchor)), [anchor]);
 
   return (
     <Popover

@@ -1,8 +1,9 @@
 import type { MouseEvent } from 'react';
+import { leaveFocusTo } from '../../../kit/focusHandover';
 import { getRowSelector } from '../../engine/layouts/selection';
 
 /** Deletes rows. After a key press, the focus goes on to the row behind them, or else to the one before. */
-export async function deleteByPress(
+export function deleteByPress(
   { detail }: MouseEvent,
   rowIds: readonly string[],
   remove: () => Promise<void>,
@@ -13,10 +14,6 @@ export async function deleteByPress(
   const shown = [...(database?.querySelectorAll<HTMLElement>('[data-row-id]') ?? [])];
   const isDeleted = (row: HTMLElement) => deleted.has(row.dataset.rowId);
   const neighbor = shown[shown.findLastIndex(isDeleted) + 1] ?? shown.findLast((row) => !isDeleted(row));
-  await remove();
-  requestAnimationFrame(() => {
-    // The pressed button is gone with the rows; whoever has moved on since keeps the focus.
-    if (document.activeElement !== document.body) return;
-    (neighbor?.querySelector<HTMLElement>('.title-cell-name') ?? neighbor)?.focus();
-  });
+  leaveFocusTo(() => neighbor?.querySelector('.title-cell-name') ?? neighbor);
+  return remove();
 }

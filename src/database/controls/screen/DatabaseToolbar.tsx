@@ -1,8 +1,8 @@
 import { Search, SlidersHorizontal, X } from 'lucide-react';
 import { useRef } from 'react';
-import { flushSync } from 'react-dom';
 import { useStore } from 'zustand';
 import { cx } from '../../../kit';
+import { leaveFocusTo } from '../../../kit/focusHandover';
 import { getChoosableIds, getShownIds } from '../../engine/layouts/shownProperties';
 import { DATABASE_TOOLBAR_PANELS } from '../../engine/layouts/visibility';
 import { useDatabaseSession } from '../../session/session';
@@ -37,11 +37,9 @@ function RowSearch() {
     );
   }
   const close = () => {
-    flushSync(() => {
-      actions.search('');
-      panels.setState({ isSearchOpen: false });
-    });
-    opener.current?.focus();
+    leaveFocusTo(() => opener.current);
+    actions.search('');
+    panels.setState({ isSearchOpen: false });
   };
   return (
     <div className={styles.search}>

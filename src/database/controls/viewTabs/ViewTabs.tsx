@@ -3,10 +3,9 @@ import { type KeyboardEvent, type MouseEvent, useEffect, useRef, useState } from
 import { useStore } from 'zustand';
 import type { ViewRecord } from '../../../data/databases/DatabaseViewService';
 import { cx, focusNeighbor, Popover, PopoverItem, PopoverSeparator, usePopover } from '../../../kit';
-import { handOverFocus } from '../../../kit/focusHandover';
+import { handOverFocus, leaveFocusTo } from '../../../kit/focusHandover';
 import { InlineRename } from '../../../kit/InlineRename';
 import { useDatabaseSession } from '../../session/session';
-import { useFocusAfterChange } from '../../views/shared/useFocusAfterChange';
 import { AddViewMenu } from './AddViewMenu';
 import { useTabDisplayMode } from './useTabDisplayMode';
 import { useViewReorder } from './useViewReorder';
@@ -90,10 +89,8 @@ export function ViewTabs() {
   const menuView = all.find(({ id }) => id === menu?.viewId);
 
   // Renaming, adding and deleting a view all take the focused element away.
-  const keepFocus = useFocusAfterChange(
-    `${renamingViewId} ${all.length}`,
-    () => strip.current?.querySelector<HTMLElement>('[aria-selected="true"]') ?? list.trigger.ref.current,
-  );
+  const keepFocus = () =>
+    leaveFocusTo(() => strip.current?.querySelector('[aria-selected="true"]') ?? list.trigger.ref.current);
 
   const shownId = renamingViewId ?? currentViewId;
   // biome-ignore lint/correctness/useExhaustiveDependencies: these change which tabs the strip holds

@@ -1,5 +1,6 @@
 import { useMemo, useRef, useState } from 'react';
 import { cx } from '../../../kit';
+import { leaveFocusTo } from '../../../kit/focusHandover';
 import { buildBoardColumns } from '../../engine/layouts/board';
 import { getBoardMobileLayout, getHiddenBoardColumns } from '../../engine/layouts/viewFormats';
 import { useDatabaseSession } from '../../session/session';
@@ -8,7 +9,6 @@ import { DragArea } from '../dragging/DragArea';
 import type { DatabaseViewProps } from '../registry';
 import { useIsFirstPaint } from '../scrolling/useIsFirstPaint';
 import { useDisplayedRows } from '../shared/useDisplayedRows';
-import { useFocusAfterChange } from '../shared/useFocusAfterChange';
 import { useRevealNewRow } from '../shared/useNewRow';
 import { BoardCardContent } from './BoardCard';
 import { BoardColumn } from './BoardColumn';
@@ -59,7 +59,7 @@ export function BoardView({ view: { id: viewId, format }, properties }: Database
   };
   const closeQuickAdd = (columnId: string) => setAdding((open) => (open?.columnId === columnId ? null : open));
   // The menu that hides a column, or shows the last hidden one, goes away with its button.
-  const keepFocus = useFocusAfterChange(hidden.length, () => wrapper.current);
+  const keepFocus = () => leaveFocusTo(() => wrapper.current);
 
   return (
     <DragArea

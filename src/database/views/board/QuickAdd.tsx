@@ -1,5 +1,6 @@
 import { type FormEvent, useState } from 'react';
 import { Button, cx } from '../../../kit';
+import { leaveFocusTo } from '../../../kit/focusHandover';
 import { type BoardColumnInfo, boardColumnIdToValue } from '../../engine/layouts/board';
 import { toRichText } from '../../engine/values/text';
 import { useDatabaseSession } from '../../session/session';
@@ -31,11 +32,10 @@ export function QuickAdd({ column, settings: { group, title }, drafts, isRestore
 
   const close = (form: Element | null) => {
     const body = form?.closest('[data-column-id]');
-    const hadFocus = form?.contains(document.activeElement);
+    // The next key may begin another card.
+    leaveFocusTo(() => body?.querySelector('[data-quick-add]'));
     keepNewCardName(drafts, column.id, null);
     onClose();
-    // Before the next key, which may begin another card.
-    if (hadFocus) queueMicrotask(() => body?.querySelector<HTMLElement>('[data-quick-add]')?.focus());
   };
 
   const submit = (event: FormEvent<HTMLFormElement>) => {

@@ -1,7 +1,8 @@
-import { useEffect, useRef } from 'react';
+import { type KeyboardEvent, useEffect, useRef } from 'react';
 import { useStore } from 'zustand';
 import { PageIcon } from '../../../comments/PageIcon';
 import { cx } from '../../../kit';
+import { leaveFocusTo } from '../../../kit/focusHandover';
 import { Pressable } from '../../../kit/Pressable';
 import type { DatabaseRow, SchemaProperty } from '../../../shared/databaseTypes';
 import { findPageIcon } from '../../../shared/pageIcons';
@@ -33,20 +34,15 @@ export function RowTitle({ row, property, showIcon = true, isEditable = true, cl
   useEffect(() => {
     const element = box.current;
     if (!isEditing || !element) return;
-    const card = element.closest('article');
     // The whole card where it fits, and its title in any case.
-    for (const shown of [card, element]) shown?.scrollIntoView?.({ block: 'nearest', inline: 'nearest' });
-    let isLeft = false;
-    const onPress = ({ target }: PointerEvent) => {
-      isLeft = target instanceof Node && !element.contains(target);
-    };
-    document.addEventListener('pointerdown', onPress, true);
-    return () => {
-      document.removeEventListener('pointerdown', onPress, true);
-      // After a key press the input is gone; the keyboard goes on from the card.
-      if (!isLeft && document.activeElement === document.body) card?.focus({ preventScroll: true });
-    };
+    for (const shown of [element.closest('article'), element]) {
+      shown?.scrollIntoView?.({ block: 'nearest', inline: 'nearest' });
+    }
   }, [isEditing]);
+  // The keyboard goes on from the card.
+  const endByKey = ({ key }: KeyboardEvent) => {
+    if (key === 'Enter' || key === 'Escape') leaveFocusTo(() => box.current?.closest('article'));
+  };
 
   const text = previewTextOf(row, property, Number.POSITIVE_INFINITY);
   const textClass = cx(styles.titleText, !text && styles.muted);
@@ -55,7 +51,7 @@ export function RowTitle({ row, property, showIcon = true, isEditable = true, cl
       {showIcon && <PageIcon icon={findPageIcon(row)} />}
       {isEditing || hasFailed ? (
         // biome-ignore lint/a11y: only keeps clicks in the editor from opening the row
-        <div className={styles.titleEditor} onClick={(event) => event.stopPropagation()}>
+        <div className={styles.titleEditor} onClick={(event) => event.stopPropagation()} onKeyDownCapture={endByKey}>
           <ViewCell rowId={row.id} propertyId={propertyId} />
         </div>
       ) : isEditable ? (
