@@ -89,11 +89,13 @@ const CHANGES = { subtree: true, childList: true, attributeFilter: ['disabled', 
  */
 export function leaveFocusTo(find: () => Element | null | undefined): void {
   let heir: Element | null | undefined;
-  const changes = new MutationObserver(() => {
+  const giveFocus = () => {
     if (!isFocusLost() && document.activeElement !== heir) return;
     heir = find();
     if (heir instanceof HTMLElement) heir.focus({ preventScroll: true });
-  });
+  };
+  giveFocus();
+  const changes = new MutationObserver(giveFocus);
   changes.observe(document.body, CHANGES);
   for (const type of ['keydown', 'pointerdown']) {
     document.addEventListener(type, () => changes.disconnect(), { capture: true, once: true });

@@ -1,7 +1,7 @@
 import { PanelLeftClose, Plus } from 'lucide-react';
 import { type FocusEvent, useEffect, useRef } from 'react';
 import { cx } from '../../kit/cx';
-import { handOverFocus } from '../../kit/focusHandover';
+import { handOverFocus, leaveFocusTo } from '../../kit/focusHandover';
 import { useIsPhone } from '../../kit/viewport';
 import { setSidebarOpen, toggleSidebar, useFrame } from '../frame/frameStore';
 import { usePageTree } from '../pages';
@@ -76,10 +76,7 @@ export function Sidebar() {
     document.addEventListener('keydown', closeByKey);
     return () => {
       document.removeEventListener('keydown', closeByKey);
-      // Right after the sidebar was hidden, its button still counts as the active one.
-      const { activeElement } = document;
-      const isFocusLost = activeElement === document.body || activeElement?.closest('[hidden]');
-      if (opener instanceof HTMLElement && isFocusLost) opener.focus();
+      leaveFocusTo(() => opener);
     };
   }, [isPhone, isOpen]);
 
