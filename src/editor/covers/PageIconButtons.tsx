@@ -8,9 +8,10 @@ import { OverlayPart } from '../../kit/OverlayPart';
 import type { PageChrome } from '../page/notionPageProps';
 import type { IconPickerDraft } from './IconPicker';
 import styles from './PageIconButtons.module.css';
+import { CoverPicker } from './useCoverPicker';
 
 const IconPicker = lazyComponent(() => import('./IconPicker'));
-const PRELOADED = [IconPicker];
+const PRELOADED = [IconPicker, CoverPicker];
 
 interface PageIconButtonsProps {
   chrome: PageChrome;

@@ -22,7 +22,7 @@ import { RelationTags } from './RelationTags';
 import { DEFAULT_RELATION_SORT, useSortedRelations } from './relationSort';
 import { isNewRow, useComputedValue } from './useComputedValue';
 
-const RelationLinkDialog = lazyComponent(() => import('./RelationLinkDialog'));
+export const RelationLinkDialog = lazyComponent(() => import('./RelationLinkDialog'));
 
 const RELATION_PAGE_SIZE = 20;
 

@@ -8,7 +8,7 @@ import { DATABASE_TOOLBAR_PANELS } from '../../engine/layouts/visibility';
 import { useDatabaseSession } from '../../session/session';
 import styles from '../screen/screen.module.css';
 
-const DatabaseEllipsisMenu = lazyComponent(() => import('./DatabaseEllipsisMenu'));
+export const DatabaseEllipsisMenu = lazyComponent(() => import('./DatabaseEllipsisMenu'));
 
 /** The toolbar's "•••" button and its menu. */
 export function DatabaseMenuButton() {

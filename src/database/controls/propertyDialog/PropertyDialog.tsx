@@ -1,9 +1,12 @@
 import { useStore } from 'zustand';
 import { usePreload } from '../../../core/app/AppPart';
+import { RelationLinkDialog } from '../../cells/computed/RelationCell';
 import { useDatabaseSession } from '../../session/session';
+import { DatabaseEllipsisMenu } from '../menu/DatabaseMenuButton';
 import { LazyPropertyEditor, PropertyEditor } from './LazyPropertyEditor';
 
-const PRELOADED = [PropertyEditor];
+/** What a press in a database opens, and takes the next keys. */
+const PRELOADED = [PropertyEditor, DatabaseEllipsisMenu, RelationLinkDialog];
 
 /** Mounts the property dialog while the session asks for it. */
 export function PropertyDialog() {
