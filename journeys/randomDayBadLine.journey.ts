@@ -78,7 +78,11 @@ async function checkScreen(writer: LateWriter, { pages, table }: LateDay, typed:
   const { page } = writer;
   const problems: string[] = [];
   for (const [label, id] of Object.entries(pages)) {
-    await writer.open(id, label);
+    if (!(await writer.open(id, label))) {
+      // A window that had nothing to save notices only now that its session has ended.
+      await writer.signInIfAsked();
+      await writer.open(id, label);
+    }
     const judge = async () => [
       ...typed.judge({ id, field: 'title', label }, await page.getByLabel('Page title').inputValue()),
       ...typed.judge({ id, field: 'text', label }, await writer.readLines()),

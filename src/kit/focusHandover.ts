@@ -102,6 +102,17 @@ export function leaveFocusTo(find: () => Element | null | undefined): void {
   }
 }
 
+/** Tells from then on whether somebody has pressed or written anything since: who has gone on keeps the focus. */
+export function watchPresses(): () => boolean {
+  let hasPressed = false;
+  const note = () => {
+    hasPressed = true;
+  };
+  for (const type of ['keydown', 'pointerdown', 'input'])
+    document.addEventListener(type, note, { capture: true, once: true });
+  return () => hasPressed;
+}
+
 export const TEXT_FIELD =
   'textarea, [contenteditable]:not([contenteditable="false"]), input:not([type="checkbox"], [type="radio"], [type="range"], [type="file"])';
 

@@ -1,4 +1,5 @@
 import { getImageErrorMessage, uploadEditorImage } from '../../data/blocks/imageStorage';
+import { watchPresses } from '../../kit/focusHandover';
 import { editSiblings, findBlock, replaceBlock } from '../../shared/blocks/blockTree';
 import { logger } from '../../shared/logger';
 import type { EditorBlock } from '../../shared/records';
@@ -72,8 +73,7 @@ export async function insertImageFiles(
   how: keyof typeof WAYS,
 ): Promise<void> {
   const way = WAYS[how];
-  const focusBefore = editor.focusRevision;
-  const fieldBefore = document.activeElement;
+  const hasGoneOn = watchPresses();
   const blocksBefore = editor.blocks;
   const uploads = uploadImages(files, way);
   editor.notify('info', way.running(files.length), uploads);
@@ -86,11 +86,8 @@ export async function insertImageFiles(
   }
   if (!editor.mayEdit()) return;
 
-  // Someone who went on writing during the upload keeps the caret, also in a title or a cell.
-  const isUndisturbed =
-    document.activeElement === fieldBefore && editor.focusRevision === focusBefore && editor.blocks === blocksBefore;
   placeImages(editor, images, targetId);
-  if (isUndisturbed) editor.focusBlock(editor.hasBlock(last.id) ? last.id : (targetId ?? last.id), 'end');
+  if (!hasGoneOn()) editor.focusBlock(editor.hasBlock(last.id) ? last.id : (targetId ?? last.id), 'end');
   if (failures.length === 0) editor.notify('success', way.done(images.length));
   else editor.notify('info', `${way.verb} ${counted(images.length)}; ${failures.length} failed`);
 }

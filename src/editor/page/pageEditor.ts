@@ -78,7 +78,6 @@ export class PageEditor implements BlockEditingController, TextReader {
   private hasLeft = false;
   private focusRequest: BlockTextSelection | null = null;
   private readonly focusListeners = new Set<() => void>();
-  focusRevision = 0;
   historyRevision = 0;
 
   constructor(
@@ -253,7 +252,6 @@ export class PageEditor implements BlockEditingController, TextReader {
   requestFocus(selection: BlockTextSelection): void {
     if (this.hasLeft) return;
     this.focusRequest = selection;
-    this.focusRevision += 1;
     this.store.setActive(selection.blockId);
     for (const listener of [...this.focusListeners]) listener();
     this.host.focusBlockElement(selection.blockId);

@@ -21,7 +21,6 @@ export interface BlockEditingController {
   /** The caret position waiting for this block, once. */
   takeFocusRequest(blockId: string): BlockTextSelection | null;
   /** Changes with every new focus request. */
-  readonly focusRevision: number;
   subscribeFocus(listener: () => void): () => void;
 }
 
