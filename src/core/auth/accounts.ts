@@ -120,6 +120,16 @@ export function createAccounts({ client, passingClient, sessions, store, startOA
     );
   };
 
+  /** Forgets an account whose tokens were refused. Another window may have done so already: the others must stay. */
+  const forgetRefused = (account: RememberedAccount): void => {
+    const isRead = isUnchanged(account);
+    store.writeRememberedAccounts(store.readRememberedAccounts().filter((other) => !isRead(other)));
+    authTrace('Removed terminal remembered backend session', {
+      accountId: account.accountId,
+      email: account.user.email,
+    });
+  };
+
   const enter = async (session: AuthSession): Promise<AuthSession> => {
     const { data, error } = await client.setSession(session);
     if (error || !data.session) throw error ?? new Error(ACCOUNT_EXPIRED);
@@ -159,8 +169,7 @@ export function createAccounts({ client, passingClient, sessions, store, startOA
   /** This page leaves for a provider's sign-in. Restoring an account now would delete its PKCE verifier. */
   let isLeavingToSignIn = false;
 
-  const recoverRememberedSession = async (): Promise<SessionResult> => {
-    const [newest] = store.readRememberedAccounts();
+  const recoverRememberedSession = async (newest?: RememberedAccount): Promise<SessionResult> => {
     try {
       const held = (await client.getSession()).data.session ?? getActiveSession();
       if (held?.access_token && held.refresh_token && (held.expires_at ?? 0) * 1000 > Date.now()) {
@@ -192,23 +201,14 @@ export function createAccounts({ client, passingClient, sessions, store, startOA
     }
   };
 
-  const removeMostRecentRememberedSession = (): void => {
-    const [newest, ...others] = store.readRememberedAccounts();
-    if (!newest) return;
-    store.writeRememberedAccounts(others);
-    authTrace('Removed terminal remembered backend session', {
-      accountId: newest.accountId,
-      email: newest.user.email,
-    });
-  };
-
   let pausedUntil = 0;
   const restore = async (): Promise<SessionResult | null> => {
-    const { data, error } = await recoverRememberedSession();
+    const [newest] = store.readRememberedAccounts();
+    const { data, error } = await recoverRememberedSession(newest);
     if (error && isTerminalRefreshError(error)) {
       pausedUntil = 0;
       setActiveSession(null);
-      removeMostRecentRememberedSession();
+      if (newest) forgetRefused(newest);
       return { data: { session: null }, error };
     }
     if (data.session) {
@@ -264,8 +264,7 @@ export function createAccounts({ client, passingClient, sessions, store, startOA
         const stored = store.findRememberedAccount(account.accountId);
         if (stored) usable.push(stored);
       } else if (isTerminalRefreshError(error)) {
-        const isRead = isUnchanged(account);
-        store.writeRememberedAccounts(store.readRememberedAccounts().filter((other) => !isRead(other)));
+        forgetRefused(account);
       } else {
         authTrace('Remembered account left out of the list', {
           accountId: account.accountId,

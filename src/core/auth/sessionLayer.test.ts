@@ -266,6 +266,20 @@ describe('remembered accounts', () => {
     expect(calls.filter((call) => call.startsWith('logout'))).toEqual([]);
   });
 
+  it('lose only the one whose session has ended, however many windows find that out', async () => {
+    const auth = await openPage();
+    const [ada] = [await signIn(auth), await signIn(auth)];
+    const windows = [auth, await openPage()];
+    const token = (await auth.getSession()).data.session?.access_token;
+    const headers = { Authorization: `Bearer ${token}` };
+    await fetch(`${server.address}/auth/v1/logout?scope=global`, { method: 'POST', headers });
+
+    await Promise.all(windows.map((one) => one.getSession({ forceRefresh: true })));
+    const { accounts } = (await auth.getRememberedAccounts()).data;
+    expect(accounts.map(({ user }) => user.email)).toEqual([ada.email]);
+    for (const one of windows) expect((await one.getSession()).data.session?.user.email).toBe(ada.email);
+  });
+
   it('outlive signing out of one of them, which no late event undoes', async () => {
     const auth = await openPage();
     const [ada, bob] = [await signIn(auth), await signIn(auth)];
