@@ -38,3 +38,10 @@ it('leaves a row whose newest value the server did not know below the one that i
   rows.receive(answer, { askedAt: rows.now() });
   expect(rows.getState().order.join('')).toBe('15246');
 });
+
+it('shows a value that a page keeps by itself before the server has stamped it', () => {
+  const page = { ...row('1'), updated_at: '2026-01-01T00:00:00.000Z', metadata: { amount: 5 } };
+  const rows = createRowStore([page]);
+  rows.change(['1'], () => ({ ...page, metadata: { amount: 42 } }));
+  expect(rows.getRow('1')?.metadata).toEqual({ amount: 42 });
+});

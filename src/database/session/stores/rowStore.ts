@@ -76,7 +76,9 @@ function keepValues(before: DatabaseRow | undefined, after: DatabaseRow): Databa
   if (!before || before === after) return after;
   const isStamped = after.updated_at !== undefined && after.updated_at !== null;
   if (isStamped && before.updated_at === after.updated_at && before.position === after.position) {
-    if (dequal(before.properties, after.properties) && dequal(before.computed, after.computed)) return before;
+    // What a page keeps by itself lies in its metadata, and is shown before the server has it.
+    const isSame = (key: 'properties' | 'metadata' | 'computed') => dequal(before[key], after[key]);
+    if (isSame('properties') && isSame('metadata') && isSame('computed')) return before;
   }
   const properties: RowProperties = {};
   for (const [id, value] of Object.entries(after.properties)) {
