@@ -40,7 +40,7 @@ import {
 import { findPage, pageStore, setPages, setSelectedPage, upsertPageInList } from './pageStore';
 import { buildPageTree, listTreePages, sectionOf } from './pageTree';
 import { normalizePage, receivePages, withOpenFields } from './receivedPages';
-import { holdPatch, oldValues, type PagePatch, withPatch, withUnsavedChanges } from './unsavedChanges';
+import { holdPatch, type PagePatch, valuesOf, withPatch, withUnsavedChanges } from './unsavedChanges';
 import { notify, notifyWhileSlow } from './workspaceNotices';
 import { postponeRefreshes, refreshWorkspace } from './workspaceSync';
 
@@ -107,8 +107,8 @@ export const connectOpenPages = (): (() => void) =>
  */
 export async function changePage(pageId: string, patch: PagePatch, saving: Promise<PageRecord>): Promise<void> {
   const page = findPage(pageId) ?? findDocument(pageId)?.page;
-  const before = page && oldValues(page, patch);
-  const release = holdPatch(pageId, patch);
+  if (!page) return void (await saving);
+  const release = holdPatch(page, patch);
   const show = (fields: PagePatch, until?: Promise<unknown>) => {
     const change = (copy: PageRecord) => withUnsavedChanges(withPatch(copy, fields));
     const listed = findPage(pageId);
@@ -117,16 +117,14 @@ export async function changePage(pageId: string, patch: PagePatch, saving: Promi
   };
   show(patch, saving);
   try {
-    const saved = toPageSummary(await saving);
-    release();
+    const saved = release(toPageSummary(await saving));
     findDocument(pageId)?.receiveFields(saved);
     const { byId } = pageStore.getState();
     // Lists requested before that are stale for this page.
     const [listed] = byId.has(pageId) ? receivePages([], byId, [saved]) : [];
     if (listed) upsertPageInList(listed);
   } catch (error) {
-    release();
-    if (before) show(before);
+    show(valuesOf(release(), patch));
     throw error;
   }
 }

@@ -8,8 +8,14 @@ export interface PagePatch extends Partial<Omit<PageRecord, 'metadata' | 'proper
   properties?: JsonRecord;
 }
 
-/** What is being saved of each page, oldest first. */
-const unsaved = new Map<string, readonly PagePatch[]>();
+interface UnsavedPage {
+  /** As the server has it. */
+  stored: PageRecord;
+  /** What is being saved, oldest first. */
+  patches: readonly PagePatch[];
+}
+
+const unsaved = new Map<string, UnsavedPage>();
 
 registerAccountCache(() => unsaved.clear());
 
@@ -20,28 +26,34 @@ export const withPatch = (page: PageRecord, { metadata, properties, ...fields }:
   properties: { ...page.properties, ...properties },
 });
 
-/** The patch that takes another one back. */
-export function oldValues(page: PageRecord, { metadata = {}, properties = {}, ...fields }: PagePatch): PagePatch {
+/** The patch that gives a page the fields of another copy that this one names. */
+export function valuesOf(copy: PageRecord, { metadata = {}, properties = {}, ...fields }: PagePatch): PagePatch {
   const pick = (from: object, keys: object) =>
     Object.fromEntries(Object.keys(keys).map((key) => [key, Reflect.get(from, key)]));
   return {
-    ...pick(page, fields),
-    metadata: pick(page.metadata, metadata),
-    properties: pick(page.properties, properties),
+    ...pick(copy, fields),
+    metadata: pick(copy.metadata, metadata),
+    properties: pick(copy.properties, properties),
   };
 }
 
-/** Lays a patch over every copy of the page that arrives, until the returned function is called. */
-export function holdPatch(pageId: string, patch: PagePatch): () => void {
-  unsaved.set(pageId, [...(unsaved.get(pageId) ?? []), patch]);
-  return () => {
-    const others = (unsaved.get(pageId) ?? []).filter((other) => other !== patch);
-    if (others.length > 0) unsaved.set(pageId, others);
-    else unsaved.delete(pageId);
+/**
+ * Lays a patch over every copy of the page that arrives, until the returned function is called, with the server's answer if
+ * there is one. That gives the page as the server has it: what is shown may hold an earlier change that fails as well.
+ */
+export function holdPatch(page: PageRecord, patch: PagePatch): (saved?: PageRecord) => PageRecord {
+  const held = unsaved.get(page.id) ?? { stored: page, patches: [] };
+  held.patches = [...held.patches, patch];
+  unsaved.set(page.id, held);
+  return (saved = held.stored) => {
+    held.stored = saved;
+    held.patches = held.patches.filter((other) => other !== patch);
+    if (held.patches.length === 0) unsaved.delete(page.id);
+    return saved;
   };
 }
 
 export const hasUnsavedChanges = (pageId: string): boolean => unsaved.has(pageId);
 
 export const withUnsavedChanges = (page: PageRecord): PageRecord =>
-  (unsaved.get(page.id) ?? []).reduce(withPatch, page);
+  (unsaved.get(page.id)?.patches ?? []).reduce(withPatch, page);

@@ -300,6 +300,26 @@ describe('what is done here', () => {
     expect([findPage('a'), document.page].map(isPageLocked)).toEqual([false, false]);
   });
 
+  it('shows what the server has when several changes fail, whichever ends first', async () => {
+    const page = samplePage('a');
+    for (const order of [
+      [0, 1],
+      [1, 0],
+    ]) {
+      await load([page]);
+      const failures: ((error: Error) => void)[] = [];
+      const changes = [true, false].map((is_locked) => {
+        const saving = new Promise<PageRecord>((_resolve, reject) => failures.push(reject));
+        return changePage('a', { properties: { is_locked } }, saving).catch(() => {});
+      });
+      for (const index of order) {
+        failures[index]?.(new Error('Down'));
+        await changes[index];
+      }
+      expect(isPageLocked(findPage('a'))).toBe(false);
+    }
+  });
+
   it('waits with refreshes after a move, and makes up for them', async () => {
     await load([samplePage('a'), samplePage('b', { position: 5 })]);
     vi.spyOn(PageService, 'moveBlock').mockImplementation(async (id) => samplePage(id, { position: -1000 }));
