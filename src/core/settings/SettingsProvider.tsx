@@ -1,4 +1,14 @@
-import { createContext, type ReactNode, use, useCallback, useEffect, useMemo, useRef, useState } from 'react';
+import {
+  createContext,
+  type ReactNode,
+  type RefObject,
+  use,
+  useCallback,
+  useEffect,
+  useMemo,
+  useRef,
+  useState,
+} from 'react';
 import { useStore } from 'zustand';
 import { holdFailedRequest } from '../../kit/failedRequests';
 import { logger } from '../../shared/logger';
@@ -45,9 +55,10 @@ async function updateApiKey(provider: string, key: string): Promise<true> {
   }
 }
 
-/** Runs `onChange` when another window has saved settings; the returned function says so to the others. */
-function useOtherWindows(onChange: () => Promise<unknown>): () => void {
-  const channel = useRef<BroadcastChannel>(null);
+type Channel = RefObject<BroadcastChannel | null>;
+
+/** Runs `onChange` when another window says on the channel that it has saved settings. */
+function useOtherWindows(channel: Channel, onChange: () => Promise<unknown>): void {
   useEffect(() => {
     if (typeof BroadcastChannel === 'undefined') return;
     const opened = new BroadcastChannel('talvomindra.settings');
@@ -57,15 +68,18 @@ function useOtherWindows(onChange: () => Promise<unknown>): () => void {
       opened.close();
       channel.current = null;
     };
-  }, [onChange]);
-  return useCallback(() => channel.current?.postMessage('changed'), []);
+  }, [channel, onChange]);
 }
+
+const openSettings = (userId: string | null, channel: Channel) =>
+  createHeldSettings(userId, userSettingsService, () => channel.current?.postMessage('changed'));
 
 export function SettingsProvider({ children }: { children: ReactNode }) {
   const { user, loading } = useAuth();
   const userId = user?.id ?? null;
-  const [held, setHeld] = useState(() => createHeldSettings(userId, userSettingsService));
-  if (held.userId !== userId) setHeld(createHeldSettings(userId, userSettingsService));
+  const channel = useRef<BroadcastChannel>(null);
+  const [held, setHeld] = useState(() => openSettings(userId, channel));
+  if (held.userId !== userId) setHeld(openSettings(userId, channel));
 
   const [loaded, setLoaded] = useState<unknown>(null);
   const [read, setRead] = useState<unknown>(null);
@@ -84,23 +98,15 @@ export function SettingsProvider({ children }: { children: ReactNode }) {
   const isUnread = loaded === held && read !== held;
   useEffect(() => (isUnread ? holdFailedRequest(loadSettings) : undefined), [isUnread, loadSettings]);
 
-  const tellOtherWindows = useOtherWindows(loadSettings);
-  const updateSettings = useCallback(
-    async (changes: SettingsPatch) => {
-      const saved = await held.update(changes);
-      tellOtherWindows();
-      return saved;
-    },
-    [held, tellOtherWindows],
-  );
+  useOtherWindows(channel, loadSettings);
 
   const unsaved = useStore(held.unsaved, ({ current }) => current);
   useEffect(() => {
     if (!unsaved) return;
     // No event tells when the server is back. Each failed attempt gives a new object, and so the next attempt.
-    const timer = setTimeout(() => void held.retry().then((isSaved) => isSaved && tellOtherWindows()), RETRY_MS);
+    const timer = setTimeout(() => void held.retry(), RETRY_MS);
     return () => clearTimeout(timer);
-  }, [held, unsaved, tellOtherWindows]);
+  }, [held, unsaved]);
 
   const settings = useStore(held.store);
   const value = useMemo(
@@ -110,12 +116,12 @@ export function SettingsProvider({ children }: { children: ReactNode }) {
       wasRead: read === held,
       loadSettings,
       setSettings: (next) => held.store.setState(next, true),
-      updateSettings,
+      updateSettings: held.update,
       unsaved,
-      updateConversationSettings: (conversationSettings) => updateSettings({ conversationSettings }),
+      updateConversationSettings: (conversationSettings) => held.update({ conversationSettings }),
       updateApiKey,
     }),
-    [settings, held, loaded, read, loadSettings, updateSettings, unsaved],
+    [settings, held, loaded, read, loadSettings, unsaved],
   );
   return <SettingsContext value={value}>{children}</SettingsContext>;
 }

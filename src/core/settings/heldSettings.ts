@@ -32,6 +32,8 @@ export interface HeldSettings {
 export function createHeldSettings(
   userId: string | null,
   service: Pick<UserSettingsService, 'getCurrentUser' | 'getSettings' | 'updateSettings'>,
+  /** Called whenever the server has taken changes. */
+  onSaved: () => void = () => {},
 ): HeldSettings {
   const store = createStore<UserSettings>(() => DEFAULT_SETTINGS);
   const unsaved = createStore<{ current: UnsavedSettings | null }>(() => ({ current: null }));
@@ -60,6 +62,7 @@ export function createHeldSettings(
           const changed: JsonRecord = mergeSettings({ ...DEFAULT_SETTINGS, ...stored }, sent);
           return { ...stored, ...Object.fromEntries(Object.keys(sent).map((key) => [key, changed[key]])) };
         });
+        onSaved();
       }
       hold({}, changes);
       unsaved.setState({ current: null });

@@ -96,18 +96,22 @@ it('a change that failed is reported, stays on screen and is stored with the nex
   expect(held.unsaved.getState().current).toBeNull();
 });
 
-it('a change that failed is stored after a reload, over what was stored meanwhile', async () => {
+it('a change that failed is stored after a reload, over what was stored meanwhile, and other windows hear of it', async () => {
   const service = fakeService({ theme: 'light', readAloud: false });
   service.isBroken = true;
   await expect(createHeldSettings('ada', service).update({ theme: 'dark' })).rejects.toThrow();
   service.stored = { theme: 'light', readAloud: true };
 
-  const reloaded = createHeldSettings('ada', service);
+  const tellOthers = vi.fn();
+  const reloaded = createHeldSettings('ada', service, tellOthers);
   await reloaded.load();
   expect(reloaded.store.getState()).toMatchObject({ theme: 'dark', readAloud: true });
   await vi.waitFor(() => expect(reloaded.unsaved.getState().current).not.toBeNull());
+  expect(tellOthers).not.toHaveBeenCalled();
   service.isBroken = false;
-  expect(await reloaded.retry()).toBe(true);
+  // It goes out with the next reading.
+  await reloaded.load();
+  await vi.waitFor(() => expect(tellOthers).toHaveBeenCalledTimes(1));
   expect(service.stored).toEqual({ theme: 'dark', readAloud: true });
 
   service.stored = { theme: 'light' };
