@@ -1,10 +1,11 @@
 import { signedInUser } from '../../core/accountCaches';
 import type { Notifications } from '../../core/notices/NotificationProvider';
+import { sendEdits } from '../../data/autosave/editOrigins';
 import { saveWhenReachable } from '../../data/autosave/reconnect';
 import type { DatabaseBlockUpdate } from '../../data/databases/DatabaseService';
 import { asRecord } from '../../shared/json';
 import { logger } from '../../shared/logger';
-import type { BlockRecord, JsonRecord } from '../../shared/records';
+import type { BlockRecord, EditOrigin, JsonRecord } from '../../shared/records';
 import { runSerially } from '../../shared/runSerially';
 import { normalizeDatabaseAccessConfig } from '../engine/rows/access';
 import { extractTextFromRichText, toRichText } from '../engine/values/text';
@@ -19,9 +20,11 @@ import {
 import type { HostState, HostStore } from './stores/hostStore';
 import type { SchemaStore } from './stores/schemaStore';
 
-interface SaveOptions extends Pick<DatabaseBlockUpdate, 'typedOver'> {
+interface SaveOptions {
   blockId?: string;
   sent?: JsonRecord;
+  /** Of the texts among the changes, what they were made from. */
+  origins?: Record<string, EditOrigin>;
 }
 
 /** Changes of the database's own name and description. */
@@ -42,11 +45,18 @@ export function createDatabaseActions({
   async function saveDatabaseBlock(
     changes: JsonRecord,
     failure: string,
-    { blockId = host.getState().data.id, sent = changes, typedOver }: SaveOptions = {},
+    { blockId = host.getState().data.id, sent = changes, origins = {} }: SaveOptions = {},
   ): Promise<boolean> {
     host.setState(({ unsaved }) => ({ unsaved: [...unsaved, changes] }));
     const settle = (state: HostState) => ({ unsaved: state.unsaved.filter((one) => one !== changes) });
-    const update = () => updateDatabaseBlock(blockId, { properties: sent, typedOver });
+    const edits = Object.entries(origins).map(([key, origin]) => ({
+      origin,
+      value: extractTextFromRichText(changes[key]),
+    }));
+    const update = () => {
+      const typedOver = structuredClone(origins);
+      return sendEdits(edits, () => updateDatabaseBlock(blockId, { properties: sent, typedOver }));
+    };
     const onWait = () =>
       notify({ message: `${failure}. Keep this window open, and your change is saved later.`, type: 'error' });
     try {
@@ -55,7 +65,7 @@ export function createDatabaseActions({
         saveWhenReachable(update, onWait),
       );
       // Of a typed text, the words that somebody else has written there meanwhile stay.
-      const texts = Object.keys(typedOver ?? {}).map((key) => [key, stored.properties[key]]);
+      const texts = Object.keys(origins).map((key) => [key, stored.properties[key]]);
       const saved = { ...changes, ...Object.fromEntries(texts) };
       host.setState((state) => ({ ...settle(state), saved: { ...state.saved, ...saved } }));
       const { onChange, data: block } = host.getState();
@@ -74,13 +84,15 @@ export function createDatabaseActions({
     }
   }
 
+  /** All edits of a text share one until they are saved: what others write meanwhile does not show below them. */
+  const origins = new Map<string, EditOrigin>();
+
   function saveText(key: 'title' | 'description', value: unknown, textOf: (state: HostState) => string) {
     const state = host.getState();
-    const origin = {
-      from: textOf({ ...state, unsaved: [] }),
-      sent: state.unsaved.flatMap((changes) => (key in changes ? [extractTextFromRichText(changes[key])] : [])),
-    };
-    return saveDatabaseBlock({ [key]: value }, `Failed to update database ${key}`, { typedOver: { [key]: origin } });
+    const known = state.unsaved.some((changes) => key in changes) ? origins.get(key) : undefined;
+    const origin = known ?? { from: textOf(state), sent: [] };
+    origins.set(key, origin);
+    return saveDatabaseBlock({ [key]: value }, `Failed to update database ${key}`, { origins: { [key]: origin } });
   }
 
   return {

@@ -115,6 +115,27 @@ it('shows the newest name while earlier ones are still being saved and announced
   stop();
 });
 
+it('keeps what others write in the name while earlier words for it are on the way', async () => {
+  const { server, session, actions, stop } = await openDatabase();
+  const writeElsewhere = (title: string) => {
+    server.block.title = title;
+    dispatchDatabaseRowSync({ type: 'database-updated', databaseId: 'db', properties: { title } });
+  };
+  writeElsewhere('Plan');
+  server.held = [];
+  const saves = [actions.saveDatabaseTitle('Plan A7')];
+  writeElsewhere('My Plan');
+  saves.push(actions.saveDatabaseTitle('Plan A7 new'));
+  for (const _save of saves) {
+    await settled();
+    server.held.shift()?.();
+  }
+  await Promise.all(saves);
+  expect(extractTextFromRichText(server.block.title)).toBe('My Plan A7 new');
+  expect(databaseNameOf(session.host.getState())).toBe('My Plan A7 new');
+  stop();
+});
+
 describe('editing a cell', () => {
   it('keeps what is typed beside the rows: Escape forgets it, leaving an untouched cell saves nothing', async () => {
     const { actions, shown, type, server, session } = await openDatabase();

@@ -16,6 +16,7 @@ import { ON_DEVICE } from '../../engine/dates/calendar';
 import { filterRows } from '../../engine/query/filter';
 import { addSelectOption } from '../../engine/values/options';
 import { toRichText } from '../../engine/values/text';
+import { joinTypedTexts } from '../../engine/values/typedTexts';
 import { createSession } from '../createSession';
 import { databaseServices } from '../services';
 
@@ -65,6 +66,8 @@ const BLANK_ROW = {
 /** A server that answers when the test says so. */
 export class FakeServer {
   rows: DatabaseRow[];
+  /** The name and description of the database. */
+  block: RowProperties = {};
   views: ViewRecord[] = [];
   queries: DatabaseQuery[] = [];
   saves: Array<{ rowId: string; propertyId: string; value: unknown }> = [];
@@ -181,8 +184,11 @@ export class FakeServer {
           this.answer(() => {
             this.trashedIds.push(...[rowIds].flat());
           }),
-        updateDatabaseBlock: (id: string, { properties = {} }: DatabaseBlockUpdate) =>
-          this.answer(() => ({ id, properties })),
+        updateDatabaseBlock: (id: string, { properties = {}, typedOver = {} }: DatabaseBlockUpdate) =>
+          this.answer(() => {
+            Object.assign(this.block, joinTypedTexts(properties, typedOver, this.block));
+            return { id, properties: { ...this.block } };
+          }),
         updateDatabaseProperty: (_id: string, property_id: string, draft: PropertyDraft) =>
           this.answer(() => ({ ...draft, property_id, config: draft.config ?? {} })),
         addPropertyOption: (_id: string, property_id: string, option: SelectOption) =>
