@@ -415,6 +415,7 @@ test('a name is typed to its end while the default template takes the new page e
     await page.keyboard.press('Enter');
     await expect.poll(() => storedValue(`${layout} and heating`, 'status')).toBe('done');
   }
+  await expect(page.getByText('"Calendar and heating" is on May 5, 2031.')).toBeVisible();
 });
 
 test('the name of a card that is not added yet waits on its board, and no reload loses it', async ({
