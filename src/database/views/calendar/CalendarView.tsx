@@ -12,7 +12,7 @@ import { CalendarGrid } from './CalendarGrid';
 import styles from './calendar.module.css';
 import { CALENDAR_MODES, groupByDay, periodTitle, readCalendarSettings } from './calendarDays';
 import { useCalendarNavigation } from './useCalendarNavigation';
-import { useLeavingPage } from './useLeavingPage';
+import { useLeavingPages } from './useLeavingPages';
 
 const MODE_LABELS = { month: 'Month', week: 'Week', agenda: 'Agenda' };
 
@@ -30,7 +30,7 @@ export function CalendarView({ view: { format }, properties }: DatabaseViewProps
     const isOnWeekend = day !== null && partsOfDay(day).weekday % 6 === 0;
     return isOnWeekend && !days.includes(day) ? { show_weekends: true } : undefined;
   });
-  useLeavingPage(rows, settings, days);
+  useLeavingPages(rows, settings, days);
   const [openDay, setOpenDay] = useState<Day | null>(null);
 
   return (
