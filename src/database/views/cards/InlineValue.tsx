@@ -52,7 +52,7 @@ export function InlineValue({ row, property, text }: InlineValueProps) {
 
 function OpenValue({ isEdited, ...cell }: { rowId: string; propertyId: string; isEdited: boolean }) {
   const box = useRef<HTMLDivElement>(null);
-  useEditEnd(box);
+  useEditEnd(isEdited ? box : null);
   useLayoutEffect(() => {
     const value = box.current;
     if (!value || !isEdited) return;

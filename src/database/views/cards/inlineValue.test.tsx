@@ -16,16 +16,16 @@ afterEach(() => {
   signInAs();
 });
 
-function Card({ shown }: { shown: SchemaProperty }) {
+function Card({ shown }: { shown: SchemaProperty[] }) {
   const row = useStore(useDatabaseSession().rows, (state) => state.rows.get('row'));
-  return row && <PropertyLines row={row} properties={[shown]} limit={40} />;
+  return row && <PropertyLines row={row} properties={shown} limit={40} />;
 }
 
-/** A card that shows one value, beside a button. */
-async function showCard(type: PropertyType, value: PropertyValue, config = {}) {
-  const shown = property('Value', type, 1, config);
+/** A card that shows one value, and others when they are named, beside a button. */
+async function showCard(type: PropertyType, value: PropertyValue, config = {}, ...others: SchemaProperty[]) {
+  const shown = [property('Value', type, 1, config), ...others];
   const rows = [{ id: 'row', properties: { title: 'Trip', Value: value } }];
-  const server = new FakeServer(rows, [property('title', 'title'), shown]);
+  const server = new FakeServer(rows, [property('title', 'title'), ...shown]);
   const { session, start } = server.open();
   await act(async () => {
     start();
@@ -75,13 +75,16 @@ it.each<[PropertyType, PropertyValue, opened: string]>([
   expect(focusedName()).toBe('Elsewhere');
 });
 
-it('keeps what is no number on a card, until it is corrected', async () => {
-  const server = await showCard('number', 3);
+it('keeps what is no number on a card, until it is corrected, while another value is edited', async () => {
+  const server = await showCard('number', 3, {}, property('Note', 'text', 2));
   await userEvent.click(screen.getByText('3'));
   await userEvent.keyboard('1/2');
   await leave();
   const field = screen.getByRole('spinbutton');
   expect(field).toHaveProperty('value', '1/2');
+  await userEvent.click(screen.getByRole('button', { name: /^Edit Note/ }));
+  await userEvent.keyboard('half{Enter}');
+  await vi.waitFor(() => expect(server.saves.at(-1)?.value).toBe('half'));
   await userEvent.clear(field);
   await userEvent.type(field, '0.5');
   await leave();

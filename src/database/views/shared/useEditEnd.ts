@@ -1,14 +1,20 @@
-import { type RefObject, useEffect } from 'react';
+import { type RefObject, useLayoutEffect } from 'react';
 import { useDatabaseSession } from '../../session/session';
 import { type CellId, isSameCell } from '../../session/stores/editStore';
 
 /**
  * Ends the edit of a cell in `place` that has no field to report it, such as a select or a relation, once another is clicked
- * or the place is left: an edited row stays where it is, whatever the view asks for. `cellOf` tells several cells apart.
+ * or the place is left: an edited row stays where it is, whatever the view asks for. A single cell is a place only while it
+ * is edited; `cellOf` tells several apart.
  */
-export function useEditEnd(place: RefObject<HTMLElement | null>, cellOf?: (target: Element) => CellId | null): void {
+export function useEditEnd(
+  place: RefObject<HTMLElement | null> | null,
+  cellOf?: (target: Element) => CellId | null,
+): void {
   const { edit, actions } = useDatabaseSession();
-  useEffect(() => {
+  // The next cell takes the focus as soon as it is drawn, and must not be taken for the end of its own edit.
+  useLayoutEffect(() => {
+    if (!place) return;
     const leave = ({ type, target }: Event) => {
       const { cell, isPassing } = edit.getState();
       if (!cell || !isPassing || !(target instanceof Element)) return;
