@@ -26,12 +26,13 @@ const ALWAYS_LIVE: readonly ValueKind[] = ['checkbox', 'button', 'option', 'opti
 
 /**
  * A value on a card or in a line: its cell while that is edited, and a text otherwise. What was typed and cannot be stored
- * stays in its cell.
+ * stays in its cell, which also offers to send again what could not be saved.
  */
 export function InlineValue({ row, property, text }: InlineValueProps) {
-  const { edit, actions } = useDatabaseSession();
+  const { edit, rows, actions } = useDatabaseSession();
   const cell = { rowId: row.id, propertyId: property.property_id };
   const isEdited = useStore(edit, (state) => isCell(state.cell, cell.rowId, cell.propertyId));
+  const hasFailed = useStore(rows, (state) => state.edits.get(row.id)?.[cell.propertyId]?.state === 'failed');
   const [refused] = useRefusedText(cell.rowId, cell.propertyId);
   const kind = kindOf(property.property_type);
   if (ALWAYS_LIVE.includes(kind)) return <ViewCell {...cell} />;
@@ -40,7 +41,7 @@ export function InlineValue({ row, property, text }: InlineValueProps) {
   if (isReadOnlyKind(kind) || (property.property_type === 'formula' && !isComputedProperty(property))) {
     return <span className={cx(className, styles.fixed)}>{shown}</span>;
   }
-  if (isEdited || refused !== undefined) return <OpenValue {...cell} isEdited={isEdited} />;
+  if (isEdited || hasFailed || refused !== undefined) return <OpenValue {...cell} isEdited={isEdited} />;
   // The cell of a computed value has tools, such as one that computes it again, but no editor.
   const label = `${kind === 'result' ? 'Open' : 'Edit'} ${propertyNameOf(property, 'value')}: ${shown}`;
   return (

@@ -1,9 +1,6 @@
-import { useStore } from 'zustand';
 import { cx } from '../../../kit';
 import type { DatabaseRow, SchemaProperty } from '../../../shared/databaseTypes';
 import { useUserNames } from '../../cells/values/UserDisplay';
-import { useDatabaseSession } from '../../session/session';
-import { ViewCell } from '../shared/ViewCell';
 import styles from './cards.module.css';
 import { FileDropArea } from './FileDropArea';
 import { InlineValue } from './InlineValue';
@@ -32,7 +29,6 @@ function ShownValue(props: { row: DatabaseRow; property: SchemaProperty; text: s
 
 /** The preview properties of a row, each editable in place. */
 export function PropertyLines({ row, properties, limit, isInline, className }: PropertyLinesProps) {
-  const edits = useStore(useDatabaseSession().rows, (state) => state.edits.get(row.id));
   useUserNames();
   if (properties.length === 0) return null;
   return (
@@ -42,12 +38,7 @@ export function PropertyLines({ row, properties, limit, isInline, className }: P
           <dt>{property.property_name}:</dt>
           {/* biome-ignore lint/a11y/useKeyWithClickEvents: only keeps clicks on a value from opening the row */}
           <dd className="notion-db-cell" title={property.property_name} onClick={(event) => event.stopPropagation()}>
-            {/* A value that could not be saved stays a cell, which offers to send it again. */}
-            {edits?.[property.property_id]?.state === 'failed' ? (
-              <ViewCell rowId={row.id} propertyId={property.property_id} />
-            ) : (
-              <ShownValue row={row} property={property} text={previewTextOf(row, property, limit)} />
-            )}
+            <ShownValue row={row} property={property} text={previewTextOf(row, property, limit)} />
           </dd>
         </div>
       ))}

@@ -92,6 +92,22 @@ it('keeps what is no number on a card, until it is corrected, while another valu
   expect(server.saves.at(-1)?.value).toBe(0.5);
 });
 
+it('goes on with a text on a card when an earlier one of it is refused meanwhile', async () => {
+  const server = await showCard('text', 'one');
+  const held: Array<() => void> = [];
+  Object.assign(server, { held, lockedRowId: 'row' });
+  await userEvent.tab();
+  await userEvent.keyboard('{Enter} two{Enter}');
+  await vi.waitFor(() => expect(held).toHaveLength(1));
+  await userEvent.keyboard('{Enter} three');
+  Object.assign(server, { held: null });
+  await act(async () => held[0]?.());
+  await screen.findByTitle(/^Not saved/);
+  Object.assign(server, { lockedRowId: null });
+  await userEvent.keyboard(' four{Enter}');
+  await vi.waitFor(() => expect(server.saves.at(-1)?.value).toBe('one two three four'));
+});
+
 it('shows a button on a card by its label, not as a text that presses it', async () => {
   await showCard('button', { type: 'button', clicked: true }, { label: 'Finish' });
   expect(screen.getByRole('button', { name: 'Finish' })).toBeTruthy();
