@@ -135,9 +135,9 @@ it('shows the values of a row as its database has them, and unsaved ones until t
 it('tells of each short text what it was made from, unless a template fills the page meanwhile', async () => {
   vi.mocked(updatePage).mockResolvedValue(samplePage('trip', { title: '' }));
   const lastSave = () => vi.mocked(updatePage).mock.lastCall?.[1];
-  const own = { _properties: { way: { type: 'text' }, stops: { type: 'multi_select' }, cost: { type: 'number' } } };
-  const { document } = open('trip', { title: '', metadata: { ...own, way: 'train', stops: ['Rome'], cost: 9 } });
-  document.changeMetadata({ way: 'night train', stops: ['Rome', 'Oslo'], cost: 10 });
+  const { document } = open('trip', { title: '', metadata: { way: 'train', stops: ['Rome'], cost: 9 } });
+  document.changeMetadata({ way: 'night train', cost: 10 }, { way: 'train' });
+  document.changeMetadata({ stops: ['Rome', 'Oslo'] }, { stops: ['Rome'] });
   await pass(1000);
   expect(lastSave()?.typed_over).toEqual({ way: { from: 'train', sent: [] }, stops: { from: ['Rome'], sent: [] } });
 

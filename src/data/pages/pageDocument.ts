@@ -1,7 +1,5 @@
 import { dequal } from 'dequal';
 import { saveAs } from '../../core/accountSaves';
-import { compileJoinedReader } from '../../database/engine/values/joinedValues';
-import { ownPropertiesOf } from '../../database/engine/values/pageProperties';
 import { toRichText } from '../../database/engine/values/text';
 import { deviceTimeZone } from '../../platform/deviceZone';
 import { blocksToJson } from '../../shared/blocks/blockIdentity';
@@ -249,13 +247,9 @@ export class PageDocument {
     this.show((page) => ({ ...page, properties: { ...page.properties, ...properties } }));
   }
 
-  changeMetadata(metadata: JsonRecord): void {
-    const own = ownPropertiesOf(this.#page.metadata);
-    for (const key of Object.keys(metadata)) {
-      const property = own.get(key);
-      const read = property && compileJoinedReader(property);
-      if (read) this.#keepOrigin(key, read(this.#page.metadata[key]));
-    }
+  /** `madeFrom` holds the earlier texts and lists among the values, which are laid together with what others write. */
+  changeMetadata(metadata: JsonRecord, madeFrom: Record<string, string | unknown[]> = {}): void {
+    for (const [key, from] of Object.entries(madeFrom)) this.#keepOrigin(key, from);
     // Another window may define a property at the same time.
     if ('_properties' in metadata) this.#keepOrigin('_properties', asRecord(this.#page.metadata._properties));
     // A date reminds of its page, as one of a database does of its row.

@@ -116,7 +116,7 @@ export function NotionPage(props: NotionPageProps) {
       changeCover: (change: JsonRecord | null) =>
         open.changeCover(change && readCover(applyCoverUpdate(open.page, change))),
       changeProperties: (properties: JsonRecord) => open.changeProperties(properties),
-      changeMetadata: (metadata: JsonRecord) => open.changeMetadata(metadata),
+      changeMetadata: open.changeMetadata.bind(open),
       flushQueue: () => open.queue.flushQueue(),
       focusFirstBlock: () => {
         // At once: the next key can arrive before any timer.

@@ -40,7 +40,7 @@ export interface PageChrome {
   changeIcon: (icon: PageIcon | null) => void;
   /** Changes the given fields of the cover; null removes it. */
   changeCover: (change: JsonRecord | null) => void;
-  changeMetadata: (metadata: JsonRecord) => void;
+  changeMetadata: PageDocument['changeMetadata'];
   changeProperties: (properties: JsonRecord) => void;
   flushQueue: () => Promise<boolean>;
   focusFirstBlock: () => void;

@@ -1,6 +1,7 @@
 import { useNotification } from '../../core/notices/NotificationProvider';
 import { useDatabaseOperations } from '../../data/databases/useDatabaseOperations';
 import { dispatchDatabaseRowSync } from '../../data/live/rowSyncEvents';
+import { compileJoinedReader } from '../../database/engine/values/joinedValues';
 import type { PropertyType, PropertyValue, SchemaProperty } from '../../shared/databaseTypes';
 import type { JsonRecord } from '../../shared/records';
 import { useEditor } from '../page/EditorContext';
@@ -29,8 +30,12 @@ export function usePanelProperties({ page, userId, changeMetadata }: PageChrome)
     properties: listPanelProperties(page.metadata, schema ?? []),
     isLoading: databaseId !== null && schema === null,
 
-    updatePanelPropertyValue: (property: SchemaProperty, value: PropertyValue = null) =>
-      store({ [property.property_id]: value }),
+    async updatePanelPropertyValue(property: SchemaProperty, value: PropertyValue = null): Promise<boolean> {
+      const { property_id: id } = property;
+      const earlier = compileJoinedReader(property)?.(metadata()[id]);
+      changeMetadata({ [id]: value }, earlier === undefined ? {} : { [id]: earlier });
+      return true;
+    },
 
     deletePanelProperty: (property: SchemaProperty) => store(withoutProperty(metadata(), property.property_id)),
 
