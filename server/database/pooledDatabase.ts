@@ -47,6 +47,8 @@ interface Attempt {
   maxReplyBytes: number;
   /** How long it may keep others waiting; no limit for work that does not give way. */
   patienceMs?: number;
+  /** Called when others waited for it, and for long. */
+  onLongTurn: () => void;
 }
 
 /** What the embedded and the external database share: transactions over a pool of connections, and their listeners. */
@@ -161,15 +163,23 @@ export abstract class PooledDatabase implements Database {
     const literal = pg.escapeLiteral(JSON.stringify({ ...claims, role }));
     const identity = role === 'service' ? [] : [`set local role ${role}`, `set local request.jwt.claims = ${literal}`];
     const askedAt = Date.now();
+    let mustRest = false;
+    const onLongTurn = () => {
+      mustRest = true;
+    };
     const attempt = async (patienceMs?: number) => {
       if (isWanted?.() === false) throw new DatabaseBusyError('Nobody waits for the answer any more.');
-      return this.#transaction(identity, work, { askedAt, writer, maxReplyBytes, patienceMs });
+      return this.#transaction(identity, work, { askedAt, writer, maxReplyBytes, patienceMs, onLongTurn });
     };
     const rank = () => (isSave ? 0 : 1);
+    // With one connection for all, saves wait right in front of it: it then never stands idle between two of them.
+    const needsPlace = role !== 'service' && !(this.isEmbedded && isSave);
     const inPlace = (patienceMs?: number) =>
-      role === 'service' ? attempt(patienceMs) : this.#places.run(() => attempt(patienceMs), '', rank);
+      needsPlace ? this.#places.run(() => attempt(patienceMs), '', rank) : attempt(patienceMs);
     const transact = givesWay ? () => this.#repeatAfterOthers(inPlace) : () => inPlace();
-    const result = this.#turns.run(transact, turnOf, rank);
+    // A request may take several transactions, and should not wait for a long one of the same account before each of them.
+    const transactAndRest = () => transact().finally(() => (mustRest ? sleep(REST_MS) : undefined));
+    const result = this.#turns.run(transactAndRest, turnOf, rank);
     this.#unfinished.add(result);
     const { value, followUps } = await result.finally(() => this.#unfinished.delete(result));
     for (const followUp of followUps) await followUp((next) => this.#run(role, claims, next, { writer }));
@@ -210,7 +220,8 @@ export abstract class PooledDatabase implements Database {
     return ['discard plans'];
   }
 
-  async #transaction<T>(identity: string[], work: Work<T>, { askedAt, writer, maxReplyBytes, patienceMs }: Attempt) {
+  async #transaction<T>(identity: string[], work: Work<T>, options: Attempt) {
+    const { askedAt, writer, maxReplyBytes, patienceMs } = options;
     const client = await this.#connect(askedAt);
     const startedAt = performance.now();
     const opening = () => [...this.begin(writer, maxReplyBytes), ...this.#replan(client), ...identity];
@@ -258,10 +269,8 @@ export abstract class PooledDatabase implements Database {
       throw error === tooLong ? error : new InterruptedError('The database was interrupted. Please try again.');
     } finally {
       clearTimeout(timer);
-      const keptOthersWaiting = isWaitedFor() && performance.now() - startedAt > LONG_TURN_MS;
+      if (isWaitedFor() && performance.now() - startedAt > LONG_TURN_MS) options.onLongTurn();
       client.release(!isUsable);
-      // A request may take several transactions, and should not wait for a long one before each of them.
-      if (keptOthersWaiting) await sleep(REST_MS);
     }
   }
 }
