@@ -119,10 +119,14 @@ export function CalendarGrid({ days, currentDay, events, settings, onOpenDay }: 
   const columnCount = settings.showWeekends ? 7 : 5;
   const { month } = partsOfDay(currentDay);
   const columns: CSSProperties & { '--calendar-day-count': number } = { '--calendar-day-count': columnCount };
-  // Two full weeks fill the screen; the days after them get their events a moment later.
+  // A full week and the beginning of the next fill the screen; the other events follow a moment later.
   const isFirstPaint = useIsFirstPaint();
   const busyDays = days.filter((day) => events.has(day));
-  const isDeferred = (day: Day) => isFirstPaint && busyDays.indexOf(day) >= 2 * columnCount;
+  const eventsOf = (day: Day) => {
+    const all = events.get(day) ?? NO_EVENTS;
+    const at = busyDays.indexOf(day);
+    return isFirstPaint && at >= columnCount ? all.slice(0, at < 2 * columnCount ? 1 : 0) : all;
+  };
   const dayOfRow = (rowId: string) => {
     const row = rows.getRow(rowId);
     return row ? compileDayReader(settings.date)(row) : null;
@@ -171,7 +175,7 @@ export function CalendarGrid({ days, currentDay, events, settings, onOpenDay }: 
               key={day}
               day={day}
               isOutside={partsOfDay(day).month !== month}
-              events={(isDeferred(day) ? null : events.get(day)) ?? NO_EVENTS}
+              events={eventsOf(day)}
               settings={settings}
               drag={drag}
               onOpenDay={onOpenDay}
