@@ -1,3 +1,4 @@
+import { trackAccountSave } from '../../core/accountSaves';
 import { holdsTypedAhead } from '../../kit/typedAhead';
 
 /** Who holds something unsaved, and what hands over the draft of a field that is still open. */
@@ -39,6 +40,12 @@ export function setLeaveGuard(owner: unknown, hasUnsaved: boolean, save?: (isGon
   if (hasUnsaved) reasons.set(owner, save);
   else reasons.delete(owner);
   watchWindow();
+}
+
+/** While something is being saved, the browser asks before it closes the window, and who logs out waits for it. */
+export function withUnloadGuard<Result>(work: () => Promise<Result>): Promise<Result> {
+  setLeaveGuard(work, true);
+  return trackAccountSave(work()).finally(() => setLeaveGuard(work, false));
 }
 
 /**

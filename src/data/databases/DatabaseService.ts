@@ -4,6 +4,7 @@ import { chunksOf, IDS_PER_REQUEST } from '../../shared/chunks';
 import type { RowProperties, SchemaProperty } from '../../shared/databaseTypes';
 import { asRecord } from '../../shared/json';
 import type { BlockRecord, JsonRecord } from '../../shared/records';
+import { withUnloadGuard } from '../autosave/leaveGuard';
 import { getAvailableDatabases, updatePage } from '../pages/pageWrites';
 import { buildNewRowData, createBlock, createRow, duplicateRow, queryRows } from './databaseRows';
 import {
@@ -14,7 +15,7 @@ import {
   updateDatabaseProperty,
 } from './databaseSchemas';
 import { type RowAuthor, storeRowPositions, withStatus } from './rowPositions';
-import { type RowChange, saveRowValues, saveValuesOfRows, withUnloadGuard } from './rowWrites';
+import { type RowChange, saveRowValues, saveValuesOfRows } from './rowWrites';
 
 export interface DatabaseBlockUpdate extends Pick<RowChange, 'typedOver'> {
   /** The changed keys; of `metadata`, and of its `database_access`, the changed ones too. */

@@ -1,5 +1,4 @@
 import { registerAccountCache, signedInUser } from '../../core/accountCaches';
-import { trackAccountSave } from '../../core/accountSaves';
 import { type ApiRequestOptions, apiRequest } from '../../core/backend/apiRequest';
 import { entriesOf } from '../../database/engine/values/chosenEntries';
 import { extractTextFromRichText, toRichText } from '../../database/engine/values/text';
@@ -9,7 +8,7 @@ import type { JsonRecord } from '../../shared/json';
 import type { BlockRecord, EditOrigin } from '../../shared/records';
 import { runSerially } from '../../shared/runSerially';
 import { sendEdits } from '../autosave/editOrigins';
-import { setLeaveGuard } from '../autosave/leaveGuard';
+import { withUnloadGuard } from '../autosave/leaveGuard';
 import { dispatchRowPropertiesUpdated } from '../live/rowSyncEvents';
 
 /** Changed values of a row, by their property. */
@@ -80,12 +79,6 @@ const editsOf = ({ values, typedOver = {} }: RowChange) =>
 
 const laterOf = (one?: string | null, other?: string | null) =>
   Date.parse(one ?? '') > Date.parse(other ?? '') || !other ? one : other;
-
-/** While something is being saved, the browser asks before it closes the window. */
-export function withUnloadGuard<Result>(work: () => Promise<Result>): Promise<Result> {
-  setLeaveGuard(work, true);
-  return trackAccountSave(work()).finally(() => setLeaveGuard(work, false));
-}
 
 async function send(rowId: string, change: RowChange, attempt = 1): Promise<StoredRow> {
   const revision = laterOf(change.revision, revisions.get(rowId));

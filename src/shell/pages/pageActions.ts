@@ -1,6 +1,8 @@
+import { writerHere } from '../../core/accountCaches';
+import { saveAs } from '../../core/accountSaves';
 import { currentPath, watchScreen } from '../../core/app/historyNavigation';
 import { navigateInApp } from '../../core/links/openLink';
-import { setLeaveGuard } from '../../data/autosave/leaveGuard';
+import { setLeaveGuard, withUnloadGuard } from '../../data/autosave/leaveGuard';
 import { saveWhenReachable } from '../../data/autosave/reconnect';
 import { recordCopiedMentions } from '../../data/comments/copiedMentions';
 import { expectNewPage, findDocument, onOpenPageChange } from '../../data/pages/openPages';
@@ -23,6 +25,7 @@ import { generateUuid } from '../../shared/ids';
 import { logger } from '../../shared/logger';
 import { buildPagePath } from '../../shared/pagePaths';
 import type { JsonRecord, PageRecord } from '../../shared/records';
+import { runSerially } from '../../shared/runSerially';
 import { extractTitle, isUntitledTitle } from '../../shared/titles';
 import { HOME_DATABASE_REFUSAL, isHomeDatabase } from './homeDatabase';
 import { buildDuplicatePagePayload, parsePageContent } from './pageCopy';
@@ -103,9 +106,11 @@ export const connectOpenPages = (): (() => void) =>
 
 /**
  * Shows a change of a page wherever it stands, for as long as it is being saved. Then the server's page shows, or the old
- * values when that fails.
+ * values when that fails. Changes of one page are sent in their order, so that the last one wins.
  */
-export async function changePage(pageId: string, patch: PagePatch, saving: Promise<PageRecord>): Promise<void> {
+export async function changePage(pageId: string, patch: PagePatch, save: () => Promise<PageRecord>): Promise<void> {
+  const writer = writerHere();
+  const saving = withUnloadGuard(() => runSerially(`page ${pageId}`, () => saveAs(writer, save)));
   const page = findPage(pageId) ?? findDocument(pageId)?.page;
   if (!page) return void (await saving);
   const release = holdPatch(page, patch);
@@ -267,9 +272,9 @@ export async function handleToggleFavorite(pageOrId?: string | { id?: unknown } 
   const page = findPage(typeof given === 'string' ? given : pageStore.getState().selectedPage?.id);
   if (!page) return;
   const mark = { is_favorite: !isPageFavorite(page) };
-  const saving = PageService.updatePage(page.id, { properties: mark });
+  const save = () => PageService.updatePage(page.id, { properties: mark });
   try {
-    await changePage(page.id, { ...mark, metadata: mark, properties: mark }, saving);
+    await changePage(page.id, { ...mark, metadata: mark, properties: mark }, save);
   } catch (error) {
     logger.error('[handleToggleFavorite] Error updating favorite status:', error);
     notify('Failed to update favorite. Please try again.');
@@ -300,7 +305,8 @@ async function savePlace(
   const { pages } = pageStore.getState();
   const followers = page.teamspace_id === teamspaceId ? new Set<string>() : collectDescendantIds(pages, page.id);
   postponeRefreshes(MOVE_PAUSE_MS);
-  const saving = changePage(page.id, toPatch(place), PageService.moveBlock(page.id, parentId, teamspaceId, position));
+  const move = () => PageService.moveBlock(page.id, parentId, teamspaceId, position);
+  const saving = changePage(page.id, toPatch(place), move);
   arrangePage(page.id, followers);
   try {
     await saving;
@@ -322,7 +328,7 @@ async function orderFavorites(page: PageRecord, { overPageId, dropPosition }: Pa
   try {
     const saves = [{ id: page.id, position }, ...shifted].map((moved) => {
       const metadata = { favorite_position: moved.position };
-      return changePage(moved.id, { metadata }, PageService.updatePage(moved.id, { metadata }));
+      return changePage(moved.id, { metadata }, () => PageService.updatePage(moved.id, { metadata }));
     });
     await Promise.all(saves);
   } catch (error) {

@@ -285,7 +285,7 @@ describe('what is done here', () => {
     });
     const properties = { is_locked: true };
     const saved = saving.then(() => ({ ...page, properties, updated_at: later(2) }));
-    const change = changePage('a', { properties }, saved);
+    const change = changePage('a', { properties }, () => saved);
     // A save of the text began before that.
     document.receiveFields({ ...page, updated_at: later(1) });
     await vi.advanceTimersByTimeAsync(20_000);
@@ -300,24 +300,23 @@ describe('what is done here', () => {
     expect([findPage('a'), document.page].map(isPageLocked)).toEqual([false, false]);
   });
 
-  it('shows what the server has when several changes fail, whichever ends first', async () => {
-    const page = samplePage('a');
-    for (const order of [
-      [0, 1],
-      [1, 0],
-    ]) {
-      await load([page]);
-      const failures: ((error: Error) => void)[] = [];
-      const changes = [true, false].map((is_locked) => {
-        const saving = new Promise<PageRecord>((_resolve, reject) => failures.push(reject));
-        return changePage('a', { properties: { is_locked } }, saving).catch(() => {});
-      });
-      for (const index of order) {
-        failures[index]?.(new Error('Down'));
-        await changes[index];
-      }
-      expect(isPageLocked(findPage('a'))).toBe(false);
+  it('sends the changes of a page in their order, and shows what the server has when all fail', async () => {
+    await load([samplePage('a')]);
+    const failures: ((error: Error) => void)[] = [];
+    const changes = [true, false].map((is_locked) =>
+      changePage(
+        'a',
+        { properties: { is_locked } },
+        () => new Promise((_resolve, reject) => failures.push(reject)),
+      ).catch(() => {}),
+    );
+    for (const [index, change] of changes.entries()) {
+      await vi.advanceTimersByTimeAsync(0);
+      expect(failures).toHaveLength(index + 1);
+      failures[index]?.(new Error('Down'));
+      await change;
     }
+    expect(isPageLocked(findPage('a'))).toBe(false);
   });
 
   it('waits with refreshes after a move, and makes up for them', async () => {
