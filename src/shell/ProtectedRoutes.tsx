@@ -3,12 +3,13 @@ import { matchPath, Navigate, Route, Routes, useLocation, useSearchParams } from
 import { loadAdminDashboard } from '../admin';
 import { loadAIChat } from '../ai';
 import { loadImportHistoryPage, loadScreenRecordingPage } from '../capture';
+import { AppPart, createPart } from '../core/app/AppPart';
 import { useAuth } from '../core/auth/useAuth';
 import { keepConnected } from '../core/backend/BackendClient';
 import { useNotification } from '../core/notices/NotificationProvider';
 import { repeatLoadsWhenServerReturns } from '../data/live/serverReturn';
 import { LoadingSpinner } from '../kit/LoadingSpinner';
-import { lazyComponent, reportLoadDelay } from '../kit/lazyComponent';
+import { reportLoadDelay } from '../kit/lazyComponent';
 import { loadProfilePage, loadSettingsPage } from '../settings';
 import { AppLayout } from './frame/AppLayout';
 import { ImportHost } from './frame/ImportHost';
@@ -22,7 +23,10 @@ import { AdminRouteGuard, SignedInLoginRoute } from './routes/guards';
 import { TalvoDocsHome } from './routes/TalvoDocsHome';
 import { UnsavedPages } from './routes/UnsavedPages';
 
-const screen = (load: () => Promise<ComponentType>) => lazyComponent(async () => ({ default: await load() }));
+function screen(load: () => Promise<ComponentType>) {
+  const part = createPart(load);
+  return () => <AppPart part={part} props={{}} waiting={<LoadingSpinner />} />;
+}
 
 const DashboardPage = screen(async () => (await import('./dashboard/DashboardPage')).DashboardPage);
 const AdminDashboard = screen(loadAdminDashboard);

@@ -1,5 +1,5 @@
 import { type ComponentType, type ReactNode, useEffect, useState } from 'react';
-import { loadComponent } from '../../kit/lazyComponent';
+import { loadComponent, reportLoadDelay } from '../../kit/lazyComponent';
 import { singleFlight } from '../../shared/singleFlight';
 
 /** A part of the application that loads on first use. */
@@ -13,7 +13,7 @@ export function createPart<Props = object>(fetchPart: () => Promise<ComponentTyp
   return {
     loaded: () => part,
     load: singleFlight(async () => {
-      part ??= await loadComponent(fetchPart);
+      part ??= await loadComponent(fetchPart, reportLoadDelay);
       return part;
     }),
   };
