@@ -37,12 +37,27 @@ function nameSitemap(): Plugin {
   };
 }
 
-/** The text editor brings a substitute for what every supported browser has. */
-const nativeResizeObserver: Plugin = {
-  name: 'native-resize-observer',
+/** What packages bring along though nothing here needs it, by the module that takes its place. */
+const NEEDLESS: Record<string, string> = {
+  // Every supported browser has its own.
+  '@juggle/resize-observer': 'export const { ResizeObserver } = globalThis;',
+  // A client for tables of analytics, in the one for files.
+  'iceberg-js': 'export class IcebergRestCatalog {}',
+};
+const withoutNeedless: Plugin = {
+  name: 'without-needless',
   enforce: 'pre',
-  resolveId: (id) => (id === '@juggle/resize-observer' ? '\0resize-observer' : null),
-  load: (id) => (id === '\0resize-observer' ? 'export const { ResizeObserver } = globalThis;' : null),
+  resolveId: (id) => (id in NEEDLESS ? `\0${id}` : null),
+  load: (id) => NEEDLESS[id.slice(1)] ?? null,
+};
+
+/** The router's package names its development build alone, with warnings that nobody is to see in a finished one. */
+const productionRouter: Plugin = {
+  name: 'production-router',
+  apply: 'build',
+  enforce: 'pre',
+  resolveId: (id) =>
+    id === 'react-router' ? join(import.meta.dirname, 'node_modules/react-router/dist/production/index.mjs') : null,
 };
 
 /**
@@ -67,7 +82,7 @@ const hasSideEffects = (id: string) =>
   /\/src\/(kit|ai\/models|database\/controls)\/\w+\.tsx?$/.test(id) ? false : undefined;
 
 export default defineConfig({
-  plugins: [react(), nativeResizeObserver, fetchBeforeImports, compressScripts, nameSitemap()],
+  plugins: [react(), withoutNeedless, productionRouter, fetchBeforeImports, compressScripts, nameSitemap()],
   build: {
     outDir: 'dist/client',
     target: 'es2023',
