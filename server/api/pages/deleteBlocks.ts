@@ -53,10 +53,10 @@ async function findChildren(sql: Sql, parents: string[], except: string[], meant
 const TEXT_BYTES = '(coalesce(pg_column_size(content), 0) + pg_column_size(properties))';
 
 /**
- * Of the lowest of these levels, the blocks that are meant and still lie below the levels above. Until the transaction
- * ends, nobody can move or restore them, or put anything below them.
+ * Of each of these levels, the blocks that are meant and still lie below the levels above. Until the transaction ends,
+ * nobody can move or restore them, or put anything below them.
  */
-async function holdLowest(sql: Sql, levels: string[][], meant: MeantBlocks): Promise<string[]> {
+async function holdLevels(sql: Sql, levels: string[][], meant: MeantBlocks): Promise<string[][]> {
   // The lowest first, like whoever moves a block and then tells the page that held it: neither waits for the other.
   const blocks = await sql.query<{ id: string; parent_id: string | null; database_id: string | null }>(
     `select id, parent_id, database_id from unnest($3::text[]) with ordinality as way (id, place)
@@ -64,14 +64,14 @@ async function holdLowest(sql: Sql, levels: string[][], meant: MeantBlocks): Pro
     [...valuesOf(meant), levels.flat()],
   );
   const byId = new Map(blocks.map((block) => [block.id, block]));
-  let held = new Set<string | null>();
-  for (const [depth, level] of levels.entries()) {
+  const held: string[][] = [];
+  for (const level of levels) {
+    const above = new Set<string | null>(held.at(-1));
     const found = level.flatMap((id) => byId.get(id) ?? []);
-    const above = held;
-    const isInPlace = (block: (typeof found)[number]) => above.has(block.parent_id) || above.has(block.database_id);
-    held = new Set(found.filter((block) => depth === 0 || isInPlace(block)).map(({ id }) => id));
+    const inPlace = found.filter(({ parent_id, database_id }) => above.has(parent_id) || above.has(database_id));
+    held.push((held.length === 0 ? found : inPlace).map(({ id }) => id));
   }
-  return [...held].filter((id) => id !== null);
+  return held;
 }
 
 /** Deletes the first of these blocks that hold no others. Returns how many. */
@@ -105,20 +105,23 @@ export async function deleteBlocks(
     const levels = [slice];
     while (levels.length > 0) {
       signal?.throwIfAborted();
-      const { held, deleted, children } = await database.asUser(caller, async (sql) => {
+      const { lowest, deleted, children } = await database.asUser(caller, async (sql) => {
         await preferIndexScans(sql);
-        const held = await holdLowest(sql, levels, meant);
-        const deleted = await deleteSome(sql, held, levels.slice(0, -1).flat());
+        const held = await holdLevels(sql, levels, meant);
+        const lowest = held.at(-1) ?? [];
+        const deleted = await deleteSome(sql, lowest, levels.slice(0, -1).flat());
+        // Once a level is gone, the one above it may hold more.
+        const parents = deleted === lowest.length ? held.at(-2) : deleted === 0 ? lowest : [];
         // The levels above keep a circle of references from leading on forever.
-        const children = deleted === 0 ? await findChildren(sql, held, [...levels.flat(), ...kept], meant) : [];
-        return { held, deleted, children };
+        const children = parents?.length ? await findChildren(sql, parents, [...levels.flat(), ...kept], meant) : [];
+        return { lowest, deleted, children };
       });
+      const isGone = deleted === lowest.length;
+      const isKept = !isGone && deleted === 0 && children.length === 0;
+      // What holds something else stays, and so do the pages above it.
+      if (isKept) kept.push(...lowest);
+      if (isKept || isGone) levels.pop();
       if (children.length > 0) levels.push(children);
-      else if (deleted === 0 || deleted === held.length) {
-        // What holds something else stays, and so do the pages above it.
-        if (deleted === 0) kept.push(...held);
-        levels.pop();
-      }
     }
   }
 }

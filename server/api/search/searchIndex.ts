@@ -28,7 +28,7 @@ interface IndexedPage {
  * The next pages whose entry is out of date: those that one user may see, or anybody's. The latter begin at the other
  * end, so that a search and the background do not make the same entries.
  */
-async function nextPending(sql: Sql, userId: string | null): Promise<string[]> {
+async function nextPending(sql: Sql, userId: string | null): Promise<{ ids: string[]; hasMore: boolean }> {
   const oldest = (condition: string) =>
     `(select page_id from search.pending where ${condition} order by owner, id limit ${SLICE.pages})`;
   const latest = `(select page_id from search.pending order by owner desc, id desc limit ${SLICE.pages})`;
@@ -41,11 +41,11 @@ async function nextPending(sql: Sql, userId: string | null): Promise<string[]> {
   const ids = new Set<string>();
   let total = 0;
   for (const { id, bytes } of pending) {
-    if (total > SLICE.bytes) break;
+    if (total > SLICE.bytes) return { ids: [...ids], hasMore: true };
     if (!ids.has(id)) total += bytes ?? 0;
     ids.add(id);
   }
-  return [...ids];
+  return { ids: [...ids], hasMore: pending.length >= SLICE.pages };
 }
 
 function parseContent(content: string | null): unknown {
@@ -85,7 +85,7 @@ async function toEntry({ title, properties, content, ...page }: IndexedPage): Pr
 
 async function readSlice(sql: Sql, userId: string | null) {
   await preferIndexScans(sql);
-  const ids = await nextPending(sql, userId);
+  const { ids, hasMore } = await nextPending(sql, userId);
   // Read the markers before the pages: a save that commits in between adds a new one.
   const markers = await sql.query<{ id: number }>('select id from search.pending where page_id = any($1::text[])', [
     ids,
@@ -100,7 +100,7 @@ async function readSlice(sql: Sql, userId: string | null) {
        and coalesce(properties #>> '{metadata,is_template}', '') <> 'true'`,
     [ids, UNSEARCHED_KEYS],
   );
-  return { markers: markers.map(({ id }) => id), pages };
+  return { markers: markers.map(({ id }) => id), pages, hasMore };
 }
 
 async function storeEntries(sql: Sql, markers: number[], entries: Entry[]): Promise<void> {
@@ -117,17 +117,18 @@ async function storeEntries(sql: Sql, markers: number[], entries: Entry[]): Prom
   ]);
 }
 
-/** Whether there was anything to do. The texts are made between two transactions, so that a save can come first. */
+/** Whether there is more to do. The texts are made between two transactions, so that a save can come first. */
 async function indexSlice(database: Database, userId: string | null): Promise<boolean> {
   // Who searches waits for no other work of the server than their own.
   const turnOf = userId ?? undefined;
-  const { markers, pages } = await database.asService((sql) => readSlice(sql, userId), turnOf);
+  const { markers, pages, hasMore } = await database.asService((sql) => readSlice(sql, userId), turnOf);
   if (markers.length === 0) return false;
   const entries: Entry[] = [];
   for (const page of pages) entries.push(await toEntry(page));
   // An entry can be as long as its page. On a nearly full disk that would take the room that deletions need.
   await database.asService((sql) => storeEntries(sql, markers, entries), turnOf, 'user');
-  return true;
+  // What is written meanwhile can wait for the next time: on each slice of a large deletion, another one would follow.
+  return hasMore;
 }
 
 function ignoreFullDisk(error: unknown): void {
