@@ -63,4 +63,6 @@ it('leaving an account waits for its saves, and names what is not stored after t
   unsaved.clear();
   void trackAccountSave(new Promise(() => {}));
   expect(await leave()).toEqual(['your last change']);
+  signInAs('ben');
+  expect(await leave()).toEqual([]);
 });

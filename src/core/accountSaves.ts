@@ -1,6 +1,6 @@
 import { createStore } from 'zustand/vanilla';
 import { withTimeout } from '../shared/withTimeout';
-import { isSignedIn, registerAccountCache } from './accountCaches';
+import { isSignedIn, registerAccountCache, signedInUser, writerHere } from './accountCaches';
 
 /*
  * What somebody has written belongs to their account. It is stored before they leave it, or else kept in this window and
@@ -46,7 +46,9 @@ interface UnsavedSource {
 }
 
 const sources = new Set<UnsavedSource>();
-const underWay = new Set<Promise<unknown>>();
+/** The saves that need the session, and whose changes they store. */
+const underWay = new Map<Promise<unknown>, string | undefined>();
+const ownSaves = () => [...underWay].flatMap(([save, writer]) => (writer === signedInUser() ? save : []));
 
 export function registerUnsaved(source: UnsavedSource): void {
   sources.add(source);
@@ -55,7 +57,7 @@ export function registerUnsaved(source: UnsavedSource): void {
 /** Names a save that needs the session until it is done. */
 export function trackAccountSave<Result>(save: Promise<Result>): Promise<Result> {
   const tracked = save.finally(() => underWay.delete(tracked));
-  underWay.add(tracked);
+  underWay.set(tracked, writerHere());
   return tracked;
 }
 
@@ -64,10 +66,10 @@ const PATIENCE_MS = 3000;
 
 /** Gives the names of what could not be stored. */
 async function finishOwnSaves(): Promise<string[]> {
-  const finished = Promise.allSettled([...underWay, ...[...sources].map(({ flush }) => flush?.())]);
+  const finished = Promise.allSettled([...ownSaves(), ...[...sources].map(({ flush }) => flush?.())]);
   await withTimeout(finished, PATIENCE_MS, 'Some edits are not saved yet.').catch(() => {});
   const unsaved = [...sources].flatMap(({ list }) => list());
-  return unsaved.length === 0 && underWay.size > 0 ? ['your last change'] : unsaved;
+  return unsaved.length === 0 && ownSaves().length > 0 ? ['your last change'] : unsaved;
 }
 
 const CHANNEL = 'talvomindra.account-saves';

@@ -243,16 +243,17 @@ describe('remembered accounts', () => {
   it('are left only when the newest edits are stored', async () => {
     const auth = await openPage();
     const { registerUnsaved } = await import('../accountSaves');
-    const [ada, bob] = [await signIn(auth), await signIn(auth)];
+    const ada = await signIn(auth);
     const savedBy: (string | undefined)[] = [];
     const flush = async () => {
       await new Promise((resolve) => setTimeout(resolve, 50));
       savedBy.push((await auth.getSession()).data.session?.user.email);
     };
     registerUnsaved({ flush, list: () => [] });
+    const bob = await signIn(auth);
     await auth.switchToAccount(ada.id);
     await auth.signOut();
-    expect(savedBy).toEqual([bob.email, ada.email]);
+    expect(savedBy).toEqual([ada.email, bob.email, ada.email]);
   });
 
   it('are not come back to while a sign-in opens, which would lose its verifier', async () => {
@@ -303,12 +304,13 @@ describe('remembered accounts', () => {
   });
 });
 
-it('a tab that was signed out follows a sign-in in another tab', async () => {
+it('a tab that was signed out takes up nothing from storage until another tab signs in', async () => {
   const auth = await openPage();
   await signIn(auth);
   await auth.signOut();
   const email = await storeSession({ secondsLeft: 3000 });
   const users = await watchUsers();
+  expect((await auth.getSession()).data.session).toBeNull();
   window.dispatchEvent(new StorageEvent('storage', { key: storedToken() }));
   expect(users).toEqual([email]);
   expect((await auth.getSession()).data.session?.user.email).toBe(email);

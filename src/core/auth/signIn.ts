@@ -69,10 +69,11 @@ async function reported<Result extends BackendResult<unknown>, Empty>(
 
 /** Signing in and out, and changing the account itself. */
 export function createSignIn({ client, passingClient, sessions, accounts, store, mirror }: SignInParts) {
-  /** Every way of signing in ends here: the session becomes the page's, its account is remembered. */
+  /** Every way of signing in: the session becomes the page's, its account is remembered. Whoever adds one leaves another. */
   const settleSignIn = async <Result extends BackendResult<{ session: AuthSession | null }>>(
     work: () => Promise<Result>,
   ): Promise<Result> => {
+    if (getActiveSession()) await finishAccountSaves();
     const result = await work();
     const { session } = result.data;
     if (!result.error && session) {

@@ -13,7 +13,16 @@ async function loadServices() {
   const { createNewRows } = await import('../rows/newRows');
   const { createRowStore } = await import('../stores/rowStore');
   const { createSchemaStore } = await import('../stores/schemaStore');
-  return { createDatabaseOperations, PageService, createCellSaves, createNewRows, createRowStore, createSchemaStore };
+  const { finishAccountSaves } = await import('../../../core/accountSaves');
+  return {
+    finishAccountSaves,
+    createDatabaseOperations,
+    PageService,
+    createCellSaves,
+    createNewRows,
+    createRowStore,
+    createSchemaStore,
+  };
 }
 
 beforeAll(async () => {
@@ -43,6 +52,14 @@ function openTable(row: DatabaseRow) {
   return { save: (text: string) => saves.saveCell(row.id, 'status', text) };
 }
 
+async function createRow(): Promise<DatabaseRow> {
+  const { id: databaseId } = await services.PageService.createPage({ title: 'Tasks', type: 'database' });
+  const operations = services.createDatabaseOperations(signedIn.user.id, () => {});
+  const row = await operations.addNewRow(databaseId, 'title', { status: 'not-started' });
+  const { _uiState, ...properties } = row.properties;
+  return { ...row, properties };
+}
+
 it.each<[string, typed: string, theirs: string | null, shown: string]>([
   ['keeps just what is typed over a status', 'waiting for Ben', null, 'waiting for Ben'],
   ['stays empty once a status is taken out', '', null, ''],
@@ -53,13 +70,16 @@ it.each<[string, typed: string, theirs: string | null, shown: string]>([
     'Still Not started yet',
   ],
 ])('a column that became a text %s', async (_what, typed, theirs, shown) => {
-  const { PageService } = services;
-  const { id: databaseId } = await PageService.createPage({ title: 'Tasks', type: 'database' });
-  const operations = services.createDatabaseOperations(signedIn.user.id, () => {});
-  const row = await operations.addNewRow(databaseId, 'title', { status: 'not-started' });
-  const { _uiState, ...properties } = row.properties;
-  const [here, there] = [openTable({ ...row, properties }), openTable({ ...row, properties })];
+  const row = await createRow();
+  const [here, there] = [openTable(row), openTable(row)];
   if (theirs !== null) await there.save(theirs);
   expect(await here.save(typed)).toBe(true);
-  expect(getPropertyValue(await PageService.getPageViaApi(row.id), status)).toBe(shown);
+  expect(getPropertyValue(await services.PageService.getPageViaApi(row.id), status)).toBe(shown);
+});
+
+it('whoever logs out right after a value was typed is not told that it is unsaved', async () => {
+  const { save } = openTable(await createRow());
+  const saving = save('Ready');
+  expect(await services.finishAccountSaves()).toEqual([]);
+  expect(await saving).toBe(true);
 });

@@ -16,7 +16,7 @@ import type { CellEdit, RowStore } from '../stores/rowStore';
 import type { SchemaStore } from '../stores/schemaStore';
 import type { SaveOptions } from './cellProps';
 import { coerceRowPropertyValue, isSameCellValue } from './storedValues';
-import { findUnsavedCell, setUnsavedCell } from './unsavedCells';
+import { findUnsavedCell, savesInFlight, setUnsavedCell } from './unsavedCells';
 
 export interface CellSaves {
   /** Shows a value at once and stores it; true when it is stored. */
@@ -36,9 +36,6 @@ function originOf(property: SchemaProperty, row: DatabaseRow, unsaved: CellEdit 
   if (from === '' && asRecord(row.properties._uiState).isNew === true) return undefined;
   return unsaved?.origin ?? { from, sent: [], ...(!isList && from !== extractTextFromRichText(stored) && { stored }) };
 }
-
-/** The results of the saves in flight, so that the same value reported twice is sent once. */
-const inFlight = new WeakMap<CellEdit, Promise<boolean>>();
 
 /** The one way in which a value of a row is saved: from a table, any other layout, or the row's page. */
 export function createCellSaves({
@@ -71,15 +68,15 @@ export function createCellSaves({
       const failed: CellEdit = { state: 'failed', value, origin, message: failureMessage(error) };
       // A new row is sent again by itself, and what was typed in it follows.
       const isResent = newRows.isWaiting(rowId) ? isTemporary(error) : isUnreachable(error);
-      setUnsavedCell(rows, cell, failed, isResent ? () => void send(cell, row, failed, true) : undefined);
+      setUnsavedCell(rows, cell, failed, isResent ? () => send(cell, row, failed, true) : undefined);
       return false;
     }
   }
 
   function send(cell: CellId, row: DatabaseRow, edit: CellEdit, isQuiet = false): Promise<boolean> {
     setUnsavedCell(rows, cell, edit);
-    const result = write(cell, row, edit, isQuiet).finally(() => inFlight.delete(edit));
-    inFlight.set(edit, result);
+    const result = write(cell, row, edit, isQuiet).finally(() => savesInFlight.delete(edit));
+    savesInFlight.set(edit, result);
     return result;
   }
 
@@ -92,7 +89,7 @@ export function createCellSaves({
       const stored = property ? getRawPropertyValue(row, property) : row.properties[propertyId];
       const value = property ? coerceRowPropertyValue(property, stored, given) : given;
       const unsaved = findUnsavedCell({ rowId, propertyId }, rows);
-      const running = unsaved && dequal(unsaved.value, value) && inFlight.get(unsaved);
+      const running = unsaved && dequal(unsaved.value, value) && savesInFlight.get(unsaved);
       if (running) return running;
       // After a failed save nobody knows what the server holds, so even the old value is sent.
       if (!unsaved && !newRows.isWaiting(rowId) && isSameCellValue(stored, given)) return Promise.resolve(true);

@@ -17,8 +17,11 @@ interface UnsavedCell extends CellId {
   writer: string | undefined;
   edit: CellEdit;
   /** Set when the server could not be reached; called until it can. */
-  resend?: () => void;
+  resend?: () => Promise<boolean>;
 }
+
+/** The results of the saves in flight, so that the same value reported twice is sent once. */
+export const savesInFlight = new WeakMap<CellEdit, Promise<boolean>>();
 
 const unsaved = new Map<string, UnsavedCell>();
 const screens = new Set<RowStore>();
@@ -36,6 +39,8 @@ const keyOf = (writer: string | undefined, { rowId, propertyId }: CellId) => `${
 const isOwn = ({ writer }: UnsavedCell) => writer === signedInUser();
 
 registerUnsaved({
+  flush: () =>
+    Promise.all([...unsaved.values()].filter(isOwn).map(({ edit, resend }) => resend?.() ?? savesInFlight.get(edit))),
   list: () => {
     const { length } = [...unsaved.values()].filter(isOwn);
     return length === 0 ? [] : [length === 1 ? 'a value in a database' : `${length} values in databases`];
@@ -45,7 +50,7 @@ registerUnsaved({
 function resendAll(): void {
   clearTimeout(timer);
   timer = undefined;
-  for (const { resend } of [...unsaved.values()]) resend?.();
+  for (const { resend } of [...unsaved.values()]) void resend?.();
 }
 
 /** A window that closes sees no save end, and no row stored. */
@@ -72,7 +77,12 @@ export const findUnsavedCell = (cell: CellId, rows?: RowStore): CellEdit | undef
 export const isSentLater = (cell: CellId): boolean => find(cell)?.resend !== undefined;
 
 /** Records a pending or failed value, or with null that the cell is saved. `origin` may belong to a closed screen. */
-export function setUnsavedCell(origin: RowStore, cell: CellId, edit: CellEdit | null, resend?: () => void): void {
+export function setUnsavedCell(
+  origin: RowStore,
+  cell: CellId,
+  edit: CellEdit | null,
+  resend?: UnsavedCell['resend'],
+): void {
   const writer = writerOf(origin);
   if (edit) unsaved.set(keyOf(writer, cell), { ...cell, writer, edit, resend });
   else unsaved.delete(keyOf(writer, cell));
