@@ -642,6 +642,40 @@ test('what is typed right before signing out is stored', async ({ page, person }
   expect((await person.api<PageRecord>(`/v1/pages/${id}`)).content).toContain('Buy milk');
 });
 
+test('who logs out during an upload is asked first, and finds the file in its page after the next sign-in', async ({
+  page,
+  person,
+}) => {
+  const id = await createPage(person, 'Trip', ['Tickets']);
+  await open(page, id);
+  let upload: Route | undefined;
+  await page.route('**/storage/v1/object/**', (route) => {
+    if (upload) return route.continue();
+    upload = route;
+  });
+  await typeAfter(page, 'Tickets', '');
+  await page.keyboard.press('Enter');
+  await page.keyboard.type('/file');
+  await page.getByRole('option', { name: /^File/ }).click();
+  const file = { name: 'ticket.pdf', mimeType: 'application/pdf', buffer: Buffer.from('%PDF-1.4') };
+  await page.getByLabel('Choose a file to attach').setInputFiles(file);
+  await expect.poll(() => upload !== undefined).toBe(true);
+  await page.getByRole('button', { name: 'User menu' }).click();
+  await page.getByRole('menuitem', { name: /Log out/ }).click();
+  await page.getByRole('alertdialog').getByRole('button', { name: 'Log out' }).click();
+  await expect(page.getByRole('heading', { name: 'Signed Out' })).toBeVisible();
+  // The server refuses a session that is over.
+  await upload?.continue();
+  await page
+    .getByRole('button', { name: /Continue|Sign in/ })
+    .first()
+    .click();
+  await signInWithForm(page, person, /./);
+  await expect
+    .poll(async () => (await storedBlocks(person, id)).map(({ name }) => name), { timeout: 15_000 })
+    .toContain('ticket.pdf');
+});
+
 test('a link that is opened right after signing out leads to its page', async ({ page, person }) => {
   const id = await createPage(person, 'Letter', ['Dear Ada']);
   await page.getByRole('button', { name: 'User menu' }).click();

@@ -1,4 +1,5 @@
 import { generateUuid } from '../shared/ids';
+import { repeatUnanswered } from './autosave/reconnect';
 
 /** Whoever gives the same values later than this means another record. */
 const RETRY_WITHIN_MS = 10 * 60_000;
@@ -16,7 +17,7 @@ export async function createWithId<Result>(
   const last = unanswered.get(key);
   const id = last && Date.now() - last.sentAt < RETRY_WITHIN_MS ? last.id : generateUuid();
   unanswered.set(key, { id, sentAt: Date.now() });
-  const created = await create(id);
+  const created = await repeatUnanswered(() => create(id));
   unanswered.delete(key);
   return created;
 }

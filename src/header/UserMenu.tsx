@@ -64,7 +64,7 @@ function useSignOut(isPhone: boolean, onFailure?: () => void) {
       onClose={() => setUnsaved([])}
       onConfirm={leave}
       title="Log out before everything is saved?"
-      description={`Not saved yet: ${unsaved.join(', ')}. Your changes wait in this window until you sign in here again. If you close it, they are lost.`}
+      description={`Not saved yet: ${unsaved.join(', ')}. Your changes wait in the window where you made them until you sign in again. If you close it, they are lost.`}
       confirmButtonText="Log out"
       cancelButtonText="Stay signed in"
       tone="warning"

@@ -1,7 +1,8 @@
 /** Removes what JSON allows and PostgreSQL rejects: the NUL character and unpaired surrogates. */
 const UNSTORABLE = /\\u0000|\\ud[89a-f][0-9a-f]{2}/i;
 
-export const storableText = (text: string): string => text.replaceAll('\0', '').replace(/\p{Surrogate}/gu, '\ufffd');
+/** Replacing them one by one would take seconds where somebody sends millions. */
+export const storableText = (text: string): string => text.split('\0').join('').toWellFormed();
 
 function clean(value: unknown): unknown {
   if (typeof value === 'string') return storableText(value);

@@ -1,4 +1,5 @@
-import { trackAccountSave } from '../../core/accountSaves';
+import { writerHere } from '../../core/accountCaches';
+import { saveAs, trackAccountSave } from '../../core/accountSaves';
 import { holdsTypedAhead } from '../../kit/typedAhead';
 
 /** Who holds something unsaved, and what hands over the draft of a field that is still open. */
@@ -46,6 +47,12 @@ export function setLeaveGuard(owner: unknown, hasUnsaved: boolean, save?: (isGon
 export function withUnloadGuard<Result>(work: () => Promise<Result>): Promise<Result> {
   setLeaveGuard(work, true);
   return trackAccountSave(work()).finally(() => setLeaveGuard(work, false));
+}
+
+/** The same for what no screen keeps: if the session ends first, it waits in this window for whoever made it. */
+export function saveAsWriter<Result>(save: () => Promise<Result>): Promise<Result> {
+  const writer = writerHere();
+  return withUnloadGuard(() => saveAs(writer, save));
 }
 
 /**

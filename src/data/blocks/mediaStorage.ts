@@ -6,7 +6,7 @@ import { chunksOf, IDS_PER_REQUEST } from '../../shared/chunks';
 import { generateUuid } from '../../shared/ids';
 import { asRecord, nonEmptyText } from '../../shared/json';
 import { logger } from '../../shared/logger';
-import { setLeaveGuard } from '../autosave/leaveGuard';
+import { saveAsWriter } from '../autosave/leaveGuard';
 
 /** Where a stored address points. */
 export interface StoredMediaLocation {
@@ -158,18 +158,17 @@ export function peekSignedMediaUrl(address: string): string | undefined {
 export const isStoredAlready = (error: object): boolean => 'statusCode' in error && error.statusCode === '409';
 
 /** Uploads below the signed-in user's folder. The returned `url` is the one to store: it holds no signature. */
-export async function uploadToUserFolder(bucket: string, path: string, file: File, kind: 'File' | 'Image') {
-  const { data } = await BackendClient.auth.getSession({ refreshIfNeeded: true });
-  const userId = data.session?.user.id.trim();
-  if (!userId) throw new Error(`Your session is not ready. Sign in again before uploading ${kind.toLowerCase()}s.`);
-  const filePath = `${userId}/${path}`;
-  const contentType = file.type || 'application/octet-stream';
-  const upload = BackendClient.storage.from(bucket).upload(filePath, file, { contentType, upsert: false });
-  setLeaveGuard(upload, true);
-  const { error } = await upload.finally(() => setLeaveGuard(upload, false));
-  if (error && !isStoredAlready(error)) throw new Error(error.message || `${kind} upload failed`);
-  return { filePath, url: storedMediaAddress(bucket, filePath) };
-}
+export const uploadToUserFolder = (bucket: string, path: string, file: File, kind: 'File' | 'Image') =>
+  saveAsWriter(async () => {
+    const { data } = await BackendClient.auth.getSession({ refreshIfNeeded: true });
+    const userId = data.session?.user.id.trim();
+    if (!userId) throw new Error(`Your session is not ready. Sign in again before uploading ${kind.toLowerCase()}s.`);
+    const filePath = `${userId}/${path}`;
+    const contentType = file.type || 'application/octet-stream';
+    const { error } = await BackendClient.storage.from(bucket).upload(filePath, file, { contentType, upsert: false });
+    if (error && !isStoredAlready(error)) throw new Error(error.message || `${kind} upload failed`);
+    return { filePath, url: storedMediaAddress(bucket, filePath) };
+  });
 
 export const storedMediaAddress = (bucket: string, filePath: string): string =>
   buildApiUrl(`/platform/storage/${bucket}/view?path=${encodeURIComponent(filePath)}`);

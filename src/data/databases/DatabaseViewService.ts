@@ -7,6 +7,7 @@ import type { FilterRule, FilterTree, GroupEntry, SortEntry, ViewFormat } from '
 import { errorText } from '../../shared/errorText';
 import { asRecord } from '../../shared/json';
 import type { JsonRecord } from '../../shared/records';
+import { repeatUnanswered } from '../autosave/reconnect';
 import { createWithId } from '../createWithId';
 import { onDatabaseSchemaChanged } from './databaseSchemas';
 import { addViewOverride, findViewOverride, mergeView, removeViewOverride } from './viewOverrides';
@@ -191,10 +192,8 @@ function createView(databaseId: string, view: ViewPatch, { ifNone = false } = {}
 async function updateView(viewId: string, patch: ViewPatch, changedKeys?: readonly string[]): Promise<ViewPatch> {
   const stored = toStored(patch);
   try {
-    const reply = await databaseViewRequest(viewPath(viewId), {
-      method: 'PUT',
-      body: changedKeys ? { ...stored, changed_keys: changedKeys } : stored,
-    });
+    const body = changedKeys ? { ...stored, changed_keys: changedKeys } : stored;
+    const reply = await repeatUnanswered(() => databaseViewRequest(viewPath(viewId), { method: 'PUT', body }));
     removeViewOverride(viewId);
     return storedView(reply);
   } catch (error) {

@@ -82,6 +82,7 @@ describe('getDatabaseSchema', () => {
   });
 
   it('does not take an outage for an empty database', async () => {
+    signInAs('ann');
     for (const level of ['warn', 'error'] as const) vi.spyOn(logger, level).mockImplementation(() => {});
     vi.mocked(apiRequest).mockReset().mockRejectedValue(new Error('offline'));
     await expect(getDatabaseSchema('d')).rejects.toThrow('offline');

@@ -4,12 +4,13 @@ import { onMissedChanges } from '../../core/backend/missedChanges';
 import { createSharedRequest } from '../../core/sharedRequest';
 import { normalizeSchemaProperties, normalizeSchemaProperty } from '../../database/engine/values/schema';
 import type { SelectOption } from '../../shared/databaseTypes';
-import { randomSuffix } from '../../shared/ids';
 import { asRecord, isPlainRecord, nonEmptyText } from '../../shared/json';
 import { logger } from '../../shared/logger';
 import type { BlockRecord, JsonRecord, SchemaProperty } from '../../shared/records';
 import { runSerially } from '../../shared/runSerially';
+import { saveAsWriter } from '../autosave/leaveGuard';
 import { saveWhenReachable } from '../autosave/reconnect';
+import { createWithId } from '../createWithId';
 import { legacyColumnsToProperties } from './legacyColumns';
 
 export interface PropertyDraft {
@@ -142,7 +143,7 @@ async function changeSchema(
   request: () => Promise<SchemaReply>,
 ): Promise<SchemaProperty | undefined> {
   try {
-    const { schema, related_database_ids, receipt } = await request();
+    const { schema, related_database_ids, receipt } = await saveAsWriter(request);
     const related = related_database_ids ?? receipt?.related_database_ids ?? [];
     for (const id of new Set([databaseId, ...related])) invalidateSchemaCaches(id);
     return schema;
@@ -165,18 +166,21 @@ const definition = ({ name, type, config }: PropertyDraft) => ({
 });
 
 export async function createDatabaseProperty(databaseId: string, draft: PropertyDraft): Promise<SavedProperty> {
-  const schema = await changeSchema('creating', databaseId, async () => {
-    const last = (await getDatabaseSchema(databaseId)).at(-1);
-    return schemaApiRequest('/', {
-      method: 'POST',
-      body: {
-        database_id: databaseId,
-        property_id: draft.id || draft.property_id || `prop_${Date.now()}_${randomSuffix(5)}`,
-        ...definition(draft),
-        property_position: (last?.property_position || 0) + 1,
-      },
-    });
-  });
+  const property = definition(draft);
+  const schema = await createWithId('property', { databaseId, ...property }, (id) =>
+    changeSchema('creating', databaseId, async () => {
+      const last = (await getDatabaseSchema(databaseId)).at(-1);
+      return schemaApiRequest('/', {
+        method: 'POST',
+        body: {
+          database_id: databaseId,
+          property_id: draft.id || draft.property_id || `prop_${id}`,
+          ...property,
+          property_position: (last?.property_position || 0) + 1,
+        },
+      });
+    }),
+  );
   return { ...toSaved(schema), position: schema?.property_position };
 }
 

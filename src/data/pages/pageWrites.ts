@@ -6,6 +6,7 @@ import { logger } from '../../shared/logger';
 import { toListedPage, transformBlockToPage } from '../../shared/pageRecords';
 import type { BlockRecord, JsonRecord, PageRecord } from '../../shared/records';
 import { extractTitleFromProperties } from '../../shared/titles';
+import { saveAsWriter } from '../autosave/leaveGuard';
 import { repeatUnanswered } from '../autosave/reconnect';
 import { buildVisibilityFilter, requireUserId } from '../currentUser';
 import { failedReply, pagePath } from './pageApi';
@@ -125,7 +126,7 @@ function deletePage(
   );
 }
 
-export const moveToTrash = (pageId: string): Promise<JsonRecord> => deletePage(pageId, false);
+export const moveToTrash = (pageId: string): Promise<JsonRecord> => saveAsWriter(() => deletePage(pageId, false));
 
 /**
  * Moves a database to the trash whose block was removed from a page. False when it was left alone: it stands below

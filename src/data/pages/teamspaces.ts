@@ -1,6 +1,7 @@
 import { BackendClient } from '../../core/backend/BackendClient';
 import { logger } from '../../shared/logger';
 import type { Teamspace } from '../../shared/records';
+import { saveAsWriter } from '../autosave/leaveGuard';
 import { createWithId } from '../createWithId';
 import { requireUserId } from '../currentUser';
 
@@ -17,14 +18,16 @@ export async function getTeamspaces(): Promise<Teamspace[]> {
 export async function createTeamspace(name: string, icon: string | null = null): Promise<Teamspace> {
   try {
     const values = { name, created_by: await requireUserId(), ...(icon !== null && { icon }) };
-    return await createWithId('teamspace', values, async (id) => {
-      const { data, error } = await BackendClient.from<Teamspace>('teamspaces')
-        .upsert({ id, ...values })
-        .select('*')
-        .single();
-      if (error || !data) throw error ?? new Error('The new teamspace was not returned');
-      return data;
-    });
+    return await createWithId('teamspace', values, (id) =>
+      saveAsWriter(async () => {
+        const { data, error } = await BackendClient.from<Teamspace>('teamspaces')
+          .upsert({ id, ...values })
+          .select('*')
+          .single();
+        if (error || !data) throw error ?? new Error('The new teamspace was not returned');
+        return data;
+      }),
+    );
   } catch (error) {
     logger.error('Error creating teamspace:', error);
     throw error;
