@@ -81,17 +81,17 @@ export type ChartSettings = ReturnType<typeof readChartSettings>;
 /** The groups of a row: one for each element of a list. */
 function compileGroupLabels(property: SchemaProperty, time: TimeContext): (value: PropertyValue) => string[] {
   const textOf = compileGroupText(property, time);
-  return (value) => {
-    const texts = Array.isArray(value) ? value.map(nameOf) : [isEmptyValue(value) ? '' : textOf(value)];
-    return texts.length === 0 ? [EMPTY] : texts.map((text) => text.trim() || EMPTY);
-  };
+  const toLabel = (text: string) => text.trim() || EMPTY;
+  return (value) =>
+    Array.isArray(value) && value.length > 0
+      ? value.map((element) => toLabel(nameOf(element)))
+      : [isEmptyValue(value) ? EMPTY : toLabel(textOf(value))];
 }
 
 export function aggregateNumbers(values: readonly unknown[], aggregation: ChartAggregation = 'count'): number {
   if (aggregation === 'count') return values.length;
-  const tally = Tally.of(
-    values.filter((value): value is number => typeof value === 'number' && Number.isFinite(value)),
-  );
+  const tally = new Tally();
+  for (const value of values) if (typeof value === 'number' && Number.isFinite(value)) tally.add(value);
   return tally.count === 0 ? 0 : tally[aggregation];
 }
 
