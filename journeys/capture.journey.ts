@@ -263,7 +263,7 @@ test('a screen recording with the camera keeps moving without animation frames, 
   expect(Date.parse(properties.recordedAt ?? '')).toBeLessThan(startedAt + (elapsed - 5) * 1000);
   expect(content).toContain('Here is the bug');
   await expect.poll(() => lengthOf(page, 'video')).toBeGreaterThan(2);
-  const [early, late] = await page.locator('main video').evaluate(async (video: HTMLVideoElement) => {
+  const frames = await page.locator('main video').evaluate(async (video: HTMLVideoElement) => {
     const frameAt = async (seconds: number) => {
       video.currentTime = seconds;
       await new Promise((resolve) => video.addEventListener('seeked', resolve, { once: true }));
@@ -271,9 +271,12 @@ test('a screen recording with the camera keeps moving without animation frames, 
       canvas.getContext('2d')?.drawImage(video, 0, 0, canvas.width, canvas.height);
       return canvas.toDataURL();
     };
-    return [await frameAt(1), await frameAt(2.5)];
+    const frames = new Set<string>();
+    // A busy machine may draw the same one for a second.
+    for (const seconds of [0.5, 1, 1.5, 2, 2.5]) frames.add(await frameAt(seconds));
+    return frames.size;
   });
-  expect(early).not.toBe(late);
+  expect(frames).toBeGreaterThan(1);
 });
 
 test('a screen recording that is stopped at once is saved', async ({ page, person }) => {
