@@ -19,6 +19,13 @@ export function run(command, args, options = {}) {
   });
 }
 
+/** Does the work, and says how long it took. */
+export async function timed(name, work) {
+  const start = performance.now();
+  await work();
+  console.log(`${name}: ${((performance.now() - start) / 1000).toFixed(1)} s`);
+}
+
 /** The path of a tool that an installed package brings. */
 export const tool = (name) => join(root, 'node_modules', '.bin', name);
 
@@ -54,9 +61,12 @@ export async function installPackages() {
   });
 }
 
+/** The folders that the server is made from. */
+export const SERVER_SOURCES = ['server', 'src/shared', 'src/database/engine'];
+
 /** The server, one bundle for each `*.worker.ts`, which a thread of its own loads, and the SQL that it starts with. */
 export async function buildServer() {
-  await whenStale('dist/server/.built', ['server', 'src', 'package-lock.json'], async () => {
+  await whenStale('dist/server/.built', [...SERVER_SOURCES, 'package-lock.json'], async () => {
     const schema = join(root, 'dist/schema');
     rmSync(schema, { recursive: true, force: true });
     cpSync(join(root, 'server/schema'), schema, { recursive: true, filter: (path) => !path.endsWith('.ts') });

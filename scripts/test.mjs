@@ -1,4 +1,5 @@
-// npm test: types, lint, the production build, unit tests, the server's again on PostgreSQL, then journeys in a real browser.
+// npm test: the quick checks, the production build, unit tests, the server's again on PostgreSQL, then journeys in a real
+// browser. With words, as in `npm test -- sidebar`, only the unit tests and journeys whose files match.
 import { existsSync, mkdirSync, readFileSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
 import { startPostgres } from './postgres.mjs';
@@ -10,9 +11,11 @@ import {
   installPackages,
   root,
   run,
+  timed,
   tool,
 } from './prepare.mjs';
 
+const words = process.argv.slice(2);
 const results = join(root, 'test-results');
 const unitReport = join(results, 'unit.json');
 const postgresReport = join(results, 'postgres.json');
@@ -34,16 +37,12 @@ function counts() {
   return { passed, failed };
 }
 
-async function step(name, work) {
-  const start = performance.now();
-  await work();
-  console.log(`${name}: ${((performance.now() - start) / 1000).toFixed(1)} s`);
-}
-
-const runUnitTests = (report, filters = [], settings = {}) =>
-  run(tool('vitest'), ['run', ...filters, '--reporter=default', '--reporter=json', `--outputFile.json=${report}`], {
-    env: { ...process.env, ...settings },
-  });
+const runUnitTests = (report, filters, settings = {}) =>
+  run(
+    tool('vitest'),
+    ['run', ...filters, '--passWithNoTests', '--reporter=default', '--reporter=json', `--outputFile.json=${report}`],
+    { env: { ...process.env, ...settings } },
+  );
 
 async function testOnPostgres() {
   const postgres = await startPostgres();
@@ -51,34 +50,33 @@ async function testOnPostgres() {
   await runUnitTests(postgresReport, ['server/'], { TEST_DATABASE_URL: postgres.url }).finally(postgres.stop);
 }
 
+async function playJourneys() {
+  const env = { ...process.env, CHROMIUM_PATH: ensureHeadlessChromium() };
+  const filters = words.map((word) => `journeys/.*${word}`);
+  await run(tool('playwright'), ['test', ...filters, '--pass-with-no-tests'], { env });
+}
+
 let failure = null;
 try {
   await installPackages();
   rmSync(results, { recursive: true, force: true });
   mkdirSync(results, { recursive: true });
-  const chromium = ensureHeadlessChromium();
-  await step('types, lint and layers', () =>
-    Promise.all([
-      run(tool('tsc'), ['--noEmit', '-p', '.']),
-      run(tool('tsc'), ['-p', 'tsconfig.shared.json']),
-      run(tool('biome'), ['check', '--diagnostic-level=warn']),
-      run(process.execPath, ['scripts/layers.mjs']),
-    ]),
-  );
-  await step('build', () => Promise.all([buildServer(), buildClient()]));
-  await step('unit tests', () => runUnitTests(unitReport));
-  await step('server tests on PostgreSQL', testOnPostgres);
-  if (!findFirefox()) console.log('Skipped the journey in Firefox: this machine has none.');
-  await step('journeys', () =>
-    run(tool('playwright'), ['test'], {
-      env: { ...process.env, CHROMIUM_PATH: chromium, PLAYWRIGHT_JSON_OUTPUT_NAME: journeyReport },
-    }),
-  );
+  if (words.length === 0) {
+    await run(process.execPath, ['scripts/check.mjs']);
+    await timed('build', () => Promise.all([buildServer(), buildClient()]));
+  }
+  await timed('unit tests', () => runUnitTests(unitReport, words));
+  if (words.length === 0) {
+    await timed('server tests on PostgreSQL', testOnPostgres);
+    if (!findFirefox()) console.log('Skipped the journey in Firefox: this machine has none.');
+  }
+  await timed('journeys', playJourneys);
 } catch (error) {
   failure = error instanceof Error ? error.message : String(error);
 }
 
 const { passed, failed } = counts();
+if (passed + failed === 0) failure ??= `No file of a test matches ${words.join(' ')}.`;
 if (failure) console.error(failure);
 console.log(`${passed} passed, ${failed} failed`);
 process.exit(failure || failed > 0 ? 1 : 0);
