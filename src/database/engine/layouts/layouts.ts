@@ -8,7 +8,7 @@ import type {
 } from '../../../shared/databaseTypes';
 import { asRecord } from '../../../shared/json';
 import { lookupTable } from '../../../shared/objects';
-import { typesHolding } from '../values/propertyTypes';
+import { DATE_TYPES, typesHolding } from '../values/propertyTypes';
 import {
   getBoardCardDisplay,
   getDefaultDashboardWidgets,
@@ -55,7 +55,6 @@ export interface Layout {
   showsEmptiness?: boolean;
 }
 
-const DATE_TYPES = typesHolding('date', 'time');
 const OPTION_TYPES = typesHolding('option', 'options');
 const COLOR: CarriedProperty = { from: ['color_property'], types: OPTION_TYPES };
 const COVER: CarriedProperty = { from: ['card_cover_property', 'cover_property'] };

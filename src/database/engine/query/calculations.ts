@@ -3,7 +3,7 @@ import { isRecord } from '../../../shared/objects';
 import { compileDateReader } from '../dates/dates';
 import { Tally } from '../values/figures';
 import { compileDateFormat, formatResult } from '../values/format';
-import { kindOf, typesHolding } from '../values/propertyTypes';
+import { CHECKBOX_TYPES, DATE_TYPES, measureOf, NUMBER_TYPES } from '../values/propertyTypes';
 import { compileAccessor, compileNumberReader, isEmptyValue, toNumberValue } from '../values/values';
 
 interface ColumnCalculation {
@@ -13,9 +13,6 @@ interface ColumnCalculation {
   types?: readonly KnownPropertyType[];
 }
 
-const number = typesHolding('number');
-const checkbox = typesHolding('checkbox');
-const dates = typesHolding('date', 'time');
 const NONE = { id: 'none', label: 'None' } as const;
 
 /** What the footer of a table column can show. */
@@ -25,17 +22,17 @@ export const COLUMN_CALCULATIONS = [
   { id: 'count_values', label: 'Count values' },
   { id: 'count_empty', label: 'Count empty' },
   { id: 'percent_not_empty', label: 'Percent not empty' },
-  { id: 'sum', label: 'Sum', types: number },
-  { id: 'average', label: 'Average', types: number },
-  { id: 'min', label: 'Min', types: number },
-  { id: 'max', label: 'Max', types: number },
-  { id: 'range', label: 'Range', types: number },
-  { id: 'checked', label: 'Checked', types: checkbox },
-  { id: 'unchecked', label: 'Unchecked', types: checkbox },
-  { id: 'percent_checked', label: 'Percent checked', types: checkbox },
-  { id: 'earliest', label: 'Earliest', types: dates },
-  { id: 'latest', label: 'Latest', types: dates },
-  { id: 'date_range', label: 'Date range', types: dates },
+  { id: 'sum', label: 'Sum', types: NUMBER_TYPES },
+  { id: 'average', label: 'Average', types: NUMBER_TYPES },
+  { id: 'min', label: 'Min', types: NUMBER_TYPES },
+  { id: 'max', label: 'Max', types: NUMBER_TYPES },
+  { id: 'range', label: 'Range', types: NUMBER_TYPES },
+  { id: 'checked', label: 'Checked', types: CHECKBOX_TYPES },
+  { id: 'unchecked', label: 'Unchecked', types: CHECKBOX_TYPES },
+  { id: 'percent_checked', label: 'Percent checked', types: CHECKBOX_TYPES },
+  { id: 'earliest', label: 'Earliest', types: DATE_TYPES },
+  { id: 'latest', label: 'Latest', types: DATE_TYPES },
+  { id: 'date_range', label: 'Date range', types: DATE_TYPES },
 ] as const satisfies readonly ColumnCalculation[];
 
 export type ColumnCalculationId = (typeof COLUMN_CALCULATIONS)[number]['id'];
@@ -78,7 +75,7 @@ function calculate(
   const readTyped = compileAccessor(property);
   const isFilled = (row: DatabaseRow) => !isEmptyValue(readTyped(row));
   const isChecked = (row: DatabaseRow) => Boolean(readTyped(row));
-  const isCheckbox = kindOf(type) === 'checkbox';
+  const isCheckbox = measureOf(type) === 'checkbox';
   switch (id) {
     case 'count_all':
       return String(rows.length);

@@ -12,7 +12,7 @@ import { isOneOf, isRecord } from '../../../shared/objects';
 import { formatComputedValue, formatFormulaValue, isDateResult, roundAsShown } from '../computed/display';
 import { fromWallTime, isBareDay, MS_PER_DAY, wallMidnight } from '../dates/calendar';
 import { compileDateReader, normalizeDateConfig, readStart, zoneOfConfig } from '../dates/dates';
-import { isChoice, kindOf, typesHolding } from '../values/propertyTypes';
+import { isChoice, kindOf, measureOf } from '../values/propertyTypes';
 import { extractTextFromRichText } from '../values/text';
 import {
   compileNamedOptionLookup,
@@ -52,9 +52,6 @@ export const VALUELESS_FILTER_CONDITIONS: readonly FilterCondition[] = [
   ...RELATIVE_DATE_CONDITIONS,
 ];
 
-/** Types on which "contains" looks for a part of the text; on all others it means "equals". */
-export const TEXT_MATCH_TYPES = typesHolding('text', 'url', 'contact', 'id', 'place');
-
 /** A predicate on one typed value. */
 export type ValueTest = (value: PropertyValue) => boolean;
 
@@ -86,18 +83,17 @@ export function compileCondition(
     logUnknown(condition);
     return () => true;
   }
-  switch (kindOf(property.property_type)) {
+  switch (measureOf(property.property_type)) {
     case 'number':
       return numberTest(condition, toNumberValue(wanted));
     case 'date':
-    case 'time':
       return dateTest(condition, wanted, property, context);
     case 'checkbox':
       return checkboxTest(condition, isChecked(wanted));
-    case 'result':
-    case 'links':
+    case 'computed':
       return computedTest(condition, wanted, property, context);
-    default:
+    case 'text':
+    case 'name':
       return textTest(condition, wanted, property);
   }
 }
@@ -237,10 +233,9 @@ function textTest(condition: ValueCondition, wantedValue: unknown, property: Sch
     if (typeof wanted === 'string') return cell.includes(wanted);
     return cell.length === wanted.length && wanted.every((text) => cell.includes(text));
   };
+  // In a name it means "equals".
   const contains =
-    isOneOf(TEXT_MATCH_TYPES, type) || kindOf(type) === 'text'
-      ? (cell: Comparable) => typeof wanted === 'string' && cell.includes(wanted)
-      : holds;
+    measureOf(type) === 'text' ? (cell: Comparable) => typeof wanted === 'string' && cell.includes(wanted) : holds;
   const test = (matches: (cell: Comparable) => boolean): ValueTest => {
     return (value) => matches(toComparable(value));
   };

@@ -99,7 +99,16 @@ function keyReader(property: SchemaProperty, context: TimeContext): KeyReader {
           .join('|');
     case 'number':
       return extractTextFromRichText;
-    default:
+    case 'text':
+    case 'url':
+    case 'contact':
+    case 'id':
+    case 'place':
+    case 'author':
+    case 'files':
+    case 'button':
+    case 'result':
+    case 'links':
       // Values without an identity of their own belong together when they read alike.
       return compileGroupText(property, context);
   }

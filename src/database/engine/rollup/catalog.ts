@@ -1,6 +1,6 @@
 import type { KnownPropertyType, RollupFunctionId } from '../../../shared/databaseTypes';
 import { lookupTable } from '../../../shared/objects';
-import { typesHolding } from '../values/propertyTypes';
+import { CHECKBOX_TYPES, DATE_TYPES, NUMBER_TYPES, typesHolding } from '../values/propertyTypes';
 
 export interface RollupFunction {
   name: string;
@@ -21,10 +21,7 @@ function rollup(
   return { name, description, returnType, category, ...(supportedTypes && { supportedTypes }) };
 }
 
-const checkbox = typesHolding('checkbox');
-const number = typesHolding('number');
-const numberOrDate = typesHolding('number', 'date');
-const times = typesHolding('date', 'time');
+const numberOrDate = [...NUMBER_TYPES, ...typesHolding('date')];
 
 /** What a rollup property can make of the related values, in the order of the picker. */
 export const ROLLUP_FUNCTIONS = lookupTable<RollupFunctionId, RollupFunction>({
@@ -35,25 +32,31 @@ export const ROLLUP_FUNCTIONS = lookupTable<RollupFunctionId, RollupFunction>({
   count_not_empty: rollup('Count not empty', 'Count non-empty values', 'number', 'count'),
   percent_empty: rollup('Percent empty', 'Percentage of empty values', 'number', 'percentage'),
   percent_not_empty: rollup('Percent not empty', 'Percentage of non-empty values', 'number', 'percentage'),
-  count_checked: rollup('Count checked', 'Count checked checkbox values', 'number', 'count', checkbox),
-  count_unchecked: rollup('Count unchecked', 'Count unchecked checkbox values', 'number', 'count', checkbox),
-  percent_checked: rollup('Percent checked', 'Percentage of checked checkbox values', 'number', 'percentage', checkbox),
+  count_checked: rollup('Count checked', 'Count checked checkbox values', 'number', 'count', CHECKBOX_TYPES),
+  count_unchecked: rollup('Count unchecked', 'Count unchecked checkbox values', 'number', 'count', CHECKBOX_TYPES),
+  percent_checked: rollup(
+    'Percent checked',
+    'Percentage of checked checkbox values',
+    'number',
+    'percentage',
+    CHECKBOX_TYPES,
+  ),
   percent_unchecked: rollup(
     'Percent unchecked',
     'Percentage of unchecked checkbox values',
     'number',
     'percentage',
-    checkbox,
+    CHECKBOX_TYPES,
   ),
-  sum: rollup('Sum', 'Sum of all numeric values', 'number', 'numeric', number),
-  average: rollup('Average', 'Average of all numeric values', 'number', 'numeric', number),
-  median: rollup('Median', 'Median of all numeric values', 'number', 'numeric', number),
+  sum: rollup('Sum', 'Sum of all numeric values', 'number', 'numeric', NUMBER_TYPES),
+  average: rollup('Average', 'Average of all numeric values', 'number', 'numeric', NUMBER_TYPES),
+  median: rollup('Median', 'Median of all numeric values', 'number', 'numeric', NUMBER_TYPES),
   min: rollup('Min', 'Minimum value', 'number', 'numeric', numberOrDate),
   max: rollup('Max', 'Maximum value', 'number', 'numeric', numberOrDate),
-  range: rollup('Range', 'Difference between max and min values', 'number', 'numeric', number),
-  earliest_date: rollup('Earliest date', 'Earliest date across related values', 'date', 'date', times),
-  latest_date: rollup('Latest date', 'Latest date across related values', 'date', 'date', times),
-  date_range: rollup('Date range', 'Date range from earliest to latest related values', 'text', 'date', times),
+  range: rollup('Range', 'Difference between max and min values', 'number', 'numeric', NUMBER_TYPES),
+  earliest_date: rollup('Earliest date', 'Earliest date across related values', 'date', 'date', DATE_TYPES),
+  latest_date: rollup('Latest date', 'Latest date across related values', 'date', 'date', DATE_TYPES),
+  date_range: rollup('Date range', 'Date range from earliest to latest related values', 'text', 'date', DATE_TYPES),
   show_original: rollup('Show original', 'Show all original values', 'array', 'display'),
   show_unique: rollup('Show unique', 'Show unique values only', 'array', 'display'),
 });

@@ -1,5 +1,5 @@
 import type { PropertyType, SchemaProperty } from '../../../shared/databaseTypes';
-import { typesHolding } from './propertyTypes';
+import { CHECKBOX_TYPES, DATE_TYPES, NUMBER_TYPES, typesHolding } from './propertyTypes';
 
 /** The properties of a schema whose type is one of the given, in schema order. */
 function ofTypes(types: readonly PropertyType[]) {
@@ -21,15 +21,15 @@ export const CHART_GROUP_TYPES: readonly PropertyType[] = [
   'rich_text',
 ];
 
-export const getDateProperties = ofTypes(typesHolding('date', 'time'));
+export const getDateProperties = ofTypes(DATE_TYPES);
 export const getFilesProperties = ofTypes(typesHolding('files'));
 export const getPlaceProperties = ofTypes(typesHolding('place'));
-export const getNumberProperties = ofTypes(typesHolding('number'));
+export const getNumberProperties = ofTypes(NUMBER_TYPES);
 export const getPeopleProperties = ofTypes(typesHolding('people'));
 export const getOptionProperties = ofTypes(typesHolding('option', 'options'));
 export const getBoardGroupProperties = ofTypes(typesHolding('option'));
 export const getTimelineGroupProperties = ofTypes(typesHolding('option', 'options', 'people'));
-export const getCheckboxProperties = ofTypes(typesHolding('checkbox'));
+export const getCheckboxProperties = ofTypes(CHECKBOX_TYPES);
 export const getChartGroupProperties = ofTypes(CHART_GROUP_TYPES);
 
 export function getNonTitleProperties(schema: readonly SchemaProperty[]): SchemaProperty[] {

@@ -133,9 +133,37 @@ export const kindOf = (type: PropertyType): ValueKind => PROPERTY_TYPE_CONFIGS[t
 export const typesHolding = (...kinds: ValueKind[]): KnownPropertyType[] =>
   KNOWN_TYPES.filter((type) => kinds.includes(kindOf(type)));
 
+/** What the values of each kind are compared and calculated as. */
+const MEASURES = {
+  text: 'text',
+  url: 'text',
+  contact: 'text',
+  id: 'text',
+  place: 'text',
+  number: 'number',
+  checkbox: 'checkbox',
+  date: 'date',
+  time: 'date',
+  option: 'name',
+  options: 'name',
+  author: 'name',
+  people: 'name',
+  files: 'name',
+  button: 'name',
+  result: 'computed',
+  links: 'computed',
+} as const satisfies Record<ValueKind, string>;
+type Measure = (typeof MEASURES)[ValueKind];
+
+export const measureOf = (type: PropertyType): Measure => MEASURES[kindOf(type)];
+const typesMeasuredAs = (measure: Measure) => KNOWN_TYPES.filter((type) => measureOf(type) === measure);
+export const NUMBER_TYPES = typesMeasuredAs('number');
+export const CHECKBOX_TYPES = typesMeasuredAs('checkbox');
+export const DATE_TYPES = typesMeasuredAs('date');
+
 /** A value is chosen from the options in the property's settings. */
 export const isChoice = (type: PropertyType): boolean => ['option', 'options'].includes(kindOf(type));
-export const holdsTime = (type: PropertyType): boolean => ['date', 'time'].includes(kindOf(type));
+export const holdsTime = (type: PropertyType): boolean => measureOf(type) === 'date';
 /** A value is edited as one text. */
 export const isTyped = (type: PropertyType): boolean => ['text', 'number', 'url', 'contact'].includes(kindOf(type));
 /** Such a property means nothing until its settings are chosen. */

@@ -6,7 +6,7 @@ import { compileDayReader, type Day, formatDay, partsOfDay } from '../../engine/
 import { getCardProperties } from '../../engine/layouts/shownProperties';
 import { getCalendarShowWeekends } from '../../engine/layouts/viewFormats';
 import { firstOfTypes } from '../../engine/values/propertyLists';
-import { typesHolding } from '../../engine/values/propertyTypes';
+import { DATE_TYPES } from '../../engine/values/propertyTypes';
 import { viewTitleProperty } from '../cards/rowText';
 
 export const CALENDAR_MODES = ['month', 'week', 'agenda'] as const;
@@ -14,9 +14,7 @@ export const CALENDAR_MODES = ['month', 'week', 'agenda'] as const;
 export function readCalendarSettings(format: ViewFormat, schema: readonly SchemaProperty[]) {
   return {
     title: viewTitleProperty(schema),
-    date:
-      schema.find(({ property_id }) => property_id === format.date_property) ??
-      firstOfTypes(schema, typesHolding('date', 'time')),
+    date: schema.find(({ property_id }) => property_id === format.date_property) ?? firstOfTypes(schema, DATE_TYPES),
     color: getColorProperty(schema, format),
     previews: getCardProperties('calendar', schema, format),
     mode: CALENDAR_MODES.find((mode) => mode === format.calendar_view_mode) ?? 'month',
