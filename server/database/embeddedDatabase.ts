@@ -9,7 +9,7 @@ import { restoreEmptyFolders } from './databaseFolder';
 import { createSharedEngine, type SharedEngine, UNLIMITED } from './engineInterrupt';
 import { EngineSocket } from './engineSocket';
 import { findReusableBytes, runMaintenance } from './maintenance';
-import { migrate } from './migrations';
+import { migrate, UpdateError } from './migrations';
 import { type DatabaseOptions, PooledDatabase } from './pooledDatabase';
 import { reasonOf } from './problemLog';
 
@@ -74,7 +74,9 @@ export async function openEmbeddedDatabase(folder: string, options: EmbeddedOpti
         ? 'The disk is full. Make room, and start the server again.'
         : (await isForbidden(join(folder, 'global', 'pg_control')))
           ? 'Its files belong to another user of this machine. Give them to the one that runs the server.'
-          : 'If it is damaged or was copied in part, keep it aside and restore a backup of the data folder.';
+          : error instanceof UpdateError
+            ? 'Nothing in it has changed: the version that ran before this update can go on with it.'
+            : 'If it is damaged or was copied in part, keep it aside and restore a backup of the data folder.';
     throw new Error(`The database in ${folder} cannot be opened: ${reasonOf(error)}\n${advice}`, { cause: error });
   }
   return database;

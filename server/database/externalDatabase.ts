@@ -4,6 +4,7 @@ import { type Database, databaseFault } from './database';
 import { migrate } from './migrations';
 import { NoticeLog } from './noticeLog';
 import { type DatabaseOptions, PooledDatabase } from './pooledDatabase';
+import { reasonOf } from './problemLog';
 
 const MAX_CONNECTIONS = 16;
 const NOT_PERMITTED = '42501';
@@ -18,9 +19,8 @@ export async function openExternalDatabase(url: string, options: DatabaseOptions
     await database.catchUp();
   } catch (error) {
     await database.close();
-    const reason = error instanceof Error ? error.message || String(Reflect.get(error, 'code')) : error;
     const hint = databaseFault(error)?.code === NOT_PERMITTED ? '. Its user must own it and have CREATEROLE.' : '';
-    throw new Error(`The database of DATABASE_URL cannot be used: ${reason}${hint}`, { cause: error });
+    throw new Error(`The database of DATABASE_URL cannot be used: ${reasonOf(error)}${hint}`, { cause: error });
   }
   return database;
 }

@@ -7,6 +7,7 @@ import type { Sql } from './database';
 import { ensureDatabaseFolder } from './databaseFolder';
 import { openEmbeddedDatabase } from './embeddedDatabase';
 import { openExternalDatabase } from './externalDatabase';
+import { schemaSteps } from './migrations';
 
 let folder: string;
 
@@ -40,4 +41,49 @@ test.each([
 ])('a start %s', async (_, before, isOperator) => {
   await start((sql) => sql.query(before));
   expect(await start((sql) => sql.query('select talvo_mindra.is_operator()'))).toEqual([{ is_operator: isOperator }]);
+});
+
+/** The database as it was when only the steps before this one existed. */
+async function goBackBefore(sql: Sql, name: string): Promise<void> {
+  await sql.query(`do $$ declare one text; begin
+    for one in select nspname from pg_namespace where nspname !~ '^(pg_|information_schema|public)' loop
+      execute format('drop schema %I cascade', one);
+    end loop;
+    alter default privileges grant execute on functions to public;
+    create schema setup;
+    create table setup.steps (name text primary key, done_at timestamptz not null default now());
+  end $$`);
+  for (const step of schemaSteps.filter((one) => one.name < name)) {
+    await sql.query(step.sql.replace(/^create role .*$/gm, ''));
+    await sql.query('insert into setup.steps (name) values ($1)', [step.name]);
+  }
+}
+
+test('an update keeps rows and settings that no step was made for', async () => {
+  const values = [[], ['a', { b: 1 }], 'words', 7, {}];
+  // With one letter more, that version refused the settings. The update adds a note to them.
+  const long = { x: 'a'.repeat(7_997_980) };
+  await start(async (sql) => {
+    await goBackBefore(sql, '335');
+    await sql.query("insert into talvo_mindra.blocks (id, type) values ('tasks', 'database')");
+    await sql.query(
+      `insert into talvo_mindra.blocks (id, type, database_id, parent_id, properties)
+       select 'row ' || place, 'database_row', 'tasks', 'tasks', value
+       from jsonb_array_elements($1::jsonb) with ordinality as given (value, place)`,
+      [JSON.stringify(values)],
+    );
+    await sql.query(
+      `insert into talvo_mindra.database_schemas (database_id, property_id, property_name, property_type, property_config)
+       values ('tasks', 'status', 'Big', 'text', '[]'), ('tasks', 'big', 'Status', 'text', $1::jsonb)`,
+      [JSON.stringify(long)],
+    );
+  });
+  const [stored] = await start((sql) =>
+    sql.query(
+      `select (select jsonb_agg(properties order by id) from talvo_mindra.blocks where type = 'database_row') as rows,
+         (select property_config from talvo_mindra.database_schemas where property_id = 'big') as settings`,
+    ),
+  );
+  const kept = values.slice(0, 4).map((value) => ({ metadata: { unnamed_values: value } }));
+  expect(stored).toEqual({ rows: [...kept, {}], settings: { ...long, taken_keys: ['status'] } });
 });

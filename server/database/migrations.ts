@@ -50,7 +50,27 @@ end $$`;
 const withoutRoles = ({ name, sql }: SchemaFile) =>
   name === '001-roles' ? sql.replace(/^create role .*$/gm, '') : sql;
 
-/** Brings a database up to date: first the numbered files, each wholly or not at all, then the functions. */
+/**
+ * What a dump does not bring along: default rights belong to the role that gave them, and the numbers of transactions to
+ * their server. Changes with numbers still to come would be told again and again.
+ */
+const ENSURE_PLACE = `do $$ begin
+  if to_regnamespace('talvo_mindra') is not null then
+    alter default privileges in schema talvo_mindra
+      grant select, insert, update, delete on tables to authenticated, service_role;
+    alter default privileges in schema talvo_mindra grant usage, select on sequences to authenticated, service_role;
+    alter default privileges revoke execute on functions from public;
+    alter default privileges in schema talvo_mindra grant execute on functions to authenticated, service_role;
+  end if;
+  if to_regclass('notices.log') is not null then
+    delete from notices.log where transaction_id >= pg_snapshot_xmax(pg_current_snapshot());
+  end if;
+end $$`;
+
+/** The database is as it was before, and the earlier version can go on with it. */
+export class UpdateError extends Error {}
+
+/** Brings a database up to date, wholly or not at all: first the numbered files, then the functions. */
 export async function migrate(pool: pg.Pool): Promise<void> {
   const client = await pool.connect();
   try {
@@ -62,12 +82,8 @@ export async function migrate(pool: pg.Pool): Promise<void> {
       create table if not exists setup.steps (name text primary key, done_at timestamptz not null default now());
       create table if not exists setup.functions (hash text not null);
     `);
-    const { rows: done } = await client.query<{ name: string }>('select name from setup.steps');
-    const missing = schemaSteps.filter((step) => !done.some(({ name }) => name === step.name));
-    for (const step of missing) await applyStep(client, step);
-    // An older process that restarts during an update finds more steps than it has, and must not put its functions back.
-    // Where an update brings no step, the functions are those of the process that started last.
-    if (missing.length > 0 || done.length === schemaSteps.length) await updateFunctions(client);
+    await client.query(ENSURE_PLACE);
+    await update(client);
     await client.query('select pg_advisory_unlock_all()');
     client.release();
   } catch (error) {
@@ -76,32 +92,25 @@ export async function migrate(pool: pg.Pool): Promise<void> {
   }
 }
 
-const applyStep = (client: pg.ClientBase, step: SchemaFile) =>
-  runWhole(client, step.name, async () => {
-    await client.query(withoutRoles(step));
-    await client.query('insert into setup.steps (name) values ($1)', [step.name]);
-  });
-
-async function updateFunctions(client: pg.ClientBase): Promise<void> {
-  // A new step may have replaced some of them.
+async function update(client: pg.ClientBase): Promise<void> {
+  const { rows: done } = await client.query<{ name: string }>('select name from setup.steps');
+  const missing = schemaSteps.filter((step) => !done.some(({ name }) => name === step.name));
+  // A new step may have replaced some of the functions.
   const state = JSON.stringify([schemaSteps.map(({ name }) => name), changedFunctions]);
   const hash = createHash('sha256').update(state).digest('hex');
-  const { rows } = await client.query('select from setup.functions where hash = $1', [hash]);
-  if (rows.length > 0) return;
-  await runWhole(client, 'functions', async () => {
-    for (const { sql } of changedFunctions) await client.query(sql);
-    await client.query('delete from setup.functions');
-    await client.query('insert into setup.functions (hash) values ($1)', [hash]);
-  });
-}
+  const { rows: current } = await client.query('select from setup.functions where hash = $1', [hash]);
+  // An older process that restarts during an update finds more steps than it has, and must not put its functions back.
+  // Where an update brings no step, the functions are those of the process that started last.
+  if (missing.length === 0 && (done.length > schemaSteps.length || current.length > 0)) return;
 
-async function runWhole(client: pg.ClientBase, name: string, work: () => Promise<void>): Promise<void> {
-  try {
-    await client.query('begin');
-    await work();
-    await client.query('commit');
-  } catch (error) {
-    const reason = error instanceof Error ? error.message : error;
-    throw new Error(`The database step ${name} failed: ${reason}`, { cause: error });
+  await client.query('begin');
+  for (const file of [...missing, ...changedFunctions]) {
+    await client.query(withoutRoles(file)).catch((error) => {
+      throw new UpdateError(`The database step ${file.name} failed`, { cause: error });
+    });
   }
+  await client.query('insert into setup.steps (name) select unnest($1::text[])', [missing.map(({ name }) => name)]);
+  await client.query('delete from setup.functions');
+  await client.query('insert into setup.functions (hash) values ($1)', [hash]);
+  await client.query('commit');
 }
