@@ -60,9 +60,9 @@ async function goBackBefore(sql: Sql, name: string): Promise<void> {
 }
 
 test('an update keeps rows and settings that no step was made for', async () => {
-  const values = [[], ['a', { b: 1 }], 'words', 7, {}];
+  const values = [[], ['a', { b: 1 }], 'words', 7, { status: 'Done' }];
   // With one letter more, that version refused the settings. The update adds a note to them.
-  const long = { x: 'a'.repeat(7_997_980) };
+  const long = { x: 'a'.repeat(7_996_970) };
   await start(async (sql) => {
     await goBackBefore(sql, '335');
     await sql.query("insert into talvo_mindra.blocks (id, type) values ('tasks', 'database')");
@@ -74,7 +74,8 @@ test('an update keeps rows and settings that no step was made for', async () => 
     );
     await sql.query(
       `insert into talvo_mindra.database_schemas (database_id, property_id, property_name, property_type, property_config)
-       values ('tasks', 'status', 'Big', 'text', '[]'), ('tasks', 'big', 'Status', 'text', $1::jsonb)`,
+       values ('tasks', 'status', 'Big', 'text', '{}'), ('tasks', 'big', 'Status', 'text', $1::jsonb),
+         ('tasks', 'odd', 'Status', 'text', '[]')`,
       [JSON.stringify(long)],
     );
   });
@@ -85,5 +86,5 @@ test('an update keeps rows and settings that no step was made for', async () => 
     ),
   );
   const kept = values.slice(0, 4).map((value) => ({ metadata: { unnamed_values: value } }));
-  expect(stored).toEqual({ rows: [...kept, {}], settings: { ...long, taken_keys: ['status'] } });
+  expect(stored).toEqual({ rows: [...kept, { status: 'Done' }], settings: { ...long, taken_keys: ['status'] } });
 });
