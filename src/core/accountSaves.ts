@@ -1,40 +1,56 @@
 import { createStore } from 'zustand/vanilla';
 import { withTimeout } from '../shared/withTimeout';
-import { isSignedIn, registerAccountCache, signedInUser, writerHere } from './accountCaches';
+import { isSignedIn, onSignedInChange, signedInUser, untilSignedIn, writerHere } from './accountCaches';
 
 /*
  * What somebody has written belongs to their account. It is stored before they leave it, or else kept in this window and
  * stored once they are back.
  */
 
-/** Whose changes wait until their account is signed in again: its id for each of them. */
-export const waitingWriters = createStore<readonly string[]>(() => []);
+/** The saves that need the session, and whose changes they store. */
+const underWay = new Map<Promise<unknown>, string | undefined>();
+const savesOf = (userId = signedInUser()) => [...underWay].flatMap(([save, writer]) => (writer === userId ? save : []));
 
-async function untilSignedIn(userId: string): Promise<void> {
-  waitingWriters.setState((ids) => [...ids, userId], true);
-  await new Promise<void>((resolve) => {
-    const stop = registerAccountCache((signedInId) => {
-      if (signedInId !== userId) return;
-      stop();
-      resolve();
-    });
+/** Whose changes wait until their account is signed in again. */
+export const waitingWriters = createStore<readonly string[]>(() => []);
+function findWaiting(): void {
+  const writers = new Set([...underWay.values()].flatMap((writer) => (writer && !isSignedIn(writer) ? writer : [])));
+  if (String([...writers]) !== String(waitingWriters.getState())) waitingWriters.setState([...writers], true);
+}
+
+let visit = 0;
+onSignedInChange(() => {
+  visit += 1;
+  findWaiting();
+});
+
+/** Names a save that needs the session until it is done. */
+export function trackAccountSave<Result>(save: Promise<Result>, writer = writerHere()): Promise<Result> {
+  const tracked = save.finally(() => {
+    underWay.delete(tracked);
+    findWaiting();
   });
-  waitingWriters.setState((ids) => ids.toSpliced(ids.indexOf(userId), 1), true);
+  underWay.set(tracked, writer);
+  findWaiting();
+  return tracked;
 }
 
 /**
  * Runs a save as the account that it belongs to. While another one is signed in, or nobody, it waits; so does one whose
  * session has ended on the way.
  */
-export async function saveAs<Result>(userId: string | null | undefined, save: () => Promise<Result>): Promise<Result> {
-  for (;;) {
+export function saveAs<Result>(userId: string | null | undefined, save: () => Promise<Result>): Promise<Result> {
+  const run = async (): Promise<Result> => {
     if (userId && !isSignedIn(userId)) await untilSignedIn(userId);
+    const begun = visit;
     try {
       return await save();
     } catch (error) {
-      if (!userId || isSignedIn(userId)) throw error;
+      if (!userId || begun === visit) throw error;
+      return run();
     }
-  }
+  };
+  return trackAccountSave(run(), userId ?? undefined);
 }
 
 /** What holds edits of the signed-in user. */
@@ -46,30 +62,26 @@ interface UnsavedSource {
 }
 
 const sources = new Set<UnsavedSource>();
-/** The saves that need the session, and whose changes they store. */
-const underWay = new Map<Promise<unknown>, string | undefined>();
-const ownSaves = () => [...underWay].flatMap(([save, writer]) => (writer === signedInUser() ? save : []));
 
 export function registerUnsaved(source: UnsavedSource): void {
   sources.add(source);
 }
 
-/** Names a save that needs the session until it is done. */
-export function trackAccountSave<Result>(save: Promise<Result>): Promise<Result> {
-  const tracked = save.finally(() => underWay.delete(tracked));
-  underWay.set(tracked, writerHere());
-  return tracked;
-}
-
 /** A save that the server refuses is tried again for much longer than somebody who signs out would wait. */
 const PATIENCE_MS = 3000;
 
+/** What is stored may lead to more, as the name that was typed for a page follows when there is one. */
+async function finishSaves(): Promise<void> {
+  const flushed = [...sources].map(({ flush }) => flush?.());
+  await Promise.allSettled([...savesOf(), ...flushed]);
+  while (savesOf().length > 0) await Promise.allSettled(savesOf());
+}
+
 /** Gives the names of what could not be stored. */
 async function finishOwnSaves(): Promise<string[]> {
-  const finished = Promise.allSettled([...ownSaves(), ...[...sources].map(({ flush }) => flush?.())]);
-  await withTimeout(finished, PATIENCE_MS, 'Some edits are not saved yet.').catch(() => {});
+  await withTimeout(finishSaves(), PATIENCE_MS, 'Some edits are not saved yet.').catch(() => {});
   const unsaved = [...sources].flatMap(({ list }) => list());
-  return unsaved.length === 0 && ownSaves().length > 0 ? ['your last change'] : unsaved;
+  return unsaved.length === 0 && savesOf().length > 0 ? ['your last change'] : unsaved;
 }
 
 const CHANNEL = 'talvomindra.account-saves';

@@ -82,6 +82,11 @@ export function leaveTyping(place: Place): void {
   if (text.trim() !== '') onLeft?.(text);
 }
 
+/** Whoever asked for the place gets the text now, if they can take it: the person who types is about to leave. */
+export function handOverTyping(): void {
+  if (waiting?.onLeft) leaveTyping(waiting.place);
+}
+
 /** Call it when the screen has changed: a page that is not there cannot take its text any more. */
 export function leaveTypingElsewhere(path: string): void {
   if (typeof waiting?.place === 'string' && waiting.onLeft && !path.includes(waiting.place)) leaveTyping(waiting.place);

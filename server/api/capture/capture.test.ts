@@ -9,7 +9,8 @@ import { startTestServer, type TestServer, type TestUser } from '../../testing';
 import { type MockProviders, startMockProviders } from '../ai/testing';
 import { plainBlock } from './paragraphs';
 import { placeTranscript } from './placeTranscript';
-import { writeLiveRecording } from './testing';
+import repackMedia from './repackMedia.worker';
+import { writeLiveRecording, writeRepeatingRecording } from './testing';
 
 let providers: MockProviders;
 let server: TestServer;
@@ -239,6 +240,13 @@ describe('recordings', () => {
     expect(textsOf(blocksOf(data ?? undefined))).toEqual(['audio', 'Transcript', 'Piece 1. Piece 2.', 'My own note']);
     expect(Math.max(...sizes)).toBeLessThan(25_000_000);
   }, 90_000);
+
+  it('hears all of a recording whose last packets stand there twice', async () => {
+    const source = join(folder, 'repeating.mp4');
+    await writeRepeatingRecording(source, 150);
+    const task = { kind: 'audioParts', source, target: join(folder, 'part'), maxBytes: 1_000_000 } as const;
+    expect(await repackMedia(task)).toEqual([expect.objectContaining({ seconds: expect.closeTo(3.2) })]);
+  });
 
   it.each([
     [

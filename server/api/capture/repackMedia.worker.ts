@@ -78,6 +78,13 @@ async function writeSeekable(tracks: InputTrack[], path: string): Promise<MediaF
   return { path, mimeType: output.format.mimeType, seconds };
 }
 
+/** Some browsers write the last packets of a recording twice, and a file must not go back in time. */
+async function getLaterPacket(sink: EncodedPacketSink, last: EncodedPacket): Promise<EncodedPacket | null> {
+  let next = await sink.getNextPacket(last);
+  while (next && next.timestamp <= last.timestamp) next = await sink.getNextPacket(next);
+  return next;
+}
+
 async function writeAudioParts(track: InputAudioTrack, target: string, maxBytes: number): Promise<MediaFile[]> {
   const sink = new EncodedPacketSink(track);
   const parts: MediaFile[] = [];
@@ -89,7 +96,7 @@ async function writeAudioParts(track: InputAudioTrack, target: string, maxBytes:
     const add = await addTrack(output, track);
     await output.start();
     const start = packet.timestamp;
-    for (let bytes = 0; packet && bytes < maxBytes; packet = await sink.getNextPacket(packet)) {
+    for (let bytes = 0; packet && bytes < maxBytes; packet = await getLaterPacket(sink, packet)) {
       await add(packet.clone({ timestamp: packet.timestamp - start }));
       bytes += packet.byteLength + PACKET_OVERHEAD;
       part.seconds = packet.timestamp + packet.duration - start;

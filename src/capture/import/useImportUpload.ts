@@ -1,7 +1,6 @@
 import { useQueryClient } from '@tanstack/react-query';
 import { useStore } from 'zustand';
 import { createStore } from 'zustand/vanilla';
-import { isSignedIn } from '../../core/accountCaches';
 import { useNotification } from '../../core/notices/NotificationProvider';
 import { setLeaveGuard } from '../../data/autosave/leaveGuard';
 import { errorText } from '../../shared/errorText';
@@ -47,7 +46,6 @@ export function useImportUpload(userId: string | undefined, { onStarted, onImpor
     try {
       const job = await ImportService.uploadFile(file, owner, (sent) => show({ state: 'active', file, sent }));
       show({ state: 'ready', file });
-      if (!isSignedIn(owner)) return;
       if (isImportDone(job.status)) onImportComplete();
       // An open history only follows the jobs that it knows of.
       else void queryClient.invalidateQueries({ queryKey: [IMPORT_HISTORY_KEY] });
@@ -66,7 +64,7 @@ export function useImportUpload(userId: string | undefined, { onStarted, onImpor
     } catch (failure) {
       const error = errorText(failure, 'An unknown error occurred during upload.');
       show({ state: 'error', file, error });
-      if (isSignedIn(owner)) showNotification({ type: 'error', message: error });
+      showNotification({ type: 'error', message: error });
     }
   };
 

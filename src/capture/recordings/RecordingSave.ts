@@ -1,5 +1,5 @@
 import { createStore } from 'zustand/vanilla';
-import { registerAccountCache } from '../../core/accountCaches';
+import { onSignedInChange } from '../../core/accountCaches';
 import { saveAttachment } from '../../core/saveExportFile';
 import { isUnreachable } from '../../data/autosave/reconnect';
 import { toSafeStorageFileName } from '../../data/blocks/mediaStorage';
@@ -71,7 +71,7 @@ export class RecordingSave {
       this.awaitedAt = null;
       window.addEventListener('online', this.retry);
       // The owner may come back.
-      this.stopFollowingAccount = registerAccountCache(() => setTimeout(this.retry));
+      this.stopFollowingAccount = onSignedInChange(() => setTimeout(this.retry));
       const reason = error instanceof Error && error.cause ? error.cause : error;
       if (isUnreachable(reason) && this.repeatsLeft > 0) this.stopHolding = holdFailedRequest(this.repeat);
       this.show({ phase: 'failed', message: errorText(error, 'Unknown error') });

@@ -1,4 +1,5 @@
 import type { MouseEvent } from 'react';
+import { watchAccount } from '../accountCaches';
 
 /** The address of this page below its origin: path, query and fragment. */
 export function currentPath(): string {
@@ -9,7 +10,8 @@ export function currentPath(): string {
 /** Call it before a wait that ends in a navigation; the result tells whether the user has gone elsewhere since. */
 export function watchScreen(): () => boolean {
   const { pathname } = window.location;
-  return () => window.location.pathname !== pathname;
+  const hasLeftAccount = watchAccount();
+  return () => window.location.pathname !== pathname || hasLeftAccount();
 }
 
 /** Moves to a path of the app from outside the router, which follows the announced change. */

@@ -56,9 +56,9 @@ async function resumeReminders(): Promise<void> {
 }
 
 /** It stays until it is closed or the account changes again: whoever works here may be looking elsewhere. */
-const replacedNotice = (ended: AuthUser, current: AuthUser): TextNotice => ({
+const replacedNotice = (earlier: AuthUser, current: AuthUser, hasEnded: boolean): TextNotice => ({
   type: 'warning',
-  message: `Your session as ${ended.email} has ended. You are now signed in as ${current.email}.`,
+  message: `${hasEnded ? `Your session as ${earlier.email} has ended.` : 'The account was changed in another window.'} You are now signed in as ${current.email}.`,
   until: new Promise(() => {}),
   action: { label: 'Choose account', onClick: () => navigateHistory('/login?choose_account=1') },
 });
@@ -71,7 +71,7 @@ export function AuthProvider({ children }: { children: ReactNode }) {
       bootstrapNativeAuthStorage,
       isSigningOut,
       // The notices of the earlier account are just being taken away.
-      onAccountReplaced: (...accounts) => queueMicrotask(() => showNotification(replacedNotice(...accounts))),
+      onAccountReplaced: (...change) => queueMicrotask(() => showNotification(replacedNotice(...change))),
     }),
   );
   useEffect(() => auth.start(), [auth]);
@@ -88,7 +88,6 @@ export function AuthProvider({ children }: { children: ReactNode }) {
     const backend = BackendClient.auth;
     return {
       async signIn(email, password) {
-        auth.expectUser();
         const data = await orThrow('Error signing in:', backend.signInWithPassword({ email, password }));
         notifyOpener().catch(() => {});
         return data;
@@ -116,7 +115,6 @@ export function AuthProvider({ children }: { children: ReactNode }) {
         return (await orThrow('Error listing accounts:', backend.getRememberedAccounts())).accounts;
       },
       async switchToAccount(...account) {
-        auth.expectUser();
         await orThrow('Error switching accounts:', backend.switchToAccount(...account));
       },
       async reauthenticateAccount(...account) {

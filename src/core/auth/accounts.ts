@@ -12,7 +12,7 @@ import type {
   SignInResult,
 } from '../backend/types';
 import { type AccountStore, normalizeAccountUser, type RememberedAccount } from './accountStore';
-import { getActiveSession, setActiveSession } from './activeSession';
+import { chooseAccount, getActiveSession, setActiveSession } from './activeSession';
 import { authTrace } from './authTrace';
 import { forgetSession, type HostedAuth } from './hostedAuth';
 import { clearLogoutInProgress, isLogoutInProgress } from './logoutFlag';
@@ -155,7 +155,9 @@ export function createAccounts({ client, passingClient, sessions, store, startOA
   const switchToAccount = singleFlight(
     async (accountId: string, expectedEmail?: string | null): Promise<SignInResult> => {
       authTrace('switchToAccount started', { accountId, expectedEmail });
-      const result = await reported(() => runSerially(ACCOUNTS_QUEUE, () => switchTo(accountId, expectedEmail)));
+      const result = await reported(() =>
+        runSerially(ACCOUNTS_QUEUE, () => chooseAccount(() => switchTo(accountId, expectedEmail))),
+      );
       if (result.error) {
         authTrace('switchToAccount failed', { accountId, expectedEmail, message: result.error.message });
       } else {

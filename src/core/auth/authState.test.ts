@@ -3,7 +3,7 @@ import { afterEach, beforeEach, expect, it, onTestFinished, vi } from 'vitest';
 import { repeatFailedRequests } from '../../kit/failedRequests';
 import { FakeMobileShell } from '../../platform/fakes/mobile';
 import type { AuthSession } from '../backend/types';
-import { getActiveSession, setActiveSession } from './activeSession';
+import { chooseAccount, getActiveSession, setActiveSession } from './activeSession';
 import { createAuthState } from './authState';
 import { markLogoutInProgress } from './logoutFlag';
 import { dispatchAuthSessionUpdated } from './sessionEvents';
@@ -25,7 +25,6 @@ let roles: Map<string, (role: string | null, error?: Error) => void>;
 let recovered: AuthSession | null;
 let stop: () => void;
 let isSigningOut: boolean;
-let chooseAccount: () => void;
 const onAccountReplaced = vi.fn();
 
 function startWith(session: AuthSession | null) {
@@ -48,10 +47,9 @@ function startWith(session: AuthSession | null) {
     backend: backend as Parameters<typeof createAuthState>[0]['backend'],
     bootstrapNativeAuthStorage: async () => {},
     isSigningOut: () => isSigningOut,
-    onAccountReplaced: (ended, current) => onAccountReplaced(ended.id, current.id),
+    onAccountReplaced: (earlier, current, hasEnded) => onAccountReplaced(earlier.id, current.id, hasEnded),
   });
   stop = auth.start();
-  chooseAccount = auth.expectUser;
   return auth.store;
 }
 
@@ -122,8 +120,9 @@ it.each([
   expect(store.getState().user?.id).toBe(user);
 });
 
+const signInBob = () => setActiveSession(sessionOf('bob'));
 it.each([
-  ['after a session that ended by itself', () => setActiveSession(null), [['ada', 'bob']]],
+  ['after a session that ended by itself', () => setActiveSession(null), signInBob, [['ada', 'bob', true]]],
   [
     'also when the earlier account was still shown meanwhile',
     () => {
@@ -134,32 +133,33 @@ it.each([
         setActiveSession(null);
       });
     },
-    [['ada', 'bob']],
+    signInBob,
+    [['ada', 'bob', true]],
   ],
-  ['but not after a switch', () => {}, []],
+  ['when another window has changed it', () => {}, signInBob, [['ada', 'bob', false]]],
+  ['but not when it was chosen here', () => {}, () => chooseAccount(async () => signInBob()), []],
   [
     'but not after a sign-out',
     () => {
       markLogoutInProgress();
       setActiveSession(null);
     },
+    signInBob,
     [],
   ],
   [
-    'but not when the user chose it',
-    () => {
-      setActiveSession(null);
-      chooseAccount();
-    },
+    'but not when it was chosen after the session had ended',
+    () => setActiveSession(null),
+    () => chooseAccount(async () => signInBob()),
     [],
   ],
-])('tells that another account has taken the place of the one at work, %s', async (_name, leave, told) => {
+])('tells that another account has taken the place of the one at work, %s', async (_name, leave, signIn, told) => {
   startWith(sessionOf('ada'));
   await settle();
   leave();
   await settle();
-  setActiveSession(sessionOf('bob'));
-  setActiveSession(sessionOf('bob'));
+  signIn();
+  signInBob();
   expect(onAccountReplaced.mock.calls).toEqual(told);
 });
 

@@ -3,8 +3,9 @@ import { holdFailedRequest } from '../../kit/failedRequests';
 import { mobileShell } from '../../platform/mobile';
 import { isMobileNativeShell } from '../../platform/shells';
 import { errorText } from '../../shared/errorText';
+import { forgetAccount } from '../accountCaches';
 import type { AuthSession, AuthUser, Backend } from '../backend/types';
-import { activeSession, getActiveSession, setActiveSession } from './activeSession';
+import { activeSession, getActiveSession, isAccountChosenHere, setActiveSession } from './activeSession';
 import { authTrace } from './authTrace';
 import { isLogoutInProgress } from './logoutFlag';
 import { AUTH_BROWSER_FINISHED_EVENT, AUTH_SESSION_UPDATED_EVENT } from './sessionEvents';
@@ -24,8 +25,8 @@ export interface AuthStateParts {
   backend: Pick<Backend, 'auth' | 'schema'>;
   bootstrapNativeAuthStorage: () => Promise<void>;
   isSigningOut: () => boolean;
-  /** Another account has taken the place of one whose session ended, and nobody chose it in this window. */
-  onAccountReplaced: (ended: AuthUser, current: AuthUser) => void;
+  /** Another account has taken the place of the one at work, and nobody chose it in this window. */
+  onAccountReplaced: (earlier: AuthUser, current: AuthUser, hasEnded: boolean) => void;
 }
 
 /** A session without a user id counts as signed out. */
@@ -87,6 +88,7 @@ export function createAuthState({
     const { user: known, loading } = store.getState();
     const isSame = JSON.stringify(known) === JSON.stringify(user);
     if (isSame && !loading) return;
+    if (!user) forgetAccount();
     store.setState({ user: isSame ? known : user, loading: false });
     const accountId = accountIdOfUser(user);
     if (!accountId) resetMembershipRole();
@@ -124,8 +126,10 @@ export function createAuthState({
   const followSession = (session: AuthSession | null): void => {
     const user = userOf(session);
     if (user) {
+      const earlier = ended ?? store.getState().user;
+      const isOther = earlier && accountIdOfUser(earlier) !== accountIdOfUser(user);
       setUser(user);
-      if (ended && accountIdOfUser(ended) !== accountIdOfUser(user)) onAccountReplaced(ended, user);
+      if (isOther && !isAccountChosenHere()) onAccountReplaced(earlier, user, ended !== null);
       ended = null;
     } else if (!isLogoutInProgress()) {
       ended = store.getState().user ?? ended;
@@ -170,10 +174,6 @@ export function createAuthState({
   return {
     store,
     setUser,
-    /** The user is choosing an account, and need not be told which one it is. */
-    expectUser: () => {
-      ended = null;
-    },
     /** Looks for the session and follows it until the returned function is called. */
     start(): () => void {
       const stopFollowing = activeSession.subscribe(followSession);

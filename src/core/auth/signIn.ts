@@ -7,7 +7,7 @@ import { deployment } from '../deployment';
 import { localStore } from '../safeStorage';
 import type { AccountStore } from './accountStore';
 import type { Accounts } from './accounts';
-import { getActiveSession, setActiveSession } from './activeSession';
+import { chooseAccount, getActiveSession, setActiveSession } from './activeSession';
 import { openAuthBrowser } from './authBrowser';
 import { authTrace } from './authTrace';
 import type { HostedAuth } from './hostedAuth';
@@ -70,19 +70,20 @@ async function reported<Result extends BackendResult<unknown>, Empty>(
 /** Signing in and out, and changing the account itself. */
 export function createSignIn({ client, passingClient, sessions, accounts, store, mirror }: SignInParts) {
   /** Every way of signing in: the session becomes the page's, its account is remembered. Whoever adds one leaves another. */
-  const settleSignIn = async <Result extends BackendResult<{ session: AuthSession | null }>>(
+  const settleSignIn = <Result extends BackendResult<{ session: AuthSession | null }>>(
     work: () => Promise<Result>,
-  ): Promise<Result> => {
-    if (getActiveSession()) await finishAccountSaves();
-    const result = await work();
-    const { session } = result.data;
-    if (!result.error && session) {
-      clearLogoutInProgress();
-      setActiveSession(session);
-      store.adoptSignedInSession(session);
-    }
-    return result;
-  };
+  ): Promise<Result> =>
+    chooseAccount(async () => {
+      if (getActiveSession()) await finishAccountSaves();
+      const result = await work();
+      const { session } = result.data;
+      if (!result.error && session) {
+        clearLogoutInProgress();
+        setActiveSession(session);
+        store.adoptSignedInSession(session);
+      }
+      return result;
+    });
 
   const exchangeCode = singleFlight(
     (code: string): Promise<SignInResult> =>

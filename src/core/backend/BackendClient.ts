@@ -3,6 +3,7 @@ import { isDesktopShell } from '../../platform/shells';
 import { bucketName } from '../../shared/buckets';
 import { UNAVAILABLE_TEXT } from '../../shared/errorText';
 import { asRecord, nonEmptyText } from '../../shared/json';
+import { answerTo, signedInUser } from '../accountCaches';
 import { getActiveSession } from '../auth/activeSession';
 import { backendFetch } from '../auth/hostedAuth';
 import {
@@ -44,12 +45,14 @@ const send: typeof fetch = async (input, init) => {
 
 const renewSession = () => sessions.resolveSession({ forceRefresh: true });
 
-const fetchWithSession: typeof fetch = (input, init) =>
-  sendWithSession(getActiveSession(), renewSession, (newToken) => {
+const fetchWithSession: typeof fetch = (input, init) => {
+  const reply = sendWithSession(getActiveSession(), renewSession, (newToken) => {
     const headers = new Headers(init?.headers);
     if (newToken) headers.set('Authorization', `Bearer ${newToken}`);
     return send(input, { ...init, headers });
   });
+  return answerTo(signedInUser(), reply);
+};
 
 /** Gives a server's failure a sentence for the user when it comes without one: the client would make up its own. */
 const fetchWithMessage: typeof fetch = async (input, init) => {

@@ -1,6 +1,6 @@
 import { UNAVAILABLE_TEXT } from '../../shared/errorText';
 import { asRecord, firstText, type JsonRecord } from '../../shared/json';
-import { signedInUser } from '../accountCaches';
+import { answerTo, signedInUser } from '../accountCaches';
 import { buildApiUrl } from '../config';
 import { BackendClient } from './BackendClient';
 import { connectionsReplaced } from './connections';
@@ -68,8 +68,13 @@ const sizeOf = (body: unknown) => new Blob([JSON.stringify(body) ?? '']).size;
 /** Whether a request with this body would still arrive from a window that is gone. */
 export const outlivesWindow = (body: unknown): boolean => keptAlive + sizeOf(body) < MOST_KEPT_ALIVE;
 
+const askerOf = ({ accessToken }: ApiFetchOptions) => (accessToken ? undefined : signedInUser());
+
 /** The raw reply to a call of the REST API as the signed-in user; `path` lies below `/api`. */
-export async function apiFetch(path: string, options: ApiFetchOptions = {}): Promise<Response> {
+export const apiFetch = (path: string, options: ApiFetchOptions = {}): Promise<Response> =>
+  answerTo(askerOf(options), sendWithinLimit(path, options));
+
+async function sendWithinLimit(path: string, options: ApiFetchOptions): Promise<Response> {
   if (!options.keepalive || !outlivesWindow(options.body)) return sendAsUser(path, { ...options, keepalive: false });
   const size = sizeOf(options.body);
   keptAlive += size;
@@ -123,8 +128,8 @@ async function sendAsUser(path: string, options: ApiFetchOptions): Promise<Respo
   const sender = signedInUser();
   const { session } = (await BackendClient.auth.getSession({ refreshIfNeeded: true })).data;
   if (!session?.access_token && !isSessionOptional) throw new ApiError(noSessionMessage, 0);
-  // Another window may have changed the account: nobody else may make this change.
-  if (isSave && sender && session?.user.id !== sender) throw new ApiError(noSessionMessage, 0);
+  // Another window may have changed the account: nobody else may ask for this.
+  if (sender && session && session.user.id !== sender) throw new ApiError(noSessionMessage, 0);
   const renew = () => BackendClient.auth.getSession({ forceRefresh: true });
   return sendWithSession(session, renew, (token = session?.access_token) => send(token));
 }
@@ -157,7 +162,7 @@ export async function apiRequest<Body>(path: string, options: ApiRequestOptions 
   const { fallbackMessage, as = 'json', ...request } = options;
   const response = await apiFetch(path, request);
   if (!response.ok) throw await readApiError(response, fallbackMessage);
-  const reply: unknown = as === 'json' ? parseJson(await response.text()) : await response[as]();
+  const body = await answerTo(askerOf(options), as === 'json' ? response.text().then(parseJson) : response[as]());
   // The caller states the type of the response.
-  return reply as Body;
+  return body as Body;
 }

@@ -7,6 +7,7 @@ let server: TestServer;
 let backend: Backend;
 let api: typeof import('./apiRequest');
 let userId = '';
+let signedInUser: () => string | undefined;
 
 beforeAll(async () => {
   server = await startTestServer();
@@ -14,6 +15,7 @@ beforeAll(async () => {
   vi.stubEnv('VITE_API_BASE_URL', server.address);
   backend = (await import('./BackendClient')).BackendClient;
   api = await import('./apiRequest');
+  ({ signedInUser } = await import('../accountCaches'));
   ({ id: userId } = await server.signUp('ada@example.org'));
   await backend.auth.signInWithPassword({ email: 'ada@example.org', password: TEST_PASSWORD });
   return () => server.close();
@@ -99,13 +101,22 @@ describe('a 401', () => {
   it.each([
     ['of the REST API', 'bob', () => api.apiFetch('/v1/pages', { method: 'POST', body: {} })],
     ['of a table', 'eve', () => backend.from('pages').insert({ title: 'Plan' })],
-  ])('%s is not answered as somebody else who has signed in meanwhile', async (_, name, request) => {
-    const email = `${name}@example.org`;
-    await server.signUp(email);
-    const sent = refuseFirst(async () => {
-      await backend.auth.signInWithPassword({ email, password: TEST_PASSWORD });
-    });
-    expect((await request()).status).toBe(401);
-    expect(sent.filter((call) => call === 'request')).toHaveLength(1);
-  });
+  ])(
+    '%s is not answered as somebody else who has signed in meanwhile, and only its own account hears of it',
+    async (_, name, request) => {
+      const asker = (await backend.auth.getSession()).data.session?.user.email ?? '';
+      const signIn = (email: string) => backend.auth.signInWithPassword({ email, password: TEST_PASSWORD });
+      const { id } = await server.signUp(`${name}@example.org`);
+      const sent = refuseFirst(async () => void (await signIn(`${name}@example.org`)));
+      const hear = vi.fn();
+      const heard = request().then(({ status }) => hear(status));
+      await vi.waitFor(() => expect(signedInUser()).toBe(id), 5000);
+      await new Promise((resolve) => setTimeout(resolve, 200));
+      expect(hear).not.toHaveBeenCalled();
+      await signIn(asker);
+      await heard;
+      expect(hear).toHaveBeenCalledWith(401);
+      expect(sent.filter((call) => call === 'request')).toHaveLength(1);
+    },
+  );
 });

@@ -22,7 +22,7 @@ export interface NoticeAction {
 }
 
 export type Notice =
-  | { id: number; title?: string; message: string; type: NoticeType; action?: NoticeAction }
+  | { id: number; title?: string; message: string; type: NoticeType; action?: NoticeAction; until?: Promise<unknown> }
   | { id: number; render: (onClose: () => void) => ReactNode };
 
 export interface TextNotice {
@@ -55,8 +55,8 @@ const NotificationContext = createContext<Notifications | null>(null);
 const LOAD_DELAYED = 'There is no connection to the server. This opens as soon as there is one.';
 const DEFAULT_DURATION = 5000;
 
-/** A notice that leads somewhere or follows a job is about one account's things. A plain text may explain a sign-out. */
-const outlivesAccount = (notice: Notice) => 'message' in notice && !notice.action;
+/** A notice that leads somewhere or follows some work is about one account's things. A plain text may explain a sign-out. */
+const outlivesAccount = (notice: Notice) => 'message' in notice && !notice.action && !notice.until;
 
 export function NotificationProvider({ children }: { children: ReactNode }) {
   const [notices, setNotices] = useState<Notice[]>([]);
@@ -82,7 +82,8 @@ export function NotificationProvider({ children }: { children: ReactNode }) {
         // Typing in a locked page reports every key. A notice with an action stays, as each acts on its own thing.
         const isRepeated = (other: Notice) =>
           'message' in other && !other.action && other.message === message && other.title === title;
-        setNotices((shown) => [...shown.filter((other) => !isRepeated(other)), { id, title, message, type, action }]);
+        const added = { id, title, message, type, action, until };
+        setNotices((shown) => [...shown.filter((other) => !isRepeated(other)), added]);
         const hide = () => hideNotification(id);
         if (until) until.then(hide, hide);
         else setTimeout(hide, duration);

@@ -81,6 +81,7 @@ it("does not show one account's reminders and jobs to the next", () => {
   act(() => {
     notices.showNotification({ message: 'Call the dentist', action: { label: 'Open task', onClick: () => {} } });
     notices.showNotification({ component: Update, props: { version: '2' } });
+    notices.showNotification({ message: 'Creating your page...', until: new Promise(() => {}) });
     notices.showNotification({ message: 'Your session has ended', type: 'warning' });
   });
   act(signInAs);

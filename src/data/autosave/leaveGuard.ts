@@ -1,6 +1,6 @@
 import { writerHere } from '../../core/accountCaches';
-import { saveAs, trackAccountSave } from '../../core/accountSaves';
-import { holdsTypedAhead } from '../../kit/typedAhead';
+import { registerUnsaved, saveAs, trackAccountSave } from '../../core/accountSaves';
+import { handOverTyping, holdsTypedAhead } from '../../kit/typedAhead';
 
 /** Who holds something unsaved, and what hands over the draft of a field that is still open. */
 const reasons = new Map<unknown, ((isGone: boolean) => void) | undefined>();
@@ -42,6 +42,8 @@ export function setLeaveGuard(owner: unknown, hasUnsaved: boolean, save?: (isGon
   else reasons.delete(owner);
   watchWindow();
 }
+
+registerUnsaved({ flush: async () => handOverTyping(), list: () => [] });
 
 /** While something is being saved, the browser asks before it closes the window, and who logs out waits for it. */
 export function withUnloadGuard<Result>(work: () => Promise<Result>): Promise<Result> {

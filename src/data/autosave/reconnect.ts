@@ -2,7 +2,7 @@ import { writerHere } from '../../core/accountCaches';
 import { saveAs } from '../../core/accountSaves';
 import { errorMessage, NETWORK_ERROR } from '../../shared/errorText';
 import { asRecord } from '../../shared/json';
-import { setLeaveGuard } from './leaveGuard';
+import { withUnloadGuard } from './leaveGuard';
 
 /** While the server is away, unsaved edits are sent again this often. No event tells when it is back. */
 export const RECONNECT_INTERVAL_MS = 3000;
@@ -43,8 +43,7 @@ export async function saveWhenReachable<Result>(
   isRepeated = isUnreachable,
 ): Promise<Result> {
   const writer = writerHere();
-  setLeaveGuard(save, true);
-  try {
+  return withUnloadGuard(async () => {
     for (let isFirst = true; ; isFirst = false) {
       try {
         return await saveAs(writer, save);
@@ -54,7 +53,5 @@ export async function saveWhenReachable<Result>(
         await new Promise((resolve) => setTimeout(resolve, RECONNECT_INTERVAL_MS));
       }
     }
-  } finally {
-    setLeaveGuard(save, false);
-  }
+  });
 }

@@ -111,6 +111,13 @@ it.each([
   expect(vi.mocked(updatePage).mock.lastCall?.[2]).toEqual({ keepalive: true });
 });
 
+it('keeps what the copy of a list leaves out', () => {
+  const { document } = open('listed', { created_by: 'ann', title: 'Plan' });
+  const { created_by, ...listed } = samplePage('listed', { title: 'Better plan', updated_at: '2030-01-01T00:00:00Z' });
+  document.receiveFields(listed);
+  expect(document.page).toMatchObject({ created_by: 'ann', title: 'Better plan' });
+});
+
 it('shows the values of a row as its database has them, and unsaved ones until their save is answered', async () => {
   const day = (count: number) => `2026-01-0${count}T00:00:00Z`;
   const row = { type: 'database_row', database_id: 'tasks', updated_at: day(1), properties: { note: 'mine' } };

@@ -1,4 +1,3 @@
-import { registerAccountCache } from '../../core/accountCaches';
 import { findChangedParts } from '../../shared/blocks/blockIdentity';
 import { databasesIn } from '../../shared/blocks/blocks';
 import { findBlock } from '../../shared/blocks/blockTree';
@@ -123,16 +122,9 @@ export class PageDatabases {
       await this.page.queue.flushQueue();
       await action(this.page.trash);
     };
-    let hasLeft = false;
-    const forget = registerAccountCache(() => {
-      hasLeft = true;
+    runSerially(`trash ${databaseId}`, () => saveWhenReachable(save)).catch((error: unknown) => {
+      logger.error(`[NotionPage] ${failure}`, error);
+      this.page.notify('error', failure);
     });
-    runSerially(`trash ${databaseId}`, () => saveWhenReachable(save))
-      .catch((error: unknown) => {
-        logger.error(`[NotionPage] ${failure}`, error);
-        // Another account has no such database.
-        if (!hasLeft) this.page.notify('error', failure);
-      })
-      .finally(forget);
   }
 }

@@ -8,11 +8,15 @@ export function toPageSummary(page: PageRecord): PageRecord {
   return { ...summary, properties };
 }
 
-/** The stored page with the fields of the shown one that the server does not have yet. */
+/**
+ * The stored page with the fields of the shown one that the server does not have yet, and those that a copy of a list
+ * leaves out.
+ */
 export function keepUnsaved(shown: PageRecord, stored: PageRecord, isUnsaved: (key: string) => boolean): PageRecord {
   const unsaved = (fields: object) => Object.fromEntries(Object.entries(fields).filter(([key]) => isUnsaved(key)));
   const { title, icon, cover, metadata, properties } = shown;
   return {
+    ...shown,
     ...stored,
     ...unsaved({ title, icon, cover }),
     metadata: { ...stored.metadata, ...unsaved(metadata) },

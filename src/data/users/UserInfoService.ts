@@ -1,4 +1,4 @@
-import { registerAccountCache } from '../../core/accountCaches';
+import { registerAccountCache, signedInUser } from '../../core/accountCaches';
 import { BackendClient } from '../../core/backend/BackendClient';
 import type { AuthUser } from '../../core/backend/types';
 import { logger } from '../../shared/logger';
@@ -39,7 +39,7 @@ const loadSignedInUser = singleFlight(async (): Promise<SignedInUser | null> => 
     logger.error('Error in getBatchUserInfo:', error);
     return null;
   }
-});
+}, signedInUser);
 
 /** Names of the authors of rows. Only the signed-in user has one; everybody else is shown by a shortened id. */
 async function getBatchUserInfo(userIds: readonly string[]): Promise<Map<string, UserInfo>> {

@@ -84,6 +84,7 @@ it.each([
   [3, 60, 10, 60],
   [3, Number.POSITIVE_INFINITY, 10, 10],
   [12, 5, 10, 12],
+  [0, 2, 10, 10],
   [0, Number.NaN, undefined, 0],
 ])('at %s s, with %s reported and %s stored, a recording lasts %s', (time, reported, stored, duration) => {
   expect(effectiveDuration(time, reported, stored)).toBe(duration);

@@ -1,10 +1,8 @@
 const isLength = (value: unknown): value is number => typeof value === 'number' && Number.isFinite(value) && value > 0;
 
-/** Recordings made in a browser often report no duration; then the one stored at recording time counts. */
-export function effectiveDuration(time: number, reported: number, stored: unknown): number {
-  if (isLength(reported) && reported >= time) return reported;
-  return Math.max(time, isLength(stored) ? stored : 0);
-}
+/** Browsers often know no length of a recording, or only that of its first part. Then the stored one counts. */
+export const effectiveDuration = (time: number, ...lengths: [reported: number, stored: unknown]): number =>
+  Math.max(time, ...lengths.filter(isLength));
 
 export function formatPlaybackTime(seconds: number): string {
   const whole = isLength(seconds) ? Math.floor(seconds) : 0;

@@ -6,6 +6,7 @@ import {
   getAccountDisplayName,
   getAccountEmailLabel,
 } from '../../core/auth/accountLabels';
+import { SWITCHED_NOTICE } from '../../core/auth/useAccountSwitch';
 import { useAuth } from '../../core/auth/useAuth';
 import { useNotification } from '../../core/notices/NotificationProvider';
 import { Dialog, DialogContent, DialogDescription, DialogTitle } from '../../kit/Dialog';
@@ -15,6 +16,8 @@ import styles from './PageAccess.module.css';
 import { resolvePageAccountAccess } from './pageAccounts';
 import { WorkspaceMessage } from './WorkspaceMessage';
 
+/** Whoever followed a link or went back did not ask for another account. */
+const LONG_NOTICE_MS = 10_000;
 const SWITCH_FAILED = 'Unable to switch accounts for this page.';
 
 /** Accounts to continue with, one button each. */
@@ -83,6 +86,8 @@ export function PageAccess({ pageId }: { pageId: string }) {
     setSwitching(true);
     try {
       await switchToAccount(accountId, email || undefined);
+      const message = `This page belongs to ${email || 'another account'}. You are now signed in with that account.`;
+      showNotification(isChosen ? SWITCHED_NOTICE : { type: 'info', message, duration: LONG_NOTICE_MS });
       setChoices([]);
     } catch (error) {
       const message = errorText(error, SWITCH_FAILED);

@@ -2,7 +2,7 @@ import { writerHere } from '../../core/accountCaches';
 import { saveAs } from '../../core/accountSaves';
 import { currentPath, watchScreen } from '../../core/app/historyNavigation';
 import { navigateInApp } from '../../core/links/openLink';
-import { setLeaveGuard, withUnloadGuard } from '../../data/autosave/leaveGuard';
+import { withUnloadGuard } from '../../data/autosave/leaveGuard';
 import { saveWhenReachable } from '../../data/autosave/reconnect';
 import { recordCopiedMentions } from '../../data/comments/copiedMentions';
 import { expectNewPage, findDocument, onOpenPageChange } from '../../data/pages/openPages';
@@ -90,8 +90,7 @@ export function handlePageSelect(page: PageRecord | null | undefined): void {
 
   if (!isOpening) return;
   openedId = page.id;
-  // Looking at a database writes nothing. Most pages are rows, and are looked for among the recent ones like any other.
-  if (page.type !== 'database') void PageService.markPageOpened(page.id, openedAt);
+  void PageService.markPageOpened(page.id, openedAt);
 }
 
 /** The list shows open pages as they are edited, until the returned function is called. */
@@ -201,13 +200,13 @@ export async function createAndOpenPage(fields: NewPage, place = Symbol('new pag
   catchTyping(place, {
     // Given up earlier, it would leave the rest of the name to the page that is still open.
     longestWaitMs: Number.POSITIVE_INFINITY,
-    onLeft: async (text) => {
-      setLeaveGuard(place, true);
-      const page = await creation;
-      if (page) await saveTypedTitle(page.id, text, notify);
-      setLeaveGuard(place, false);
-      if (page) void refreshWorkspace();
-    },
+    onLeft: (text) =>
+      withUnloadGuard(async () => {
+        const page = await creation;
+        if (!page) return;
+        await saveTypedTitle(page.id, text, notify);
+        void refreshWorkspace();
+      }),
   });
   const hasLeft = watchScreen();
   const creation = createPage(fields);

@@ -1,3 +1,4 @@
+import { watchAccount } from '../../core/accountCaches';
 import type { Notifications, TextNotice } from '../../core/notices/NotificationProvider';
 
 let show: Notifications['showNotification'] | null = null;
@@ -19,6 +20,7 @@ const PATIENCE_MS = 600;
 
 /** Tells of work that takes long, for as long as it does. */
 export function notifyWhileSlow<Result>(message: string, work: Promise<Result>): Promise<Result> {
-  const timer = setTimeout(() => notify(message, 'info', work), PATIENCE_MS);
+  const hasLeftAccount = watchAccount();
+  const timer = setTimeout(() => !hasLeftAccount() && notify(message, 'info', work), PATIENCE_MS);
   return work.finally(() => clearTimeout(timer));
 }

@@ -1,4 +1,4 @@
-import { registerAccountCache } from '../../core/accountCaches';
+import { registerAccountCache, watchAccount } from '../../core/accountCaches';
 import { BackendClient } from '../../core/backend/BackendClient';
 import { areLiveChangesPaused, deliverLiveChange } from '../../core/backend/liveChanges';
 import { reportMissedChanges } from '../../core/backend/missedChanges';
@@ -38,13 +38,10 @@ const CHANGES_DELAY_MS = 50;
 const BURST_PER_SECOND = 20;
 const BURST_QUIET_MS = 5000;
 
-/** Incremented when the account changes, so that late responses for the previous one are dropped. */
-let account = 0;
 let timer: ReturnType<typeof setTimeout> | undefined;
 let quietUntil = 0;
 
 registerAccountCache(() => {
-  account += 1;
   clearTimeout(timer);
   clearTimeout(changesTimer);
   changesTimer = undefined;
@@ -55,11 +52,11 @@ registerAccountCache(() => {
 
 /** Reloads the whole workspace and merges what is new. Never rejects: the status says what failed. */
 export async function refreshWorkspace(): Promise<void> {
-  const asked = account;
+  const hasLeftAccount = watchAccount();
   const { pages: atStart } = pageStore.getState();
   if (atStart.length === 0) pageStore.setState({ isLoading: true });
   const { pages, teamspaces, errors } = await fetchWorkspaceData({ force: true });
-  if (asked !== account) {
+  if (hasLeftAccount()) {
     logger.info('[refreshWorkspace] Ignoring the workspace of the previous account.');
     return;
   }
@@ -249,14 +246,14 @@ async function isOutdated(): Promise<boolean> {
 
 /** Loads the workspace and keeps it up to date until the returned function is called. */
 export function startWorkspaceSync(userId: string): () => void {
-  const own = account;
+  const hasLeftAccount = watchAccount();
   const firstLoad = refreshWorkspace();
   const onJoin = async (wasLost: boolean) => {
     if (wasLost) reportMissedChanges();
     await firstLoad;
     // The first list was often read a moment before the channel began to tell of changes. The next one is a minute away.
     const mustReload = wasLost || (await isOutdated().catch(() => true));
-    if (mustReload && own === account) refreshSoon();
+    if (mustReload && !hasLeftAccount()) refreshSoon();
   };
   const unsubscribe = subscribeWorkspaceChanges({
     apiOrigin: resolveApiBaseUrl(),

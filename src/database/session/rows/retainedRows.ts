@@ -1,4 +1,4 @@
-import { registerAccountCache } from '../../../core/accountCaches';
+import { registerAccountCache, watchAccount } from '../../../core/accountCaches';
 import { databaseSnapshotCache } from '../../engine/rows/rowSync';
 import { stripUiState } from '../../engine/rows/rows';
 import { createRowStore, type RowStore } from '../stores/rowStore';
@@ -33,12 +33,8 @@ export function restoreRows(databaseId: string): RetainedRows {
 /** Call when a database opens. The returned function retains its rows, unless another user has signed in since. */
 export function retainRowsOnClose(databaseId: string, current: RetainedRows): () => void {
   if (retained.get(databaseId)?.rows === current.rows) retained.delete(databaseId);
-  let isSameAccount = true;
-  const unregister = registerAccountCache(() => {
-    isSameAccount = false;
-  });
+  const hasLeftAccount = watchAccount();
   return () => {
-    unregister();
-    if (isSameAccount) retained.set(databaseId, current);
+    if (!hasLeftAccount()) retained.set(databaseId, current);
   };
 }
