@@ -48,4 +48,13 @@ describe('opening a link', () => {
     if (opened) expect(open).toHaveBeenCalledWith(opened, '_blank', 'noopener,noreferrer');
     else expect(open).not.toHaveBeenCalled();
   });
+
+  it('leads to a place on the page again when the address names it already', async () => {
+    const follow = vi.fn();
+    window.addEventListener('popstate', follow);
+    const { length } = window.history;
+    for (const _time of ['first', 'second']) await openLink('/files/editor/mine#block-a');
+    window.removeEventListener('popstate', follow);
+    expect([follow.mock.calls.length, window.history.length - length]).toEqual([2, 1]);
+  });
 });

@@ -49,15 +49,15 @@ export async function openExternalUrl(text: string): Promise<void> {
   window.open(url, '_blank', 'noopener,noreferrer');
 }
 
-/** Moves the app to one of its own paths. */
+/** Moves the app to one of its own paths. One that it is at already leads to its place on the page again. */
 export function navigateInApp(path: string): void {
-  if (!path || path === currentPath()) return;
+  if (!path) return;
   const { activeElement } = document;
   const isOtherScreen = new URL(path, window.location.href).pathname !== window.location.pathname;
   const isText = activeElement instanceof HTMLElement && activeElement.matches(TEXT_FIELD) && !isCatchingTyping();
   // Some fields save what was typed when they are left, which no field is told that goes with its screen.
   if (isOtherScreen && isText) activeElement.blur();
-  navigateHistory(path);
+  navigateHistory(path, { replace: path === currentPath() });
 }
 
 export interface OpenLinkOptions {

@@ -7,7 +7,7 @@ import type { EditorBlock } from '../../shared/records';
 import { BLOCK_COLORS, setBlockAppearanceColor } from '../colors/colors';
 import { EditorColorPanel } from '../colors/EditorColorPanel';
 import { turnIntoItems } from '../model/slashCommands';
-import { canTurnInto } from '../page/blockOperations';
+import { canTurnInto } from '../model/turnInto';
 import { useEditor } from '../page/EditorContext';
 import { BlockMenuItem } from './BlockMenuItem';
 import { CommandIcon } from './commandIcons';

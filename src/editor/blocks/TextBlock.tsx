@@ -35,7 +35,8 @@ export function TextBlock(props: BlockComponentProps) {
   const onTextChange = (change: TextChange) => {
     const { isOpen, blockId } = store.get().slashMenu;
     const trigger = detectSlashCommandTrigger({
-      nextText: change.text,
+      // What stands behind the caret was there before, and is no part of a command.
+      nextText: change.text.slice(0, change.cursorOffset),
       previousText: change.previousText,
       isMenuOpen: isOpen && blockId === data.id,
     });

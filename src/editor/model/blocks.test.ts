@@ -60,7 +60,7 @@ describe('blocks', () => {
     expect(turnBlockInto(code, 'paragraph').children).toEqual(source.children);
   });
 
-  it('turns an indented list item into plain text, and drops the text of a divider', () => {
+  it('turns an indented list item into plain text, and leaves none in a divider', () => {
     const item = { ...text('a', 'x'), type: 'numbered-list', properties: { indent: 2 } };
     expect(turnBlockInto(item, 'paragraph')).toEqual(text('a', 'x'));
     expect(turnBlockInto(item, 'divider')).toEqual({ id: 'a', type: 'divider' });

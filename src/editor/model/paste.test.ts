@@ -309,7 +309,18 @@ describe('what a block holds besides its text', () => {
       'quote',
       ['/a.png'],
     ],
-    ['blocks in a divider', { ...paragraph('a', 'x'), children: [{ text: 'x' }, inside] }, 'divider', ['inside']],
+    [
+      'a text with the blocks in it',
+      { ...paragraph('a', 'x'), children: [{ text: 'x' }, inside] },
+      'divider',
+      ['x\ninside'],
+    ],
+    [
+      'blocks without a text over them',
+      { ...paragraph('a', ''), children: [{ text: '' }, inside] },
+      'image',
+      ['inside'],
+    ],
     ['nothing of the same type', { ...paragraph('a', 'x'), type: 'toggle', content: 'one' }, 'toggle', []],
   ])('stays when its type changes: %s', (_name, block, type, expected) => {
     expect(contentBeside(block, type).map(getBlockPlainText)).toEqual(expected);

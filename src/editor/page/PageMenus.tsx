@@ -1,9 +1,8 @@
 import { useCallback } from 'react';
-import { getNestedBlocks } from '../../shared/blocks/blocks';
 import { findBlock, findBlockPlace } from '../../shared/blocks/blockTree';
 import { isBlockType } from '../../shared/blocks/blockTypes';
 import { type SlashCommandItem, slashCommandItems } from '../model/slashCommands';
-import type { MentionItem } from './blockOperations';
+import { type MentionItem, withoutCommand } from './blockOperations';
 import { useEditor, useEditorState } from './EditorContext';
 import { SlashCommandMenu } from './SlashCommandMenu';
 
@@ -31,13 +30,14 @@ function OpenSlashMenu() {
   if (!isOpen || blockId === null) return null;
 
   const onSelect = (item: SlashCommandItem) => {
+    // As it is in the text by now.
+    const command = `/${store.get().slashMenu.query}`;
     if (isBlockType(item.id)) {
-      operations.replaceByType(blockId, item.id);
+      operations.replaceByType(blockId, item.id, command);
       return;
     }
-    // The typed command was no text of the page.
     const block = findBlock(editor.blocks, blockId);
-    if (block) editor.handleBlockChange(blockId, { children: [{ text: '' }, ...getNestedBlocks(block)] });
+    if (block) editor.handleBlockChange(blockId, withoutCommand(block, command));
     slots().commands?.[item.id]?.(blockId, context);
   };
 

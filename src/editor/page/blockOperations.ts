@@ -9,7 +9,7 @@ import {
 } from '../../shared/blocks/blocks';
 import { editSiblings, findBlock, findBlockPlace, findTopBlock, replaceBlock } from '../../shared/blocks/blockTree';
 import { traitsOf } from '../../shared/blocks/blockTypes';
-import { blockForCaret, columnAround, isColumnFrame } from '../../shared/blocks/columns';
+import { blockForCaret, columnAround } from '../../shared/blocks/columns';
 import { caretAt } from '../../shared/blocks/textSelection';
 import type { ColorToken } from '../../shared/contentColors';
 import { generateUuid } from '../../shared/ids';
@@ -32,15 +32,18 @@ import { moveImageIntoCallout, serializeBlockClipboard } from '../model/clipboar
 import { pasteBlocksIntoText, sanitizePastedBlock } from '../model/pasteBlocks';
 import { runsLength, sliceTextRuns } from '../model/splitMerge';
 import { copyTextRange, removeTextRange, type TextRange } from '../model/textRange';
-import { contentBeside, turnBlockInto } from '../model/turnInto';
+import { canTurnInto, contentBeside, turnBlockInto } from '../model/turnInto';
 import { copyBlocksToClipboard } from './clipboardAccess';
 import type { TextMenu } from './editorStore';
 import type { PageEditor } from './pageEditor';
 
 const plural = (count: number) => (count === 1 ? '' : 's');
 
-/** A database is more than its block, and columns hold blocks that another type would not show. */
-export const canTurnInto = (block: EditorBlock): boolean => block.type !== 'database' && !isColumnFrame(block);
+/** What was typed to choose something is no text of the page. */
+export const withoutCommand = (block: EditorBlock, command: string): EditorBlock => ({
+  ...block,
+  children: [...sliceTextRuns(getTextRuns(block), command.length, Number.MAX_SAFE_INTEGER), ...getNestedBlocks(block)],
+});
 
 /** A selection of whole blocks, for the step that changes them. */
 const wholeBlocks = (blocks: readonly EditorBlock[]): TextRange => ({
@@ -223,31 +226,26 @@ export function createBlockOperations(editor: PageEditor) {
       editor.requestFocus(caret);
     },
 
-    /** The slash menu's choice: the block becomes one of the type; its text was the command. */
-    replaceByType(blockId: string, type: string): void {
-      const block = findBlock(editor.blocks, blockId);
-      if (!block || !editor.mayEdit()) return;
-      const fresh = createBlockOfType(type);
-      const replacement: EditorBlock =
-        type === 'paragraph'
-          ? { ...block, type, children: [{ text: '' }, ...getNestedBlocks(block)] }
-          : // A database keeps an id of its own, so that undoing never writes a paragraph over it.
-            { ...fresh, id: type === 'database' ? fresh.id : blockId };
-      // Only the command's text goes: blocks that stood inside the paragraph follow the new one.
-      const placed = [replacement, ...(type === 'paragraph' ? [] : getNestedBlocks(block))];
+    /** The slash menu's choice: the block becomes one of the type. What was typed to choose it, `command`, goes. */
+    replaceByType(blockId: string, type: string, command = ''): void {
+      const found = findBlock(editor.blocks, blockId);
+      if (!found || !editor.mayEdit()) return;
+      const block = withoutCommand(found, command);
+      const turned = type === block.type ? block : turnBlockInto(block, type);
+      // A database keeps an id of its own, so that undoing never writes a paragraph over it.
+      const replacement = type === 'database' ? { ...turned, id: generateUuid() } : turned;
+      const beside = contentBeside(block, type);
       let focusId = replacement.id;
       const next = editSiblings(editor.blocks, blockId, (siblings) => {
         const index = siblings.findIndex((entry) => entry.id === blockId);
-        const replaced = siblings.toSpliced(index, 1, ...placed);
-        const following = replaced[index + 1];
+        const replaced = siblings.toSpliced(index, 1, replacement, ...beside);
         if (traitsOf(type).caret !== 'below') return replaced;
-        if (following?.type === 'paragraph' && runsLength(getTextRuns(following)) === 0) {
-          focusId = following.id;
-          return replaced;
-        }
-        const paragraph = createBlockOfType('paragraph');
-        focusId = paragraph.id;
-        return replaced.toSpliced(index + 1, 0, paragraph);
+        const following = replaced[index + 1];
+        const isLine =
+          following?.type === 'paragraph' && (following === beside[0] || runsLength(getTextRuns(following)) === 0);
+        const line = isLine ? following : createBlockOfType('paragraph');
+        focusId = line.id;
+        return isLine ? replaced : replaced.toSpliced(index + 1, 0, line);
       });
       if (type === 'database') void editor.prepareDatabase(replacement.id);
       editor.change(next, { selectionAfter: caretAt(focusId, 0) });

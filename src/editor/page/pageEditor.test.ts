@@ -5,11 +5,13 @@ import { PageDocument } from '../../data/pages/pageDocument';
 import { samplePage } from '../../data/testing/samplePage';
 import { blocksToJson } from '../../shared/blocks/blockIdentity';
 import { createBlockOfType, databasesIn, getNestedBlocks, getTextRuns } from '../../shared/blocks/blocks';
+import { BLOCK_TYPES, isBlockType, traitsOf } from '../../shared/blocks/blockTypes';
 import { getBlockPlainText } from '../../shared/blocks/plainText';
 import { caretAt } from '../../shared/blocks/textSelection';
 import type { BlockRecord, EditorBlock } from '../../shared/records';
 import { AiReview } from '../ai/aiReview';
 import { serializeBlockClipboard } from '../model/clipboard';
+import { slashCommandItems, turnIntoItems } from '../model/slashCommands';
 import { copyTextRange, type TextRange } from '../model/textRange';
 import { type BlockOperations, createBlockOperations } from './blockOperations';
 import { PageEditor } from './pageEditor';
@@ -196,6 +198,28 @@ describe('operations', () => {
     expect(editor.blocks).toHaveLength(PAGE.length);
   });
 
+  it('leaves on the page what a block holds, whatever the menus make of it', () => {
+    const lost: string[] = [];
+    for (const { id: type } of turnIntoItems) {
+      // A divider holds nothing.
+      for (const from of Object.keys(BLOCK_TYPES).filter((other) => other !== 'divider')) {
+        const block = {
+          ...text('a', 'kept', from),
+          ...(traitsOf(from).text === null && { url: 'kept', children: [] }),
+        };
+        const { editor, operations } = open([block]);
+        operations.turnInto(block, type);
+        if (!blocksToJson(editor.blocks).includes('kept')) lost.push(`${from} as ${type}`);
+      }
+    }
+    for (const { id: type } of slashCommandItems.filter((item) => isBlockType(item.id))) {
+      const { editor, operations } = open([text('a', '/hkept')]);
+      operations.replaceByType('a', type, '/h');
+      if (!/"kept"/.test(blocksToJson(editor.blocks))) lost.push(`a line by "/" as ${type}`);
+    }
+    expect(lost).toEqual([]);
+  });
+
   it('changes nothing when a block is turned into what it is', () => {
     const toggle = { ...text('a', 'summary', 'toggle'), content: 'body', isOpen: true };
     const { editor, operations } = open([toggle]);
@@ -314,7 +338,7 @@ describe('operations', () => {
   });
 
   it.each<[string, (operations: BlockOperations, block: EditorBlock, editor: PageEditor) => void, string[]]>([
-    ['a slash choice', (to) => to.replaceByType('a', 'heading-1'), ['heading-1', 'quote']],
+    ['a slash choice', (to) => to.replaceByType('a', 'heading-1'), ['heading-1>quote']],
     ['a divider', (to) => to.replaceByType('a', 'divider'), ['divider', 'paragraph', 'quote']],
     ['code', (to, block) => to.turnInto(block, 'code'), ['code', 'quote']],
     [

@@ -35,9 +35,7 @@ export function NotionPageHeader({
       {aboveTitle}
       <Title chrome={chrome} onChange={onTitleChange} />
       {children && <div className={cx('page-header-metadata-slot', styles.metadata)}>{children}</div>}
-      {showDescriptionControl && (description || !isLocked) && (
-        <Description description={description} isLocked={isLocked} onSave={chrome.changeDescription} />
-      )}
+      {showDescriptionControl && (description || !isLocked) && <Description chrome={chrome} />}
     </header>
   );
 }
@@ -120,18 +118,13 @@ function Title({ chrome, onChange }: { chrome: PageChrome; onChange: PageChrome[
   );
 }
 
-interface DescriptionProps {
-  description: string;
-  isLocked: boolean;
-  onSave: PageChrome['changeDescription'];
-}
-
-function Description({ description, isLocked, onSave }: DescriptionProps) {
+function Description({ chrome }: { chrome: PageChrome }) {
+  const { description, isLocked } = chrome;
   const field = useRef<HTMLTextAreaElement>(null);
   const draft = useTextDraft(description, field);
   const text = draft.text ?? description;
   const isDiscarded = useRef(false);
-  const endEdit = useUnsavedDraft(description, text, (next) => onSave(next.trim()));
+  const endEdit = useUnsavedDraft(description, text, chrome.changeDescription);
   if (draft.text === null && description === '') {
     return (
       <button
@@ -154,6 +147,7 @@ function Description({ description, isLocked, onSave }: DescriptionProps) {
     event.preventDefault();
     isDiscarded.current = event.key === 'Escape';
     event.currentTarget.blur();
+    if (event.key === 'Enter') chrome.focusFirstBlock();
   };
   return (
     <div className={styles.description} data-text={`${text || ' '}\n`}>
