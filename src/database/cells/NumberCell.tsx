@@ -1,11 +1,11 @@
 import { type CSSProperties, useState } from 'react';
 import { useBeforeUnloadGuard } from '../../data/autosave/useBeforeUnloadGuard';
 import { formatNumberValue, getNumberProgressPercent, normalizeNumberConfig } from '../engine/values/format';
+import { readTypedNumber } from '../engine/values/typedNumbers';
 import type { CellProps } from './cellContext';
 import styles from './cells.module.css';
 import { RestingCell } from './RestingCell';
 import { useRefusedText } from './refusedTexts';
-import { readTypedNumber } from './typedNumbers';
 import { useCellInput } from './useCellInput';
 import { EMPTY, NOT_A_NUMBER, numberInputProps, propertyConfigOf, propertyNameOf } from './values/valueTexts';
 

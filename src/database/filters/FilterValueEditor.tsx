@@ -1,8 +1,10 @@
+import { useState } from 'react';
 import { UserInfoService } from '../../data/users/UserInfoService';
 import { Input, NativeSelect, type NativeSelectProps } from '../../kit';
 import type { DatabaseRow, FilterRule, SchemaProperty } from '../../shared/databaseTypes';
 import { useUserNames } from '../cells/values/UserDisplay';
-import { holdsUserIds } from '../cells/values/valueTexts';
+import { holdsUserIds, NOT_A_NUMBER, numberInputProps } from '../cells/values/valueTexts';
+import { readTypedNumber } from '../engine/values/typedNumbers';
 import { compileAccessor } from '../engine/values/values';
 import { chosenNames, getFilterValueKind, getFilterValueOptions } from './filterRules';
 import styles from './filters.module.css';
@@ -22,7 +24,28 @@ const CHECKED = [
   { value: 'true', label: 'Checked' },
   { value: 'false', label: 'Unchecked' },
 ];
-const PLACEHOLDERS = { date: undefined, number: 'Enter number...', text: 'Enter value...' };
+
+/** Reads a number as cells do. While there is none in what is typed, the rule keeps the last one. */
+function NumberField({ value, onChange, ...input }: Pick<FilterValueEditorProps, 'onChange'> & { value: string }) {
+  const [typed, setTyped] = useState<string | null>(null);
+  const isRefused = readTypedNumber(typed ?? value) === undefined;
+  return (
+    <Input
+      {...input}
+      {...numberInputProps()}
+      placeholder="Enter number..."
+      value={typed ?? value}
+      aria-invalid={isRefused || undefined}
+      title={isRefused ? NOT_A_NUMBER : undefined}
+      onChange={({ target }) => {
+        setTyped(target.value);
+        const number = readTypedNumber(target.value);
+        if (number !== undefined) onChange(String(number ?? ''));
+      }}
+      onBlur={() => !isRefused && setTyped(null)}
+    />
+  );
+}
 
 interface AuthorSelectProps
   extends Pick<NativeSelectProps<string>, 'aria-label' | 'className' | 'value' | 'onValueChange'> {
@@ -47,15 +70,10 @@ export function FilterValueEditor({ label, rule, property, rows, emptyChoice, on
     return <AuthorSelect {...field} property={property} rows={rows} onValueChange={onChange} />;
   }
   if (kind === 'checkbox') return <NativeSelect {...field} options={CHECKED} onValueChange={onChange} />;
-  if (kind !== 'option' && kind !== 'multi-option') {
-    return (
-      <Input
-        {...field}
-        type={kind}
-        placeholder={PLACEHOLDERS[kind]}
-        onChange={({ target }) => onChange(target.value)}
-      />
-    );
+  if (kind === 'number') return <NumberField {...field} onChange={onChange} />;
+  if (kind === 'text' || kind === 'date') {
+    const placeholder = kind === 'text' ? 'Enter value...' : undefined;
+    return <Input {...field} type={kind} placeholder={placeholder} onChange={({ target }) => onChange(target.value)} />;
   }
 
   const chosen = chosenNames(property, rule.value);

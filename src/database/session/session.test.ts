@@ -467,7 +467,7 @@ describe('a new row', () => {
     const server = new FakeServer([], [property('title', 'title'), status('asked'), status('other')]);
     const { actions } = await openDatabase(server);
     const row = await actions.addDatabaseRow({ title: 'One' }, { isQuiet: true, askedIds: ['title', 'asked'] });
-    expect(row?.properties).toEqual({ title: 'One', other: 'todo' });
+    expect(row?.properties).toEqual({ title: 'One', asked: null, other: 'todo' });
   });
 
   it('starts with the first status, also right after its database was opened', async () => {

@@ -36,7 +36,7 @@ const hasToken = (value: string) => value.includes('{{');
  */
 export function valueChoices(property: SchemaProperty | undefined, value: string): ValueChoices | null {
   if (property && kindOf(property.property_type) === 'checkbox') {
-    const chosen = hasToken(value) ? value : String(parseFormBoolean(value));
+    const chosen = hasToken(value) ? value : String(parseFormBoolean(value) ?? value);
     return { options: withStoredChoice(CHECKED, chosen, chosen), value: chosen };
   }
   if (!property || kindOf(property.property_type) !== 'option') return null;

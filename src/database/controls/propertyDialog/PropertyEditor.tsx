@@ -8,6 +8,7 @@ import { errorText } from '../../../shared/errorText';
 import { logger } from '../../../shared/logger';
 import { getUniquePropertyName } from '../../engine/layouts/visibility';
 import { readDayOrder } from '../../engine/transfer/csvDates';
+import { findDecimalSign } from '../../engine/values/numberText';
 import { PROPERTY_TYPE_CONFIGS } from '../../engine/values/propertyTypes';
 import { extractTextFromRichText } from '../../engine/values/text';
 import { readColumn } from '../../session/cells/readColumn';
@@ -39,13 +40,18 @@ export interface PropertyEditorProps {
   onClose: () => void;
 }
 
-/** Whether a column that becomes one of dates names the day before the month, as in "31/12/2026". */
-async function isWrittenDayFirst(databaseId: string, stored: SchemaProperty, dateConfig: EditedDraft['config']) {
+/**
+ * How a column writes its dates or numbers when it becomes one of them: "03/04/2026" and "1.250" mean what the other rows
+ * show, the day or the month and thousands or decimals.
+ */
+async function readWriting(databaseId: string, stored: SchemaProperty, { type, config }: EditedDraft) {
+  if (type === stored.property_type || (type !== 'date' && type !== 'number')) return {};
   const property_config = { ...stored.property_config, had_other_type: true };
   const asText: SchemaProperty = { ...stored, property_type: 'text', property_config };
   const values = await readColumn(DatabaseService.queryRows, databaseId, asText);
   const texts = [...values.values()].map(extractTextFromRichText);
-  return readDayOrder({ ...stored, property_config: dateConfig }, texts) === 'day first';
+  if (type === 'number') return findDecimalSign(texts) === 'comma' ? { has_decimal_comma: true } : {};
+  return readDayOrder({ ...stored, property_config: config }, texts) === 'day first' ? { is_day_first: true } : {};
 }
 
 async function updateProperty(databaseId: string, id: string, draft: EditedDraft, opened: EditedDraft) {
@@ -65,10 +71,7 @@ async function updateProperty(databaseId: string, id: string, draft: EditedDraft
     const holdsIds = stored.property_config.had_other_type === true;
     saved.config = { ...saved.config, options: withOptionsOfRows(property, values.values(), holdsIds) };
   }
-  const becomesDate = stored !== undefined && saved.type === 'date' && stored.property_type !== 'date';
-  if (becomesDate && (await isWrittenDayFirst(databaseId, stored, saved.config))) {
-    saved.config = { ...saved.config, is_day_first: true };
-  }
+  if (stored) saved.config = { ...saved.config, ...(await readWriting(databaseId, stored, saved)) };
   const result = await DatabaseService.updateDatabaseProperty(databaseId, id, saved, opened);
   if (stored) {
     // A long column takes a while, and nobody has to wait for it.

@@ -55,10 +55,13 @@ it.each([
   expect(change(change(start, between), type)).toEqual(start);
 });
 
-it('goes on reading the texts of a date with the day first', () => {
-  const stored = property('Due', 'date', { is_day_first: true });
-  const draft = { name: 'Due', type: 'date', config: { include_time: true } };
-  expect(normalizePropertyForSave(draft, stored).config).toEqual({ include_time: true, is_day_first: true });
+it.each([
+  ['date', { is_day_first: true }],
+  ['number', { has_decimal_comma: true }],
+])('goes on reading the texts of a %s as they were written', (type, writing) => {
+  const draft = { name: 'A', type, config: { own: 1 } };
+  expect(normalizePropertyForSave(draft, property('A', type, writing)).config).toEqual({ own: 1, ...writing });
+  expect(normalizePropertyForSave({ ...draft, type: 'text' }, property('A', type, writing)).config).toEqual({ own: 1 });
 });
 
 it('makes options of the texts of a column that becomes a choice, but not of ids that its rows still hold', () => {

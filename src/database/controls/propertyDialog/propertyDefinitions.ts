@@ -64,8 +64,8 @@ export function getConfigForNewType(type: PropertyType, property: SchemaProperty
 }
 
 /**
- * A type without options keeps those that are `stored`, so that the values are back when the type is changed back. A date
- * goes on reading the texts of its rows as it did.
+ * A type without options keeps those that are `stored`, so that the values are back when the type is changed back. Dates
+ * and numbers go on reading the texts of their rows as they did.
  */
 export function normalizePropertyForSave(draft: EditedDraft, stored?: SchemaProperty): EditedDraft {
   const { options, kept_options: _kept, ...config } = draft.config;
@@ -74,7 +74,9 @@ export function normalizePropertyForSave(draft: EditedDraft, stored?: SchemaProp
   }
   const known = stored ? knownOptionsOf(stored) : [];
   if (known.length > 0) config.kept_options = known;
-  if (draft.type === 'date' && stored?.property_config.is_day_first) config.is_day_first = true;
+  if (draft.type === stored?.property_type) {
+    for (const key of ['is_day_first', 'has_decimal_comma']) if (stored.property_config[key]) config[key] = true;
+  }
   return { ...draft, config };
 }
 

@@ -14,6 +14,7 @@ import { fromWallTime, isBareDay, MS_PER_DAY, wallMidnight } from '../dates/cale
 import { compileDateReader, normalizeDateConfig, readStart, zoneOfConfig } from '../dates/dates';
 import { isChoice, kindOf, measureOf } from '../values/propertyTypes';
 import { extractTextFromRichText } from '../values/text';
+import { readTypedNumber } from '../values/typedNumbers';
 import {
   compileNamedOptionLookup,
   formatPlaceValue,
@@ -85,7 +86,7 @@ export function compileCondition(
   }
   switch (measureOf(property.property_type)) {
     case 'number':
-      return numberTest(condition, toNumberValue(wanted));
+      return numberTest(condition, wantedNumber(wanted));
     case 'date':
       return dateTest(condition, wanted, property, context);
     case 'checkbox':
@@ -98,6 +99,10 @@ export function compileCondition(
   }
 }
 
+/** The number in a rule, which people type as they do in a cell. */
+const wantedNumber = (wanted: unknown): number | null =>
+  (typeof wanted === 'string' ? readTypedNumber(wanted) : toNumberValue(wanted)) ?? null;
+
 /** A computed column can hold any kind of value; each is compared the way its cell shows it. */
 function computedTest(
   condition: ValueCondition,
@@ -105,8 +110,8 @@ function computedTest(
   property: SchemaProperty,
   context: TimeContext,
 ): ValueTest {
-  const wantedNumber = toNumberValue(typeof wanted === 'string' ? wanted.replace(/[,%]/g, '') : wanted);
-  const onNumber = wantedNumber === null ? null : numberTest(condition, wantedNumber);
+  const number = wantedNumber(wanted);
+  const onNumber = number === null ? null : numberTest(condition, number);
   const onDate = isBareDay(wanted) ? dateTest(condition, wanted, property, context) : null;
   const onText = textTest(condition, typeof wanted === 'string' ? wanted.trim() : wanted, property);
   return (value) => {

@@ -161,7 +161,7 @@ function compileFieldReader(
     case 'date':
       return compileDateTextReader(property, texts, context);
     case 'number':
-      return compileNumberTextReader(read, findSign);
+      return compileNumberTextReader(findSign);
     case 'options':
     case 'people': {
       const split = compileListSplitter(property);

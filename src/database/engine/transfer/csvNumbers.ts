@@ -1,6 +1,6 @@
-import type { PropertyValue } from '../../../shared/databaseTypes';
 import { memoizeByText } from '../../../shared/objects';
 import { type DecimalSign, findDecimalSign, readDecimalComma, readNumberText } from '../values/numberText';
+import { toNumberValue } from '../values/plainValues';
 
 /** "1.250" and "12.000", which are thousands where the comma begins the decimals. */
 const AMBIGUOUS_POINT = /^\D*[1-9]\d{0,2}\.\d{3}\D*$/;
@@ -26,13 +26,10 @@ export function decimalSignsOf(
 }
 
 /** Reads numbers as exports hold them and as spreadsheets write them. `findSign` tells the column's decimal sign. */
-export function compileNumberTextReader(
-  readOwn: (text: string) => PropertyValue,
-  findSign: () => DecimalSign,
-): (text: string) => PropertyValue {
+export function compileNumberTextReader(findSign: () => DecimalSign): (text: string) => number | undefined {
   let sign: DecimalSign | undefined;
   return (text) => {
-    const own = readOwn(text);
+    const own = toNumberValue(text) ?? undefined;
     if (own === undefined ? text === '' : isPlain(text)) return own;
     sign ??= findSign();
     return (sign === 'comma' ? readDecimalComma(text) : null) ?? own ?? readNumberText(text) ?? undefined;

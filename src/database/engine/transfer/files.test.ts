@@ -290,7 +290,8 @@ describe('form values', () => {
       e: 'a@b.c',
       c: false,
     });
-    expect([' Yes', 'off', 0, 'maybe', {}, ''].map(parseFormBoolean)).toEqual([true, false, false, true, true, false]);
+    const words = [' Yes', 'X', 'off', 0, 'nein', {}, ''];
+    expect(words.map(parseFormBoolean)).toEqual([true, true, false, false, undefined, true, false]);
   });
 
   it('are taken from those who may submit', () => {

@@ -2,7 +2,7 @@ import type { PropertyValue, SchemaProperty } from '../../../shared/databaseType
 import { isRecord, memoizeByText } from '../../../shared/objects';
 import { readDate, withFullYears } from '../dates/writtenDates';
 import { extractMediaUrl } from './media';
-import { readNumberText } from './numberText';
+import { readDecimalComma, readNumberText } from './numberText';
 import {
   compileStoredOptionFinder,
   compileTextOptionFinder,
@@ -90,13 +90,19 @@ export function compileEarlierValueReader({ property_type, property_config }: Sc
         return (value) => (Array.isArray(value) && isRichText(value) ? toRuns(value) : toText(value));
       case 'url':
         return (value) => extractMediaUrl(value) ?? toText(value);
-      case 'number':
+      case 'number': {
+        const readText = property_config.has_decimal_comma ? readDecimalComma : toNumberValue;
         return (value) => {
+          if (typeof value === 'number') return value;
           const text = toText(value);
-          return toNumberValue(value) ?? toNumberValue(text) ?? readNumberText(text);
+          return readText(text) ?? toNumberValue(value) ?? toNumberValue(text) ?? readNumberText(text);
         };
+      }
       case 'checkbox':
-        return (value) => parseFormBoolean(isRecord(value) && 'checkbox' in value ? value.checkbox : toText(value));
+        return (value) => {
+          const own = isRecord(value) && 'checkbox' in value ? value.checkbox : value;
+          return parseFormBoolean(typeof own === 'number' ? own : toText(own)) ?? false;
+        };
       case 'option':
         return (value) => toOptions(toEntries(value, isOptionOrText)[0] ?? null);
       case 'options':

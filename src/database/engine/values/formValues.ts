@@ -10,9 +10,10 @@ import { isBareDay, readInstant, wallDay } from '../dates/calendar';
 import { normalizeDateConfig } from '../dates/dates';
 import { compileTextWriter } from './earlierValues';
 import { fromDateInputValue, toDateInputValue } from './format';
-import { normalizePlaceValue, parseFormBoolean } from './plainValues';
+import { normalizePlaceValue, parseFormBoolean, toNumberValue } from './plainValues';
 import { kindOf, typesHolding } from './propertyTypes';
 import { extractTextFromRichText, toRichText } from './text';
+import { readTypedNumber } from './typedNumbers';
 
 /** Neither a form nor an import writes values of these types. */
 export const NON_WRITABLE_PROPERTY_TYPES = typesHolding('id', 'time', 'author', 'files', 'result', 'links');
@@ -44,10 +45,7 @@ function valueReader(property: SchemaProperty, time: TimeContext): (value: unkno
       return (value) => write(toRichText(extractTextFromRichText(value)));
     }
     case 'number':
-      return (value) => {
-        const number = typeof value === 'string' && value.trim() === '' ? Number.NaN : Number(value);
-        return Number.isFinite(number) ? number : undefined;
-      };
+      return (value) => (typeof value === 'string' ? readTypedNumber(value) : toNumberValue(value)) ?? undefined;
     case 'checkbox':
       return parseFormBoolean;
     case 'date': {

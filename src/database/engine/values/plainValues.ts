@@ -19,14 +19,15 @@ export function isChecked(value: unknown): boolean {
   return value === true || value === 'true';
 }
 
-const YES = ['true', 'yes', 'y', '1', 'checked', 'on'];
+const YES = ['true', 'yes', 'y', '1', 'checked', 'on', 'x', '✓', '✔', '☑'];
 const NO = ['false', 'no', 'n', '0', 'unchecked', 'off'];
 
-/** Whether a typed or imported word means a tick. */
-export function parseFormBoolean(value: unknown): boolean {
+/** Whether a typed or imported word means a tick; undefined for one that means neither yes nor no. */
+export function parseFormBoolean(value: unknown): boolean | undefined {
   if (typeof value !== 'string') return Boolean(value);
   const word = value.trim().toLowerCase();
-  return YES.includes(word) || (!NO.includes(word) && value !== '');
+  if (YES.includes(word)) return true;
+  return word === '' || NO.includes(word) ? false : undefined;
 }
 
 /** A whole number of at least 1, also from its text. */

@@ -16,13 +16,13 @@ const FILE = { id: 'f1', name: 'a.png', url: 'https://e.org/a.png' };
 const ROME = { type: 'place', name: 'Rome', address: '', latitude: null, longitude: null, map_url: '' };
 
 /** What a column shows of a value of another type that is neither a number nor a day nor an address. */
-const OF_A_WORD: Partial<Record<PropertyType, PropertyValue>> = { number: '', checkbox: true, date: '', files: '' };
+const OF_A_WORD: Partial<Record<PropertyType, PropertyValue>> = { number: '', checkbox: false, date: '', files: '' };
 
 /** For each type a value as its editor stores it, its text, and the types that show something else of it. */
 const VALUES: Array<[PropertyType, PropertyValue, string, typeof OF_A_WORD?]> = [
   ['text', 'Call Ben', 'Call Ben'],
-  ['number', 12.5, '12.5', { number: 12.5 }],
-  ['checkbox', true, 'true', { number: 1 }],
+  ['number', 12.5, '12.5', { number: 12.5, checkbox: true }],
+  ['checkbox', true, 'true', { number: 1, checkbox: true }],
   ['select', 'option_high', 'High'],
   ['multi_select', [HIGH, LOW], 'High, Low', { select: 'High', status: 'High' }],
   ['status', 'status_done', 'Done'],

@@ -62,6 +62,8 @@ export function createDisplay({
     paging: getRowPaginationState(),
   }));
   let seen: { inputs: readonly unknown[]; values: readonly unknown[] } = { inputs: [], values: [] };
+  /** The rows with the values by which they have their places. */
+  let placed: readonly DatabaseRow[] = [];
 
   function update(): void {
     const { order, columns, rows: held } = rows.getState();
@@ -94,17 +96,18 @@ export function createDisplay({
       columns[access.person_property_id ?? ''],
       ...groups.map(({ property_id }) => columns[property_id]),
     ];
-    if (isSameList(inputs, seen.inputs)) {
-      if (isSameList(values, seen.values)) return;
-      if (inUse.isHeld()) {
-        inUse.whenFree(update);
-        return;
-      }
-    }
-    seen = { inputs, values };
+    const isSame = isSameList(inputs, seen.inputs);
+    const isMoved = !isSameList(values, seen.values);
+    if (isSame && !isMoved) return;
+    const isHeld = isMoved && inUse.isHeld();
+    if (isHeld) inUse.whenFree(update);
+    if (isSame && isHeld) return;
+    seen = { inputs, values: isHeld ? seen.values : values };
+    const before = new Map(isHeld ? placed.map((row) => [row.id, row]) : []);
+    placed = rows.getRows().map((row) => before.get(row.id) ?? row);
 
     const userId = hostState.userId;
-    const accessible = rows.getRows().filter((row) => isRowVisibleToUser({ row, userId, config: access }));
+    const accessible = placed.filter((row) => isRowVisibleToUser({ row, userId, config: access }));
     const shownSize = getRowPageSize({ isNativeAndroid, configuredPageSize: view?.format?.page_size });
     const { pageIndex: shownIndex, addedIds } = views.getState();
     const pageSize = isPrinting ? Math.max(shownSize, PRINTED_ROW_COUNT) : shownSize;
@@ -114,13 +117,13 @@ export function createDisplay({
     let { end } = page;
     while (end < totalRows && addedIds.includes(accessible[end]?.id ?? '')) end += 1;
     const paging = { ...page, end, canNext: end < totalRows };
-    const before = store.getState();
+    const shown = store.getState();
     const accessibleIds = accessible.map((row) => row.id);
     store.setState({
-      entries: keepEntries(before.entries, toEntries(paginateRows(accessible, paging), groups, properties)),
-      accessibleIds: dequal(before.accessibleIds, accessibleIds) ? before.accessibleIds : accessibleIds,
-      access: dequal(before.access, access) ? before.access : access,
-      paging: dequal(before.paging, paging) ? before.paging : paging,
+      entries: keepEntries(shown.entries, toEntries(paginateRows(accessible, paging), groups, properties)),
+      accessibleIds: dequal(shown.accessibleIds, accessibleIds) ? shown.accessibleIds : accessibleIds,
+      access: dequal(shown.access, access) ? shown.access : access,
+      paging: dequal(shown.paging, paging) ? shown.paging : paging,
     });
   }
 

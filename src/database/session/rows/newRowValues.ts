@@ -5,6 +5,7 @@ import { layoutOf } from '../../engine/layouts/layouts';
 import { isRowVisibleToUser } from '../../engine/rows/access';
 import { getDefaultsFromFilter, getFirstStatuses } from '../../engine/rows/rows';
 import { firstOfTypes, getPeopleProperties } from '../../engine/values/propertyLists';
+import { toRichText } from '../../engine/values/text';
 import { compileRawAccessor } from '../../engine/values/values';
 import { currentViewOf, type ViewRecord, type ViewState } from '../stores/viewStore';
 
@@ -58,10 +59,15 @@ export function buildNewRowDefaults(
   view: ViewRecord | undefined,
   { given = {}, day, rows = [], askedIds = [] }: NewRowSource,
 ): { defaults: RowProperties; values: RowProperties } {
-  const statuses = getFirstStatuses(schema.filter(({ property_id }) => !askedIds.includes(property_id)));
+  const asked = schema.filter(({ property_id }) => askedIds.includes(property_id));
+  const empty = asked.map(({ property_id, property_type }) => [
+    property_id,
+    property_type === 'title' ? toRichText('') : null,
+  ]);
   // The filter's values keep the row in the view that it was added to.
+  const filtered = identifyPeople(getDefaultsFromFilter(view?.query?.filter, schema), schema, rows);
   return {
-    defaults: { ...statuses, ...(day !== undefined && placeOnDay(schema, view, day)) },
-    values: { ...identifyPeople(getDefaultsFromFilter(view?.query?.filter, schema), schema, rows), ...given },
+    defaults: { ...getFirstStatuses(schema), ...(day !== undefined && placeOnDay(schema, view, day)) },
+    values: { ...filtered, ...Object.fromEntries(empty), ...given },
   };
 }

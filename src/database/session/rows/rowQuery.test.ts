@@ -148,7 +148,7 @@ it.each([
   ['comes when somebody goes to another window', 'click first', 'blur'],
   ['comes at once beside a mouse that rests on a row', 'hover first', ''],
   ['comes at once where keys have only led to', 'click first, key first second', ''],
-])('a new order %s, while values change at once', async (_case, working, leaving) => {
+])('a new order %s, while values and new rows come at once', async (_case, working, leaving) => {
   const { server, session } = await open(3, { query: SORTED });
   document.body.innerHTML = PAGE;
   const run = async (steps: string) => {
@@ -158,16 +158,20 @@ it.each([
       await new Promise((resolve) => setTimeout(resolve, 1));
     }
   };
-  const order = () => session.rows.getState().order.flatMap((id) => /^row-(\d)/.exec(id)?.[1] ?? []);
+  const order = () => session.rows.getState().order.flatMap((id) => /^row-([0-2])/.exec(id)?.[1] ?? []);
   await run(working);
+  server.rows = [...server.rows, { ...server.rows[0], id: 'row-new', properties: {} }];
   for (const note of ['new', 'newer', 'newest']) {
     server.rows = server.rows.toReversed().map((row) => ({ ...row, updated_at: note, properties: { note } }));
     await session.actions.refreshLoadedRows();
   }
   expect(session.rows.getRow('row-0')?.properties.note).toBe('newest');
   expect(order()).toEqual(leaving ? ['0', '1', '2'] : ['2', '1', '0']);
+  // What a pointer is about to press must not move either.
+  expect(session.rows.getState().order.includes('row-new')).toBe(!/^(press|tap)/.test(working));
   await run(leaving);
   expect(order()).toEqual(['2', '1', '0']);
+  expect(session.rows.getState().order).toContain('row-new');
   vi.restoreAllMocks();
   document.body.innerHTML = '';
 });

@@ -119,6 +119,13 @@ export function createRowQueries({
     rows.receive(answer, { ...options, keptIds: hasMore ? findLaterIds() : [] });
   }
 
+  /** Shows the new rows below the one that somebody works in. */
+  function takeNewRows(): void {
+    const usedId = inUse.findId();
+    if (waiting && usedId) rows.receiveInPlace(waiting.answer, { askedAt: waiting.askedAt, belowId: usedId });
+    inUse.whenFree(takeOrder);
+  }
+
   const loadedCount = () => rows.getState().order.length;
   const wantsAllRows = () => !isNativeAndroid && needsAllRows(currentViewOf(views.getState()));
 
@@ -155,8 +162,8 @@ export function createRowQueries({
     if (cursor === null) {
       answeredCount = gathered.length;
       waiting = { answer: gathered, askedAt, isSorted, hasMore: answer.pageInfo.hasMore };
-      if (inUse.isHeld()) rows.receiveValues(gathered, askedAt);
-      inUse.whenFree(takeOrder);
+      if (inUse.isPressed()) rows.receiveInPlace(gathered, { askedAt });
+      inUse.whenLifted(takeNewRows);
       const usedId = inUse.findId();
       if (usedId && !gathered.some(({ id }) => id === usedId)) onEditedRowMissing(usedId);
     } else {

@@ -1,19 +1,23 @@
 import type { SessionStores } from '../session';
 
 /**
- * Why a row stays where it is: values change at once, but while somebody works in a view, no row moves, comes or goes.
- * Somebody works in it while a pointer is down, a list of choices is open beside a value, or the row that was last pressed
- * or typed in has the focus. The newest order waits, and is taken whole when that ends.
+ * Why a row stays where it is: values change and new rows come at once, but while somebody works in a view, no row moves or
+ * goes. Somebody works in it while a pointer is down, a list of choices is open beside a value, or the row that was last
+ * pressed or typed in has the focus. The newest order waits, and is taken whole when that ends.
  */
 export interface RowsInUse {
   /** The row that somebody works in. */
   findId(): string | undefined;
   /** Whether the rows must stay where they are. */
   isHeld(): boolean;
+  /** Whether a pointer is down. It would miss what it is about to press, so that nothing new may come either. */
+  isPressed(): boolean;
   /** A new row counts as typed in from the start, and until the focus has left it and what adds the next one. */
   begin(rowId: string): void;
   /** Does this once the rows may move: now, or later, and then once. */
   whenFree(work: () => void): void;
+  /** The same, once no pointer is down. */
+  whenLifted(work: () => void): void;
   /** Follows what is pressed and where the focus goes, until the returned function is called. */
   watch(): () => void;
 }
@@ -25,7 +29,8 @@ const OPEN_EDITOR = '[data-row-id] [data-property-id] [aria-haspopup][aria-expan
 const ADDS_ROW = '[data-adds-row], [data-column-id] form';
 
 export function createRowsInUse({ rows, edit }: Pick<SessionStores, 'rows' | 'edit'>): RowsInUse {
-  const waiting = new Set<() => void>();
+  /** What is to be done, and whether it may be. */
+  const waiting = new Map<() => void, () => boolean>();
   /** The row that was last pressed or typed in. */
   let touchedId: string | undefined;
   let isPressed = false;
@@ -48,24 +53,29 @@ export function createRowsInUse({ rows, edit }: Pick<SessionStores, 'rows' | 'ed
   const isHeld = () => isPressed || findId() !== undefined;
 
   function release(): void {
-    if (waiting.size === 0 || isHeld()) return;
-    const works = [...waiting];
-    waiting.clear();
-    for (const work of works) work();
+    for (const [work, isReady] of [...waiting]) {
+      if (!isReady()) continue;
+      waiting.delete(work);
+      work();
+    }
   }
+
+  const doWhen = (isReady: () => boolean) => (work: () => void) => {
+    if (isReady()) work();
+    else waiting.set(work, isReady);
+  };
 
   return {
     findId,
     isHeld,
+    isPressed: () => isPressed,
 
     begin(rowId) {
       touchedId = rowId;
     },
 
-    whenFree(work) {
-      if (isHeld()) waiting.add(work);
-      else work();
-    },
+    whenFree: doWhen(() => !isHeld()),
+    whenLifted: doWhen(() => !isPressed),
 
     watch() {
       let timer: ReturnType<typeof setTimeout> | undefined;

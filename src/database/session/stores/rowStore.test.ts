@@ -39,6 +39,21 @@ it('leaves a row whose newest value the server did not know below the one that i
   expect(rows.getState().order.join('')).toBe('15246');
 });
 
+it.each([
+  ['in its place', '1234', '12n34', '2', '12n34'],
+  ['below the row in use, though it belongs above', '1234', 'n1234', '2', '12n34'],
+  ['among rows that wait for a new order', '1234', '43n21', '1', '123n4'],
+  ['at the end', '1234', '1234no', '4', '1234no'],
+  ['nowhere while no row is told', '1234', 'n1234', undefined, '1234'],
+])('a new row joins those that stay %s', (_where, shown, answer, belowId, expected) => {
+  const rows = createRowStore([...shown].map((id) => row(id)));
+  rows.receiveInPlace(
+    [...answer].map((id) => row(id)),
+    { askedAt: rows.now(), belowId },
+  );
+  expect(rows.getState().order.join('')).toBe(expected);
+});
+
 it('shows a value that a page keeps by itself before the server has stamped it', () => {
   const page = { ...row('1'), updated_at: '2026-01-01T00:00:00.000Z', metadata: { amount: 5 } };
   const rows = createRowStore([page]);

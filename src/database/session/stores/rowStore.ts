@@ -52,8 +52,8 @@ export interface RowStore extends StoreApi<RowState> {
     answer: readonly DatabaseRow[],
     options: { askedAt: number; append?: boolean; isSorted?: boolean; keptIds?: readonly string[] },
   ): void;
-  /** Takes the values of a response, and leaves the rows where they are. */
-  receiveValues(answer: readonly DatabaseRow[], askedAt: number): void;
+  /** Takes the values of a response, and leaves the rows where they are. New ones join them below `belowId`. */
+  receiveInPlace(answer: readonly DatabaseRow[], options: { askedAt: number; belowId?: string }): void;
   /** Changes held rows here; each must keep its id. */
   change(rowIds: Iterable<string>, change: (row: DatabaseRow) => DatabaseRow): void;
   /** Adds rows at the end, or after a held row; known ones stay as they are. */
@@ -105,6 +105,21 @@ function mergeRowsById(held: RowState['rows'], incoming: readonly DatabaseRow[])
   const merged = new Map(held);
   for (const row of incoming) if (row.id && !merged.has(row.id)) merged.set(row.id, row);
   return merged;
+}
+
+/** Adds the others of `ids` to a list, each below the one that it stands below there. */
+function insertBelow(list: readonly string[], ids: readonly string[]): string[] {
+  const listed = new Set(list);
+  const first: string[] = [];
+  const below = new Map<string, string[]>();
+  let added = first;
+  for (const id of new Set(ids)) {
+    if (listed.has(id)) {
+      added = [];
+      below.set(id, added);
+    } else added.push(id);
+  }
+  return [...first, ...list.flatMap((id) => [id, ...(below.get(id) ?? [])])];
 }
 
 const byPosition = (one: DatabaseRow | undefined, other: DatabaseRow | undefined) =>
@@ -236,33 +251,30 @@ export function createRowStore(rows: readonly DatabaseRow[] = []): RowStore {
         next.set(row.id, merged);
         answered.push(row.id);
       }
-      // What stays goes on standing below the row that it stood below.
-      const staying = new Map<string, string[]>();
       const kept = new Set([...keptIds, ...heldIds, ...edits.keys()]);
-      let above = '';
-      for (const id of order) {
-        const row = held.get(id);
-        if (next.has(id)) above = id;
-        else if (row && (kept.has(id) || isNewer(id, askedAt))) {
-          next.set(id, row);
-          staying.set(above, [...(staying.get(above) ?? []), id]);
-        }
-      }
-      const newOrder = ['', ...answered].flatMap((id) => [id, ...(staying.get(id) ?? [])]).slice(1);
+      for (const [id, row] of held) if (!next.has(id) && (kept.has(id) || isNewer(id, askedAt))) next.set(id, row);
+      // What stays goes on standing below the row that it stood below.
+      const newOrder = insertBelow(
+        answered,
+        order.filter((id) => next.has(id)),
+      );
       isInOwnOrder = !isSorted;
       if (isInOwnOrder && (reorderedAt > askedAt || unsavedPlaces.size > 0))
         newOrder.sort((one, other) => byPosition(next.get(one), next.get(other)));
       replace(next, newOrder);
     },
 
-    receiveValues(answer, askedAt) {
+    receiveInPlace(answer, { askedAt, belowId }) {
       const { rows: held, order } = getState();
       const next = new Map(held);
       for (const row of answer) {
-        const merged = held.has(row.id) && mergeAnswered(row, askedAt);
+        const merged = (held.has(row.id) || belowId !== undefined) && mergeAnswered(row, askedAt);
         if (merged) next.set(row.id, merged);
       }
-      replace(next, order);
+      const place = belowId === undefined ? order.length : order.indexOf(belowId) + 1;
+      const above = new Set(order.slice(0, place));
+      const others = answer.flatMap(({ id }) => (next.has(id) && !above.has(id) ? [id] : []));
+      replace(next, [...above, ...insertBelow(order.slice(place), others)]);
     },
 
     change(rowIds, change) {

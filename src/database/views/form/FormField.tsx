@@ -4,10 +4,10 @@ import type { SchemaProperty } from '../../../shared/databaseTypes';
 import { DatabaseDateEditor } from '../../cells/dates';
 import { OptionPill } from '../../cells/options/OptionPill';
 import { PlaceFields } from '../../cells/places';
-import { readTypedNumber } from '../../cells/typedNumbers';
 import { inputPropsOf, NOT_A_NUMBER } from '../../cells/values/valueTexts';
 import { storedIds, toggleItem } from '../../engine/layouts/viewFormats';
 import { isTyped, kindOf } from '../../engine/values/propertyTypes';
+import { readTypedNumber } from '../../engine/values/typedNumbers';
 import { getPropertyOptions } from '../../engine/values/values';
 import styles from './form.module.css';
 

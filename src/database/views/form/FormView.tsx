@@ -1,7 +1,6 @@
 import { Lock } from 'lucide-react';
 import { type FormEvent, useEffect, useRef, useState } from 'react';
 import { Button } from '../../../kit';
-import { readTypedNumber } from '../../cells/typedNumbers';
 import { ON_DEVICE } from '../../engine/dates/calendar';
 import { getVisiblePropertyIds } from '../../engine/layouts/visibility';
 import {
@@ -9,7 +8,6 @@ import {
   getFormSubmitState,
   getWritableProperties,
 } from '../../engine/values/formValues';
-import { kindOf } from '../../engine/values/propertyTypes';
 import { useDatabaseSession } from '../../session/session';
 import type { DatabaseViewProps } from '../registry';
 import { FormField } from './FormField';
@@ -44,11 +42,7 @@ export function FormView({ view, properties }: DatabaseViewProps) {
     event.preventDefault();
     if (phase === 'submitting') return;
     setPhase('submitting');
-    const entries = fields.map(({ property_id: id, property_type }) => {
-      const value = values[id];
-      return [id, typeof value === 'string' && kindOf(property_type) === 'number' ? readTypedNumber(value) : value];
-    });
-    const properties = buildRowPropertiesFromValues(fields, Object.fromEntries(entries), ON_DEVICE);
+    const properties = buildRowPropertiesFromValues(fields, values, ON_DEVICE);
     const row = await actions.addDatabaseRow(properties, {
       isQuiet: true,
       askedIds: fields.map(({ property_id }) => property_id),

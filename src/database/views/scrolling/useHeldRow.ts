@@ -13,8 +13,9 @@ interface HeldRow {
 function holdRow(body: HTMLElement, nextIds: readonly string[]): HeldRow | null {
   const { top, bottom } = scrollParentOf(body).getBoundingClientRect();
   const [start, end] = [Math.max(top, 0), Math.min(bottom, window.innerHeight)];
-  // At the beginning of the list a row that comes first is to be seen.
-  if (body.getBoundingClientRect().top >= start) return null;
+  const used = document.activeElement?.closest('[data-row-id]');
+  // At the beginning of the list a row that comes first is to be seen, unless it would push away what somebody writes.
+  if (!body.contains(used ?? null) && body.getBoundingClientRect().top >= start) return null;
   const inSight = [...body.querySelectorAll<HTMLElement>('[data-row-id]')].flatMap((element): HeldRow[] => {
     const place = element.getBoundingClientRect();
     const id = element.dataset.rowId;
@@ -23,7 +24,7 @@ function holdRow(body: HTMLElement, nextIds: readonly string[]): HeldRow | null 
   const heldId = findRowToHold(
     inSight.map(({ id }) => id),
     nextIds,
-    inSight.find(({ element }) => element.matches(':hover'))?.id,
+    inSight.find(({ element }) => (used ? element === used : element.matches(':hover')))?.id,
   );
   return inSight.find(({ id }) => id === heldId) ?? null;
 }

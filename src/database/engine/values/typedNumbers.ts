@@ -1,5 +1,5 @@
-import { readNumberText } from '../engine/values/numberText';
-import { toNumberValue } from '../engine/values/values';
+import { readNumberText } from './numberText';
+import { toNumberValue } from './plainValues';
 
 /** What Japanese keyboards type, and the dash of copied amounts. */
 const toPlainSigns = (text: string): string =>
