@@ -23,7 +23,7 @@ import {
 } from './relationProperties';
 import { removeFromRows } from './removedOptions';
 import { numberExistingRows } from './uniqueIds';
-import { removeRules, withRulesFollowing } from './viewRules';
+import { removeRules } from './viewRules';
 
 export function databaseSchemas(context: ServerContext): Hono<ApiEnv> {
   const api = new Hono<ApiEnv>();
@@ -194,9 +194,7 @@ async function updateProperty(sql: Sql, databaseId: string, propertyId: string, 
         body.property_config === undefined ? null : storedJson(asRecord(body.property_config)),
       ],
     );
-  const [schema] = await withNamesFollowing(sql, databaseId, () =>
-    withRulesFollowing(sql, { databaseId, propertyId }, store),
-  );
+  const [schema] = await withNamesFollowing(sql, databaseId, store);
   if (!schema) throw new ApiFailure(404, 'This property does not exist.', 'not_found');
   return { schema, related_database_ids: await syncRelationProperty(sql, schema) };
 }

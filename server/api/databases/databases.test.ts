@@ -577,6 +577,59 @@ it('lets formulas and the filters, color rules and groups of its views follow an
   expect(schemas.at(-1)?.property_config.expression).toBe('if(Area = "East", 1, 0)');
 });
 
+it('lets everything that names an option follow it, also where rollups show it', async () => {
+  const customers = String((await send('POST', '/v1/pages', { title: 'Customers', type: 'database' })).id);
+  const add = (database_id: string, property_id: string, property_type: string, property_config: object) =>
+    send('POST', '/database-schema/', {
+      database_id,
+      property_id,
+      property_name: property_id,
+      property_type,
+      property_config,
+    });
+  const state = (name: string) => ({ options: [{ id: 'option_sent', name, color: 'red' }] });
+  await add(tasks, 'state', 'select', state('Sent'));
+  const button = (column: string, option: string) => ({
+    label: 'Sent',
+    action: { type: 'set_property', target_property_id: 'state', value: option, note: `{{property.${column}}}` },
+  });
+  await add(tasks, 'send', 'button', button('State', 'Sent'));
+  await add(customers, 'tasks', 'relation', { database_id: tasks });
+  const rollup = { relation_property_id: 'tasks', rollup_property_id: 'state', function: 'show_unique' };
+  await add(customers, 'states', 'rollup', rollup);
+  await add(customers, 'owes', 'formula', { expression: 'contains(states, "Sent")' });
+  const view = (value: string) => ({
+    query: { filter: { operator: 'and', filters: [{ property: 'states', condition: 'equals', value }] } },
+    format: {
+      conditional_color_rules: [{ color: 'red', filter: { property: 'states', condition: 'contains', value } }],
+    },
+  });
+  await send('POST', `/database-views/${customers}`, { name: 'Sent', ...view('Sent') });
+  const automation = (value: string) => ({
+    conditions: { rules: [{ property: 'state', condition: 'equals', value }] },
+    actions: [
+      { type: 'edit_property', config: { property_id: 'state', value } },
+      { type: 'add_page', config: { properties: { title: 'Sent', state: value } } },
+    ],
+  });
+  await send('POST', `/database-automations/${tasks}`, automation('Sent'));
+
+  await send('PATCH', `/database-schema/${tasks}/state`, {
+    name: 'Stage',
+    options: { option_sent: { name: 'Posted' } },
+  });
+  const configOf = async (database: string, id: string) => {
+    const { schemas } = await send('GET', `/database-schema/${database}`);
+    return schemas.find(({ property_id }) => property_id === id)?.property_config;
+  };
+  expect(await configOf(tasks, 'send')).toEqual(button('Stage', 'Posted'));
+  expect(await configOf(customers, 'owes')).toEqual({ expression: 'contains(states, "Posted")' });
+  expect((await send('GET', `/database-views/${customers}`)).views).toMatchObject([
+    { name: 'Sent', ...view('Posted') },
+  ]);
+  expect((await send('GET', `/database-automations/${tasks}`)).automations).toMatchObject([automation('Posted')]);
+});
+
 it('lets the messages of automations follow a column that gets another name', async () => {
   await send('POST', '/database-schema/', { database_id: tasks, property_id: 'area', property_name: 'The "Area"' });
   const draft = (name: string) => ({

@@ -12,6 +12,7 @@ import { isRecord, ownValue } from '../../../shared/objects';
 import { extractTextFromRichText } from '../values/text';
 import { getPropertyValue, propertyStub } from '../values/values';
 import { compileValueText } from '../values/valueText';
+import { AutomationError } from './configuredValues';
 
 export const AUTOMATION_TRIGGERS = {
   PAGE_ADDED: 'page_added',
@@ -157,10 +158,15 @@ function firstText(value: unknown, ...keys: string[]): string {
   return found === undefined ? '' : extractTextFromRichText(found);
 }
 
-/** Fills the tokens of every text inside a configured value. */
+/** Fills the tokens of every text inside a configured value. One that names nothing would empty what it is written to. */
 function fillValue(value: unknown, row: DatabaseRow | null, properties: readonly SchemaProperty[]): PropertyValue {
   if (Array.isArray(value)) return value.map((element) => fillValue(element, row, properties));
   if (isRecord(value)) return fillRecord(value, row, properties);
+  const tokens = typeof value === 'string' && properties.length > 0 ? value.matchAll(TOKEN) : [];
+  for (const [, , name] of tokens) {
+    if (name && !findNamedProperty(properties, name))
+      throw new AutomationError(`There is no property called "${name}"`);
+  }
   return fillAutomationTokens(value, row, properties);
 }
 
