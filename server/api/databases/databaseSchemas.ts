@@ -11,6 +11,7 @@ import type { ServerContext } from '../../context';
 import type { Sql } from '../../database/database';
 import { type ApiEnv, ApiFailure, readBody } from '../frame';
 import { withNamesFollowing } from './followedNames';
+import { listReaders } from './propertyReaders';
 import {
   changeRelationLinks,
   deleteRelationProperty,
@@ -59,6 +60,15 @@ export function databaseSchemas(context: ServerContext): Hono<ApiEnv> {
       return listProperties(sql, databaseId);
     });
     return c.json({ schemas });
+  });
+
+  api.get('/database-schema/:databaseId/:propertyId/readers', async (c) => {
+    const { databaseId, propertyId } = c.req.param();
+    const readers = await database.asUser(c.get('caller'), async (sql) => {
+      await requireDatabase(sql, databaseId);
+      return listReaders(sql, databaseId, propertyId);
+    });
+    return c.json({ readers });
   });
 
   api.put('/database-schema/:databaseId/reorder', async (c) => {

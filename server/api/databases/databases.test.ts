@@ -89,7 +89,9 @@ it('keeps what a script stores under the name of a column when that gets another
     ),
   );
   expect(rows.map(({ properties }) => properties.prop_1)).toEqual(['Monday', 'Friday']);
-  await send('PATCH', '/v1/database-rows', { changes: { [made.id]: { Due: 'Tuesday' } } });
+  const edit = { Due: 'Tuesday' };
+  const answer = await send('PATCH', '/v1/database-rows', { changes: { [made.id]: edit, gone: edit } });
+  expect(answer).toEqual({ success: false, missing: ['gone'] });
   expect(await read(made.id)).toMatchObject({ prop_1: 'Tuesday', description: 'Due' });
   expect(await read(made.id)).not.toHaveProperty('Due');
 });
@@ -614,6 +616,14 @@ it('lets everything that names an option follow it, also where rollups show it',
   });
   await send('POST', `/database-automations/${tasks}`, automation('Sent'));
 
+  expect(await send('GET', `/database-schema/${tasks}/state/readers`)).toEqual({
+    readers: [
+      { type: 'rollup', name: 'states', place: 'Customers' },
+      { type: 'button', name: 'send' },
+      { type: 'formula', name: 'owes', place: 'Customers' },
+      { type: 'automation', name: 'Untitled automation' },
+    ],
+  });
   await send('PATCH', `/database-schema/${tasks}/state`, {
     name: 'Stage',
     options: { option_sent: { name: 'Posted' } },

@@ -7,6 +7,7 @@ import {
   createAutomationAction,
   createAutomationTrigger,
   fillAutomationTokens,
+  followTokenNames,
   runAutomationActions,
 } from './automations';
 import { buildButtonClickValue, handleButtonClick, normalizeButtonConfig } from './buttons';
@@ -38,6 +39,26 @@ describe('automation tokens', () => {
     expect(fillAutomationTokens('{{page.title}}', row('x'), schema)).toBe('Untitled');
     expect(fillAutomationTokens(5, task, schema)).toBe(5);
   });
+});
+
+it.each([
+  [
+    'Size',
+    'Width',
+    '{{property.Size}} {{property.size}} {{property.p1}}',
+    '{{property.Width}} {{property.Width}} {{property.p1}}',
+  ],
+  ['Size', 'Width', '{{property.SIZE}}', '{{property.SIZE}}'],
+  ['Note', 'size', '{{property.size}}', '{{property.Size}}'],
+  ['Note', 'p1', '{{property.note}}', '{{property.p2}}'],
+  ['Note', '{x}', '{{property.Note}} {{page.title}}', '{{property.p2}} {{page.title}}'],
+])('renaming %s to %s turns the text %s into %s', (from, to, text, expected) => {
+  const before = Object.entries({ p1: 'Size', p2: 'Note', p3: 'SIZE' }).map(([id, property_name]) => ({
+    ...property(id, 'text'),
+    property_name,
+  }));
+  const after = before.map((one) => (one.property_name === from ? { ...one, property_name: to } : one));
+  expect(followTokenNames(before, after)(text)).toBe(expected);
 });
 
 describe('automation actions', () => {
