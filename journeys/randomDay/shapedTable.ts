@@ -52,8 +52,24 @@ const SHOWN: Cells[string][] = [
   { title: 'Tea', note: 'black', amount: '0.3', status: 'Not started', size: 'High' },
 ];
 
-/** The rows of another database, which those of the table are linked to. */
-export const SHOPS = ['Corner', 'Market', 'Online'];
+/** The rows of another database, which those of the table are linked to, and the option that each has there. */
+const SHOP_KINDS = { Corner: 'near', Market: 'near', Online: 'far' };
+export const SHOPS = Object.keys(SHOP_KINDS);
+
+const sets = (target_property_id: string, value: string) => ({
+  label: 'Set',
+  action: { type: 'set_property', target_property_id, value },
+});
+
+/** They call options and other columns by their names. The results are compared by the steps that must not change them. */
+const READERS: typeof COLUMNS = [
+  ['kinds', 'Kinds', 'rollup', { relation_property_id: 'shops', rollup_property_id: 'kind', function: 'show_unique' }],
+  ['reach', 'Reach', 'formula', { expression: 'if(contains(Kinds, "Far"), "order", "walk")' }],
+  ['pack', 'Pack', 'formula', { expression: 'if(Size = "High", "crate", if(contains(Tags, "Red"), "box", "bag"))' }],
+  ['enlarge', 'Enlarge', 'button', sets('size', 'High')],
+  ['copy', 'Copy', 'button', sets('note', '{{property.Size}}')],
+];
+const RESULTS = ['reach', 'pack'];
 
 /** Where rows are added. Some of these layouts show none. */
 export const LAYOUTS = [
@@ -73,8 +89,8 @@ export const LAYOUTS = [
 /** What the filled cells of each row show, by the id of their column. */
 export type Cells = Record<string, Record<string, string>>;
 
-const readCells = (window: Page): Promise<Cells> =>
-  window.locator('tr[data-row-id]').evaluateAll((rows) => {
+async function readCells(window: Page, isWanted = (id: string) => !READERS.some(([reader]) => reader === id)) {
+  const rows = await window.locator('tr[data-row-id]').evaluateAll((rows) => {
     const read = (cell: Element): string => {
       const box = cell.querySelector('[role="checkbox"]');
       if (box) return box.getAttribute('aria-checked') === 'true' ? 'yes' : '';
@@ -87,15 +103,20 @@ const readCells = (window: Page): Promise<Cells> =>
       const names = [...copy.querySelectorAll('span[title]')].map((tag) => tag.textContent);
       return names.join(', ') || (copy.textContent ?? '').trim().replace('No relations', '');
     };
-    return Object.fromEntries(
-      rows.map((row) => {
-        const cells = [...row.querySelectorAll('td[data-property-id]')];
-        const values = cells.map((cell) => [cell.getAttribute('data-property-id') ?? '', read(cell)] as const);
-        const typed = values.filter(([id, text]) => text !== '' && !/^(created|last_edited)_/.test(id));
-        return [row.getAttribute('data-row-id') ?? '', Object.fromEntries(typed)];
-      }),
-    );
+    return rows.map((row) => {
+      const cells = [...row.querySelectorAll('td[data-property-id]')];
+      const values = cells.map((cell) => [cell.getAttribute('data-property-id') ?? '', read(cell)] as const);
+      return [row.getAttribute('data-row-id') ?? '', values] as const;
+    });
   });
+  const isTyped = ([id, text]: readonly [string, string]) => text !== '' && !/^(created|last_edited)_/.test(id);
+  const filled = rows.map(([rowId, values]) => [
+    rowId,
+    Object.fromEntries(values.filter((value) => isTyped(value) && isWanted(value[0]))),
+  ]);
+  const cells: Cells = Object.fromEntries(filled);
+  return cells;
+}
 
 const readHeaders = (window: Page): Promise<string[]> =>
   window.locator('th[data-property-id] [data-name]').allTextContents();
@@ -111,6 +132,7 @@ export class ShapedTable {
     readonly person: Person,
     readonly random: Random,
     readonly id: string,
+    readonly shopsId: string,
     readonly cells: Cells,
   ) {}
 
@@ -127,14 +149,20 @@ export class ShapedTable {
     };
     const shops = await createDatabase(
       'Shops',
-      SHOPS.map((name) => ({ title: runs(name) })),
+      Object.entries(SHOP_KINDS).map(([name, kind]) => ({ title: runs(name), kind })),
     );
     const { id, rowIds } = await createDatabase('Shopping', ROWS);
-    const columns = [...COLUMNS, ['shops', 'Shops', 'relation', { database_id: shops.id }] as const];
-    for (const [position, [property_id, property_name, property_type, property_config = {}]] of columns.entries()) {
-      const property = { property_id, property_name, property_type, property_config, property_position: position };
-      await person.api('/database-schema/', { database_id: id, ...property });
-    }
+    const addColumns = async (database_id: string, columns: typeof COLUMNS) => {
+      for (const [position, [property_id, property_name, property_type, property_config = {}]] of columns.entries()) {
+        const property = { property_id, property_name, property_type, property_config, property_position: position };
+        await person.api('/database-schema/', { database_id, ...property });
+      }
+    };
+    await addColumns(shops.id, [
+      ['title', 'Name', 'title'],
+      ['kind', 'Kind', 'select', options('Near', 'Far')],
+    ]);
+    await addColumns(id, [...COLUMNS, ['shops', 'Shops', 'relation', { database_id: shops.id }], ...READERS]);
     const { schemas } = await person.api<{ schemas: SchemaProperty[] }>(`/database-schema/${id}`);
     for (const layout of LAYOUTS) {
       const format = getDefaultViewFormat(layout, schemas);
@@ -147,7 +175,7 @@ export class ShapedTable {
       await expect(window.locator('tr[data-row-id]')).toHaveCount(ROWS.length);
     }
     const cells = Object.fromEntries(rowIds.map((rowId, index) => [rowId, { ...SHOWN[index] }]));
-    return new ShapedTable(page, other, person, random, id, cells);
+    return new ShapedTable(page, other, person, random, id, shops.id, cells);
   }
 
   choose<Item>(items: readonly Item[]): Item {
@@ -239,6 +267,27 @@ export class ShapedTable {
     }
     const headers = await readHeaders(this.page);
     await expect.poll(() => readHeaders(this.other), { message: `the columns after "${step}"` }).toEqual(headers);
+  }
+
+  /** What the formulas of each row say in a window. */
+  async results(window = this.page): Promise<Cells> {
+    let results: Cells = {};
+    await expect(async () => {
+      results = await readCells(window, (id) => RESULTS.includes(id));
+      for (const rowId of this.rowIds) expect(Object.keys(results[rowId] ?? {})).toEqual(RESULTS);
+      expect(JSON.stringify(results)).not.toContain('Computing');
+    }).toPass({ timeout: 15_000 });
+    return results;
+  }
+
+  /** Does what must not change any result. */
+  async keepResults(change: () => Promise<unknown>): Promise<void> {
+    const before = await this.results();
+    await change();
+    await waitUntilSaved(this.page);
+    for (const window of [this.page, this.other]) {
+      await expect.poll(() => this.results(window), { message: 'the results of formulas' }).toEqual(before);
+    }
   }
 
   /** Takes over what new rows show, once `judge` accepts each of them. */

@@ -2,12 +2,15 @@ import { readFile } from 'node:fs/promises';
 import type { Page } from '@playwright/test';
 import Papa from 'papaparse';
 import type { SchemaProperty, SelectOption } from '../../src/shared/databaseTypes';
+import { asRecord } from '../../src/shared/json';
 import { expect } from '../fixtures';
 import { addInDialog, waitUntilSaved } from '../testData';
 import { LAYOUTS, SHOPS, type ShapedTable } from './shapedTable';
 
 const CHOICES = ['select', 'status', 'multi_select'];
 const SHAPED = ['text', 'number', 'date', 'checkbox', ...CHOICES];
+/** What a text fits in, and reads as it is shown. */
+const TEXTS = ['text', ...CHOICES];
 const MOST_ROWS = 12;
 
 const button = (window: Page, name: string) => window.getByRole('button', { name, exact: true });
@@ -95,6 +98,33 @@ async function openMenu(window: Page, item: string): Promise<void> {
   await button(window, item).click();
 }
 
+async function mergeCsv({ page }: ShapedTable, text: string): Promise<void> {
+  const chooser = page.waitForEvent('filechooser');
+  await openMenu(page, 'Merge with CSV');
+  await (await chooser).setFiles({ name: 'rows.csv', mimeType: 'text/csv', buffer: Buffer.from(text) });
+  await expect(page.getByText(/^Merged \d+ rows/)).toBeVisible();
+  await page.keyboard.press('Escape');
+}
+
+const settingOf = (columns: readonly SchemaProperty[], buttonId: string): string => {
+  const found = columns.find(({ property_id }) => property_id === buttonId);
+  return String(asRecord(found?.property_config.action).value);
+};
+
+/** Presses the button of a row. It sets a column, or says why it sets none. */
+async function pressButton(
+  table: ShapedTable,
+  buttonId: string,
+  target: string | null,
+  read: (values: Record<string, string>) => string,
+): Promise<void> {
+  const rowId = table.choose(table.rowIds);
+  await table.cell(rowId, buttonId).getByRole('button').click();
+  const values = table.valuesOf(rowId);
+  if (target) values[target] = read(values);
+  else await expect(table.page.getByText(/Change the settings of this button\.$/).first()).toBeVisible();
+}
+
 /** Presses one of the buttons that add a row, and types a name: it must stand in one row, which is in sight. */
 async function addRow(table: ShapedTable, place: string): Promise<void> {
   const { page } = table;
@@ -132,16 +162,87 @@ export const SHAPING_STEPS: Record<string, (table: ShapedTable) => Promise<void>
     const [first, second] = column ? optionsOf(column) : [];
     if (!column || !first || !second) return;
     const name = table.nextWord();
-    await table.editColumn(column, async (window) => {
-      const fields = window.getByLabel(/^(Option|Status) \d+ name$/);
-      await fields.nth(0).fill(name);
-      await fields.nth(1).fill(first.name);
-    });
+    await table.keepResults(() =>
+      table.editColumn(column, async (window) => {
+        const fields = window.getByLabel(/^(Option|Status) \d+ name$/);
+        await fields.nth(0).fill(name);
+        await fields.nth(1).fill(first.name);
+      }),
+    );
     const names = [
       [first.name, name],
       [second.name, first.name],
     ] as const;
     renameInCells(table, column.property_id, new Map(names));
+  },
+
+  'options of the related database renamed': async (table) => {
+    const { schemas } = await table.person.api<{ schemas: SchemaProperty[] }>(`/database-schema/${table.shopsId}`);
+    const names = schemas.flatMap(optionsOf).map(({ name }) => name);
+    const options = { near: { name: names[1] }, far: { name: table.nextWord() } };
+    await table.keepResults(() => table.person.api(`/database-schema/${table.shopsId}/kind`, { options }, 'PATCH'));
+  },
+
+  'a button pressed that sets an option': async (table) => {
+    const columns = await table.columns();
+    const size = columns.find(({ property_id }) => property_id === 'size');
+    const option = settingOf(columns, 'enlarge');
+    if (size && !TEXTS.includes(size.property_type)) return;
+    const isKnown = size?.property_type === 'text' || (size && optionsOf(size).some(({ name }) => name === option));
+    await pressButton(table, 'enlarge', isKnown ? 'size' : null, () => option);
+  },
+
+  'a button pressed that copies a column': async (table) => {
+    const columns = await table.columns();
+    const note = columns.find(({ property_id }) => property_id === 'note');
+    const [, name] = /^\{\{property\.(.+)\}\}$/.exec(settingOf(columns, 'copy')) ?? [];
+    const source =
+      columns.find(({ property_id }) => property_id === name) ??
+      columns.find(({ property_name }) => property_name === name) ??
+      columns.find(({ property_name }) => property_name.toLowerCase() === name?.toLowerCase());
+    if (note && note.property_type !== 'text') return;
+    if (source && !TEXTS.includes(source.property_type)) return;
+    await pressButton(
+      table,
+      'copy',
+      note && source ? 'note' : null,
+      (values) => values[source?.property_id ?? ''] ?? '',
+    );
+  },
+
+  'a form submitted': async (table) => {
+    if (table.rowIds.length >= MOST_ROWS) return;
+    const { page } = table;
+    const [title, column] = [await table.pickColumn('title'), await table.pickColumn('select', 'status')];
+    const option = column && table.random.pick(optionsOf(column));
+    const name = table.nextWord();
+    await table.showLayout('form');
+    const form = page.getByRole('form', { name: 'New page' });
+    await form.getByLabel(`${title?.property_name} *`, { exact: true }).fill(name);
+    if (option) {
+      await form.getByLabel(column.property_name, { exact: true }).click();
+      await page.getByRole('option', { name: option.name, exact: true }).click();
+    }
+    await button(page, 'Submit').click();
+    await expect(page.getByText('Page saved')).toBeVisible();
+    const filled = { title: name, ...(option && { [column.property_id]: option.name }) };
+    await table.learnNewRows((shown) => expect(shown).toEqual(filled));
+  },
+
+  'a CSV file merged, with empty cells': async (table) => {
+    if (table.rowIds.length + 2 > MOST_ROWS) return;
+    const columns = [await table.pickColumn('title'), await table.pickColumn(...CHOICES)].filter((one) => one !== null);
+    const option = table.nextWord();
+    const rows = [
+      [table.nextWord(), option],
+      [table.nextWord(), ''],
+    ].map((row) => row.slice(0, columns.length));
+    const text = Papa.unparse([columns.map(({ property_name }) => property_name), ...rows]);
+    await mergeCsv(table, text);
+    const wanted = rows.map((row) =>
+      filledOnly(Object.fromEntries(columns.map(({ property_id }, at) => [property_id, row[at] ?? '']))),
+    );
+    await table.learnNewRows((shown) => expect(wanted).toContainEqual(shown));
   },
 
   'an option removed': async (table) => {
@@ -351,12 +452,9 @@ export const SHAPING_STEPS: Record<string, (table: ShapedTable) => Promise<void>
         .map(({ title }) => title)
         .sort(),
     );
-    if (table.rowIds.length * 2 > MOST_ROWS) return page.keyboard.press('Escape');
-    const chooser = page.waitForEvent('filechooser');
-    await button(page, 'Merge with CSV').click();
-    await (await chooser).setFiles({ name: 'again.csv', mimeType: 'text/csv', buffer: Buffer.from(text) });
-    await expect(page.getByText(/^Merged \d+ rows/)).toBeVisible();
     await page.keyboard.press('Escape');
+    if (table.rowIds.length * 2 > MOST_ROWS) return;
+    await mergeCsv(table, text);
     // A file holds the names of linked rows, and makes no links of them.
     const links = new Set(
       columns.flatMap(({ property_id, property_type: type }) => (type === 'relation' ? property_id : [])),

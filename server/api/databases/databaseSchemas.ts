@@ -11,6 +11,7 @@ import type { ServerContext } from '../../context';
 import type { Sql } from '../../database/database';
 import { type ApiEnv, ApiFailure, readBody } from '../frame';
 import { withNamesFollowing } from './followedNames';
+import { listReaders } from './propertyReaders';
 import {
   changeRelationLinks,
   deleteRelationProperty,
@@ -23,7 +24,7 @@ import {
 } from './relationProperties';
 import { removeFromRows } from './removedOptions';
 import { numberExistingRows } from './uniqueIds';
-import { removeRules, withRulesFollowing } from './viewRules';
+import { removeRules } from './viewRules';
 
 export function databaseSchemas(context: ServerContext): Hono<ApiEnv> {
   const api = new Hono<ApiEnv>();
@@ -59,6 +60,15 @@ export function databaseSchemas(context: ServerContext): Hono<ApiEnv> {
       return listProperties(sql, databaseId);
     });
     return c.json({ schemas });
+  });
+
+  api.get('/database-schema/:databaseId/:propertyId/readers', async (c) => {
+    const { databaseId, propertyId } = c.req.param();
+    const readers = await database.asUser(c.get('caller'), async (sql) => {
+      await requireDatabase(sql, databaseId);
+      return listReaders(sql, databaseId, propertyId);
+    });
+    return c.json({ readers });
   });
 
   api.put('/database-schema/:databaseId/reorder', async (c) => {
@@ -194,9 +204,7 @@ async function updateProperty(sql: Sql, databaseId: string, propertyId: string, 
         body.property_config === undefined ? null : storedJson(asRecord(body.property_config)),
       ],
     );
-  const [schema] = await withNamesFollowing(sql, databaseId, () =>
-    withRulesFollowing(sql, { databaseId, propertyId }, store),
-  );
+  const [schema] = await withNamesFollowing(sql, databaseId, store);
   if (!schema) throw new ApiFailure(404, 'This property does not exist.', 'not_found');
   return { schema, related_database_ids: await syncRelationProperty(sql, schema) };
 }

@@ -89,7 +89,9 @@ it('keeps what a script stores under the name of a column when that gets another
     ),
   );
   expect(rows.map(({ properties }) => properties.prop_1)).toEqual(['Monday', 'Friday']);
-  await send('PATCH', '/v1/database-rows', { changes: { [made.id]: { Due: 'Tuesday' } } });
+  const edit = { Due: 'Tuesday' };
+  const answer = await send('PATCH', '/v1/database-rows', { changes: { [made.id]: edit, gone: edit } });
+  expect(answer).toEqual({ success: false, missing: ['gone'] });
   expect(await read(made.id)).toMatchObject({ prop_1: 'Tuesday', description: 'Due' });
   expect(await read(made.id)).not.toHaveProperty('Due');
 });
@@ -575,6 +577,67 @@ it('lets formulas and the filters, color rules and groups of its views follow an
   expect((await send('GET', `/database-views/${tasks}`)).views).toMatchObject([settings('East', 'South')]);
   const { schemas } = await send('GET', `/database-schema/${tasks}`);
   expect(schemas.at(-1)?.property_config.expression).toBe('if(Area = "East", 1, 0)');
+});
+
+it('lets everything that names an option follow it, also where rollups show it', async () => {
+  const customers = String((await send('POST', '/v1/pages', { title: 'Customers', type: 'database' })).id);
+  const add = (database_id: string, property_id: string, property_type: string, property_config: object) =>
+    send('POST', '/database-schema/', {
+      database_id,
+      property_id,
+      property_name: property_id,
+      property_type,
+      property_config,
+    });
+  const state = (name: string) => ({ options: [{ id: 'option_sent', name, color: 'red' }] });
+  await add(tasks, 'state', 'select', state('Sent'));
+  const button = (column: string, option: string) => ({
+    label: 'Sent',
+    action: { type: 'set_property', target_property_id: 'state', value: option, note: `{{property.${column}}}` },
+  });
+  await add(tasks, 'send', 'button', button('State', 'Sent'));
+  await add(customers, 'tasks', 'relation', { database_id: tasks });
+  const rollup = { relation_property_id: 'tasks', rollup_property_id: 'state', function: 'show_unique' };
+  await add(customers, 'states', 'rollup', rollup);
+  await add(customers, 'owes', 'formula', { expression: 'contains(states, "Sent")' });
+  const view = (value: string) => ({
+    query: { filter: { operator: 'and', filters: [{ property: 'states', condition: 'equals', value }] } },
+    format: {
+      conditional_color_rules: [{ color: 'red', filter: { property: 'states', condition: 'contains', value } }],
+    },
+  });
+  await send('POST', `/database-views/${customers}`, { name: 'Sent', ...view('Sent') });
+  const automation = (value: string) => ({
+    conditions: { rules: [{ property: 'state', condition: 'equals', value }] },
+    actions: [
+      { type: 'edit_property', config: { property_id: 'state', value } },
+      { type: 'add_page', config: { properties: { title: 'Sent', state: value } } },
+    ],
+  });
+  await send('POST', `/database-automations/${tasks}`, automation('Sent'));
+
+  expect(await send('GET', `/database-schema/${tasks}/state/readers`)).toEqual({
+    readers: [
+      { type: 'rollup', name: 'states', place: 'Customers' },
+      { type: 'button', name: 'send' },
+      { type: 'formula', name: 'owes', place: 'Customers' },
+      { type: 'automation', name: 'Untitled automation' },
+    ],
+  });
+  await send('PATCH', `/database-schema/${tasks}/state`, {
+    name: 'Stage',
+    options: { option_sent: { name: 'Posted' } },
+  });
+  const configOf = async (database: string, id: string) => {
+    const { schemas } = await send('GET', `/database-schema/${database}`);
+    return schemas.find(({ property_id }) => property_id === id)?.property_config;
+  };
+  expect(await configOf(tasks, 'send')).toEqual(button('Stage', 'Posted'));
+  expect(await configOf(customers, 'owes')).toEqual({ expression: 'contains(states, "Posted")' });
+  expect((await send('GET', `/database-views/${customers}`)).views).toMatchObject([
+    { name: 'Sent', ...view('Posted') },
+  ]);
+  expect((await send('GET', `/database-automations/${tasks}`)).automations).toMatchObject([automation('Posted')]);
 });
 
 it('lets the messages of automations follow a column that gets another name', async () => {

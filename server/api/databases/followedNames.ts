@@ -1,68 +1,156 @@
+import { dequal } from 'dequal';
 import { expressionOf } from '../../../src/database/engine/formula/evaluate';
-import { followRenames, hasRenames } from '../../../src/database/engine/formula/rename';
+import { compileNameFollower, hasRenames, type Schemas } from '../../../src/database/engine/formula/rename';
 import { followTokenNames } from '../../../src/database/engine/rows/automations';
+import { mapSettings } from '../../../src/database/engine/rows/settings';
+import { normalizeSelectOptions } from '../../../src/database/engine/values/options';
 import type { SchemaProperty } from '../../../src/shared/databaseTypes';
+import { asRecord } from '../../../src/shared/json';
+import { groupBy } from '../../../src/shared/objects';
+import { storedJson } from '../../../src/shared/storableJson';
 import type { Sql } from '../../database/database';
 import { runAtOnce } from '../../workers/turns';
+import { rewriteViews, type ViewSettings } from './viewRules';
 
-const readNames = (sql: Sql, databaseId: string) =>
+/*
+ * Formulas, and the settings of views, buttons and automations, call properties and options by their names. They are
+ * rewritten along when one is renamed, also in the databases that show its values by rollups.
+ */
+
+const COLUMNS = 'database_id, property_id, property_name, property_type, property_config';
+
+const readProperties = (sql: Sql, databaseId: string) =>
   sql.query<SchemaProperty>(
-    `select property_id, property_name, property_type, property_config from talvo_mindra.database_schemas
+    `select ${COLUMNS} from talvo_mindra.database_schemas
      where database_id = $1 order by property_position, created_at, property_id`,
     [databaseId],
   );
 
-/** Formulas and automations call properties and options by their names. When `change` renames some, they are rewritten along. */
+/** The properties of a database and of all that a rollup leads to it from, however many lie between. */
+export async function readSchemasAround(
+  sql: Sql,
+  databaseId: string,
+): Promise<Map<string | undefined, SchemaProperty[]>> {
+  const properties = await sql.query<SchemaProperty>(
+    `with recursive readers as (
+       select $1::text as id
+       union select from_database_id from talvo_mindra.relations join readers on to_database_id = readers.id
+     )
+     select ${COLUMNS} from talvo_mindra.database_schemas where database_id in (select id from readers)
+     order by database_id, property_position, created_at, property_id`,
+    [databaseId],
+  );
+  return groupBy(properties, ({ database_id }) => database_id);
+}
+
+/** Runs a change of a database's properties, and lets everything follow the names that it changes. */
 export async function withNamesFollowing<Result>(
   sql: Sql,
   databaseId: string,
   change: () => Promise<Result>,
 ): Promise<Result> {
-  const before = await readNames(sql, databaseId);
+  const before = await readProperties(sql, databaseId);
   const result = await change();
-  const after = await readNames(sql, databaseId);
+  const after = await readProperties(sql, databaseId);
   if (!hasRenames(before, after)) return result;
-  await rewriteFormulas(sql, databaseId, before, after);
-  await rewriteTokens(sql, databaseId, before, after);
+  const around = await readSchemasAround(sql, databaseId);
+  const schemas = { before: new Map([...around, [databaseId, before]]), after: around };
+  const changes = runAtOnce(() => compileChanges(schemas, databaseId));
+  for (const { property, key, value } of changes.properties) {
+    // What was edited meanwhile stays as its author wrote it.
+    await sql.query(
+      `update talvo_mindra.database_schemas
+       set property_config = jsonb_set(property_config, array[$3], $5::jsonb), updated_at = now()
+       where database_id = $1 and property_id = $2 and property_config -> $3 = $4::jsonb`,
+      [property.database_id, property.property_id, key, storedJson(property.property_config[key]), storedJson(value)],
+    );
+  }
+  await rewriteViews(sql, [...around.keys()], changes.followInView);
+  await rewriteAutomations(sql, [...around.keys()], changes.followInSettings);
   return result;
 }
 
-async function rewriteFormulas(sql: Sql, databaseId: string, before: SchemaProperty[], after: SchemaProperty[]) {
-  const formulas = before.filter(({ property_type }) => property_type === 'formula');
-  const rewritten = runAtOnce(() => {
-    const rewrite = followRenames(before, after);
-    return formulas.map((formula) => ({
-      formula,
-      stored: expressionOf(formula),
-      text: rewrite(expressionOf(formula)),
-    }));
-  });
-  for (const { formula, stored, text } of rewritten) {
-    if (text === stored) continue;
-    // A formula that was edited meanwhile stays as its author wrote it.
-    await sql.query(
-      `update talvo_mindra.database_schemas
-       set property_config = property_config || jsonb_build_object('expression', $4::text), updated_at = now()
-       where database_id = $1 and property_id = $2 and property_config ->> 'expression' = $3`,
-      [databaseId, formula.property_id, stored, text],
+function compileChanges({ before, after }: { before: Schemas; after: Schemas }, databaseId: string) {
+  const { renamedOption, followInFormula } = compileNameFollower(before, after);
+  const followTokens = followTokenNames(before.get(databaseId) ?? [], after.get(databaseId) ?? []);
+
+  /** The name of an option, or of several between commas, as it is now. */
+  const followOption = (text: string, database: string, propertyId: unknown): string => {
+    const property = before.get(database)?.find(({ property_id }) => property_id === propertyId);
+    const isId = normalizeSelectOptions(property?.property_config.options).some(({ id }) => id === text);
+    if (!property || isId) return text;
+    const follow = (name: string) => renamedOption(name, property);
+    return (
+      follow(text) ??
+      text
+        .split(', ')
+        .map((name) => follow(name) ?? name)
+        .join(', ')
     );
-  }
+  };
+  const followInSettings = <Settings>(settings: Settings, database: string) =>
+    mapSettings(settings, (text, propertyId) => {
+      const followed = propertyId === undefined ? text : followOption(text, database, propertyId);
+      return database === databaseId ? followTokens(followed) : followed;
+    });
+
+  const properties = [...before.values()].flat().flatMap((property) => {
+    const { database_id = '', property_type: type, property_config: config } = property;
+    if (type !== 'formula' && type !== 'button') return [];
+    const key = type === 'formula' ? 'expression' : 'action';
+    const value =
+      type === 'formula'
+        ? followInFormula(expressionOf(property), database_id)
+        : followInSettings(config[key], database_id);
+    return config[key] === undefined || dequal(value, config[key]) ? [] : [{ property, key, value }];
+  });
+
+  const followInView = (settings: ViewSettings, database: string): ViewSettings => {
+    const follow = (node: unknown) =>
+      asRecord(mapSettings(node, (text, id) => (id === undefined ? text : followOption(text, database, id))));
+    const groups = followInGroups(settings, (label, propertyId) => followOption(label, database, propertyId));
+    return { query: follow(settings.query), format: { ...follow(settings.format), ...groups } };
+  };
+  return { properties, followInSettings, followInView };
 }
 
-/** The messages and values of automations hold tokens such as "{{property.Stage}}". */
-async function rewriteTokens(sql: Sql, databaseId: string, before: SchemaProperty[], after: SchemaProperty[]) {
-  const automations = await sql.query<{ id: string; actions: unknown }>(
-    `select id, actions from talvo_mindra.database_automations
-     where database_id = $1 and strpos(actions::text, '{{property.') > 0 for update`,
-    [databaseId],
-  );
-  const rewrite = followTokenNames(before, after);
-  for (const { id, actions } of automations) {
-    const stored = JSON.stringify(actions);
-    const text = JSON.stringify(
-      JSON.parse(stored, (_, value: unknown) => (typeof value === 'string' ? rewrite(value) : value)),
+/** The groups that a view hides or has closed, which it knows by their labels. */
+function followInGroups({ query, format }: ViewSettings, follow: (label: string, propertyId: unknown) => string) {
+  const followIn = (key: string, rename: (label: string) => string) => {
+    const labels = format[key];
+    return (
+      Array.isArray(labels) && { [key]: labels.map((label) => (typeof label === 'string' ? rename(label) : label)) }
     );
-    if (text === stored) continue;
-    await sql.query('update talvo_mindra.database_automations set actions = $2::jsonb where id = $1', [id, text]);
+  };
+  const levels = (Array.isArray(query.groups) ? query.groups : []).map((group) => asRecord(group).property_id);
+  const followOnPath = (path: string) =>
+    path
+      .split('|')
+      .map((label, level) => follow(label, levels[level]))
+      .join('|');
+  return {
+    ...followIn('hidden_chart_groups', (label) => follow(label, format.x_axis_property || format.group_by_property)),
+    ...followIn('collapsed_timeline_groups', (label) => follow(label, format.timeline_group_by_property)),
+    ...followIn('collapsed_group_keys', followOnPath),
+  };
+}
+
+async function rewriteAutomations(
+  sql: Sql,
+  databaseIds: readonly unknown[],
+  follow: (settings: unknown, databaseId: string) => unknown,
+) {
+  const automations = await sql.query<{ id: string; database_id: string; actions: unknown; conditions: unknown }>(
+    `select id, database_id, actions, conditions from talvo_mindra.database_automations
+     where database_id = any($1::text[]) order by id for update`,
+    [databaseIds],
+  );
+  for (const { id, database_id, ...settings } of automations) {
+    const followed = asRecord(follow(settings, database_id));
+    if (dequal(followed, settings)) continue;
+    await sql.query(
+      'update talvo_mindra.database_automations set actions = $2::jsonb, conditions = $3::jsonb where id = $1',
+      [id, storedJson(followed.actions), storedJson(followed.conditions)],
+    );
   }
 }

@@ -64,8 +64,14 @@ export function rowEdits(context: ServerContext): Hono<ApiEnv> {
       stored.conflicts.push(...conflicts);
     }
     const { rows, conflicts } = stored;
+    const found = new Set([...rows, ...conflicts].map(({ id }) => id));
+    const missing = edits.flatMap(([id]) => (found.has(id) ? [] : id));
     const wantsRows = (c.req.header('Prefer') ?? '').split(/,\s*/).includes('return=representation');
-    return c.json({ success: conflicts.length === 0, ...(wantsRows && { rows, conflicts }) });
+    return c.json({
+      success: conflicts.length + missing.length === 0,
+      ...(missing.length > 0 && { missing }),
+      ...(wantsRows && { rows, conflicts }),
+    });
   });
 
   return api;

@@ -1,7 +1,8 @@
 import { zoneNamed } from '../../../src/database/engine/dates/calendar';
 import { normalizeDaysOfWeek } from '../../../src/database/engine/dates/dates';
 import { formatDateForConfig } from '../../../src/database/engine/values/format';
-import { normalizeOptionName } from '../../../src/database/engine/values/presentation';
+import { findOptionByName, normalizeSelectOptions } from '../../../src/database/engine/values/options';
+import { DEFAULT_STATUS_OPTIONS, normalizeOptionName } from '../../../src/database/engine/values/presentation';
 import { normalizeSchemaProperties } from '../../../src/database/engine/values/schema';
 import { getPropertyValue } from '../../../src/database/engine/values/values';
 import { chunksOf } from '../../../src/shared/chunks';
@@ -199,7 +200,23 @@ interface Task {
 }
 
 /** Exact names: "Not done" and "Almost complete" are still to do. */
-const FINISHED = new Set(['done', 'complete', 'completed', 'closed', 'resolved']);
+const FINISHED = ['done', 'complete', 'completed', 'closed', 'resolved'];
+
+/**
+ * Whether a status says that its row is finished. The option that was called "Done" does so under any name, unless another
+ * one is called that now.
+ */
+function isFinished(status: SchemaProperty, row: DatabaseRow): boolean {
+  const { id, name } = asRecord(getPropertyValue(row, status));
+  if (FINISHED.includes(normalizeOptionName(String(name)))) return true;
+  const options = normalizeSelectOptions(status.property_config.options);
+  const earlierNames = options.find((option) => option.id === id)?.earlier_names ?? [];
+  // It can be renamed before it is first stored.
+  const firstName = DEFAULT_STATUS_OPTIONS.find((option) => option.id === id)?.name ?? '';
+  return [firstName, ...earlierNames]
+    .map(normalizeOptionName)
+    .some((word) => FINISHED.includes(word) && !findOptionByName(options, word));
+}
 
 /**
  * The user's own row whose date made the reminder; none for the reminders of automations. It is finished when every
@@ -222,8 +239,7 @@ async function readTask({ userId, transact }: ReminderOwner, reminder: StoredRem
     return { row, columns };
   });
   if (!row) return null;
-  const isDone = (status: SchemaProperty) =>
-    FINISHED.has(normalizeOptionName(String(asRecord(getPropertyValue(row, status)).name)));
+  const isDone = (status: SchemaProperty) => isFinished(status, row);
   const statuses = normalizeSchemaProperties(columns);
   const finished = await Turns.run(userId, (turns) => turns.filter(statuses, () => isDone)).catch((error) => {
     // On a busy machine, one reminder too many is better than none.

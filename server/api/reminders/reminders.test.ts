@@ -195,9 +195,16 @@ it('does not remind of a task that is done by then, on any device, but goes on w
   const tasks = ['Pay rent', 'Buy milk', 'Call Bo', 'Stretch every day'].map((name) => `${name} at 8:30am`);
   now = new Date('2026-03-27T07:00:00Z');
   const ids: string[] = [];
+  let databaseId = '';
   for (const text of tasks) {
     const body = { text, timezone: 'Europe/Berlin' };
-    ids.push((await anna.send<{ task: { id: string } }>('POST', '/v1/tasks/from-natural-language', body)).task.id);
+    const answer = await anna.send<Record<'task' | 'database', { id: string }>>(
+      'POST',
+      '/v1/tasks/from-natural-language',
+      body,
+    );
+    ids.push(answer.task.id);
+    databaseId = answer.database.id;
   }
   const [rent, milk, , stretch] = ids;
   const finish = (id = '') => anna.send('PUT', `/v1/pages/${id}`, { properties: { status: 'status_done' } });
@@ -208,6 +215,8 @@ it('does not remind of a task that is done by then, on any device, but goes on w
   now = new Date('2026-03-27T07:30:00Z');
   expect(await dueOn('laptop')).toEqual(['Buy milk', 'Call Bo', 'Stretch']);
   await finish(milk);
+  const renaming = { options: { status_done: { name: 'Ready' } } };
+  await anna.send('PATCH', `/database-schema/${databaseId}/status`, renaming);
   expect(await dueOn('phone')).toEqual(['Call Bo', 'Stretch']);
   now = new Date('2026-03-27T07:00:00Z');
   for (const id of ids) await anna.send('DELETE', `/v1/pages/${id}`);

@@ -211,13 +211,10 @@ it('reminds of the dates that it sets, and no longer of those that it replaces',
 
 it.each([
   [set('status', 'Later'), {}, '"Later" is not an option of "Status"'],
-  [set('status', 'option_later_x1y2z3'), {}, 'The option of "Status" that this automation sets was deleted'],
+  [set('status', 'option_later_x1y2z3'), {}, 'The option of "Status" that this sets was deleted'],
   [set('points', 'many'), {}, '"many" is not a value for "Points"'],
-  [
-    set('points', '1', 'edit_pages'),
-    when('deleted', 'equals', 'x'),
-    'A property that this automation uses no longer exists',
-  ],
+  [set('points', '{{property.Gone}}'), {}, 'There is no property called "Gone"'],
+  [set('points', '1', 'edit_pages'), when('deleted', 'equals', 'x'), 'A property that this uses no longer exists'],
   [
     set('points', '1'),
     { scope: { type: 'view', view_id: 'gone' } },

@@ -2,7 +2,13 @@ import { withComputedValues } from '../../../src/database/engine/computed/comput
 import { zoneNamed } from '../../../src/database/engine/dates/calendar';
 import { compileFilter, filteredPropertyIds, mergeViewFilters } from '../../../src/database/engine/query/filter';
 import { type AutomationCallbacks, runAutomationActions } from '../../../src/database/engine/rows/automations';
+import {
+  AutomationError,
+  requireProperty,
+  toConfiguredValue,
+} from '../../../src/database/engine/rows/configuredValues';
 import { getFirstStatuses } from '../../../src/database/engine/rows/rows';
+import { readTypedList } from '../../../src/database/engine/transfer/typedLists';
 import type { DatabaseAutomation } from '../../../src/shared/automationRecords';
 import type {
   DatabaseRow,
@@ -19,7 +25,7 @@ import { latestTimezone } from '../../api/reminders/dateReminders';
 import type { Caller, Database, Sql } from '../../database/database';
 import type { Turns } from '../../workers/turns';
 import { peopleFinder } from './findPeople';
-import { AutomationError, conditionFilter, toStoredValue } from './rules';
+import { conditionFilter } from './rules';
 import { recurringTriggers } from './schedule';
 
 export interface ClaimedRun {
@@ -155,7 +161,11 @@ function collectEffects(scene: RunScene, { schema, time, timezone }: Settings, t
   const titleId = titleIdOf(schema);
   const findPeople = peopleFinder(database, caller);
   const toStored = async (propertyId: string, value: PropertyValue) =>
-    turns.hold(await toStoredValue(schema, propertyId, value, time, findPeople));
+    turns.hold(
+      await toConfiguredValue(requireProperty(schema, propertyId), value, time, (property, typed) =>
+        readTypedList(property, typed, findPeople),
+      ),
+    );
 
   const callbacks: AutomationCallbacks = {
     async onUpdateCell(rowId, propertyId, value) {

@@ -1,4 +1,5 @@
 import { setTimeout as sleep } from 'node:timers/promises';
+import { AutomationError } from '../../../src/database/engine/rows/configuredValues';
 import { type DatabaseAutomation, normalizeAutomation } from '../../../src/shared/automationRecords';
 import { groupBy } from '../../../src/shared/objects';
 import { storableText } from '../../../src/shared/storableJson';
@@ -7,7 +8,6 @@ import { DatabaseBusyError, DiskFullError, preferIndexScans, TransactionTimeoutE
 import { Turns, WorkLimitError } from '../../workers/turns';
 import type { Job } from '../job';
 import { type ClaimedRun, planRun } from './planRun';
-import { AutomationError } from './rules';
 import { nextRunAt } from './schedule';
 import { storeRun } from './storeRun';
 

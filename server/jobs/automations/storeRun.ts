@@ -1,3 +1,4 @@
+import { AutomationError } from '../../../src/database/engine/rows/configuredValues';
 import { chunksOf } from '../../../src/shared/chunks';
 import { storableText, storedJson } from '../../../src/shared/storableJson';
 import { createRows } from '../../api/databases/rowBatches';
@@ -5,7 +6,6 @@ import { EDIT_SLICE, storeEdits } from '../../api/databases/rowEdits';
 import { syncDateReminders } from '../../api/reminders/dateReminders';
 import type { Sql } from '../../database/database';
 import type { RunPlan, RunScene } from './planRun';
-import { AutomationError } from './rules';
 
 /**
  * Stores what a run does together with its outcome, so a crash leaves it queued with nothing done. Only the edits of many

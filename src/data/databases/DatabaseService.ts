@@ -12,6 +12,7 @@ import {
   createDatabaseProperty,
   deleteDatabaseProperty,
   getDatabaseSchema,
+  getPropertyReaders,
   updateDatabaseProperty,
 } from './databaseSchemas';
 import { type RowAuthor, storeRowPositions, withStatus } from './rowPositions';
@@ -78,5 +79,6 @@ export const DatabaseService = {
   updateDatabaseProperty,
   addPropertyOption,
   deleteDatabaseProperty,
+  getPropertyReaders,
   getAvailableDatabases,
 };

@@ -2,6 +2,7 @@ import { apiRequest } from '../../core/backend/apiRequest';
 import { BackendClient } from '../../core/backend/BackendClient';
 import { onMissedChanges } from '../../core/backend/missedChanges';
 import { createSharedRequest } from '../../core/sharedRequest';
+import type { PropertyReader } from '../../database/engine/formula/readers';
 import { normalizeSchemaProperties, normalizeSchemaProperty } from '../../database/engine/values/schema';
 import type { SelectOption } from '../../shared/databaseTypes';
 import { asRecord, isPlainRecord, nonEmptyText } from '../../shared/json';
@@ -32,6 +33,7 @@ export interface SavedProperty {
 interface SchemaReply {
   schemas?: SchemaProperty[];
   schema?: SchemaProperty;
+  readers?: PropertyReader[];
   related_database_ids?: string[];
   receipt?: { related_database_ids?: string[] };
 }
@@ -225,6 +227,14 @@ export const addPropertyOption = (databaseId: string, propertyId: string, option
       body: { options: { [option.id]: option } },
     })),
   );
+
+/** What would lack a property's values if it was deleted, wherever that stands. */
+export async function getPropertyReaders(databaseId: string, propertyId: string): Promise<PropertyReader[]> {
+  const { readers = [] } = await schemaApiRequest(
+    `${databasePath(databaseId)}/${encodeURIComponent(propertyId)}/readers`,
+  );
+  return readers;
+}
 
 export async function deleteDatabaseProperty(databaseId: string, propertyId: string): Promise<true> {
   const path = `${databasePath(databaseId)}/${encodeURIComponent(propertyId)}`;

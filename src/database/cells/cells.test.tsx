@@ -373,7 +373,7 @@ describe('values that are no text', () => {
     expect(save).toHaveBeenCalledWith('row', 'Hours', 8);
     vi.spyOn(console, 'error').mockImplementationOnce(() => {});
     await userEvent.click(screen.getByRole('button', { name: 'all' }));
-    await screen.findByText(/^This button sets a value that "Hours" cannot have/);
+    await screen.findByText(/^"all" is not a value for "Hours". Change the settings/);
     expect(save).toHaveBeenCalledTimes(1);
   });
 });

@@ -130,7 +130,9 @@ export function PropertyLine({
             </Action>
             {isAskingToDelete && (
               <DeletePropertyDialog
-                name={name}
+                databaseId={databaseId}
+                property={property}
+                properties={properties}
                 onClose={() => setAskingToDelete(false)}
                 onConfirm={() => {
                   // The dialog gives the focus back first, so that the deletion can move it on.

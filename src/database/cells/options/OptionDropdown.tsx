@@ -1,8 +1,8 @@
 import { type RefObject, useState } from 'react';
-import { ConfirmTrashDialog } from '../../../kit';
 import { handOverFocus } from '../../../kit/focusHandover';
 import type { SelectOption } from '../../../shared/databaseTypes';
 import { ChoiceDropdown, ClearChoice } from './ChoiceDropdown';
+import { DeleteOptionDialog } from './DeleteOptionDialog';
 import { OptionChoice, OptionTools } from './OptionChoice';
 import { OptionCreator } from './OptionCreator';
 import styles from './options.module.css';
@@ -89,12 +89,8 @@ export function OptionDropdown({ anchor, host, list, focusSearch, onClose }: Opt
         onCreate={(text) => finish(() => list.create(text))}
       />
       {optionToDelete && (
-        <ConfirmTrashDialog
-          isOpen
-          variant="delete"
-          title="Delete option"
-          description={`Delete "${optionToDelete.name}" and take it out of every row? This action cannot be undone.`}
-          confirmButtonText="Delete"
+        <DeleteOptionDialog
+          names={[optionToDelete.name]}
           onClose={() => setOptionToDelete(null)}
           onConfirm={() => finish(() => list.remove(optionToDelete))}
         />

@@ -4,13 +4,16 @@ import { useDatabaseSession } from '../../session/session';
 
 /** The question before a property goes, whichever menu asked for it. */
 export function PropertyDeletion() {
-  const { panels, actions } = useDatabaseSession();
+  const { databaseId, panels, schema, actions } = useDatabaseSession();
   const property = useStore(panels, (state) => state.propertyToDelete);
+  const properties = useStore(schema, (state) => state.properties);
   if (!property) return null;
   const close = () => panels.setState({ propertyToDelete: null });
   return (
     <DeletePropertyDialog
-      name={property.property_name}
+      databaseId={databaseId}
+      property={property}
+      properties={properties}
       onClose={close}
       onConfirm={() => {
         close();

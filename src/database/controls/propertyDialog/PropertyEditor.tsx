@@ -6,6 +6,7 @@ import { Button, ConfirmTrashDialog, Dialog, DialogContent, DialogFooter, Dialog
 import type { SchemaProperty } from '../../../shared/databaseTypes';
 import { errorText } from '../../../shared/errorText';
 import { logger } from '../../../shared/logger';
+import { DeleteOptionDialog } from '../../cells/options/DeleteOptionDialog';
 import { getUniquePropertyName } from '../../engine/layouts/visibility';
 import { readDayOrder } from '../../engine/transfer/csvDates';
 import { findDecimalSign } from '../../engine/values/numberText';
@@ -19,6 +20,8 @@ import {
   becomesChoice,
   type DraftErrors,
   type EditedDraft,
+  findExpressionFault,
+  findRemovedOptions,
   getConfigForNewType,
   normalizePropertyConfig,
   normalizePropertyForSave,
@@ -95,10 +98,14 @@ export default function PropertyEditor({
     return existing ? toDraft(existing) : { name: initialName, type, config: normalizePropertyConfig(type) };
   });
   const [draft, setDraft] = useState(opened);
-  const [errors, setErrors] = useState<DraftErrors & { general?: string }>({});
+  const [errors, setErrors] = useState<DraftErrors & { general?: string }>(() => ({
+    config: findExpressionFault(opened, properties) || undefined,
+  }));
   const [isSaving, setSaving] = useState(false);
   /** The links that go with the related database that was chosen before, once somebody has to be asked. */
   const [lostLinks, setLostLinks] = useState(0);
+  /** The names of the options that go out of the rows, once somebody has to be asked. */
+  const [lostOptions, setLostOptions] = useState<string[]>([]);
   const nameField = useRef<HTMLInputElement>(null);
   const others = properties.filter(({ property_id }) => property_id !== existing?.property_id);
   const Settings = SETTINGS_SECTIONS[draft.type];
@@ -108,16 +115,18 @@ export default function PropertyEditor({
     void save(false);
   };
 
-  const save = async (mayLoseLinks: boolean) => {
+  const save = async (isAgreed: boolean) => {
     if (isSaving) return;
-    const found = validateDraft(draft, others, existing?.property_type);
+    const found = validateDraft(draft, others, existing);
     setErrors(found);
     if (found.name) nameField.current?.focus();
     if (found.name || found.config) return;
+    const removed = existing && !isAgreed ? findRemovedOptions(opened, draft) : [];
+    if (removed.length > 0) return setLostOptions(removed);
     setSaving(true);
     try {
       const isRetargeted = draft.type === opened.type && draft.config.database_id !== opened.config.database_id;
-      if (existing?.property_type === 'relation' && isRetargeted && !mayLoseLinks) {
+      if (existing?.property_type === 'relation' && isRetargeted && !isAgreed) {
         const count = await RelationEngine.countLinks(databaseId, existing.property_id);
         if (count > 0) return setLostLinks(count);
       }
@@ -203,6 +212,16 @@ export default function PropertyEditor({
             void save(true);
           }}
         />
+        {lostOptions.length > 0 && (
+          <DeleteOptionDialog
+            names={lostOptions}
+            onClose={() => setLostOptions([])}
+            onConfirm={() => {
+              setLostOptions([]);
+              void save(true);
+            }}
+          />
+        )}
       </DialogContent>
     </Dialog>
   );

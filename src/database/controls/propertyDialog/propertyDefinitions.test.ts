@@ -25,7 +25,9 @@ it.each([
 });
 
 it('keeps the only title property a title', () => {
-  expect(validateDraft({ name: 'A', type: 'text', config: {} }, [], 'title').config).toMatch(/title property/);
+  expect(validateDraft({ name: 'A', type: 'text', config: {} }, [], property('A', 'title')).config).toMatch(
+    /title property/,
+  );
 });
 
 it.each(['button', 'unique_id', 'place', 'number', 'date', 'status', 'formula'])(

@@ -9,6 +9,7 @@ import type {
 import { asRecord } from '../../../shared/json';
 import { isRecord, lookupTable } from '../../../shared/objects';
 import { normalizeDateConfig } from '../../engine/dates/dates';
+import { findFormulaFault } from '../../engine/formula/faults';
 import { quoteName } from '../../engine/formula/rename';
 import { ROLLUP_FUNCTIONS } from '../../engine/rollup/catalog';
 import { normalizeButtonConfig } from '../../engine/rows/buttons';
@@ -118,6 +119,13 @@ export function normalizeOptionIds(options: unknown): SelectOption[] {
   }));
 }
 
+/** The names of the options that a change takes out of the rows. Another type keeps them, unless it has options too. */
+export function findRemovedOptions(before: EditedDraft, after: EditedDraft): string[] {
+  if (![before, after].every(({ type }) => SELECT_OPTION_TYPES.includes(type))) return [];
+  const left = new Set(normalizeOptionIds(after.config.options).map(({ id }) => id));
+  return normalizeSelectOptions(before.config.options).flatMap(({ id, name }) => (left.has(id) ? [] : name));
+}
+
 export function getRollupFunctionOptions(target?: SchemaProperty) {
   return Object.entries(ROLLUP_FUNCTIONS).flatMap(([value, entry]) =>
     entry && (!target || (entry.supportedTypes?.some((type) => type === target.property_type) ?? true))
@@ -149,19 +157,30 @@ export interface DraftErrors {
   config?: string;
 }
 
-/** `others` are the database's properties without the edited one; `storedType` is the edited one's type so far. */
+/** What is not understood of a formula. Without one, its cells stay empty. */
+export function findExpressionFault({ type, config }: EditedDraft, schema: readonly SchemaProperty[]): string {
+  const expression = type === 'formula' ? String(config.expression ?? '') : '';
+  return expression.trim() && findFormulaFault(expression, schema);
+}
+
+/** `others` are the database's properties without the edited one; `stored` is that as it is so far. */
 export function validateDraft(
-  { name, type, config }: EditedDraft,
+  draft: EditedDraft,
   others: readonly SchemaProperty[],
-  storedType?: PropertyType,
+  stored?: SchemaProperty,
 ): DraftErrors {
+  const { name, type, config } = draft;
   const optionErrors = PROPERTY_TYPE_CONFIGS[type]?.hasOptions ? validateSelectOptions(config.options) : [];
   const errors = optionErrors.length > 0 ? optionErrors : validatePropertyConfig(type, config).errors;
   const hasOtherTitle = others.some(({ property_type }) => property_type === 'title');
   if (type === 'title' && hasOtherTitle) errors.push('This database already has a title property.');
-  if (type !== 'title' && storedType === 'title' && !hasOtherTitle) {
+  if (type !== 'title' && stored?.property_type === 'title' && !hasOtherTitle) {
     errors.push('The title property cannot become another type.');
   }
+  // One that is stored already keeps nobody from changing something else.
+  const isNewFormula = config.expression !== stored?.property_config.expression;
+  const fault = isNewFormula && findExpressionFault(draft, stored ? [...others, stored] : others);
+  if (fault) errors.push(fault);
   return {
     ...(name.trim() === '' && { name: 'Property name is required' }),
     ...(errors.length > 0 && { config: errors.join(', ') }),

@@ -143,7 +143,7 @@ export function evaluateExpression(expression: string, context: Operands, time: 
 }
 
 /** What these words mean unless a property is called so. */
-const CONSTANTS = lookupTable<string, boolean>({ true: true, false: false });
+export const CONSTANTS = lookupTable<string, boolean>({ true: true, false: false });
 
 function compile<Scope>(node: FormulaNode, environment: Environment<Scope>): Run<Scope> {
   const { reference } = environment;

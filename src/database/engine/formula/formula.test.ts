@@ -3,6 +3,7 @@ import type { DatabaseRow, FormulaValue, SchemaProperty } from '../../../shared/
 import { ON_DEVICE } from '../dates/calendar';
 import { normalizeSchemaProperty } from '../values/schema';
 import { compileFormula, evaluate, evaluateExpression } from './evaluate';
+import { findFormulaFault } from './faults';
 import { FORMULA_FUNCTIONS } from './functions';
 import { normalizePropertyValue } from './operands';
 import { parse } from './parse';
@@ -264,4 +265,17 @@ describe('a row’s context', () => {
   ])('turns a stored %j of type %s into an operand', (value, type, operand) => {
     expect(normalizePropertyValue(value, type, ON_DEVICE)).toEqual(operand);
   });
+});
+
+it.each([
+  ['Price * 1,19', '",19" was not understood. Write decimals with a point, as in 1.5.'],
+  ['Price x Qty', '"x Qty" was not understood.'],
+  ['Price * 1.000.000', '"1.000.000" is not a number. Write it as 1234.5.'],
+  ['Prise * Qty', 'There is no property called "Prise".'],
+  ['Price * (Qty', "Expected ')' (at character 13)."],
+  ['sums(Price)', 'Unknown function: sums (at character 1).'],
+  ['if(Qty > 1.5 && TRUE, "Price", Due Date)', ''],
+])('says of %s what it does not understand', (expression, fault) => {
+  const schema = [property('p', 'Price', 'number'), property('q', 'Qty', 'number'), property('d', 'Due Date', 'date')];
+  expect(findFormulaFault(expression, schema)).toBe(fault);
 });

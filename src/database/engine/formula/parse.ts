@@ -24,7 +24,10 @@ const MAX_OPEN_PARENTHESES = 100;
 const MAX_DEPTH = 1000;
 
 /** The tree of the first complete expression; what follows it is ignored. */
-export function parse(tokens: readonly FormulaToken[]): FormulaNode {
+export const parse = (tokens: readonly FormulaToken[]): FormulaNode => parseStart(tokens).root;
+
+/** The same, with the first token that is ignored. */
+export function parseStart(tokens: readonly FormulaToken[]): { root: FormulaNode; ignored?: FormulaToken } {
   const depths = new WeakMap<FormulaNode, number>();
   let next = 0;
   let open = 0;
@@ -118,7 +121,7 @@ export function parse(tokens: readonly FormulaToken[]): FormulaNode {
     next += 1;
   };
 
-  return expression(1);
+  return { root: expression(1), ignored: tokens[next] };
 }
 
 function tooLong(at: number | undefined): FormulaError {

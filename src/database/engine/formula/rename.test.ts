@@ -1,12 +1,16 @@
 import { expect, it } from 'vitest';
 import type { SchemaProperty } from '../../../shared/databaseTypes';
 import { property } from '../testing';
-import { followRenames, hasRenames } from './rename';
+import { compileNameFollower, hasRenames } from './rename';
 
-const named = (id: string, name: string, type: string, config = {}): SchemaProperty => ({
+const named = (id: string, name: string, type: string, config = {}, database_id = ''): SchemaProperty => ({
   ...property(id, type, config),
   property_name: name,
+  database_id,
 });
+
+const followIn = (before: SchemaProperty[], after: SchemaProperty[], expression: string): string =>
+  compileNameFollower(new Map([['', before]]), new Map([['', after]])).followInFormula(expression, '');
 
 const schema = [
   named('p1', 'Price', 'number'),
@@ -31,7 +35,7 @@ it.each([
   ['Price', 'Net', 'Price * (', 'Price * ('],
 ])('renaming %s to %s turns %s into %s', (from, to, expression, expected) => {
   const after = schema.map((one) => (one.property_name === from ? { ...one, property_name: to } : one));
-  expect(followRenames(schema, after)(expression)).toBe(expected);
+  expect(followIn(schema, after, expression)).toBe(expected);
 });
 
 it.each([
@@ -40,6 +44,9 @@ it.each([
   ['Stage != if(Paid, "Done", "Open")', 'Stage != if(Paid, "Finished", "Open")'],
   ['contains(Tags, "Done") + replace(Note, "Done", "x")', 'contains(Tags, "Finished") + replace(Note, "Done", "x")'],
   ['Note = "Done" && Open = "Done"', 'Note = "Done" && Open = "Done"'],
+  ['if(Paid, Stage, "Done") + if(Paid, "Done", "x")', 'if(Paid, Stage, "Finished") + if(Paid, "Done", "x")'],
+  ['upper(Stage) = "DONE" || length(Stage) = "Done"', 'upper(Stage) = "Finished" || length(Stage) = "Done"'],
+  ['replace(Stage, "Done", "Open") = "Done"', 'replace(Stage, "Finished", "Open") = "Finished"'],
 ])('renaming an option turns %s into %s', (expression, expected) => {
   const choices = (name: string): SchemaProperty[] => {
     const options = [
@@ -56,5 +63,43 @@ it.each([
   };
   const [before, after] = [choices('Done'), choices('Finished')];
   expect([hasRenames(before, after), hasRenames(before, before)]).toEqual([true, false]);
-  expect(followRenames(before, after)(expression)).toBe(expected);
+  expect(followIn(before, after, expression)).toBe(expected);
+});
+
+it('follows an option wherever rollups and other formulas show it', () => {
+  const rollup = (relation: string, shown: string, show = 'show_unique') => ({
+    relation_property_id: relation,
+    rollup_property_id: shown,
+    function: show,
+  });
+  const bills = (name: string) => [
+    named('state', 'State', 'select', { options: [{ id: 'o1', name }] }, 'bills'),
+    named('label', 'Label', 'formula', { expression: 'if(State = "", "none", State)' }, 'bills'),
+    named('loop', 'Loop', 'formula', { expression: 'Loop' }, 'bills'),
+  ];
+  const customers = [
+    named('bills', 'Bills', 'relation', { database_id: 'bills' }, 'customers'),
+    named('states', 'States', 'rollup', rollup('bills', 'label'), 'customers'),
+    named('count', 'Count', 'rollup', rollup('bills', 'state', 'count_all'), 'customers'),
+    named('owes', 'Owes', 'formula', { expression: 'contains(States, "Sent")' }, 'customers'),
+  ];
+  const regions = [
+    named('customers', 'Customers', 'relation', { database_id: 'customers' }, 'regions'),
+    named('all', 'All', 'rollup', rollup('customers', 'states', 'show_original'), 'regions'),
+  ];
+  const schemasWith = (name: string) =>
+    new Map([
+      ['bills', bills(name)],
+      ['customers', customers],
+      ['regions', regions],
+    ]);
+  const { followInFormula, renamedOption } = compileNameFollower(schemasWith('Sent'), schemasWith('Posted'));
+  const follow = (expression: string, database: string) => followInFormula(expression, database);
+  expect(follow('if(contains(States, "Sent"), "Sent", Count = "Sent")', 'customers')).toBe(
+    'if(contains(States, "Posted"), "Sent", Count = "Sent")',
+  );
+  expect(follow('contains(All, "sent") || Owes = "Sent"', 'regions')).toBe('contains(All, "Posted") || Owes = "Sent"');
+  expect(follow('Label != "Sent" && Loop != "Sent"', 'bills')).toBe('Label != "Posted" && Loop != "Sent"');
+  const renamed = [...bills('Sent'), ...customers, ...regions].filter((one) => renamedOption('Sent', one));
+  expect(renamed.map(({ property_id }) => property_id)).toEqual(['state', 'label', 'states', 'all']);
 });

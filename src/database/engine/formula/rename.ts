@@ -1,29 +1,23 @@
-import type { FormulaNode, FormulaValue, SchemaProperty, TimeContext } from '../../../shared/databaseTypes';
+import type { FormulaNode, SchemaProperty, SelectOption } from '../../../shared/databaseTypes';
+import { ROLLUP_FUNCTIONS } from '../rollup/catalog';
 import { findOptionByName, normalizeSelectOptions } from '../values/options';
-import { holdsTime, isChoice, kindOf } from '../values/propertyTypes';
-import {
-  comparesProperties,
-  evaluate,
-  evaluateExpression,
-  expressionOf,
-  isComparison,
-  isNonText,
-  isQuoted,
-  propertyFinder,
-  withReference,
-} from './evaluate';
-import { IMPLEMENTATIONS } from './functions';
-import { parse } from './parse';
-import { FormulaError, type FormulaToken, readFormula } from './tokenize';
+import { isChoice } from '../values/propertyTypes';
+import { expressionOf, isComparison, isQuoted, propertyFinder } from './evaluate';
+import { compileFormulaReader, type FormulaReading, findPassedOn } from './references';
+import { FormulaError, type FormulaToken } from './tokenize';
 
-/** The samples show of what kind a value is, which is the same in every zone. */
-const TIME: TimeContext = { zone: 'UTC' };
+/** The properties of databases whose rollups read each other, by database. */
+export type Schemas = ReadonlyMap<string | undefined, readonly SchemaProperty[]>;
 
 export const quoteName = (name: string): string => `"${name.replace(/["\\]/g, '\\$&')}"`;
 
 const PLAIN_NAME = /^[A-Za-z_]\w*$/;
 
-/** What formulas call properties and options by. */
+/** A property goes on naming its options while it has another type. */
+const optionsOf = (property: SchemaProperty | undefined): SelectOption[] =>
+  normalizeSelectOptions(property?.property_config.options ?? property?.property_config.kept_options);
+
+/** What formulas and settings call properties and options by. */
 const namesIn = (schema: readonly SchemaProperty[]): Array<readonly [string, string]> =>
   schema.flatMap((property) => [
     [property.property_id, property.property_name] as const,
@@ -36,74 +30,125 @@ export function hasRenames(before: readonly SchemaProperty[], after: readonly Sc
   return namesIn(before).some(([key, name]) => names.has(key) && names.get(key) !== name);
 }
 
+/** The result, or else what stands for a formula that cannot be read. Its own cells show what is wrong with it. */
+export function ifReadable<Result>(read: () => Result, otherwise: Result): Result {
+  try {
+    return read();
+  } catch (error) {
+    if (error instanceof FormulaError) return otherwise;
+    throw error;
+  }
+}
+
 /**
- * Rewrites formulas so that they read the same properties, and look for the same options, after some have changed their
- * names. Fixed texts stay, also those that spell a name, and so does a formula that cannot be read.
+ * Finds the properties whose options a property's value can name: itself, or those that a rollup or a formula shows, however
+ * many others pass them on.
  */
-export function followRenames(
-  before: readonly SchemaProperty[],
-  after: readonly SchemaProperty[],
-): (expression: string) => string {
-  const [findBefore, findAfter] = [propertyFinder(before), propertyFinder(after)];
-  const samples = sampleOperands(before);
-  const laterOf = ({ property_id }: SchemaProperty) => after.find((one) => one.property_id === property_id);
+function compileChoiceFinder(schemas: Schemas): (property: SchemaProperty) => readonly SchemaProperty[] {
+  const known = new Map<SchemaProperty, readonly SchemaProperty[]>();
+  const readers = new Map([...schemas].map(([id, schema]) => [id, compileFormulaReader(schema)]));
 
-  const renamedProperty = (written: string, type: FormulaToken['type']): string | undefined => {
-    const old = findBefore(written);
-    const property = old && laterOf(old);
-    if (!property) return undefined;
-    const isNameUnaffected = property.property_name === old.property_name || written !== old.property_name;
-    if (isNameUnaffected && findAfter(written) === property) return undefined;
-    // Of two properties with one name, the name reaches only one.
-    const name = findAfter(property.property_name) === property ? property.property_name : property.property_id;
-    const bare = PLAIN_NAME.test(name) ? name : `prop(${quoteName(name)})`;
-    return type === 'STRING' ? quoteName(name) : bare;
-  };
-  const renamedOption = (written: string, old: SchemaProperty): string | undefined => {
-    const option = findOptionByName(optionsOf(old), written);
-    const later = option && optionsOf(laterOf(old)).find(({ id }) => id === option.id);
-    return later && later.name !== option.name ? quoteName(later.name) : undefined;
-  };
-
-  const rewrite = (expression: string): string => {
-    const tokens = readFormula(expression, findBefore);
-    const root = parse(tokens);
-    const places = new Set(findReferences(root, findBefore, samples));
-    const choices = findChoices(root, ({ at, ...node }) => {
-      const name = node.type === 'PropertyReference' ? node.name : node.type === 'Literal' ? String(node.value) : '';
-      return places.has(at) ? findBefore(name) : undefined;
-    });
-    return tokens.reduceRight((text, { type, value, at = 0, end }) => {
-      const choice = choices.get(at);
-      const written = String(value);
-      const renamed = places.has(at) ? renamedProperty(written, type) : choice && renamedOption(written, choice);
-      return renamed === undefined ? text : text.slice(0, at) + renamed + text.slice(end);
-    }, expression);
-  };
-  return (expression) => {
-    try {
-      return rewrite(expression);
-    } catch (error) {
-      if (error instanceof FormulaError) return expression;
-      throw error;
+  function passedTo(property: SchemaProperty): SchemaProperty[] {
+    const { database_id, property_type: type, property_config: config } = property;
+    if (type === 'formula') {
+      const read = readers.get(database_id);
+      const reading = read && ifReadable(() => read(expressionOf(property)), undefined);
+      return reading ? findPassedOn(reading.root, reading) : [];
     }
+    if (type !== 'rollup' || ROLLUP_FUNCTIONS[String(config.function)]?.category !== 'display') return [];
+    const find = (id: unknown, wanted: unknown) =>
+      schemas.get(String(id ?? ''))?.find(({ property_id }) => property_id === wanted);
+    const relation = find(database_id, config.relation_property_id);
+    const shown = find(relation?.property_config.database_id, config.rollup_property_id);
+    return shown ? [shown] : [];
+  }
+
+  return function choicesOf(property): readonly SchemaProperty[] {
+    if (isChoice(property.property_type)) return [property];
+    const found = known.get(property);
+    if (found) return found;
+    // One that depends on itself shows nothing.
+    known.set(property, []);
+    const choices = [...new Set(passedTo(property).flatMap(choicesOf))];
+    known.set(property, choices);
+    return choices;
   };
 }
 
-const optionsOf = (property: SchemaProperty | undefined) =>
-  property && isChoice(property.property_type) ? normalizeSelectOptions(property.property_config.options) : [];
+export interface NameFollower {
+  /** What an option that is named beside a property's value is called now; undefined when that has not changed. */
+  renamedOption: (written: string, property: SchemaProperty) => string | undefined;
+  /**
+   * Rewrites a formula of a database so that it reads the same properties and looks for the same options. Fixed texts
+   * stay, also those that spell a name, and so does a formula that cannot be read.
+   */
+  followInFormula: (expression: string, databaseId: string | undefined) => string;
+}
 
-/** The places of quoted texts that are compared with the options of a property, as in `Stage = "Done"`. */
-function findChoices(
-  root: FormulaNode,
-  propertyAt: (node: FormulaNode) => SchemaProperty | undefined,
-): Map<number, SchemaProperty> {
-  const choices = new Map<number, SchemaProperty>();
-  /** `compared` is the property that the node's own value is compared with. */
-  function visit(node: FormulaNode, compared?: SchemaProperty): void {
+/** Follows names after some properties and options have changed theirs. */
+export function compileNameFollower(before: Schemas, after: Schemas): NameFollower {
+  const choicesOf = compileChoiceFinder(before);
+  const laterOf = ({ database_id, property_id }: SchemaProperty) =>
+    after.get(database_id)?.find((one) => one.property_id === property_id);
+
+  const renamedOption: NameFollower['renamedOption'] = (written, property) => {
+    for (const choice of choicesOf(property)) {
+      const option = findOptionByName(optionsOf(choice), written);
+      const later = option && optionsOf(laterOf(choice)).find(({ id }) => id === option.id);
+      if (later && later.name !== option.name) return later.name;
+    }
+    return undefined;
+  };
+
+  const compileRewriter = (databaseId: string | undefined) => {
+    const schema = before.get(databaseId) ?? [];
+    const read = compileFormulaReader(schema);
+    const findAfter = propertyFinder(after.get(databaseId) ?? []);
+    const renamedProperty = (old: SchemaProperty, written: string, type: FormulaToken['type']): string | undefined => {
+      const property = laterOf(old);
+      if (!property) return undefined;
+      const isNameUnaffected = property.property_name === old.property_name || written !== old.property_name;
+      if (isNameUnaffected && findAfter(written) === property) return undefined;
+      // Of two properties with one name, the name reaches only one.
+      const name = findAfter(property.property_name) === property ? property.property_name : property.property_id;
+      const bare = PLAIN_NAME.test(name) ? name : `prop(${quoteName(name)})`;
+      return type === 'STRING' ? quoteName(name) : bare;
+    };
+    return (expression: string): string => {
+      const reading = read(expression);
+      const choices = findNamedChoices(reading);
+      return reading.tokens.reduceRight((text, { type, value, at = 0, end }) => {
+        const written = String(value);
+        const property = reading.properties.get(at);
+        const option = choices
+          .get(at)
+          ?.map((choice) => renamedOption(written, choice))
+          .find(Boolean);
+        const renamed = property ? renamedProperty(property, written, type) : option && quoteName(option);
+        return renamed === undefined ? text : text.slice(0, at) + renamed + text.slice(end);
+      }, expression);
+    };
+  };
+  const rewriters = new Map<string | undefined, (expression: string) => string>();
+  return {
+    renamedOption,
+    followInFormula(expression, databaseId) {
+      const rewrite = rewriters.get(databaseId) ?? compileRewriter(databaseId);
+      rewriters.set(databaseId, rewrite);
+      return ifReadable(() => rewrite(expression), expression);
+    },
+  };
+}
+
+/** The places of the quoted texts that may name an option, as in `Stage = "Done"`, with the properties that they go with. */
+function findNamedChoices(reading: FormulaReading): Map<number, readonly SchemaProperty[]> {
+  const choices = new Map<number, readonly SchemaProperty[]>();
+  const passedOn = (node: FormulaNode | undefined) => (node ? findPassedOn(node, reading) : []);
+  /** `beside` are the properties whose values the node's own value is compared with, or takes the place of. */
+  function visit(node: FormulaNode, beside: readonly SchemaProperty[] = []): void {
     switch (node.type) {
       case 'Literal':
-        if (compared && isQuoted(node)) choices.set(node.at ?? 0, compared);
+        if (isQuoted(node) && !reading.properties.has(node.at)) choices.set(node.at ?? 0, beside);
         break;
       case 'PropertyReference':
         break;
@@ -111,100 +156,20 @@ function findChoices(
         visit(node.operand);
         break;
       case 'BinaryExpression': {
-        const sides = isComparison(node.operator) ? [node.left, node.right].map(choiceIn) : [];
-        visit(node.left, sides[1]);
-        visit(node.right, sides[0]);
+        const isCompared = isComparison(node.operator);
+        visit(node.left, isCompared ? passedOn(node.right) : []);
+        visit(node.right, isCompared ? passedOn(node.left) : []);
         break;
       }
       case 'FunctionCall': {
         const name = node.name.toLowerCase();
-        const [first] = node.arguments;
-        const list = name === 'contains' && first ? choiceIn(first) : undefined;
-        node.arguments.forEach((argument, index) => {
-          visit(argument, name === 'if' && index > 0 ? compared : index > 0 ? list : undefined);
-        });
+        const [first, ...others] = node.arguments;
+        if (first) visit(first, name === 'upper' || name === 'lower' ? beside : []);
+        const named = name === 'if' ? [...beside, ...passedOn(node)] : passedOn(first);
+        for (const other of others) visit(other, ['if', 'contains', 'replace'].includes(name) ? named : []);
       }
     }
   }
-  /** `Stage`, `"Stage"` or `prop("Stage")`. */
-  function choiceIn(node: FormulaNode): SchemaProperty | undefined {
-    if (node.type === 'FunctionCall') {
-      const [name] = node.arguments;
-      return node.name.toLowerCase() === 'prop' && name ? choiceIn(name) : undefined;
-    }
-    const property = propertyAt(node);
-    return property && isChoice(property.property_type) ? property : undefined;
-  }
-  visit(root);
+  visit(reading.root);
   return choices;
-}
-
-/** Where the words and quoted texts start that evaluation reads as properties. */
-function findReferences(
-  root: FormulaNode,
-  find: (name: string) => SchemaProperty | undefined,
-  samples: Parameters<typeof evaluate>[1],
-): Array<number | undefined> {
-  const isNonTextSide = (node: FormulaNode): boolean => {
-    try {
-      return isNonText(evaluate(node, samples, TIME));
-    } catch {
-      // What fails on the samples is arithmetic, such as a division by zero.
-      return true;
-    }
-  };
-
-  function visit(node: FormulaNode, isOperand: boolean): Array<number | undefined> {
-    switch (node.type) {
-      case 'Literal':
-        return isOperand && isQuoted(node) ? [node.at] : [];
-      case 'PropertyReference':
-        return [node.at];
-      case 'UnaryExpression':
-        return visit(node.operand, true);
-      case 'BinaryExpression': {
-        const { left, right } = node;
-        if (!isComparison(node.operator) || comparesProperties(node, find))
-          return [...visit(left, true), ...visit(right, true)];
-        const leftName = left.type === 'Literal' && isQuoted(left) && isQuoted(right) ? String(left.value) : '';
-        const leftSide: FormulaNode = find(leftName) ? { type: 'PropertyReference', name: leftName } : left;
-        return [
-          ...visit(left, isQuoted(left) && (isQuoted(right) || isNonTextSide(right))),
-          ...visit(right, isQuoted(right) && isNonTextSide(leftSide)),
-        ];
-      }
-      case 'FunctionCall': {
-        const name = node.name.toLowerCase();
-        const texts = name === 'if' ? [1, 2] : (IMPLEMENTATIONS[name]?.texts ?? []);
-        return node.arguments.flatMap((argument, index) => visit(argument, texts !== 'all' && !texts.includes(index)));
-      }
-    }
-  }
-  return visit(root, false);
-}
-
-function sampleOf({ property_type: type, property_config: config }: SchemaProperty): FormulaValue {
-  if (kindOf(type) === 'checkbox') return true;
-  if (holdsTime(type)) return new Date(0);
-  if (type === 'rollup') return /^(show_|date_range)/.test(String(config.function)) ? 'text' : 1;
-  return kindOf(type) === 'number' || type === 'formula' ? 1 : 'text';
-}
-
-/** A value of the right kind for each property: what a quoted text is compared with decides whether it is a name. */
-function sampleOperands(schema: readonly SchemaProperty[]): Parameters<typeof evaluate>[1] {
-  const properties: Record<string, FormulaValue> = Object.create(null);
-  const put = ({ property_id, property_name }: SchemaProperty, value: FormulaValue) => {
-    properties[property_name] = value;
-    properties[property_id] = value;
-  };
-  for (const property of schema) put(property, sampleOf(property));
-  const samples = withReference(properties);
-  for (const formula of schema.filter(({ property_type }) => property_type === 'formula')) {
-    try {
-      put(formula, evaluateExpression(expressionOf(formula), samples, TIME));
-    } catch {
-      // It keeps counting as a number; its own cells show what is wrong with it.
-    }
-  }
-  return samples;
 }

@@ -2,10 +2,12 @@ import { describe, expect, it, vi } from 'vitest';
 import type { AutomationAction, PropertyType } from '../../../shared/databaseTypes';
 import { ON_DEVICE } from '../dates/calendar';
 import { property, row } from '../testing';
+import { extractTextFromRichText } from '../values/text';
 import {
   createAutomationAction,
   createAutomationTrigger,
   fillAutomationTokens,
+  followTokenNames,
   runAutomationActions,
 } from './automations';
 import { buildButtonClickValue, handleButtonClick, normalizeButtonConfig } from './buttons';
@@ -37,6 +39,26 @@ describe('automation tokens', () => {
     expect(fillAutomationTokens('{{page.title}}', row('x'), schema)).toBe('Untitled');
     expect(fillAutomationTokens(5, task, schema)).toBe(5);
   });
+});
+
+it.each([
+  [
+    'Size',
+    'Width',
+    '{{property.Size}} {{property.size}} {{property.p1}}',
+    '{{property.Width}} {{property.Width}} {{property.p1}}',
+  ],
+  ['Size', 'Width', '{{property.SIZE}}', '{{property.SIZE}}'],
+  ['Note', 'size', '{{property.size}}', '{{property.Size}}'],
+  ['Note', 'p1', '{{property.note}}', '{{property.p2}}'],
+  ['Note', '{x}', '{{property.Note}} {{page.title}}', '{{property.p2}} {{page.title}}'],
+])('renaming %s to %s turns the text %s into %s', (from, to, text, expected) => {
+  const before = Object.entries({ p1: 'Size', p2: 'Note', p3: 'SIZE' }).map(([id, property_name]) => ({
+    ...property(id, 'text'),
+    property_name,
+  }));
+  const after = before.map((one) => (one.property_name === from ? { ...one, property_name: to } : one));
+  expect(followTokenNames(before, after)(text)).toBe(expected);
 });
 
 describe('automation actions', () => {
@@ -195,15 +217,28 @@ describe('buttons', () => {
         findPeople,
       });
     };
-    click('multi_select', 'b, C, D, new');
-    await vi.waitFor(() => expect(onUpdateCell).toHaveBeenLastCalledWith('r1', 'it', [options[1], options[2], 'new']));
+    click('multi_select', 'b, C, D');
+    await vi.waitFor(() => expect(onUpdateCell).toHaveBeenLastCalledWith('r1', 'it', [options[1], options[2]]));
     click('people', 'Pat, Somebody');
     await vi.waitFor(() => expect(onUpdateCell).toHaveBeenLastCalledWith('r1', 'it', [pat, 'Somebody']));
   });
 
+  it('sets the name of an option on a property that has become one of texts', () => {
+    const onUpdateCell = vi.fn();
+    const options = { had_other_type: true, kept_options: [{ id: 'option_food_1', name: 'Food' }] };
+    const action = { type: 'set_property', target_property_id: 'kind', value: 'option_food_1' };
+    const properties = [property('kind', 'text', options)];
+    handleButtonClick({ row: task, property: property('go', 'button', { action }), properties, onUpdateCell });
+    expect(extractTextFromRichText(onUpdateCell.mock.lastCall?.[2])).toBe('Food');
+  });
+
+  const options = { options: [{ id: 's1', name: 'Done' }] };
   it.each([
-    ['a deleted option', property('state', 'status', { options: [{ id: 's1', name: 'Done' }] }), 'option_gone'],
+    ['a deleted option', property('state', 'status', options), 'option_gone'],
+    ['an unknown option', property('state', 'status', options), 'Later'],
+    ['an unknown option among others', property('state', 'multi_select', options), 'Done, Later'],
     ['a text for a number', property('state', 'number'), 'many'],
+    ['a column that is gone', property('state', 'text'), 'From {{property.state}} and {{property.gone}}'],
   ])('says so and leaves the cell alone when the value is %s', async (_, target, value) => {
     const onUpdateCell = vi.fn();
     const onFailure = vi.fn();
@@ -211,7 +246,7 @@ describe('buttons', () => {
     const go = property('go', 'button', { action: { type: 'set_property', target_property_id: 'state', value } });
     handleButtonClick({ row: task, property: go, properties: [target], onUpdateCell, onFailure });
     await vi.waitFor(() => expect(onFailure).toHaveBeenCalled());
-    expect(onFailure.mock.lastCall).toMatchObject([{ message: expect.stringContaining('"state"') }]);
+    expect(onFailure.mock.lastCall).toMatchObject([{ message: expect.stringMatching(/"(state|gone)"/) }]);
     expect(onUpdateCell).not.toHaveBeenCalled();
   });
 });

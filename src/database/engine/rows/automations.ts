@@ -12,6 +12,8 @@ import { isRecord, ownValue } from '../../../shared/objects';
 import { extractTextFromRichText } from '../values/text';
 import { getPropertyValue, propertyStub } from '../values/values';
 import { compileValueText } from '../values/valueText';
+import { AutomationError } from './configuredValues';
+import { mapSettings } from './settings';
 
 export const AUTOMATION_TRIGGERS = {
   PAGE_ADDED: 'page_added',
@@ -114,15 +116,37 @@ export function fillAutomationTokens<Value>(
   });
 }
 
-/** Rewrites tokens that call a property by its name after some have changed their names. */
+/** What the tokens of a text call their properties. */
+const propertyTokensIn = (text: unknown): string[] =>
+  typeof text === 'string' ? [...text.matchAll(TOKEN)].flatMap(([, , name]) => name ?? []) : [];
+
+/** Whether the settings of a view, a button or an automation name a property, by its id or in a token. */
+export function doSettingsName(settings: unknown, id: string, schema: readonly SchemaProperty[]): boolean {
+  let isNamed = false;
+  mapSettings(settings, (text, propertyId) => {
+    const tokens = propertyTokensIn(text).map((name) => findNamedProperty(schema, name)?.property_id);
+    isNamed ||= [text, propertyId, ...tokens].includes(id);
+    return text;
+  });
+  return isNamed;
+}
+
+/** Rewrites tokens so that they go on meaning the same properties after some have changed their names. */
 export const followTokenNames =
   (before: readonly SchemaProperty[], after: readonly SchemaProperty[]) =>
   (text: string): string =>
     text.replace(TOKEN, (token, _, name: string = '') => {
       const old = findNamedProperty(before, name);
-      const later = old && after.find(({ property_id }) => property_id === old.property_id);
-      const isRenamed = later && old.property_id !== name && later.property_name !== old.property_name;
-      return isRenamed ? `{{property.${later.property_name}}}` : token;
+      const later = after.find(({ property_id }) => property_id === old?.property_id);
+      const reaches = (written: string) => {
+        const [read] = propertyTokensIn(written);
+        return read !== undefined && findNamedProperty(after, read) === later;
+      };
+      const isSameName = old?.property_id === name || later?.property_name === old?.property_name;
+      if (!later || (isSameName && reaches(token))) return token;
+      // A name can also be that of another property, or hold braces.
+      const named = `{{property.${later.property_name}}}`;
+      return reaches(named) ? named : `{{property.${later.property_id}}}`;
     });
 
 /** A message shows values as their cells do, and may name the page and its owner the way people mention each other. */
@@ -143,6 +167,7 @@ function titleOf(row: DatabaseRow | null | undefined, properties: readonly Schem
 /** Nobody sees the generated id of a property that they added, so a token may use its name. */
 const findNamedProperty = (properties: readonly SchemaProperty[], id: string): SchemaProperty | undefined =>
   properties.find((candidate) => candidate.property_id === id) ??
+  properties.find((candidate) => candidate.property_name === id) ??
   properties.find((candidate) => candidate.property_name.toLowerCase() === id.toLowerCase());
 
 /** A value in a form that can be stored again. */
@@ -157,10 +182,15 @@ function firstText(value: unknown, ...keys: string[]): string {
   return found === undefined ? '' : extractTextFromRichText(found);
 }
 
-/** Fills the tokens of every text inside a configured value. */
+/** Fills the tokens of every text inside a configured value. One that names nothing would empty what it is written to. */
 function fillValue(value: unknown, row: DatabaseRow | null, properties: readonly SchemaProperty[]): PropertyValue {
   if (Array.isArray(value)) return value.map((element) => fillValue(element, row, properties));
   if (isRecord(value)) return fillRecord(value, row, properties);
+  const tokens = typeof value === 'string' && properties.length > 0 ? value.matchAll(TOKEN) : [];
+  for (const [, , name] of tokens) {
+    if (name && !findNamedProperty(properties, name))
+      throw new AutomationError(`There is no property called "${name}"`);
+  }
   return fillAutomationTokens(value, row, properties);
 }
 

@@ -9,12 +9,10 @@ import type {
 import { isOneOf, isRecord } from '../../../shared/objects';
 import { ON_DEVICE } from '../dates/calendar';
 import type { FindPeople } from '../transfer/typedLists';
-import { compileValueReader } from '../values/formValues';
-import { isOptionId } from '../values/options';
 import { OPTION_COLOR_NAMES } from '../values/presentation';
-import { kindOf } from '../values/propertyTypes';
-import { findNamedOption, getRawPropertyValue, isEmptyValue, propertyStub, toNumberValue } from '../values/values';
+import { getRawPropertyValue, propertyStub, toNumberValue } from '../values/values';
 import { type AutomationCallbacks, NO_EVENT, type RowOpenEvent, runAutomationActions } from './automations';
+import { AutomationError, requireProperty, toConfiguredValue } from './configuredValues';
 
 export const BUTTON_COLORS: readonly ButtonColor[] = OPTION_COLOR_NAMES.filter((color) => color !== 'default');
 
@@ -59,29 +57,9 @@ export function buildButtonClickValue(row: DatabaseRow, propertyId: string, now 
   };
 }
 
-/**
- * What to store for a button's value; throws a sentence for the user where nothing fits, as storing that would empty the
- * cell. A typed name means its option: as it stands, the name could be taken for the id of a deleted option.
- */
-function toStoredValue(target: SchemaProperty, filled: unknown): PropertyValue {
-  const { property_name: name, property_type: type } = target;
-  const hasOptions = kindOf(type) === 'option';
-  const option = hasOptions ? findNamedOption(target, filled) : null;
-  const isGone = hasOptions && !option && isOptionId(filled, type);
-  const stored = option?.id ?? (isGone ? undefined : compileValueReader(target, ON_DEVICE)(filled));
-  if (stored === undefined && !isEmptyValue(filled)) {
-    throw new Error(
-      `This button sets a value that "${name}" cannot have. Choose another one in the button's settings.`,
-    );
-  }
-  return stored ?? null;
-}
-
 /** The reader of lists is loaded by the first button that sets one. */
-async function readList(target: SchemaProperty, filled: PropertyValue, findPeople: FindPeople): Promise<PropertyValue> {
-  const { readTypedList } = await import('../transfer/typedLists');
-  return readTypedList(target, filled, findPeople);
-}
+const compileListReader = (findPeople: FindPeople) => async (target: SchemaProperty, typed: PropertyValue) =>
+  (await import('../transfer/typedLists')).readTypedList(target, typed, findPeople);
 
 export interface ButtonClick extends Pick<AutomationCallbacks, 'onUpdateCell' | 'onRowClick'> {
   row: DatabaseRow | null | undefined;
@@ -118,7 +96,6 @@ export function handleButtonClick(click: ButtonClick): ButtonClickResult {
   switch (action.type) {
     case 'set_property': {
       const { target_property_id: targetPropertyId, value } = action;
-      const target = properties.find((candidate) => candidate.property_id === targetPropertyId);
       const automation = {
         id: `${propertyId}-button-action`,
         actions: [{ id: 'set', type: 'edit_property' as const, config: { property_id: targetPropertyId, value } }],
@@ -128,15 +105,18 @@ export function handleButtonClick(click: ButtonClick): ButtonClickResult {
         time: ON_DEVICE,
         row,
         properties,
-        async onUpdateCell(rowId, id, filled) {
-          if (!target) return onUpdateCell?.(rowId, id, filled);
-          const isList = ['options', 'people'].includes(kindOf(target.property_type)) && !isEmptyValue(filled);
-          const value = isList ? await readList(target, filled, findPeople) : toStoredValue(target, filled);
-          return onUpdateCell?.(rowId, id, value);
+        onUpdateCell(rowId, id, filled) {
+          if (properties.length === 0) return onUpdateCell?.(rowId, id, filled);
+          const target = requireProperty(properties, id);
+          const value = toConfiguredValue(target, filled, ON_DEVICE, compileListReader(findPeople));
+          // The cell shows a single value at once.
+          if (!(value instanceof Promise)) return onUpdateCell?.(rowId, id, value);
+          return value.then((list) => onUpdateCell?.(rowId, id, list));
         },
       }).catch((error: unknown) => {
         console.error('A button could not set its property:', error);
-        onFailure?.(error);
+        const isFault = error instanceof AutomationError;
+        onFailure?.(isFault ? new Error(`${error.message}. Change the settings of this button.`) : error);
       });
       const result = { type: 'edit_property' as const, rowId: row.id, propertyId: targetPropertyId, value };
       return { type: 'set_property', propertyId, targetPropertyId, value, engine: { results: [result] } };

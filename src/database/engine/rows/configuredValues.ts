@@ -1,0 +1,63 @@
+import type { PropertyValue, SchemaProperty, TimeContext } from '../../../shared/databaseTypes';
+import type { readTypedList } from '../transfer/typedLists';
+import { compileValueReader, getWritableProperties } from '../values/formValues';
+import { isOptionId, normalizeSelectOptions } from '../values/options';
+import { isChoice, kindOf } from '../values/propertyTypes';
+import { findNamedOption, isEmptyValue } from '../values/values';
+
+/*
+ * What buttons and automations set. Their settings are older than the rows, the columns and the options that they meet:
+ * what names nothing any more is an error, as storing it would empty the cell.
+ */
+
+/** A fault in an automation or a button that its owner can correct. The message has no final period: others add to it. */
+export class AutomationError extends Error {}
+
+export function requireProperty(schema: readonly SchemaProperty[], id: unknown): SchemaProperty {
+  const property = schema.find(({ property_id }) => property_id === id);
+  if (!property) throw new AutomationError('A property that this uses no longer exists');
+  return property;
+}
+
+/** How a text is read that may name several people or options. */
+type ReadList = (property: SchemaProperty, typed: PropertyValue) => ReturnType<typeof readTypedList>;
+
+/** The value to store for a configured one; null clears the cell. Only lists have to be waited for. */
+export function toConfiguredValue(
+  property: SchemaProperty,
+  configured: PropertyValue,
+  time: TimeContext,
+  readList: ReadList,
+): PropertyValue | Promise<PropertyValue> {
+  const { property_name: name, property_type: type, property_config: config } = property;
+  if (getWritableProperties([property]).length === 0) throw new AutomationError(`"${name}" cannot be edited`);
+  const kind = kindOf(type);
+  // An option that was chosen before the property became one of texts, for instance, means its name there.
+  const known = isChoice(type) ? [] : normalizeSelectOptions(config.kept_options);
+  const value = known.find(({ id }) => id === configured)?.name ?? configured;
+  if (isEmptyValue(value)) return compileValueReader(property, time)(value) ?? null;
+
+  if (kind === 'options' || kind === 'people') {
+    return readList(property, value).then((entries) => {
+      if (kind === 'options') for (const entry of entries) requireOption(property, entry);
+      return entries;
+    });
+  }
+  if (kind === 'option') return requireOption(property, value);
+  const stored = compileValueReader(property, time)(value);
+  if (stored === undefined) throw new AutomationError(`"${value}" is not a value for "${name}"`);
+  return stored;
+}
+
+/** A name alone could be taken for the id of a deleted option, so the id is stored. */
+function requireOption(property: SchemaProperty, value: PropertyValue): PropertyValue {
+  if (typeof value === 'object') return value;
+  const option = findNamedOption(property, value);
+  if (option) return option.id ?? option.name;
+  const name = property.property_name;
+  throw new AutomationError(
+    isOptionId(value, property.property_type)
+      ? `The option of "${name}" that this sets was deleted`
+      : `"${value}" is not an option of "${name}"`,
+  );
+}
