@@ -27,7 +27,7 @@ export function CommentForm({
   onSubmit,
   onClose,
 }: CommentFormProps) {
-  const [text, setText] = useDraft(draftKey, initialText);
+  const { text, write, drop } = useDraft(draftKey, initialText);
   const field = useRef<HTMLTextAreaElement>(null);
   const takesFocus = onClose !== undefined;
   useEffect(() => {
@@ -41,7 +41,7 @@ export function CommentForm({
     // The pressed button is disabled meanwhile, and the next comment may follow at once.
     field.current?.focus();
     if (text.trim() === '' || !(await onSubmit(text.trim()))) return;
-    setText(null);
+    drop(text);
     onClose?.();
   };
 
@@ -52,7 +52,7 @@ export function CommentForm({
         className={styles.field}
         rows={2}
         value={text}
-        onChange={(event) => setText(event.target.value)}
+        onChange={(event) => write(event.target.value)}
         placeholder={placeholder}
         aria-label={label}
         // A disabled field would lose the focus.
@@ -65,7 +65,7 @@ export function CommentForm({
             size="sm"
             disabled={isSaving}
             onClick={() => {
-              setText(null);
+              drop();
               onClose();
             }}
           >

@@ -3,6 +3,7 @@ import { act, cleanup, render, screen, waitFor, within } from '@testing-library/
 import userEvent from '@testing-library/user-event';
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
 import { AuthContext, type AuthValue, useAuth } from '../core/auth/useAuth';
+import { NotificationProvider } from '../core/notices/NotificationProvider';
 import { BacklinkService } from '../data/comments/BacklinkService';
 import { type CommentNode, CommentService } from '../data/comments/CommentService';
 import { MentionService, type MentionTarget } from '../data/comments/MentionService';
@@ -39,7 +40,9 @@ function SignedInThread({ isOpen = true }: { isOpen?: boolean }) {
   const auth: AuthValue = { ...signedOut, user: { id: 'me' } };
   return (
     <AuthContext value={auth}>
-      <CommentThread blockId="cell" pageId="row" isOpen={isOpen} onCommentCountChange={onCount} />
+      <NotificationProvider>
+        <CommentThread blockId="cell" pageId="row" isOpen={isOpen} onCommentCountChange={onCount} />
+      </NotificationProvider>
     </AuthContext>
   );
 }
@@ -121,6 +124,32 @@ describe('the comment thread', () => {
     act(() => finish(comment('x')));
     await waitFor(() => expect(field().value).toBe(''));
     expect(asksBeforeLeaving()).toBe(false);
+  });
+
+  it('tells of a comment that fails once its panel is closed, and clears only the draft that was sent', async () => {
+    const answers: { keep: (stored: CommentNode) => void; fail: (error: Error) => void }[] = [];
+    vi.spyOn(CommentService, 'createComment').mockImplementation(
+      () => new Promise((keep, fail) => answers.push({ keep, fail })),
+    );
+    const { rerender } = render(<SignedInThread />);
+    const field = () => screen.getByRole<HTMLTextAreaElement>('textbox', { name: 'New comment' });
+    const sendAndClose = async () => {
+      await userEvent.click(screen.getByRole('button', { name: 'Comment' }));
+      rerender(<SignedInThread isOpen={false} />);
+    };
+    await userEvent.type(field(), 'Hello');
+    await sendAndClose();
+    expect(screen.queryByText(/Could not save/)).toBeNull();
+    act(() => answers[0]?.fail(new Error('offline')));
+    await screen.findByText(/Could not save your comment. Your draft is still here./);
+
+    rerender(<SignedInThread />);
+    await sendAndClose();
+    rerender(<SignedInThread />);
+    await userEvent.type(field(), ', Ann');
+    await act(async () => answers[1]?.keep(comment('x')));
+    expect(field().value).toBe('Hello, Ann');
+    await userEvent.clear(field());
   });
 
   it('keeps what is being written to a comment that another window deletes or resolves', async () => {

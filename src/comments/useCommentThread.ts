@@ -1,4 +1,5 @@
 import { useCallback, useEffect, useRef, useState } from 'react';
+import { useNotification } from '../core/notices/NotificationProvider';
 import { type CommentNode, type CommentRecord, CommentService } from '../data/comments/CommentService';
 import { errorMessage } from '../shared/errorText';
 import { asRecord } from '../shared/json';
@@ -74,6 +75,15 @@ export function useCommentThread(
     return CommentService.subscribeToComments(pageId, onChange, reload);
   }, [pageId, blockId, reload]);
 
+  const isShown = useRef(true);
+  useEffect(() => {
+    isShown.current = true;
+    return () => {
+      isShown.current = false;
+    };
+  }, []);
+  const { showNotification } = useNotification();
+
   const change = useCallback(
     async (work: () => Promise<unknown>, failure: string) => {
       if (isBusy.current) return false;
@@ -86,14 +96,16 @@ export function useCommentThread(
         return true;
       } catch (error) {
         console.error('Comment operation failed:', error);
-        setSaveError(isRefusal(error) ? errorMessage(error) : failure);
+        const message = isRefusal(error) ? errorMessage(error) : failure;
+        setSaveError(message);
+        if (!isShown.current) showNotification({ message });
         return false;
       } finally {
         isBusy.current = false;
         setIsSaving(false);
       }
     },
-    [reload],
+    [reload, showNotification],
   );
   const clearSaveError = useCallback(() => setSaveError(null), []);
 

@@ -1,39 +1,44 @@
-import { useCallback, useState } from 'react';
+import { useState } from 'react';
+import { useStore } from 'zustand';
+import { createStore } from 'zustand/vanilla';
 import { registerAccountDraft } from '../core/accountCaches';
 import { setLeaveGuard } from '../data/autosave/leaveGuard';
 
-let drafts = new Map<string, string>();
+const begin = () => createStore<Record<string, string | undefined>>(() => ({}));
+let drafts = begin();
 
 const guardDrafts = () =>
   setLeaveGuard(
     useDraft,
-    [...drafts.values()].some((text) => text.trim() !== ''),
+    Object.values(drafts.getState()).some((text) => text?.trim()),
   );
 
 registerAccountDraft(
   () => drafts,
-  (own = new Map()) => {
+  (own = begin()) => {
     drafts = own;
     guardDrafts();
   },
 );
 
 /** The keys of the texts that were begun, by how they start. */
-export const findDrafts = (start: string): string[] => [...drafts.keys()].filter((key) => key.startsWith(start));
+export const findDrafts = (start: string): string[] =>
+  Object.entries(drafts.getState()).flatMap(([key, text]) => (text !== undefined && key.startsWith(start) ? key : []));
 
-/** A text that is being written. It is still there when its panel was closed and is opened again. */
-export function useDraft(key: string, initial = ''): [text: string, setText: (text: string | null) => void] {
+/**
+ * A text that is being written. It is still there when its panel was closed and is opened again. `drop` forgets it, unless
+ * it is another one than `sent` by now.
+ */
+export function useDraft(key: string, initial = '') {
   // A reply that arrives after a change of the account still belongs to the writer.
   const [own] = useState(() => drafts);
-  const [text, setText] = useState(() => own.get(key) ?? initial);
-  const change = useCallback(
-    (next: string | null) => {
-      setText(next ?? initial);
-      if (next === null || next === initial) own.delete(key);
-      else own.set(key, next);
-      guardDrafts();
-    },
-    [own, key, initial],
-  );
-  return [text, change];
+  const text = useStore(own, (texts) => texts[key] ?? initial);
+  const write = (next: string | undefined) => {
+    own.setState({ [key]: next === initial ? undefined : next });
+    guardDrafts();
+  };
+  const drop = (sent?: string) => {
+    if (sent === undefined || (own.getState()[key] ?? initial) === sent) write(undefined);
+  };
+  return { text, write, drop };
 }

@@ -7,6 +7,9 @@ const RETRY_WITHIN_MS = 10 * 60_000;
 /** The ids of records whose creation failed: they may be stored, with only the reply lost. */
 const unanswered = new Map<string, { id: string; sentAt: number }>();
 
+/** What tells a chosen file from others, among the values of `createWithId`. */
+export const describeFile = ({ name, size, lastModified }: File) => ({ name, size, lastModified });
+
 /** Creates a record under an id that stays the same when the same values are soon sent again after a failure. */
 export async function createWithId<Result>(
   kind: string,

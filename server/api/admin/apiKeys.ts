@@ -1,5 +1,6 @@
 import { Hono } from 'hono';
 import type { ApiKeyRecord } from '../../../src/shared/apiKeys';
+import { nonEmptyText } from '../../../src/shared/json';
 import type { ServerContext } from '../../context';
 import type { Sql } from '../../database/database';
 import { generateApiKey, hashApiKey } from '../authenticate';
@@ -37,11 +38,15 @@ export function apiKeys({ database, now }: ServerContext): Hono<ApiEnv> {
   api.get('/v1/api-keys', async (c) => c.json({ apiKeys: await database.asUser(c.get('caller'), listKeys) }));
 
   api.post('/v1/api-keys', async (c) => {
-    const name = readName(await readBody(c));
+    const body = await readBody(c);
     const key = generateApiKey();
+    // Nobody has seen the first key of a request that is sent again because its reply got lost.
     const create = changeKey(
-      'insert into talvo_mindra.api_keys (name, key_hash, prefix, last_four) values ($1, $2, $3, $4)',
-      [name, hashApiKey(key), key.slice(0, 8), key.slice(-4)],
+      `insert into talvo_mindra.api_keys (id, name, key_hash, prefix, last_four)
+       values (coalesce($1, gen_random_uuid()::text), $2, $3, $4, $5)
+       on conflict (id) do update set key_hash = excluded.key_hash, prefix = excluded.prefix, last_four = excluded.last_four
+       where api_keys.last_used_at is null and api_keys.revoked_at is null`,
+      [nonEmptyText(body.request_id), readName(body), hashApiKey(key), key.slice(0, 8), key.slice(-4)],
     );
     return c.json({ ...(await database.asUser(c.get('caller'), create)), key }, 201);
   });

@@ -35,10 +35,16 @@ export async function removeMindraFiles(context: ServerContext, caller: Caller, 
   await removeObjects(context, caller, BUCKET, paths);
 }
 
-export async function addMindraFile(context: ServerContext, caller: Caller, mindraId: string, file: UploadedFile) {
+/** `id` stays the same when the upload is sent again because its reply got lost. */
+export async function addMindraFile(
+  context: ServerContext,
+  caller: Caller,
+  mindraId: string,
+  file: UploadedFile,
+  id: string,
+) {
   const query = (text: string, params: unknown[]) => context.database.asUser(caller, (sql) => sql.query(text, params));
-  const id = generateUuid();
-  const path = `${caller.userId}/mindras/${id}`;
+  const path = `${caller.userId}/mindras/${generateUuid()}`;
   const passages = await readPassages(context, caller, file);
   await saveObject(context, caller, BUCKET, path, {
     content: file,
@@ -46,16 +52,18 @@ export async function addMindraFile(context: ServerContext, caller: Caller, mind
     cacheControl: 'no-cache',
     replace: false,
   });
+  let isStored = false;
   try {
-    await query(
-      'insert into talvo_mindra.mindra_files (id, mindra_id, name, path, mime_type, size) values ($1, $2, $3, $4, $5, $6)',
+    const stored = await query(
+      `insert into talvo_mindra.mindra_files (id, mindra_id, name, path, mime_type, size) values ($1, $2, $3, $4, $5, $6)
+       on conflict (id) do nothing returning id`,
       [id, mindraId, storableText(file.name) || 'Untitled file', path, file.type, file.size],
     );
-  } catch (error) {
-    await removeMindraFiles(context, caller, [path]);
-    throw error;
+    isStored = stored.length > 0;
+  } finally {
+    if (!isStored) await removeMindraFiles(context, caller, [path]);
   }
-  if (passages.length === 0) return;
+  if (!isStored || passages.length === 0) return;
   for (let start = 0; start < passages.length; start += PASSAGES_PER_INSERT) {
     await query(
       `insert into talvo_mindra.mindra_chunks (file_id, place, content)

@@ -1,5 +1,6 @@
 import { Hono } from 'hono';
 import { z } from 'zod';
+import { generateUuid } from '../../../src/shared/ids';
 import { storableText } from '../../../src/shared/storableJson';
 import type { ServerContext } from '../../context';
 import type { Caller, Sql } from '../../database/database';
@@ -29,17 +30,16 @@ const text = (min: number, max: number) =>
 
 const mindraFields = z
   .object({
+    request_id: z.uuid().default(generateUuid),
     name: text(1, 200),
     description: text(0, 2000).default(''),
     instructions: text(1, 50_000),
     scopes: z.object({ app: z.boolean().default(true), outlook: z.boolean().default(true) }).prefault({}),
   })
-  .transform(({ name, description, instructions, scopes }) => [
-    name,
-    description,
-    instructions,
-    JSON.stringify(scopes),
-  ]);
+  .transform(({ request_id, name, description, instructions, scopes }) => ({
+    id: request_id,
+    values: [name, description, instructions, JSON.stringify(scopes)],
+  }));
 
 const profile = z.object({ name: z.string(), description: z.string(), instructions: z.string() });
 const draftRequest = z.object({ prompt: text(1, 10_000), context: profile.partial().default({}) });
@@ -80,24 +80,26 @@ export function mindras(context: ServerContext): Hono<ApiEnv> {
   });
 
   api.post('/', async (c) => {
-    const fields = await parseBody(c, mindraFields);
-    const [mindra] = await database.asUser(c.get('caller'), (sql) =>
-      sql.query(
-        `insert into talvo_mindra.mindras (name, description, instructions, scopes) values ($1, $2, $3, $4::jsonb)
-         returning ${COLUMNS}`,
-        fields,
-      ),
-    );
+    const { id, values } = await parseBody(c, mindraFields);
+    const mindra = await database.asUser(c.get('caller'), async (sql) => {
+      // A request is sent again when its reply got lost.
+      await sql.query(
+        `insert into talvo_mindra.mindras (name, description, instructions, scopes, id) values ($1, $2, $3, $4::jsonb, $5)
+         on conflict (id) do nothing`,
+        [...values, id],
+      );
+      return findMindra(sql, id);
+    });
     return c.json({ mindra }, 201);
   });
 
   api.put('/:id', async (c) => {
-    const fields = await parseBody(c, mindraFields);
+    const { values } = await parseBody(c, mindraFields);
     const mindra = await database.asUser(c.get('caller'), async (sql) => {
       await sql.query(
         `update talvo_mindra.mindras
          set name = $1, description = $2, instructions = $3, scopes = $4::jsonb, updated_at = now() where id = $5`,
-        [...fields, c.req.param('id')],
+        [...values, c.req.param('id')],
       );
       return findMindra(sql, c.req.param('id'));
     });
@@ -134,7 +136,10 @@ export function mindras(context: ServerContext): Hono<ApiEnv> {
       const files = upload.files.filter(({ field }) => field === 'files');
       if (files.length === 0) throw new ApiFailure(400, 'Choose one or more files to upload.', 'no_files');
       try {
-        for (const file of files) await addMindraFile(context, caller, id, file);
+        const requestId = upload.fields.get('request_id') || generateUuid();
+        for (const [index, file] of files.entries()) {
+          await addMindraFile(context, caller, id, file, `${requestId} ${index}`);
+        }
       } catch (error) {
         // A Mindra that was deleted meanwhile is reported as missing, not as forbidden.
         await read(caller, id);

@@ -17,7 +17,7 @@ interface StoredAutomation extends JsonRecord {
 
 const COLUMNS = `id, database_id, name, description, status, trigger_match, scope, triggers, conditions, actions, variables,
   metadata, further, execution_enabled, next_run_at, created_at, updated_at`;
-const KNOWN = new Set(COLUMNS.split(/,\s*/));
+const KNOWN = new Set([...COLUMNS.split(/,\s*/), 'request_id']);
 
 /** Unknown fields from a newer client are returned as they were sent. */
 function toAutomation({ further, ...automation }: StoredAutomation): JsonRecord {
@@ -32,12 +32,8 @@ export function automations(context: ServerContext): Hono<ApiEnv> {
   api.use('/database-automations/*', bodyLimit(MEGABYTE));
 
   api.get('/database-automations/automation/:id', async (c) => {
-    const [found] = await database.asUser(c.get('caller'), (sql) =>
-      sql.query<StoredAutomation>(`select ${COLUMNS} from talvo_mindra.database_automations where id = $1`, [
-        c.req.param('id'),
-      ]),
-    );
-    return c.json({ automation: toAutomation(existing(found)) });
+    const found = await database.asUser(c.get('caller'), (sql) => findAutomation(sql, c.req.param('id')));
+    return c.json({ automation: toAutomation(found) });
   });
 
   api.get('/database-automations/automation/:id/runs', async (c) => {
@@ -95,14 +91,18 @@ export function automations(context: ServerContext): Hono<ApiEnv> {
     const body = await readBody(c);
     const saved = await database.asUser(c.get('caller'), async (sql) => {
       await requireDatabase(sql, databaseId);
+      const id = nonEmptyText(body.request_id);
       const [created] = await sql.query<DatabaseAutomation>(
-        `insert into talvo_mindra.database_automations (database_id, name, description, status, trigger_match, scope,
+        `insert into talvo_mindra.database_automations (id, database_id, name, description, status, trigger_match, scope,
            triggers, conditions, actions, variables, metadata, further)
-         values ($1, $2, $3, $4, $5, $6::jsonb, $7::jsonb, $8::jsonb, $9::jsonb, $10::jsonb, $11::jsonb, $12::jsonb)
-         returning ${COLUMNS}`,
-        [databaseId, ...readAutomation(body)],
+         values (coalesce($1, gen_random_uuid()::text), $2, $3, $4, $5, $6, $7::jsonb, $8::jsonb, $9::jsonb, $10::jsonb,
+           $11::jsonb, $12::jsonb, $13::jsonb)
+         on conflict (id) do nothing returning ${COLUMNS}`,
+        [id, databaseId, ...readAutomation(body)],
       );
-      return activate(sql, existing(created), undefined, context.now());
+      if (created) return activate(sql, created, undefined, context.now());
+      // The request was sent again because its reply got lost.
+      return findAutomation(sql, id);
     });
     return c.json({ automation: toAutomation(existing(saved)) }, 201);
   });
@@ -129,6 +129,14 @@ async function activate(sql: Sql, saved: DatabaseAutomation, before: DatabaseAut
     [saved.id, keepsSchedule, now.toISOString(), (isEnabled && nextRunAt(saved, now, now)?.toISOString()) || null],
   );
   return automation;
+}
+
+async function findAutomation(sql: Sql, id: string | null): Promise<StoredAutomation> {
+  const [found] = await sql.query<StoredAutomation>(
+    `select ${COLUMNS} from talvo_mindra.database_automations where id = $1`,
+    [id],
+  );
+  return existing(found);
 }
 
 function existing<Row>(row: Row | undefined): Row {

@@ -28,17 +28,40 @@ const INSPECTION_MS = 20 * 60_000;
 const OVERVIEW_MS = 2 * 60_000;
 const COLUMNS = 'id, file_name, status, processed_items, total_items, error_message, created_at';
 
-async function queueImport(sql: Sql, request: Omit<ImportSettings, 'firstPosition'>, files: ExportCounts) {
-  const totalItems = files.pages + files.databases + files.media;
-  await sql.query(
-    `insert into talvo_mindra.imports (id, file_name, status, total_items, files) values ($1, $2, 'queued', $3, $4::jsonb)`,
-    [request.importId, request.fileName, totalItems, JSON.stringify(files)],
+interface StartedImport {
+  importId: string;
+  status: string;
+  files: ExportCounts;
+  processedItems: number;
+  totalItems: number;
+}
+
+const STARTED = `id as "importId", status, files, processed_items as "processedItems", total_items as "totalItems"`;
+
+/** An upload that is sent again because its reply got lost gives the import that the first one began. */
+async function queueImport(
+  sql: Sql,
+  request: Omit<ImportSettings, 'firstPosition'>,
+  files: ExportCounts,
+  requestId: string | null,
+): Promise<StartedImport | undefined> {
+  const [started] = await sql.query<StartedImport>(
+    `insert into talvo_mindra.imports (id, file_name, status, total_items, files, request_id)
+     values ($1, $2, 'queued', $3, $4::jsonb, $5) on conflict (user_id, request_id) do nothing returning ${STARTED}`,
+    [request.importId, request.fileName, files.pages + files.databases + files.media, JSON.stringify(files), requestId],
   );
+  if (!started) {
+    const [first] = await sql.query<StartedImport>(
+      `select ${STARTED} from talvo_mindra.imports where request_id = $1`,
+      [requestId],
+    );
+    return first;
+  }
   const [first] = await sql.query<{ position: number | null }>(
     'select min(position) as position from talvo_mindra.blocks where parent_id is null',
   );
   await enqueueJob(sql, importJob.name, { payload: { ...request, firstPosition: Math.min(first?.position ?? 0, 0) } });
-  return { importId: request.importId, status: 'queued', files, processedItems: 0, totalItems };
+  return started;
 }
 
 /** Exports of other workspaces: checked when they arrive, and rebuilt in the background. */
@@ -68,7 +91,10 @@ export function imports(context: ServerContext): Hono<ApiEnv> {
           timeoutMs: Math.min(INSPECTION_MS, readingLimitMs(upload.size)),
           silenceMs: OVERVIEW_MS,
         });
-        return c.json(await database.asUser(caller, (sql) => queueImport(sql, request, counts)), 202);
+        const requestId = fields.get('request_id') || null;
+        const started = await database.asUser(caller, (sql) => queueImport(sql, request, counts, requestId));
+        if (started?.importId !== importId) await removeImportFolder(folder);
+        return c.json(started, 202);
       } catch (error) {
         await removeImportFolder(folder);
         const fault = archiveFault(error);

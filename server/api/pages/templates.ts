@@ -42,7 +42,9 @@ export function templates(context: ServerContext): Hono<ApiEnv> {
 
   api.post('/v1/templates', async (c) => {
     const body = await readBody(c);
-    const template = await database.asUser(c.get('caller'), (sql) => createTemplate(sql, body));
+    const template = await database.asUser(c.get('caller'), (sql) =>
+      createOnce(sql, body.request_id, () => createTemplate(sql, body)),
+    );
     return c.json(toPage(template), 201);
   });
 
@@ -60,21 +62,25 @@ export function templates(context: ServerContext): Hono<ApiEnv> {
 
   api.post('/v1/templates/:id/apply/:pageId', async (c) => {
     const { id, pageId } = c.req.param();
-    const page = await database.asUser(c.get('caller'), async (sql) => {
+    const { request_id } = await readBody(c);
+    const apply = async (sql: Sql) => {
       const source = await readTemplateSource(sql, id);
       // Nobody may save the page between the reading of its text and the writing of the new one.
       await sql.query('select from talvo_mindra.blocks where id = $1 for no key update', [pageId]);
       return applyTemplate(sql, source, await findPage(sql, pageId));
-    });
+    };
+    const page = await database.asUser(c.get('caller'), (sql) => createOnce(sql, request_id, () => apply(sql)));
     return c.json(toPage(page));
   });
 
   api.post('/v1/templates/:id/create-template', async (c) => {
-    const template = await database.asUser(c.get('caller'), async (sql) => {
+    const { request_id } = await readBody(c);
+    const create = async (sql: Sql) => {
       const source = await readTemplateSource(sql, c.req.param('id'));
       const metadata = { ...asRecord(source.properties.metadata), is_template: true };
       return createFromTemplate(sql, { ...source, properties: { ...source.properties, metadata } }, source.databaseId);
-    });
+    };
+    const template = await database.asUser(c.get('caller'), (sql) => createOnce(sql, request_id, () => create(sql)));
     return c.json(toPage(template), 201);
   });
 

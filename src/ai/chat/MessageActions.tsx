@@ -1,5 +1,5 @@
 import { Copy, Flag, Pause, Play, RefreshCw, Share2, ThumbsDown, ThumbsUp } from 'lucide-react';
-import { currentPath } from '../../core/app/historyNavigation';
+import { watchWaiting } from '../../core/app/historyNavigation';
 import { isSupportChatConfigured } from '../../core/config';
 import { navigateInApp } from '../../core/links/openLink';
 import type { Notifications } from '../../core/notices/NotificationProvider';
@@ -8,7 +8,7 @@ import { copyTextToClipboard } from '../../platform/clipboard';
 import { logger } from '../../shared/logger';
 import { useIsSpeaking, useTextToSpeech } from '../speech/useTextToSpeech';
 import { rateAnswer, regenerateAnswer } from './chatActions';
-import { CHAT_PATH, chatPathFrom } from './chatPaths';
+import { chatPathFrom } from './chatPaths';
 import type { ChatMessage } from './chatRecords';
 import { selectCurrent, useChat } from './chatStore';
 import { IconButton } from './IconButton';
@@ -46,8 +46,9 @@ function ConversationActions({ message, index }: { message: ChatMessage; index: 
   const busy = useChat((state) => state.activity !== null);
 
   const regenerate = async () => {
+    const isWaiting = watchWaiting();
     const id = await regenerateAnswer(environment, index);
-    if (id && currentPath().startsWith(CHAT_PATH)) navigateInApp(chatPathFrom(window.location.search, id));
+    if (id && isWaiting()) navigateInApp(chatPathFrom(window.location.search, id));
   };
 
   return (

@@ -1,4 +1,5 @@
 import { registerAccountCache } from '../../core/accountCaches';
+import { watchWaiting } from '../../core/app/historyNavigation';
 import { navigateInApp } from '../../core/links/openLink';
 import type { Notifications } from '../../core/notices/NotificationProvider';
 import { isUnreachable, RECONNECT_INTERVAL_MS } from '../../data/autosave/reconnect';
@@ -114,11 +115,12 @@ export function followDeletion(environment: SavingEnvironment, id: string): void
     return;
   }
   const keepCopy = async () => {
+    const isWaiting = watchWaiting();
     const copyId = generateUuid();
     const partialAnswer = answer?.text ? [{ id: answer.id, sender: answer.sender, text: answer.text }] : [];
     addConversation(copyId, deleted.title, [...deleted.messages, ...partialAnswer]);
     await saveConversation(environment, copyId);
-    navigateInApp(chatSessionPath(copyId));
+    if (isWaiting()) navigateInApp(chatSessionPath(copyId));
   };
   const action = { label: 'Keep a copy', onClick: () => void keepCopy() };
   environment.notify({ type: 'info', message, duration: NOTICE_MS, action });

@@ -1,4 +1,5 @@
 import { type ApiRequestOptions, apiRequest } from '../../core/backend/apiRequest';
+import { createWithId, describeFile } from '../../data/createWithId';
 import { asRecord, type JsonRecord, nonEmptyText } from '../../shared/json';
 
 export interface MindraFile {
@@ -70,8 +71,11 @@ export const mindraService = {
     return { mindras, hasMore: reply.hasMore === true, nextOffset: Number(reply.nextOffset) };
   },
 
-  async createMindra(body: MindraFields): Promise<MindraItem> {
-    return normalizeMindra((await mindraRequest('', 'Failed to create Mindra', { method: 'POST', body })).mindra);
+  async createMindra(fields: MindraFields): Promise<MindraItem> {
+    const reply = await createWithId('Mindra', fields, (request_id) =>
+      mindraRequest('', 'Failed to create Mindra', { method: 'POST', body: { ...fields, request_id } }),
+    );
+    return normalizeMindra(reply.mindra);
   },
 
   async updateMindra(id: string, body: MindraFields): Promise<MindraItem> {
@@ -90,9 +94,12 @@ export const mindraService = {
   },
 
   async uploadMindraFiles(id: string, files: readonly File[]): Promise<MindraItem> {
-    const body = new FormData();
-    for (const file of files) body.append('files', file);
-    const reply = await mindraRequest(`${pathOf(id)}/files`, 'Failed to upload Mindra files', { method: 'POST', body });
+    const reply = await createWithId('Mindra files', { id, files: files.map(describeFile) }, (requestId) => {
+      const body = new FormData();
+      body.append('request_id', requestId);
+      for (const file of files) body.append('files', file);
+      return mindraRequest(`${pathOf(id)}/files`, 'Failed to upload Mindra files', { method: 'POST', body });
+    });
     return normalizeMindra(reply.mindra);
   },
 };

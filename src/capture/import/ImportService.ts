@@ -1,4 +1,5 @@
 import { type ApiRequestOptions, apiRequest } from '../../core/backend/apiRequest';
+import { createWithId, describeFile } from '../../data/createWithId';
 import { logged } from '../../data/logged';
 import { asRecord } from '../../shared/json';
 import { type ImportJob, normalizeImportJob } from './importJob';
@@ -24,15 +25,17 @@ export const ImportService = {
   ): Promise<ImportJob> {
     if (!file || !userId) throw new Error('File and user ID are required.');
     assertImportFileType(file);
-    const body = new FormData();
-    body.append('userId', userId);
-    // The times in an export are those of the person who made it, and name no zone.
-    body.append('timeZone', Intl.DateTimeFormat().resolvedOptions().timeZone);
-    body.append('file', file, file.name);
-    const options = { method: 'POST', body, onUploadProgress } as const;
-    return normalizeImportJob(
-      await request('/v1/import', options, 'File upload failed', 'Error uploading file for import:'),
-    );
+    const job = await createWithId('import', { userId, file: describeFile(file) }, (requestId) => {
+      const body = new FormData();
+      body.append('request_id', requestId);
+      body.append('userId', userId);
+      // The times in an export are those of the person who made it, and name no zone.
+      body.append('timeZone', Intl.DateTimeFormat().resolvedOptions().timeZone);
+      body.append('file', file, file.name);
+      const options = { method: 'POST', body, onUploadProgress } as const;
+      return request('/v1/import', options, 'File upload failed', 'Error uploading file for import:');
+    });
+    return normalizeImportJob(job);
   },
 
   async getImportStatus(importId: string): Promise<ImportJob> {

@@ -1,4 +1,5 @@
 import type { MouseEvent } from 'react';
+import { TEXT_FIELD, watchPresses } from '../../kit/focusHandover';
 import { watchAccount } from '../accountCaches';
 
 /** The address of this page below its origin: path, query and fragment. */
@@ -12,6 +13,16 @@ export function watchScreen(): () => boolean {
   const { pathname } = window.location;
   const hasLeftAccount = watchAccount();
   return () => window.location.pathname !== pathname || hasLeftAccount();
+}
+
+/**
+ * Call it from the press that asks for something which opens once it is there. The result tells whether the person still
+ * waits for it: whoever has gone elsewhere, or writes on, keeps the screen.
+ */
+export function watchWaiting(): () => boolean {
+  const hasLeft = watchScreen();
+  const hasPressed = watchPresses();
+  return () => !hasLeft() && !(hasPressed() && document.activeElement?.matches(TEXT_FIELD));
 }
 
 /** Moves to a path of the app from outside the router, which follows the announced change. */

@@ -5,7 +5,7 @@ import { mobileShell } from '../../platform/mobile';
 import { isDesktopShell, isMobileNativeShell } from '../../platform/shells';
 import { logger } from '../../shared/logger';
 import { toSafeUrl } from '../../shared/safeUrl';
-import { currentPath, navigateHistory } from '../app/historyNavigation';
+import { currentPath, navigateHistory, watchWaiting } from '../app/historyNavigation';
 import { classifyAppLink, normalizeLink, pagePath } from './appLinks';
 
 interface LinkedPage {
@@ -71,7 +71,9 @@ export async function openLink(href: string, { event, pages = [], onNavigate }: 
   event?.preventDefault();
   event?.stopPropagation();
   const { isTalvoMindra, isUserAppRoute, pageId, webPath, absoluteUrl } = classifyAppLink(href);
+  const isWaiting = watchWaiting();
   if (isTalvoMindra && pageId && (await pageExists(pageId, pages))) {
+    if (!isWaiting()) return;
     if (onNavigate) onNavigate(pageId);
     else navigateInApp(webPath?.replace(pagePath, '/files/editor/$1') ?? '');
   } else if (isTalvoMindra && !pageId && isUserAppRoute && webPath) {

@@ -5,6 +5,7 @@ import { createSharedRequest } from '../../core/sharedRequest';
 import { errorText } from '../../shared/errorText';
 import { logger } from '../../shared/logger';
 import { storableText } from '../../shared/storableJson';
+import { saveAsWriter } from '../autosave/leaveGuard';
 import { createWithId } from '../createWithId';
 import { requireUserId } from '../currentUser';
 import { subscribeToTable } from '../live/tableChanges';
@@ -172,11 +173,13 @@ async function createComment({ block_id, page_id, content, parent_comment_id }: 
     created_by,
   };
   const comment = await createWithId('comment', values, (id) =>
-    write('creating', 'Created', () =>
-      comments()
-        .upsert({ id, ...values })
-        .select(COMMENT_COLUMNS)
-        .single(),
+    saveAsWriter(() =>
+      write('creating', 'Created', () =>
+        comments()
+          .upsert({ id, ...values })
+          .select(COMMENT_COLUMNS)
+          .single(),
+      ),
     ),
   );
   if (!comment) throw new Error('The new comment was not returned');

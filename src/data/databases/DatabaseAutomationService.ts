@@ -1,5 +1,6 @@
 import { apiRequest } from '../../core/backend/apiRequest';
 import { type AutomationRun, type DatabaseAutomation, normalizeAutomation } from '../../shared/automationRecords';
+import { createWithId } from '../createWithId';
 
 interface AutomationReply {
   automation?: Partial<DatabaseAutomation>;
@@ -30,8 +31,10 @@ function automationOf({ automation }: AutomationReply): DatabaseAutomation {
 export const DatabaseAutomationService = {
   listAutomations: async (databaseId: string) =>
     ((await automationRequest(databasePath(databaseId))).automations ?? []).map(normalizeAutomation),
-  createAutomation: (databaseId: string, body: DatabaseAutomation) =>
-    automationRequest(databasePath(databaseId), { method: 'POST', body }).then(automationOf),
+  createAutomation: (databaseId: string, automation: DatabaseAutomation) =>
+    createWithId('automation', { databaseId, automation }, (request_id) =>
+      automationRequest(databasePath(databaseId), { method: 'POST', body: { ...automation, request_id } }),
+    ).then(automationOf),
   getAutomation: (id: string) => automationRequest(automationPath(id)).then(automationOf),
   updateAutomation: (id: string, body: DatabaseAutomation) =>
     automationRequest(automationPath(id), { method: 'PUT', body }).then(automationOf),

@@ -1,5 +1,6 @@
 import { type ApiRequestOptions, apiRequest } from '../../core/backend/apiRequest';
 import type { JsonRecord, PageRecord } from '../../shared/records';
+import { createWithId } from '../createWithId';
 import { logged } from '../logged';
 
 /** A page or row that the server keeps as a pattern. Its description, category and tags are in `properties.metadata`. */
@@ -30,29 +31,39 @@ export const TemplateService = {
     }),
 
   /** Creates a page from a template, or a row when the parent is a database. */
-  instantiateTemplate: (templateId: string, parentId?: string | null, id?: string) =>
-    request<PageRecord>('instantiating template', 'Failed to instantiate template', [templateId, 'instantiate'], {
-      method: 'POST',
-      body: { parentId: parentId || undefined, id },
-    }),
+  instantiateTemplate: (templateId: string, parentId?: string | null) =>
+    createWithId('page from a template', { templateId, parentId }, (id) =>
+      request<PageRecord>('instantiating template', 'Failed to instantiate template', [templateId, 'instantiate'], {
+        method: 'POST',
+        body: { parentId: parentId || undefined, id },
+      }),
+    ),
 
   /** Fills an existing page with a template. */
   applyTemplateToBlock: (templateId: string, blockId: string) =>
-    request<PageRecord>('applying template', 'Failed to apply template', [templateId, 'apply', blockId], {
-      method: 'POST',
-    }),
+    createWithId('text from a template', { templateId, blockId }, (request_id) =>
+      request<PageRecord>('applying template', 'Failed to apply template', [templateId, 'apply', blockId], {
+        method: 'POST',
+        body: { request_id },
+      }),
+    ),
 
   /** Saves a copy of a page or row as a template. */
   createTemplateFromBlock: (blockId: string) =>
-    request<TemplateRecord>('creating template', 'Failed to create template', [blockId, 'create-template'], {
-      method: 'POST',
-    }),
+    createWithId('template', { blockId }, (request_id) =>
+      request<TemplateRecord>('creating template', 'Failed to create template', [blockId, 'create-template'], {
+        method: 'POST',
+        body: { request_id },
+      }),
+    ),
 
   createDatabaseTemplate: (databaseId: string, template: JsonRecord) =>
-    request<TemplateRecord>('creating database template', 'Failed to create database template', [], {
-      method: 'POST',
-      body: { ...template, template_type: 'database_row', database_id: databaseId },
-    }),
+    createWithId('database template', { databaseId, template }, (request_id) =>
+      request<TemplateRecord>('creating database template', 'Failed to create database template', [], {
+        method: 'POST',
+        body: { ...template, template_type: 'database_row', database_id: databaseId, request_id },
+      }),
+    ),
 
   setDefaultTemplate: (databaseId: string, templateId: string) =>
     request<unknown>('setting default template', 'Failed to set default template', [templateId, 'set-default'], {

@@ -5,6 +5,7 @@ import { StateLine } from '../../kit/States';
 import { normalizeHexColor } from '../../shared/coverRules';
 import type { PageCover } from '../../shared/records';
 import { toSafeHttpUrl } from '../../shared/safeUrl';
+import { changeCover } from './changeCover';
 import { OpenverseImages } from './OpenverseImages';
 import { buildCoverAttribution } from './openverse';
 import styles from './pickers.module.css';
@@ -98,7 +99,12 @@ export default function CoverPicker({ userId, hasCover, onChoose, onClose }: Cov
     onChoose(cover);
   };
   const chooseImage = (value: string) => applyCoverChoice({ type: 'image', value });
-  const images = useUserImages(COVER_IMAGES, userId, chooseImage, {
+  const images = useUserImages({
+    part: 'cover',
+    folder: COVER_IMAGES,
+    userId,
+    put: (document, value) => changeCover(document, { type: 'image', value }),
+    onClose,
     logLine: 'Error uploading cover image:',
     message: 'Could not upload the image. Check your connection and try again.',
   });

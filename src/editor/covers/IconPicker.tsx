@@ -43,7 +43,12 @@ export default function IconPicker({
     onChoose(icon);
   };
   const { tab, file } = draft;
-  const images = useUserImages(ICON_IMAGES, userId, choose, {
+  const images = useUserImages({
+    part: 'icon',
+    folder: ICON_IMAGES,
+    userId,
+    put: (document, address) => document.changeIcon(address),
+    onClose,
     logLine: 'Icon upload failed:',
     message: 'Failed to upload icon',
   });

@@ -26,6 +26,11 @@ export function PageIconButtons({ chrome: { icon, isLocked, userId, changeIcon }
   const [draft, setDraft] = useState<IconPickerDraft>({ tab: 'emoji' });
   // One button for both states, so that the focus stays on it when an icon is chosen or removed.
   const button = useRef<HTMLButtonElement>(null);
+  const close = () => {
+    setPicking(false);
+    if (document.activeElement?.matches('body, .icon-picker-menu, .icon-picker-menu *'))
+      button.current?.focus({ preventScroll: true });
+  };
   return (
     <div
       className={cx('add-cover-button-container', styles.row, icon && !onAddCover && styles.overCover)}
@@ -69,13 +74,8 @@ export function PageIconButtons({ chrome: { icon, isLocked, userId, changeIcon }
             hasIcon={icon !== null}
             draft={draft}
             onDraftChange={setDraft}
-            onChoose={(next) => {
-              changeIcon(next);
-              // An upload can end when the person is already writing elsewhere.
-              if (document.activeElement?.matches('body, .icon-picker-menu, .icon-picker-menu *'))
-                button.current?.focus({ preventScroll: true });
-            }}
-            onClose={() => setPicking(false)}
+            onChoose={changeIcon}
+            onClose={close}
           />
         </OverlayPart>
       )}

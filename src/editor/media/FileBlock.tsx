@@ -3,10 +3,9 @@ import { usePreload } from '../../core/app/AppPart';
 import { getFileErrorMessage, uploadEditorFile } from '../../data/blocks/mediaStorage';
 import { Button, cx, FileButton, Spinner } from '../../kit';
 import { loadWhenOnline, PART_NOT_LOADED } from '../../kit/lazyComponent';
-import { findBlock } from '../../shared/blocks/blockTree';
 import { errorText } from '../../shared/errorText';
 import { formatFileSize } from '../../shared/fileSize';
-import { type BlockSlotProps, useEditor } from '../page/EditorContext';
+import type { BlockSlotProps } from '../page/EditorContext';
 import {
   getFileBlockDescription,
   getFileBlockName,
@@ -17,8 +16,8 @@ import {
 import { CaptionField } from './Caption';
 import { DropZone } from './DropZone';
 import styles from './media.module.css';
-import { useBlockUpload } from './useBlockUpload';
 import { useDownload } from './useDownload';
+import { useBlockUpload } from './usePageUpload';
 
 const loadDownloads = () => import('../../data/blocks/downloadAttachment');
 const PRELOADED = [{ load: loadDownloads }];
@@ -98,15 +97,12 @@ function FileCard({ data, onChange, onFocus, readOnly }: BlockSlotProps) {
   );
 }
 
-function EmptyFile({ data, onChange }: BlockSlotProps) {
-  const { editor } = useEditor();
+function EmptyFile({ data }: BlockSlotProps) {
   const { upload, isUploading, error } = useBlockUpload(
     data.id,
     async (file) => {
       const { url, name, mimeType, size } = await uploadEditorFile(file);
-      // Its color, for one, may have changed meanwhile.
-      const { properties } = findBlock(editor.blocks, data.id) ?? data;
-      onChange({ url, name, properties: { ...properties, sourceName: name, mimeType, size, source: 'upload' } });
+      return { url, name, properties: { sourceName: name, mimeType, size, source: 'upload' } };
     },
     {
       logLine: 'File attachment upload failed:',

@@ -4,7 +4,6 @@ import { getImageErrorMessage, uploadEditorImage } from '../../data/blocks/image
 import { signAhead } from '../../data/blocks/mediaStorage';
 import { useMediaAddress } from '../../data/blocks/useMediaAddress';
 import { Button, FileButton, Input, Spinner } from '../../kit';
-import { findBlock } from '../../shared/blocks/blockTree';
 import { asRecord } from '../../shared/json';
 import { type BlockSlotProps, useEditor } from '../page/EditorContext';
 import { Caption } from './Caption';
@@ -20,9 +19,9 @@ import {
 import styles from './media.module.css';
 import { ResizableBox } from './ResizableBox';
 import { addedByAddress, getSeenRatio, rememberRatio } from './seenRatios';
-import { useBlockUpload } from './useBlockUpload';
 import { useFixedFrame } from './useFixedFrame';
 import { useIsNear } from './useIsNear';
+import { useBlockUpload } from './usePageUpload';
 
 export function ImageBlock(props: BlockSlotProps) {
   const { data, onChange, readOnly } = props;
@@ -120,7 +119,7 @@ function EmptyImage({ data, onChange }: BlockSlotProps) {
     async (file) => {
       const { url } = await uploadEditorImage(file);
       const { aspectRatio } = asRecord((await withAspectRatio(data, file)).properties);
-      onChange({ url, properties: { ...(findBlock(editor.blocks, data.id) ?? data).properties, aspectRatio } });
+      return { url, properties: { aspectRatio } };
     },
     {
       logLine: 'Error uploading image:',

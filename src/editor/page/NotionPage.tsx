@@ -27,12 +27,12 @@ import {
   readPageAppearance,
   resolveColorTokenHex,
 } from '../../shared/contentColors';
-import { applyCoverUpdate, readCover } from '../../shared/coverRules';
 import { asRecord } from '../../shared/json';
 import { findPageIcon } from '../../shared/pageIcons';
 import type { JsonRecord, PageIcon } from '../../shared/records';
 import { extractTitle, isUntitledTitle } from '../../shared/titles';
 import { colorTokenToCssValue } from '../colors/colors';
+import { changeCover } from '../covers/changeCover';
 import { BlockEditingContext, CaretNavigationContext } from '../text/editing';
 import { BlockArea } from './BlockArea';
 import { EditorContext, type PageLook, PageLookContext, PageTitleContext, useEditorState } from './EditorContext';
@@ -113,8 +113,7 @@ export function NotionPage(props: NotionPageProps) {
         open.changeProperties({ description });
       },
       changeIcon: (next: PageIcon | null) => open.changeIcon(next),
-      changeCover: (change: JsonRecord | null) =>
-        open.changeCover(change && readCover(applyCoverUpdate(open.page, change))),
+      changeCover: (change: JsonRecord | null) => changeCover(open, change),
       changeProperties: (properties: JsonRecord) => open.changeProperties(properties),
       changeMetadata: open.changeMetadata.bind(open),
       flushQueue: () => open.queue.flushQueue(),

@@ -1,7 +1,7 @@
 import { use, useEffect } from 'react';
 import { useStore } from 'zustand';
 import { createStore } from 'zustand/vanilla';
-import { watchScreen } from '../../core/app/historyNavigation';
+import { watchWaiting } from '../../core/app/historyNavigation';
 import { navigateInApp } from '../../core/links/openLink';
 import { TemplateService } from '../../data/templates/TemplateService';
 import { isBlankPage } from '../../shared/blocks/pageBlocks';
@@ -30,7 +30,7 @@ export function PageTemplates({ chrome: { page, title } }: { chrome: PageChrome 
 
   async function applyTemplate(templateId: string): Promise<void> {
     close();
-    const hasLeft = watchScreen();
+    const isWaiting = watchWaiting();
     try {
       if (host && isUntitledTitle(title) && isBlankPage(editor.blocks)) {
         await editor.document.fill(() => TemplateService.applyTemplateToBlock(templateId, page.id));
@@ -39,7 +39,7 @@ export function PageTemplates({ chrome: { page, title } }: { chrome: PageChrome 
         // A row's parent is its database, which holds rows and no pages.
         const parentId = page.type === 'database_row' ? null : page.parent_id;
         const created = await TemplateService.instantiateTemplate(templateId, parentId);
-        if (!hasLeft()) navigateInApp(buildPagePath(created.id));
+        if (isWaiting()) navigateInApp(buildPagePath(created.id));
       }
     } catch (error) {
       logger.error('Failed to apply template:', error);

@@ -1,4 +1,5 @@
 import { useState } from 'react';
+import { watchWaiting } from '../../core/app/historyNavigation';
 import { navigateInApp } from '../../core/links/openLink';
 import { BlockService } from '../../data/blocks/BlockService';
 import { lazyComponent } from '../../kit/lazyComponent';
@@ -23,10 +24,12 @@ export function PageSyncedBlock({ data, isActive, readOnly, renderNestedBlocks }
   };
 
   const goToOriginal = async (blockId: string) => {
+    const isWaiting = watchWaiting();
     try {
       const [original] = await BlockService.findBlocks([blockId]);
-      if (original?.parent_id) navigateInApp(`${buildPagePath(original.parent_id)}#block-${blockId}`);
-      else editor.notify('info', 'The original block no longer exists.');
+      const path = original?.parent_id && `${buildPagePath(original.parent_id)}#block-${blockId}`;
+      if (path && isWaiting()) navigateInApp(path);
+      else if (!path) editor.notify('info', 'The original block no longer exists.');
     } catch (error) {
       logger.warn('[SyncedBlock] The original could not be looked up:', error);
       editor.notify('error', 'Could not open the original block. Check your connection and try again.');

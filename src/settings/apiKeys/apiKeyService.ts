@@ -1,4 +1,5 @@
 import { type ApiRequestOptions, apiRequest } from '../../core/backend/apiRequest';
+import { createWithId } from '../../data/createWithId';
 import type { ApiKeyRecord } from '../../shared/apiKeys';
 
 export interface ApiKeysReply {
@@ -19,7 +20,9 @@ async function apiKeyRequest(id: string | null, options: ApiRequestOptions): Pro
 export const listApiKeys = () => apiKeyRequest(null, { fallbackMessage: 'Failed to load API keys' });
 
 export const createApiKey = (name: string) =>
-  apiKeyRequest(null, { method: 'POST', body: { name }, fallbackMessage: 'Failed to create API key' });
+  createWithId('API key', { name }, (request_id) =>
+    apiKeyRequest(null, { method: 'POST', body: { name, request_id }, fallbackMessage: 'Failed to create API key' }),
+  );
 
 export const renameApiKey = (id: string, name: string) =>
   apiKeyRequest(id, { method: 'PATCH', body: { name }, fallbackMessage: 'Failed to rename API key' });

@@ -1,3 +1,4 @@
+import { dequal } from 'dequal';
 import { Clapperboard, type LucideIcon, Mic, Monitor } from 'lucide-react';
 import { useId, useState } from 'react';
 import { useAuth } from '../../core/auth/useAuth';
@@ -142,8 +143,11 @@ export function RecordingPageDefaultsPanel() {
     if (!user) return;
     outcome.clear();
     setUploading((before) => ({ ...before, [kind]: true }));
+    const { cover } = entryOf(values, kind);
     try {
-      edit(kind, withCover(await uploadCover(user.id, kind, file)));
+      const change = withCover(await uploadCover(user.id, kind, file));
+      // An address that was typed meanwhile stays.
+      edit(kind, (entry) => (dequal(entry.cover, cover) ? change(entry) : entry));
       outcome.succeed('Cover uploaded. Save changes to use it for future recording pages.');
     } catch (error) {
       outcome.fail(`Upload failed: ${errorText(error, 'Unknown error')}`);

@@ -1,4 +1,4 @@
-import { watchScreen } from '../../core/app/historyNavigation';
+import { watchWaiting } from '../../core/app/historyNavigation';
 import { PageService } from '../../data/pages/PageService';
 import { copyTextToClipboard } from '../../platform/clipboard';
 import { errorText } from '../../shared/errorText';
@@ -17,10 +17,10 @@ export async function changePageProperties({ id }: PageRecord, properties: JsonR
 }
 
 export async function openDuplicate(pageId: string): Promise<void> {
-  const hasLeft = watchScreen();
+  const isWaiting = watchWaiting();
   try {
     const copy = await duplicatePage(pageId);
-    if (!hasLeft()) openPage(copy.id);
+    if (isWaiting()) openPage(copy.id);
   } catch (error) {
     notify(errorText(error, 'Failed to duplicate page.'));
   }

@@ -1,7 +1,7 @@
 import { Plus } from 'lucide-react';
 import { useState } from 'react';
 import { Link } from 'react-router';
-import { watchScreen } from '../../core/app/historyNavigation';
+import { watchWaiting } from '../../core/app/historyNavigation';
 import { usePageMetadata } from '../../core/app/pageMetadata';
 import { useAuth } from '../../core/auth/useAuth';
 import { navigateInApp } from '../../core/links/openLink';
@@ -31,11 +31,11 @@ const nameOf = (page: PageRecord) => page.title || 'Untitled Page';
 
 async function duplicateDashboardPage(page: PageRecord): Promise<void> {
   const title = nameOf(page);
-  const hasLeft = watchScreen();
+  const isWaiting = watchWaiting();
   try {
     const copy = await duplicatePage(page.id, ' Copy');
     notify(`Duplicated "${title}".`, 'success');
-    if (!hasLeft()) openPage(copy.id);
+    if (isWaiting()) openPage(copy.id);
   } catch (error) {
     logger.error('Failed to duplicate dashboard page:', error);
     notify(errorText(error, `Failed to duplicate "${title}".`));
@@ -82,10 +82,10 @@ export function DashboardPage() {
 
   const create = async () => {
     setIsCreating(true);
-    const hasLeft = watchScreen();
+    const isWaiting = watchWaiting();
     const page = await createAndOpenPage({ title: 'New Page', type: 'page' });
     setIsCreating(false);
-    if (!page && !hasLeft()) navigateInApp(buildPagePath());
+    if (!page && isWaiting()) navigateInApp(buildPagePath());
   };
 
   return (

@@ -1,4 +1,4 @@
-import { watchScreen } from '../../core/app/historyNavigation';
+import { watchWaiting } from '../../core/app/historyNavigation';
 import { TemplateService } from '../../data/templates/TemplateService';
 import { errorText } from '../../shared/errorText';
 import { logger } from '../../shared/logger';
@@ -11,11 +11,11 @@ const close = () => frameStore.setState({ isTemplateGalleryOpen: false });
 
 async function applyTemplateAndOpen(templateId: string): Promise<void> {
   close();
-  const hasLeft = watchScreen();
+  const isWaiting = watchWaiting();
   try {
     const page = await TemplateService.instantiateTemplate(templateId);
     handleNewPage(page);
-    if (!hasLeft()) openPage(page.id);
+    if (isWaiting()) openPage(page.id);
   } catch (error) {
     logger.error('Error applying template:', error);
     notify(errorText(error, 'Failed to apply template'));

@@ -1,6 +1,6 @@
 import { writerHere } from '../../core/accountCaches';
 import { saveAs } from '../../core/accountSaves';
-import { currentPath, watchScreen } from '../../core/app/historyNavigation';
+import { currentPath, watchWaiting } from '../../core/app/historyNavigation';
 import { navigateInApp } from '../../core/links/openLink';
 import { withUnloadGuard } from '../../data/autosave/leaveGuard';
 import { saveWhenReachable } from '../../data/autosave/reconnect';
@@ -10,7 +10,6 @@ import { PageService } from '../../data/pages/PageService';
 import { toPageSummary } from '../../data/pages/pageSummary';
 import { TalvoDocsHomeService } from '../../data/pages/TalvoDocsHomeService';
 import { saveTypedTitle } from '../../data/pages/typedTitle';
-import { TEXT_FIELD } from '../../kit/focusHandover';
 import { isTouchFirst } from '../../kit/keys';
 import {
   catchTyping,
@@ -208,12 +207,11 @@ export async function createAndOpenPage(fields: NewPage, place = Symbol('new pag
         void refreshWorkspace();
       }),
   });
-  const hasLeft = watchScreen();
+  const isWaiting = watchWaiting();
   const creation = createPage(fields);
   const page = await notifyWhileSlow('Creating your page...', creation);
-  // On a slow network the user may be writing elsewhere by now. A redirect alone leaves the focus where it was.
-  const isWanted = isCatchingTyping(place) || !(hasLeft() || document.activeElement?.matches(TEXT_FIELD));
-  if (page && isWanted) {
+  // A redirect alone leaves the focus where it was.
+  if (page && (isCatchingTyping(place) || isWaiting())) {
     // The first save can then go out at once, also when the window is closed a moment later.
     expectNewPage(page);
     handlePageSelect(page);

@@ -1,4 +1,5 @@
 import { useState } from 'react';
+import { watchWaiting } from '../../core/app/historyNavigation';
 import { findDocument } from '../../data/pages/openPages';
 import { PageService } from '../../data/pages/PageService';
 import { Button } from '../../kit/Button';
@@ -12,6 +13,7 @@ export function GonePage({ pageId }: { pageId: string }) {
   const [isSaving, setSaving] = useState(false);
   const save = async () => {
     setSaving(true);
+    const isWaiting = watchWaiting();
     try {
       const open = findDocument(pageId);
       if (!open) return;
@@ -21,7 +23,7 @@ export function GonePage({ pageId }: { pageId: string }) {
       // More may have been typed meanwhile.
       if (open.edits === edits) open.queue.discard();
       handleNewPage(page);
-      openPage(page.id);
+      if (isWaiting()) openPage(page.id);
     } catch (error) {
       notify(errorText(error, 'Failed to create page. Please try again.'));
     }

@@ -1,13 +1,13 @@
-import { useMutation, useQuery } from '@tanstack/react-query';
+import { useQuery } from '@tanstack/react-query';
 import { Images, Smile, Upload, X } from 'lucide-react';
 import { useState } from 'react';
 import { useStore } from 'zustand';
 import { useNotification } from '../../../core/notices/NotificationProvider';
+import { useUpload } from '../../../data/blocks/useUpload';
 import { listViewIcons, uploadViewIcon, viewIconAddress } from '../../../data/databases/viewIcons';
 import { Button, EmojiPicker, FileButton, Tabs, TabsList, TabsPanel, TabsTab } from '../../../kit';
 import { StateLine } from '../../../kit/States';
 import { ToolButton } from '../../../kit/ToolButton';
-import { logger } from '../../../shared/logger';
 import { useDatabaseSession } from '../../session/session';
 import { Hint } from '../forms/fields';
 import { MenuSection } from './MenuSection';
@@ -23,18 +23,23 @@ interface TabProps {
   onPick: (icon: string) => void;
 }
 
-function UploadTab({ userId, onPick }: TabProps) {
+function UploadTab({ userId, viewId, onPick }: TabProps & { viewId: string }) {
   const { showNotification } = useNotification();
+  const { views } = useDatabaseSession();
   const [file, setFile] = useState<File | null>(null);
-  const upload = useMutation({
-    mutationFn: (chosen: File) => uploadViewIcon(userId, chosen),
-    onSuccess: (url) => {
+  const { upload, isUploading } = useUpload({
+    place: `view ${viewId} icon`,
+    find: () => views.getState().views.find(({ id }) => id === viewId),
+    read: (view) => view?.config?.icon,
+    send: (chosen) => uploadViewIcon(userId, chosen),
+    put(_view, url) {
       onPick(url);
       showNotification({ message: 'Icon uploaded successfully!', type: 'success' });
     },
-    onError: (error) => {
-      logger.error('Error uploading icon:', error);
+    logLine: 'Error uploading icon:',
+    describe() {
       showNotification({ message: 'Error uploading icon', type: 'error' });
+      return '';
     },
   });
   return (
@@ -43,8 +48,8 @@ function UploadTab({ userId, onPick }: TabProps) {
         {file?.name ?? 'Choose an image'}
       </FileButton>
       {file && (
-        <Button disabled={upload.isPending} onClick={() => upload.mutate(file)}>
-          {upload.isPending ? 'Uploading...' : 'Upload'}
+        <Button disabled={isUploading} onClick={() => upload(file)}>
+          {isUploading ? 'Uploading...' : 'Upload'}
         </Button>
       )}
     </div>
@@ -81,7 +86,13 @@ function GalleryTab({ userId, onPick }: TabProps) {
   );
 }
 
-export function ViewIconPicker({ onPick, onClose }: { onPick: (icon: string) => void; onClose: () => void }) {
+interface ViewIconPickerProps {
+  viewId: string;
+  onPick: (icon: string) => void;
+  onClose: () => void;
+}
+
+export function ViewIconPicker({ viewId, onPick, onClose }: ViewIconPickerProps) {
   const userId = useStore(useDatabaseSession().host, (state) => state.userId);
   return (
     <Tabs defaultValue="emoji">
@@ -113,7 +124,7 @@ export function ViewIconPicker({ onPick, onClose }: { onPick: (icon: string) => 
           </div>
         </MenuSection>
       </TabsPanel>
-      <TabsPanel value="upload">{userId && <UploadTab userId={userId} onPick={onPick} />}</TabsPanel>
+      <TabsPanel value="upload">{userId && <UploadTab userId={userId} viewId={viewId} onPick={onPick} />}</TabsPanel>
       <TabsPanel value="gallery">{userId && <GalleryTab userId={userId} onPick={onPick} />}</TabsPanel>
     </Tabs>
   );

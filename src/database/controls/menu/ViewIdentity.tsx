@@ -53,6 +53,7 @@ export function ViewIdentity({ view }: { view: ViewRecord }) {
           {...picker.popover}
         >
           <ViewIconPicker
+            viewId={view.id}
             onClose={picker.close}
             onPick={(picked) => {
               picker.close();

@@ -1,3 +1,4 @@
+import { watchWaiting } from '../../../core/app/historyNavigation';
 import type { Notifications } from '../../../core/notices/NotificationProvider';
 import { isTemporary, isUnreachable, saveWhenReachable } from '../../../data/autosave/reconnect';
 import { createWithId } from '../../../data/createWithId';
@@ -307,11 +308,12 @@ export function createRowActions(context: RowActionContext): Actions {
 
     async duplicateRow(row) {
       const id = generateUuid();
+      const isWaiting = watchWaiting();
       const outcome = await storeCopy(row, id, makeRoomOnPage(id));
       reportUnstored(outcome, 'Failed to duplicate row', 'the copy is saved');
       if (outcome === 'refused') return;
       if (outcome === 'stored') notify({ message: 'Row duplicated successfully', type: 'success' });
-      context.focusRow(id);
+      if (isWaiting()) context.focusRow(id);
       panels.setState({ rowMenu: null });
     },
 
