@@ -114,7 +114,8 @@ export interface DatabaseRow {
 }
 
 /** A formula's result as JSON. */
-export type PlainValue = number | string | boolean | null | { start: string } | PlainValue[];
+/** A date says when it is read in UTC wherever the reader is. */
+export type PlainValue = number | string | boolean | null | { start: string; timezone?: 'UTC' } | PlainValue[];
 
 /** One entry of a relation's value. */
 export interface RelatedRowRef {
@@ -521,7 +522,6 @@ export interface RollupConfig {
   /** A property of the related database. */
   rollup_property_id: string | null;
   function: OpenText<RollupFunctionId>;
-  maxRelatedPages?: number;
   timeout?: number;
 }
 

@@ -433,6 +433,31 @@ describe('properties', () => {
     expect(await linkCounts(projects)).toEqual([5]);
   });
 
+  it('of a relation that was a text for a while have one column on the other side, with the links that it shows', async () => {
+    const { schema } = await createRelation({ two_way: true });
+    const place = `/database-schema/${tasks}/${schema.property_id}`;
+    const reverseId = String(schema.property_config.to_property_id);
+    const [[task, other], [project]] = [await createRows(tasks, 2), await createRows(projects, 1)];
+    const change = (action: string, to: string | undefined) =>
+      send('POST', '/database-schema/relations/links', {
+        property_id: reverseId,
+        action,
+        pairs: [{ from_page_id: project, to_page_id: to }],
+      });
+    await change('add', task);
+    await send('PUT', place, { property_type: 'text', property_config: {} });
+    await change('remove', task);
+    await change('add', other);
+    const relation = { database_id: projects, two_way: true, synced_property_name: 'Its tasks' };
+    await send('PUT', place, { property_type: 'relation', property_config: relation });
+    expect((await send('GET', `/database-schema/${projects}`)).schemas).toMatchObject([
+      { property_id: reverseId, property_config: { two_way: true, to_property_id: schema.property_id } },
+    ]);
+    expect(await linked(schema.property_id)).toEqual([{ from: other, to: project }]);
+    await change('remove', other);
+    expect(await linked(schema.property_id)).toEqual([]);
+  });
+
   it('of a relation become two-way later, one-way again, and can point elsewhere', async () => {
     const { schema } = await createRelation({});
     const [task] = await createRows(tasks, 1);

@@ -24,7 +24,10 @@ interface Relation {
   id: string;
   to_database_id: string;
   to_property_id: string | null;
+  released_property_id: string | null;
 }
+
+const RELATION_COLUMNS = 'id, to_database_id, to_property_id, released_property_id';
 
 export const newPropertyId = () => `prop_${Date.now()}_${randomBytes(3).toString('hex').slice(0, 5)}`;
 
@@ -65,7 +68,9 @@ export async function syncRelationProperty(sql: Sql, property: StoredProperty): 
       if (await renameReverse(sql, property, relation)) changed.add(target);
       await connect(sql, property, relation.to_property_id);
     } else {
-      await connect(sql, property, await createReverse(sql, property, relation));
+      const reverseId =
+        (await rejoinReverse(sql, property, relation)) ?? (await createReverse(sql, property, relation));
+      await connect(sql, property, reverseId);
       changed.add(target);
     }
   }
@@ -85,12 +90,41 @@ async function releaseReverse(sql: Sql, relation: Relation | undefined, database
   const reverse = relation && (await disconnect(sql, relation));
   if (!reverse) return [];
   await connect(sql, reverse, null);
+  await sql.query('update talvo_mindra.relations set released_property_id = $2 where id = $1', [
+    relation.id,
+    reverse.property_id,
+  ]);
   return reverse.database_id === databaseId ? [] : [reverse.database_id];
 }
 
+/** Pairs a relation with the side that it was released from, whose links people have seen and changed since. */
+async function rejoinReverse(sql: Sql, property: StoredProperty, relation: Relation): Promise<string | undefined> {
+  const reverse = await findProperty(sql, relation.to_database_id, relation.released_property_id ?? '');
+  const own = reverse?.property_type === 'relation' && (await findRelation(sql, reverse.database_id, reverse.property_id));
+  if (!own || own.to_property_id || own.to_database_id !== property.database_id) return undefined;
+  await sql.query(
+    `delete from talvo_mindra.relation_links link where relation_id = $1 and not exists (
+       select from talvo_mindra.relation_links seen
+       where relation_id = $2 and from_page_id = link.to_page_id and to_page_id = link.from_page_id)`,
+    [relation.id, own.id],
+  );
+  await copyLinksBack(sql, own.id, relation.id);
+  await connect(sql, reverse, property.property_id);
+  return reverse.property_id;
+}
+
+/** Gives a relation the links of its other side. */
+const copyLinksBack = (sql: Sql, fromId: string, toId: string | undefined) =>
+  sql.query(
+    `insert into talvo_mindra.relation_links (relation_id, from_page_id, to_page_id)
+     select $1, to_page_id, from_page_id from talvo_mindra.relation_links where relation_id = $2 order by created_time
+     on conflict (relation_id, from_page_id, to_page_id) do nothing`,
+    [toId, fromId],
+  );
+
 async function findRelation(sql: Sql, databaseId: string, propertyId: string): Promise<Relation | undefined> {
   const [relation] = await sql.query<Relation>(
-    `select id, to_database_id, to_property_id from talvo_mindra.relations
+    `select ${RELATION_COLUMNS} from talvo_mindra.relations
      where from_database_id = $1 and from_property_id = $2`,
     [databaseId, propertyId],
   );
@@ -112,7 +146,7 @@ async function createRelation(sql: Sql, property: StoredProperty, target: string
   if (!database) throw new ApiFailure(400, 'The related database does not exist.', 'related_database_not_found');
   const [relation] = await sql.query<Relation>(
     `insert into talvo_mindra.relations (from_database_id, from_property_id, to_database_id) values ($1, $2, $3)
-     returning id, to_database_id, to_property_id`,
+     returning ${RELATION_COLUMNS}`,
     [property.database_id, property.property_id, target],
   );
   if (!relation) throw new Error('The relation was not stored.');
@@ -205,11 +239,7 @@ async function createReverse(sql: Sql, property: StoredProperty, relation: Relat
      values ($1, $2, $3, $4, 'two_way') returning id`,
     [relation.to_database_id, reverseId, property.database_id, property.property_id],
   );
-  await sql.query(
-    `insert into talvo_mindra.relation_links (relation_id, from_page_id, to_page_id)
-     select $1, to_page_id, from_page_id from talvo_mindra.relation_links where relation_id = $2 order by created_time`,
-    [reverse?.id, relation.id],
-  );
+  await copyLinksBack(sql, relation.id, reverse?.id);
   return reverseId;
 }
 

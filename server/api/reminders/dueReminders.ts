@@ -1,5 +1,5 @@
 import { zoneNamed } from '../../../src/database/engine/dates/calendar';
-import { normalizeDaysOfWeek } from '../../../src/database/engine/dates/dates';
+import { normalizeDateConfig, normalizeDaysOfWeek } from '../../../src/database/engine/dates/dates';
 import { formatDateForConfig } from '../../../src/database/engine/values/format';
 import { findOptionByName, normalizeSelectOptions } from '../../../src/database/engine/values/options';
 import { DEFAULT_STATUS_OPTIONS, normalizeOptionName } from '../../../src/database/engine/values/presentation';
@@ -87,6 +87,15 @@ function messageOfOccurrence(reminder: ReminderTimes, due: Date, property: DateP
     zone: zoneNamed(reminder.timezone),
   });
   return `${name}: ${date}`;
+}
+
+/** What a reminder says where it is read: a time as the clocks there show it. A day is the same day everywhere. */
+async function messageIn(sql: Sql, reminder: StoredReminder, timezone: string | null): Promise<string> {
+  // With a time of its own, the reminder is due at another one than its date says.
+  if (!timezone || timezone === reminder.timezone || reminder.metadata.reminder_time) return reminder.message;
+  const property = await findDateProperty(sql, reminder);
+  if (!normalizeDateConfig(property?.property_config).include_time) return reminder.message;
+  return messageOfOccurrence({ ...reminder, timezone }, new Date(reminder.due_at), property);
 }
 
 /** A reminder may be limited to some of the days on which its date falls. */
@@ -283,21 +292,24 @@ async function fireReminder(sql: Sql, stored: StoredReminder, task: Task | null,
 }
 
 async function queuePushes(sql: Sql, reminder: StoredReminder): Promise<void> {
-  const devices = await sql.query<{ id: string }>(
-    `select id from talvo_mindra.notification_devices where user_id = $1 and enabled and push_subscription is not null
+  const devices = await sql.query<{ id: string; timezone: string }>(
+    `select id, timezone from talvo_mindra.notification_devices where user_id = $1 and enabled and push_subscription is not null
      order by updated_at desc limit ${PUSHED_DEVICES}`,
     [reminder.user_id],
   );
-  const { title, body, reminderId, remindAt, deepLink } = toReminderNotice(reminder);
-  // Push services take about 4,000 bytes.
-  const notice = { title: title.slice(0, 200), body: body.slice(0, 600), reminderId, remindAt, deepLink };
-  for (const { id } of devices) {
+  for (const { id, timezone } of devices) {
+    const message = await messageIn(sql, reminder, timezone);
+    const { title, body, reminderId, remindAt, deepLink } = toReminderNotice({ ...reminder, message });
+    // Push services take about 4,000 bytes.
+    const notice = { title: title.slice(0, 200), body: body.slice(0, 600), reminderId, remindAt, deepLink };
     await enqueueJob(sql, PUSH_REMINDER_JOB, { payload: { userId: reminder.user_id, deviceId: id, notice } });
   }
 }
 
 interface DueListing {
   deviceId: string;
+  /** Where the device is. */
+  timezone: string | null;
   includeRecentlySent: boolean;
   now: Date;
 }
@@ -305,7 +317,7 @@ interface DueListing {
 /** The caller's fired occurrences that this device has not been given yet. Of very many, some come the next time. */
 export async function takeDueReminders(
   owner: ReminderOwner,
-  { deviceId, includeRecentlySent, now }: DueListing,
+  { deviceId, timezone, includeRecentlySent, now }: DueListing,
 ): Promise<StoredReminder[]> {
   const ago = (milliseconds: number) => new Date(now.getTime() - milliseconds).toISOString();
   const slices = await findIds(
@@ -341,7 +353,8 @@ export async function takeDueReminders(
     );
     for (const reminder of taken) {
       // The task may have been finished on the device that reminded first.
-      if (!(await readTask(owner, reminder))?.isFinished) open.push(reminder);
+      if ((await readTask(owner, reminder))?.isFinished) continue;
+      open.push({ ...reminder, message: await owner.transact((sql) => messageIn(sql, reminder, timezone)) });
     }
     if (open.length > 0) return open;
   }

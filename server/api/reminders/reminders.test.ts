@@ -228,9 +228,9 @@ it("names each repeat's own date, and is silent once its database is in the tras
     (await anna.api(path, { method, body, headers: { Authorization: `Bearer ${await freshToken(anna)}` } })).json();
   const task = { text: 'Water the plants every day at 9am', timezone: 'Europe/Berlin' };
   const { database } = await ask('POST', '/v1/tasks/from-natural-language', task);
-  const messagesOn = async (day: number) => {
+  const messagesOn = async (day: number, timezone = 'Europe/Berlin') => {
     now = new Date(`2026-03-${day}T08:30:00Z`);
-    return (await send('GET', '/due')).reminders.map(({ message }) => message);
+    return (await send('GET', `/due?timezone=${timezone}`)).reminders.map(({ message }) => message);
   };
   expect(await messagesOn(27)).toEqual([expect.stringMatching(/^Due: .*March 27, 2026.* 9:00/)]);
   expect(await messagesOn(28)).toEqual([expect.stringMatching(/^Due: .*March 28, 2026.* 9:00/)]);
@@ -240,7 +240,8 @@ it("names each repeat's own date, and is silent once its database is in the tras
   await server.context.database.asService((sql) =>
     sql.query('update talvo_mindra.blocks set in_trash = false where id = $1', [database.id]),
   );
-  expect(await messagesOn(30)).toHaveLength(1);
+  // On a journey, the clocks show another time.
+  expect(await messagesOn(30, 'America/New_York')).toEqual([expect.stringMatching(/^Due: .*March 29, 2026.* 3:00/)]);
   await ask('DELETE', `/database-schema/${database.id}/due`);
   expect(await messagesOn(31)).toEqual([]);
 });

@@ -44,10 +44,13 @@ export function reminders(context: ServerContext): Hono<ApiEnv> {
     const until = new Date(Math.min(Number.isNaN(before) ? now().getTime() : before, now().getTime() + CLOCK_SKEW_MS));
     const includeRecentlySent = c.req.query('include_recently_sent') === '1';
     const deviceId = (c.req.query('device_id') ?? '').slice(0, 100);
+    const timezone = nonEmptyText(c.req.query('timezone'));
     const caller = c.get('caller');
     const owner: ReminderOwner = { userId: caller.userId, transact: (work) => database.asUser(caller, work) };
     await fireDueReminders(owner, until, now(), context.log);
-    return c.json({ reminders: await takeDueReminders(owner, { deviceId, includeRecentlySent, now: now() }) });
+    return c.json({
+      reminders: await takeDueReminders(owner, { deviceId, timezone, includeRecentlySent, now: now() }),
+    });
   });
 
   api.post('/v1/reminders', async (c) => {

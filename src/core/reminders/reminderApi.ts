@@ -55,6 +55,7 @@ export const listDueReminders = (
     before: before || null,
     include_recently_sent: includeRecentlySent ? '1' : '0',
     device_id: deviceId,
+    timezone: deviceTimeZone(),
   });
 
 /** Ends a reminder for good ("series"), or only its current occurrence. */

@@ -12,6 +12,7 @@ import {
   EMPTY_LIST,
   listAvailableRows,
   listLinkedRows,
+  type RelatedPage,
   type RelatedPageList,
   type RelationListOptions,
 } from './relationLists';
@@ -49,6 +50,7 @@ type Ids = string | readonly string[];
 export const RELATION_CACHE_TTL_MS = 300_000;
 const CACHE_LIMIT = 1000;
 const MAX_PAIRS = 1000;
+const PAGES_AT_ONCE = 500;
 const NO_ROW = 'PGRST116';
 
 const relations = new ExpiringCache<RelationRecord | null>(RELATION_CACHE_TTL_MS, CACHE_LIMIT);
@@ -227,6 +229,26 @@ function getRelatedPages(
   );
 }
 
+/** The same in one list, however many there are. */
+async function getAllRelatedPages(
+  rowId: string,
+  propertyId: string,
+  options: RelationListOptions = {},
+): Promise<RelatedPage[]> {
+  const rows: RelatedPage[] = [];
+  let cursor: string | null = null;
+  do {
+    const part: RelatedPageList = await getRelatedPages(rowId, propertyId, {
+      ...options,
+      limit: PAGES_AT_ONCE,
+      cursor,
+    });
+    for (const row of part.results) rows.push(row);
+    cursor = part.nextCursor;
+  } while (cursor !== null);
+  return rows;
+}
+
 /** The rows that a row can still be linked to. */
 function getAvailablePages(
   rowId: string,
@@ -248,6 +270,7 @@ export const RelationEngine = {
   linkNewRow: (rowId: string, to: Ids, propertyId: string) => changeLinks('add', rowId, to, propertyId, rowId),
   unlinkPages: (from: Ids, to: Ids, propertyId: string) => changePages('remove', from, to, propertyId),
   getRelatedPages,
+  getAllRelatedPages,
   getAvailablePages,
   getRelationByProperty,
   countLinks,

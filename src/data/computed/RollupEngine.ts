@@ -10,12 +10,11 @@ import { logger } from '../../shared/logger';
 import { withTimeout } from '../../shared/withTimeout';
 import { logged } from '../logged';
 import { onLinksChanged, RelationEngine } from './RelationEngine';
-import { MAX_RELATED_PAGES, relatedRowSource } from './relatedRowSource';
+import { relatedRowSource } from './relatedRowSource';
 
 export interface ComputeRollupOptions {
   useCache?: boolean;
   includeDetails?: boolean;
-  maxRelatedPages?: number;
   timeout?: number;
 }
 
@@ -83,36 +82,28 @@ async function performRollupComputation(
   rowId: string,
   rollupPropertyId: string,
   { relationId, propertyId, functionId }: Rollup,
-  { useCache = true, includeDetails = false, maxRelatedPages = MAX_RELATED_PAGES }: ComputeRollupOptions,
+  { useCache = true, includeDetails = false }: ComputeRollupOptions,
 ): Promise<RollupResult> {
   const startedAt = performance.now();
   if (!useCache) RelationEngine.clearPageCache(rowId);
-  const related = await RelationEngine.getRelatedPages(rowId, relationId, {
-    limit: maxRelatedPages,
-    includeCount: true,
-  });
-  // The count includes links to rows in the trash, so it is only for what was not read.
-  const totalRelatedPages = (related.hasMore && related.totalCount) || related.results.length;
+  const related = await RelationEngine.getAllRelatedPages(rowId, relationId);
   const relation = await RelationEngine.getRelationByProperty(rowId, relationId);
   const schema = relation ? await relatedRowSource.schemaOf(relation.to_database_id) : [];
-  const read = await compileRollupInput(related.results, propertyId, schema, {
+  const read = await compileRollupInput(related, propertyId, schema, {
     source: relatedRowSource,
     time: ON_DEVICE,
   });
-  const values = related.results.flatMap(read);
-  const { value, details } = aggregate(functionId, values, totalRelatedPages, ON_DEVICE, includeDetails);
+  const { value, details } = aggregate(functionId, related.flatMap(read), related.length, ON_DEVICE, includeDetails);
   const sources = () =>
-    related.results
-      .slice(0, RAW_VALUES)
-      .map((row) => ({ id: row.id, title: row.title || 'Untitled', value: read(row)[0] }));
+    related.slice(0, RAW_VALUES).map((row) => ({ id: row.id, title: row.title || 'Untitled', value: read(row)[0] }));
   const result: RollupResult = {
     value,
     function: functionId,
-    totalRelatedPages,
-    processedPages: related.results.length,
+    totalRelatedPages: related.length,
+    processedPages: related.length,
     computationTime: performance.now() - startedAt,
     lastComputed: new Date().toISOString(),
-    hasMore: related.hasMore,
+    hasMore: false,
     hasUserIds: isAuthorProperty(propertyId, schema),
     ...(includeDetails && { details, rawValues: sources() }),
   };

@@ -9,7 +9,7 @@ import { holdsUserIds } from '../cells/values/valueTexts';
 import { listChanges } from '../engine/values/listChanges';
 import { kindOf } from '../engine/values/propertyTypes';
 import { FilterValueEditor } from './FilterValueEditor';
-import { defaultFilterValue, getFilterConditions, normalizeFilterRule, propertyOptions } from './filterRules';
+import { conditionsOfRule, defaultFilterValue, normalizeFilterRule, propertyOptions } from './filterRules';
 import styles from './filters.module.css';
 
 interface NodeProps<Node> {
@@ -53,7 +53,7 @@ function FilterRuleRow({ node: rule, properties, rows, onChange, tools }: NodePr
       />
       <NativeSelect
         aria-label="Filter condition"
-        options={getFilterConditions(property?.property_type)}
+        options={conditionsOfRule(property?.property_type, rule.condition)}
         value={rule.condition}
         onValueChange={(condition) => change({ condition })}
       />

@@ -1,6 +1,6 @@
 import { expect, it } from 'vitest';
 import { property, row } from '../engine/testing';
-import { countFilterRules, normalizeFilterQuery, normalizeFilterRule } from './filterRules';
+import { conditionsOfRule, countFilterRules, normalizeFilterQuery, normalizeFilterRule } from './filterRules';
 
 const options = [
   { id: 'o1', name: 'Open' },
@@ -32,6 +32,14 @@ it.each([
     condition: fittedCondition,
     value: fittedValue,
   });
+});
+
+it('names a rule as it filters the rows, also once its property has another type', () => {
+  const rule = { id: 'r', property: 'amount', condition: 'greater_than', value: '5' };
+  const tree = normalizeFilterQuery([rule], [property('amount', 'text')], [], () => 'n');
+  expect(tree.filters).toEqual([rule]);
+  expect(conditionsOfRule('text', 'greater_than')[0]).toEqual({ value: 'greater_than', label: 'Greater than' });
+  expect(conditionsOfRule('number', 'greater_than').filter(({ value }) => value === 'greater_than')).toHaveLength(1);
 });
 
 it('opens a stored list as a tree with ids, and counts only complete rules', () => {

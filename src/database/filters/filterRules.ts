@@ -47,6 +47,8 @@ const LABELS: Record<FilterCondition, string> = {
   next_month: 'Is within the next month',
 };
 
+const isKnownCondition = (condition: string): condition is FilterCondition => Object.hasOwn(LABELS, condition);
+
 const labeled = (...conditions: FilterCondition[]): Choice[] =>
   conditions.map((value) => ({ value, label: LABELS[value] }));
 
@@ -93,6 +95,13 @@ const BY_KIND: Record<ValueKind, [FilterValueKind, Choice[]]> = {
 
 export const getFilterConditions = (type: PropertyType | undefined): Choice[] =>
   type === undefined ? EQUALITY : BY_KIND[kindOf(type)][1];
+
+/** The same with that of a rule which was made when its property had another type. It still decides what is shown. */
+export function conditionsOfRule(type: PropertyType | undefined, condition: string): Choice[] {
+  const offered = getFilterConditions(type);
+  if (!isKnownCondition(condition) || offered.some(({ value }) => value === condition)) return offered;
+  return [...labeled(condition), ...offered];
+}
 
 export function getFilterValueKind(property: SchemaProperty | undefined, condition: string): FilterValueKind {
   if (!property || isOneOf(VALUELESS_FILTER_CONDITIONS, condition)) return 'none';
@@ -183,18 +192,15 @@ export function normalizeFilterQuery(
   });
   const toNode = (node: Record<string, unknown>): FilterNode => {
     if (Array.isArray(node.filters)) return toGroup(node);
-    const property = properties.find(({ property_id }) => property_id === node.property) ?? properties[0];
     const rule = {
       id: idOf(node),
       property: String(node.property ?? ''),
       condition: String(node.condition || 'equals'),
-      value: node.value,
+      value: node.value ?? '',
     };
-    const fitted = normalizeFilterRule(rule, property, rows);
-    const isChosen = ['option', 'multi-option'].includes(getFilterValueKind(property, fitted.condition));
-    const isUnchanged = fitted.property === rule.property && fitted.condition === rule.condition;
-    // The rows are still filtered by an option that was deleted, so the rule keeps it until another is chosen.
-    return isChosen && isUnchanged ? { ...fitted, value: rule.value } : fitted;
+    // The rows are filtered by a rule as it is, also when its option was deleted or its property got another type.
+    const isStored = properties.some(({ property_id }) => property_id === rule.property);
+    return isStored && isKnownCondition(rule.condition) ? rule : normalizeFilterRule(rule, properties[0], rows);
   };
   if (Array.isArray(stored)) return toGroup({ filters: stored });
   return toGroup(isRecord(stored) && Array.isArray(stored.filters) ? stored : {});

@@ -1,6 +1,7 @@
 export { FilterPopover } from './FilterPopover';
 export { FilterValueEditor } from './FilterValueEditor';
 export {
+  conditionsOfRule,
   countFilterRules,
   defaultFilterValue,
   getFilterConditions,

@@ -32,6 +32,8 @@ export interface NewRowOptions {
   isQuiet?: boolean;
   /** The fields of the form that it was entered in: those that were left empty get no default. */
   askedIds?: readonly string[];
+  /** The date among its values that says on which day it was added. The dates of its template go there together. */
+  dayOf?: string;
   /** The cursor stays where it is, instead of going into the row's name. */
   keepsCursor?: boolean;
   /** The rows to link it to, by relation. Ignored with `isQuiet`. */

@@ -31,7 +31,6 @@ function computeRollup(row: DatabaseRow, { property_id, property_config: stored 
   return RollupEngine.computeRollup(row.id, property_id, config, {
     useCache: false,
     includeDetails: true,
-    maxRelatedPages: toPositiveInteger(stored.maxRelatedPages) ?? undefined,
     timeout: toPositiveInteger(stored.timeout) ?? undefined,
   });
 }

@@ -1,6 +1,5 @@
 import { useEffect, useState } from 'react';
 import { RelationEngine } from '../../../data/computed/RelationEngine';
-import { MAX_RELATED_PAGES } from '../../../data/computed/relatedRowSource';
 import type { RelatedRowRef } from '../../../shared/databaseTypes';
 import { logger } from '../../../shared/logger';
 
@@ -35,9 +34,8 @@ export function useSortedRelations(
   useEffect(() => {
     if (!links) return;
     let isCurrent = true;
-    const options = { ...orderOfSort(sort), limit: MAX_RELATED_PAGES, useCache: false };
-    RelationEngine.getRelatedPages(rowId, propertyId, options).then(
-      ({ results }) => isCurrent && setPlaces(new Map(results.map(({ id }, place) => [id, place]))),
+    RelationEngine.getAllRelatedPages(rowId, propertyId, { ...orderOfSort(sort), useCache: false }).then(
+      (results) => isCurrent && setPlaces(new Map(results.map(({ id }, place) => [id, place]))),
       (error: unknown) => logger.error('Error sorting related pages:', error),
     );
     return () => {

@@ -5,7 +5,7 @@ import type { DatabaseRow, FilterRule, JsonRecord, SchemaProperty } from '../../
 import { asRecord } from '../../../shared/json';
 import { listChanges } from '../../engine/values/listChanges';
 import { OPTION_COLORS } from '../../engine/values/presentation';
-import { FilterValueEditor, getFilterConditions, normalizeFilterRule, propertyOptions } from '../../filters';
+import { conditionsOfRule, FilterValueEditor, normalizeFilterRule, propertyOptions } from '../../filters';
 import { useDatabaseSession } from '../../session/session';
 import type { ViewRecord } from '../../session/stores/viewStore';
 import { CheckField, choicesOf } from '../forms/fields';
@@ -64,7 +64,7 @@ function ColorRule({ rule, number, properties, rows, onChange, onRemove }: Color
       />
       <NativeSelect
         aria-label={`Color rule condition ${number}`}
-        options={getFilterConditions(property?.property_type)}
+        options={conditionsOfRule(property?.property_type, condition.condition)}
         value={condition.condition}
         onValueChange={(next) => setCondition(conditionOn(property, next))}
       />

@@ -1,7 +1,7 @@
 import type { FilterRule, JsonRecord, SchemaProperty } from '../../../shared/databaseTypes';
 import { asRecord } from '../../../shared/json';
 import { normalizeFilterTree } from '../../engine/query/filter';
-import { defaultFilterValue, getFilterConditions } from '../../filters';
+import { conditionsOfRule, defaultFilterValue, getFilterConditions } from '../../filters';
 
 function defaultCondition(property: SchemaProperty | undefined): string {
   const offered = getFilterConditions(property?.property_type).map(({ value }) => value);
@@ -29,7 +29,8 @@ export function shownCondition(
 ): { condition: FilterRule; property: SchemaProperty | undefined } {
   const first = asRecord(normalizeFilterTree(rule.filter ?? rule.query).filters[0]);
   const property = properties.find(({ property_id }) => property_id === first.property) ?? properties[0];
-  const offered = getFilterConditions(property?.property_type).find(({ value }) => value === first.condition);
+  const known = conditionsOfRule(property?.property_type, String(first.condition));
+  const offered = known.find(({ value }) => value === first.condition);
   const condition = conditionOn(property, offered?.value);
   return { condition: { ...condition, value: first.value ?? condition.value }, property };
 }

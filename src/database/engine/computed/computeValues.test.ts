@@ -5,6 +5,8 @@ import { filterRows } from '../query/filter';
 import { groupRows } from '../query/group';
 import { sortRows } from '../query/sort';
 import { property, row } from '../testing';
+import { getPropertyValue } from '../values/values';
+import { compileValueText } from '../values/valueText';
 import { type RelatedRowSource, withComputedValues } from './computeValues';
 
 const formula = (name: string, expression: string) => property(name, 'formula', { expression });
@@ -63,6 +65,33 @@ async function compute(...added: SchemaProperty[]) {
   };
   return { schema, rows: [...(await withComputedValues(orders, schema, schema, { source, time }))] };
 }
+
+it('a time that its property shows in UTC stays on its day, and is the same moment', async () => {
+  const when = property('When', 'date', { include_time: true, timezone: 'UTC' });
+  const schema = [
+    when,
+    formula('Copy', 'When'),
+    formula('Text', 'concat(When)'),
+    formula('Day', 'day(When)'),
+    formula('Week', 'dateAdd(When, 1, "week")'),
+    formula('Past', 'When < now()'),
+    property('All', 'relation', { database_id: 'flights' }),
+    rollup('First', 'All', 'When', 'earliest_date'),
+    rollup('Copies', 'All', 'Copy', 'show_original'),
+  ];
+  const flight = row('oslo', { When: { start: '2026-12-31T23:30:00.000Z' } });
+  const source = { schemaOf: async () => schema, linkedRows: async () => new Map([['oslo', [flight]]]) };
+  const now = new Date('2026-12-31T23:45:00.000Z');
+  const [computed = flight] = await withComputedValues([flight], schema, schema, { source, time: { ...time, now } });
+  const shown = schema.slice(1).map((column) => compileValueText(column, time)(getPropertyValue(computed, column)));
+  const eve = 'December 31, 2026';
+  expect(shown).toEqual([eve, `${eve} 11:30:00 PM`, '31', 'January 7, 2027', 'true', 'Untitled', eve, eve]);
+  const found = (day: string) => {
+    const filters = [{ property: 'Copy', condition: 'equals', value: day }];
+    return filterRows([computed], { operator: 'and', filters }, schema, time).length;
+  };
+  expect([found('2026-12-31'), found('2027-01-01')]).toEqual([1, 0]);
+});
 
 it.each([
   [formula('X', 'Status = "Done"'), true],

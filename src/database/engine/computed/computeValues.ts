@@ -9,8 +9,9 @@ import type {
   TimeContext,
 } from '../../../shared/databaseTypes';
 import { errorText } from '../../../shared/errorText';
-import { nonEmptyText } from '../../../shared/json';
+import { asRecord, nonEmptyText } from '../../../shared/json';
 import { isRecord } from '../../../shared/objects';
+import { UtcDate, zoneOfResult } from '../dates/dates';
 import { isEmpty, toText } from '../formula/convert';
 import { compileFormula, expressionOf, findLinkedInputs } from '../formula/evaluate';
 import { compileDateOperand, compileNamedOperand, compileOperand, type FormulaContext } from '../formula/operands';
@@ -180,6 +181,7 @@ export function compileFormulaValue(
 
 /** Dates become `{ start }` records, which survive JSON and are read like any stored date. */
 export function toPlainValue(value: FormulaValue): PlainValue {
+  if (value instanceof UtcDate) return { start: value.toISOString(), timezone: 'UTC' };
   if (value instanceof Date) return { start: value.toISOString() };
   return Array.isArray(value) ? value.map(toPlainValue) : value;
 }
@@ -235,7 +237,7 @@ function compileRangeReader(property: SchemaProperty, time: TimeContext): (row: 
   return (row) => {
     const value = typed(row);
     const [start, end] = [toDate(value), isRecord(value) && value.end ? toDate(value.end) : null];
-    return [start && { start: start.toISOString(), ...(end && { end: end.toISOString() }) }];
+    return [start && { ...asRecord(toPlainValue(start)), ...(end && { end: end.toISOString() }) }];
   };
 }
 
@@ -247,10 +249,14 @@ export function aggregate(
   functionId: RollupFunctionId,
   values: readonly unknown[],
   totalPages: number,
-  { zone }: TimeContext,
+  time: TimeContext,
   includeDetails = false,
 ) {
   const inputs = PER_ITEM.has(functionId) ? values.flat() : values;
+  // All of them are values of one property.
+  const first = values.find(isRecord);
+  const zone = zoneOfResult(first, time);
   const { value, details } = executeRollupFunction(functionId, inputs, { totalPages, zone, includeDetails });
-  return { value: DATE_RESULTS.has(functionId) && typeof value === 'string' ? { start: value } : value, details };
+  const isDate = DATE_RESULTS.has(functionId) && typeof value === 'string';
+  return { value: isDate ? { start: value, ...(first?.timezone === 'UTC' && { timezone: 'UTC' }) } : value, details };
 }

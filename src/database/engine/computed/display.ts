@@ -1,7 +1,7 @@
 import type { PropertyValue, SchemaProperty, TimeContext } from '../../../shared/databaseTypes';
 import { isRecord } from '../../../shared/objects';
 import { dayKeyOf, toWallTime } from '../dates/calendar';
-import { toStartDate } from '../dates/dates';
+import { toStartDate, zoneOfResult } from '../dates/dates';
 import { roundTo } from '../values/figures';
 import { formatDateForDisplay, formatFigure, RANGE_ARROW } from '../values/format';
 import { extractTextFromRichText } from '../values/text';
@@ -12,8 +12,9 @@ const DECIMALS = { formula: 2, rollup: 3 };
 export const isDateResult = (value: PropertyValue): boolean =>
   value instanceof Date || (isRecord(value) && typeof value.start === 'string');
 
-/** Days of the reader's calendar; a range with both its ends. */
-function formatDays(value: PropertyValue, { zone }: TimeContext): string {
+/** Days of the calendar in which the date is read; a range with both its ends. */
+function formatDays(value: PropertyValue, time: TimeContext): string {
+  const zone = zoneOfResult(value, time);
   const edges = isRecord(value) && value.end ? [value, value.end] : [value];
   const days = edges.flatMap((edge) => {
     const date = toStartDate(edge, zone);

@@ -149,6 +149,13 @@ export function zoneOfConfig(config: Pick<DateConfig, 'timezone'>, { zone }: Tim
   return config.timezone === 'UTC' ? 'UTC' : zone;
 }
 
+/** A time whose property shows it in UTC: it is on another day there than where it is read. */
+export class UtcDate extends Date {}
+
+/** The zone in which a date is read that was computed from others; as a value it says so. */
+export const zoneOfResult = (date: unknown, { zone }: TimeContext): Zone =>
+  date instanceof UtcDate || (isRecord(date) && date.timezone === 'UTC') ? 'UTC' : zone;
+
 const isDueDate = ({ property_id, property_name, name = '' }: SchemaProperty): boolean =>
   [property_id, property_name || name].some((text) => text.trim().toLowerCase() === 'due');
 

@@ -1,6 +1,6 @@
 import type { FormulaValue, TimeContext } from '../../../shared/databaseTypes';
 import { isBareDay, readInstant, toWallTime, wallMidnight } from '../dates/calendar';
-import { MS_PER_DAY } from '../dates/dates';
+import { MS_PER_DAY, zoneOfResult } from '../dates/dates';
 import { withoutNoise } from '../values/figures';
 import { compileDateFormat } from '../values/format';
 import { toNumberValue } from '../values/values';
@@ -39,8 +39,9 @@ export function toText(value: FormulaValue, time: TimeContext): string {
       .filter(Boolean)
       .join(', ');
   if (!(value instanceof Date)) return String(value);
-  const isDay = toWallTime(value.getTime(), time.zone) % MS_PER_DAY === 0;
-  return compileDateFormat(isDay ? showDay : showTime, time)(value);
+  const zone = zoneOfResult(value, time);
+  const isDay = toWallTime(value.getTime(), zone) % MS_PER_DAY === 0;
+  return compileDateFormat(isDay ? showDay : showTime, { zone })(value);
 }
 
 export function toBoolean(value: FormulaValue): boolean {
@@ -87,9 +88,10 @@ function compareTexts(left: string, right: string): number {
   return left === right ? 0 : collator.compare(left, right);
 }
 
-function compareDate(date: Date, other: FormulaValue, { zone }: TimeContext): number | undefined {
+function compareDate(date: Date, other: FormulaValue, time: TimeContext): number | undefined {
   if (other instanceof Date) return date.getTime() - other.getTime();
   if (typeof other !== 'string') return undefined;
+  const zone = zoneOfResult(date, time);
   const instant = readInstant(other, zone);
   if (Number.isNaN(instant)) return undefined;
   return isBareDay(other) ? wallMidnight(date.getTime(), zone) - wallMidnight(instant, zone) : date.getTime() - instant;

@@ -1,6 +1,7 @@
 import type { FormulaValue, TimeContext } from '../../../shared/databaseTypes';
 import { lookupTable } from '../../../shared/objects';
 import { fromWallTime, MS_PER_DAY, toWallTime, wallMidnight } from '../dates/calendar';
+import { UtcDate, zoneOfResult } from '../dates/dates';
 import { roundTo, Tally, withoutNoise } from '../values/figures';
 import { toNumberValue } from '../values/values';
 import { areEqual, compareValues, isEmpty, toBoolean, toDate, toNumber, toText } from './convert';
@@ -84,7 +85,7 @@ const textual = (work: (text: string) => FormulaValue): Implementation => ({
 const datePart = (part: (wall: Date) => number): Implementation => ({
   run: ([value = null], { time, at }) => {
     const date = toDate(value, time, at);
-    return date && part(new Date(toWallTime(date.getTime(), time.zone)));
+    return date && part(new Date(toWallTime(date.getTime(), zoneOfResult(date, time))));
   },
 });
 
@@ -273,7 +274,7 @@ function readUnit(value: FormulaValue, time: TimeContext, at: number | undefined
 
 /** Days, months and years keep the time of day; a month's end stays in its month. */
 function addTime(date: Date, amount: number, unit: Unit, time: TimeContext, at: number | undefined): Date {
-  const zone = time.zone;
+  const zone = zoneOfResult(date, time);
   const wall = toWallTime(date.getTime(), zone);
   const instant =
     unit === 'year' || unit === 'month'
@@ -281,7 +282,7 @@ function addTime(date: Date, amount: number, unit: Unit, time: TimeContext, at: 
       : unit === 'week' || unit === 'day'
         ? fromWallTime(wall + amount * UNIT_MS[unit], zone)
         : date.getTime() + amount * UNIT_MS[unit];
-  const result = new Date(instant);
+  const result = date instanceof UtcDate ? new UtcDate(instant) : new Date(instant);
   finite(result.getTime(), at);
   return result;
 }
@@ -299,8 +300,8 @@ function wholeUnitsBetween(start: Date, end: Date, unit: Unit, time: TimeContext
   if (unit === 'hour' || unit === 'minute' || unit === 'second' || unit === 'millisecond') {
     return Math.trunc((end.getTime() - start.getTime()) / UNIT_MS[unit]) || 0;
   }
-  const from = wallMidnight(start.getTime(), time.zone);
-  const to = wallMidnight(end.getTime(), time.zone);
+  const from = wallMidnight(start.getTime(), zoneOfResult(start, time));
+  const to = wallMidnight(end.getTime(), zoneOfResult(end, time));
   if (unit === 'day' || unit === 'week') return Math.trunc((to - from) / UNIT_MS[unit]) || 0;
   const [earlier, later] = from <= to ? [from, to] : [to, from];
   const first = new Date(earlier);

@@ -1,7 +1,7 @@
 import type { FormulaValue, PropertyType, SchemaProperty, TimeContext, Zone } from '../../../shared/databaseTypes';
 import { isRecord } from '../../../shared/objects';
 import { fromWallTime, wallMidnight } from '../dates/calendar';
-import { compileDateReader, normalizeDateConfig, toStartDate, zoneOfConfig } from '../dates/dates';
+import { compileDateReader, normalizeDateConfig, toStartDate, UtcDate, zoneOfConfig } from '../dates/dates';
 import { kindOf } from '../values/propertyTypes';
 import { extractTextFromRichText } from '../values/text';
 import {
@@ -72,7 +72,10 @@ function listOf(value: unknown, ...keys: string[]): FormulaValue[] {
 function plainValue(value: unknown, zone: Zone): FormulaValue {
   if (typeof value === 'string' || typeof value === 'number' || typeof value === 'boolean') return value;
   if (value instanceof Date || value === null) return value;
-  if (isRecord(value) && value.start) return toStartDate(value, zone);
+  if (isRecord(value) && value.start) {
+    const date = toStartDate(value, zone);
+    return date && value.timezone === 'UTC' ? new UtcDate(date) : date;
+  }
   if (Array.isArray(value)) return value.map((element) => plainValue(element, zone));
   return firstText(value, 'name', 'title') ?? extractTextFromRichText(value);
 }
@@ -151,6 +154,7 @@ export function compileDateOperand(property: SchemaProperty, time: TimeContext):
   return (value) => {
     const instant = read(value);
     if (Number.isNaN(instant)) return null;
-    return new Date(config.include_time ? instant : fromWallTime(wallMidnight(instant, shownIn), time.zone));
+    if (config.include_time) return shownIn === 'UTC' ? new UtcDate(instant) : new Date(instant);
+    return new Date(fromWallTime(wallMidnight(instant, shownIn), time.zone));
   };
 }

@@ -1,6 +1,6 @@
 import { afterEach, expect, it, vi } from 'vitest';
 import { property, row } from '../testing';
-import { compileDayReader, dayKey, moveDateToDay, parseDay } from './days';
+import { compileDayReader, dayKey, moveDatesTo, moveDateToDay, parseDay } from './days';
 
 afterEach(() => vi.unstubAllEnvs());
 
@@ -32,4 +32,18 @@ it.each([
 ])('a date moved across a clock change keeps its length, its time and its form (%#)', (dateProperty, value, moved) => {
   vi.stubEnv('TZ', 'America/Los_Angeles');
   expect(moveDateToDay(row('a', { due: value }), dateProperty, parseDay('2025-03-12', 'local') ?? 0)).toEqual(moved);
+});
+
+it('the dates of a template move together to the day on which a row is added', () => {
+  const schema = [due, property('ends', 'date'), property('open', 'date'), property('note', 'text')];
+  const template = row('t', {
+    due: { start: '2027-01-10', reminder: 'at_time' },
+    ends: '2027-01-12',
+    note: '2027-01-12',
+  });
+  const added = row('a', { due: { start: '2027-01-25' } });
+  const moved = { due: { start: '2027-01-25', reminder: 'at_time' }, ends: '2027-01-27' };
+  expect(moveDatesTo(template, added, 'due', schema)).toEqual(moved);
+  // Without a day of its own, the others stay as they are.
+  expect(moveDatesTo(row('t', { ends: '2027-01-12' }), added, 'due', schema)).toEqual({});
 });

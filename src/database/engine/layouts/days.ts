@@ -129,6 +129,16 @@ export function moveDateEdge(
   return { ...date, ...ends, [edge]: addDays(ends[edge], days, zoneOfProperty(property)) };
 }
 
+/** All dates of a row, moved together so that one of them starts on the day of `given`. */
+export function moveDatesTo(row: DatabaseRow, given: DatabaseRow, dateId: string, schema: readonly SchemaProperty[]) {
+  const dates = schema.filter(({ property_type }) => property_type === 'date');
+  const dayIn = compileDayReader(dates.find(({ property_id }) => property_id === dateId));
+  const [from, to] = [dayIn(row), dayIn(given)];
+  if (from === null || to === null) return {};
+  const filled = dates.filter((property) => compileDayReader(property)(row) !== null);
+  return Object.fromEntries(filled.map((property) => [property.property_id, moveDate(row, property, to - from)]));
+}
+
 /** A row's date moved so that it starts on another day. */
 export function moveDateToDay(row: DatabaseRow, property: SchemaProperty, day: Day): PropertyValue {
   const from = compileDayReader(property)(row);

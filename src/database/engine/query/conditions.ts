@@ -11,7 +11,7 @@ import type {
 import { isOneOf, isRecord } from '../../../shared/objects';
 import { formatComputedValue, formatFormulaValue, isDateResult, roundAsShown } from '../computed/display';
 import { fromWallTime, isBareDay, MS_PER_DAY, wallMidnight } from '../dates/calendar';
-import { compileDateReader, normalizeDateConfig, readStart, zoneOfConfig } from '../dates/dates';
+import { compileDateReader, normalizeDateConfig, readStart, zoneOfConfig, zoneOfResult } from '../dates/dates';
 import { isChoice, kindOf, measureOf } from '../values/propertyTypes';
 import { extractTextFromRichText } from '../values/text';
 import { readTypedNumber } from '../values/typedNumbers';
@@ -112,11 +112,14 @@ function computedTest(
 ): ValueTest {
   const number = wantedNumber(wanted);
   const onNumber = number === null ? null : numberTest(condition, number);
-  const onDate = isBareDay(wanted) ? dateTest(condition, wanted, property, context) : null;
+  const onDateIn = (zone: Zone) =>
+    isBareDay(wanted) ? dateTest(condition, wanted, property, { ...context, zone }) : null;
+  const [onDate, onUtcDate] = [onDateIn(context.zone), onDateIn('UTC')];
   const onText = textTest(condition, typeof wanted === 'string' ? wanted.trim() : wanted, property);
   return (value) => {
     if (onNumber && typeof value === 'number') return onNumber(roundAsShown(value, property));
-    if (onDate && isDateResult(value)) return onDate(value);
+    const onDay = zoneOfResult(value, context) === 'UTC' ? onUtcDate : onDate;
+    if (onDay && isDateResult(value)) return onDay(value);
     if (Array.isArray(value)) return onText(value.map((item) => formatFormulaValue(item, context)));
     return onText(formatComputedValue(value, property, context));
   };

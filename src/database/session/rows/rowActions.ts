@@ -4,6 +4,7 @@ import { isTemporary, isUnreachable, saveWhenReachable } from '../../../data/aut
 import { createWithId } from '../../../data/createWithId';
 import type { DatabaseOperations } from '../../../data/databases/databaseOperations';
 import type { DuplicateRowOptions } from '../../../data/databases/databaseRows';
+import { getPage } from '../../../data/pages/pageApi';
 import { catchTyping } from '../../../kit/typedAhead';
 import { copyTextToClipboard } from '../../../platform/clipboard';
 import type { DatabaseRow, RowProperties, SchemaProperty } from '../../../shared/databaseTypes';
@@ -11,6 +12,7 @@ import { generateUuid } from '../../../shared/ids';
 import { asRecord } from '../../../shared/json';
 import { logger } from '../../../shared/logger';
 import { buildAbsolutePageUrl } from '../../../shared/pagePaths';
+import { moveDatesTo } from '../../engine/layouts/days';
 import { getRowRangeIds, getRowSelectionState } from '../../engine/layouts/selection';
 import { buildDuplicateRow } from '../../engine/rows/rows';
 import { extractTextFromRichText } from '../../engine/values/text';
@@ -235,7 +237,7 @@ export function createRowActions(context: RowActionContext): Actions {
   };
 
   const addRow: AddRow = async (asked, options = {}) => {
-    const { isQuiet = false, keepsCursor = false, links, templateId, isDefault = false } = options;
+    const { isQuiet = false, keepsCursor = false, links, dayOf, templateId, isDefault = false } = options;
     const { failureMessage = 'Failed to add new row' } = options;
     const id = generateUuid();
     let given = asked;
@@ -254,9 +256,22 @@ export function createRowActions(context: RowActionContext): Actions {
     starting.values = nameMaker(starting.values, display.getState().access, context.userId());
     const values = { ...starting.defaults, ...starting.values };
     const facts = { defaults: starting.defaults, schema: properties(), createdAt: new Date().toISOString() };
+    /** The dates of a template, on the day that was asked for. */
+    const datesFrom = async (template: string): Promise<RowProperties> => {
+      if (!dayOf) return {};
+      const { properties: held } = await getPage(template);
+      return moveDatesTo({ id: template, properties: asRecord(held) }, { id, properties: values }, dayOf, properties());
+    };
     const store = (rowId: string, from = templateId): Promise<DatabaseRow> =>
-      operations()
-        .addNewRow(databaseId, titleId(), starting.values, { ...facts, rowId, templateId: from })
+      Promise.resolve(from ? datesFrom(from) : {})
+        .then((dates) =>
+          operations().addNewRow(
+            databaseId,
+            titleId(),
+            { ...starting.values, ...dates },
+            { ...facts, rowId, templateId: from },
+          ),
+        )
         .catch((error: unknown) => {
           if (from && isDefault && asRecord(error).status === 404) return store(rowId, null);
           throw error;

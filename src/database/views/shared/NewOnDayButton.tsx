@@ -16,8 +16,8 @@ interface NewOnDayButtonProps {
 export function NewOnDayButton({ day, dateProperty, label, className }: NewOnDayButtonProps) {
   const { actions } = useDatabaseSession();
   const add = () => {
-    const isDate = dateProperty?.property_type === 'date';
-    void actions.addDatabaseRow(isDate ? { [dateProperty.property_id]: { start: dayKey(day) } } : {});
+    const dateId = dateProperty?.property_type === 'date' ? dateProperty.property_id : undefined;
+    void actions.addDatabaseRow(dateId ? { [dateId]: { start: dayKey(day) } } : {}, { dayOf: dateId });
   };
   return (
     <BarButton className={className} aria-label={label} {...addsRow} onClick={add}>

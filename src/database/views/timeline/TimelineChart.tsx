@@ -19,7 +19,7 @@ import { useRevealNewRow } from '../shared/useNewRow';
 import { DependencyLinks } from './DependencyLinks';
 import { parseBarDragId, TimelineRow } from './TimelineRow';
 import styles from './timeline.module.css';
-import { buildTicks, dayAtPercent, MIN_BAR_WIDTHS, percentOf, placeSpan, type TimelineRange } from './timelineAxis';
+import { buildTicks, MIN_BAR_WIDTHS, percentOf, placeSpan, type TimelineRange } from './timelineAxis';
 import {
   type Bar,
   type BarDrag,
@@ -164,14 +164,11 @@ export function TimelineChart({ bars, edges, range, settings }: TimelineChartPro
     return box && y >= box.top && y <= box.bottom ? Math.min(box.right, Math.max(box.left, x)) : null;
   };
   const grabbedAt = useRef(0);
-  /** A moved bar keeps its distance to the pointer; a dragged edge goes to the day under it. */
-  const dragTo = (dragId: string, clientX: number): BarDrag | null => {
-    const { rowId, mode } = parseBarDragId(dragId);
-    const percent = percentAt(clientX);
-    if (mode === 'move') return { rowId, mode, days: Math.round(((percent - grabbedAt.current) * range.days) / 100) };
-    const edge = bars.find(({ row }) => row.id === rowId)?.[mode === 'resize-start' ? 'start' : 'end'];
-    return edge === undefined ? null : { rowId, mode, days: dayAtPercent(percent, range) - Math.floor(edge) };
-  };
+  /** A bar and its edges go as far as the pointer does. */
+  const dragTo = (dragId: string, clientX: number): BarDrag => ({
+    ...parseBarDragId(dragId),
+    days: Math.round(((percentAt(clientX) - grabbedAt.current) * range.days) / 100),
+  });
 
   const ticks = buildTicks(range, settings.scale);
   const sizes: CSSProperties & Record<`--${string}`, string> = {
