@@ -1,5 +1,5 @@
 import { z } from 'zod';
-import { mergeBlocks, withKnownIds, withoutRepeatedDatabases } from '../../../src/shared/blocks/mergeBlocks';
+import { mergeTexts, withKnownIds } from '../../../src/shared/blocks/mergeBlocks';
 import { prepareBlocks } from '../../../src/shared/blocks/pageBlocks';
 import { getBlockPlainText } from '../../../src/shared/blocks/plainText';
 import { findRowChanges, type RowChanges } from '../../../src/shared/blocks/rowChanges';
@@ -66,7 +66,7 @@ export function mergeLastText(
   const held = Array.isArray(patch.sent_saves)
     ? sent[patch.sent_saves.indexOf(last)]
     : findClosest(sent, common, stored);
-  const merged = withoutRepeatedDatabases(mergeBlocks(held ?? common, own, stored, !name));
+  const merged = mergeTexts(held ?? common, own, stored, !name);
   if (merged.length === 0) return null;
 
   const ids = new Set(rows.flatMap(({ id, type }) => (type === 'database' ? [] : id)));

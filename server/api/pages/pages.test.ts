@@ -185,10 +185,12 @@ describe('saving a page', () => {
       // Late, and not knowing of the others.
       [['a', 1], null, 'one two'],
       [['a', 3], ['a', 2], 'one five'],
+      // It has written more, which the restored backup of the page lacks.
+      [['b', 9], ['b', 8], 'one six'],
     ] as const) {
       statuses.push((await saveAs(page, save, from, [text])).status);
     }
-    expect([statuses, await textsOf(page)]).toEqual([[200, 200, 200, 409, 409], ['one four']]);
+    expect([statuses, await textsOf(page)]).toEqual([[200, 200, 200, 409, 409, 409], ['one four']]);
     const { saves, title } = await load(page);
     expect([saves, title]).toEqual([
       [
@@ -302,6 +304,33 @@ describe('saving a page', () => {
     expect(await load(page)).toMatchObject({ content: '["one"]', children: [row('a', 'base'), row('b', 'old')] });
     await change(page, patch);
     expect(await load(page)).toMatchObject({ content: '["two"]', children: [row('a', 'more'), row('c', 'new')] });
+  });
+
+  it.each<[string, (id: string, content: string) => PromiseLike<unknown>]>([
+    ['the REST API', (id, content) => change({ id }, { content })],
+    ["the hosted backend's protocol", (id, content) => anna.client.from('blocks').update({ content }).eq('id', id)],
+  ])('lets the rows of blocks follow a text that is written alone through %s', async (_way, write) => {
+    const block = (id: string, text: string, more = {}) => ({ id, type: 'paragraph', children: [{ text }], ...more });
+    const row = ({ id, type, children, ...properties }: ReturnType<typeof block>) => ({
+      ...{ id, type, properties: { ...properties, children } },
+    });
+    const ids = Array.from({ length: 4 }, () => crypto.randomUUID()) as [string, string, string, string];
+    const [same, changed, removed, besideText] = ids;
+    const text = [block(same, 'one'), block(changed, 'two'), block(removed, 'three')];
+    const page = await create({ title: 'Plan' });
+    // Nobody who writes the text knows of newer words in its rows, or of a block that it lacks.
+    const upsert = [row(block(same, 'newer')), row(block(changed, 'two')), row(block(removed, 'three'))];
+    upsert.push(row(block(besideText, 'more')));
+    await change(page, { content: JSON.stringify(text), block_changes: { upsert, remove: [] } });
+    const link = block(changed, 'new', { type: 'embed', url: 'https://example.org' });
+    await write(page.id, JSON.stringify([text[0], link]));
+    const rows = [row(block(same, 'newer')), row(link), row(block(besideText, 'more'))];
+    const { children } = await load(page);
+    expect(children).toHaveLength(3);
+    expect(children).toEqual(expect.arrayContaining(rows.map((one) => expect.objectContaining(one))));
+    await write(page.id, 'plain text');
+    await write(page.id, '[]');
+    expect((await load(page)).children).toHaveLength(3);
   });
 
   it('gives a window that reads the text of a long paste all of its rows as well', async () => {

@@ -1,4 +1,3 @@
-import { parseBlockList } from '../../../src/shared/blockContent';
 import {
   addSave,
   lastSaveOf,
@@ -26,7 +25,6 @@ import { mergeLastText } from './mergeLastText';
 import { moveSubpages, subpageMoving } from './moveSubpages';
 import { applyPageChange, bodyText, keepOthersWords, readPlace, toRuns } from './pageChanges';
 import { isSyncedBlock } from './syncedBlocks';
-import { blocksBeside } from './textBeside';
 
 export const CONFLICT = 'block_update_conflict';
 export const isConflict = (error: unknown) => error instanceof ApiFailure && error.code === CONFLICT;
@@ -290,12 +288,6 @@ async function findPlace(
 async function takeOutOfText(sql: Sql, pageId: string, databaseId: string, edit: Edit, texts?: PreparedTexts) {
   const text = await readTextBeside(sql, pageId, databaseId, texts);
   if (!text) return;
-  // Columns hold their blocks in rows of their own, too.
-  const upsert = (await findChildren(sql, pageId)).flatMap(({ id, type, properties }) => {
-    const children = blocksBeside(parseBlockList(properties.children), databaseId);
-    return children ? [{ id, type, properties: { ...properties, children } }] : [];
-  });
-  await writeBlocks(sql, pageId, { upsert, remove: [] }, edit);
   const blank = [{ id: generateUuid(), type: 'paragraph', children: [{ text: '' }] }];
   await writeText(sql, pageId, text.others === '[]' ? blank : text.others, edit);
 }

@@ -24,7 +24,7 @@ const holdsBlock = (blocks: unknown[], id: string): boolean =>
   );
 
 /** The other blocks; null when it is none of them, as where a link leads to it. */
-export const blocksBeside = (blocks: unknown[], id: string): unknown[] | null =>
+const blocksBeside = (blocks: unknown[], id: string): unknown[] | null =>
   holdsBlock(blocks, id) ? withoutBlock(blocks, id) : null;
 
 export function textBeside(content: string | null, databaseId: string): TextBeside {

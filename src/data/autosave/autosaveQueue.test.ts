@@ -144,11 +144,11 @@ describe('AutosaveQueue', () => {
     expect(queue.getState().pendingCount).toBe(0);
 
     const save = server.save;
-    server.save = async (patch, isLeaving) => {
+    server.save = async (patch) => {
       if (typeof patch.content === 'string' && patch.content.length > 65_535) {
         throw Object.assign(new Error('Too large'), { status: 413 });
       }
-      return save(patch, isLeaving);
+      return save(patch);
     };
     queue.enqueuePageMetaUpdate({ title: 'U', content: `${content}y` });
     const saved = queue.flushQueue();

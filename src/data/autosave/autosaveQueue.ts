@@ -14,8 +14,7 @@ import {
 import { isUnreachable, RECONNECT_INTERVAL_MS } from './reconnect';
 
 export interface AutosaveServices {
-  /** With `isLeaving`, the window may be gone before any answer comes. */
-  save(patch: JsonRecord, isLeaving: boolean): Promise<unknown>;
+  save(patch: JsonRecord): Promise<unknown>;
 }
 
 export interface AutosaveClock {
@@ -132,18 +131,15 @@ export class AutosaveQueue {
     this.#changed();
   };
 
-  /**
-   * Saves what is queued, after the save that is running; true when all of it was written. With `isLeaving`, the window
-   * may be gone before any answer comes.
-   */
-  flushQueue = (isLeaving = false): Promise<boolean> => {
+  /** Saves what is queued, after the save that is running; true when all of it was written. */
+  flushQueue = (): Promise<boolean> => {
     this.#cancelTimer?.();
     this.#cancelTimer = null;
     this.#waitingSince = null;
     if (!this.#nextCommit) {
       const commit = this.#lastCommit.then(() => {
         this.#nextCommit = null;
-        return this.#commit(isLeaving);
+        return this.#commit();
       });
       this.#nextCommit = commit;
       this.#lastCommit = commit;
@@ -203,7 +199,7 @@ export class AutosaveQueue {
     this.#cancelTimer = this.#clock.after(milliseconds, () => void this.flushQueue());
   }
 
-  async #commit(isLeaving: boolean): Promise<boolean> {
+  async #commit(): Promise<boolean> {
     if (!this.pageId) return false;
     if (!this.#page) return true;
     if (!(await this.#mayCommit())) return false;
@@ -213,7 +209,7 @@ export class AutosaveQueue {
     this.#report(({ onStart }) => onStart?.({ queueSize: 1, blockIds: [PAGE_META] }));
     let notStored: string | null = null;
     try {
-      notStored = await this.#save(isLeaving);
+      notStored = await this.#save();
     } catch (error) {
       logger.error('useAutosaveQueue flush error', error);
       this.#page = [...(this.#inFlightPage ?? []), ...(this.#page ?? [])];
@@ -259,7 +255,7 @@ export class AutosaveQueue {
   }
 
   /** Gives the reason when a part of the page could not be stored and stays queued. */
-  async #save(isLeaving: boolean): Promise<string | null> {
+  async #save(): Promise<string | null> {
     if (!this.#page) return null;
     const patch = resolvePage(this.#page);
     this.#inFlightPage = [patch];
@@ -267,12 +263,12 @@ export class AutosaveQueue {
     let sent = patch;
     await this.#attempt(async () => {
       try {
-        await this.#services.save(sent, isLeaving);
+        await this.#services.save(sent);
       } catch (error) {
         const shorter = isRefusedForSize(error) ? dropOversizedContentSnapshot(sent) : sent;
         if (shorter === sent) throw error;
         sent = shorter;
-        await this.#services.save(sent, isLeaving);
+        await this.#services.save(sent);
       }
     });
     if (sent === patch) return null;

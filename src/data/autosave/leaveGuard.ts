@@ -3,16 +3,14 @@ import { registerUnsaved, saveAs, trackAccountSave } from '../../core/accountSav
 import { handOverTyping, holdsTypedAhead } from '../../kit/typedAhead';
 
 /** Who holds something unsaved, and what hands over the draft of a field that is still open. */
-const reasons = new Map<unknown, ((isGone: boolean) => void) | undefined>();
-const senders = new Set<(isGone: boolean) => void>();
+const reasons = new Map<unknown, (() => void) | undefined>();
+const senders = new Set<() => void>();
 let isWatching = false;
 
 function leave(event: Event): void {
   if (event.type === 'visibilitychange' && document.visibilityState === 'visible') return;
-  // Some browsers keep a window for "Back", and it then goes on.
-  const isGone = event.type === 'pagehide' && 'persisted' in event && !event.persisted;
-  for (const save of reasons.values()) save?.(isGone);
-  for (const send of senders) send(isGone);
+  for (const save of reasons.values()) save?.();
+  for (const send of senders) send();
 }
 
 function askBeforeUnload(event: BeforeUnloadEvent): void {
@@ -34,10 +32,9 @@ function watchWindow(): void {
 
 /**
  * The browser asks before the window closes for as long as any owner has something unsaved. `save` is called then, and
- * when the window closes or is hidden, as on a phone nothing else may come. The person may stay and go on typing, unless
- * the window `isGone`.
+ * when the window closes or is hidden. The person may stay and go on typing.
  */
-export function setLeaveGuard(owner: unknown, hasUnsaved: boolean, save?: (isGone: boolean) => void): void {
+export function setLeaveGuard(owner: unknown, hasUnsaved: boolean, save?: () => void): void {
   if (hasUnsaved) reasons.set(owner, save);
   else reasons.delete(owner);
   watchWindow();
@@ -59,10 +56,10 @@ export function saveAsWriter<Result>(save: () => Promise<Result>): Promise<Resul
 
 /**
  * Calls `send` whenever the window may close, after all open fields have handed over their drafts: it sends what is
- * unsaved, in requests that outlive the window. A window that closes calls it more than once. No answer arrives any more
- * when the window `isGone`. The result ends this.
+ * unsaved, in requests that outlive the window. A window that closes calls it more than once, and one that was only hidden
+ * goes on. The result ends this.
  */
-export function onLeave(send: (isGone: boolean) => void): () => void {
+export function onLeave(send: () => void): () => void {
   senders.add(send);
   watchWindow();
   return () => senders.delete(send);

@@ -9,7 +9,7 @@ import { dispatchRowPropertiesUpdated } from '../live/rowSyncEvents';
 import { reportSavedPage } from '../live/savedPages';
 import { samplePage } from '../testing/samplePage';
 import { findDocument, findOpenPage, useUnsavedPages } from './openPages';
-import { openDocument, type PageDocument } from './pageDocument';
+import { openDocument } from './pageDocument';
 import { updatePage } from './pageWrites';
 
 vi.mock('./pageWrites', () => ({
@@ -92,23 +92,21 @@ it('shows a database again with the settings that it got meanwhile', () => {
   expect(document.blocks).toMatchObject([{ id: 'tasks', type: 'database', properties: { view: 'board' } }]);
 });
 
-it.each([
-  ['typed', 'List', (page: PageDocument) => page.changeTitle('List')],
-  ['chosen', '🥛', (page: PageDocument) => page.changeIcon('🥛')],
-])('sends what was %s during a save beside it when the window closes', async (how, value, change) => {
-  vi.mocked(updatePage).mockReturnValue(new Promise(() => {}));
-  const { document, type } = open(how);
-  const sent = () => vi.mocked(updatePage).mock.calls.map(([, patch]) => patch.title ?? patch.icon ?? textOf(patch));
+it('sends all that is unsaved beside a running save when the window may be gone', async () => {
+  vi.mocked(updatePage)
+    .mockClear()
+    .mockReturnValue(new Promise(() => {}));
+  const { document, type } = open('list');
   type('Milk');
   await pass(1000);
   type('Milk and eggs');
-  change(document);
-  // A window that closes tells it in several events, and may stay open after the first ones.
-  for (let times = 0; times < 2; times += 1) document.sendUnsaved(false);
-  expect(sent()).toEqual(['Milk', value]);
-  document.sendUnsaved(true);
-  expect(sent()).toEqual(['Milk', value, value, 'Milk and eggs']);
-  expect(vi.mocked(updatePage).mock.lastCall?.[2]).toEqual({ keepalive: true });
+  document.changeTitle('List');
+  document.sendUnsaved();
+  const sent = vi.mocked(updatePage).mock.calls.map(([, patch, options]) => [textOf(patch), patch.title, options]);
+  expect(sent).toEqual([
+    ['Milk', undefined, { keepalive: false }],
+    ['Milk and eggs', 'List', { keepalive: true }],
+  ]);
 });
 
 it('keeps what the copy of a list leaves out', () => {

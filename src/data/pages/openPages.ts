@@ -154,8 +154,8 @@ registerAccountCache((userId) => {
   notify();
 });
 onPageSaved((page) => findDocument(page.id)?.receiveFields(page));
-onLeave((isGone) => {
-  for (const document of documents.values()) document.sendUnsaved(isGone);
+onLeave(() => {
+  for (const document of documents.values()) document.sendUnsaved();
 });
 if (typeof window !== 'undefined') {
   window.addEventListener('online', retryUnsavedPages);

@@ -3,7 +3,7 @@ import { saveAs } from '../../core/accountSaves';
 import { toRichText } from '../../database/engine/values/text';
 import { deviceTimeZone } from '../../platform/deviceZone';
 import { blocksToJson } from '../../shared/blocks/blockIdentity';
-import { mergeBlocks, withoutRepeatedDatabases } from '../../shared/blocks/mergeBlocks';
+import { mergeTexts } from '../../shared/blocks/mergeBlocks';
 import { blocksOfPage } from '../../shared/blocks/pageBlocks';
 import { asRecord } from '../../shared/json';
 import { logger } from '../../shared/logger';
@@ -77,8 +77,6 @@ export class PageDocument {
   readonly #listeners = new Set<() => void>();
   readonly #savedElsewhere = new Set<(page: PageRecord) => PageRecord>();
   #unfollow = () => {};
-  /** `edits` when something was last sent beside a running save: a window that closes tells it several times. */
-  #sentEdits = 0;
   /** The newest stored page, while something is unsaved here. */
   #toldMeanwhile: PageRecord | null = null;
   #isFilling = false;
@@ -188,7 +186,7 @@ export class PageDocument {
 
   merge(page: PageRecord, stored: Blocks, base: Blocks, mayHoldOurs: boolean): void {
     const ours = this.#blocks;
-    const merged = withoutRepeatedDatabases(mergeBlocks(base, ours, stored, mayHoldOurs));
+    const merged = mergeTexts(base, ours, stored, mayHoldOurs);
     if (merged.length === 0) return;
     if (blocksToJson(merged) !== blocksToJson(ours)) this.showText(merged);
     this.databases.followMerge(base, stored);
@@ -339,23 +337,10 @@ export class PageDocument {
 
   // Leaving
 
-  /** The window may be gone before any answer comes, and `isGone` says that it is. */
-  sendUnsaved(isGone: boolean): void {
-    const { pendingCount, isSaving } = this.queue.getState();
-    if (pendingCount === 0) return;
-    void this.queue.flushQueue(true);
-    const edits = isSaving ? this.queue.unsavedEdits() : null;
-    if (!edits) return;
-    // Nobody may see the running save end, so that the next one never starts.
-    const send = (patch: JsonRecord) =>
-      this.send(patch, (fields) => updatePage(this.pageId, fields, { keepalive: true })).catch(() => {});
-    const { content, updated_at, ...fields } = edits;
-    const hasFields = Object.values(fields).some((field) => !dequal(field, {}));
-    if (hasFields && (isGone || this.#sentEdits !== this.edits)) void send(fields);
-    this.#sentEdits = this.edits;
-    // A window that stays open would not know what was stored of its text.
-    if (!isGone || content === undefined) return;
-    void send(this.text.lastText());
+  /** The window may be gone before any answer comes, also the one to a save that is running. */
+  sendUnsaved(): void {
+    const edits = this.queue.unsavedEdits();
+    if (edits) void this.send(edits, this.text.saveLast).catch(() => {});
   }
 }
 
@@ -366,9 +351,9 @@ export function openPageQueue(document: PageDocument, clock?: AutosaveClock): Au
   const queue = new AutosaveQueue(
     pageId,
     {
-      save: (patch, isLeaving) =>
+      save: (patch) =>
         saveAs(userId, async () => {
-          answer = await document.send(patch, (fields) => text.save(fields, isLeaving));
+          answer = await document.send(patch, text.save);
         }),
     },
     clock,

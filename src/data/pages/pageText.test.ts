@@ -20,7 +20,10 @@ vi.mock('../live/tableChanges', () => ({ subscribeToTable }));
 function openText(updated_at = loaded, blocks: EditorBlock[] = [], more: Partial<PageRecord> = {}) {
   const merge = vi.fn<OpenText['merge']>();
   const open = { blocks, merge };
-  return { text: new PageText(open, samplePage('page', { updated_at, saves: null, ...more })), merge, open };
+  const text = new PageText(open, samplePage('page', { updated_at, saves: null, ...more }));
+  // Somebody writes.
+  open.blocks = [...blocks];
+  return { text, merge, open };
 }
 
 afterEach(() => {
@@ -63,11 +66,12 @@ test('text written elsewhere is asked for until the server answers, and no longe
 });
 
 test('a save that others have overtaken takes in their words and is sent again', async () => {
-  const { text, merge } = openText();
+  const { text, merge, open } = openText();
   getPageViaApi.mockReset().mockResolvedValue(stored(newer, [['b', 1]]));
   updatePage.mockReset().mockRejectedValueOnce(conflict).mockImplementation(answer);
   await text.save({ content: '' });
   const first = lastSave();
+  open.blocks = [line('a')];
   await text.save({ content: '' });
   expect(updatePage.mock.calls.map(([, patch]) => patch.text_from)).toEqual([null, ['b', 1], first]);
   expect(merge).toHaveBeenCalledTimes(1);
@@ -76,8 +80,7 @@ test('a save that others have overtaken takes in their words and is sent again',
 test('a window knows its own words again when the answer to its save got lost', async () => {
   const { text, merge, open } = openText(loaded, [line('a', 'one')]);
   const common = open.blocks;
-  const sent = [line('a', 'one two')];
-  open.blocks = sent;
+  open.blocks = [line('a', 'one two')];
   updatePage.mockReset().mockRejectedValueOnce(new TypeError('Failed to fetch'));
   await text.save({ content: '' }).catch(() => {});
   open.blocks = [line('a', 'one three')];
@@ -86,7 +89,8 @@ test('a window knows its own words again when the answer to its save got lost', 
     text.receive(stored(newer, saves, line('a', 'others')));
     bases.push(merge.mock.lastCall?.[2]);
   }
-  expect(bases).toEqual([common, sent, [line('a', 'others')]]);
+  // They stand beside the words that were read before.
+  expect(bases).toEqual([common, [line('a', 'others two')], [line('a', 'others')]]);
 });
 
 test('text that still stands in a window stays when an older backup was restored', async () => {
@@ -108,7 +112,7 @@ test('a window that may close does not read first, and says what its text was ma
   void text.save({ content: '' });
   await vi.waitFor(() => expect(getPageViaApi).toHaveBeenCalled());
   const [window, number] = lastSave();
-  await text.save({ content: '' }, true);
+  await text.saveLast({ content: '' });
   expect(updatePage.mock.lastCall?.slice(1)).toEqual([
     {
       content: blocksToJson(open.blocks),

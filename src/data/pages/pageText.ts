@@ -1,7 +1,7 @@
 import { outlivesWindow } from '../../core/backend/apiRequest';
 import { BackendClient } from '../../core/backend/BackendClient';
 import { blocksToJson, isSame } from '../../shared/blocks/blockIdentity';
-import { withKnownIds } from '../../shared/blocks/mergeBlocks';
+import { mergeTexts, withKnownIds } from '../../shared/blocks/mergeBlocks';
 import { blocksOfPage } from '../../shared/blocks/pageBlocks';
 import { findRowChanges, type RowChanges } from '../../shared/blocks/rowChanges';
 import { isMadeFrom, isSameSave, lastSaveOf, readSaves, type SaveName } from '../../shared/blocks/saveNames';
@@ -59,7 +59,7 @@ export class PageText {
   #mustRead = false;
   #count = 0;
   /** The texts that were sent, by their numbers, and may be stored with only the answer lost. */
-  readonly #unanswered = new Map<number, Blocks>();
+  readonly #unanswered = new Map<number, () => Blocks>();
   /** The blocks that are rows on the server, and those that a save without an answer may have written or removed. */
   #rows = new Set<string>();
   #uncertainRows = new Set<string>();
@@ -117,19 +117,18 @@ export class PageText {
     return !this.#common.some((stored) => stored === block || (stored.id === block.id && isSame(stored, block)));
   }
 
-  /** With `isLeaving`, the window may be gone before any answer comes. */
-  save = async (patch: JsonRecord, isLeaving = false): Promise<PageRecord> => {
-    if (!('content' in patch)) return updatePage(this.#pageId, patch, { keepalive: isLeaving });
+  save = async (patch: JsonRecord): Promise<PageRecord> => {
+    if (!('content' in patch)) return updatePage(this.#pageId, patch);
     // Too long for this server as a whole, the text is stored block by block.
     if (patch.content === undefined) return this.#sendWithRows(patch, this.#findRowChanges(this.open.blocks));
+    // A window that was hidden meanwhile has stored it.
+    if (this.open.blocks === this.#common) return updatePage(this.#pageId, { ...patch, content: undefined });
     this.#isSaving = true;
     try {
       for (let attempt = 1; ; attempt += 1) {
-        // A window that may close has no time to read. The server does it then.
-        const isHurried = isLeaving && attempt === 1;
-        if (this.#isOutdated && !isHurried) await this.#catchUp();
+        if (this.#isOutdated) await this.#catchUp();
         try {
-          return await this.#send(patch, isHurried);
+          return await this.#send(patch);
         } catch (error) {
           if (!isUpdateConflict(error) || attempt === MOST_ATTEMPTS) throw error;
           this.#mustRead = true;
@@ -141,22 +140,41 @@ export class PageText {
     }
   };
 
-  async #send(patch: JsonRecord, isLeaving: boolean): Promise<PageRecord> {
+  /**
+   * Saves beside any other save, for a window that may be gone before an answer comes. The server lays the text together
+   * with what others have written, as nobody may be left here to do it.
+   */
+  saveLast = (patch: JsonRecord): Promise<PageRecord> => {
+    if (!('content' in patch)) return updatePage(this.#pageId, patch, { keepalive: true });
+    const { blocks } = this.open;
+    const sent = [...this.#unanswered.values()].map((read) => read());
+    const text_base = [this.#common, ...sent].map((base) => packTextBase(base, blocks));
+    const last = { ...patch, text_base, sent_saves: [...this.#unanswered.keys()] };
+    return this.#send(outlivesWindow(last) ? last : patch, true);
+  };
+
+  async #send(patch: JsonRecord, keepalive = false): Promise<PageRecord> {
     const { blocks } = this.open;
     const rows = this.#findRowChanges(blocks);
-    const text = isLeaving ? this.lastText() : this.#nextText();
+    this.#count += 1;
     const save: SaveName = [this.#window, this.#count];
-    const page = await this.#sendWithRows({ ...patch, ...text }, rows, isLeaving);
-    const { saves = [save] } = page;
-    if (!isSameSave(readSaves(saves)[0], save)) {
+    this.#unanswered.set(this.#count, () => blocks);
+    // Older servers go by the revision.
+    const made = { save, text_from: this.#from, expected_updated_at: this.#revision };
+    const page = await this.#sendWithRows({ ...patch, ...made, content: blocksToJson(blocks) }, rows, keepalive);
+    const saves = readSaves(page.saves ?? [save]);
+    // Another answer may have told more.
+    const stored = this.#unanswered.get(save[1])?.();
+    if (!stored) return page;
+    if (!isSameSave(saves[0], save)) {
       // It was laid together with the words of others, or they have written since.
       this.#mustRead = true;
       return page;
     }
     for (const { id } of rows.upsert.filter(isOwnRow)) this.#rows.add(id);
     for (const id of rows.remove) this.#rows.delete(id);
-    this.#uncertainRows.clear();
-    this.#know(blocks, readSaves(saves), page.updated_at);
+    this.#know(stored, saves, page.updated_at);
+    if (this.#unanswered.size === 0) this.#uncertainRows.clear();
     return page;
   }
 
@@ -183,33 +201,6 @@ export class PageText {
     this.#rows = new Set(children.filter(isOwnRow).map(({ id }) => id));
   }
 
-  /** The text as the next save sends it. */
-  #nextText(): JsonRecord {
-    const { blocks } = this.open;
-    this.#count += 1;
-    this.#unanswered.set(this.#count, blocks);
-    return {
-      content: blocksToJson(blocks),
-      save: [this.#window, this.#count],
-      text_from: this.#from,
-      // Older servers go by the revision.
-      expected_updated_at: this.#revision,
-    };
-  }
-
-  /**
-   * The text as a window sends it that may be gone before an answer comes, also beside a save that is running. The server
-   * lays it together with what others have written, as nobody may be left here to do it.
-   */
-  lastText(): JsonRecord {
-    const { blocks } = this.open;
-    const sent = [...this.#unanswered];
-    const bases = [this.#common, ...sent.map(([, earlier]) => earlier)].map((base) => packTextBase(base, blocks));
-    const text = { ...this.#nextText(), ...asPatch(this.#findRowChanges(blocks)) };
-    const last = { ...text, text_base: bases, sent_saves: sent.map(([number]) => number) };
-    return outlivesWindow(last) ? last : text;
-  }
-
   /** The page came from the server, with its text. */
   receive(stored: PageRecord): void {
     // While a save runs, it may hold that one already, or not yet.
@@ -222,12 +213,17 @@ export class PageText {
     const saves = readSaves(stored.saves);
     const isKnown = stored.saves !== undefined;
     const text = withKnownIds(blocksOfPage(stored), this.#common, stored.content ?? '');
-    const own = this.#unanswered.get(lastSaveOf(saves, this.#window));
+    const own = this.#unanswered.get(lastSaveOf(saves, this.#window))?.();
     // After a backup was restored, nobody has removed what it lacks.
     const base = own ?? (isKnown && !isMadeFrom(saves, this.#from) ? [] : this.#common);
     const mayHoldOurs = !isKnown && this.#unanswered.size > 0;
-    this.open.merge(stored, text.map(this.#adapt), base.map(this.#adapt), mayHoldOurs);
+    const [from, there] = [base.map(this.#adapt), text.map(this.#adapt)];
+    this.open.merge(stored, there, from, mayHoldOurs);
     this.#know(text, saves, stored.updated_at);
+    // What was sent and is not in it yet will be stored together with it.
+    for (const [number, read] of this.#unanswered) {
+      this.#unanswered.set(number, () => mergeTexts(from, read(), there, mayHoldOurs));
+    }
     this.#readRows(stored);
     this.#mustRead = false;
     // More may have been written while it was on its way.
@@ -235,7 +231,10 @@ export class PageText {
   }
 
   async #catchUp(): Promise<void> {
-    this.#takeIn(await getPageViaApi(this.#pageId));
+    const from = this.#from;
+    const stored = await getPageViaApi(this.#pageId);
+    // Otherwise the answer to another save has told more.
+    if (from === this.#from) this.#takeIn(stored);
   }
 
   #hear = ({ new: now }: TableChange): void => {

@@ -6,6 +6,7 @@ import { PageEditor } from '../../editor/page/pageEditor';
 import { parseBlockList } from '../../shared/blockContent';
 import { getTextRuns } from '../../shared/blocks/blocks';
 import { caretAt } from '../../shared/blocks/textSelection';
+import { generateUuid } from '../../shared/ids';
 import { logger } from '../../shared/logger';
 import type { EditorBlock, JsonRecord } from '../../shared/records';
 import { runsToText } from '../../shared/textRuns';
@@ -30,19 +31,22 @@ vi.mock('../live/tableChanges', () => ({
     return () => server.listeners.delete(onChange);
   },
 }));
-vi.mock('./pageApi', () => ({ getPageViaApi: () => server.send(() => server.read()), pagePath: String }));
+vi.mock('./pageApi', () => ({ getPageViaApi: (id: string) => server.send(() => server.read(), id), pagePath: String }));
 vi.mock('./pageWrites', async (original) => ({
   ...(await original<typeof import('./pageWrites')>()),
-  updatePage: (_id: string, patch: JsonRecord) =>
-    server.send(() => server.write(patch), String(patch.save).split(',')[0]),
+  updatePage: (id: string, patch: JsonRecord) => server.send(() => server.write(patch), id),
 }));
 
 beforeEach(() => {
   signInAs('ann');
   vi.useFakeTimers();
+  vi.stubGlobal('document', new EventTarget());
   for (const level of ['error', 'warn', 'info'] as const) vi.spyOn(logger, level).mockImplementation(() => {});
 });
-afterEach(() => vi.useRealTimers());
+afterEach(() => {
+  vi.useRealTimers();
+  vi.unstubAllGlobals();
+});
 
 /** A word as it is begun, and with the letter that comes later. */
 const WORD = /w\d+z?/g;
@@ -58,7 +62,8 @@ interface Words {
 
 /** One window, and somebody who does there whatever comes to mind. */
 class Writer {
-  readonly document = new PageDocument(server.read(), 'ann');
+  /** Each window has its own name for the page, by which the server knows who is gone. */
+  readonly document = new PageDocument({ ...server.read(), id: generateUuid() }, 'ann');
   readonly #editor = new PageEditor(this.document, {
     isLocked: () => false,
     notify: () => {},
@@ -72,6 +77,7 @@ class Writer {
   readonly #stops = [this.#editor.follow(), this.document.hold(() => {})];
   readonly #own: string[] = [];
   #begun: string | undefined;
+  #isHidden = false;
 
   constructor(
     readonly random: Random,
@@ -86,6 +92,8 @@ class Writer {
     const begun = this.#begun;
     const line = begun && blocks.find((one) => textOf(one).match(WORD)?.includes(begun));
     this.#begun = undefined;
+    if (this.#isHidden) document.dispatchEvent(new Event('visibilitychange'));
+    this.#isHidden = false;
     if (line) this.#write(line, textOf(line).replace(new RegExp(`${begun}(?!\\d)`), `${begun}z`));
     else if (block) this.#change(block, kinds[random.below(kinds.length)]);
   }
@@ -101,7 +109,11 @@ class Writer {
       this.#own.push(word);
       this.#begun = word;
       this.#write(block, `${text.slice(0, place)} ${word}${text.slice(place)}`);
-    } else if (kind === 'e') this.#editor.split(caretAt(block.id, place));
+    } else if (kind === 'h') {
+      this.#isHidden = true;
+      this.document.sendUnsaved();
+    } else if (kind === 'u') this.#undo();
+    else if (kind === 'e') this.#editor.split(caretAt(block.id, place));
     else if (kind === 'b') this.#editor.merge(block.id, 'backward');
     else if (kind === 'm') this.#operations.handleMoveBlock(block.id, random.chance(0.5) ? 'up' : 'down');
     else if (kind === 'r' && this.document.blocks.length > 3) {
@@ -116,17 +128,28 @@ class Writer {
     }
   }
 
+  /** Takes the last step back, or brings it back. */
+  #undo(): void {
+    const before = wordsIn(this.document.blocks);
+    this.#editor.history(this.random.chance(0.7) ? 'undo' : 'redo');
+    const after = wordsIn(this.document.blocks);
+    for (const word of before) if (!after.includes(word)) this.words.removed.add(word);
+  }
+
   #write(block: EditorBlock, text: string): void {
     this.#editor.handleBlockChange(block.id, { children: [{ text }] });
   }
 
   /** Closes the window. What it has sent is still on its way. */
   async close(): Promise<void> {
-    const [window] = this.document.text.lastText().save as [string, number];
-    this.document.sendUnsaved(false);
-    this.document.sendUnsaved(true);
+    this.document.sendUnsaved();
+    this.document.sendUnsaved();
     await vi.advanceTimersByTimeAsync(0);
-    server.gone.add(window);
+    server.gone.add(this.document.pageId);
+    this.leave();
+  }
+
+  leave(): void {
     for (const stop of this.#stops) stop();
   }
 }
@@ -152,6 +175,9 @@ async function writeTogether(seed: number, kinds: string, trouble: number) {
   }
   server.trouble = 0;
   await vi.advanceTimersByTimeAsync(120_000);
+  // Nothing of this page goes on beside the next one.
+  vi.clearAllTimers();
+  for (const writer of writers) writer.leave();
   const stored = parseBlockList(server.read().content) as EditorBlock[];
   const found = wordsIn(stored);
   return {
@@ -167,6 +193,9 @@ test.each([
   ['write, break and join lines on a bad line', 'tttebd', 0.25],
   ['also move and delete lines on a bad line', 'tttteebbdrm', 0.25],
   ['also close', 'tttebdx', 0],
+  ['write, are hidden for a moment and close', 'tttebdhx', 0],
+  ['write, are hidden and take steps back on a bad line', 'tttteebbdrmhu', 0.25],
+  ['do all of this', 'tttteebbdrmhux', 0],
 ])(
   'no word is lost or doubled when two windows %s in one page',
   { timeout: 600_000 },

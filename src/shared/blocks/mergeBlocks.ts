@@ -160,6 +160,10 @@ export function withoutRepeatedDatabases(blocks: EditorBlock[], seen = new Set<s
   return isSameList(kept, blocks) ? blocks : kept;
 }
 
+/** Two versions of a page's text, as it is stored and shown. */
+export const mergeTexts = (earlier: Blocks, here: Blocks, there: Blocks, mayHoldOurs: boolean): EditorBlock[] =>
+  withoutRepeatedDatabases(mergeBlocks(earlier, here, there, mayHoldOurs));
+
 const withoutIds = (block: EditorBlock) => JSON.stringify(block, (key, value) => (key === 'id' ? undefined : value));
 
 const STORED_ID = /"id": ?"([^"]+)"/g;

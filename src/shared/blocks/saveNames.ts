@@ -33,5 +33,5 @@ export const isMadeFrom = (saves: readonly SaveName[], save: SaveName | null): b
 /** Whether a window that knows the text of the save `from` may replace the stored one: nobody else has written since. */
 export const mayReplace = (saves: readonly SaveName[], [window, number]: SaveName, from: SaveName | null): boolean => {
   const latest = saves[0];
-  return latest?.[0] === window ? latest[1] < number : isSameSave(latest, from);
+  return latest?.[0] === window ? latest[1] < number && isMadeFrom(saves, from) : isSameSave(latest, from);
 };
