@@ -1,8 +1,8 @@
 import { zoneNamed } from '../../../src/database/engine/dates/calendar';
 import { normalizeDateConfig, normalizeDaysOfWeek } from '../../../src/database/engine/dates/dates';
 import { formatDateForConfig } from '../../../src/database/engine/values/format';
-import { findOptionByName, normalizeSelectOptions } from '../../../src/database/engine/values/options';
-import { DEFAULT_STATUS_OPTIONS, normalizeOptionName } from '../../../src/database/engine/values/presentation';
+import { namesOfOption, normalizeSelectOptions } from '../../../src/database/engine/values/options';
+import { normalizeOptionName } from '../../../src/database/engine/values/presentation';
 import { normalizeSchemaProperties } from '../../../src/database/engine/values/schema';
 import { getPropertyValue } from '../../../src/database/engine/values/values';
 import { chunksOf } from '../../../src/shared/chunks';
@@ -209,22 +209,13 @@ interface Task {
 }
 
 /** Exact names: "Not done" and "Almost complete" are still to do. */
-const FINISHED = ['done', 'complete', 'completed', 'closed', 'resolved'];
+const FINISHED = new Set(['done', 'complete', 'completed', 'closed', 'resolved']);
 
-/**
- * Whether a status says that its row is finished. The option that was called "Done" does so under any name, unless another
- * one is called that now.
- */
+/** Whether a status says that its row is finished. The option that was called "Done" does so under its new name too. */
 function isFinished(status: SchemaProperty, row: DatabaseRow): boolean {
   const { id, name } = asRecord(getPropertyValue(row, status));
-  if (FINISHED.includes(normalizeOptionName(String(name)))) return true;
-  const options = normalizeSelectOptions(status.property_config.options);
-  const earlierNames = options.find((option) => option.id === id)?.earlier_names ?? [];
-  // It can be renamed before it is first stored.
-  const firstName = DEFAULT_STATUS_OPTIONS.find((option) => option.id === id)?.name ?? '';
-  return [firstName, ...earlierNames]
-    .map(normalizeOptionName)
-    .some((word) => FINISHED.includes(word) && !findOptionByName(options, word));
+  const names = namesOfOption(id, normalizeSelectOptions(status.property_config.options));
+  return [String(name), ...names].some((text) => FINISHED.has(normalizeOptionName(text)));
 }
 
 /**

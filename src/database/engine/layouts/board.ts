@@ -1,5 +1,6 @@
 import type { DatabaseRow, PropertyValue, SchemaProperty, ViewFormat } from '../../../shared/databaseTypes';
 import { isRecord } from '../../../shared/objects';
+import { namesOfOption, normalizeSelectOptions } from '../values/options';
 import { kindOf } from '../values/propertyTypes';
 import { compileAccessor, getPropertyOptions } from '../values/values';
 import { getBoardShowCompletedGroups, getBoardShowEmptyGroups, getHiddenBoardColumns } from './viewFormats';
@@ -38,7 +39,8 @@ export function isCompletedBoardGroup(
   property: SchemaProperty | null | undefined,
 ): boolean {
   if (property?.property_type !== 'status') return false;
-  return [column.id, column.name].some((text) => {
+  const names = namesOfOption(column.id, normalizeSelectOptions(property.property_config.options));
+  return [column.id, column.name, ...names].some((text) => {
     const word = String(text ?? '').toLowerCase();
     return COMPLETED.some((part) => word.includes(part));
   });

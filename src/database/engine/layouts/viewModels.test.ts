@@ -43,6 +43,10 @@ describe('board columns', () => {
     ]);
     expect(columns({ show_empty_groups: false }, rows.slice(0, 2))).toEqual([['o2', 'ab']]);
     expect(isCompletedBoardGroup({ name: 'Done' }, property('Kind', 'select'))).toBe(false);
+    const ready = { id: 'option_1', name: 'Ready', earlier_names: ['Done'] };
+    const isReadyCompleted = (...others: object[]) =>
+      isCompletedBoardGroup(ready, property('State', 'status', { options: [ready, ...others] }));
+    expect([isReadyCompleted(), isReadyCompleted({ id: 'option_2', name: 'Done' })]).toEqual([true, false]);
   });
 
   it('are one without a property to group by', () => {

@@ -109,6 +109,18 @@ export function findOptionByName<Option>(options: readonly Option[] | null | und
   return options?.find((option) => isRecord(option) && nameKey(option.name) === wanted) ?? null;
 }
 
+/**
+ * The names by which an option can be known: its own, and those that it had before and no other one has now. Statuses can
+ * be renamed before they are first stored, so theirs count from the start.
+ */
+export function namesOfOption(id: unknown, options: readonly SelectOption[]): string[] {
+  const option = options.find((one) => one.id === id);
+  if (!option) return [];
+  const firstName = DEFAULT_STATUS_OPTIONS.find((one) => one.id === id)?.name;
+  const earlier = [...(firstName ? [firstName] : []), ...(option.earlier_names ?? [])];
+  return [option.name, ...earlier.filter((name) => !findOptionByName(options, name))];
+}
+
 function nameKey(name: unknown): string {
   return name === null || name === undefined ? '' : normalizeOptionName(String(name));
 }
