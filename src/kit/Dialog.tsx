@@ -1,9 +1,9 @@
 import { Dialog as Primitive } from '@base-ui/react/dialog';
 import { X } from 'lucide-react';
-import { type ComponentProps, type SyntheticEvent, useState } from 'react';
+import { type ComponentProps, type SyntheticEvent, useRef, useState } from 'react';
 import { cx } from './cx';
 import styles from './Dialog.module.css';
-import { containPresses } from './keys';
+import { containPresses, isTouchFirst, tabStopsOf } from './keys';
 import { mergeClassName, styled } from './styled';
 import { wayBackFromTyping } from './typedAhead';
 import { VisuallyHidden } from './VisuallyHidden';
@@ -46,9 +46,14 @@ export function DialogContent({
   ...props
 }: DialogContentProps) {
   const [wayBack] = useState(wayBackFromTyping);
-  // The popup itself moves the focus a frame later, and what is typed until then would be lost.
+  const frame = useRef<HTMLDivElement>(null);
   const field = typeof initialFocus === 'object' ? initialFocus : null;
-  const focusAtOnce = () => {
+  const takeFocus = () => {
+    const popup = frame.current?.querySelector<HTMLElement>('[role$="dialog"]');
+    const first = field?.current ?? (popup && tabStopsOf(popup)[0]);
+    // Who wants to search taps the field. Before that, the keyboard would cover what there is to choose from.
+    if (first?.matches('[type="search"]') && isTouchFirst()) return popup;
+    // The package moves the focus a frame later, and what is typed until then would be lost.
     field?.current?.focus();
     // A name is mostly opened to be written anew.
     if (field?.current instanceof HTMLInputElement) field.current.select();
@@ -56,11 +61,11 @@ export function DialogContent({
   };
   return (
     <Primitive.Portal>
-      <div {...(isolated && CONTAINED)}>
+      <div ref={frame} {...(isolated && CONTAINED)}>
         <DialogOverlay />
         <Primitive.Popup
           className={mergeClassName(cx(styles.content, styles[size]), className)}
-          initialFocus={field ? focusAtOnce : initialFocus}
+          initialFocus={initialFocus === undefined || field ? takeFocus : initialFocus}
           finalFocus={finalFocus ?? (wayBack && (() => !wayBack()))}
           {...props}
         >

@@ -5,6 +5,7 @@ import { cx } from './cx';
 import styles from './EmojiPicker.module.css';
 import { findBestMatch, loadEmojiData } from './emojiData';
 import field from './field.module.css';
+import { isTouchFirst } from './keys';
 import { StatePanel } from './States';
 import { loadSkinTone, rememberSkinTone } from './skinTone';
 
@@ -93,7 +94,7 @@ export default function EmojiPickerPanel({ onSelect, onRemove, autoFocus = true,
   };
   // The attribute would focus the field before the package knows it, and its keys would stay off.
   useEffect(() => {
-    if (autoFocus) search.current?.focus({ preventScroll: true });
+    if (autoFocus && !isTouchFirst()) search.current?.focus({ preventScroll: true });
   }, [autoFocus]);
   return (
     <EmojiPicker.Root

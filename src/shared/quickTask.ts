@@ -18,8 +18,17 @@ export interface QuickTaskDatabase {
   title: string;
 }
 
+export interface QuickTaskSummary {
+  title: string;
+  notes?: string;
+  due?: DateValue;
+  priority?: string;
+  /** What was assumed, and the words that were not used. */
+  ambiguities?: string[];
+}
+
 export interface QuickTaskPreview {
-  preview?: { title: string; notes?: string; due?: DateValue; priority?: string; ambiguities?: string[] };
+  preview?: QuickTaskSummary;
   parsed?: JsonRecord;
   target_database?: QuickTaskDatabase;
   targetDatabase?: QuickTaskDatabase;
@@ -29,6 +38,7 @@ export interface QuickTaskCreation {
   task?: DatabaseRow & { title?: string };
   parsed?: { title?: string };
   database?: QuickTaskDatabase;
+  preview?: QuickTaskSummary;
 }
 
 export interface QuickTaskDatabaseOption {

@@ -33,6 +33,8 @@ const INTRODUCTION =
 export class Sentence {
   /** As long as the sentence at all times. */
   text: string;
+  /** The phrases that were recognized, also those that the title keeps. */
+  readonly recognized: Array<{ from: number; to: number }> = [];
   private readonly verbatim: string;
 
   constructor(text: string) {
@@ -50,6 +52,13 @@ export class Sentence {
 
   takeAt(from: number, to: number): void {
     this.text = this.text.slice(0, from) + GAP.repeat(to - from) + this.text.slice(to);
+  }
+
+  /** The other words, with commas where something was recognized. */
+  otherWords(): string {
+    let { text } = this;
+    for (const { from, to } of this.recognized) text = text.slice(0, from) + GAP.repeat(to - from) + text.slice(to);
+    return text.replace(new RegExp(`[${GAP}${VERBATIM}]+`, 'gu'), ',');
   }
 
   toTitle(): string {

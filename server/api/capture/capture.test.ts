@@ -131,7 +131,7 @@ describe('quick tasks', () => {
       title: 'Miete zahlen',
       due: { start: '2026-03-13T07:00:00.000Z' },
     });
-    expect((await preview(user, { text: 'Call the plumber at 2pm' })).preview).toMatchObject({
+    expect((await preview(user, { text: 'Call the plumber tomorrow at 2pm' })).preview).toMatchObject({
       title: 'Call the plumber',
       ambiguities: [expect.stringContaining('simple rules')],
     });

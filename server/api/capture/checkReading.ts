@@ -1,4 +1,5 @@
 import type { TaskReading } from './taskReading';
+import { IN_TITLE } from './unreadPhrases';
 
 const repeatOf = ({ repeat }: TaskReading) => {
   if (!repeat || repeat.preset === 'none') return null;
@@ -20,10 +21,13 @@ export function checkReading(answer: TaskReading, byRules: TaskReading, text: st
   const understood = repeatOf(answer);
   if (!answer.due && !understood && byRules.due && bare(answer.title) === bare(text)) return null;
   const repeat = understood ?? byRules.repeat;
-  if (!repeat) return { ...answer, repeat };
+  // What the rules had to assume for the same date was assumed by the model, too.
+  const isSilent = answer.ambiguities.length === 0 && answer.due === byRules.due;
+  const told = isSilent ? byRules.ambiguities.filter((text) => !text.includes(IN_TITLE)) : answer.ambiguities;
+  if (!repeat) return { ...answer, repeat, ambiguities: told };
   const ambiguities = understood
-    ? answer.ambiguities
-    : [...answer.ambiguities.slice(0, 9), 'The AI model left out the repeat, so simple rules read it.'];
+    ? told
+    : [...told.slice(0, 9), 'The AI model left out the repeat, so simple rules read it.'];
   // Without a first day nothing would repeat.
   return { ...answer, repeat, due: answer.due ?? byRules.due, ambiguities };
 }

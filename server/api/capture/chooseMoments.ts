@@ -1,5 +1,6 @@
 import { hasTime, type Moment } from './findMoments';
 import { NUMBER_WORD } from './namedDays';
+import { EXCEPTION } from './phrases';
 import type { Sentence } from './Sentence';
 
 /** A moment together with the words around it. */
@@ -23,8 +24,10 @@ const COUNTS_FROM = new RegExp(
   `\\b(?:(?:beginning|start|middle) of|last|past|${UNIT} (?:before|after|prior to)|every (?:\\w+ )?${UNIT} (?:until|till)) (?:the )?$`,
   'i',
 );
+const IN_EXCEPTION = new RegExp(`\\b${EXCEPTION}$`, 'i');
 /** Whether a moment tells when the task is due, unlike "Friday's notes", "last Friday" or "two days before Friday". */
-export const isAboutTheTask = ({ before, after }: Find) => !/^['’]s\b/.test(after) && !COUNTS_FROM.test(before);
+export const isAboutTheTask = ({ before, after }: Find) =>
+  !/^['’]s\b/.test(after) && !COUNTS_FROM.test(before) && !IN_EXCEPTION.test(before);
 
 const MOVE_TO = /\b(?:move|postpone|push|reschedule)\b.* to $/i;
 /** "On Saturday" says when more surely than the "Sunday" of "a Sunday roast". */
@@ -55,8 +58,8 @@ const AFTER = /\b(?:(?:right|just|shortly|soon|any ?time|some ?time) )?after $/i
  * Whether a moment tells one thing from others, as in "the 3pm meeting" or "notes for Monday lunch", or follows a first
  * "after", as in "after 5pm call Bo". The title makes no sense without it.
  */
-function isDescription({ text, before, after, from }: Find): boolean {
-  if (/\b(?:black|good|casual|cyber|taco) $/i.test(before)) return true;
+function isDescription({ text, before, after, from, isDescription: isNeeded }: Find): boolean {
+  if (isNeeded || /\b(?:casual|taco) $/i.test(before)) return true;
   // "Saturday Night Live"
   if (/^[A-Z][a-z]+day (?:Morning|Afternoon|Evening|Night)$/.test(text) && /^ [A-Z]/.test(after)) return true;
   if (AFTER.exec(before)?.index === 0 && from <= NEARBY) return WORD_AFTER_DATE.test(after);
@@ -105,6 +108,7 @@ export function chooseMoments(finds: readonly Find[], isSeries: boolean): Choice
 /** Takes the chosen moments, unless the title needs their words. Says so when others were passed over. */
 export function takeChosen(sentence: Sentence, finds: readonly Find[], choice: Choice, guesses: string[]): void {
   const { text } = sentence;
+  sentence.recognized.push(...finds);
   const used = finds.filter((find) => Object.values(choice).includes(find));
   const listed = used.filter((find) => isListed(find, finds, text));
   for (const find of used) if (!listed.includes(find) && !isDescription(find)) takeFind(sentence, find);

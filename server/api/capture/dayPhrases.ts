@@ -8,8 +8,10 @@ import {
   datesIn,
   endOfMonth,
   FULL_WEEKDAY,
+  LATE_DATE_WORD,
   MONTH,
   monthOf,
+  type NamedDay,
   nextDay,
   readCount,
   startOfMonth,
@@ -19,6 +21,8 @@ import {
 import { DAY_NAME, END, HOUR, type Meaning, MINUTE, PART, type Phrase, TOMORROW, type Words } from './phrases';
 
 const LEAD = `(?<=\\b(?:on|by|due|before|until|till|through|to|for|from|starting|beginning|this|next|every|each) (?:the )?)`;
+/** "Good Friday" is one day of the year. */
+const NO_HOLIDAY = '(?<!\\b(?:good|black|cyber|easter) )';
 const YEAR = '(?:,? (?<year>20\\d\\d)\\b(?!:))?';
 const SEPARATOR = '(?:,? (?:and|or) |, ?| & )';
 const WEEK = 7 * MS_PER_DAY;
@@ -117,14 +121,19 @@ function readWeekdayOfMonth({ ordinal = '', weekday = '', month = 'every' }: Wor
   return on(nextDay(today, named), { doubt });
 }
 
-const HOLIDAYS: ReadonlyArray<[name: string, month: number, date: number]> = [
-  ["(?:new year['’]?s eve|nye)", 12, 31],
-  ["new year(?:['’]?s)?(?: day)?", 1, 1],
-  ["valentine['’]?s(?: day)?", 2, 14],
-  ['halloween', 10, 31],
-  ['(?:christmas|xmas) eve', 12, 24],
-  ['(?:christmas|xmas)(?: day)?', 12, 25],
+const HOLIDAYS: ReadonlyArray<[name: string, day: NamedDay]> = [
+  ["(?:new year['’]?s eve|nye)", { month: 12, dates: [31] }],
+  ["new year(?:['’]?s)?(?: day)?", { month: 1, dates: [1] }],
+  ["valentine['’]?s(?: day)?", { month: 2, dates: [14] }],
+  ['halloween', { month: 10, dates: [31] }],
+  ['thanksgiving(?: day)?', { month: 11, weekdays: [4], ordinal: 4 }],
+  ['(?:christmas|xmas) eve', { month: 12, dates: [24] }],
+  ['(?:christmas|xmas)(?: day)?', { month: 12, dates: [25] }],
+  ['boxing day', { month: 12, dates: [26] }],
 ];
+/** What takes place on a holiday that it is named after, unlike its cards and presents. */
+const OCCASION = '(?:breakfast|brunch|lunch|dinner|drinks|party|walk|service|concert|barbecue|bbq|fireworks)';
+const CLOCK_TIME = '(?:at |from )?(?:@? ?\\d|noon)';
 
 /** A count of minutes or hours goes by the clock, one of days by the calendar. */
 function readSpan({ lead, count = '', unit = '', half, minutes, from }: Words, today: number): Meaning | null {
@@ -144,7 +153,7 @@ export const DAY_PHRASES: readonly Phrase[] = [
   [`(?:the )?day after ${TOMORROW}`, (_, today) => ({ day: today + 2 * MS_PER_DAY })],
 
   [
-    `(?:(?:the |this )?(?<which>next|this|coming|following) )?(?<weekday>${FULL_WEEKDAY}|tues?|weds|thu(?:rs?)?|fri)(?<week> next week| week(?=$|[,.]| at \\d))?`,
+    `${NO_HOLIDAY}(?:(?:the |this )?(?<which>next|this|coming|following) )?(?<weekday>${FULL_WEEKDAY}|tues?|weds|thu(?:rs?)?|fri)(?<week> next week| week(?=$|[,.]| at \\d))?`,
     readWeekday,
   ],
   // Without a neighbor that makes them days, or a capital at the end, these are ordinary words.
@@ -154,9 +163,10 @@ export const DAY_PHRASES: readonly Phrase[] = [
   ],
   [`(?:(?<which>next|this) |${LEAD})(?<weekday>sun|mon|wed|sat)(?<week> next week)?`, readWeekday],
   [
-    `(?<weekday>sun|mon|wed|sat)(?=,? (?:at |from |noon|next week|${PART}|\\d)|(?: (?:and|or|&) |, ?|/| )${WEEKDAY}\\b)(?<week> next week)?`,
+    `(?<weekday>sun|mon|wed|sat)(?=,? (?:at |from |noon|next week|${PART}|@? ?\\d)|(?: (?:and|or|&) |, ?|/| )${WEEKDAY}\\b)(?<week> next week)?`,
     readWeekday,
   ],
+  ['(?<=\\d ?[ap]m,? )(?<weekday>sun|mon|wed|sat)', readWeekday],
   [`(?<week>next week),? (?:on )?(?<weekday>${WEEKDAY})`, readWeekday],
   [
     `(?:the )?(?<weekday>${WEEKDAY}) after next`,
@@ -165,7 +175,7 @@ export const DAY_PHRASES: readonly Phrase[] = [
   [`(?:on )?(?<weekday>${WEEKDAY}),? (?:the )?(?<date>${DATE_WITH_ENDING})(?:${END}(?<ends>)|)`, readWeekdayWithDate],
 
   [
-    `(?:(?<weekday>${WEEKDAY}),? )?(?<month>${MONTH})\\.? (?:the )?(?<date>${DATE_NUMBER})(?:st|nd|rd|th)?(?:(?: ?[-–] ?| to )(?<lastDate>${DATE_NUMBER})(?:th)?(?!\\w))?(?![\\d:/]|\\.\\d|(?: ?[-–]\\d+)? ?[ap]\\.?m\\b)${YEAR}`,
+    `(?:(?<weekday>${WEEKDAY}),? )?(?<month>${MONTH})\\.? (?:the )?(?<date>${DATE_NUMBER}|${LATE_DATE_WORD})(?:st|nd|rd|th)?(?:(?: ?[-–] ?| to )(?<lastDate>${DATE_NUMBER})(?:th)?(?!\\w))?(?![\\d:/]|\\.\\d|(?: ?[-–]\\d+)? ?[ap]\\.?m\\b)${YEAR}`,
     readDate,
   ],
   [
@@ -232,12 +242,14 @@ export const DAY_PHRASES: readonly Phrase[] = [
   ],
   ['(?<=\\b(?:by|before|due|at) )eom', (_, today) => ({ day: endOfMonth(today) })],
   ['(?<=\\b(?:by|before|due|at) )(?:eow|(?:the )?end of (?:the |this |(?<next>next ))?(?<unit>week))', readEnd],
-  ...HOLIDAYS.map(
-    ([name, month, date]): Phrase => [
-      `(?<=\\b(?:on|by|before|until|till) )${name}${END}`,
-      (_, today) => on(nextDay(today, { month, dates: [date] })),
+  ...HOLIDAYS.flatMap(([name, day]): Phrase[] => [
+    [`(?<=\\b(?:on|by|before|until|till) )${name}${END}|(?<=^on )${name}`, (_, today) => on(nextDay(today, day))],
+    [`${name}(?=,? ${CLOCK_TIME})`, (_, today) => on(nextDay(today, day), { isVague: true })],
+    [
+      `${name}(?= ${OCCASION} ${CLOCK_TIME})`,
+      (_, today) => on(nextDay(today, day), { isVague: true, isDescription: true }),
     ],
-  ),
+  ]),
 
   [
     `(?:(?<lead>in|within|after) (?:about |the next )?)?(?<count>${COUNT}) ?(?<unit>minutes?|mins?|m|hours?|hrs?|h|days?|weeks?|fortnight|months?|years?)(?<half> and a half)?(?:['’]?s? time)?(?:(?: and)? ?(?<minutes>\\d\\d?)(?: ?m(?:in(?:ute)?s?)?)?)?(?: (?:from )?(?<from>now|later|(?<=from )${DAY_NAME}))?(?: or so)?`,
@@ -245,5 +257,8 @@ export const DAY_PHRASES: readonly Phrase[] = [
   ],
   ['(?<lead>in) (?<count>one|an?|\\d)(?<half> and a half) (?<unit>hours)', readSpan],
   ['in (?:a )?quarter of an hour', () => ({ delay: 15 * MINUTE })],
-  [`(?<!\\b(?:once|twice|times) )(?<count>a) (?<unit>week) on (?<from>${WEEKDAY})`, readSpan],
+  [
+    `(?<!\\b(?:once|twice|times|for|every|each) )(?<count>${COUNT}) (?<unit>weeks?) (?:on )?(?<from>today|${TOMORROW}|(?<=on )${WEEKDAY})`,
+    readSpan,
+  ],
 ];

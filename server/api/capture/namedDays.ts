@@ -55,6 +55,7 @@ const DATE_WORDS =
   'first second third fourth fifth sixth seventh eighth ninth tenth eleventh twelfth thirteenth fourteenth fifteenth sixteenth seventeenth eighteenth nineteenth twentieth'.split(
     ' ',
   );
+const LATE_DATE_WORDS = [...DATE_WORDS.slice(0, 9).map((word) => `twenty-${word}`), 'thirtieth', 'thirty-first'];
 
 // Patterns for these words, also as people misspell them. None has groups of its own.
 export const FULL_WEEKDAY =
@@ -67,11 +68,13 @@ export const NUMBER_WORD = `(?:${NUMBERS.join('|')})`;
 export const MINUTE_WORD = `(?:${Object.keys(TENS).reverse().join('|')})`;
 export const COUNT = String.raw`(?:\d{1,3}(?:[.,]\d)?|${MINUTE_WORD}|${NUMBER_WORD}|half an?|an?|(?:a )?couple(?: of)?|(?:a )?few)`;
 export const DATE_NUMBER = String.raw`(?:0?[1-9]|[12]\d|3[01])`;
-export const DATE_WITH_ENDING = `(?:${DATE_NUMBER}(?:st|nd|rd|th)|${DATE_WORDS.join('|')})`;
+export const LATE_DATE_WORD = `(?:${LATE_DATE_WORDS.join('|').replaceAll('-', '[- ]')})`;
+export const DATE_WITH_ENDING = `(?:${DATE_NUMBER}(?:st|nd|rd|th)|${LATE_DATE_WORD}|${DATE_WORDS.join('|')})`;
 
 export const weekdayOf = (name: string): number => DAY_STARTS.indexOf(name.slice(0, 2).toLowerCase());
 export const monthOf = (name: string): number => MONTH_STARTS.indexOf(name.slice(0, 3).toLowerCase()) + 1;
-export const dateOf = (text: string): number => Number.parseInt(text, 10) || DATE_WORDS.indexOf(text.toLowerCase()) + 1;
+export const dateOf = (text: string): number =>
+  Number.parseInt(text, 10) || [...DATE_WORDS, ...LATE_DATE_WORDS].indexOf(text.toLowerCase().replace(' ', '-')) + 1;
 export const datesIn = (text: string): number[] => (text.match(new RegExp(DATE_WITH_ENDING, 'gi')) ?? []).map(dateOf);
 
 /** A count in digits or words. */

@@ -31,6 +31,8 @@ export interface Meaning {
   /** Whether the preview should say which day was understood. */
   isVague?: boolean;
   doubt?: string;
+  /** Whether the title needs its words as well, as in "Christmas dinner". */
+  isDescription?: boolean;
   /** Several days of which only one can be set, so that all stay in the title. */
   isList?: boolean;
 }
@@ -45,13 +47,15 @@ export const GAP = '\u{E000}';
 /** Stands for the letters of words that look like dates or times and are none. */
 export const VERBATIM = '\u{E001}';
 
-export const TOMORROW = '(?:tom+or+ow|tomorro|tmrw?|tmw)';
+export const TOMORROW = '(?:tom+or+ow|tomorro|tmrw?|tmw|tomoz|2mor+ow?|2mrw)';
 export const DAY_NAME = `(?:today|tonight|${TOMORROW}|${WEEKDAY})`;
 export const PART = `(?:${PARTS_OF_DAY.join('|')})`;
 const GOES_ON = [
-  'and|or|at|by|in|on|to|from|for|with|until|till|through|before|after|around|about|that|this|next|every|each|daily|weekly|monthly|yearly|starting|due',
+  'and|or|but|except|unless|at|by|in|on|to|from|for|with|until|till|through|before|after|around|about|that|this|next|every|each|daily|weekly|monthly|yearly|starting|due',
   `noon|midday|midnight|please|then|remind|${PART}s?|${DAY_NAME}s?|${MONTH}`,
 ].join('|');
+/** What a series leaves out cannot be stored; none of its words says when the task is due. */
+export const EXCEPTION = '(?:except|excluding|unless|but not|not (?:in|on|at|during)|apart from)\\b[^,.]{0,80}';
 /** No other word follows that a number or a date could belong to, as in "at 10 Mill Street" or "on the 3rd floor". */
 export const END = `(?=\\s*(?:$|(?![.:/]\\d|%)[^\\w\\s'’${VERBATIM}]|\\d|(?:${GOES_ON})\\b))`;
 export const TO = '(?: to | until | till | through | thru | ?[-–] ?)';

@@ -4,6 +4,7 @@ import { z } from 'zod';
 import { toWallTime, zoneNamed } from '../../../src/database/engine/dates/calendar';
 import { buildDatePropertyReminders } from '../../../src/database/engine/dates/dateReminders';
 import { normalizeSchemaProperties } from '../../../src/database/engine/values/schema';
+import type { Zone } from '../../../src/shared/databaseTypes';
 import { errorMessage } from '../../../src/shared/errorText';
 import { nonEmptyText } from '../../../src/shared/json';
 import type { ServerContext } from '../../context';
@@ -60,7 +61,7 @@ async function understand(context: ServerContext, caller: Caller, request: TaskR
     const answer = await generateStructured(context, caller, {
       provider: nonEmptyText(settings.quickTaskProvider) ?? 'openai-codex',
       model: nonEmptyText(settings.quickTaskModel) ?? 'gpt-5.5',
-      instructions: `Turn the user's sentence into one task. It is now ${weekday}, ${toDueText(wallNow)} on the user's clock. Leave out what the sentence does not say. With a day and no time, take 09:00.`,
+      instructions: `Turn the user's sentence into one task. It is now ${weekday}, ${toDueText(wallNow)} on the user's clock. Leave out what the sentence does not say. With a day and no time, take 09:00. Name each day, time and repeat that you assume, also today.`,
       prompt: request.text,
       schema: taskReadingSchema,
       purpose: 'quick-task',
@@ -82,6 +83,12 @@ async function understand(context: ServerContext, caller: Caller, request: TaskR
 const schemaOf = async (sql: Sql, databaseId: string) =>
   normalizeSchemaProperties(await listProperties(sql, databaseId));
 
+/** What people are told of a task, before it is made or after. */
+function describeReading(reading: TaskReading, warnings: readonly string[], zone: Zone) {
+  const { title, notes, priority, ambiguities } = reading;
+  return { title, notes, due: toDateValue(reading, zone), priority, ambiguities: [...ambiguities, ...warnings] };
+}
+
 async function previewTask(sql: Sql, reading: TaskReading, { database_id, timezone }: TaskRequest) {
   const zone = zoneNamed(timezone);
   const databases = await listTaskDatabases(sql);
@@ -93,9 +100,8 @@ async function previewTask(sql: Sql, reading: TaskReading, { database_id, timezo
   if (!target && databases.some(isNamesake)) {
     warnings.push('This makes a new Tasks database. To use your own, choose it in the Quick Task settings.');
   }
-  const { title, notes, priority, ambiguities } = reading;
   return {
-    preview: { title, notes, due: toDateValue(reading, zone), priority, ambiguities: [...ambiguities, ...warnings] },
+    preview: describeReading(reading, warnings, zone),
     parsed: { ...reading, request_id: randomUUID() },
     target_database: { id: target?.id ?? null, title: target?.title ?? TASKS_TITLE },
   };
@@ -111,7 +117,8 @@ async function createTask(
   const chosen = (await listTaskDatabases(sql)).find(({ id }) => id === database_id);
   const { id, title } = chosen ?? (await ensureTasksDatabase(sql, caller.userId));
   const schema = await schemaOf(sql, id);
-  const { properties, dateProperty, paragraphs } = buildTaskRow(reading, schema, zoneNamed(timezone));
+  const zone = zoneNamed(timezone);
+  const { properties, dateProperty, paragraphs, warnings } = buildTaskRow(reading, schema, zone);
   const task = await createOnce(sql, parsed?.request_id ?? request_id, async () => {
     const row = await createBlock(sql, {
       database_id: id,
@@ -131,7 +138,8 @@ async function createTask(
     }
     return row;
   });
-  return { task: { ...task, title: reading.title }, parsed: reading, database: { id, title } };
+  const preview = describeReading(reading, warnings, zone);
+  return { task: { ...task, title: reading.title }, parsed: reading, database: { id, title }, preview };
 }
 
 /** A sentence becomes a row of a tasks database. */

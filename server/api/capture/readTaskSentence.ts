@@ -5,7 +5,7 @@ import type { Zone } from '../../../src/shared/databaseTypes';
 import { COUNT, readCount } from './namedDays';
 import { Sentence } from './Sentence';
 import { takeDates } from './taskDates';
-import { type TaskReading, toDueText } from './taskReading';
+import { MOST_GUESSES, type TaskReading, toDueText } from './taskReading';
 import { takeZone } from './taskZones';
 import { explainUnreadPhrases } from './unreadPhrases';
 
@@ -59,6 +59,6 @@ export function readTaskSentence(text: string, now: number, zone: Zone): TaskRea
     priority,
     reminder,
     repeat: dates?.repeat ?? null,
-    ambiguities: [...ambiguities, ...explainUnreadPhrases(title, Boolean(dates && !dates.repeat))],
+    ambiguities: [...ambiguities, ...explainUnreadPhrases(title, sentence.otherWords(), dates)].slice(0, MOST_GUESSES),
   };
 }

@@ -84,7 +84,7 @@ export const REPEAT_PHRASES: readonly Phrase[] = [
     readWeekdayRange,
   ],
   [
-    `(?:${EVERY} (?:day|(?<work>week ?day))|(?:on )?(?<works>weekdays)) (?:except|but)(?: for| on)? (?<days>${listOf(`${WEEKDAY}s?`, 1)})`,
+    `(?:${EVERY} (?:day|(?<work>week ?day))|daily|(?:on )?(?<works>weekdays)) (?:except|but)(?: for| on)? (?<days>${listOf(`${WEEKDAY}s?`, 1)})`,
     ({ days, work, works }) => {
       const all = (work ?? works) ? [1, 2, 3, 4, 5] : [0, 1, 2, 3, 4, 5, 6];
       const others = all.filter((day) => !weekdaysIn(days).includes(day));
@@ -113,6 +113,10 @@ export const REPEAT_PHRASES: readonly Phrase[] = [
   [
     `${EVERY} day except (?:the |on )?weekends?|${EVERY} (?:week ?day|work ?day|(?:working|business) day)|on weekdays|(?<!\\bthe )weekdays(?= (?:at )?\\d)`,
     as('weekdays'),
+  ],
+  [
+    `(?<=${EVERY} (?:day|${PART}).*)except (?:(?:on|at) )?(?:the )?weekends?`,
+    () => ({ repeat: onWeekdays([1, 2, 3, 4, 5]) }),
   ],
   ['m-f(?= (?:at )?\\d)', as('weekdays')],
   ['(?:m/w/f|mwf)(?= (?:at )?\\d)', () => ({ repeat: onWeekdays([1, 3, 5]) })],

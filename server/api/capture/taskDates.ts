@@ -1,7 +1,7 @@
 import { dayKeyOf, MS_PER_DAY, toWallTime } from '../../../src/database/engine/dates/calendar';
 import type { Zone } from '../../../src/shared/databaseTypes';
 import { type Choice, chooseMoments, type Find, inContext, isAboutTheTask, takeChosen } from './chooseMoments';
-import { findPhrases, joinNeighbors } from './findMoments';
+import { findPhrases, hasTime, joinNeighbors } from './findMoments';
 import { addMonths, COUNT, midnightOf, readCount } from './namedDays';
 import { HOUR } from './phrases';
 import type { Sentence } from './Sentence';
@@ -61,6 +61,9 @@ export interface TaskDates {
   due: number;
   end: number | null;
   repeat: TaskRepeat | null;
+  /** What the sentence does not say, as far as it was understood. */
+  isDayAssumed: boolean;
+  isTimeAssumed: boolean;
 }
 
 /** Takes the words that say when a task is due, and gives its wall times. Each guess is added to `guesses`. */
@@ -87,7 +90,9 @@ export function takeDates(sentence: Sentence, { now, zone }: Clock, guesses: str
   const { repeat = null } =
     series.find(({ repeat }) => repeat?.days_of_week ?? repeat?.days_of_month) ?? series[0] ?? {};
   // "In two hours" counts real hours, also across a clock change.
-  if (time?.delay !== undefined) return { due: toWallTime(now + time.delay, zone), end: null, repeat };
+  if (time?.delay !== undefined) {
+    return { due: toWallTime(now + time.delay, zone), end: null, repeat, isDayAssumed: false, isTimeAssumed: false };
+  }
 
   const named = choice.day?.day ?? series.find(({ day }) => day)?.day ?? null;
   for (const find of [choice.day, start]) guesses.push(...[(find && explainDay(find)) ?? []].flat());
@@ -97,10 +102,13 @@ export function takeDates(sentence: Sentence, { now, zone }: Clock, guesses: str
 
   const first = start ?? choice.day;
   let day = first?.firstDay ?? first?.day ?? named ?? today;
+  let isDayAssumed = false;
   if (repeat || named === null) {
     const falls = repeat && seriesTest(repeat, named);
     while (day + at <= wallNow || falls?.(day) === false) day += MS_PER_DAY;
-    if (!first && !falls && day !== today) guesses.push('No day was given, so tomorrow is assumed.');
+    isDayAssumed = !first && !falls;
+    const dayName = day === today ? 'today' : 'tomorrow';
+    if (isDayAssumed) guesses.push(repeat ? `It starts ${dayName}.` : `No day was given, so ${dayName} is assumed.`);
   } else {
     day = named;
     if (day + at < wallNow) {
@@ -108,7 +116,7 @@ export function takeDates(sentence: Sentence, { now, zone }: Clock, guesses: str
       guesses.push(
         day > named ? `This time has passed today, so it is due on ${dayText(day)}.` : 'This time has already passed.',
       );
-    }
+    } else if (day === today && choice.day?.isWeekday) guesses.push(`"${choice.day.text}" was taken as today.`);
   }
   const lastOfRange = !repeat && choice.day?.isRange ? choice.day.lastDay : undefined;
   const end = times?.end ?? (lastOfRange && Math.max(at, END_OF_WORK));
@@ -117,5 +125,7 @@ export function takeDates(sentence: Sentence, { now, zone }: Clock, guesses: str
     due: day + at,
     end: end ? (lastOfRange ?? day) + end : null,
     repeat: repeat && lastDay ? { ...repeat, until: dayKeyOf(lastDay) } : repeat,
+    isDayAssumed,
+    isTimeAssumed: !time || !hasTime(time),
   };
 }

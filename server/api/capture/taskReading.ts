@@ -1,6 +1,9 @@
 import { z } from 'zod';
 import { RECURRENCE_PRESETS, RECURRENCE_UNITS, REMINDER_OFFSETS } from '../../../src/database/engine/dates/dates';
 
+/** More would not be read. */
+export const MOST_GUESSES = 10;
+
 /** A task as it was understood, on the user's own clock. The model's answer and the client's copy are checked with it. */
 export const taskReadingSchema = z.object({
   title: z.string().trim().min(1).max(2000).describe('What is to be done, without words for date, priority or repeat'),
@@ -25,7 +28,11 @@ export const taskReadingSchema = z.object({
       until: z.iso.date().nullish().describe('The last day of the series, as YYYY-MM-DD'),
     })
     .nullish(),
-  ambiguities: z.array(z.string().max(500)).max(10).default([]).describe('One sentence for each guess that was made'),
+  ambiguities: z
+    .array(z.string().max(500))
+    .max(MOST_GUESSES)
+    .default([])
+    .describe('One sentence for each guess that was made'),
 });
 
 export type TaskReading = z.infer<typeof taskReadingSchema>;

@@ -7,6 +7,7 @@ import {
   MINUTE,
   PART,
   PARTS_OF_DAY,
+  type PartOfDay,
   type Phrase,
   type TimeOfDay,
   TO,
@@ -23,8 +24,9 @@ const END_OF_DAY = '(?:eod|cob|close of business|(?:the )?end of (?:the )?day)';
 function timeOf(hour = '', minute = '0', half?: string): TimeOfDay | null {
   const [hours, minutes] = [hour, minute].map((text) => (/^\d/.test(text) ? Number(text) : readCount(text)));
   if (hours === undefined || minutes === undefined || hours > (half ? 12 : 24)) return null;
-  const at = (half ? (hours % 12) + (/p/i.test(half) ? 12 : 0) : hours) * HOUR + minutes * MINUTE;
-  return { at, isOpen: !half && hours >= 1 && hours <= 11 && !hour.startsWith('0') };
+  const isOpen = !half && hours >= 1 && hours <= 12 && !hour.startsWith('0');
+  const at = (half || isOpen ? (hours % 12) + (/p/i.test(half ?? '') ? 12 : 0) : hours) * HOUR + minutes * MINUTE;
+  return { at, isOpen };
 }
 
 function readTime({ hour, minute, half }: Words): Meaning | null {
@@ -39,7 +41,9 @@ function readTimes(words: Words): Meaning | null {
   if (isAnd !== /between/i.test(lead ?? '')) return null;
   if (![lead, endMinute, endHalf, endName, afterDay, beforeDay].some((word) => word !== undefined)) return null;
   const time = timeOf(hour, minute, half);
-  const endTime = endName ? timeOf(/noon/i.test(endName) ? '12' : '24') : timeOf(endHour, endMinute, endHalf);
+  const endTime = endName
+    ? timeOf(/noon/i.test(endName) ? '12' : '24', '0', /noon/i.test(endName) ? 'p' : undefined)
+    : timeOf(endHour, endMinute, endHalf);
   return time && endTime && { time, endTime };
 }
 
@@ -49,15 +53,16 @@ function readMinutesBy({ minutes = '', side = '', hour, half }: Words): Meaning 
   const count = /^half/i.test(minutes) ? 30 : /quarter/i.test(minutes) ? 15 : readCount(minutes);
   if (!time) return null;
   const at = time.at + (/to/i.test(side) ? -count : count) * MINUTE;
-  return { time: at < HOUR ? { at: at + 12 * HOUR, isOpen: false } : { ...time, at } };
+  return { time: { ...time, at: at < 0 ? at + 12 * HOUR : at } };
 }
 
 const at = (hour: number, doubt?: string) => (): Meaning => ({
   time: { at: hour * HOUR, isOpen: false },
   ...(doubt && { doubt }),
 });
+const SHORT_PARTS: Record<string, PartOfDay> = { am: 'morning', pm: 'afternoon', eve: 'evening' };
 const readPart = ({ part = '' }: Words): Meaning => ({
-  part: PARTS_OF_DAY.find((name) => name === part.toLowerCase()),
+  part: SHORT_PARTS[part.toLowerCase()] ?? PARTS_OF_DAY.find((name) => name === part.toLowerCase()),
 });
 
 export const TIME_PHRASES: readonly Phrase[] = [
@@ -69,7 +74,7 @@ export const TIME_PHRASES: readonly Phrase[] = [
   ['(?<hour>[01]?\\d|2[0-3]):(?<minute>[0-5]\\d)(?!:)h?', readTime],
   // "17.30", "1730", "17h" and "17h30"
   [
-    `(?<=\\b(?:at|by|from|until|till) )(?<hour>[01]?\\d|2[0-3])(?:(?:\\.| ?h|(?<=\\d\\d))(?<minute>[0-5]\\d)| ?h)(?:${HALF}|${END})`,
+    `(?<=\\b(?:at|by|from|until|till|${DAY_NAME}) )(?<hour>[01]?\\d|2[0-3])(?:(?:\\.| ?h|(?<=\\d\\d))(?<minute>[0-5]\\d)| ?h)(?:${HALF}|${END})`,
     readTime,
   ],
   [
@@ -86,6 +91,7 @@ export const TIME_PHRASES: readonly Phrase[] = [
   [`(?<=\\bat \\d\\d?(?::\\d\\d)? (?:and|or) )(?<hour>\\d\\d?)(?=$|[,.]| (?:on|${DAY_NAME})\\b)`, readTime],
   [`(?<hour>${NUMBER_WORD})(?: o'clock|${HALF})`, readTime],
   ['noon|midday', at(12)],
+  [`(?<=\\b(?:at|by|before|around|${DAY_NAME}) )lunch ?time${END}`, at(12, 'Lunchtime was taken as 12:00 PM.')],
   ['midnight', at(24)],
   [`(?<minutes>half|(?:a )?quarter) (?<side>past|to) (?<hour>${NUMBER_OR_WORD})${HALF}?`, readMinutesBy],
   [
@@ -110,4 +116,5 @@ export const TIME_PHRASES: readonly Phrase[] = [
   [`(?<=\\b${PART} and )(?<part>${PART})${END}`, readPart],
   [`(?:on )?the (?<part>${PART}) of(?= (?:the )?(?:\\d|${MONTH}|${DAY_NAME}))`, readPart],
   [`(?<=\\b(?:${DAY_NAME}|every|each),? )(?:early |late )?(?<part>${PART})s?`, readPart],
+  [`(?<=\\b${DAY_NAME} )(?<part>am|pm|eve)`, readPart],
 ];

@@ -20,17 +20,18 @@ export interface Times {
   end: number | null;
 }
 
-/** The half of the day that goes without saying: nobody means 5 in the morning by "at 5", nor a morning that is over. */
+/** The likely half of the day: nobody means 5 in the morning by "at 5", nor a morning that is over. */
 function isAfternoon(time: number, task: string, sinceMidnight: number | null): boolean {
   const isPast = sinceMidnight !== null && time <= sinceMidnight;
-  return isPast || EVENING_TASKS.test(task) || (time < 7 * HOUR && !MORNING_TASKS.test(task));
+  const isEarly = time < HOUR || (time < 7 * HOUR && !MORNING_TASKS.test(task));
+  return isPast || isEarly || EVENING_TASKS.test(task);
 }
 
 /** The time as the part of the day tells it; null where both halves of the day are left. */
 function settle({ at, isOpen }: TimeOfDay, part: PartOfDay | undefined): number | null {
-  if (!isOpen) return part === 'night' && at >= 12 * HOUR && at < 13 * HOUR ? at + 12 * HOUR : at;
+  if (!isOpen) return at;
   if (part === 'night' && at < 4 * HOUR) return at + MS_PER_DAY;
-  return part ? at + (part === 'morning' ? 0 : 12 * HOUR) : null;
+  return part ? at + (part === 'morning' && at >= HOUR ? 0 : 12 * HOUR) : null;
 }
 
 /**

@@ -1,4 +1,6 @@
 import { COUNT, MONTH, NUMBER_WORD, WEEKDAY } from './namedDays';
+import { EXCEPTION, PART } from './phrases';
+import type { TaskDates } from './taskDates';
 
 const UNIT = '(?:minute|min|hour|hr|h|day|week|month)s?';
 const LENGTH = String.raw`(?:\d+(?:[.,]\d+)? ?|(?:the|several|${COUNT}) )${UNIT}(?: and a half)?`;
@@ -9,7 +11,7 @@ const PERIOD = `(?:(?:the|this|next) )?(?:week|month|year|${MONTH})`;
 const SEASON = 'spring|summer|autumn|fall|winter';
 /** "Firday" and "wendesday", but none of the other words that end like a weekday. */
 const MISSPELLED_DAY = `(?!${WEEKDAY}\\b|(?:some|may|mid|week|work)day)[fmstw][a-z]{2,7}day|2morrow|tonite`;
-const CLOSES = '(?=\\s*$|[,.])';
+const CLOSES = '(?=\\s*(?:$|[,.]))';
 
 const UNREAD: ReadonlyArray<[pattern: string, reason: string]> = [
   [
@@ -34,14 +36,42 @@ const UNREAD: ReadonlyArray<[pattern: string, reason: string]> = [
   ],
 ];
 
-/** What a title begins with that may describe the task, as in "Weekly report", or how often it is due. */
-const OFTEN = '^(?:daily|(?:bi-?)?weekly|fortnightly|monthly|quarterly|yearly|annual)';
+/** What describes a task, as in "Weekly report", or says how often it is due. */
+const OFTEN = '(?:daily|(?:bi-?)?weekly|fortnightly|monthly|quarterly|yearly|annual(?:ly)?)';
+
+/** Words of the calendar. Some of them have other meanings, too. */
+const DAY_WORD = [
+  `(?:(?:good|black|cyber|easter) )?${WEEKDAY}s?`,
+  `(?:(?:${COUNT}|easter) )?(?:week|weekend|fortnight|month)s?`,
+  `(?!ma[yr])${MONTH}`,
+  "(?:christmas|xmas|new year['’]?s?|valentine['’]?s)(?: eve| day)?|easter|thanksgiving|halloween|\\w+['’]?s day",
+  '\\d\\d?(?:st|nd|rd|th)|twenty|thirty|midweek|2m\\w*r\\w*',
+].join('|');
+const TIME_WORD = [
+  '\\d\\d?[.:]\\d\\d|\\d\\d?(?:ish| ?(?:h|uhr|[ap]m))|(?<!s )\\d\\d? ?[-–] ?\\d\\d?',
+  `(?:eod|noon|dawn|dusk|sunrise|sunset|lunch ?time|bed ?time|${PART})${CLOSES}`,
+].join('|');
+const NAMED_THING = '(?<!\\b(?:the|an?|my|for|with|to|from|of) )';
+
+/** What the words that are left could have meant. Where something was assumed, any of them may prove that wrong. */
+function findCalendarWords(dates: TaskDates | null): string {
+  const day = dates?.isDayAssumed ? DAY_WORD : `${NAMED_THING}(?:${DAY_WORD})${CLOSES}`;
+  return dates?.isTimeAssumed ? `${day}|${TIME_WORD}` : day;
+}
+
+/** Ends what is said of words that a model may have used. */
+export const IN_TITLE = 'stays in the title.';
 
 /** A sentence for each phrase in a title that says when, and has set nothing. */
-export function explainUnreadPhrases(title: string, isDueOnce: boolean): string[] {
-  const unread = isDueOnce ? [...UNREAD, [OFTEN, 'The task is due once'] as const] : UNREAD;
-  return unread.flatMap(([pattern, reason]) => {
+export function explainUnreadPhrases(title: string, otherWords: string, dates: TaskDates | null): string[] {
+  const unread = [...UNREAD];
+  if (dates?.repeat) unread.push([EXCEPTION, 'A task cannot repeat like this']);
+  else if (dates) unread.push([`^${OFTEN}|${OFTEN}${CLOSES}`, 'The task is due once']);
+  const quotes = unread.flatMap(([pattern, reason]) => {
     const [phrase] = new RegExp(`\\b(?:${pattern})\\b`, 'i').exec(title) ?? [];
-    return phrase ? `${reason}, so "${phrase}" stays in the title.` : [];
+    return phrase ? `${reason}, so "${phrase}" ${IN_TITLE}` : [];
   });
+  const words = otherWords.match(new RegExp(`(?<![\\w$€£.:])(?:${findCalendarWords(dates)})(?!\\w)`, 'gi')) ?? [];
+  const missed = words.filter((word) => !quotes.some((quote) => quote.includes(word)));
+  return [...quotes, ...missed.map((word) => `"${word}" was not used for the date and ${IN_TITLE}`)];
 }

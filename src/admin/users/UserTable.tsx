@@ -7,11 +7,12 @@ import { Button } from '../../kit/Button';
 import { cx } from '../../kit/cx';
 import { Spinner } from '../../kit/Spinner';
 import { StatusBadge } from '../../kit/StatusBadge';
+import { scaleWithText } from '../../kit/scaleWithText';
 import type { AdminUserEntry } from '../../shared/adminReports';
 import shared from '../admin.module.css';
 import styles from './users.module.css';
 
-const ROW_HEIGHT = 56;
+const ROW_HEIGHT = scaleWithText(56);
 /** Up to this many users all rows are drawn, so that they can fade as the search changes. */
 const MAX_FADING_ROWS = 100;
 const COLUMNS = ['User Profile', 'Identity', 'Joining Date', 'Access Level', 'Actions'];

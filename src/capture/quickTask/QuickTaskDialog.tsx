@@ -18,6 +18,8 @@ import styles from './QuickTaskDialog.module.css';
 import { createQuickTaskForm } from './quickTaskForm';
 import { describeCreation, formatQuickTaskDue, formatQuickTaskRepeat } from './quickTaskTexts';
 
+/** To read what was assumed takes longer. */
+const LONG_NOTICE_MS = 15_000;
 const SPEECH_RECOGNITION_AVAILABLE = getSpeechRecognition() !== null;
 
 interface QuickTaskDialogProps {
@@ -69,7 +71,12 @@ export function QuickTaskDialog(props: QuickTaskDialogProps) {
           databaseId: latest.current.settings.quickTaskDatabaseId || null,
         }),
         onCreated(creation, isStillOpen) {
-          showNotification({ type: 'success', message: describeCreation(creation) });
+          const isUnseen = Boolean(latest.current.settings.quickTaskSkipPreview);
+          showNotification({
+            type: 'success',
+            message: describeCreation(creation, !isUnseen),
+            duration: isUnseen ? LONG_NOTICE_MS : undefined,
+          });
           latest.current.props.onTaskCreated(creation, isStillOpen);
           if (isStillOpen) latest.current.props.onClose();
         },

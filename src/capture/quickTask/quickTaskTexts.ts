@@ -20,5 +20,15 @@ export function formatQuickTaskRepeat(due: DateValue | undefined): string | null
   return getRecurrenceSummary(due) + (until ? ` until ${until}` : '');
 }
 
-export const describeCreation = ({ database, parsed, task }: QuickTaskCreation): string =>
-  `Task created in ${database?.title || 'Tasks'}: ${parsed?.title || task?.title || 'Done'}`;
+/** Whoever saw no preview learns here when the task is due, and what was assumed for that. */
+export function describeCreation(
+  { database, parsed, task, preview }: QuickTaskCreation,
+  wasPreviewed: boolean,
+): string {
+  const created = `Task created in ${database?.title || 'Tasks'}: ${parsed?.title || task?.title || 'Done'}`;
+  if (wasPreviewed || !preview) return created;
+  const repeat = formatQuickTaskRepeat(preview.due);
+  const due = preview.due ? `Due: ${formatQuickTaskDue(preview.due)}` : 'No due date';
+  const dates = [created, due, ...(repeat ? [`Repeats: ${repeat}`] : [])].join('. ');
+  return [`${dates}.`, ...(preview.ambiguities ?? [])].join(' ');
+}

@@ -154,10 +154,11 @@ function TitleCellView({
       onClick={(event) => {
         if (event.target instanceof Element && !event.target.closest(OWN_ACTION)) open(event);
       }}
-      // Of a pointer that rests where a field was replaced by this, React reports no entering.
-      onPointerOver={() => setIsActive(true)}
+      // Of a pointer that rests where a field was replaced by this, React reports no entering. Below a finger, the buttons
+      // would take the tap that opens the row.
+      onPointerOver={({ pointerType }) => setIsActive(pointerType !== 'touch')}
       onPointerLeave={() => setIsActive(false)}
-      onFocus={() => setIsActive(true)}
+      onFocus={({ target }) => target.matches(':focus-visible') && setIsActive(true)}
       onBlur={({ currentTarget, relatedTarget }) => {
         setIsActive(currentTarget.contains(relatedTarget) || currentTarget.matches(':hover'));
       }}

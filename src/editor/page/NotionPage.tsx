@@ -14,6 +14,7 @@ import { flushSync } from 'react-dom';
 import { SettingsContext } from '../../core/settings/SettingsProvider';
 import { useTheme } from '../../core/theme/ThemeProvider';
 import { getPageDatabaseId, getPageWidthMode, isSmallTextPage } from '../../data/pages/pageFlags';
+import { useShowsProperties } from '../../data/pages/shownProperties';
 import { cx } from '../../kit/cx';
 import { useIsPrinting } from '../../kit/useIsPrinting';
 import { isBlockContentEmpty } from '../../shared/blockContent';
@@ -149,10 +150,9 @@ export function NotionPage(props: NotionPageProps) {
     rowDatabaseId: getPageDatabaseId(page),
     description: String(asRecord(page.properties).description ?? ''),
     hasContent: !isBlockContentEmpty(editor.blocks),
-    showPropertiesPanel: props.showPropertiesPanel ?? false,
-    onTogglePropertiesPanel: props.onTogglePropertiesPanel,
   };
 
+  const showsProperties = useShowsProperties(page);
   const { pageBackground } = readPageAppearance(asRecord(page.properties).appearance);
   const backgroundKey = colorTokenToCssValue(pageBackground, 'background');
   const readable = getReadableTextColor(
@@ -196,7 +196,7 @@ export function NotionPage(props: NotionPageProps) {
           `editor-width-${getPageWidthMode(page, settings?.editorPageWidth)}`,
           isSmallTextPage(page) && 'editor-small-text',
           isLocked && 'editor-page-locked',
-          props.showPropertiesPanel && page.type !== 'database_row' && 'has-properties-panel',
+          showsProperties && page.type !== 'database_row' && 'has-properties-panel',
           backgroundKey && 'has-page-background',
           isDarkPage !== isDarkMode && (isDarkPage ? 'dark' : 'light'),
         )}

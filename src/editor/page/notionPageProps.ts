@@ -33,8 +33,6 @@ export interface PageChrome {
   rowDatabaseId: string | null;
   /** Someone has put something into the page besides its title. */
   hasContent: boolean;
-  showPropertiesPanel: boolean;
-  onTogglePropertiesPanel?: (open?: boolean) => void;
   changeTitle: (title: string) => void;
   changeDescription: (description: string) => void;
   changeIcon: (icon: PageIcon | null) => void;
@@ -62,8 +60,6 @@ export interface NotionPageProps {
   document: PageDocument;
   userId: string;
   onRequestPageCreation?: (blockId: string | null) => void;
-  showPropertiesPanel?: boolean;
-  onTogglePropertiesPanel?: (open?: boolean) => void;
   onPageSelect?: (page: OpenedRow) => void;
   onDatabaseRowOpen?: RowOpener;
   showNotification?: (notice: { type: NoticeType; message: string; until?: Promise<unknown> }) => void;

@@ -4,6 +4,7 @@ import { CommentThread } from '../../comments/CommentThread';
 import { CommentService } from '../../data/comments/CommentService';
 import { followComments } from '../../data/comments/followComments';
 import { dispatchRowPropertiesUpdated } from '../../data/live/rowSyncEvents';
+import { toggleProperties, useShowsProperties } from '../../data/pages/shownProperties';
 import { LazyPropertyEditor } from '../../database/controls';
 import { buildCellCommentBlockId, countUnresolvedBlockComments } from '../../database/engine/rows/cellState';
 import { buildPropertyPanelItems } from '../../database/engine/values/panel';
@@ -53,7 +54,8 @@ function useCommentCounts(rowId: string) {
 
 /** What a database keeps of a row, above the text of the row's page. */
 export function RowProperties({ chrome, databaseId, schema }: RowPropertiesProps) {
-  const { page, showPropertiesPanel: isOpen, onTogglePropertiesPanel, isLocked } = chrome;
+  const { page, isLocked } = chrome;
+  const isOpen = useShowsProperties(page);
   // A row's page and a peek over it can be on screen together.
   const contentId = `database-row-properties-content${use(RoutePageHostContext) ? '' : '-peek'}`;
   const { row, marks, editedId, actions } = useRowCells(chrome, schema);
@@ -116,7 +118,7 @@ export function RowProperties({ chrome, databaseId, schema }: RowPropertiesProps
         className={cx('database-row-properties-toggle', styles.toggle)}
         aria-expanded={isOpen}
         aria-controls={contentId}
-        onClick={() => onTogglePropertiesPanel?.()}
+        onClick={() => toggleProperties(page)}
       >
         <ChevronRight aria-hidden />
         Properties

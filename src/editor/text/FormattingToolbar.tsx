@@ -5,6 +5,7 @@ import { ReactEditor, useFocused, useSlateSelector, useSlateStatic } from 'slate
 import { cx } from '../../kit/cx';
 import { Portal } from '../../kit/Floating';
 import type { AnchorBox } from '../../kit/placePopover';
+import { scaleWithText } from '../../kit/scaleWithText';
 import { useAnchoredPlacement } from '../../kit/useAnchoredPlacement';
 import { useOutsidePress } from '../../kit/useOutsidePress';
 import type { ColorToken } from '../../shared/contentColors';
@@ -12,7 +13,7 @@ import { EditorColorPanel } from '../colors/EditorColorPanel';
 import { getSelectionTextColor, hasRichTextMark, setSelectionTextColor, toggleRichTextMark } from './richTextMarks';
 
 const TEXT = 'text';
-const HEIGHT = 32;
+const HEIGHT = scaleWithText(32);
 const GAP = 10;
 const ABOVE = { side: 'above', gap: GAP, enough: 0 } as const;
 const BELOW = { gap: 6 };

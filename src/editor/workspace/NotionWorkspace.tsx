@@ -1,4 +1,4 @@
-import { Suspense, useCallback, useState } from 'react';
+import { Suspense } from 'react';
 import { useParams } from 'react-router';
 import { usePageMetadata } from '../../core/app/pageMetadata';
 import { useCoverOptions } from '../../core/coverOptions';
@@ -35,8 +35,6 @@ export interface NotionWorkspaceProps {
   registerEditorCommands: RegisterEditorCommands;
   /** Where there is no room beside a page, rows open as pages. */
   isPhone: boolean;
-  showPropertiesPanel: boolean;
-  onTogglePropertiesPanel: (show?: boolean) => void;
   showCoverOptionsForNoCover: boolean;
   onCloseCoverOptions: () => void;
 }
@@ -45,17 +43,12 @@ export interface NotionWorkspaceProps {
 export function NotionWorkspace(props: NotionWorkspaceProps) {
   const { pageId } = useParams();
   const { userId, isPhone, listedPage } = props;
-  // A peek has its own switch: the page's would also open the panel of the database behind it.
-  const [showsProperties, setShowsProperties] = useState(false);
   const { showNotification } = useNotification();
   const { peek, openedRow, handleDatabaseRowOpen, openRowFullPage, closePeek } = useRowOpening(isPhone);
-  const toggleProperties = useCallback(() => setShowsProperties((shown) => !shown), []);
   const shared: SharedPageProps = {
     userId,
     showNotification,
     onPageSelect: openRowFullPage,
-    showPropertiesPanel: showsProperties,
-    onTogglePropertiesPanel: toggleProperties,
   };
   const titleOf = (id: string) => {
     const { id: openedId, title, properties } = openedRow.current ?? {};
@@ -99,10 +92,7 @@ export function NotionWorkspace(props: NotionWorkspaceProps) {
 }
 
 /** What every editor on this screen gets. */
-export type SharedPageProps = Pick<
-  NotionPageProps,
-  'userId' | 'showNotification' | 'onPageSelect' | 'showPropertiesPanel' | 'onTogglePropertiesPanel'
->;
+export type SharedPageProps = Pick<NotionPageProps, 'userId' | 'showNotification' | 'onPageSelect'>;
 
 interface RoutePageProps extends NotionWorkspaceProps {
   pageId: string;
@@ -126,8 +116,6 @@ function RoutePage({
   isUnnamed,
   editorProps,
   onDatabaseRowOpen,
-  showPropertiesPanel,
-  onTogglePropertiesPanel,
   showCoverOptionsForNoCover,
   onCloseCoverOptions,
 }: RoutePageProps) {
@@ -154,8 +142,6 @@ function RoutePage({
       >
         <NotionPage
           {...editorProps}
-          showPropertiesPanel={showPropertiesPanel}
-          onTogglePropertiesPanel={onTogglePropertiesPanel}
           document={document}
           registerEditorCommands={registerEditorCommands}
           onDatabaseRowOpen={onDatabaseRowOpen}

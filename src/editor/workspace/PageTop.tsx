@@ -1,10 +1,11 @@
-import { Suspense, use, useEffect, useLayoutEffect } from 'react';
+import { Suspense, use, useEffect } from 'react';
 import { BacklinksPanel } from '../../comments/BacklinksPanel';
 import { PageActivitySummary } from '../../comments/PageActivitySummary';
 import { AppPart, createPart } from '../../core/app/AppPart';
 import { navigateInApp } from '../../core/links/openLink';
 import { dispatchRowPropertiesUpdated } from '../../data/live/rowSyncEvents';
 import { getMergedPageMetadata, isPageTrashed } from '../../data/pages/pageFlags';
+import { toggleProperties, useShowsProperties } from '../../data/pages/shownProperties';
 import { getTitlePropertyId } from '../../database/engine/values/schema';
 import { toRichText } from '../../database/engine/values/text';
 import { lazyComponent } from '../../kit/lazyComponent';
@@ -37,12 +38,7 @@ export function PageTop({ chrome }: PageTopProps) {
   const schema = useRowSchema(rowDatabaseId);
   const { cover, picker, changeCover, removeCover, addCover } = useCoverPicker(chrome);
   const isPeek = use(RoutePageHostContext) === null;
-  const { onTogglePropertiesPanel } = chrome;
-  const hasPanel = !isPeek && page.type !== 'database_row';
-  // From row to row the properties stay expanded. On another page they would open a panel that nobody asked for.
-  useLayoutEffect(() => {
-    if (hasPanel) onTogglePropertiesPanel?.(false);
-  }, [hasPanel, onTogglePropertiesPanel]);
+  const showsPanel = useShowsProperties(page) && page.type !== 'database_row';
   const { editor } = useEditor();
   useEffect(() => followMentions(editor), [editor]);
   const onTitleChange: PageChrome['changeTitle'] = (title) => {
@@ -77,9 +73,9 @@ export function PageTop({ chrome }: PageTopProps) {
         <BacklinksPanel pageId={page.id} variant="pageHeader" onNavigate={(id) => navigateInApp(buildPagePath(id))} />
         <PageActivitySummary pageId={page.id} />
       </NotionPageHeader>
-      {chrome.showPropertiesPanel && page.type !== 'database_row' && (
+      {showsPanel && (
         <Suspense>
-          <PagePropertiesPanel chrome={chrome} onRequestClose={() => onTogglePropertiesPanel?.(false)} />
+          <PagePropertiesPanel chrome={chrome} onRequestClose={() => toggleProperties(page, false)} />
         </Suspense>
       )}
       {rowDatabaseId && <AppPart part={rowProperties} props={{ chrome, databaseId: rowDatabaseId, schema }} />}

@@ -16,6 +16,7 @@ import {
 import { Suspense, use } from 'react';
 import { SettingsContext } from '../../core/settings/SettingsProvider';
 import { getPageWidthMode, isPageLocked, isSmallTextPage } from '../../data/pages/pageFlags';
+import { toggleProperties, useShowsProperties } from '../../data/pages/shownProperties';
 import {
   DropdownMenuCheckboxItem,
   DropdownMenuItem,
@@ -30,7 +31,6 @@ import { isMac } from '../../kit/keys';
 import { lazyComponent } from '../../kit/lazyComponent';
 import { StateLine } from '../../kit/States';
 import type { PageRecord } from '../../shared/records';
-import { togglePropertiesPanel, useFrame } from '../frame/frameStore';
 import { movePageToTrash, notify } from '../pages';
 import { useEditorCommands } from '../pages/PageContext';
 import { getExportFormatsForType } from './exportFormats';
@@ -98,7 +98,7 @@ interface PageMenuItemsProps {
 }
 
 function PageItems({ page, onMove, onShowVersions, onExport, onExportWithOptions }: PageMenuItemsProps) {
-  const showsProperties = useFrame((state) => state.showPropertiesPanel);
+  const showsProperties = useShowsProperties(page);
   const isLocked = isPageLocked(page);
   const moveToTrash = async () => {
     if (await movePageToTrash(page.id)) notify(`Moved "${page.title || 'Untitled'}" to trash.`, 'success');
@@ -106,7 +106,7 @@ function PageItems({ page, onMove, onShowVersions, onExport, onExportWithOptions
   return (
     <>
       <DropdownMenuLabel className={styles.label}>Page</DropdownMenuLabel>
-      <DropdownMenuItem data-page-properties-toggle onClick={() => togglePropertiesPanel(!showsProperties)}>
+      <DropdownMenuItem data-page-properties-toggle onClick={() => toggleProperties(page)}>
         <SlidersHorizontal aria-hidden /> {showsProperties ? 'Hide properties' : 'Show properties'}
       </DropdownMenuItem>
       <DropdownMenuItem onClick={() => openDuplicate(page.id)}>

@@ -6,14 +6,11 @@ import { isMobileViewport } from '../../kit/viewport';
 interface FrameState {
   isSidebarOpen: boolean;
   isTemplateGalleryOpen: boolean;
-  /** A row's properties are expanded, and any other page has its properties panel beside it. */
-  showPropertiesPanel: boolean;
   showCoverOptionsForNoCover: boolean;
 }
 
 export const frameStore = createStore<FrameState>(() => ({
   isTemplateGalleryOpen: false,
-  showPropertiesPanel: false,
   showCoverOptionsForNoCover: false,
   isSidebarOpen: !isMobileViewport(),
 }));
@@ -30,9 +27,6 @@ export const openTemplateGallery = (): void => frameStore.setState({ isTemplateG
 
 export const requestCoverOptions = (): void => frameStore.setState({ showCoverOptionsForNoCover: true });
 export const closeCoverOptions = (): void => frameStore.setState({ showCoverOptionsForNoCover: false });
-
-export const togglePropertiesPanel = (show = !frameStore.getState().showPropertiesPanel): void =>
-  frameStore.setState({ showPropertiesPanel: show });
 
 /** On a phone the sidebar covers the content, so it closes after navigating. */
 export function closeSidebarOnPhone(): void {

@@ -8,7 +8,7 @@ import { LoadingSpinner } from '../../kit/LoadingSpinner';
 import { lazyComponent } from '../../kit/lazyComponent';
 import { StatePanel } from '../../kit/States';
 import { useIsPhone } from '../../kit/viewport';
-import { closeCoverOptions, togglePropertiesPanel, useFrame } from '../frame/frameStore';
+import { closeCoverOptions, useFrame } from '../frame/frameStore';
 import { useRegisterEditorCommands } from '../pages/PageContext';
 import { handlePageSelect } from '../pages/pageActions';
 import { usePage, usePagesStatus, useTeamspaces } from '../pages/usePages';
@@ -28,8 +28,6 @@ function OpenPage({ pageId }: { pageId: string }) {
       onRetryPages={refreshWorkspace}
       registerEditorCommands={useRegisterEditorCommands()}
       isPhone={useIsPhone()}
-      showPropertiesPanel={useFrame((state) => state.showPropertiesPanel)}
-      onTogglePropertiesPanel={togglePropertiesPanel}
       showCoverOptionsForNoCover={useFrame((state) => state.showCoverOptionsForNoCover)}
       onCloseCoverOptions={closeCoverOptions}
     />

@@ -71,6 +71,7 @@ function Destinations({ page, opener, searchField, onMoved }: DestinationsProps)
     <div className={styles.picker} onKeyDown={(event) => stepFocus(event, 'input, [data-destination]:not(:disabled)')}>
       <Input
         ref={searchField}
+        type="search"
         placeholder={placeholder}
         aria-label="Search move destinations"
         value={search}

@@ -117,6 +117,7 @@ export default function RelationLinkDialog({
         <search className={styles.finder} onKeyDown={onKeyDown}>
           <Input
             ref={searchField}
+            type="search"
             aria-label="Search pages"
             placeholder="Search pages... (Ctrl+Enter to add first 10)"
             value={text}

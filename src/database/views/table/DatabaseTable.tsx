@@ -1,6 +1,7 @@
 import { type CSSProperties, useEffect, useMemo, useRef, useState } from 'react';
 import { useStore } from 'zustand';
 import { cx } from '../../../kit';
+import { useIsPhone } from '../../../kit/viewport';
 import { getColumnWidth, getTableRowHeight, getTableWrapCells } from '../../engine/layouts/viewFormats';
 import { getVisiblePropertyIds } from '../../engine/layouts/visibility';
 import { useDatabaseSession } from '../../session/session';
@@ -18,6 +19,8 @@ import { useDrawnColumns } from './useDrawnColumns';
 
 /** The column of the button that adds one; the empty one behind it takes the rest. */
 const ADD_WIDTH = 44;
+/** Beside a table on a phone, in pixels. */
+const PAGE_MARGIN = 16;
 
 /** The columns of the current view. */
 function useColumnIds(): readonly string[] {
@@ -28,11 +31,21 @@ function useColumnIds(): readonly string[] {
   return useMemo(() => ids.split('\n').filter(Boolean), [ids]);
 }
 
+/** On a phone the names stay in sight beside the other columns, and leave them more than half of the screen. */
+function fitName(width: number, others: readonly number[], screen: number): number {
+  const free = others.reduce((left, other) => left - other, screen - 2 * PAGE_MARGIN - ADD_WIDTH);
+  return Math.min(width, Math.max(free, Math.round(screen * 0.42)));
+}
+
 function useColumnWidths(ids: readonly string[]): number[] {
   const { schema, views } = useDatabaseSession();
   const byId = useStore(schema, (state) => state.byId);
   const widths = useStore(views, (state) => currentViewOf(state)?.format?.column_widths);
-  return ids.map((id, index) => getColumnWidth(byId.get(id), { column_widths: widths }, index === 0));
+  const isPhone = useIsPhone();
+  const [name = 0, ...others] = ids.map((id, index) =>
+    getColumnWidth(byId.get(id), { column_widths: widths }, index === 0),
+  );
+  return [isPhone ? fitName(name, others, window.innerWidth) : name, ...others];
 }
 
 function Columns({ ids, widths }: { ids: readonly string[]; widths: readonly number[] }) {
@@ -89,6 +102,7 @@ export function DatabaseTable() {
   const frameStyle: CSSProperties & Record<`--${string}`, string> = {
     '--columns-width': `${widths.reduce((sum, width) => sum + width, ADD_WIDTH)}px`,
     '--column-count': `${columnIds.length}`,
+    '--name-width': `${widths[0]}px`,
   };
   const height = useStore(views, (state) => getTableRowHeight(currentViewOf(state)?.format));
   const frame = useFrameHeight();

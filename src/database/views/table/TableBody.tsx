@@ -1,5 +1,6 @@
 import { type ReactNode, useCallback, useMemo, useRef } from 'react';
 import { useStore } from 'zustand';
+import { scaleWithText } from '../../../kit/scaleWithText';
 import { getTableRowHeight, getTableWrapCells } from '../../engine/layouts/viewFormats';
 import { useDatabaseSession } from '../../session/session';
 import type { DisplayedEntry } from '../../session/stores/displayStore';
@@ -12,8 +13,8 @@ import type { DrawnColumn } from './drawnColumns';
 import { GroupRow } from './GroupRow';
 import { SortableTableRow } from './SortableTableRow';
 
-/** In pixels; they must match the style sheet. */
-export const ROW_HEIGHTS = { compact: 30, medium: 36, tall: 56 };
+/** In pixels at the usual text size; they must match the style sheet. */
+const ROW_HEIGHTS = { compact: 30, medium: 36, tall: 56 };
 
 /** The view's collapsed groups and the functions that toggle them. */
 function useGroups(entries: readonly DisplayedEntry[]) {
@@ -49,6 +50,7 @@ export function TableBody({ columns, columnCount }: { columns: readonly DrawnCol
   const body = useRef<HTMLTableSectionElement>(null);
   const entries = useStore(display, (state) => state.entries);
   const height = useStore(views, (state) => getTableRowHeight(currentViewOf(state)?.format));
+  const rowHeight = scaleWithText(ROW_HEIGHTS[height]);
   const isWrapped = useStore(views, (state) => getTableWrapCells(currentViewOf(state)?.format));
   const { shown, keys, toggle, toggleAll } = useGroups(entries);
 
@@ -68,14 +70,14 @@ export function TableBody({ columns, columnCount }: { columns: readonly DrawnCol
     body,
     count: isFirstPaint ? 0 : shown.length,
     keyOf: useCallback((index: number) => shown[index]?.id ?? String(index), [shown]),
-    rowHeight: ROW_HEIGHTS[height],
+    rowHeight,
     isMeasured: isWrapped,
     kept,
     holdsPlace: true,
     threshold: Math.min(VIRTUAL_FROM, Math.floor(MAX_CELLS / columnCount)),
   });
 
-  const screenful = firstPaintCount(ROW_HEIGHTS[height]);
+  const screenful = firstPaintCount(rowHeight);
   const renderedCount = isFirstPaint ? screenful : shown.length;
 
   const measure = virtual?.measure;
@@ -117,7 +119,7 @@ export function TableBody({ columns, columnCount }: { columns: readonly DrawnCol
             return entry ? [spacer(`before ${entry.id}`, gap), renderEntry(entry, index)] : [];
           })
         : shown.slice(0, renderedCount).map((entry) => renderEntry(entry))}
-      {!virtual && spacer('later', (shown.length - renderedCount) * ROW_HEIGHTS[height])}
+      {!virtual && spacer('later', (shown.length - renderedCount) * rowHeight)}
       {virtual && spacer('rest', virtual.rest)}
     </tbody>
   );

@@ -4,6 +4,7 @@ import { defaultRangeExtractor, useVirtualizer } from '@tanstack/react-virtual';
 import { ChevronDown, ChevronRight } from 'lucide-react';
 import { type CSSProperties, useCallback, useEffect, useMemo, useRef } from 'react';
 import { useStore } from 'zustand';
+import { scaleWithText } from '../../../kit/scaleWithText';
 import { useIsPrinting } from '../../../kit/useIsPrinting';
 import { MS_PER_DAY, toWallTime } from '../../engine/dates/calendar';
 import { dateOfDay } from '../../engine/layouts/days';
@@ -97,10 +98,11 @@ export function TimelineChart({ bars, edges, range, settings }: TimelineChartPro
   const laneWidth = Math.max(MIN_LANE_WIDTH, width - sideWidth);
   const minBarWidth = MIN_BAR_WIDTHS[settings.scale];
   const trackLeft = sideWidth + TRACK_INSET;
+  const axisHeight = scaleWithText(AXIS_HEIGHT);
   // The latest bar may begin where the track ends, so there is room for one behind it.
   const trackWidth = Math.min(
     (laneWidth - 2 * TRACK_INSET) / (1 + minBarWidth / 100),
-    laneWidth - TRACK_INSET - DATE_WIDTH,
+    laneWidth - TRACK_INSET - scaleWithText(DATE_WIDTH),
   );
   const xOf = (percent: number) => trackLeft + (percent * trackWidth) / 100;
 
@@ -127,7 +129,7 @@ export function TimelineChart({ bars, edges, range, settings }: TimelineChartPro
     getScrollElement: () => scroller.current,
     getItemKey: useCallback((index: number) => lines[index]?.id ?? index, [lines]),
     estimateSize: (index) => lines[index]?.height ?? 0,
-    scrollMargin: AXIS_HEIGHT,
+    scrollMargin: axisHeight,
     initialRect: { width: 0, height: 600 },
     overscan: 2,
     rangeExtractor: (visible) =>
@@ -197,7 +199,7 @@ export function TimelineChart({ bars, edges, range, settings }: TimelineChartPro
       <div ref={scroller} className={styles.scroller} style={sizes}>
         <div ref={gauge} />
         <div className={styles.canvas}>
-          <div className={styles.axis} style={{ height: AXIS_HEIGHT }}>
+          <div className={styles.axis} style={{ height: axisHeight }}>
             <div className={styles.corner}>{settings.title.property_name}</div>
             {ticks.map(({ left, label }) => (
               <span key={left} className={styles.tick} style={{ left: xOf(left) }}>
@@ -233,7 +235,7 @@ export function TimelineChart({ bars, edges, range, settings }: TimelineChartPro
                 const line = lines[index];
                 if (!line) return null;
                 return (
-                  <div key={line.id} className={styles.line} style={{ top: start - AXIS_HEIGHT, height: line.height }}>
+                  <div key={line.id} className={styles.line} style={{ top: start - axisHeight, height: line.height }}>
                     {line.kind === 'group' ? (
                       <button
                         type="button"

@@ -1,3 +1,4 @@
+import { scaleWithText } from '../../../kit/scaleWithText';
 import type { DatabaseRow, SchemaProperty, ViewFormat } from '../../../shared/databaseTypes';
 import { isRecord } from '../../../shared/objects';
 import { getColorProperty, getRowDescriptionText } from '../../engine/layouts/cards';
@@ -80,7 +81,7 @@ export type TimelineLine = { id: string; height: number } & (
   | { kind: 'group'; key: string; label: string; count: number; isCollapsed: boolean }
 );
 
-/** In pixels; they must match the style sheet. */
+/** In pixels at the usual text size; they must match the style sheet. */
 const HEIGHTS = { group: 32, titleAndDates: 50, description: 18, preview: 22 };
 const EMPTY_GROUP_KEY = '__empty__';
 
@@ -102,7 +103,7 @@ export function buildLines(
   const toLine = (bar: Bar): TimelineLine => ({
     kind: 'bar',
     id: bar.row.id,
-    height: baseHeight + (getRowDescriptionText(bar.row) ? HEIGHTS.description : 0),
+    height: scaleWithText(baseHeight + (getRowDescriptionText(bar.row) ? HEIGHTS.description : 0)),
     bar,
   });
   if (!group) return bars.map(toLine);
@@ -118,7 +119,14 @@ export function buildLines(
   return [...groups].flatMap(([key, members]): TimelineLine[] => {
     const isCollapsed = collapsedGroups.includes(key);
     const label = key === EMPTY_GROUP_KEY ? `No ${group.property_name}` : key;
-    const header = { id: `group ${key}`, height: HEIGHTS.group, key, label, count: members.length, isCollapsed };
+    const header = {
+      id: `group ${key}`,
+      height: scaleWithText(HEIGHTS.group),
+      key,
+      label,
+      count: members.length,
+      isCollapsed,
+    };
     return [{ kind: 'group', ...header }, ...(isCollapsed ? [] : members.map(toLine))];
   });
 }
