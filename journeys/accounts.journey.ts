@@ -141,7 +141,7 @@ test('a page that is still being created stays with the account that asked for i
   await chooseAccount(page, second.email);
   const greeting = page.getByRole('heading', { name: 'Welcome back' });
   await expect(greeting).toContainText(second.email.split('@')[0] ?? '');
-  await expect(page.getByRole('alert').filter({ hasText: 'not saved yet' })).toContainText(person.email);
+  await expect(page.getByRole('alert').filter({ hasText: 'The last changes of' })).toContainText(person.email);
   answer();
   await page.waitForTimeout(1500);
   await expect(greeting).toContainText(second.email.split('@')[0] ?? '');
