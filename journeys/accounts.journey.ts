@@ -106,6 +106,51 @@ test('a page that is open in another window does not take the account back', asy
     await expect(window).toHaveURL(/\/dashboard$/);
     await expect(window.getByRole('link', { name: "The second one's notes" }).first()).toBeVisible();
   }
+  const notices = (window: Page) => window.getByRole('region', { name: 'Notifications' });
+  await expect(notices(other)).toContainText(`You are now signed in as ${second.email}`);
+
+  // A link to a page of the other account leads there, and says so in every window.
+  await page.goto(`/files/editor/${id}`);
+  await expect(page.getByLabel('Page title')).toHaveValue("The first one's plans");
+  await expect(notices(page)).toContainText(`This page belongs to ${person.email}`);
+  await expect(notices(other)).toContainText(`You are now signed in as ${person.email}`);
+});
+
+test('a page that is still being created stays with the account that asked for it', async ({
+  page,
+  person,
+  server,
+}) => {
+  const second = await server.signUp('second');
+  await addAccount(page, second);
+  await chooseAccount(page, person.email);
+  await expect(page.getByRole('heading', { name: 'Welcome back' })).toContainText(person.email.split('@')[0] ?? '');
+  let answer = () => {};
+  const isAnswered = new Promise<void>((resolve) => {
+    answer = resolve;
+  });
+  await page.route('**/api/v1/pages', async (route) => {
+    if (route.request().method() !== 'POST') return route.continue();
+    const response = await route.fetch();
+    await isAnswered;
+    await route.fulfill({ response });
+  });
+  await page.getByRole('main').getByRole('button', { name: 'New page' }).click();
+  await page.keyboard.type('Salary plan');
+
+  await chooseAccount(page, second.email);
+  const greeting = page.getByRole('heading', { name: 'Welcome back' });
+  await expect(greeting).toContainText(second.email.split('@')[0] ?? '');
+  await expect(page.getByRole('alert').filter({ hasText: 'The last changes of' })).toContainText(person.email);
+  answer();
+  await page.waitForTimeout(1500);
+  await expect(greeting).toContainText(second.email.split('@')[0] ?? '');
+  await expect(page.getByText(/Salary plan|Creating your page/)).toHaveCount(0);
+  expect(await heldTitles(page)).toEqual([]);
+
+  await chooseAccount(page, person.email);
+  await expect(page.getByRole('link', { name: 'Salary plan' }).first()).toBeVisible();
+  await expect(page).toHaveURL(/\/dashboard$/);
 });
 
 test('other windows follow whoever signs out and in again', async ({ page, person, context }) => {

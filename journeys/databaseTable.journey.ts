@@ -550,12 +550,16 @@ testShared(
     await page.goto(`/files/editor/${databaseId}`);
     await expect(line(page, 'Rent')).toBeVisible();
     await page.goto('/dashboard');
-    const everything = async () => ({
-      database: await person.api<PageRecord>(`/v1/pages/${databaseId}`),
-      rows: await storedRows(person, databaseId),
-      view: await storedView(person, databaseId),
-      schema: await person.api(`/database-schema/${databaseId}`),
-    });
+    // When it was last opened is remembered, for the list of recent pages.
+    const withoutOpening = (value: object) =>
+      JSON.parse(JSON.stringify(value, (key, part) => (key === 'last_opened_at' ? undefined : part)));
+    const everything = async () =>
+      withoutOpening({
+        database: await person.api<PageRecord>(`/v1/pages/${databaseId}`),
+        rows: await storedRows(person, databaseId),
+        view: await storedView(person, databaseId),
+        schema: await person.api(`/database-schema/${databaseId}`),
+      });
     const before = await everything();
 
     const writes: string[] = [];
@@ -563,7 +567,8 @@ testShared(
       const isQuery = /database-query|get_backlinks|notification-devices|\/auth\/|user_settings|realtime/.test(
         request.url(),
       );
-      if (request.method() !== 'GET' && !isQuery) writes.push(`${request.method()} ${request.url()}`);
+      const isOpening = request.postData()?.startsWith('{"metadata":{"last_opened_at"');
+      if (request.method() !== 'GET' && !isQuery && !isOpening) writes.push(`${request.method()} ${request.url()}`);
     });
     await colleague.page.goto(`/files/editor/${databaseId}`);
     await expect(line(colleague.page, 'Rent')).toBeVisible();

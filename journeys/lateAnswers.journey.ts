@@ -113,7 +113,7 @@ test('whoever logs out or switches accounts is told what is not saved, and finds
   await dialog.getByRole('button', { name: 'Stay signed in' }).click();
 
   await chooseAccount(page, second.email);
-  const notice = page.getByRole('alert').filter({ hasText: 'not saved yet' });
+  const notice = page.getByRole('alert').filter({ hasText: 'The last changes of' });
   await expect(notice).toContainText(person.email);
   await expect(notice.getByRole('button')).toHaveCount(0);
   await page.unrouteAll({ behavior: 'wait' });

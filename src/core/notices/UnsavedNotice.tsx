@@ -25,7 +25,7 @@ export function WaitingChanges() {
   return writer ? (
     <UnsavedNotice>
       <span>
-        The last changes of {emailOf(writer)} are not saved yet. Keep this window open until that account is back.
+        The last changes of {emailOf(writer)} may not be saved yet. Keep this window open until that account is back.
       </span>
     </UnsavedNotice>
   ) : null;
