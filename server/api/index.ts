@@ -10,6 +10,7 @@ import { automations } from './databases/automations';
 import { chartExport } from './databases/chartExport';
 import { databaseQuery } from './databases/databaseQuery';
 import { databaseSchemas } from './databases/databaseSchemas';
+import { databaseSetup } from './databases/databaseSetup';
 import { databaseViews } from './databases/databaseViews';
 import { rowBatches } from './databases/rowBatches';
 import { rowEdits } from './databases/rowEdits';
@@ -36,6 +37,7 @@ export function createApi(context: ServerContext): Hono<ApiEnv> {
     pageExport,
     blocks,
     databaseSchemas,
+    databaseSetup,
     databaseViews,
     databaseQuery,
     chartExport,

@@ -229,7 +229,7 @@ async function changeProperty(sql: Sql, databaseId: string, propertyId: string, 
 }
 
 /** Stores the given fields of some properties. Those that do not exist are created, unless only their place is given. */
-async function storeProperties(sql: Sql, databaseId: string, properties: JsonRecord[]): Promise<string[]> {
+export async function storeProperties(sql: Sql, databaseId: string, properties: JsonRecord[]): Promise<string[]> {
   await requireDatabase(sql, databaseId);
   const stored = await withNamesFollowing(sql, databaseId, () =>
     sql.query<StoredProperty>(

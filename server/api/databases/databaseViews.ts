@@ -40,12 +40,7 @@ export function databaseViews(context: ServerContext): Hono<ApiEnv> {
       c.get('caller'),
       async (sql) => {
         await requireDatabase(sql, databaseId);
-        return sql.query<StoredView>(
-          `select ${VIEW_COLUMNS} from talvo_mindra.database_views where database_id = $1
-         order by case when jsonb_typeof(config -> 'view_order') = 'number' then (config ->> 'view_order')::float8 end,
-           created_at, id`,
-          [databaseId],
-        );
+        return listViews(sql, databaseId);
       },
       { givesWay: true },
     );
@@ -60,6 +55,14 @@ export function databaseViews(context: ServerContext): Hono<ApiEnv> {
 
   return api;
 }
+
+export const listViews = (sql: Sql, databaseId: string): Promise<StoredView[]> =>
+  sql.query(
+    `select ${VIEW_COLUMNS} from talvo_mindra.database_views where database_id = $1
+     order by case when jsonb_typeof(config -> 'view_order') = 'number' then (config ->> 'view_order')::float8 end,
+       created_at, id`,
+    [databaseId],
+  );
 
 /** A view of an unknown type would show no rows. */
 function readViewType({ view_type }: JsonRecord): string | null {

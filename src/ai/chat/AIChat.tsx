@@ -18,7 +18,7 @@ export function AIChat() {
   // A message typed before a saved chat has opened would go into another chat. A new chat has nothing to wait for.
   const isOpening = useChat(({ list, isNewChat }) => list === 'loading' && !isNewChat);
   const { isReady, modelOptions, mainSessionId } = useChatSettings();
-  useChatAddress(mainSessionId);
+  const isSettled = useChatAddress(mainSessionId);
 
   const environment = useChatEnvironment();
   const onLoaded = useEffectEvent(() => saveUnsavedConversations(environment));
@@ -46,7 +46,7 @@ export function AIChat() {
         </StateLine>
       )}
       {isReady && !isOpening ? (
-        <MainChat modelOptions={modelOptions} mainSessionId={mainSessionId} />
+        <MainChat modelOptions={modelOptions} mainSessionId={mainSessionId} isSettled={isSettled} />
       ) : (
         <StatePanel state="loading" text={isReady ? 'Loading chats...' : 'Loading models...'} />
       )}

@@ -49,11 +49,12 @@ function Thumbnails({ onRemove }: { onRemove: (id: ChatAttachment['id']) => void
 interface MessageFieldProps {
   field: RefObject<HTMLTextAreaElement | null>;
   placeholder: string;
+  isSettled: boolean;
   onSend: () => void;
 }
 
 /** It stays enabled while an answer arrives, so that it keeps the focus and the next message can be written. */
-function MessageField({ field, placeholder, onSend }: MessageFieldProps) {
+function MessageField({ field, placeholder, isSettled, onSend }: MessageFieldProps) {
   const input = useChat((state) => state.input);
   const heard = useChat((state) => state.heard);
   const currentId = useChat((state) => state.currentId);
@@ -65,15 +66,14 @@ function MessageField({ field, placeholder, onSend }: MessageFieldProps) {
     if (!isCatchingTyping()) focusField(field.current);
   }, [currentId, field]);
 
-  // A new chat opens at an address of its own first.
-  const { key, search } = useLocation();
+  const { key } = useLocation();
   // biome-ignore lint/correctness/useExhaustiveDependencies: each visit begins with what was typed on the way to it
   useEffect(() => {
-    if (search.includes('newChat') || !isCatchingTyping(CHAT_PATH)) return;
+    if (!isSettled || !isCatchingTyping(CHAT_PATH)) return;
     const typed = takeTypedAhead(CHAT_PATH);
     chatStore.setState(({ input: draft }) => ({ input: (draft + typed).trimStart() }));
     focusField(field.current);
-  }, [key, search, field]);
+  }, [key, isSettled, field]);
 
   const handleInputChange = ({ target }: ChangeEvent<HTMLTextAreaElement>) => {
     browsing.current = null;
@@ -114,7 +114,7 @@ function MessageField({ field, placeholder, onSend }: MessageFieldProps) {
   );
 }
 
-export function Composer() {
+export function Composer({ isSettled }: Pick<MessageFieldProps, 'isSettled'>) {
   const environment = useChatEnvironment();
   const activity = useChat((state) => state.activity);
   // Sending then says why it must wait, and the answer is stopped in its own chat.
@@ -150,7 +150,12 @@ export function Composer() {
   return (
     <div className={styles.composer}>
       <Thumbnails onRemove={removeAttachment} />
-      <MessageField field={field} placeholder={placeholderFor(environment.settings)} onSend={handleSendMessage} />
+      <MessageField
+        field={field}
+        placeholder={placeholderFor(environment.settings)}
+        isSettled={isSettled}
+        onSend={handleSendMessage}
+      />
       <div className={styles.buttons}>
         <input
           ref={picker}

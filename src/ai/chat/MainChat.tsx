@@ -19,12 +19,14 @@ import { useAttachImages } from './useAttachImages';
 interface MainChatProps {
   modelOptions: readonly ModelOption[];
   mainSessionId: string | null;
+  /** The chat is open in which the next words belong. */
+  isSettled: boolean;
 }
 
 const holdsFiles = ({ dataTransfer }: DragEvent) => dataTransfer.types.includes('Files');
 
 /** The chat screen. Its parts subscribe to the store by themselves, so a key press or a piece renders only one. */
-export function MainChat({ modelOptions, mainSessionId }: MainChatProps) {
+export function MainChat({ modelOptions, mainSessionId, isSettled }: MainChatProps) {
   const { settings, updateSettings } = useSettings();
   const { showNotification } = useNotification();
   const isRegenerating = useChat(({ activity }) => activity?.kind === 'regenerating');
@@ -75,7 +77,7 @@ export function MainChat({ modelOptions, mainSessionId }: MainChatProps) {
       )}
       <MessageList />
       <div className={styles.bottom}>
-        <Composer />
+        <Composer isSettled={isSettled} />
         <div className={styles.options}>
           <MindraPanel isEnabled={(resolveChatModel(settings)?.kind ?? 'text') === 'text'} />
           <UniversalModelSelector

@@ -20,7 +20,10 @@ export const newChatPath = (): string => `${CHAT_PATH}?newChat=true&ts=${Date.no
 
 /** Opens the chat. What is typed from here on goes into its message. */
 export function openChat(path: string): void {
-  if (!isTouchFirst() && path !== currentPath()) catchTyping(CHAT_PATH, { label: 'Text for the chat' });
+  if (!isTouchFirst() && path !== currentPath()) {
+    const onLeft = async (text: string) => (await import('./chatStore')).addToMessage(null, text);
+    catchTyping(CHAT_PATH, { label: 'Text for the chat', longestWaitMs: Number.POSITIVE_INFINITY, onLeft });
+  }
   navigateInApp(path);
 }
 

@@ -21,13 +21,17 @@ let finishDictation: (() => Promise<void>) | null = null;
 export function startDictation(userId: string, listener: DictationListener): () => void {
   let chatId: string | null = null;
   let isEnding = false;
+  const noteChat = () => {
+    const { currentId, isNewChat } = chatStore.getState();
+    // The page of the chat may have been left.
+    if (!isEnding && (currentId || isNewChat)) chatId = currentId;
+  };
+  noteChat();
   const stopListening = listenToSpeech({
     onWords(settled, unsettled) {
       if (!isSignedIn(userId)) return;
-      if (!isEnding) {
-        chatId = chatStore.getState().currentId;
-        chatStore.setState({ heard: unsettled.trim() });
-      }
+      noteChat();
+      if (!isEnding) chatStore.setState({ heard: unsettled.trim() });
       if (!settled.trim()) return;
       addToMessage(chatId, settled.trim());
       if (!isEnding) listener.onPhrase();
@@ -36,6 +40,7 @@ export function startDictation(userId: string, listener: DictationListener): () 
     onEnd: listener.onEnd,
   });
   const end = () => {
+    noteChat();
     isEnding = true;
     return stopListening();
   };

@@ -28,8 +28,11 @@ function enterEntry(key: string): () => void {
   return chatStore.subscribe(remember);
 }
 
-/** Shows the conversation that the address asks for, and keeps the address on the conversation that is shown. */
-export function useChatAddress(mainSessionId: string | null): void {
+/**
+ * Shows the conversation that the address asks for, and keeps the address on the conversation that is shown. False until
+ * that one is open: what was typed on the way to it waits.
+ */
+export function useChatAddress(mainSessionId: string | null): boolean {
   const [query] = useSearchParams();
   const { key } = useLocation();
   const navigate = useNavigate();
@@ -39,6 +42,9 @@ export function useChatAddress(mainSessionId: string | null): void {
   const isAskedKnown = useChat(({ conversations }) => conversations.some(({ session_id }) => session_id === askedId));
   const storedId = useChat((state) => (selectCurrent(state)?.isStored ? state.currentId : null));
   const isNewChat = useChat((state) => state.isNewChat);
+  const isAskedShown = useChat((state) => state.currentId === askedId || state.list === 'failed');
+  // A new chat in which something was begun stays open.
+  const mayOpenMain = useChat((state) => isListed && !isNewChat && !state.currentId && isDraftEmpty(state));
 
   useEffect(() => {
     if (!wantsNewChat) return;
@@ -66,9 +72,10 @@ export function useChatAddress(mainSessionId: string | null): void {
     if (wantsNewChat || (askedId && (isAskedKnown || !storedId))) return;
     // Back has just opened another chat, and the next render knows it.
     if (storedId && storedId !== chatStore.getState().currentId) return;
-    // A new chat in which something was begun stays open.
-    const mayOpenMain = isListed && !isNewChat && !chatStore.getState().currentId && isDraftEmpty(chatStore.getState());
     const shownId = storedId ?? (mayOpenMain ? mainSessionId : null);
     if (shownId) void navigate(chatPathFrom(window.location.search, shownId), { replace: true });
-  }, [askedId, wantsNewChat, isAskedKnown, storedId, isListed, isNewChat, mainSessionId, navigate]);
+  }, [askedId, wantsNewChat, isAskedKnown, storedId, mayOpenMain, mainSessionId, navigate]);
+
+  if (wantsNewChat) return false;
+  return askedId ? isAskedShown || (isNewChat && !isAskedKnown) : !(mayOpenMain && mainSessionId);
 }

@@ -126,7 +126,7 @@ function withVisibleProperties<View extends ViewPatch>(view: View): View {
 }
 
 /** The server's view with this device's overrides applied. */
-function normalizeViewRecord<View extends ViewPatch & { id: string }>(view: View): View {
+export function normalizeViewRecord<View extends ViewPatch & { id: string }>(view: View): View {
   const override = findViewOverride(view.id);
   return withVisibleProperties(override ? mergeView(view, override) : view);
 }

@@ -1,3 +1,3 @@
 export { PropertyTypeIcon } from '../cells/PropertyTypeIcon';
 export { LazyPropertyEditor } from './propertyDialog/LazyPropertyEditor';
-export { NotionDatabase } from './screen/LazyDatabase';
+export { NotionDatabase, preloadDatabase } from './screen/LazyDatabase';

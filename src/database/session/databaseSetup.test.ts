@@ -5,6 +5,7 @@ import { generateUuid } from '../../shared/ids';
 let signedIn: SignedIn;
 let setup: typeof import('./databaseSetup');
 let data: typeof import('../../data/databases/DatabaseService');
+let views: typeof import('../../data/databases/DatabaseViewService');
 let pages: typeof import('../../data/pages/PageService');
 const notify = vi.fn();
 
@@ -12,6 +13,7 @@ beforeAll(async () => {
   signedIn = await signInToTestServer();
   setup = await import('./databaseSetup');
   data = await import('../../data/databases/DatabaseService');
+  views = await import('../../data/databases/DatabaseViewService');
   pages = await import('../../data/pages/PageService');
 }, 60_000);
 afterAll(() => signedIn?.server.close());
@@ -39,10 +41,9 @@ it('gives a new database its first properties once, for all who show it', async 
   expect(one).toBe(other);
   expect(heard).toEqual([true, false]);
   const schema = await data.DatabaseService.getDatabaseSchema(id);
-  expect(schema.map(({ property_id, property_name }) => [property_id, property_name])).toEqual([
-    ['title', 'Name'],
-    ['status', 'Status'],
-  ]);
+  expect(schema.map(({ property_name }) => property_name).slice(0, 3)).toEqual(['Name', 'Status', 'Created time']);
+  const [view, ...others] = await views.DatabaseViewService.getDatabaseViews(id);
+  expect([view?.visible_properties, others]).toEqual([['title', 'status'], []]);
   const { properties } = await pages.PageService.getPage(id);
   expect(properties).toMatchObject({ _needsSetup: false, description: 'Plans', database: { id } });
 

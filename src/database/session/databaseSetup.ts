@@ -2,12 +2,14 @@ import { dequal } from 'dequal';
 import { registerAccountCache } from '../../core/accountCaches';
 import { BackendClient } from '../../core/backend/BackendClient';
 import type { Notifications } from '../../core/notices/NotificationProvider';
-import { requireUserId } from '../../data/currentUser';
-import { DatabaseService } from '../../data/databases/DatabaseService';
+import { setUpDatabase } from '../../data/databases/setUpDatabase';
 import { errorText } from '../../shared/errorText';
 import { asRecord, isPlainRecord } from '../../shared/json';
 import { logger } from '../../shared/logger';
 import type { BlockRecord, EditorBlock, JsonRecord } from '../../shared/records';
+import { isSetUp } from '../engine/rows/newDatabase';
+import { databaseSnapshotCache } from '../engine/rows/rowSync';
+import { expectViews } from './views/viewList';
 
 export interface DatabaseRecord extends JsonRecord {
   id: string;
@@ -71,23 +73,6 @@ export function subscribeToSetup(databaseId: string, listener: () => void): () =
   return () => listeners.delete(listener);
 }
 
-const STATUS_OPTIONS = [
-  { id: 'not-started', name: 'Not started', color: 'gray' },
-  { id: 'planning', name: 'Planning', color: 'brown' },
-  { id: 'in-progress', name: 'In progress', color: 'blue' },
-  { id: 'cancelled', name: 'Cancelled', color: 'red' },
-  { id: 'done', name: 'Done', color: 'green' },
-];
-
-const defaultDatabase = (id: string): DatabaseRecord => ({
-  id,
-  properties: {
-    Name: { id: 'name', name: 'Name', type: 'title' },
-    Status: { id: 'status', name: 'Status', type: 'status', options: STATUS_OPTIONS },
-  },
-  rows: [],
-});
-
 const blocks = () => BackendClient.from<BlockRecord>('blocks');
 const isMissing = (error: { code?: string } | null) => error?.code === 'PGRST116';
 
@@ -98,67 +83,12 @@ async function readBlock(databaseId: string): Promise<BlockRecord | null> {
 }
 
 /** The database of a block whose setup is complete. */
-function completeDatabase({ id, properties }: BlockRecord): DatabaseRecord | null {
-  const { database, _needsSetup } = properties;
-  if (_needsSetup === true || (!isPlainRecord(database) && _needsSetup !== false)) return null;
-  const { metadata } = properties;
+function toDatabase({ id, properties }: Pick<BlockRecord, 'id' | 'properties'>): DatabaseRecord {
+  const { database, metadata } = properties;
   const known = isPlainRecord(metadata) ? { metadata } : {};
   return isPlainRecord(database)
     ? { id, properties: {}, ...database, ...known }
     : { id, properties, rows: [], ...known };
-}
-
-/** Somebody may be naming the database meanwhile. */
-const MOST_TRIES = 5;
-
-/** Changes the stored properties as they are; false when there is no block. */
-async function changeProperties(databaseId: string, change: (stored: JsonRecord) => JsonRecord): Promise<boolean> {
-  for (let tries = 0; tries < MOST_TRIES; tries += 1) {
-    const read = await blocks().select('properties, updated_at').eq('id', databaseId).maybeSingle();
-    if (read.error && !isMissing(read.error)) throw read.error;
-    if (!read.data) return false;
-    const properties = change(asRecord(read.data.properties));
-    const unchanged = blocks().update({ properties }).eq('id', databaseId).eq('updated_at', read.data.updated_at);
-    const { data, error } = await unchanged.select('id').maybeSingle();
-    if (error && !isMissing(error)) throw error;
-    if (data) return true;
-  }
-  throw new Error('Database setup could not be completed');
-}
-
-/** Stores the unfinished database, also when there is no block yet. */
-async function storeUnfinished(databaseId: string, block: EditorBlock, database: DatabaseRecord): Promise<void> {
-  const mark = (stored: JsonRecord) => ({ ...asRecord(block.properties), ...stored, database, _needsSetup: true });
-  if (await changeProperties(databaseId, mark)) return;
-  const author = await requireUserId();
-  const parent = typeof block.parent_id === 'string' ? block.parent_id : null;
-  const created = await blocks()
-    .upsert(
-      {
-        id: databaseId,
-        type: 'database',
-        parent_id: parent,
-        database_id: null,
-        created_by: author,
-        last_edited_by: author,
-        properties: mark({}),
-      },
-      { onConflict: 'id' },
-    )
-    .select('id')
-    .maybeSingle();
-  if (created.error) throw created.error;
-}
-
-async function completeSchema(databaseId: string): Promise<void> {
-  const schema = await DatabaseService.getDatabaseSchema(databaseId);
-  if (!schema.some((property) => property.property_type === 'title')) {
-    await DatabaseService.createDatabaseProperty(databaseId, { id: 'title', name: 'Name', type: 'title', config: {} });
-  }
-  if (!schema.some((property) => property.property_id === 'status')) {
-    const config = { options: STATUS_OPTIONS };
-    await DatabaseService.createDatabaseProperty(databaseId, { id: 'status', name: 'Status', type: 'status', config });
-  }
 }
 
 /** Gives the database; a text says why there is none. */
@@ -166,24 +96,20 @@ async function openOrCreate(
   databaseId: string,
   { block, isReferenced }: SetupRequest,
 ): Promise<DatabaseRecord | string> {
-  const stored = await readBlock(databaseId);
-  const complete = stored && completeDatabase(stored);
-  if (complete) return complete;
-  if (!stored) {
-    if (isReferenced) return `Linked database ${databaseId} not found`;
-    if (asRecord(block.properties)._needsSetup !== true && block._forceCreate !== true) {
+  const isNew = asRecord(block.properties)._needsSetup === true || block._forceCreate === true;
+  if (isReferenced || !isNew) {
+    const stored = await readBlock(databaseId);
+    if (stored && isSetUp(stored.properties)) return toDatabase(stored);
+    if (!stored && isReferenced) return `Linked database ${databaseId} not found`;
+    if (!stored) {
       logger.warn(`Database ${databaseId} was not found and is not marked as new`);
       return 'Database not found';
     }
   }
-  logger.info('Setting up a new database...');
-  const database = defaultDatabase(databaseId);
-  await storeUnfinished(databaseId, block, database);
-  await completeSchema(databaseId);
-  const isFinished = await changeProperties(databaseId, (stored) => ({ ...stored, _needsSetup: false }));
-  if (!isFinished) throw new Error('Database disappeared during setup');
-  logger.info('Database created successfully');
-  return database;
+  const created = await setUpDatabase(databaseId, block);
+  databaseSnapshotCache.set(databaseId, { properties: created.properties });
+  expectViews(databaseId, created.views);
+  return toDatabase(created.block);
 }
 
 /**

@@ -4,7 +4,7 @@ import { type BlockType, traitsOf } from '../../shared/blocks/blockTypes';
 import { getRichTextPlainText } from '../../shared/blocks/plainText';
 import { asRecord } from '../../shared/json';
 import type { EditorBlock } from '../../shared/records';
-import { type EditorContextValue, useRowView } from '../page/EditorContext';
+import type { EditorContextValue } from '../page/EditorContext';
 import type { BlockComponentProps } from './blockProps';
 import { CalloutBlock } from './CalloutBlock';
 import { CodeBlock } from './CodeBlock';
@@ -93,23 +93,12 @@ export function renderBlockByType(options: RenderBlockOptions): ReactNode {
   return draw({ ...options, text: { ...props, data: withText(props.data) } });
 }
 
-/** Draws itself anew once the database is stored, also inside another block. */
-function StoredDatabase({ id, children }: { id: string; children: ReactNode }) {
-  if (!useRowView(id).isPreparing) return children;
-  return (
-    <div className="block-fallback-text" role="status">
-      Creating the database...
-    </div>
-  );
-}
-
 function renderForeignBlock({ props, context, renderNestedBlocks }: RenderBlockOptions): ReactNode {
   const { data, onChange, isActive, onFocus, readOnly, editorBackgroundHex } = props;
   const { renderDatabase, renderBlock: components } = context.slots();
   const userId = context.userId();
   if (data.type === 'database' && renderDatabase) {
-    const database = renderDatabase({ data, onChange, isActive, userId, onRowClick: context.handleRowClick });
-    return <StoredDatabase id={data.id}>{database}</StoredDatabase>;
+    return renderDatabase({ data, onChange, isActive, userId, onRowClick: context.handleRowClick });
   }
   const Component = components?.[data.type];
   if (Component) {

@@ -126,11 +126,15 @@ export function NotionPage(props: NotionPageProps) {
       beginWith: (lines: readonly string[]) => {
         const [first] = editor.blocks;
         if (!first) return;
+        // Only an empty line may be written over.
+        const isEmpty = isBlankPage([first]);
+        if (!isEmpty && lines.join('') === '') return editor.focusBlock(first.id);
         const blocks = lines.map((text, at) => ({
-          ...(at === 0 ? first : createBlockOfType('paragraph')),
+          ...(at === 0 && isEmpty ? first : createBlockOfType('paragraph')),
           children: [{ text }],
         }));
-        flushSync(() => context.operations.replaceByPasted(first.id, blocks, 0));
+        const placed = isEmpty ? blocks : [...blocks, first];
+        flushSync(() => context.operations.replaceByPasted(first.id, placed, 0, blocks.at(-1)));
         const [blockId, text] = [blocks.at(-1)?.id ?? null, lines.at(-1) ?? ''];
         if (!text.startsWith('/')) return;
         editor.store.setMenu('slashMenu', { isOpen: true, blockId, query: text.slice(1) });

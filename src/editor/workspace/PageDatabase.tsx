@@ -1,12 +1,18 @@
 import { dequal } from 'dequal';
 import { memo, type ReactNode, use, useEffect, useMemo, useState } from 'react';
-import { NotionDatabase } from '../../database/controls';
+import { NotionDatabase, preloadDatabase } from '../../database/controls';
 import { toRichText } from '../../database/engine/values/text';
 import { findBlock, replaceBlock } from '../../shared/blocks/blockTree';
 import { asRecord } from '../../shared/json';
 import type { EditorBlock } from '../../shared/records';
 import { useIsNear } from '../media/useIsNear';
-import { type DatabaseSlotProps, PageLookContext, PageTitleContext, useEditor } from '../page/EditorContext';
+import {
+  type DatabaseSlotProps,
+  PageLookContext,
+  PageTitleContext,
+  useEditor,
+  useRowView,
+} from '../page/EditorContext';
 import styles from './PageDatabase.module.css';
 
 /** What nobody has scrolled to yet, by the functions that show it. */
@@ -59,6 +65,10 @@ export const PageDatabase = memo(function PageDatabase(props: DatabaseSlotProps)
   const { readOnly } = use(PageLookContext);
   const pageTitle = use(PageTitleContext);
   const isPage = page()?.id === data.id;
+  const { isPreparing } = useRowView(data.id);
+  useEffect(() => {
+    if (isPreparing) preloadDatabase();
+  }, [isPreparing]);
   const shown = useMemo(
     () => (isPage ? { ...data, properties: { ...asRecord(data.properties), title: toRichText(pageTitle) } } : data),
     [data, isPage, pageTitle],
@@ -68,6 +78,13 @@ export const PageDatabase = memo(function PageDatabase(props: DatabaseSlotProps)
     const block = findBlock(editor.blocks, id);
     if (block) editor.document.showText(replaceBlock(editor.blocks, id, { ...block, properties }));
   };
+  if (isPreparing) {
+    return (
+      <div className="block-fallback-text" role="status">
+        Creating the database...
+      </div>
+    );
+  }
   const database = (
     <NotionDatabase
       data={shown}

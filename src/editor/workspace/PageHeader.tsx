@@ -66,10 +66,9 @@ function Title({ chrome, onChange }: { chrome: PageChrome; onChange: PageChrome[
     const typed = takeTypedAhead(pageId);
     // Somebody types for something else by now.
     if (isCatchingTyping()) return;
-    const [line = '', ...below] =
-      isDatabase || chrome.hasContent ? [typed.replaceAll('\n', ' ').trimStart()] : typed.split('\n');
+    const [line = '', ...below] = isDatabase ? [typed.replaceAll('\n', ' ').trimStart()] : typed.split('\n');
     if (below.length > 0) {
-      onChange(line);
+      if (line !== '') onChange(line);
       chrome.beginWith(below);
     } else {
       field.current?.focus({ preventScroll: true });

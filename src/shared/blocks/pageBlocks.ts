@@ -3,7 +3,7 @@ import { generateUuid } from '../ids';
 import { asRecord, isPlainRecord } from '../json';
 import type { EditorBlock, PageRecord } from '../records';
 import { runsToText, runText } from '../textRuns';
-import { type BlockChild, createBlockOfType, isBlockLike, isTextSpan } from './blocks';
+import { type BlockChild, createBlockOfType, getNestedBlocks, isBlockLike, isTextSpan } from './blocks';
 import { normalizeColumns } from './columns';
 
 /** Some writers keep the text of a block like that of a title: {text: {content: "a"}, plain_text: "a"}. */
@@ -72,6 +72,9 @@ export function blocksOfPage(page: PageRecord): EditorBlock[] {
   return blocks.length > 0 ? blocks : [createBlockOfType('paragraph')];
 }
 
-/** Nothing but one paragraph without text. */
-export const isBlankPage = (blocks: readonly EditorBlock[]): boolean =>
-  blocks.length <= 1 && blocks[0]?.type === 'paragraph' && runsToText(blocks[0].children).trim() === '';
+/** Nothing but one paragraph without text, and with no blocks in it. */
+export const isBlankPage = ([first, ...others]: readonly EditorBlock[]): boolean =>
+  first?.type === 'paragraph' &&
+  others.length === 0 &&
+  getNestedBlocks(first).length === 0 &&
+  runsToText(first.children).trim() === '';

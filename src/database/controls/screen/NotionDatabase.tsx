@@ -1,4 +1,4 @@
-import { useCallback, useEffect, useState, useSyncExternalStore } from 'react';
+import { useEffect, useEffectEvent, useState, useSyncExternalStore } from 'react';
 import { useLocation, useNavigate, useParams } from 'react-router';
 import { useStore } from 'zustand';
 import { useAuth } from '../../../core/auth/useAuth';
@@ -8,7 +8,7 @@ import { StatePanel } from '../../../kit/States';
 import { getViewIdFromSearch, setViewInSearch } from '../../../shared/pagePaths';
 import { createSession } from '../../session/createSession';
 import { databaseIdOf, withoutAccess } from '../../session/databaseBlock';
-import { initializeDatabase, setupState, subscribeToSetup } from '../../session/databaseSetup';
+import { type DatabaseRecord, initializeDatabase, setupState, subscribeToSetup } from '../../session/databaseSetup';
 import { DatabaseSessionContext, useDatabaseSession } from '../../session/session';
 import type { DatabaseProps } from '../../session/stores/hostStore';
 import { DatabaseScreen } from './DatabaseScreen';
@@ -44,53 +44,25 @@ function ViewUrlSync() {
   return null;
 }
 
-function OpenDatabase(props: DatabaseProps) {
+function OpenDatabase(props: DatabaseProps & { database: DatabaseRecord }) {
   const { showNotification: notify } = useNotification();
   const { user } = useAuth();
   const userId = props.userId || user?.id || null;
-  const databaseId = databaseIdOf(props.data);
   const operations = useDatabaseOperations(userId, notify);
   const [{ session, start, stop }] = useState(() => createSession({ ...props, userId, operations }, notify));
-  const setup = useSyncExternalStore(
-    (listener) => subscribeToSetup(databaseId, listener),
-    () => setupState(databaseId),
-  );
-  const { database } = setup;
 
   useEffect(() => {
-    const { data, onChange, onRowClick, isLocked, parentPageTitle } = props;
+    const { data, onChange, onRowClick, isLocked, parentPageTitle, database } = props;
     session.host.setState(({ database: known, saved }) => ({
       ...{ data, onChange, onRowClick, isLocked, parentPageTitle, userId, operations, database },
-      saved: known && known.metadata !== database?.metadata ? withoutAccess(saved) : saved,
+      saved: known && known.metadata !== database.metadata ? withoutAccess(saved) : saved,
     }));
-  }, [session, props, userId, operations, database]);
-
-  const initialize = useCallback(
-    (isRetry = false) => {
-      const { data: block } = session.host.getState();
-      void initializeDatabase(databaseId, { block, isReferenced: databaseId !== block.id, isRetry, notify });
-    },
-    [databaseId, session, notify],
-  );
-  useEffect(() => initialize(), [initialize]);
-
-  const isReady = database !== null && !setup.isLoading && !setup.error;
+  }, [session, props, userId, operations]);
   useEffect(() => {
-    if (!isReady) return;
     start();
     return stop;
-  }, [isReady, start, stop]);
+  }, [start, stop]);
 
-  if (setup.error && !database) {
-    return (
-      <div className={styles.room}>
-        <div className={styles.messages}>
-          <StatePanel state="failed" text={`Error loading database: ${setup.error}`} onRetry={() => initialize(true)} />
-        </div>
-      </div>
-    );
-  }
-  if (setup.isLoading || !database) return <LoadingDatabase />;
   return (
     <DatabaseSessionContext value={session}>
       <ViewUrlSync />
@@ -99,7 +71,33 @@ function OpenDatabase(props: DatabaseProps) {
   );
 }
 
+/** Finds the database or sets it up, and opens it then. */
+function FoundDatabase(props: DatabaseProps) {
+  const { showNotification: notify } = useNotification();
+  const databaseId = databaseIdOf(props.data);
+  const { database, isLoading, error } = useSyncExternalStore(
+    (listener) => subscribeToSetup(databaseId, listener),
+    () => setupState(databaseId),
+  );
+  const initialize = (isRetry = false) => {
+    const { data: block } = props;
+    void initializeDatabase(databaseId, { block, isReferenced: databaseId !== block.id, isRetry, notify });
+  };
+  const find = useEffectEvent(() => initialize());
+  useEffect(() => find(), []);
+
+  if (database && !isLoading) return <OpenDatabase {...props} database={database} />;
+  if (!error) return <LoadingDatabase />;
+  return (
+    <div className={styles.room}>
+      <div className={styles.messages}>
+        <StatePanel state="failed" text={`Error loading database: ${error}`} onRetry={() => initialize(true)} />
+      </div>
+    </div>
+  );
+}
+
 /** A database with its views: a page of its own, or a block of another page. */
 export function NotionDatabase(props: DatabaseProps) {
-  return <OpenDatabase key={databaseIdOf(props.data)} {...props} />;
+  return <FoundDatabase key={databaseIdOf(props.data)} {...props} />;
 }

@@ -6,7 +6,7 @@ import type { ViewPatch, ViewRecord } from '../../../data/databases/DatabaseView
 import type { SchemaProperty } from '../../../shared/databaseTypes';
 import { logger } from '../../../shared/logger';
 import { getDefaultViewFormat, type ViewType } from '../../engine/layouts/layouts';
-import { isSystemProperty } from '../../engine/rows/rows';
+import { firstView } from '../../engine/rows/newDatabase';
 import { changeView, type ViewStore } from '../stores/viewStore';
 import type { ViewPatches } from './viewPatches';
 import {
@@ -63,6 +63,10 @@ const firstViews = createSharedRequest({
 });
 
 export const lastShownViews = (databaseId: string) => viewListCache.get(databaseId);
+
+/** Lets a database that is about to open show its views at once. */
+export const expectViews = (databaseId: string, views: readonly ViewRecord[]): unknown =>
+  viewListCache.set(databaseId, { views, currentViewId: views[0]?.id ?? null });
 
 const LOAD_FAILURE = 'Your database views could not be loaded. Check your connection and retry.';
 
@@ -140,20 +144,8 @@ export function createViewList({
     return created;
   }
 
-  /** A new database shows what a person fills in; times and authors can be added to the view. */
   async function createFirst(): Promise<ViewRecord[]> {
-    const properties = await loadedSchema();
-    const own = properties.filter((property) => !isSystemProperty(property)).map((property) => property.property_id);
-    const view: ViewPatch = {
-      name: 'Table',
-      view_type: 'table',
-      config: { icon: viewTypeIcon('table'), view_order: 10 },
-      format: getDefaultViewFormat('table', properties),
-      query: emptyViewQuery(),
-      ...(own.length > 0 && { visible_properties: own }),
-      is_default: true,
-    };
-    const first = await service.createView(databaseId, view, { ifNone: true });
+    const first = await service.createView(databaseId, firstView(await loadedSchema()), { ifNone: true });
     return renumberViewOrder([first]);
   }
 
