@@ -100,7 +100,8 @@ async function releaseReverse(sql: Sql, relation: Relation | undefined, database
 /** Pairs a relation with the side that it was released from, whose links people have seen and changed since. */
 async function rejoinReverse(sql: Sql, property: StoredProperty, relation: Relation): Promise<string | undefined> {
   const reverse = await findProperty(sql, relation.to_database_id, relation.released_property_id ?? '');
-  const own = reverse?.property_type === 'relation' && (await findRelation(sql, reverse.database_id, reverse.property_id));
+  const own =
+    reverse?.property_type === 'relation' && (await findRelation(sql, reverse.database_id, reverse.property_id));
   if (!own || own.to_property_id || own.to_database_id !== property.database_id) return undefined;
   await sql.query(
     `delete from talvo_mindra.relation_links link where relation_id = $1 and not exists (
