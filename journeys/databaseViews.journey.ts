@@ -225,7 +225,7 @@ for (const [timezoneId, month, monthName] of [
       await bar.dispatchEvent('click', { detail: 1 });
       await expect(page).not.toHaveURL(/side_peek/);
       await expect.poll(() => storedValue('Launch', 'due')).toEqual({ start: `2026-${month}-02` });
-      await carry(page, bar.locator('[data-drag-id^="resize-end"]'), () => pointOn(bar, 9.5 / 5.6));
+      await carry(page, bar.locator('[data-drag-id^="resize-end"]'), () => pointOn(bar, 1 + 9 / 5.6));
       await page.mouse.up();
       await expect
         .poll(() => storedValue('Launch', 'due'))
