@@ -122,7 +122,8 @@ export class PageText {
     // Too long for this server as a whole, the text is stored block by block.
     if (patch.content === undefined) return this.#sendWithRows(patch, this.#findRowChanges(this.open.blocks));
     // A window that was hidden meanwhile has stored it.
-    if (this.open.blocks === this.#common) return updatePage(this.#pageId, { ...patch, content: undefined });
+    const isStored = this.open.blocks === this.#common && this.#unanswered.size === 0;
+    if (isStored) return updatePage(this.#pageId, { ...patch, content: undefined });
     this.#isSaving = true;
     try {
       for (let attempt = 1; ; attempt += 1) {
@@ -146,9 +147,8 @@ export class PageText {
    */
   saveLast = (patch: JsonRecord): Promise<PageRecord> => {
     if (!('content' in patch)) return updatePage(this.#pageId, patch, { keepalive: true });
-    const { blocks } = this.open;
     const sent = [...this.#unanswered.values()].map((read) => read());
-    const text_base = [this.#common, ...sent].map((base) => packTextBase(base, blocks));
+    const text_base = [this.#common, ...sent].map((base) => packTextBase(base, this.open.blocks));
     const last = { ...patch, text_base, sent_saves: [...this.#unanswered.keys()] };
     return this.#send(outlivesWindow(last) ? last : patch, true);
   };
