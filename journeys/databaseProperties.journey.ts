@@ -54,14 +54,17 @@ async function storedRow(person: Person, databaseId: string): Promise<DatabaseRo
 test('keys that are pressed while the dialog of a property still loads act in it', async ({ page, person }) => {
   await openNewDatabase(page, person);
   await addProperty(page, 'Select');
+  let arrival = Promise.resolve();
   let release = () => {};
+  // It is fetched before it is imported, so there are two requests.
   await page.route('**/assets/PropertyEditor-*.js', async (route) => {
-    await new Promise<void>((resolve) => {
-      release = resolve;
-    });
+    await arrival;
     await route.continue();
   });
   const rename = async (name: string, keys: string[], isLoading: boolean) => {
+    arrival = new Promise((resolve) => {
+      release = resolve;
+    });
     await header(page, name).hover();
     await page.getByRole('button', { name: `Open column actions for ${name}`, exact: true }).click();
     await page.getByRole('menuitem', { name: 'Edit property' }).press('Enter');

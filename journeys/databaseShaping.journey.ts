@@ -90,9 +90,12 @@ test('rows are related, rolled up and calculated with, and looking at them write
     await choose(page, 'Relation Property', 'Parts');
     await choose(page, 'Property to Rollup', 'Amount (number)');
   });
-  const total = await addInDialog(page, 'formula', 'Total', () =>
-    page.getByLabel('Formula Expression').fill('Amount * Count + 0.5'),
-  );
+  const total = await addInDialog(page, 'formula', 'Total', async () => {
+    await page.getByLabel('Formula Expression').fill('Amount * Count + 0,5');
+    await button(page, 'Create').click();
+    await expect(page.getByRole('alert')).toHaveText(/^",5" was not understood/);
+    await page.getByLabel('Formula Expression').fill('Amount * Count + 0.5');
+  });
   const before = await storedRows(person, id);
 
   for (const [row, name] of [
@@ -159,6 +162,13 @@ test('rows are related, rolled up and calculated with, and looking at them write
   await cellOf(page, order, 'title').click({ button: 'right' });
   await page.getByRole('menuitem', { name: 'Duplicate Row 1 page' }).click();
   await expect(shownRows(page).nth(2).locator(`[data-property-id="${total}"]`)).toHaveText('7.5');
+
+  await page.getByRole('columnheader', { name: 'Unit count' }).hover();
+  await button(page, 'Open column actions for Unit count').click();
+  await page.getByRole('menuitem', { name: 'Delete property' }).click();
+  await expect(page.getByRole('alertdialog')).toContainText(
+    'will be missing in the formula "Total" and the formula "Large".',
+  );
 });
 
 test('a row becomes the default template, and a color rule marks its copies', async ({ page, person }) => {

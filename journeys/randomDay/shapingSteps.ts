@@ -232,6 +232,9 @@ export const SHAPING_STEPS: Record<string, (table: ShapedTable) => Promise<void>
   'a CSV file merged, with empty cells': async (table) => {
     if (table.rowIds.length + 2 > MOST_ROWS) return;
     const columns = [await table.pickColumn('title'), await table.pickColumn(...CHOICES)].filter((one) => one !== null);
+    const firstStatuses = (await table.columns()).flatMap((one) =>
+      one.property_type === 'status' ? one.property_id : [],
+    );
     const option = table.nextWord();
     const rows = [
       [table.nextWord(), option],
@@ -242,7 +245,12 @@ export const SHAPING_STEPS: Record<string, (table: ShapedTable) => Promise<void>
     const wanted = rows.map((row) =>
       filledOnly(Object.fromEntries(columns.map(({ property_id }, at) => [property_id, row[at] ?? '']))),
     );
-    await table.learnNewRows((shown) => expect(wanted).toContainEqual(shown));
+    // Of what the file does not tell, a new row has its first status.
+    const told = columns.map(({ property_id }) => property_id);
+    const isTold = ([id]: [string, string]) => told.includes(id) || !firstStatuses.includes(id);
+    await table.learnNewRows((shown) =>
+      expect(wanted).toContainEqual(Object.fromEntries(Object.entries(shown).filter(isTold))),
+    );
   },
 
   'an option removed': async (table) => {
@@ -254,6 +262,19 @@ export const SHAPING_STEPS: Record<string, (table: ShapedTable) => Promise<void>
     await page.locator('[role="option"]').getByText(option.name, { exact: true }).hover();
     await button(page, `Delete ${option.name} option`).click();
     await page.getByRole('alertdialog').getByRole('button', { name: 'Delete' }).click();
+    renameInCells(table, column.property_id, new Map([[option.name, '']]));
+  },
+
+  'an option removed in the dialog of its column': async (table) => {
+    const { page } = table;
+    const column = await table.pickColumn(...CHOICES);
+    const option = column && table.random.pick(optionsOf(column));
+    if (!column || !option) return;
+    await table.columnMenu(column, 'Edit property');
+    await button(page, `Remove ${option.name}`).click();
+    await button(page, 'Update').click();
+    await page.getByRole('alertdialog').getByRole('button', { name: 'Delete' }).click();
+    await expect(page.getByRole('dialog')).toHaveCount(0);
     renameInCells(table, column.property_id, new Map([[option.name, '']]));
   },
 
