@@ -306,7 +306,11 @@ test('a range of rows is selected with the shift key and moved to the trash', as
   await expect.poll(async () => (await storedRows(person, databaseId)).length).toBe(2);
 });
 
-test('rows are selected by finger after a tap in one of them', async ({ browser, baseURL, person }) => {
+test('names stay in sight beside other columns, and rows are selected by finger after a tap in one of them', async ({
+  browser,
+  baseURL,
+  person,
+}) => {
   const databaseId = await makeDatabase(person, ['Rent', 'Food', 'Books']);
   const page = await browser.newPage({ baseURL, hasTouch: true, viewport: { width: 380, height: 740 } });
   await signIn(page, person);
@@ -314,6 +318,8 @@ test('rows are selected by finger after a tap in one of them', async ({ browser,
   await expect(line(page, 'Food')).toBeVisible();
   await expect(page.getByRole('checkbox', { name: 'Select Food' })).toHaveCount(0);
   await line(page, 'Food').getByRole('cell').nth(1).tap();
+  await page.locator('[data-table-frame]').evaluate((frame) => frame.scrollTo({ left: frame.scrollWidth }));
+  await expect(header(page, 'Note')).toBeInViewport();
   await page.getByRole('checkbox', { name: 'Select Food' }).tap();
   await page.getByRole('checkbox', { name: 'Select Books' }).tap();
   await page.getByRole('button', { name: 'Delete 2 selected pages' }).tap();

@@ -160,8 +160,11 @@ test('options created offline, in a table and on a row page, join those that oth
 test.describe('on a phone', () => {
   test.use({ viewport: { width: 380, height: 760 }, hasTouch: true, isMobile: true });
 
-  test('a row with expanded properties leads back to its database, with no panel over it', async ({ page, person }) => {
-    const { rowIds } = await newDatabase(person, ['Order beans']);
+  test('expanded properties are so on the next row, too, and open no panel over the database', async ({
+    page,
+    person,
+  }) => {
+    const { rowIds } = await newDatabase(person, ['Order beans', 'Mend the fence']);
     await page.goto(`/files/editor/${rowIds[0]}`);
     const toggle = page.getByRole('button', { name: /^Properties/ });
     await toggle.tap();
@@ -173,6 +176,10 @@ test.describe('on a phone', () => {
     const description = await page.getByRole('button', { name: 'Add description' }).boundingBox();
     await page.touchscreen.tap(250, (description?.y ?? 0) + 10);
     await expect(page.getByLabel('Database name', { exact: true })).toHaveCount(0);
+
+    await page.getByRole('button', { name: 'Mend the fence', exact: true }).tap();
+    await expect(page.getByLabel('Page title')).toHaveValue('Mend the fence');
+    await expect(toggle).toHaveAttribute('aria-expanded', 'true');
   });
 });
 
