@@ -21,6 +21,8 @@ onSignedInChange((userId) => {
   if (userId || isLogoutInProgress()) shownAccount.setState(userId, true);
 });
 
+export const accountHere = (): string | undefined => shownAccount.getState();
+
 /** For whoever shows that nobody is signed in any more. */
 export const forgetAccount = (): void => shownAccount.setState(undefined, true);
 

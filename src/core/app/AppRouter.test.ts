@@ -1,7 +1,7 @@
 // @vitest-environment happy-dom
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
 import { FakeDesktopShell } from '../../platform/fakes/desktop';
-import { AUTH_TOKEN_KEY } from '../auth/keys';
+import { chooseAccount } from '../auth/activeSession';
 import { isSignInAddress, leaveEarlierAccount, shellKeyOf } from './AppRouter';
 import { installDesktopLinkInterceptor } from './startUp/desktopLinks';
 
@@ -28,14 +28,19 @@ it.each([
 
 it.each([
   ['/files/editor/plan', 'ada', 'bob', '/dashboard'],
-  ['/files/editor/plan', 'ada', 'ada', '/files/editor/plan'],
-  ['/files/editor/plan', 'ada', null, '/files/editor/plan'],
+  ['/files/editor/plan', undefined, 'bob', '/files/editor/plan'],
+  ['/files/editor/plan', 'ada', undefined, '/files/editor/plan'],
   ['/login?add_account=1', 'ada', 'bob', '/login'],
-])('at %s, when another window changes the account from %s to %s, this one goes to %s', (address, ...scene) => {
-  const [oldValue, newValue] = scene.slice(0, 2).map((id) => id && JSON.stringify({ access_token: 't', user: { id } }));
+])('at %s, when another window changes the account from %s to %s, this one goes to %s', (address, from, to, path) => {
   window.history.replaceState(null, '', address);
-  leaveEarlierAccount(new StorageEvent('storage', { key: AUTH_TOKEN_KEY, oldValue, newValue }));
-  expect(window.location.pathname).toBe(scene[2]);
+  leaveEarlierAccount(to, from);
+  expect(window.location.pathname).toBe(path);
+});
+
+it('a page that was found in another account stays open when the account is changed for it', async () => {
+  window.history.replaceState(null, '', '/files/editor/plan');
+  await chooseAccount(async () => leaveEarlierAccount('bob', 'ada'));
+  expect(window.location.pathname).toBe('/files/editor/plan');
 });
 
 describe('a click on a link in the desktop shell', () => {

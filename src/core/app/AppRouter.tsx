@@ -2,11 +2,10 @@ import { Suspense, useEffect } from 'react';
 import { useLocation } from 'react-router';
 import { returnLostFocus } from '../../kit/focusHandover';
 import { keepWritingPlace } from '../../kit/writingPlace';
+import { registerAccountCache } from '../accountCaches';
 import { answerOtherWindows } from '../accountSaves';
-import { getActiveSession } from '../auth/activeSession';
+import { getActiveSession, isAccountChosenHere } from '../auth/activeSession';
 import { authTrace } from '../auth/authTrace';
-import { AUTH_TOKEN_KEY } from '../auth/keys';
-import { accountIdOfUser, parseStoredSession } from '../auth/sessionRules';
 import { useAuth } from '../auth/useAuth';
 import type { AuthUser } from '../backend/types';
 import { AppPart, createPart, type LoadablePart } from './AppPart';
@@ -30,22 +29,12 @@ export function isSignInAddress({ pathname, search }: { pathname: string; search
   return query.has('error') || ['recovery', 'add_account', 'choose_account'].some((key) => query.get(key) === '1');
 }
 
-function userIdOf(storedSession: string | null): string | null {
-  try {
-    return accountIdOfUser(parseStoredSession(JSON.parse(storedSession ?? 'null'), null)?.user);
-  } catch {
-    return null;
-  }
-}
-
 /**
  * Another window has changed the account. A page of the earlier one must not stay open here: it would be found in that
  * account, and take every window back to it.
  */
-export function leaveEarlierAccount({ key, oldValue, newValue }: StorageEvent): void {
-  if (key !== AUTH_TOKEN_KEY) return;
-  const [earlier, current] = [userIdOf(oldValue), userIdOf(newValue)];
-  if (earlier && current && earlier !== current && !isSignInAddress(window.location)) {
+export function leaveEarlierAccount(userId?: string, earlierId?: string): void {
+  if (userId && earlierId && !isAccountChosenHere() && !isSignInAddress(window.location)) {
     navigateHistory('/dashboard', { replace: true });
   }
 }
@@ -61,10 +50,7 @@ export function AppRouter({ signedInApp }: { signedInApp: LoadablePart }) {
   useEffect(returnLostFocus, []);
   useEffect(keepWritingPlace, []);
   useEffect(answerOtherWindows, []);
-  useEffect(() => {
-    window.addEventListener('storage', leaveEarlierAccount);
-    return () => window.removeEventListener('storage', leaveEarlierAccount);
-  }, []);
+  useEffect(() => registerAccountCache(leaveEarlierAccount), []);
   useEffect(() => {
     if (isSignedIn) return;
     // Preload the workspace while the sign-in form is being filled in.

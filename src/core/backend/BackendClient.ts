@@ -3,7 +3,7 @@ import { isDesktopShell } from '../../platform/shells';
 import { bucketName } from '../../shared/buckets';
 import { UNAVAILABLE_TEXT } from '../../shared/errorText';
 import { asRecord, nonEmptyText } from '../../shared/json';
-import { answerTo, signedInUser } from '../accountCaches';
+import { accountHere, answerTo } from '../accountCaches';
 import { getActiveSession } from '../auth/activeSession';
 import { backendFetch } from '../auth/hostedAuth';
 import {
@@ -51,7 +51,7 @@ const fetchWithSession: typeof fetch = (input, init) => {
     if (newToken) headers.set('Authorization', `Bearer ${newToken}`);
     return send(input, { ...init, headers });
   });
-  return answerTo(signedInUser(), reply);
+  return answerTo(accountHere(), reply);
 };
 
 /** Gives a server's failure a sentence for the user when it comes without one: the client would make up its own. */

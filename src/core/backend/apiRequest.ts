@@ -1,6 +1,6 @@
 import { UNAVAILABLE_TEXT } from '../../shared/errorText';
 import { asRecord, firstText, type JsonRecord } from '../../shared/json';
-import { answerTo, signedInUser } from '../accountCaches';
+import { accountHere, answerTo } from '../accountCaches';
 import { buildApiUrl } from '../config';
 import { BackendClient } from './BackendClient';
 import { connectionsReplaced } from './connections';
@@ -68,7 +68,7 @@ const sizeOf = (body: unknown) => new Blob([JSON.stringify(body) ?? '']).size;
 /** Whether a request with this body would still arrive from a window that is gone. */
 export const outlivesWindow = (body: unknown): boolean => keptAlive + sizeOf(body) < MOST_KEPT_ALIVE;
 
-const askerOf = ({ accessToken }: ApiFetchOptions) => (accessToken ? undefined : signedInUser());
+const askerOf = ({ accessToken }: ApiFetchOptions) => (accessToken ? undefined : accountHere());
 
 /** The raw reply to a call of the REST API as the signed-in user; `path` lies below `/api`. */
 export const apiFetch = (path: string, options: ApiFetchOptions = {}): Promise<Response> =>
@@ -125,7 +125,7 @@ async function sendAsUser(path: string, options: ApiFetchOptions): Promise<Respo
   };
 
   if (accessToken) return send(accessToken);
-  const sender = signedInUser();
+  const sender = accountHere();
   const { session } = (await BackendClient.auth.getSession({ refreshIfNeeded: true })).data;
   if (!session?.access_token && !isSessionOptional) throw new ApiError(noSessionMessage, 0);
   // Another window may have changed the account: nobody else may ask for this.

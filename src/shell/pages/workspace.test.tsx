@@ -402,7 +402,8 @@ describe('what is done here', () => {
     showListedPage(null);
     await vi.advanceTimersByTimeAsync(60_000);
     open('a');
-    expect(PageService.markPageOpened).toHaveBeenCalledTimes(2);
+    handlePageSelect(samplePage('tasks', { type: 'database' }));
+    expect(vi.mocked(PageService.markPageOpened).mock.calls.map(([id]) => id)).toEqual(['a', 'a', 'tasks']);
     expect(getLastOpenedAt(findPage('a') ?? samplePage('a'))).toBe(Date.now());
 
     // The server's list may have been read before, and older servers send whole pages.
