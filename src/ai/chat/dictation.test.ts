@@ -39,6 +39,14 @@ it('sends a dictated message with its last words, and listens no longer', async 
   expect([sent, onEnd.mock.calls.length]).toEqual([['Please translate this'], 1]);
 });
 
+it('sends a short message that is recognized only after Enter', async () => {
+  startDictation('me', { onPhrase() {}, onError() {}, onEnd() {} });
+  void sendWithLastWords(environment);
+  FakeRecognizer.all.at(-1)?.hear('yes please');
+  await vi.runAllTimersAsync();
+  expect(sent).toEqual(['yes please']);
+});
+
 it('leaves the last words in the chat in which they were said', async () => {
   const { stop } = dictate('translate this');
   const sending = sendWithLastWords(environment);

@@ -88,7 +88,7 @@ async function getSyncInfo(blockId: string): Promise<SyncedBlockLink | null> {
 }
 
 async function addLink(link: Omit<SyncedBlockLink, 'id'>): Promise<SyncedBlockLink> {
-  const { data, error } = await links().insert(link).select('*').single();
+  const { data, error } = await links().upsert(link, { onConflict: 'instance_block_id' }).select('*').single();
   if (error || !data) throw error ?? new Error('The new link was not returned');
   return data;
 }
@@ -133,7 +133,7 @@ function createSyncedCopy(
 
     const copyId = generateUuid();
     const copied = await blocks()
-      .insert({
+      .upsert({
         id: copyId,
         type: 'synced_block',
         parent_id: targetPageId,

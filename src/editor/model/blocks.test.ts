@@ -1,7 +1,7 @@
 import { describe, expect, it } from 'vitest';
 import { cloneBlockWithFreshIds, createBlockOfType, toPersistedBlockProperties } from '../../shared/blocks/blocks';
 import { editSiblings, findBlockPlace, replaceBlock } from '../../shared/blocks/blockTree';
-import { blocksOfPage, prepareBlocks } from '../../shared/blocks/pageBlocks';
+import { blocksOfPage, prepareBlocks, writeLinesAbove } from '../../shared/blocks/pageBlocks';
 import { getBlockPlainText } from '../../shared/blocks/plainText';
 import type { EditorBlock } from '../../shared/records';
 import { moveBlockSelection, moveBlocksBeside, numberListItems } from './blockLists';
@@ -51,6 +51,17 @@ describe('blocks', () => {
     [text('a', ''), ''],
   ])('reads the text of %o', (block, expected) => {
     expect(getBlockPlainText(block)).toBe(expected);
+  });
+
+  it.each([
+    ['an empty line', text('a', ''), true],
+    ['a line with words', text('a', 'Whom to ask'), false],
+    ['an empty line that holds others', { ...text('a', ''), children: [{ text: '' }, text('b', 'two')] }, false],
+    ['columns', columns, false],
+  ])('writes lines above the text of a page, over nothing but an empty line: %s', (_, first, isReplaced) => {
+    const written = writeLinesAbove(first, ['Pack bags', 'Go']);
+    expect(written.slice(0, 2).map((block) => getBlockPlainText(block))).toEqual(['Pack bags', 'Go']);
+    expect(written.slice(2)).toEqual(isReplaced ? [] : [first]);
   });
 
   it('keeps the characters of code when it becomes text and back', () => {

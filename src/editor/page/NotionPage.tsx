@@ -18,8 +18,7 @@ import { useShowsProperties } from '../../data/pages/shownProperties';
 import { cx } from '../../kit/cx';
 import { useIsPrinting } from '../../kit/useIsPrinting';
 import { isBlockContentEmpty } from '../../shared/blockContent';
-import { createBlockOfType } from '../../shared/blocks/blocks';
-import { isBlankPage } from '../../shared/blocks/pageBlocks';
+import { isBlankPage, writeLinesAbove } from '../../shared/blocks/pageBlocks';
 import {
   type ColorToken,
   DARK_TEXT,
@@ -126,16 +125,12 @@ export function NotionPage(props: NotionPageProps) {
       beginWith: (lines: readonly string[]) => {
         const [first] = editor.blocks;
         if (!first) return;
-        // Only an empty line may be written over.
-        const isEmpty = isBlankPage([first]);
-        if (!isEmpty && lines.join('') === '') return editor.focusBlock(first.id);
-        const blocks = lines.map((text, at) => ({
-          ...(at === 0 && isEmpty ? first : createBlockOfType('paragraph')),
-          children: [{ text }],
-        }));
-        const placed = isEmpty ? blocks : [...blocks, first];
-        flushSync(() => context.operations.replaceByPasted(first.id, placed, 0, blocks.at(-1)));
-        const [blockId, text] = [blocks.at(-1)?.id ?? null, lines.at(-1) ?? ''];
+        // Whoever has pressed Enter and nothing else goes on in the text that is there.
+        if (lines.join('') === '') return editor.focusBlock(first.id);
+        const blocks = writeLinesAbove(first, lines);
+        const last = blocks[lines.length - 1];
+        flushSync(() => context.operations.replaceByPasted(first.id, blocks, 0, last));
+        const [blockId, text] = [last?.id ?? null, lines.at(-1) ?? ''];
         if (!text.startsWith('/')) return;
         editor.store.setMenu('slashMenu', { isOpen: true, blockId, query: text.slice(1) });
       },

@@ -72,6 +72,16 @@ export function blocksOfPage(page: PageRecord): EditorBlock[] {
   return blocks.length > 0 ? blocks : [createBlockOfType('paragraph')];
 }
 
+/** What stands in place of a page's first block once lines are written at its top: only an empty line is written over. */
+export function writeLinesAbove(first: EditorBlock, lines: readonly string[]): EditorBlock[] {
+  const isEmpty = isBlankPage([first]);
+  const written = lines.map((text, at) => ({
+    ...(at === 0 && isEmpty ? first : createBlockOfType('paragraph')),
+    children: [{ text }],
+  }));
+  return isEmpty ? written : [...written, first];
+}
+
 /** Nothing but one paragraph without text, and with no blocks in it. */
 export const isBlankPage = ([first, ...others]: readonly EditorBlock[]): boolean =>
   first?.type === 'paragraph' &&

@@ -5,6 +5,7 @@ import { navigateInApp } from '../../core/links/openLink';
 import { withUnloadGuard } from '../../data/autosave/leaveGuard';
 import { saveWhenReachable } from '../../data/autosave/reconnect';
 import { recordCopiedMentions } from '../../data/comments/copiedMentions';
+import { createWithId } from '../../data/createWithId';
 import { expectNewPage, findDocument, onOpenPageChange } from '../../data/pages/openPages';
 import { PageService } from '../../data/pages/PageService';
 import { toPageSummary } from '../../data/pages/pageSummary';
@@ -257,7 +258,12 @@ async function inHomeDatabase(fields: JsonRecord): Promise<JsonRecord> {
 
 /** Puts a copy of a page, with its text, beside it. Rejects with the reason. */
 export async function duplicatePage(pageId: string, suffix = ' copy'): Promise<PageRecord> {
-  const copy = await PageService.createPage(buildDuplicatePagePayload(await PageService.getPage(pageId), suffix));
+  const copy = await createWithId('copy of a page', { pageId, suffix }, async (request_id) =>
+    PageService.createPage({
+      request_id,
+      ...buildDuplicatePagePayload(await PageService.getPage(pageId), suffix),
+    }),
+  );
   void recordCopiedMentions(copy.id, parsePageContent(copy.content));
   handleNewPage(copy);
   return copy;

@@ -1,5 +1,6 @@
 import { useState } from 'react';
 import { watchWaiting } from '../../core/app/historyNavigation';
+import { createWithId } from '../../data/createWithId';
 import { findDocument } from '../../data/pages/openPages';
 import { PageService } from '../../data/pages/PageService';
 import { Button } from '../../kit/Button';
@@ -18,7 +19,9 @@ export function GonePage({ pageId }: { pageId: string }) {
       const open = findDocument(pageId);
       if (!open) return;
       const { edits } = open;
-      const page = await PageService.createPage(buildReplacementPage(open.toLoadedPage()));
+      const page = await createWithId('replacement of a page', { pageId, edits }, (request_id) =>
+        PageService.createPage({ request_id, ...buildReplacementPage(open.toLoadedPage()) }),
+      );
       await open.queue.flushQueue();
       // More may have been typed meanwhile.
       if (open.edits === edits) open.queue.discard();
