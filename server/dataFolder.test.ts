@@ -116,6 +116,7 @@ describe.skipIf(TEST_POSTGRES)('the data folder of the embedded database', { tim
     expect((await media(ada).upload(`${ada.id}/other.png`, 'pixels')).error?.message).toContain('disk is full');
     expect([await canSave(ada), await canSave(bob)]).toEqual([false, true]);
     await media(ada).remove([`${ada.id}/film.mp4`]);
+    freeBytes = 262 * MEGABYTE;
     await media(ada).upload(`${ada.id}/other.png`, 'pixels');
     expect(await canSave(ada)).toBe(true);
   });

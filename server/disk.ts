@@ -17,8 +17,8 @@ export interface Disk {
   hasRoom(writer: Writer, bytes?: number, account?: string): boolean;
   /** Takes room for a file that an account needs for a while; null when there is none. */
   hold(account: string, bytes: number): Held | null;
-  /** Whether it matters how much each account has stored. */
-  isShort(): boolean;
+  /** Whether it matters how much each account has stored, and that may have changed since it was noted. */
+  needsSizes(): boolean;
   /** Takes note of what each account has stored. */
   noteStored(bytes: ReadonlyMap<string, number>): void;
 }
@@ -30,12 +30,17 @@ export function freeBytesAt(folder: string): number {
 }
 
 export function createDisk(freeBytes: () => number): Disk {
-  const share = new Share({ free: () => freeBytes() - RESERVES.user, share: 4, enough: PLENTY });
+  const room = () => freeBytes() - RESERVES.user;
+  const share = new Share({ free: room, share: 4, enough: PLENTY });
+  let roomThen = 0;
   return {
     hasRoom: (writer, bytes = 0, account) =>
       freeBytes() - bytes > RESERVES[writer] && (account === undefined || share.hasRoom(account, bytes)),
     hold: (account, bytes) => share.hold(account, bytes),
-    isShort: () => freeBytes() - RESERVES.user < PLENTY,
-    noteStored: (bytes) => share.note(bytes),
+    needsSizes: () => room() < PLENTY && Math.abs(room() - roomThen) > Math.abs(roomThen) / 8,
+    noteStored(bytes) {
+      share.note(bytes);
+      roomThen = room();
+    },
   };
 }

@@ -34,9 +34,9 @@ async function readSizes(sql: Sql, withTexts: boolean) {
 
 const measuring = new WeakMap<Disk, Promise<void>>();
 
-/** Tells the disk what each account has stored, if that matters now. */
+/** Tells the disk what each account has stored, if it needs to know. */
 export async function measureStored({ database, disk }: Context): Promise<void> {
-  if (!disk.isShort()) return;
+  if (!disk.needsSizes()) return;
   // An external database has a disk of its own.
   const running =
     measuring.get(disk) ??

@@ -164,48 +164,43 @@ function holderOf(change: RowChange): string {
   return String(row?.database_id ?? row?.page_id ?? row?.source_page_id);
 }
 
+const keyOf = ({ event, schema, table, column = '', value = '' }: Wish) =>
+  `${event} ${schema}.${table} ${column}=${value}`;
+
 /** Finds the followers of a change without asking each of them: one account can have hundreds of thousands of wishes. */
 class Followers {
   readonly all = new Set<Follower>();
-  /** By event and table, column, and value. */
-  readonly #wishes = new Map<string, Map<string, Map<string, Set<Follower>>>>();
+  readonly #byWish = new Map<string, Set<Follower>>();
+  /** The columns by which somebody has chosen rows. */
+  readonly #columns = new Set<string>();
 
   add(follower: Follower): void {
     this.all.add(follower);
-    for (const { event, schema, table, column = '', value = '' } of follower.wishes) {
-      const columns = getOrAdd(this.#wishes, `${event} ${schema}.${table}`, () => new Map());
-      getOrAdd(
-        getOrAdd(columns, column, () => new Map()),
-        value,
-        () => new Set(),
-      ).add(follower);
+    for (const wish of follower.wishes) {
+      getOrAdd(this.#byWish, keyOf(wish), () => new Set()).add(follower);
+      if (wish.column) this.#columns.add(wish.column);
     }
   }
 
   /** Whether the follower was there. */
   remove(follower: Follower): boolean {
-    for (const { event, schema, table, column = '', value = '' } of follower.wishes) {
-      const columns = this.#wishes.get(`${event} ${schema}.${table}`);
-      const values = columns?.get(column);
-      values?.get(value)?.delete(follower);
-      if (values?.get(value)?.size === 0) values.delete(value);
-      if (values?.size === 0) columns?.delete(column);
-      if (columns?.size === 0) this.#wishes.delete(`${event} ${schema}.${table}`);
+    for (const key of follower.wishes.map(keyOf)) {
+      const followers = this.#byWish.get(key);
+      followers?.delete(follower);
+      if (followers?.size === 0) this.#byWish.delete(key);
     }
     return this.all.delete(follower);
   }
 
   /** Those who want to hear of a change, some of them several times. */
-  *of({ type, schema, table, record, old }: RowChange): Generator<Follower> {
+  *of({ type, schema, table: name, record, old }: RowChange): Generator<Follower> {
     const row = Object.entries((type === 'DELETE' ? old : record) ?? {});
+    const chosenBy = row.filter(([column, value]) => value !== null && this.#columns.has(column));
     for (const event of [type, '*']) {
-      for (const name of [table, '*']) {
-        const columns = this.#wishes.get(`${event} ${schema}.${name}`);
-        yield* columns?.get('')?.get('') ?? [];
-        if (!columns || columns.size === Number(columns.has(''))) continue;
-        for (const [column, value] of row) {
-          const values = value === null ? undefined : columns.get(column);
-          if (values) yield* values.get(String(value)) ?? [];
+      for (const table of [name, '*']) {
+        yield* this.#byWish.get(keyOf({ event, schema, table })) ?? [];
+        for (const [column, value] of chosenBy) {
+          yield* this.#byWish.get(keyOf({ event, schema, table, column, value: String(value) })) ?? [];
         }
       }
     }
@@ -298,7 +293,8 @@ export async function createChangeFeed(database: FollowedDatabase, log: Log): Pr
    * stands for everybody, as far as the access rules allow.
    */
   async function findReaders(changes: RowChange[]): Promise<(change: RowChange) => string | null | undefined> {
-    const held = changes.filter((change) => !PRIVATE_TABLES.has(tableKey(change)));
+    const isWanted = (change: RowChange) => [...users.values()].some(({ followers }) => followers.want(change));
+    const held = changes.filter((change) => !PRIVATE_TABLES.has(tableKey(change)) && isWanted(change));
     const owners = new Map<string, string | null>();
     if (held.length > 0) {
       const ids = [...new Set(held.map(holderOf))];

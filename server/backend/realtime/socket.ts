@@ -159,7 +159,8 @@ function serveClient(client: WebSocket, sender: string, context: ServerContext):
     });
 
     leave(topic);
-    const bytes = memoryOf(subscriptions) + SUBSCRIPTION_BYTES * (1 + subscriptions.length);
+    // Each filter is also kept where changes are looked up.
+    const bytes = 2 * memoryOf(subscriptions) + SUBSCRIPTION_BYTES * (1 + subscriptions.length);
     const memory = accountMemory.hold(caller.userId, bytes);
     if (!memory) return 'Too many subscriptions.';
     // The client joins again, with the token that it has by then.
