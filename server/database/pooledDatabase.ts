@@ -30,7 +30,7 @@ const REST_MS = 20;
 /** How long work that gives way may keep others waiting, at each attempt. Our own requests take a few hundred at most. */
 const [FIRST_PATIENCE_MS, ...LATER_PATIENCE_MS] = [150, 300, 600];
 /** A last attempt for saves and for our own requests, which take longer on a slow machine. */
-const LAST_PATIENCE_MS = 3000;
+const LAST_PATIENCE_MS = 5000;
 /** How often it is checked whether somebody waits. */
 const CHECK_MS = 50;
 /** A statement that does not end so soon after its interruption is stopped along with its connection. */
