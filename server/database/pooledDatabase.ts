@@ -27,10 +27,13 @@ const REQUEST_TIMEOUT_MS = 30_000;
 /** Who has kept others waiting this long lets them go first for a moment. */
 const LONG_TURN_MS = 40;
 const REST_MS = 20;
-/** How long work that gives way may keep others waiting, at each attempt. Our own requests take a few hundred at most. */
-const [FIRST_PATIENCE_MS, ...LATER_PATIENCE_MS] = [150, 300, 600];
-/** A last attempt for saves and for our own requests, which take longer on a slow machine. */
-const LAST_PATIENCE_MS = 5000;
+/** How long work that gives way may keep others waiting at its first attempt. */
+const FIRST_PATIENCE_MS = 150;
+/**
+ * The same for further attempts. Our own requests take a few hundred at most, but on a slow machine more: they are refused
+ * last, and what only reads as much as its sender likes first.
+ */
+const LATER_PATIENCE_MS = { read: [300, 600], save: [300, 600, 3000], own: [300, 600, 15_000] };
 /** How often it is checked whether somebody waits. */
 const CHECK_MS = 50;
 /** A statement that does not end so soon after its interruption is stopped along with its connection. */
@@ -184,7 +187,7 @@ export abstract class PooledDatabase implements Database {
     const inPlace = (patienceMs?: number) =>
       needsPlace ? this.#places.run(() => attempt(patienceMs), '', rank) : attempt(patienceMs);
     const isWhole = role === 'service' || (isSave && !givesWay);
-    const patience = givesWay && !isSave ? LATER_PATIENCE_MS : [...LATER_PATIENCE_MS, LAST_PATIENCE_MS];
+    const patience = LATER_PATIENCE_MS[givesWay ? (isSave ? 'save' : 'read') : 'own'];
     const transact = () => (isWhole ? inPlace() : this.#repeatAfterOthers(inPlace, patience, turnOf));
     // A request may take several transactions, and should not wait for a long one of the same account before each of them.
     const transactAndRest = () => transact().finally(() => (mustRest ? sleep(REST_MS) : undefined));
