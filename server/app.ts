@@ -9,10 +9,10 @@ import { functionRoutes } from './backend/functions/routes';
 import { storageRoutes } from './backend/storage/routes';
 import type { Catalog } from './backend/tables/catalog';
 import { tableRoutes } from './backend/tables/routes';
-import { ConcurrencyLimit } from './concurrencyLimit';
 import type { ServerContext } from './context';
 import { bearerToken, limitBodies } from './http/body';
 import { keepUnread } from './http/unreadReplies';
+import { ConcurrencyLimit } from './shares/waiting';
 
 const HEALTH_TIMEOUT_MS = 5000;
 
@@ -44,7 +44,7 @@ export function createApp(context: ServerContext, catalog: Catalog, client: Hono
   );
   // Of one account's requests, one starts in each turn of the event loop: hundreds at once would fill a whole turn. All
   // visitors together count as one account, whatever tokens they make up.
-  const starts = new ConcurrencyLimit(1);
+  const starts = new ConcurrencyLimit({ ofAccount: 1 });
   app.use((c, next) => starts.run(() => nextTurn(), context.tokens.ownerOf(bearerToken(c) ?? '') ?? '').then(next));
   app.use(keepUnread(context));
   // Whoever uses the browser next could read in its cache what this one was told. Files decide for themselves.

@@ -104,6 +104,23 @@ describe.skipIf(TEST_POSTGRES)('the data folder of the embedded database', { tim
     );
   });
 
+  test('whoever has stored much leaves the last room on the disk to the others', async () => {
+    const MEGABYTE = 2 ** 20;
+    let freeBytes = 2 ** 40;
+    const server = await restart(undefined, { freeBytes: () => freeBytes });
+    const [ada, bob] = [await server.signUp('ada@example.com'), await server.signUp('bob@example.com')];
+    const canSave = async (user: TestUser) =>
+      (await user.api('/v1/pages', { method: 'POST', body: {} })).status === 201;
+    await media(ada).upload(`${ada.id}/film.mp4`, Buffer.alloc(5 * MEGABYTE));
+    freeBytes = 257 * MEGABYTE;
+    expect((await media(ada).upload(`${ada.id}/other.png`, 'pixels')).error?.message).toContain('disk is full');
+    expect([await canSave(ada), await canSave(bob)]).toEqual([false, true]);
+    await media(ada).remove([`${ada.id}/film.mp4`]);
+    freeBytes = 262 * MEGABYTE;
+    await media(ada).upload(`${ada.id}/other.png`, 'pixels');
+    expect(await canSave(ada)).toBe(true);
+  });
+
   test('on a full disk writes are refused, reading and deleting go on; with room again, so does writing', async () => {
     let freeBytes = 2 ** 40;
     const server = await restart(undefined, { freeBytes: () => freeBytes });

@@ -1,4 +1,5 @@
 import { statfsSync } from 'node:fs';
+import { type Held, Share } from './shares/held';
 
 const MEGABYTE = 2 ** 20;
 /**
@@ -8,9 +9,18 @@ const MEGABYTE = 2 ** 20;
 const RESERVES = { user: 256 * MEGABYTE, deletion: 112 * MEGABYTE, service: 64 * MEGABYTE };
 export type Writer = keyof typeof RESERVES;
 
+/** While this much is free beyond the reserve, everybody can save, however much some have stored. */
+const PLENTY = 1024 * MEGABYTE;
+
 export interface Disk {
-  /** Whether more than the reserve is free, also after writing `bytes`. */
-  hasRoom(writer: Writer, bytes?: number): boolean;
+  /** Whether more than the reserve is free, also after writing `bytes`. Who has stored much leaves more, for the others. */
+  hasRoom(writer: Writer, bytes?: number, account?: string): boolean;
+  /** Takes room for a file that an account needs for a while; null when there is none. */
+  hold(account: string, bytes: number): Held | null;
+  /** Whether it matters how much each account has stored, and that may have changed since it was noted. */
+  needsSizes(): boolean;
+  /** Takes note of what each account has stored. */
+  noteStored(bytes: ReadonlyMap<string, number>): void;
 }
 
 export function freeBytesAt(folder: string): number {
@@ -19,6 +29,18 @@ export function freeBytesAt(folder: string): number {
   return blocks === 0 ? Number.POSITIVE_INFINITY : bavail * bsize;
 }
 
-export const createDisk = (freeBytes: () => number): Disk => ({
-  hasRoom: (writer, bytes = 0) => freeBytes() - bytes > RESERVES[writer],
-});
+export function createDisk(freeBytes: () => number): Disk {
+  const room = () => freeBytes() - RESERVES.user;
+  const share = new Share({ free: room, share: 4, enough: PLENTY });
+  let roomThen = 0;
+  return {
+    hasRoom: (writer, bytes = 0, account) =>
+      freeBytes() - bytes > RESERVES[writer] && (account === undefined || share.hasRoom(account, bytes)),
+    hold: (account, bytes) => share.hold(account, bytes),
+    needsSizes: () => room() < PLENTY && Math.abs(room() - roomThen) > Math.abs(roomThen) / 8,
+    noteStored(bytes) {
+      share.note(bytes);
+      roomThen = room();
+    },
+  };
+}

@@ -133,7 +133,9 @@ test('a stranger who guesses from many networks keeps out neither the browsers o
 
 test('reading a file does not wait for the password checks of a flood of guesses', async () => {
   let answered = 0;
-  const guesses = Array.from({ length: 16 }, (_, index) => isPassword(`guess ${index}`, null).then(() => answered++));
+  const guesses = Array.from({ length: 16 }, (_, index) =>
+    isPassword(`guess ${index}`, null, '').then(() => answered++),
+  );
   await stat(server.dataDir);
   expect(answered).toBeLessThan(8);
   await Promise.all(guesses);

@@ -29,6 +29,7 @@ import { refuseMovedFolder } from './moveToPostgres';
 import { createSecrets } from './secrets';
 import { readServerSecret } from './serverSecret';
 import { createSessions } from './sessions';
+import { watchStored } from './storedSizes';
 import { createTokens } from './tokens';
 
 export interface ServerOptions {
@@ -175,6 +176,7 @@ async function open(options: ServerOptions, opened: (close: () => unknown) => vo
     log,
     now,
   };
+  opened(watchStored(context, onBackgroundError));
   const catalog = await database.asService((sql) => readCatalog(sql, OPEN_SCHEMAS));
   opened(serveRealtime(server, context));
   const client = await clientFiles(options.clientDir, context.settings.VITE_SUPPORT_CHAT_BASE_URL);

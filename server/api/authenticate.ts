@@ -1,6 +1,6 @@
 import { createHash, randomBytes } from 'node:crypto';
 import type { ServerContext } from '../context';
-import { type Caller, DiskFullError } from '../database/database';
+import { type Caller, DiskFullError, LOOK_UPS } from '../database/database';
 
 const KEY_PREFIX = 'tmk_';
 
@@ -19,13 +19,15 @@ export const hashApiKey = (key: string) => createHash('sha256').update(key).dige
 
 async function callerOfApiKey({ database, now }: ServerContext, key: string): Promise<Caller | null> {
   const hash = hashApiKey(key);
-  const [found] = await database.asService((sql) =>
-    sql.query<{ id: string; user_id: string; email: string; is_noted: boolean }>(
-      `select k.id, k.user_id, u.email, coalesce(k.last_used_at >= $2::timestamptz - interval '1 minute', false) as is_noted
+  const [found] = await database.asService(
+    (sql) =>
+      sql.query<{ id: string; user_id: string; email: string; is_noted: boolean }>(
+        `select k.id, k.user_id, u.email, coalesce(k.last_used_at >= $2::timestamptz - interval '1 minute', false) as is_noted
        from talvo_mindra.api_keys k join auth.users u on u.id = k.user_id
        where k.key_hash = $1 and k.revoked_at is null`,
-      [hash, now().toISOString()],
-    ),
+        [hash, now().toISOString()],
+      ),
+    LOOK_UPS,
   );
   // The last use is noted by the minute, so that a busy script does not write with every request.
   if (found && !found.is_noted) {

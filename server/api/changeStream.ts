@@ -1,14 +1,18 @@
 import { Hono } from 'hono';
 import type { ServerContext } from '../context';
-import { MAX_UNREAD_BYTES } from '../database/changeFeed';
+import { MAX_UNREAD_BYTES, SLOW_BYTES } from '../database/changeFeed';
 import type { RowChange } from '../database/database';
 import { onceClosed } from '../http/closing';
+import { accountMemory } from '../shares/held';
 import { authenticate } from './authenticate';
 import { type ApiEnv, ApiFailure } from './frame';
 
 const PING_MS = 20_000;
-const TABLES = new Set(['blocks', 'teamspaces', 'database_schemas', 'database_views', 'synced_blocks']);
-const isStreamed = ({ table }: RowChange) => TABLES.has(table);
+const WISHES = ['blocks', 'teamspaces', 'database_schemas', 'database_views', 'synced_blocks'].map((table) => ({
+  event: '*',
+  schema: 'talvo_mindra',
+  table,
+}));
 
 function toEvent({ schema, table, type, record, old, commitTimestamp }: RowChange): string {
   const data = { eventType: type, schema, table, new: record ?? {}, old: old ?? {}, commit_timestamp: commitTimestamp };
@@ -23,8 +27,7 @@ const writtenEvents = new WeakMap<RowChange[], Uint8Array>();
 function eventsOf(changes: RowChange[]): Uint8Array {
   const known = writtenEvents.get(changes);
   if (known) return known;
-  const events = changes.filter(isStreamed).map(toEvent);
-  const bytes = encoder.encode(events.join(''));
+  const bytes = encoder.encode(changes.map(toEvent).join(''));
   writtenEvents.set(changes, bytes);
   return bytes;
 }
@@ -40,9 +43,18 @@ export function changeStream(context: ServerContext): Hono<ApiEnv> {
     }
     let open = true;
     let stop = () => {};
+    let countUnread = () => true;
     const start = (controller: ReadableStreamDefaultController<Uint8Array>) => {
       const unreadBytes = () => MAX_UNREAD_BYTES - (controller.desiredSize ?? MAX_UNREAD_BYTES);
       const cutOff = () => c.env.outgoing.destroy();
+      /** Who reads too slowly makes room for others, and connects again. */
+      const drop = () => {
+        const isSlow = unreadBytes() > SLOW_BYTES;
+        if (isSlow) cutOff();
+        return isSlow;
+      };
+      const memory = accountMemory.hold(caller.userId, 0, drop);
+      countUnread = () => memory?.grow(unreadBytes() - memory.bytes) ?? false;
       const end = () => {
         if (!open) return;
         stop();
@@ -52,16 +64,13 @@ export function changeStream(context: ServerContext): Hono<ApiEnv> {
       };
       const send = async (bytes: Uint8Array) => {
         const isSignedIn = await authenticate(context, caller.accessToken ?? '').catch(() => null);
-        if (open && isSignedIn) controller.enqueue(bytes);
-        else end();
+        if (!open || !isSignedIn) return end();
+        controller.enqueue(bytes);
+        if (!countUnread() || unreadBytes() > MAX_UNREAD_BYTES) cutOff();
       };
       const unfollow = context.changes.follow(caller, {
-        connection: { unreadBytes, cutOff },
-        follows: isStreamed,
-        async onChanges(changes) {
-          const events = eventsOf(changes);
-          if (events.length > 0) await send(events);
-        },
+        wishes: WISHES,
+        onChanges: (changes) => send(eventsOf(changes)),
         onGap: end,
       });
       const timer = setInterval(() => send(PING), PING_MS);
@@ -69,12 +78,13 @@ export function changeStream(context: ServerContext): Hono<ApiEnv> {
         open = false;
         clearInterval(timer);
         unfollow();
+        memory?.release();
       };
       controller.enqueue(encoder.encode(': ready\n\n'));
       onceClosed(c, stop);
     };
     const backlog = new ByteLengthQueuingStrategy({ highWaterMark: MAX_UNREAD_BYTES });
-    const body = new ReadableStream<Uint8Array>({ start }, backlog);
+    const body = new ReadableStream<Uint8Array>({ start, pull: () => void countUnread() }, backlog);
     return c.body(body, 200, {
       'Content-Type': 'text/event-stream',
       'Cache-Control': 'no-store',

@@ -1,21 +1,21 @@
 import { setImmediate as nextTurn } from 'node:timers/promises';
 import { nameOf, quote } from '../backend/tables/catalog';
-import { ConcurrencyLimit } from '../concurrencyLimit';
 import type { Log } from '../log';
+import { accountMemory, type Held } from '../shares/held';
+import { ConcurrencyLimit } from '../shares/waiting';
 import type { Caller, Database, RowChange, Sql } from './database';
 
-/** A client's open connection. Any number of followers may send over it. */
-export interface Connection {
-  /** What was sent and has not been read yet. */
-  unreadBytes(): number;
-  /** Ends it at once, whatever is unread. */
-  cutOff(): void;
+/** Changes of a table, or only those of rows with this value in a column; `*` stands for every event or table. */
+export interface Wish {
+  event: string;
+  schema: string;
+  table: string;
+  column?: string;
+  value?: string;
 }
 
 export interface Follower {
-  connection: Connection;
-  /** Whether it wants to hear of a change. Finding out who may read a row takes the database's time. */
-  follows(change: RowChange): boolean;
+  wishes: Wish[];
   onChanges(changes: RowChange[]): void | Promise<void>;
   /** Changes were missed: the client must connect again and reload. */
   onGap(): void;
@@ -26,15 +26,11 @@ export interface ChangeFeed {
   follow(caller: Caller, follower: Follower): () => void;
 }
 
-/** A connection with this much unread is cut off: one that never reads must not fill the memory. */
-export const MAX_UNREAD_BYTES = 32 * 2 ** 20;
-/** Beyond this much in all connections together, the slowest are cut off. */
-const MAX_UNREAD_IN_ALL = 8 * MAX_UNREAD_BYTES;
-/** A connection with less unread is not slow, only busy. */
-const SLOW_BYTES = 2 ** 20;
+/** A connection with this much unread is cut off: its client does not read any more. */
+export const MAX_UNREAD_BYTES = 2 ** 25;
+/** Beyond this much, one is cut off when others need the memory. With less it is not slow, only busy. */
+export const SLOW_BYTES = 2 ** 20;
 
-/** How many characters of changes may wait for one user. Beyond that they reload instead. */
-const MAX_QUEUED_SIZE = 64 * 2 ** 20;
 /** Sending to many connections lets other requests pass after this long. */
 const SLICE_MS = 5;
 
@@ -162,18 +158,72 @@ async function readableChanges(sql: Sql, rules: ReadRules, changes: RowChange[])
   return changes.flatMap((change) => readable.get(change) ?? []);
 }
 
-/** The only user who may be told of a change; null when it could be anybody. */
-function onlyReader(change: RowChange): string | null {
-  const owner = ownerOf(change.record ?? change.old);
-  return PRIVATE_TABLES.has(tableKey(change)) && typeof owner === 'string' ? owner : null;
+/** The page or database that decides who may read a row without an owner of its own. */
+function holderOf(change: RowChange): string {
+  const row = change.record ?? change.old;
+  return String(row?.database_id ?? row?.page_id ?? row?.source_page_id);
+}
+
+const keyOf = ({ event, schema, table, column = '', value = '' }: Wish) =>
+  `${event} ${schema}.${table} ${column}=${value}`;
+
+/** Finds the followers of a change without asking each of them: one account can have hundreds of thousands of wishes. */
+class Followers {
+  readonly all = new Set<Follower>();
+  readonly #byWish = new Map<string, Set<Follower>>();
+  /** The columns by which somebody has chosen rows. */
+  readonly #columns = new Set<string>();
+
+  add(follower: Follower): void {
+    this.all.add(follower);
+    for (const wish of follower.wishes) {
+      getOrAdd(this.#byWish, keyOf(wish), () => new Set()).add(follower);
+      if (wish.column) this.#columns.add(wish.column);
+    }
+  }
+
+  /** Whether the follower was there. */
+  remove(follower: Follower): boolean {
+    for (const key of follower.wishes.map(keyOf)) {
+      const followers = this.#byWish.get(key);
+      followers?.delete(follower);
+      if (followers?.size === 0) this.#byWish.delete(key);
+    }
+    return this.all.delete(follower);
+  }
+
+  /** Those who want to hear of a change, some of them several times. */
+  *of({ type, schema, table: name, record, old }: RowChange): Generator<Follower> {
+    const row = Object.entries((type === 'DELETE' ? old : record) ?? {});
+    const chosenBy = row.filter(([column, value]) => value !== null && this.#columns.has(column));
+    for (const event of [type, '*']) {
+      for (const table of [name, '*']) {
+        yield* this.#byWish.get(keyOf({ event, schema, table })) ?? [];
+        for (const [column, value] of chosenBy) {
+          yield* this.#byWish.get(keyOf({ event, schema, table, column, value: String(value) })) ?? [];
+        }
+      }
+    }
+  }
+
+  want(change: RowChange): boolean {
+    return !this.of(change).next().done;
+  }
+}
+
+function getOrAdd<Key, Value>(map: Map<Key, Value>, key: Key, create: () => Value): Value {
+  const value = map.get(key) ?? create();
+  map.set(key, value);
+  return value;
 }
 
 interface FollowedUser {
   caller: Caller;
-  followers: Set<Follower>;
+  followers: Followers;
   /** Changes that wait to be checked and sent, in order. */
   queue: RowChange[];
-  queuedSize: number;
+  /** What the queue takes. */
+  memory: Held | null;
   isSending: boolean;
 }
 
@@ -183,50 +233,44 @@ export async function createChangeFeed(database: FollowedDatabase, log: Log): Pr
   const rules = await database.asService(readRules);
   const users = new Map<string, FollowedUser>();
   /** Users take turns, a few at a time, so that a change for everybody does not fill the database's queue. */
-  const checks = new ConcurrencyLimit(database.isEmbedded ? 1 : 4);
+  const checks = new ConcurrencyLimit({ all: database.isEmbedded ? 1 : 4 });
 
   const takeFromQueue = (user: FollowedUser, count: number) => {
     const changes = user.queue.splice(0, count);
-    for (const { size } of changes) user.queuedSize -= size;
+    for (const { size } of changes) user.memory?.grow(-size);
     return changes;
   };
 
   const tellOfGap = ({ followers }: FollowedUser) => {
-    for (const follower of [...followers]) follower.onGap();
+    for (const follower of [...followers.all]) follower.onGap();
   };
-
-  function cutOffSlowest(): void {
-    const followers = [...users.values()].flatMap((user) => [...user.followers]);
-    const connections = [...new Set(followers.map(({ connection }) => connection))]
-      .map((connection) => ({ connection, unread: connection.unreadBytes() }))
-      .sort((one, other) => other.unread - one.unread);
-    let total = connections.reduce((sum, { unread }) => sum + unread, 0);
-    for (const { connection, unread } of connections) {
-      if (total <= MAX_UNREAD_IN_ALL) return;
-      connection.cutOff();
-      total -= unread;
-    }
-  }
 
   async function deliver({ followers }: FollowedUser, changes: RowChange[]): Promise<void> {
     let resumedAt = performance.now();
-    for (const follower of [...followers]) {
-      if (performance.now() - resumedAt > SLICE_MS) {
-        await nextTurn();
-        resumedAt = performance.now();
+    const isLong = () => performance.now() - resumedAt > SLICE_MS;
+    const pause = async () => {
+      await nextTurn();
+      resumedAt = performance.now();
+    };
+    const wanted = new Map<Follower, RowChange[]>();
+    for (const change of changes) {
+      for (const follower of followers.of(change)) {
+        const own = getOrAdd(wanted, follower, () => []);
+        if (own.at(-1) !== change) own.push(change);
+        if (isLong()) await pause();
       }
-      const { connection } = follower;
-      if (!followers.has(follower)) continue;
-      if (connection.unreadBytes() > MAX_UNREAD_BYTES) connection.cutOff();
-      else await follower.onChanges(changes);
-      if (connection.unreadBytes() > SLOW_BYTES) cutOffSlowest();
+    }
+    for (const [follower, own] of wanted) {
+      if (isLong()) await pause();
+      // Whoever hears of all gets the same list, and can share what is made of it.
+      if (followers.all.has(follower)) await follower.onChanges(own.length === changes.length ? changes : own);
     }
   }
 
   async function send(user: FollowedUser): Promise<void> {
     if (user.isSending) return;
     user.isSending = true;
-    while (user.queue.length > 0 && user.followers.size > 0) {
+    while (user.queue.length > 0 && user.followers.all.size > 0) {
       try {
         const readable = await checks.run(() => {
           const changes = takeFromQueue(user, nextBatch(user.queue));
@@ -234,7 +278,7 @@ export async function createChangeFeed(database: FollowedDatabase, log: Log): Pr
             const whole = await completeChanges(sql, changes);
             return readableChanges(sql, rules, whole);
           });
-        });
+        }, user.caller.userId);
         if (readable.length > 0) await deliver(user, readable);
       } catch (error) {
         log.error('Changes could not be passed on', error);
@@ -244,43 +288,78 @@ export async function createChangeFeed(database: FollowedDatabase, log: Log): Pr
     user.isSending = false;
   }
 
-  database.onCommit((changes) => {
+  /**
+   * Who may read each change: the account to which its row, or the page or database that this belongs to, belongs. Null
+   * stands for everybody, as far as the access rules allow.
+   */
+  async function findReaders(changes: RowChange[]): Promise<(change: RowChange) => string | null | undefined> {
+    const isWanted = (change: RowChange) => [...users.values()].some(({ followers }) => followers.want(change));
+    const held = changes.filter((change) => !PRIVATE_TABLES.has(tableKey(change)) && isWanted(change));
+    const owners = new Map<string, string | null>();
+    if (held.length > 0) {
+      const ids = [...new Set(held.map(holderOf))];
+      const read = 'select id, created_by from talvo_mindra.blocks where id = any ($1::text[])';
+      const found = await database.asService(
+        (sql) => sql.query<{ id: string; created_by: string | null }>(read, [ids]),
+        'changes',
+      );
+      for (const { id, created_by } of found) owners.set(id, created_by);
+    }
+    return (change) => {
+      if (!PRIVATE_TABLES.has(tableKey(change))) return owners.get(holderOf(change));
+      const owner = ownerOf(change.record ?? change.old);
+      return typeof owner === 'string' ? owner : null;
+    };
+  }
+
+  async function distribute(changes: RowChange[]): Promise<void> {
+    const readerOf = await findReaders(changes);
     const receivers = new Set<FollowedUser>();
     for (const change of changes) {
-      if (!rules.has(tableKey(change))) continue;
-      const reader = onlyReader(change);
-      for (const user of reader === null ? users.values() : [users.get(reader)]) {
-        if (!user || ![...user.followers].some((follower) => follower.follows(change))) continue;
+      const reader = readerOf(change);
+      for (const user of reader === null ? users.values() : [users.get(reader ?? '')]) {
+        if (!user?.followers.want(change)) continue;
         user.queue.push(change);
-        user.queuedSize += change.size;
         receivers.add(user);
-      }
-    }
-    for (const user of receivers) {
-      if (user.queuedSize > MAX_QUEUED_SIZE) {
-        takeFromQueue(user, user.queue.length);
+        // Changes that have no room in memory are forgotten, and their reader reloads.
+        user.memory ??= accountMemory.hold(user.caller.userId, 0);
+        if (user.memory?.grow(change.size)) continue;
+        user.queue.length = 0;
+        user.memory?.release();
+        user.memory = null;
         tellOfGap(user);
       }
-      void send(user);
     }
+    for (const user of receivers) void send(user);
+  }
+
+  let distributed = Promise.resolve();
+  database.onCommit((changes) => {
+    const heard = changes.filter((change) => rules.has(tableKey(change)));
+    if (heard.length === 0 || users.size === 0) return;
+    distributed = distributed
+      .then(() => distribute(heard))
+      .catch((error) => {
+        log.error('Changes could not be passed on', error);
+        users.forEach(tellOfGap);
+      });
   });
-  database.onGap(() => {
-    for (const user of [...users.values()]) tellOfGap(user);
-  });
+  database.onGap(() => users.forEach(tellOfGap));
 
   return {
     follow(caller, follower) {
-      const user = users.get(caller.userId) ?? {
+      const user = getOrAdd(users, caller.userId, () => ({
         caller,
-        followers: new Set(),
+        followers: new Followers(),
         queue: [],
-        queuedSize: 0,
+        memory: null,
         isSending: false,
-      };
-      users.set(caller.userId, user);
+      }));
       user.followers.add(follower);
       return () => {
-        if (user.followers.delete(follower) && user.followers.size === 0) users.delete(caller.userId);
+        if (!user.followers.remove(follower) || user.followers.all.size > 0) return;
+        user.memory?.release();
+        users.delete(caller.userId);
       };
     },
   };

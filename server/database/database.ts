@@ -41,12 +41,9 @@ export interface RowChange {
 }
 
 export interface TransactionOptions {
-  /** Stores what somebody has written. It goes before whatever else this user's windows wait for. */
+  /** Stores what somebody has written. It goes before whatever else this user's windows wait for, and is done as a whole. */
   isSave?: boolean;
-  /**
-   * The work only sends statements, so that it can start again. It is interrupted when it keeps others waiting, and starts
-   * again after them. What still takes long after some attempts is refused.
-   */
+  /** The sender decides how long its statements take. So it gives way sooner, and also when it writes. */
   givesWay?: boolean;
   /** A longer reply fails with `ReplyTooLargeError`, and is never held as a whole. */
   maxReplyBytes?: number;
@@ -57,7 +54,12 @@ export interface TransactionOptions {
 export interface Database {
   /** Whether the database runs inside this process, which is then its only user. */
   readonly isEmbedded: boolean;
-  /** One transaction as the role `authenticated` with the caller's id: row-level security decides. */
+  /**
+   * One transaction as the role `authenticated` with the caller's id: row-level security decides.
+   *
+   * The work only sends statements, so that it can start again: when it keeps others waiting before it has written
+   * anything, it is interrupted, and starts again after them. What still takes long after some attempts is refused.
+   */
   asUser<T>(caller: Caller, work: (sql: Sql) => Promise<T>, options?: TransactionOptions): Promise<T>;
   /** One transaction as the role `anon`, which sees what anyone on the network may see. */
   asVisitor<T>(work: (sql: Sql) => Promise<T>, options?: TransactionOptions): Promise<T>;
@@ -77,6 +79,9 @@ export interface Database {
   onGap(listener: () => void): () => void;
   close(): Promise<void>;
 }
+
+/** The turn of what anybody on the network can ask for, such as public files: sign-ins do not wait for it. */
+export const LOOK_UPS = 'look-ups';
 
 /** Waits until no other transaction, in any process, holds the lock of this name, and holds it until this one ends. */
 export async function lock(sql: Sql, name: string): Promise<void> {

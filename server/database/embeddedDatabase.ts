@@ -10,7 +10,7 @@ import { createSharedEngine, type SharedEngine, UNLIMITED } from './engineInterr
 import { EngineSocket } from './engineSocket';
 import { findReusableBytes, runMaintenance } from './maintenance';
 import { migrate, UpdateError } from './migrations';
-import { type DatabaseOptions, PooledDatabase } from './pooledDatabase';
+import { type Attempt, type DatabaseOptions, PooledDatabase } from './pooledDatabase';
 import { reasonOf } from './problemLog';
 
 export interface EmbeddedOptions extends DatabaseOptions {
@@ -108,22 +108,23 @@ class EmbeddedDatabase extends PooledDatabase {
 
   async catchUp(): Promise<void> {}
 
-  protected begin(writer: Writer, maxReplyBytes: number): string[] {
+  protected begin({ writer, account, maxReplyBytes }: Attempt): string[] {
     // The driver counts less than the engine sends, and has to see for itself that a reply is too large.
     Atomics.store(this.shared.maxReplyBytes, 0, Math.min(UNLIMITED, 1.25 * maxReplyBytes));
     // The engine does not survive a full disk, so it must never get there.
-    return [this.#hasRoom(writer) ? 'begin' : 'begin read only'];
+    return [this.#hasRoom(writer, account) ? 'begin' : 'begin read only'];
   }
 
-  #hasRoom(writer: Writer): boolean {
+  #hasRoom(writer: Writer, account?: string): boolean {
     if (!this.#disk) return true;
     if (writer !== 'user') return this.#disk.hasRoom(writer);
-    const hasRoom = this.#disk.hasRoom('user', -Math.min(this.#reusableBytes, MOST_REUSED_BYTES));
+    const reused = Math.min(this.#reusableBytes, MOST_REUSED_BYTES);
+    const hasRoom = this.#disk.hasRoom('user', -reused);
     if (hasRoom === this.#isRefusing) {
       this.#isRefusing = !hasRoom;
       this.#onRefusal?.(!hasRoom);
     }
-    return hasRoom;
+    return hasRoom && this.#disk.hasRoom('user', -reused, account);
   }
 
   protected async commit(client: pg.ClientBase): Promise<void> {

@@ -1,8 +1,8 @@
 import { AsyncLocalStorage } from 'node:async_hooks';
 import { setTimeout as sleep } from 'node:timers/promises';
 import pg from 'pg';
-import { ConcurrencyLimit } from '../concurrencyLimit';
 import type { Writer } from '../disk';
+import { ConcurrencyLimit } from '../shares/waiting';
 import {
   type Caller,
   type Database,
@@ -27,8 +27,13 @@ const REQUEST_TIMEOUT_MS = 30_000;
 /** Who has kept others waiting this long lets them go first for a moment. */
 const LONG_TURN_MS = 40;
 const REST_MS = 20;
-/** How long work that gives way may keep others waiting, at each attempt. Our own requests take a few hundred at most. */
-const [FIRST_PATIENCE_MS, ...LATER_PATIENCE_MS] = [150, 300, 600];
+/** How long work that gives way may keep others waiting at its first attempt. */
+const FIRST_PATIENCE_MS = 150;
+/**
+ * The same for further attempts. Our own requests take a few hundred at most, but on a slow machine more: they are refused
+ * last, and what only reads as much as its sender likes first.
+ */
+const LATER_PATIENCE_MS = { read: [300, 600], save: [300, 600, 3000], own: [300, 600, 15_000] };
 /** How often it is checked whether somebody waits. */
 const CHECK_MS = 50;
 /** A statement that does not end so soon after its interruption is stopped along with its connection. */
@@ -41,12 +46,16 @@ type Claims = { sub?: string; [claim: string]: unknown };
 type Role = 'authenticated' | 'anon' | 'service';
 type RunOptions = TransactionOptions & { turnOf?: string; writer?: Writer };
 
-interface Attempt {
+export interface Attempt {
   askedAt: number;
   writer: Writer;
+  /** Whose request it is; undefined for visitors and services. */
+  account: string | undefined;
   maxReplyBytes: number;
-  /** How long it may keep others waiting; no limit for work that does not give way. */
+  /** How long it may keep others waiting; no limit for what is done as a whole. */
   patienceMs?: number;
+  /** Whether that also holds once it has written something. */
+  givesWay: boolean;
   /** Called when others waited for it, and for long. */
   onLongTurn: () => void;
 }
@@ -65,7 +74,7 @@ export abstract class PooledDatabase implements Database {
   /** For all accounts together: the rest of the connections is left to sign-ins, jobs and whoever asks for the health. */
   readonly #places: ConcurrencyLimit;
   /** For work that is known to take long: one at a time, whichever account it is of. */
-  readonly #longWork = new ConcurrencyLimit(1);
+  readonly #longWork = new ConcurrencyLimit({ all: 1 });
   /** How many rows had changed when each connection last dropped its plans. */
   readonly #plannedAt = new WeakMap<pg.ClientBase, number>();
   #changeCount = 0;
@@ -77,14 +86,14 @@ export abstract class PooledDatabase implements Database {
   ) {
     // The pool serves first come, first served: without a limit for each account, a save would wait for every
     // request that somebody else has sent before it.
-    this.#turns = new ConcurrencyLimit(Math.ceil(pool.options.max * 0.25));
-    this.#places = new ConcurrencyLimit(Math.ceil(pool.options.max * 0.75));
+    this.#turns = new ConcurrencyLimit({ ofAccount: Math.ceil(pool.options.max * 0.25) });
+    this.#places = new ConcurrencyLimit({ all: Math.ceil(pool.options.max * 0.75) });
     this.timeoutMs = options.requestTimeoutMs ?? REQUEST_TIMEOUT_MS;
     this.onBackgroundError = options.onBackgroundError ?? ((error) => console.error(error));
   }
 
   /** The statements that open a transaction. */
-  protected abstract begin(writer: Writer, maxReplyBytes: number): string[];
+  protected abstract begin(options: Attempt): string[];
   /** Commits, and passes the transaction's change notices on. */
   protected abstract commit(client: pg.ClientBase): Promise<void>;
   /** Ends the running statement of a connection. A later statement is not ended any more once this has resolved. */
@@ -154,7 +163,7 @@ export abstract class PooledDatabase implements Database {
   }
 
   async #run<T>(role: Role, claims: Claims, work: Work<T>, options: RunOptions = {}): Promise<T> {
-    const { givesWay, isWanted, isSave = false, turnOf = claims.sub, writer = 'user' } = options;
+    const { givesWay = false, isWanted, isSave = false, turnOf = claims.sub, writer = 'user' } = options;
     const maxReplyBytes = role === 'service' ? Number.POSITIVE_INFINITY : (options.maxReplyBytes ?? MAX_REPLY_BYTES);
     if (this.#closing) throw new DatabaseBusyError('The workspace is shutting down.');
     if (this.#current.getStore()?.isOpen) {
@@ -169,14 +178,17 @@ export abstract class PooledDatabase implements Database {
     };
     const attempt = async (patienceMs?: number) => {
       if (isWanted?.() === false) throw new DatabaseBusyError('Nobody waits for the answer any more.');
-      return this.#transaction(identity, work, { askedAt, writer, maxReplyBytes, patienceMs, onLongTurn });
+      const kind = { account: claims.sub, writer, maxReplyBytes, givesWay };
+      return this.#transaction(identity, work, { ...kind, askedAt, patienceMs, onLongTurn });
     };
     const rank = () => (isSave ? 0 : 1);
     // With one connection for all, saves wait right in front of it: it then never stands idle between two of them.
     const needsPlace = role !== 'service' && !(this.isEmbedded && isSave);
     const inPlace = (patienceMs?: number) =>
       needsPlace ? this.#places.run(() => attempt(patienceMs), '', rank) : attempt(patienceMs);
-    const transact = givesWay ? () => this.#repeatAfterOthers(inPlace) : () => inPlace();
+    const isWhole = role === 'service' || (isSave && !givesWay);
+    const patience = LATER_PATIENCE_MS[givesWay ? (isSave ? 'save' : 'read') : 'own'];
+    const transact = () => (isWhole ? inPlace() : this.#repeatAfterOthers(inPlace, patience, turnOf));
     // A request may take several transactions, and should not wait for a long one of the same account before each of them.
     const transactAndRest = () => transact().finally(() => (mustRest ? sleep(REST_MS) : undefined));
     const result = this.#turns.run(transactAndRest, turnOf, rank);
@@ -186,9 +198,13 @@ export abstract class PooledDatabase implements Database {
     return value;
   }
 
-  async #repeatAfterOthers<T>(attempt: (patienceMs: number) => Promise<T>): Promise<T> {
+  async #repeatAfterOthers<T>(
+    attempt: (patienceMs: number) => Promise<T>,
+    laterPatienceMs: number[],
+    turnOf?: string,
+  ): Promise<T> {
     let result = attempt(FIRST_PATIENCE_MS);
-    for (const patienceMs of LATER_PATIENCE_MS) {
+    for (const patienceMs of laterPatienceMs) {
       result = result.catch((error) => {
         if (!(error instanceof GaveWayError)) throw error;
         return this.#longWork.run(async () => {
@@ -198,7 +214,7 @@ export abstract class PooledDatabase implements Database {
             if (cause instanceof GaveWayError) await sleep(performance.now() - startedAt);
             throw cause;
           });
-        });
+        }, turnOf);
       });
     }
     return result;
@@ -221,10 +237,10 @@ export abstract class PooledDatabase implements Database {
   }
 
   async #transaction<T>(identity: string[], work: Work<T>, options: Attempt) {
-    const { askedAt, writer, maxReplyBytes, patienceMs } = options;
+    const { askedAt, maxReplyBytes, patienceMs } = options;
     const client = await this.#connect(askedAt);
     const startedAt = performance.now();
-    const opening = () => [...this.begin(writer, maxReplyBytes), ...this.#replan(client), ...identity];
+    const opening = () => [...this.begin(options), ...this.#replan(client), ...identity];
     const transaction = new Transaction(client, opening, maxReplyBytes);
     let timer: NodeJS.Timeout | undefined;
     const tooLong = new TransactionTimeoutError('The request took too long and was stopped.');
@@ -242,10 +258,11 @@ export abstract class PooledDatabase implements Database {
         });
       return interruption;
     };
-    const isWaitedFor = () => this.pool.waitingCount > 0 || this.#places.hasWaiting() || this.#longWork.hasWaiting();
+    const isWaitedFor = () => this.pool.waitingCount > 0 || this.#places.hasWaiting || this.#longWork.hasWaiting;
     const giveWay = () => {
       const isPatient = performance.now() - startedAt < (patienceMs ?? Number.POSITIVE_INFINITY);
-      if (!isPatient && isWaitedFor() && transaction.isBusy) void interrupt();
+      const mayStop = options.givesWay || !transaction.hasWritten;
+      if (!isPatient && mayStop && isWaitedFor() && transaction.isBusy) void interrupt();
     };
     const watch = patienceMs === undefined ? undefined : setInterval(giveWay, CHECK_MS);
     let isUsable = true;

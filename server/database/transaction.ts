@@ -30,6 +30,9 @@ class LimitedQuery extends pg.Query {
   }
 }
 
+/** Words without which no statement of ours writes. */
+const WRITES = /\b(insert|update|delete)\b/i;
+
 /** The names of the statements that each connection has prepared. */
 const preparedNames = new WeakMap<pg.ClientBase, Set<string>>();
 
@@ -68,6 +71,7 @@ function send(client: pg.ClientBase, { preceding, maxBytes, ...config }: Stateme
  */
 export class Transaction {
   isOpen = true;
+  hasWritten = false;
   readonly followUps: FollowUp[] = [];
   #last: Promise<unknown> = Promise.resolve();
   #pending = 0;
@@ -87,6 +91,7 @@ export class Transaction {
   readonly sql: Sql = {
     query: (text, params = [], { prepared } = {}) => {
       if (!this.isOpen) return Promise.reject(new Error('This transaction has already ended.'));
+      this.hasWritten ||= WRITES.test(text);
       const name = prepared ? createHash('sha256').update(text).digest('base64url') : undefined;
       return this.send(async () => (await this.#query(text, params, name)).rows ?? []);
     },

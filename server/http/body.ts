@@ -100,7 +100,7 @@ export const limitBodies =
     const init = { method, headers, signal, body, duplex: 'half' };
     c.req.raw = new Request(url, init);
     const received = new ReceivedBody(context);
-    bodies.set(c.req.raw, { chunks, received, sender: senderOf(c, context) });
+    bodies.set(c.req.raw, { chunks, received, sender: senderOf(c.env.incoming, context) });
     try {
       await next();
     } finally {
@@ -128,7 +128,7 @@ export async function readJson(c: Context): Promise<unknown> {
     if (refusal) continue;
     try {
       shape.add(Buffer.from(chunk.buffer, chunk.byteOffset, chunk.length).toString('latin1'));
-      await received.add(chunk);
+      await received.add(account, chunk);
     } catch (error) {
       refusal = error;
       await received.close();

@@ -1,34 +1,32 @@
 import { randomUUID } from 'node:crypto';
+import { EventEmitter } from 'node:events';
 import { type FileHandle, mkdir, open, rm } from 'node:fs/promises';
 import { join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { JSONParser, TokenType } from '@streamparser/json';
-import { ConcurrencyLimit } from '../concurrencyLimit';
 import type { ServerContext } from '../context';
 import { DiskFullError } from '../database/database';
+import { accountMemory, type Held } from '../shares/held';
+import { ConcurrencyLimit } from '../shares/waiting';
 import { takeTurn } from '../workers/turns';
 import { Refusal } from './refusal';
 
 /** What a body may keep in memory while it arrives. The rest goes to the disk, as a sender can take forever. */
 const MAX_HELD_BYTES = 2 ** 20;
-/** What all bodies may keep there together: anybody can begin thousands and never end them. */
-const MAX_HELD_IN_ALL = 2 ** 27;
-let heldInAll = 0;
 /** Parsing this much takes a few milliseconds at most. */
 const PIECE_BYTES = 2 ** 15;
 const READ_BYTES = 2 ** 18;
 /** So many bodies that went to the disk are in memory again at the same time. */
-const placesOfAccount = new ConcurrencyLimit(1);
-const places = new ConcurrencyLimit(3);
+const places = new ConcurrencyLimit({ all: 3, ofAccount: 1 });
 /** A request that waits for somebody else, such as an AI provider, must not keep large saves waiting. */
 const LONGEST_PLACE_MS = 10_000;
 
 /** A request's body, from its first byte until the request is answered. */
 export class ReceivedBody {
   size = 0;
-  #held: Uint8Array[] = [];
-  #heldBytes = 0;
-  #file: FileHandle | undefined;
+  #chunksInMemory: Uint8Array[] = [];
+  #memory: Held | null = null;
+  #file: TemporaryFile | undefined;
   #markClosed = () => {};
   readonly #closed = new Promise<void>((resolve) => {
     this.#markClosed = resolve;
@@ -36,22 +34,20 @@ export class ReceivedBody {
 
   constructor(private readonly context: Pick<ServerContext, 'dataDir' | 'disk'>) {}
 
-  async add(chunk: Uint8Array): Promise<void> {
+  async add(payer: string, chunk: Uint8Array): Promise<void> {
     this.size += chunk.length;
-    this.#held.push(chunk);
-    this.#heldBytes += chunk.length;
-    heldInAll += chunk.length;
-    if (this.#heldBytes <= MAX_HELD_BYTES && heldInAll <= MAX_HELD_IN_ALL) return;
-    if (!this.context.disk.hasRoom('user', this.#heldBytes)) throw new DiskFullError();
-    this.#file ??= await openTemporaryFile(this.context);
-    await this.#file.writev(this.#held);
+    this.#chunksInMemory.push(chunk);
+    this.#memory ??= accountMemory.hold(payer, 0);
+    if (this.#memory?.grow(chunk.length) && this.#memory.bytes <= MAX_HELD_BYTES) return;
+    this.#file ??= await openTemporaryFile(this.context, payer);
+    await this.#file.write(this.#chunksInMemory);
     this.#letGo();
   }
 
   #letGo(): void {
-    heldInAll -= this.#heldBytes;
-    this.#held = [];
-    this.#heldBytes = 0;
+    this.#chunksInMemory = [];
+    this.#memory?.release();
+    this.#memory = null;
   }
 
   get isOnDisk(): boolean {
@@ -66,19 +62,19 @@ export class ReceivedBody {
         resolve();
         return Promise.race([this.#closed, sleep(LONGEST_PLACE_MS, undefined, { ref: false })]);
       };
-      void placesOfAccount.run(() => places.run(occupy), account);
+      void places.run(occupy, account);
     });
   }
 
   async *#chunks(): AsyncGenerator<Uint8Array> {
     const buffer = new Uint8Array(READ_BYTES);
     for (let position = 0; this.#file; ) {
-      const { bytesRead } = await this.#file.read(buffer, 0, READ_BYTES, position);
+      const { bytesRead } = await this.#file.handle.read(buffer, 0, READ_BYTES, position);
       if (bytesRead === 0) break;
       position += bytesRead;
       yield buffer.subarray(0, bytesRead);
     }
-    yield* this.#held;
+    yield* this.#chunksInMemory;
   }
 
   /** The whole body in small pieces. Each is valid until the next one is asked for. */
@@ -87,24 +83,42 @@ export class ReceivedBody {
   }
 
   text(): string {
-    return new TextDecoder().decode(Buffer.concat(this.#held));
+    return new TextDecoder().decode(Buffer.concat(this.#chunksInMemory));
   }
 
   async close(): Promise<void> {
     this.#letGo();
     this.#markClosed();
-    await this.#file?.close();
+    await this.#file?.handle.close();
   }
 }
 
+interface TemporaryFile {
+  handle: FileHandle;
+  /** Fails when the account has no room on the disk. */
+  write(chunks: Uint8Array[]): Promise<void>;
+}
+
 /** A file without a name: it is gone when it is closed, also when the process ends before that. */
-export async function openTemporaryFile({ dataDir }: Pick<ServerContext, 'dataDir'>): Promise<FileHandle> {
+export async function openTemporaryFile(
+  { dataDir, disk }: Pick<ServerContext, 'dataDir' | 'disk'>,
+  account: string,
+): Promise<TemporaryFile> {
   const folder = join(dataDir, 'uploads');
   await mkdir(folder, { recursive: true, mode: 0o700 });
   const path = join(folder, `body-${randomUUID()}`);
-  const file = await open(path, 'wx+', 0o600);
+  const handle = await open(path, 'wx+', 0o600);
   await rm(path);
-  return file;
+  const room = disk.hold(account, 0);
+  // Its types leave out that it tells when it is closed.
+  if (handle instanceof EventEmitter) handle.once('close', () => room?.release());
+  return {
+    handle,
+    async write(chunks) {
+      if (!room?.grow(chunks.reduce((sum, { length }) => sum + length, 0))) throw new DiskFullError();
+      for (const chunk of chunks) await handle.writeFile(chunk);
+    },
+  };
 }
 
 export async function* piecesOf(chunks: AsyncIterable<Uint8Array> | Uint8Array[]): AsyncGenerator<Uint8Array> {

@@ -2,7 +2,6 @@ import { ReadableStream } from 'node:stream/web';
 import type { Context } from 'hono';
 import type { ContentfulStatusCode } from 'hono/utils/http-status';
 import type { ServerContext } from '../context';
-import { DiskFullError } from '../database/database';
 import { takeTurn } from '../workers/turns';
 import { openTemporaryFile } from './largeBody';
 import { sendWritten } from './unreadReplies';
@@ -61,15 +60,13 @@ export function sendPage(c: Context, page: { content?: unknown }, status: Conten
 
 /** Written to the disk first: it may take long until somebody has read it, and the memory is free meanwhile. */
 export async function sendLongPage(c: Context, context: ServerContext, page: object): Promise<Response> {
-  const file = await openTemporaryFile(context);
+  const { userId } = c.get('caller');
+  const { handle, write } = await openTemporaryFile(context, userId);
   try {
-    for await (const piece of piecesOf(c.get('caller').userId, page)) {
-      if (!context.disk.hasRoom('user', piece.length)) throw new DiskFullError();
-      await file.writeFile(piece);
-    }
-    return await sendWritten(c, file, 'application/json');
+    for await (const piece of piecesOf(userId, page)) await write([piece]);
+    return await sendWritten(c, handle, 'application/json');
   } catch (error) {
-    await file.close();
+    await handle.close();
     throw error;
   }
 }

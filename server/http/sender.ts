@@ -1,5 +1,5 @@
+import type { IncomingMessage } from 'node:http';
 import { isIP } from 'node:net';
-import { getConnInfo } from '@hono/node-server/conninfo';
 import type { Context } from 'hono';
 import type { ServerContext } from '../context';
 
@@ -23,9 +23,13 @@ function networkOf(address: string): string {
  * The network that a request comes from. Each proxy adds the address it was called from to `X-Forwarded-For`; the entries
  * before those of the operator's own proxies are whatever the sender claims.
  */
-export function senderOf(c: Context, { settings }: Pick<ServerContext, 'settings'>): string {
+export function senderOf(request: IncomingMessage, { settings }: Pick<ServerContext, 'settings'>): string {
   const proxies = Number(settings.TRUSTED_PROXIES ?? 0);
-  const entry = proxies > 0 ? c.req.header('X-Forwarded-For')?.split(',').at(-proxies) : undefined;
-  const forwarded = withoutPort(entry?.trim() ?? '');
-  return networkOf(isIP(forwarded) ? forwarded : (getConnInfo(c).remote.address ?? ''));
+  const forwards = [request.headers['x-forwarded-for'] ?? []].flat().join().split(',');
+  const forwarded = withoutPort((proxies > 0 && forwards.at(-proxies)?.trim()) || '');
+  return networkOf(isIP(forwarded) ? forwarded : (request.socket.remoteAddress ?? ''));
 }
+
+/** Who pays for what a request takes up: the account that asks, or else the network that it comes from. */
+export const payerOf = (c: Context, context: Pick<ServerContext, 'settings'>): string =>
+  c.get('caller')?.userId ?? senderOf(c.env.incoming, context);

@@ -1,26 +1,23 @@
 import type { FileHandle } from 'node:fs/promises';
 import type { Context, MiddlewareHandler } from 'hono';
 import type { ServerContext } from '../context';
+import { DiskFullError } from '../database/database';
+import { Share } from '../shares/held';
 import { MEGABYTE } from './body';
 import { onceClosed, streamFile } from './closing';
-import { HeldReplies, type Place } from './heldReplies';
 import { openTemporaryFile } from './largeBody';
-import { senderOf } from './sender';
+import { payerOf } from './sender';
 
 const SMALL_REPLY = MEGABYTE / 16;
-/** What the other replies of one account may take until they are read: first in memory, then on the disk. */
-const MAX_UNREAD_BYTES = { memory: 32 * MEGABYTE, disk: 1024 * MEGABYTE };
-const MAX_UNREAD_OF_ALL = { memory: 256 * MEGABYTE, disk: 4096 * MEGABYTE };
+/** What the other replies take in memory until they are read. Those that have no room there wait on the disk. */
+const repliesInMemory = new Share({ free: (held) => 128 * MEGABYTE - held, share: 1 / 3 });
 /** Even a slow connection takes some of its reply within this time. */
 const STALLED_MS = 2 * 60_000;
-
-/** The lengths of replies that were written to the disk for a single reader. */
-const writtenReplies = new WeakMap<Context, number>();
 
 /** Sends a file that was made for this reply. It may already be removed: it is there until it is closed. */
 export async function sendWritten(c: Context, file: FileHandle, type: string): Promise<Response> {
   const { size } = await file.stat();
-  writtenReplies.set(c, size);
+  c.env.outgoing.setTimeout(STALLED_MS);
   const headers = { 'Content-Type': type, 'Content-Length': String(size) };
   return c.body(streamFile(c, file.createReadStream({ start: 0 })), 200, headers);
 }
@@ -34,43 +31,32 @@ function refuse(c: Context): Response {
 export function keepUnread(context: ServerContext): MiddlewareHandler {
   /** Those to whom a reply is being sent as it is, however long. Only the others are measured, which takes time. */
   const served = new Set<string>();
-  const held = new HeldReplies(MAX_UNREAD_BYTES, MAX_UNREAD_OF_ALL, (length) => context.disk.hasRoom('user', length));
-
-  /** Where there is room for a reply until it is read. */
-  function takePlace(c: Context, account: string, length: number, isOnDisk = false): Place | null {
-    c.env.outgoing.setTimeout(STALLED_MS);
-    const reply = held.hold(account, length, () => c.env.outgoing.destroy(), isOnDisk);
-    if (reply) onceClosed(c, reply.release);
-    return reply?.place ?? null;
-  }
 
   async function bodyFor(c: Context, account: string, bytes: Uint8Array<ArrayBuffer>) {
     if (bytes.length <= SMALL_REPLY) return bytes;
-    const place = takePlace(c, account, bytes.length);
-    if (place !== 'disk') return place && bytes;
-    const file = await openTemporaryFile(context);
+    const inMemory = repliesInMemory.hold(account, bytes.length);
+    if (inMemory) {
+      onceClosed(c, inMemory.release);
+      return bytes;
+    }
+    const file = await openTemporaryFile(context, account);
     try {
-      await file.writeFile(bytes);
+      await file.write([bytes]);
     } catch (error) {
-      await file.close();
+      await file.handle.close();
+      if (error instanceof DiskFullError) return null;
       throw error;
     }
-    return streamFile(c, file.createReadStream({ start: 0 }));
+    return streamFile(c, file.handle.createReadStream({ start: 0 }));
   }
 
   return async (c, next) => {
     await next();
     const { status, headers } = c.res;
-    const written = writtenReplies.get(c);
-    if (written !== undefined && !takePlace(c, c.get('caller').userId, written, true)) {
-      await c.res.body?.cancel();
-      c.res = undefined;
-      c.res = refuse(c);
-    }
     // What has a length already is a file, which is read from the disk as well.
     if (headers.has('Content-Length') || headers.get('Content-Type') === 'text/event-stream') return;
     c.env.outgoing.setTimeout(STALLED_MS);
-    const account: string = c.get('caller')?.userId ?? senderOf(c, context);
+    const account = payerOf(c, context);
     if (!served.has(account)) {
       served.add(account);
       onceClosed(c, () => served.delete(account));

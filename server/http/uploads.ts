@@ -7,9 +7,12 @@ import type { Context } from 'hono';
 import type { ServerContext } from '../context';
 import { DiskFullError } from '../database/database';
 import { removeLargeFile, writeLargeFile } from '../largeFiles';
+import { accountMemory, type Held, memoryOf } from '../shares/held';
+import { measureStored } from '../storedSizes';
 import { createBufferCollector } from '../workers/bufferCollector';
 import { bodyStream, setBodyLimit } from './body';
 import { Refusal } from './refusal';
+import { payerOf } from './sender';
 
 const DEFAULT_TYPE = 'application/octet-stream';
 const MAX_PARTS = 1000;
@@ -42,12 +45,15 @@ export async function withUpload<T>(
 ): Promise<T> {
   setBodyLimit(c, maxBytes);
   const announced = Math.min(maxBytes, Number(c.req.header('Content-Length') ?? 0));
-  if (!context.disk.hasRoom('user', announced)) throw new DiskFullError();
+  const payer = payerOf(c, context);
+  await measureStored(context);
+  if (!context.disk.hasRoom('user', announced, payer)) throw new DiskFullError();
+  const room = context.disk.hold(payer, 0);
   const release = createBufferCollector('minor');
   // Not every sender announces a size, and others write meanwhile.
   async function* whileThereIsRoom(chunks: AsyncIterable<Buffer>) {
     for await (const chunk of chunks) {
-      if (!context.disk.hasRoom('user')) throw new DiskFullError();
+      if (!room?.grow(chunk.length)) throw new DiskFullError();
       yield chunk;
       release(chunk.length);
     }
@@ -55,6 +61,7 @@ export async function withUpload<T>(
   const uploads = join(context.dataDir, 'uploads');
   await mkdir(uploads, { recursive: true, mode: 0o700 });
   const folder = await mkdtemp(join(uploads, 'upload-'));
+  const memory = accountMemory.hold(payer, 0);
   let count = 0;
   const write: WriteFile = async (content, file) => {
     const path = join(folder, String(count++));
@@ -66,16 +73,18 @@ export async function withUpload<T>(
   };
   try {
     const type = c.req.header('Content-Type') ?? DEFAULT_TYPE;
-    if (/^multipart\/form-data/i.test(type)) return await work(await readForm(bodyStream(c), type, write));
+    if (/^multipart\/form-data/i.test(type)) return await work(await readForm(bodyStream(c), type, write, memory));
     return await work({ files: [await write(bodyStream(c), { field: '', name: '', type })], fields: new Map() });
   } finally {
+    memory?.release();
     await rm(folder, { recursive: true, force: true });
+    room?.release();
   }
 }
 
 type WriteFile = (content: Readable, file: Omit<UploadedFile, 'path' | 'size'>) => Promise<UploadedFile>;
 
-async function readForm(body: Readable, type: string, write: WriteFile): Promise<Upload> {
+async function readForm(body: Readable, type: string, write: WriteFile, memory: Held | null): Promise<Upload> {
   const fields = new Map<string, string>();
   const writes: Promise<UploadedFile>[] = [];
   try {
@@ -84,6 +93,7 @@ async function readForm(body: Readable, type: string, write: WriteFile): Promise
     form.on('partsLimit', () => refuse('The upload holds too many files.'));
     form.on('field', (name, value, { valueTruncated }) => {
       if (valueTruncated) refuse(`The field ${name} is too long.`);
+      else if (!memory?.grow(memoryOf([name, value]))) refuse('The fields of the upload hold too much text.');
       else fields.set(name, value);
     });
     form.on('file', (field = '', content, { filename = '', mimeType }) => {

@@ -3,7 +3,7 @@ import type { EventEmitter } from 'node:events';
 import { join } from 'node:path';
 import { pathToFileURL } from 'node:url';
 import { Worker } from 'node:worker_threads';
-import { ConcurrencyLimit } from '../concurrencyLimit';
+import { ConcurrencyLimit } from '../shares/waiting';
 import type { GuardedTask } from './guardedTask.worker';
 import { movableMemory } from './movableMemory';
 import { createStopFlags, stopSafely } from './safeStop';
@@ -50,25 +50,11 @@ export type WorkerMessage<Result> =
 
 const MEMORY_MB = 1024;
 
-const threads = new ConcurrencyLimit(4);
-/** One thread is always left for work that ends soon, such as an export of a page. */
-const longThreads = new ConcurrencyLimit(3);
-const SOON_MS = 5 * 60_000;
 /** Work can take minutes, so no account gets every thread. */
-const threadsOfAccount = new ConcurrencyLimit(2);
-/** How long the threads of each account have run lately. Whose threads ran least comes next. */
-const usedMs = new Map<string, number>();
-const LATELY_MS = 10 * 60_000;
-
-function noteUse(userId: string, ms: number): void {
-  const change = (by: number) => {
-    const used = (usedMs.get(userId) ?? 0) + by;
-    if (used > 0) usedMs.set(userId, used);
-    else usedMs.delete(userId);
-  };
-  change(ms);
-  setTimeout(change, LATELY_MS, -ms).unref();
-}
+const threads = new ConcurrencyLimit({ all: 4, ofAccount: 2 });
+/** One thread is always left for work that ends soon, such as an export of a page. */
+const longThreads = new ConcurrencyLimit({ all: 3, ofAccount: 2 });
+const SOON_MS = 5 * 60_000;
 
 /**
  * Runs the default export of `<name>.worker.ts` in a thread of its own, so that no request waits for it. Arguments and
@@ -85,15 +71,10 @@ export function runInWorker<Task extends (...args: never[]) => unknown>(
   const { userId } = options;
   const start = () => {
     options.signal?.throwIfAborted();
-    const startedAt = Date.now();
-    return runThread<Awaited<ReturnType<Task>>>(name, args, options).finally(() =>
-      noteUse(userId, Date.now() - startedAt),
-    );
+    return runThread<Awaited<ReturnType<Task>>>(name, args, options);
   };
-  const rank = () => usedMs.get(userId) ?? 0;
-  const startInTurn = () => threads.run(start, '', rank);
-  const isLong = options.timeoutMs > SOON_MS;
-  return threadsOfAccount.run(() => (isLong ? longThreads.run(startInTurn, '', rank) : startInTurn()), userId);
+  const startInTurn = () => threads.run(start, userId);
+  return options.timeoutMs > SOON_MS ? longThreads.run(startInTurn, userId) : startInTurn();
 }
 
 /** What runs a task, and how it is ended. */

@@ -1,8 +1,8 @@
 import { setImmediate as nextTurn, setTimeout as sleep } from 'node:timers/promises';
 import { createContext, Script } from 'node:vm';
-import { runSerially } from '../../src/shared/runSerially';
 import { Refusal } from '../http/refusal';
-import { accountMemory, type HeldMemory, memoryOf } from './heldMemory';
+import { accountMemory, type Held, memoryOf } from '../shares/held';
+import { ConcurrencyLimit } from '../shares/waiting';
 
 /** A save waits about ten times for the event loop, each time for one turn of such work. */
 const TURN_MS = 5;
@@ -56,6 +56,7 @@ export function runAtOnce<Result extends object>(work: () => Result): Result {
 }
 
 let restUntil = 0;
+const turns = new ConcurrencyLimit({ all: 1 });
 
 /** Runs synchronous work in a turn of the event loop of its own, however many requests have some; senders take turns. */
 export function takeTurn<Result>(sender: string, work: () => Result): Promise<Result> {
@@ -71,7 +72,7 @@ export function takeTurn<Result>(sender: string, work: () => Result): Promise<Re
       if (elapsedMs > 2 * TURN_MS) restUntil = performance.now() + elapsedMs;
     }
   };
-  return runSerially(`turns of ${sender}`, () => runSerially('turns', run));
+  return turns.run(run, sender);
 }
 
 /**
@@ -80,7 +81,7 @@ export function takeTurn<Result>(sender: string, work: () => Result): Promise<Re
  */
 export class Turns {
   #spentMs = 0;
-  #memory: HeldMemory | null = null;
+  #memory: Held | null = null;
   #resumedAt: number | undefined;
 
   private constructor(readonly userId: string) {}

@@ -8,7 +8,7 @@ import {
   textOrEmpty,
 } from '../../../src/shared/promptOverrides';
 import type { ServerContext } from '../../context';
-import type { Sql } from '../../database/database';
+import { LOOK_UPS, type Sql } from '../../database/database';
 import { isOperator, OPERATORS_ONLY } from '../../operators';
 import { type ApiEnv, ApiFailure, readBody } from '../frame';
 import { composePrompt } from './composePrompt';
@@ -99,5 +99,5 @@ export function prompts({ database }: ServerContext): Hono<ApiEnv> {
 
 /** The last published presets. The mail add-in asks for them without a token. */
 export function publishedPresets({ database }: ServerContext): Hono {
-  return new Hono().get('/prompts/presets', async (c) => c.json(await database.asService(readSnapshot)));
+  return new Hono().get('/prompts/presets', async (c) => c.json(await database.asService(readSnapshot, LOOK_UPS)));
 }

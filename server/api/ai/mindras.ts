@@ -65,15 +65,12 @@ export function mindras(context: ServerContext): Hono<ApiEnv> {
   api.get('/', async (c) => {
     const offset = wholeNumber(c.req.query('offset'), 0, 0);
     const limit = c.req.query('limit') ? wholeNumber(c.req.query('limit'), 100, 1, 500) : null;
-    const rows = await database.asUser(
-      c.get('caller'),
-      (sql) =>
-        sql.query(
-          `select ${COLUMNS} from talvo_mindra.mindras where scopes -> $1::text is distinct from 'false'
+    const rows = await database.asUser(c.get('caller'), (sql) =>
+      sql.query(
+        `select ${COLUMNS} from talvo_mindra.mindras where scopes -> $1::text is distinct from 'false'
          order by created_at desc, id limit $2::int + 1 offset $3`,
-          [c.req.query('scope') ?? null, limit, offset],
-        ),
-      { givesWay: true },
+        [c.req.query('scope') ?? null, limit, offset],
+      ),
     );
     const page = rows.slice(0, limit ?? undefined);
     return c.json({ mindras: page, hasMore: page.length < rows.length, nextOffset: offset + page.length });

@@ -36,14 +36,10 @@ export function databaseViews(context: ServerContext): Hono<ApiEnv> {
 
   api.get('/database-views/:databaseId', async (c) => {
     const databaseId = c.req.param('databaseId');
-    const views = await database.asUser(
-      c.get('caller'),
-      async (sql) => {
-        await requireDatabase(sql, databaseId);
-        return listViews(sql, databaseId);
-      },
-      { givesWay: true },
-    );
+    const views = await database.asUser(c.get('caller'), async (sql) => {
+      await requireDatabase(sql, databaseId);
+      return listViews(sql, databaseId);
+    });
     return c.json({ views });
   });
 

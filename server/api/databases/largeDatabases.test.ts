@@ -1,6 +1,6 @@
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
+import { accountMemory, memoryOf } from '../../shares/held';
 import { startTestServer, type TestServer, type TestUser } from '../../testing';
-import { accountMemory, memoryOf } from '../../workers/heldMemory';
 import { beginDeletion } from '../pages/deleteBlocks';
 import { ROW_SLICE, readAllRows } from './rowSlices';
 
@@ -114,7 +114,7 @@ test.each<[string, object]>([
   };
   const expected = await readAll();
   expect(expected.length).toBeGreaterThan(2);
-  const others = accountMemory.hold(ada.id, accountMemory.limits.ofAccount - 9_000_000);
+  const others = accountMemory.hold(ada.id, accountMemory.most - 9_000_000);
   expect(await readAll().finally(() => others?.release())).toEqual(expected);
 });
 
@@ -126,7 +126,7 @@ test('rows that just have room in memory are read from the disk when the work wi
   await readAllRows({ database: server.context.database, caller: caller(), databaseId: id }, (rows) => {
     bytes += memoryOf(rows);
   });
-  const others = accountMemory.hold(ada.id, accountMemory.limits.ofAccount - bytes - 10_000);
+  const others = accountMemory.hold(ada.id, accountMemory.most - bytes - 10_000);
   expect(others).not.toBeNull();
   const { rows } = await query(id, fields).finally(() => others?.release());
   expect(rows).toEqual(expected);
@@ -135,7 +135,7 @@ test('rows that just have room in memory are read from the disk when the work wi
 test('a table with more rows than have room in memory is exported whole', async () => {
   const count = 3 * ROW_SLICE;
   const id = await createDatabase(count);
-  const others = accountMemory.hold(ada.id, accountMemory.limits.ofAccount - 1000 * ROW_SLICE);
+  const others = accountMemory.hold(ada.id, accountMemory.most - 1000 * ROW_SLICE);
   const reply = await ada.api(`/v1/pages/${id}/export?format=csv`).finally(() => others?.release());
   const notes = (await reply.text()).match(/note \d+/g)?.map((note) => Number(note.slice(5)));
   expect(reply.status).toBe(200);

@@ -1,7 +1,7 @@
 import type { ComputeContext } from '../../../src/database/engine/computed/computeValues';
 import { chunksOf } from '../../../src/shared/chunks';
 import type { DatabaseRow } from '../../../src/shared/databaseTypes';
-import { memoryOf } from '../../workers/heldMemory';
+import { memoryOf } from '../../shares/held';
 import type { Turns } from '../../workers/turns';
 import { withQueriedValues } from './computedRows';
 import { compileRowFilter, type QueriedDatabase, queriedFields, type RowQuery, unneededKeys } from './rowQuery';

@@ -11,7 +11,7 @@ import type { ServerContext } from '../../context';
 import type { Sql } from '../../database/database';
 import { MEGABYTE } from '../../http/body';
 import { refusalFor } from '../../http/refusal';
-import { memoryOf } from '../../workers/heldMemory';
+import { memoryOf } from '../../shares/held';
 import { type ApiEnv, ApiFailure, readBody } from '../frame';
 import { findCreated, rememberCreated } from '../pages/createOnce';
 import { readTemplateSource } from '../pages/templates';

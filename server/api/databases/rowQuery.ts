@@ -9,7 +9,7 @@ import { isComputedProperty } from '../../../src/database/engine/values/values';
 import type { DatabaseRow, GroupEntry, SchemaProperty, TimeContext } from '../../../src/shared/databaseTypes';
 import { asRecord, nonEmptyText } from '../../../src/shared/json';
 import type { JsonRecord } from '../../../src/shared/records';
-import { accountMemory, type HeldMemory, memoryOf } from '../../workers/heldMemory';
+import { accountMemory, type Held, memoryOf } from '../../shares/held';
 import { compileRowSearch } from './rowSearch';
 import type { QueriedFields } from './rowSlices';
 
@@ -155,7 +155,7 @@ const ID_BYTES = 64;
  */
 export class ResultCache {
   /** The oldest first. */
-  readonly #results = new Map<string, CachedResult & { userId: string; memory: HeldMemory }>();
+  readonly #results = new Map<string, CachedResult & { userId: string; memory: Held }>();
   #next = 0;
 
   /** Returns the result's id. Where there is no room for it, it will be found anew. */

@@ -3,7 +3,7 @@ import type { DatabaseRow } from '../../../src/shared/databaseTypes';
 import { asRecord } from '../../../src/shared/json';
 import type { ServerContext } from '../../context';
 import type { Caller, RowChange } from '../../database/database';
-import { accountMemory, type HeldMemory, memoryOf } from '../../workers/heldMemory';
+import { accountMemory, type Held, memoryOf } from '../../shares/held';
 import { MemoryLimitError } from '../../workers/turns';
 import { mergeSorted, type RowSource, readAllRows, readRows } from './rowSlices';
 
@@ -45,7 +45,7 @@ class CachedRows {
 
   constructor(
     readonly source: RowSource,
-    readonly memory: HeldMemory,
+    readonly memory: Held,
   ) {}
 
   /** Loads the rows, or those that have changed. Once it has failed, it fails for good. */

@@ -15,7 +15,7 @@ import { extractTitleFromProperty } from '../../../src/shared/titles';
 import { type Caller, type Database, preferIndexScans, type Sql } from '../../database/database';
 import { MEGABYTE } from '../../http/body';
 import { checkJsonShape } from '../../http/jsonShape';
-import { accountMemory, type HeldMemory, memoryOf } from '../../workers/heldMemory';
+import { accountMemory, type Held, memoryOf } from '../../shares/held';
 import { Turns } from '../../workers/turns';
 import { computeContext } from '../databases/computedRows';
 import { PROPERTY_COLUMNS, type StoredProperty } from '../databases/relationProperties';
@@ -90,7 +90,7 @@ async function readTree(
   caller: Caller,
   tree: Tree,
   { id, withSubpages }: ExportRequest,
-  memory: HeldMemory,
+  memory: Held,
 ): Promise<StoredBlock[]> {
   const blocks = new Map<string, StoredBlock>();
   const read = async (sql: Sql, ids: string[]) => {

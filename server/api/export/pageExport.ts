@@ -9,11 +9,12 @@ import { generateUuid } from '../../../src/shared/ids';
 import { asRecord, nonEmptyText } from '../../../src/shared/json';
 import type { BlockRecord } from '../../../src/shared/records';
 import { fileOf, findObject } from '../../backend/storage/objects';
-import { ConcurrencyLimit } from '../../concurrencyLimit';
 import type { ServerContext } from '../../context';
 import { type Caller, DatabaseBusyError } from '../../database/database';
+import { onceClosed } from '../../http/closing';
 import { refusalFor } from '../../http/refusal';
 import { sendWritten } from '../../http/unreadReplies';
+import { ConcurrencyLimit } from '../../shares/waiting';
 import { runInWorker, WorkerLimitError } from '../../workers/runInWorker';
 import { takeTurn } from '../../workers/turns';
 import { storedFile } from '../files/mediaDownload';
@@ -50,7 +51,7 @@ const isFormat = (text: string): text is Format => Object.hasOwn(TYPES, text);
 export function pageExport(context: ServerContext): Hono<ApiEnv> {
   const api = new Hono<ApiEnv>();
   // An export holds all of its texts, so the next one of the same account is read after it.
-  const exportsOfAccount = new ConcurrencyLimit(1);
+  const exportsOfAccount = new ConcurrencyLimit({ ofAccount: 1 });
 
   api.get('/v1/pages/:id/export', async (c) => {
     const caller = c.get('caller');
@@ -70,7 +71,9 @@ export function pageExport(context: ServerContext): Hono<ApiEnv> {
         return c.json({ error: 'This database is closed for exports.', suggestion, code: 'export_closed' }, 403);
       }
 
-      const staging = await createStaging(context);
+      const room = context.disk.hold(caller.userId, 0);
+      onceClosed(c, () => room?.release());
+      const staging = await createStaging(context, room);
       try {
         const exporter = new Exporter(context, context.addresses.originOf(c.req.url), caller, pages, format, staging);
         const write = () => (isTable ? exporter.table(request) : exporter.single());
@@ -102,7 +105,7 @@ const MAX_FILES_BYTES = 400 * 1024 * 1024;
 const MAX_PDF_FILES_BYTES = 100 * 1024 * 1024;
 /** PDFs with more than this are made one at a time. */
 const MANY_PICTURES_BYTES = 10 * 1024 * 1024;
-const largePdfs = new ConcurrencyLimit(1);
+const largePdfs = new ConcurrencyLimit({ all: 1 });
 
 const WORKER_TIMEOUT_MS = 120_000;
 /** Starting a thread takes longer than writing a short PDF. */

@@ -3,6 +3,7 @@ import { mkdir, mkdtemp, open, rm } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { ServerContext } from '../../context';
 import { DiskFullError } from '../../database/database';
+import type { Held } from '../../shares/held';
 
 /** What an export has written so far, one thing after the other in a single file. */
 export interface Staging {
@@ -15,7 +16,8 @@ export interface Staging {
 /** A commit of the database waits for whatever the disk has not written yet. */
 const FLUSH_BYTES = 8 * 2 ** 20;
 
-export async function createStaging({ dataDir, disk }: ServerContext): Promise<Staging> {
+/** `room` is what the account holds on the disk for it. */
+export async function createStaging({ dataDir }: ServerContext, room: Held | null): Promise<Staging> {
   const uploads = join(dataDir, 'uploads');
   await mkdir(uploads, { recursive: true, mode: 0o700 });
   const folder = await mkdtemp(join(uploads, 'export-'));
@@ -27,7 +29,7 @@ export async function createStaging({ dataDir, disk }: ServerContext): Promise<S
     async add(content) {
       const start = end;
       for await (const piece of content) {
-        if (!disk.hasRoom('user', piece.length)) throw new DiskFullError();
+        if (!room?.grow(piece.length)) throw new DiskFullError();
         await writing.writeFile(piece);
         end += piece.length;
         if (end - flushedEnd < FLUSH_BYTES) continue;

@@ -26,11 +26,7 @@ export function commentsAndMentions(context: ServerContext): Hono<ApiEnv> {
   };
   for (const [path, text] of Object.entries(lists)) {
     api.get(path, async (c) =>
-      c.json(
-        await context.database.asUser(c.get('caller'), (sql) => sql.query(text, [c.req.param('key')]), {
-          givesWay: true,
-        }),
-      ),
+      c.json(await context.database.asUser(c.get('caller'), (sql) => sql.query(text, [c.req.param('key')]))),
     );
   }
   return api;

@@ -8,7 +8,7 @@ import type { Caller, Sql } from '../../database/database';
 import { bodyLimit, MEGABYTE } from '../../http/body';
 import { MAX_PAGE_BYTES } from '../../http/jsonShape';
 import { sendLongPage, sendPage } from '../../http/longReply';
-import { accountMemory } from '../../workers/heldMemory';
+import { accountMemory } from '../../shares/held';
 import { copyDatabases, createBlocksIn } from '../databases/databaseCopies';
 import { copyRelationLinks } from '../databases/relationProperties';
 import { withUniqueIds } from '../databases/uniqueIds';

@@ -26,16 +26,13 @@ export function templates(context: ServerContext): Hono<ApiEnv> {
 
   api.get('/v1/templates', async (c) => {
     const databaseId = c.req.query('databaseId');
-    const stored = await database.asUser(
-      c.get('caller'),
-      (sql) =>
-        sql.query<BlockRecord>(
-          `select ${BLOCK_COLUMNS} from talvo_mindra.blocks where ${IS_TEMPLATE}
+    const stored = await database.asUser(c.get('caller'), (sql) =>
+      sql.query<BlockRecord>(
+        `select ${BLOCK_COLUMNS} from talvo_mindra.blocks where ${IS_TEMPLATE}
            and case when $1::text is null then type <> 'database_row' else type = 'database_row' and database_id = $1 end
          order by created_at desc, id`,
-          [databaseId ?? null],
-        ),
-      { givesWay: true },
+        [databaseId ?? null],
+      ),
     );
     return c.json([...stored.map(toListedPage), ...(databaseId ? [] : BUILT_IN_TEMPLATES.map(toTemplateRecord))]);
   });

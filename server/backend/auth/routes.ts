@@ -1,6 +1,5 @@
 import { type Context, Hono } from 'hono';
 import { generateUuid } from '../../../src/shared/ids';
-import { ConcurrencyLimit } from '../../concurrencyLimit';
 import type { ServerContext } from '../../context';
 import { bearerToken, readBody } from '../../http/body';
 import { hasLeft } from '../../http/closing';
@@ -8,6 +7,7 @@ import { refusalFor } from '../../http/refusal';
 import { senderOf } from '../../http/sender';
 import { MailFailure } from '../../mail';
 import type { SignedInCaller } from '../../sessions';
+import { ConcurrencyLimit } from '../../shares/waiting';
 import {
   accountByEmail,
   accountById,
@@ -80,12 +80,13 @@ const LONGEST_WAIT_MS = 20_000;
 export function authRoutes(context: ServerContext): Hono {
   const { database, tokens, sessions, addresses } = context;
   const routes = new Hono();
-  /** Senders take turns at the slow work on passwords, so that one who sends hundreds keeps nobody else out. */
-  const senderTurns = new ConcurrencyLimit(2);
+  /** Senders take turns at what strangers may ask about accounts, so that one who sends hundreds keeps nobody else out. */
+  const senderTurns = new ConcurrencyLimit({ ofAccount: 2 });
   let arrivals = 0;
   let turns = 0;
-  const inTurn = <Result>(c: Context, work: () => Promise<Result>): Promise<Result> =>
+  const inTurn = <Result>(c: Context, work: (sender: string) => Promise<Result>): Promise<Result> =>
     new Promise((resolve, reject) => {
+      const sender = senderOf(c.env.incoming, context);
       const arrival = ++arrivals;
       let isOver = false;
       const end = () => {
@@ -98,12 +99,12 @@ export function authRoutes(context: ServerContext): Hono {
         // A flood of guesses whose sender is gone would still keep out everybody else at that address.
         if (isOver || hasLeft(c)) throw new AuthFailure(408, 'request_timeout', 'The request was canceled.');
         turns += 1;
-        return work();
+        return work(sender);
       };
       // Whoever comes last goes first, so that nobody at that address waits behind hundreds of guesses. Each fourth turn
       // is for the one who has waited longest.
       const rank = () => (turns % 4 === 0 ? arrival : -arrival);
-      senderTurns.run(take, senderOf(c, context), rank).then(resolve, reject);
+      senderTurns.run(take, sender, rank).then(resolve, reject);
     });
 
   const callerOf = async (c: Context): Promise<SignedInCaller> => {
@@ -147,7 +148,7 @@ export function authRoutes(context: ServerContext): Hono {
     checkPassword(textOf(body, 'password'));
     const metadata = recordOf(body.data);
     checkMetadata(metadata);
-    const passwordHash = await inTurn(c, () => hashPassword(textOf(body, 'password')));
+    const passwordHash = await inTurn(c, (sender) => hashPassword(textOf(body, 'password'), sender));
     const account = await database.asService((sql) => createAccount(sql, { email, passwordHash, metadata }));
     if (!account) {
       // A taken address looks like a new account without identities: the client says what it wants to say about it.
@@ -170,14 +171,16 @@ export function authRoutes(context: ServerContext): Hono {
     database.asService(async (sql) => {
       const [account, device] = [await accountByEmail(sql, email), deviceOf(c)];
       const isKnown = account !== null && (await isKnownDevice(context, sql, account.id, device));
-      const asker: Asker = { sender: senderOf(c, context), knownDevice: isKnown ? device : null };
+      const asker: Asker = { sender: senderOf(c.env.incoming, context), knownDevice: isKnown ? device : null };
       return { account, asker };
     });
 
   async function authenticate(c: Context, email: string, given: string) {
     const { account, asker } = await findAccount(c, email);
     const password = account?.encrypted_password ?? null;
-    const isRight = await limitGuesses(context, asker, { account: email, password }, () => isPassword(given, password));
+    const isRight = await limitGuesses(context, asker, { account: email, password }, () =>
+      isPassword(given, password, asker.sender),
+    );
     if (!account || !isRight) throw invalidCredentials();
     return { userId: account.id, password };
   }
@@ -195,7 +198,7 @@ export function authRoutes(context: ServerContext): Hono {
       case 'pkce':
         return opened(c, (device) => {
           const [code, verifier] = [textOf(body, 'auth_code'), textOf(body, 'code_verifier')];
-          return exchangeCode(context, { code, verifier, device });
+          return inTurn(c, () => exchangeCode(context, { code, verifier, device }));
         });
       default:
         throw new AuthFailure(400, 'validation_failed', 'unsupported_grant_type');
@@ -250,16 +253,16 @@ export function authRoutes(context: ServerContext): Hono {
     const isByLink = beganWith === 'recovery';
     const knowsPassword = () =>
       limitGuesses(context, { sender: sessionId, knownDevice: null }, { account: userId, password: stored }, () =>
-        isPassword(textOf(body, 'current_password'), stored),
+        isPassword(textOf(body, 'current_password'), stored, userId),
       );
     const proven = !stored || isByLink || (await knowsPassword());
     if (!proven) {
       throw new AuthFailure(400, 'invalid_credentials', 'The current password is not correct.');
     }
-    if (await isPassword(password, stored)) {
+    if (await isPassword(password, stored, userId)) {
       throw new AuthFailure(422, 'same_password', 'New password should be different from the old password.');
     }
-    return { hash: await hashPassword(password), isByLink };
+    return { hash: await hashPassword(password, userId), isByLink };
   }
 
   routes.post('/recover', async (c) => {
@@ -268,8 +271,11 @@ export function authRoutes(context: ServerContext): Hono {
     checkEmail(email);
     const codeChallenge = challengeOf(textOf(body, 'code_challenge'), textOf(body, 'code_challenge_method'));
     const redirectTo = returnAddress(c);
-    const { account, asker } = await findAccount(c, email);
-    await limitRecoveryEmails(context, asker, email);
+    const account = await inTurn(c, async () => {
+      const found = await findAccount(c, email);
+      await limitRecoveryEmails(context, found.asker, email);
+      return found.account;
+    });
     if (account) {
       const token = await tokens.sign(
         { purpose: 'recovery', sub: account.id, codeChallenge, redirectTo, password: passwordMark(account) },

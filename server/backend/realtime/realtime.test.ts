@@ -184,34 +184,44 @@ test('who never reads the replies is cut off before they fill the memory', async
   expect(visitor.readyState).not.toBe(WebSocket.OPEN);
 });
 
-test('however many connections a user has, others get their turn, memory is kept, and a backlog becomes a reload', async () => {
+test('others get their turn while many are told, only the owner is asked about a change, and a backlog becomes a reload', async () => {
   const { database } = server.context;
   let commit = (_changes: RowChange[]) => {};
   const onCommit = (listener: typeof commit) => {
     commit = listener;
     return () => {};
   };
+  const asked = new Set<string>();
   const feed = await createChangeFeed(
     {
       isEmbedded: true,
-      asUser: (caller, work) => database.asUser(caller, work),
+      asUser(caller, work) {
+        asked.add(caller.userId);
+        return database.asUser(caller, work);
+      },
       asService: (work) => database.asService(work),
       onCommit,
       onGap: () => () => {},
     },
     silentLog,
   );
-  const change = (size: number): RowChange => {
-    const record = { id: 'long', type: 'page', created_by: ada.id };
-    return { schema: 'talvo_mindra', table: 'blocks', type: 'INSERT', record, old: null, commitTimestamp: '', size };
+  const change = (size: number, table = 'blocks', row: object = { created_by: ada.id }): RowChange => {
+    const record = { id: 'long', type: 'page', ...row };
+    return { schema: 'talvo_mindra', table, type: 'INSERT', record, old: null, commitTimestamp: '', size };
   };
-  const log: string[] = [];
-  const follow = (name: string, unread: number) =>
-    feed.follow(
-      { userId: ada.id, email: null },
+  let log: string[] = [];
+  const follow = (name: string, { id: userId }: TestUser, value?: string) => {
+    const column = value && 'id';
+    return feed.follow(
+      { userId, email: null },
       {
-        connection: { unreadBytes: () => unread, cutOff: () => log.push(`${name} cut off`) },
-        follows: ({ table }) => table === 'blocks',
+        wishes: ['blocks', 'database_views'].map((table) => ({
+          event: '*',
+          schema: 'talvo_mindra',
+          table,
+          column,
+          value,
+        })),
         onChanges() {
           if (log.length === 0) setImmediate(() => log.push('another request'));
           log.push(name);
@@ -220,23 +230,22 @@ test('however many connections a user has, others get their turn, memory is kept
         onGap: () => log.push(`${name} reloads`),
       },
     );
-  const leave = [follow('reader', 0), follow('busy', 2 ** 20), follow('stuck', 2 ** 25 + 1)];
+  };
+  for (const name of ['one', 'two', 'three']) follow(name, ada);
+  follow('elsewhere', ada, 'short');
+  follow('here', ada, 'long');
+  follow('bob', bob);
   commit([change(100)]);
-  await vi.waitFor(() => expect(log).toEqual(['reader', 'another request', 'busy', 'stuck cut off']));
+  await vi.waitFor(() => expect(log).toEqual(['one', 'another request', 'two', 'three', 'here']));
 
-  leave.at(-1)?.();
-  log.length = 0;
-  const slow = Array.from({ length: 9 }, (_, index) => follow(`slow ${index}`, 2 ** 25 - index));
-  commit([change(100)]);
-  await vi.waitFor(() => expect(log).toContain('slow 8'));
-  expect(new Set(log.filter((line) => line.endsWith('cut off')))).toEqual(
-    new Set(['slow 0 cut off', 'slow 1 cut off']),
-  );
+  log = [];
+  const { id: database_id } = await ada.send<{ id: string }>('POST', '/v1/pages', { type: 'database' });
+  commit([change(2 ** 20, 'database_views', { database_id }), change(2 ** 40, 'comments', { page_id: database_id })]);
+  await vi.waitFor(() => expect(log).toContain('here'));
+  expect([...asked]).toEqual([ada.id]);
 
-  for (const end of slow) end();
-  log.length = 0;
-  commit([{ ...change(2 ** 27), table: 'comments' }]);
-  expect(log, 'What nobody follows does not count.').toEqual([]);
-  commit([change(2 ** 27)]);
-  expect(log).toContain('reader reloads');
+  log = [];
+  commit([change(2 ** 29)]);
+  await vi.waitFor(() => expect(log).toContain('one reloads'));
+  expect(log).not.toContain('bob reloads');
 });

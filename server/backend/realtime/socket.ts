@@ -1,10 +1,12 @@
 import type { Server } from 'node:http';
 import { setImmediate as nextTurn } from 'node:timers/promises';
 import { type WebSocket, WebSocketServer } from 'ws';
-import { ConcurrencyLimit } from '../../concurrencyLimit';
 import type { ServerContext } from '../../context';
-import { type Connection, MAX_UNREAD_BYTES } from '../../database/changeFeed';
+import { MAX_UNREAD_BYTES, SLOW_BYTES, type Wish } from '../../database/changeFeed';
 import type { RowChange } from '../../database/database';
+import { senderOf } from '../../http/sender';
+import { accountMemory, memoryOf } from '../../shares/held';
+import { ConcurrencyLimit } from '../../shares/waiting';
 
 /** A message of the client's protocol: [join reference, reference, topic, event, payload]. */
 interface Message {
@@ -15,12 +17,8 @@ interface Message {
   payload: Record<string, unknown>;
 }
 
-interface Subscription {
+interface Subscription extends Wish {
   id: number;
-  event: string;
-  schema: string;
-  table: string | undefined;
-  filter: string | undefined;
 }
 
 const writtenData = new WeakMap<RowChange, string>();
@@ -52,14 +50,8 @@ interface Channel {
 
 /** A message holds an access token and a few subscriptions. Anybody can open thousands of sockets, and begin one in each. */
 const MAX_MESSAGE_BYTES = 2 ** 17;
-/** What a client may send ahead while the database is busy: thousands of joins, after a lost connection. */
-const MAX_WAITING_BYTES = 2 ** 24;
-/** The same for all clients together. Who sends more than that is read again when their own messages are done. */
-const MAX_WAITING_IN_ALL = 2 ** 26;
-/** What a client that follows nothing may leave unread. Replies are short. */
-const MAX_UNREAD_REPLIES = 2 ** 20;
-const MAX_CHANNELS = 2000;
-const MAX_SUBSCRIPTIONS = 50;
+/** What finding the subscriptions of a change takes for each of them. */
+const SUBSCRIPTION_BYTES = 500;
 
 const recordOf = (value: unknown): Record<string, unknown> =>
   typeof value === 'object' && value !== null && !Array.isArray(value) ? { ...value } : {};
@@ -80,11 +72,10 @@ function readMessage(text: string): Message | null {
 /** Column filters are equalities, such as `page_id=eq.42`. */
 const FILTER = /^(\w+)=eq\.(.*)$/s;
 
-function matches({ event, schema, table, filter }: Subscription, change: RowChange): boolean {
+function matches({ event, schema, table, column, value }: Subscription, change: RowChange): boolean {
   if (event !== '*' && event !== change.type) return false;
-  if (schema !== change.schema || (table !== undefined && table !== '*' && table !== change.table)) return false;
-  if (filter === undefined) return true;
-  const [, column = '', value] = FILTER.exec(filter) ?? [];
+  if (schema !== change.schema || (table !== '*' && table !== change.table)) return false;
+  if (column === undefined) return true;
   const row = change.type === 'DELETE' ? change.old : change.record;
   return row !== null && row[column] !== null && String(row[column]) === value;
 }
@@ -107,7 +98,7 @@ export function serveRealtime(server: Server, context: ServerContext): () => voi
     if (!context.addresses.isHost(host) || (origin !== undefined && !context.addresses.isClient(origin))) {
       return void socket.end('HTTP/1.1 403 Forbidden\r\n\r\n');
     }
-    sockets.handleUpgrade(request, socket, head, (client) => serveClient(client, context));
+    sockets.handleUpgrade(request, socket, head, (client) => serveClient(client, senderOf(request, context), context));
   });
   return () => {
     for (const client of sockets.clients) client.terminate();
@@ -115,18 +106,26 @@ export function serveRealtime(server: Server, context: ServerContext): () => voi
   };
 }
 
-/**
- * In each turn of the event loop, one message of each account is handled, however many sockets it has. All visitors
- * together count as one account.
- */
-const turns = new ConcurrencyLimit(1);
-let waitingInAll = 0;
+/** In each turn of the event loop, one message of each account, or of each visitor's network, is handled. */
+const turns = new ConcurrencyLimit({ ofAccount: 1 });
 
-function serveClient(client: WebSocket, context: ServerContext): void {
+function serveClient(client: WebSocket, sender: string, context: ServerContext): void {
   const channels = new Map<string, Channel>();
-  const connection: Connection = { unreadBytes: () => client.bufferedAmount, cutOff: () => client.terminate() };
+  let account = sender;
+  /** Who reads too slowly makes room for others, and connects again. */
+  const cutOff = () => {
+    const isSlow = client.bufferedAmount > SLOW_BYTES;
+    if (isSlow) client.terminate();
+    return isSlow;
+  };
+  const sendText = (text: string) => {
+    const isStuck = client.bufferedAmount > MAX_UNREAD_BYTES;
+    const unread = isStuck ? null : accountMemory.hold(account, text.length, cutOff);
+    if (unread) client.send(text, unread.release);
+    else client.terminate();
+  };
   const send = (joinRef: string | null, ref: string | null, topic: string, event: string, payload: unknown) =>
-    client.send(JSON.stringify([joinRef, ref, topic, event, payload]));
+    sendText(JSON.stringify([joinRef, ref, topic, event, payload]));
   const reply = ({ joinRef, ref, topic }: Message, status: 'ok' | 'error', response: unknown = {}) =>
     send(joinRef, ref, topic, 'phx_reply', { status, response });
 
@@ -145,54 +144,55 @@ function serveClient(client: WebSocket, context: ServerContext): void {
     if (owner && owner !== caller.userId) return "Unauthorized: this is somebody else's channel.";
     const { postgres_changes: wanted } = recordOf(message.payload.config);
     const listed: unknown[] = Array.isArray(wanted) ? wanted : [];
-    if (listed.length > MAX_SUBSCRIPTIONS) return 'Too many subscriptions.';
-    const subscriptions = listed.map(recordOf).map(
-      (one, place): Subscription => ({
-        id: place + 1,
-        event: textOf(one.event) ?? '*',
-        schema: textOf(one.schema) ?? 'talvo_mindra',
-        table: textOf(one.table),
-        filter: textOf(one.filter),
-      }),
-    );
-    const unknown = subscriptions.find(({ filter }) => filter !== undefined && !FILTER.test(filter));
+    const asked = listed.map(recordOf).map((one, place) => ({
+      id: place + 1,
+      event: textOf(one.event) ?? '*',
+      schema: textOf(one.schema) ?? 'talvo_mindra',
+      table: textOf(one.table),
+      filter: textOf(one.filter),
+    }));
+    const unknown = asked.find(({ filter }) => filter !== undefined && !FILTER.test(filter));
     if (unknown) return `Unknown filter: ${unknown.filter}`;
+    const subscriptions = asked.map(({ filter = '', table = '*', ...one }): Subscription => {
+      const [, column, value] = FILTER.exec(filter) ?? [];
+      return { ...one, table, column, value };
+    });
 
     leave(topic);
-    if (channels.size >= MAX_CHANNELS) return 'Too many subscriptions.';
+    // Each filter is also kept where changes are looked up.
+    const bytes = 2 * memoryOf(subscriptions) + SUBSCRIPTION_BYTES * (1 + subscriptions.length);
+    const memory = accountMemory.hold(caller.userId, bytes);
+    if (!memory) return 'Too many subscriptions.';
     // The client joins again, with the token that it has by then.
     const interrupt = (reason: string) => {
       if (channels.get(topic) !== channel) return;
       leave(topic);
       send(joinRef, null, topic, 'phx_error', { reason });
     };
-    const follows = (change: RowChange) => subscriptions.some((one) => matches(one, change));
-    const channel: Channel = {
-      joinRef,
-      accessToken,
-      stop: context.changes.follow(caller, {
-        connection,
-        follows,
-        async onChanges(changes) {
-          const wanted = changes.filter(follows);
-          if (wanted.length === 0) return;
-          if ((await context.sessions.callerOf(channel.accessToken))?.userId !== caller.userId) {
-            return interrupt('The access token has ended.');
-          }
-          for (const change of wanted) sendChange(channel, topic, subscriptions, change);
-        },
-        onGap: () => interrupt('Changes were missed.'),
-      }),
+    const unfollow = context.changes.follow(caller, {
+      wishes: subscriptions,
+      async onChanges(changes) {
+        if ((await context.sessions.callerOf(channel.accessToken))?.userId !== caller.userId) {
+          return interrupt('The access token has ended.');
+        }
+        for (const change of changes) sendChange(channel, topic, subscriptions, change);
+      },
+      onGap: () => interrupt('Changes were missed.'),
+    });
+    const stop = () => {
+      unfollow();
+      memory.release();
     };
+    const channel: Channel = { joinRef, accessToken, stop };
     channels.set(topic, channel);
-    reply(message, 'ok', { postgres_changes: subscriptions });
+    reply(message, 'ok', { postgres_changes: asked });
     return null;
   }
 
   function sendChange({ joinRef }: Channel, topic: string, subscriptions: Subscription[], change: RowChange): void {
     const ids = subscriptions.filter((subscription) => matches(subscription, change)).map(({ id }) => id);
     const head = JSON.stringify([joinRef, null, topic, 'postgres_changes']).slice(0, -1);
-    client.send(`${head},{"ids":${JSON.stringify(ids)},"data":${dataOf(change)}}]`);
+    sendText(`${head},{"ids":${JSON.stringify(ids)},"data":${dataOf(change)}}]`);
   }
 
   function refresh({ topic, payload }: Message): void {
@@ -201,11 +201,8 @@ function serveClient(client: WebSocket, context: ServerContext): void {
     if (channel && accessToken) channel.accessToken = accessToken;
   }
 
-  let owner = '';
-
   async function handle(message: Message): Promise<void> {
-    owner = context.tokens.ownerOf(textOf(message.payload.access_token) ?? '') ?? owner;
-    await turns.run(() => nextTurn(), owner);
+    await turns.run(() => nextTurn(), account);
     if (message.event === 'phx_join') {
       const refusal = await join(message).catch((error) => {
         context.log.error('A live channel could not be joined', error);
@@ -221,24 +218,15 @@ function serveClient(client: WebSocket, context: ServerContext): void {
 
   // Joining waits for the database, and what the client sends next must not overtake it.
   let queue = Promise.resolve();
-  let waitingBytes = 0;
   client.on('message', (data, isBinary) => {
     const text = isBinary ? '' : data.toString();
-    const isUnread = client.bufferedAmount > (channels.size > 0 ? MAX_UNREAD_BYTES : MAX_UNREAD_REPLIES);
-    if (isUnread || waitingBytes > MAX_WAITING_BYTES) return client.terminate();
     const message = readMessage(text);
     if (message?.event === 'heartbeat') return reply(message, 'ok');
     if (!message) return;
-    waitingBytes += text.length;
-    waitingInAll += text.length;
-    if (waitingInAll > MAX_WAITING_IN_ALL) client.pause();
-    queue = queue
-      .then(() => handle(message))
-      .finally(() => {
-        waitingBytes -= text.length;
-        waitingInAll -= text.length;
-        if (waitingBytes === 0) client.resume();
-      });
+    account = context.tokens.ownerOf(textOf(message.payload.access_token) ?? '') ?? account;
+    const waiting = accountMemory.hold(account, text.length);
+    if (!waiting) return client.terminate();
+    queue = queue.then(() => handle(message)).finally(waiting.release);
   });
   client.on('error', (error) => context.log.warn('A live connection broke', { reason: error.message }));
   client.on('close', async () => {

@@ -9,6 +9,7 @@ import {
   DiskFullError,
   databaseFault,
   InterruptedError,
+  LOOK_UPS,
   TransactionTimeoutError,
 } from '../../database/database';
 import { Refusal } from '../../http/refusal';
@@ -69,7 +70,7 @@ export async function saveObject(
   { content, type, cacheControl, replace }: NewObject,
 ): Promise<StoredObject> {
   checkPath(path);
-  if (!context.disk.hasRoom('user')) throw new DiskFullError();
+  if (!context.disk.hasRoom('user', 0, caller.userId)) throw new DiskFullError();
   const version = generateUuid();
   const file = fileOf(context, { version });
   await mkdir(join(context.dataDir, 'files'), { recursive: true, mode: 0o700 });
@@ -125,12 +126,14 @@ export async function findPublicObject(
   bucket: string,
   path: string,
 ): Promise<StoredObject> {
-  const [found] = await database.asService((sql) =>
-    sql.query<StoredObject>(
-      `select object.* from storage.objects object join storage.buckets bucket on bucket.id = object.bucket_id
+  const [found] = await database.asService(
+    (sql) =>
+      sql.query<StoredObject>(
+        `select object.* from storage.objects object join storage.buckets bucket on bucket.id = object.bucket_id
        where bucket.public and bucket_id = $1 and object.name = $2`,
-      [bucket, path],
-    ),
+        [bucket, path],
+      ),
+    LOOK_UPS,
   );
   if (!found) throw notFound();
   return found;
@@ -188,13 +191,15 @@ export async function findSignedObject(
   const ended = new StorageFailure(400, 'InvalidJWT', 'This signed address is not valid or has ended.');
   const claims = await tokens.verify(token);
   if (claims?.purpose !== 'file' || claims.url !== `${bucket}/${path}`) throw ended;
-  const [object] = await database.asService((sql) =>
-    sql.query<StoredObject & { is_open: boolean }>(
-      `select *, exists (select from auth.sessions where id = $3)
+  const [object] = await database.asService(
+    (sql) =>
+      sql.query<StoredObject & { is_open: boolean }>(
+        `select *, exists (select from auth.sessions where id = $3)
          or exists (select from talvo_mindra.api_keys where id = $4 and revoked_at is null) as is_open
        from storage.objects where bucket_id = $1 and name = $2`,
-      [bucket, path, claims.session_id ?? null, claims.api_key_id ?? null],
-    ),
+        [bucket, path, claims.session_id ?? null, claims.api_key_id ?? null],
+      ),
+    LOOK_UPS,
   );
   if (!object) throw notFound();
   if (!object.is_open) throw ended;

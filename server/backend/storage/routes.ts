@@ -36,6 +36,7 @@ export function storageRoutes(context: ServerContext): Hono {
     const token = bearerToken(c);
     const caller = token ? await context.sessions.callerOf(token) : null;
     if (!caller) throw new StorageFailure(401, 'Unauthorized', 'Please sign in again.');
+    c.set('caller', caller);
     return caller;
   };
 

@@ -17,7 +17,7 @@ import {
   updateStatement,
 } from './statements';
 import { type Request, readRequest } from './syntax';
-import { checkCall, checkFilter, checkRowCount, readsLongValues, tooManyRows } from './writeLimits';
+import { checkCall, checkFilter, checkRowCount, givesWay, SAVING_PROCEDURE, tooManyRows } from './writeLimits';
 
 export const OPEN_SCHEMAS = ['talvo_mindra', 'shared'] as const;
 /** Room for the longest page, with its quotation marks escaped. */
@@ -31,8 +31,8 @@ type Outcome = { body: string | null; found: number; total?: number; isTooLarge?
 interface WriteOptions {
   /** Runs before a statement, in its transaction, and throws to refuse it. */
   check?: (sql: Sql) => Promise<void>;
-  /** For a filter that looks into long values, which can take very long. */
   givesWay?: boolean;
+  isSave?: boolean;
 }
 
 /** Tables and procedures at `/rest/v1`, each request with exactly the rights of whoever sends it. */
@@ -65,14 +65,18 @@ export function tableRoutes(context: ServerContext, catalog: Catalog): Hono<Env>
     await next();
   });
 
-  const run = <T>(c: Context<Env>, { check, givesWay }: WriteOptions, work: (sql: Sql) => Promise<T>) => {
+  const run = <T>(
+    c: Context<Env>,
+    { check, givesWay, isSave = true }: WriteOptions,
+    work: (sql: Sql) => Promise<T>,
+  ) => {
     const caller = c.get('caller');
     if (!caller) return database.asVisitor(work);
     const checked = async (sql: Sql) => {
       await check?.(sql);
       return work(sql);
     };
-    return database.asUser(caller, checked, { isSave: true, givesWay });
+    return database.asUser(caller, checked, { isSave, givesWay });
   };
 
   /** The client decides what reading costs, so it must not keep others waiting. */
@@ -149,7 +153,10 @@ export function tableRoutes(context: ServerContext, catalog: Catalog): Hono<Env>
     const procedure = findProcedure(catalog.procedures(c.get('schema'), name), name, Object.keys(values));
     const { text, params } = callStatement(procedure, values);
     const check = (sql: Sql) => checkCall(sql, name, values, params);
-    const [row] = await run(c, { check }, (sql) => sql.query<{ body: string | null }>(text, params));
+    const isSave = name === SAVING_PROCEDURE;
+    const [row] = await run(c, { check, isSave, givesWay: !isSave }, (sql) =>
+      sql.query<{ body: string | null }>(text, params),
+    );
     if (procedure.returnsNothing) return c.body(null, 204);
     return c.body(row?.body ?? 'null', 200, { 'Content-Type': 'application/json; charset=utf-8' });
   });
@@ -171,14 +178,15 @@ export function tableRoutes(context: ServerContext, catalog: Catalog): Hono<Env>
       .query('on_conflict')
       ?.split(',')
       .map((name) => name.trim().replace(/^"(.*)"$/, '$1'));
-    const statement = insertStatement(catalog, tableOf(c), requestOf(c), {
+    const [table, request] = [tableOf(c), requestOf(c)];
+    const statement = insertStatement(catalog, table, request, {
       rows,
       onConflict: merge || prefers(c, 'resolution=ignore-duplicates') ? { columns: columns ?? [], merge } : null,
       defaults: prefers(c, 'missing=default'),
       returned,
     });
     if (rows.length === 0) return c.json([], 201);
-    return write(c, statement, returned, 201);
+    return write(c, statement, returned, 201, { givesWay: givesWay(table, request) });
   });
 
   routes.patch('/:table', async (c) => {
@@ -199,7 +207,7 @@ export function tableRoutes(context: ServerContext, catalog: Catalog): Hono<Env>
     const statement = updateStatement(catalog, table, request, values, returned);
     return write(c, statement, returned, 200, {
       check: (sql) => checkFilter(sql, catalog, table, request, { written: statement.params }),
-      givesWay: readsLongValues(table, request),
+      givesWay: givesWay(table, request),
     });
   });
 
@@ -213,7 +221,7 @@ export function tableRoutes(context: ServerContext, catalog: Catalog): Hono<Env>
     if (!caller || table.name !== 'blocks') {
       return write(c, statement, returned, 200, {
         check: (sql) => checkFilter(sql, catalog, table, request, { withDependents: true }),
-        givesWay: readsLongValues(table, request),
+        givesWay: givesWay(table, request),
       });
     }
     const many = await findLargeDeletion(caller, table, request);

@@ -46,11 +46,14 @@ const namesFewKeys = ({ primaryKey }: Table, { conditions }: Request) =>
   );
 
 /** Whether the filter looks into values that may hold megabytes, in rows of which there may be any number. */
-export const readsLongValues = (table: Table, { conditions }: Request) =>
+const readsLongValues = (table: Table, { conditions }: Request) =>
   allTests(conditions).some(({ path }) => {
     const column = table.columns.get(path.column);
     return column && isLong(table, column);
   });
+
+/** Pages and rows are saved whole. Any other change gives way when it takes long, as its sender decides what it costs. */
+export const givesWay = (table: Table, request: Request) => table.name !== 'blocks' || readsLongValues(table, request);
 
 /** Refuses a filter that finds too many rows. For a deletion, the rows of other tables that refer to them count too. */
 export async function checkFilter(
@@ -76,14 +79,17 @@ export async function checkFilter(
   await checkSelection(sql, [`select ${found}`, ...referring].join(' union all '), writer.params, maxRows);
 }
 
-/** Refuses a call that would write too many rows. Only one procedure writes. */
+/** The only procedure that writes. */
+export const SAVING_PROCEDURE = 'sync_block_content';
+
+/** Refuses a call that would write too many rows. */
 export async function checkCall(
   sql: Sql,
   name: string,
   values: Record<string, unknown>,
   params: unknown[],
 ): Promise<void> {
-  if (name !== 'sync_block_content') return;
+  if (name !== SAVING_PROCEDURE) return;
   const copies = 'select from talvo_mindra.get_synced_instances($1)';
   await checkSelection(sql, copies, [values.p_source_block_id], maxRowsWith(params));
 }

@@ -24,7 +24,9 @@ language sql stable as $$
     union all
     select holder.id, holder.block, 'link'
       from (
-        select id, case when position(get_backlinks.target_page_id in content) > 0
+        -- Reading a long text as JSON takes everybody's time, so only one that names the page in this way is.
+        select id, case when position('"page_id":' || to_json(get_backlinks.target_page_id)::text in content) > 0
+            or position('"page_id": ' || to_json(get_backlinks.target_page_id)::text in content) > 0
             then talvo_mindra.link_in_text(content, get_backlinks.target_page_id) end as block
           from talvo_mindra.blocks where position('"page_link"' in content) > 0
       ) holder
