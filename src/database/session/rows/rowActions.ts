@@ -257,25 +257,26 @@ export function createRowActions(context: RowActionContext): Actions {
     const values = { ...starting.defaults, ...starting.values };
     const facts = { defaults: starting.defaults, schema: properties(), createdAt: new Date().toISOString() };
     /** The dates of a template, on the day that was asked for. */
-    const datesFrom = async (template: string): Promise<RowProperties> => {
-      if (!dayOf) return {};
+    const datesFrom = async (template: string, property: NonNullable<typeof dayOf>): Promise<RowProperties> => {
       const { properties: held } = await getPage(template);
-      return moveDatesTo({ id: template, properties: asRecord(held) }, { id, properties: values }, dayOf, properties());
+      return moveDatesTo(
+        { id: template, properties: asRecord(held) },
+        { id, properties: values },
+        property,
+        properties(),
+      );
     };
-    const store = (rowId: string, from = templateId): Promise<DatabaseRow> =>
-      Promise.resolve(from ? datesFrom(from) : {})
-        .then((dates) =>
-          operations().addNewRow(
-            databaseId,
-            titleId(),
-            { ...starting.values, ...dates },
-            { ...facts, rowId, templateId: from },
-          ),
-        )
-        .catch((error: unknown) => {
-          if (from && isDefault && asRecord(error).status === 404) return store(rowId, null);
-          throw error;
-        });
+    const store = async (rowId: string, from = templateId): Promise<DatabaseRow> => {
+      try {
+        // Without dates to look up it is sent at once: a window that closes sends the name right behind it.
+        const dates = from && dayOf ? await datesFrom(from, dayOf) : {};
+        const sent = { ...starting.values, ...dates };
+        return await operations().addNewRow(databaseId, titleId(), sent, { ...facts, rowId, templateId: from });
+      } catch (error) {
+        if (from && isDefault && asRecord(error).status === 404) return store(rowId, null);
+        throw error;
+      }
+    };
 
     if (isQuiet) {
       try {
