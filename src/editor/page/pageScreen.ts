@@ -12,7 +12,7 @@ import type { EditorContextValue } from './EditorContext';
 import { createLockGuard } from './lockGuard';
 import type { NotionPageProps } from './notionPageProps';
 import { PageEditor } from './pageEditor';
-import { selectText } from './selectText';
+import { selectText } from './selectedText';
 
 const FIELD = ':is(input, textarea, [contenteditable="true"])';
 
