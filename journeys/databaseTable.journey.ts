@@ -22,6 +22,8 @@ async function addProperty(page: Page, name: string): Promise<void> {
   await page.getByRole('button', { name: 'Add a property' }).click();
   await page.getByRole('dialog', { name: 'Add database property' }).getByText(name, { exact: true }).first().click();
   await expect(header(page, name)).toBeVisible();
+  // Its name could be written now.
+  await page.getByRole('textbox', { name: 'Property name' }).press('Enter');
 }
 
 async function addRow(page: Page, title: string): Promise<void> {

@@ -177,6 +177,46 @@ test('selected text is formatted by buttons and by keys', async ({ page }) => {
   await expect(page.locator('code')).toHaveText('old');
 });
 
+test('text selected with the mouse is written over and formatted, wherever the pointer has been', async ({ page }) => {
+  await writeIntoEmptyPage(page);
+  await page.keyboard.type('one apple\ntwo pears\nthree plums');
+  const placeOf = (word: string) =>
+    page.evaluate((sought) => {
+      const list = document.querySelector('.block-editor-container') ?? document.body;
+      const texts = document.createTreeWalker(list, NodeFilter.SHOW_TEXT);
+      while (texts.nextNode()?.nodeValue?.includes(sought) === false);
+      const range = document.createRange();
+      const start = texts.currentNode.nodeValue?.indexOf(sought) ?? 0;
+      range.setStart(texts.currentNode, start);
+      range.setEnd(texts.currentNode, start + sought.length);
+      const { left, right, top, height } = range.getBoundingClientRect();
+      return { left: left + 1, right: right - 1, y: top + height / 2 };
+    }, word);
+  const select = async (from: string, to: string, over = to) => {
+    const [start, between, end] = [await placeOf(from), await placeOf(over), await placeOf(to)];
+    await page.mouse.move(start.left, start.y);
+    await page.mouse.down();
+    await page.mouse.move(between.right, between.y, { steps: 5 });
+    await page.mouse.move(end.right, end.y, { steps: 5 });
+    await page.mouse.up();
+  };
+  // In the line that is written in, and in another one.
+  for (const [word, neighbor] of [['plums', 'pears'] as const, ['apple', 'pears'] as const]) {
+    await select(word, word, neighbor);
+    await expect(page.getByRole('toolbar', { name: 'Selected text formatting' })).toBeVisible();
+    await page.keyboard.type(word.toUpperCase());
+  }
+  expect(await blocksOf(page)).toEqual(['paragraph: one APPLE', 'paragraph: two pears', 'paragraph: three PLUMS']);
+
+  await select('APPLE', 'pears');
+  const bold = page.getByRole('button', { name: 'Bold' });
+  await bold.click();
+  await expect(page.locator('.block-container strong')).toHaveText(['APPLE', 'two pears']);
+  await expect(bold).toHaveAttribute('aria-pressed', 'true');
+  await page.keyboard.press('Delete');
+  expect(await blocksOf(page)).toEqual(['paragraph: one ', 'paragraph: three PLUMS']);
+});
+
 test('a new line of code begins beside the border, not on it, after a long one', async ({ page }) => {
   await writeIntoEmptyPage(page);
   await page.keyboard.type('/code');

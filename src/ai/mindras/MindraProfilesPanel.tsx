@@ -42,7 +42,12 @@ export function MindraProfilesPanel() {
       title="Mindras"
       description="Create reusable AI profiles for TalvoMindra and the Outlook add-in."
       actions={
-        <SettingsActionButton onClick={() => editor.open()}>
+        <SettingsActionButton
+          onClick={() => {
+            editor.open();
+            document.getElementById('mindra-name')?.focus();
+          }}
+        >
           <Plus aria-hidden />
           New Mindra
         </SettingsActionButton>

@@ -83,8 +83,12 @@ export interface SelectionActions {
 }
 
 export interface PropertyActions {
-  /** Creates a property and shows it in the view; opens the dialog for types that need settings first. */
+  /**
+   * Creates a property, shows it in the view and lets its name be written; opens the dialog for types that need settings
+   * first.
+   */
   addPropertyFromMenu(type: PropertyType, name?: string, config?: JsonRecord): Promise<SchemaProperty | undefined>;
+  renameProperty(propertyId: string, name: string): Promise<boolean>;
   retryProperties(): Promise<void>;
   duplicateProperty(property: SchemaProperty): Promise<void>;
   deleteProperty(property: SchemaProperty): Promise<void>;

@@ -1,3 +1,4 @@
+import { BLOCK_TYPES } from '../../shared/blocks/blockTypes';
 import type { DatabaseAccessConfig, SchemaProperty } from '../../shared/databaseTypes';
 import { asRecord, nonEmptyText } from '../../shared/json';
 import type { JsonRecord } from '../../shared/records';
@@ -20,6 +21,13 @@ const DEFAULT_DATABASE_NAME = 'New table';
 
 export const databaseNameOf = (host: HostState): string =>
   richTextToTrimmedText(propertiesOf(host).title) || DEFAULT_DATABASE_NAME;
+
+/** Nobody has named the database yet. */
+export const isDefaultName = (name: string): boolean =>
+  name === DEFAULT_DATABASE_NAME || name === BLOCK_TYPES.database.fields.properties.title;
+
+/** Where the name of a new database is typed before it is there. */
+export const namePlaceOf = (databaseId: string): string => `name of ${databaseId}`;
 
 export const databaseDescriptionOf = (host: HostState): string => richTextToTrimmedText(propertiesOf(host).description);
 

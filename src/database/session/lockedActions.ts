@@ -38,6 +38,7 @@ export function withLock(
     updateScheduledRowDates: guard(actions.updateScheduledRowDates, nothing),
     shiftDependentRows: guard(actions.shiftDependentRows, nothing),
     addPropertyFromMenu: guard(actions.addPropertyFromMenu, nothing),
+    renameProperty: guard(actions.renameProperty, notSaved),
     openPropertyDialog: guard(actions.openPropertyDialog, undefined),
     duplicateProperty: guard(actions.duplicateProperty, nothing),
     deleteProperty: guard(actions.deleteProperty, nothing),

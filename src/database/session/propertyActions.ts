@@ -2,6 +2,7 @@ import { dequal } from 'dequal';
 import type { Notifications } from '../../core/notices/NotificationProvider';
 import type { DatabaseService } from '../../data/databases/DatabaseService';
 import type { DatabaseOperations } from '../../data/databases/databaseOperations';
+import { catchTyping, isCatchingTyping, leaveTyping } from '../../kit/typedAhead';
 import type { PropertyType, SchemaProperty, SelectOption } from '../../shared/databaseTypes';
 import type { JsonRecord } from '../../shared/json';
 import { logger } from '../../shared/logger';
@@ -13,6 +14,7 @@ import {
   buildDuplicatePropertyDraft,
   buildPropertyUpdate,
   getAdjacentPropertyId,
+  getUniquePropertyName,
   getVisiblePropertyIds,
   type PropertyDraft,
   removePropertyValues,
@@ -32,6 +34,9 @@ import type { RowStore } from './stores/rowStore';
 import type { SchemaStore } from './stores/schemaStore';
 import { currentViewOf, type ViewStore } from './stores/viewStore';
 import type { ViewPatches } from './views/viewPatches';
+
+/** What is typed while a new property is on its way. */
+export const NEW_PROPERTY = Symbol('new property');
 
 /** Applies a draft under both spellings of each field, as readers use either. */
 const withDraft = (property: SchemaProperty, { name, type, config }: PropertyDraft): SchemaProperty => ({
@@ -125,27 +130,21 @@ export function createPropertyActions(context: PropertyActionContext): PropertyA
     await context.refreshRows();
   }
 
-  /** Shows a changed property at once and stores it. */
-  async function updatePropertyConfig(propertyId: string, config: JsonRecord, added?: SelectOption): Promise<boolean> {
-    const before = schema.getState().byId.get(propertyId);
-    if (!before) return false;
+  /** Shows a changed property at once and stores it. Gives what was stored, or nothing after telling the user. */
+  async function changeProperty(before: SchemaProperty, draft: PropertyDraft, failure: string, added?: SelectOption) {
+    const { property_id: id } = before;
     const put = (changed: SchemaProperty) =>
-      schema.setProperties(properties().map((held) => (held.property_id === propertyId ? changed : held)));
-    const draft = buildPropertyUpdate(before, config);
+      schema.setProperties(properties().map((held) => (held.property_id === id ? changed : held)));
     const shown = withDraft(before, draft);
     put(shown);
     // A further change may be on its way when the answer comes.
-    const isCurrent = () => schema.getState().byId.get(propertyId) === shown;
+    const isCurrent = () => schema.getState().byId.get(id) === shown;
     try {
+      const opened = buildPropertyUpdate(before, before.property_config);
       const saved = await context.saveProperties(() =>
         added
-          ? service.addPropertyOption(databaseId, propertyId, added)
-          : service.updateDatabaseProperty(
-              databaseId,
-              propertyId,
-              draft,
-              buildPropertyUpdate(before, before.property_config),
-            ),
+          ? service.addPropertyOption(databaseId, id, added)
+          : service.updateDatabaseProperty(databaseId, id, draft, opened),
       );
       if (isCurrent()) {
         if (!dequal(withDraft(shown, saved), shown)) put(withDraft(shown, saved));
@@ -153,16 +152,25 @@ export function createPropertyActions(context: PropertyActionContext): PropertyA
         // Options that wait for the server arrive in any order, so a later one's answer may have lacked this one.
         void context.loadDatabaseProperties();
       }
-      // The server has taken a deleted option out of every row.
-      const countOf = ({ options }: JsonRecord) => (Array.isArray(options) ? options.length : 0);
-      if (countOf(config) < countOf(before.property_config)) await context.refreshRows();
-      return !added || hasOption(saved.config, added);
+      return saved;
     } catch (error) {
-      logger.error('Failed to update property options:', error);
+      logger.error(`${failure}:`, error);
       if (isCurrent()) put(before);
-      notify({ message: 'Failed to update property options', type: 'error' });
-      return false;
+      notify({ message: failure, type: 'error' });
+      return undefined;
     }
+  }
+
+  async function updatePropertyConfig(propertyId: string, config: JsonRecord, added?: SelectOption): Promise<boolean> {
+    const before = schema.getState().byId.get(propertyId);
+    if (!before) return false;
+    const draft = buildPropertyUpdate(before, config);
+    const saved = await changeProperty(before, draft, 'Failed to update property options', added);
+    if (!saved) return false;
+    // The server has taken a deleted option out of every row.
+    const countOf = ({ options }: JsonRecord) => (Array.isArray(options) ? options.length : 0);
+    if (countOf(config) < countOf(before.property_config)) await context.refreshRows().catch(() => {});
+    return !added || hasOption(saved.config, added);
   }
 
   const actions: PropertyActions = {
@@ -173,13 +181,31 @@ export function createPropertyActions(context: PropertyActionContext): PropertyA
     },
 
     showProperty,
-    addPropertyFromMenu(type, name, config) {
+    async addPropertyFromMenu(type, name, config) {
       panels.setState({ isAddPropertyMenuOpen: false });
       if (needsSettings(type) && !config) {
         actions.openPropertyDialog({ property_type: type });
-        return Promise.resolve(undefined);
+        return undefined;
       }
-      return addProperty(type, name, config);
+      const known = schema.getState().byId;
+      // Whoever goes on typing means the name of what was just made.
+      catchTyping(NEW_PROPERTY, { label: 'Name of the new property' });
+      const added = await addProperty(type, name, config);
+      if (added && !known.has(added.property_id) && isCatchingTyping(NEW_PROPERTY)) {
+        panels.setState({ namedPropertyId: added.property_id });
+      } else leaveTyping(NEW_PROPERTY);
+      return added;
+    },
+
+    async renameProperty(propertyId, name) {
+      const before = schema.getState().byId.get(propertyId);
+      if (!before) return false;
+      const others = properties().filter(({ property_id }) => property_id !== propertyId);
+      const draft = {
+        ...buildPropertyUpdate(before, before.property_config),
+        name: getUniquePropertyName(name, others),
+      };
+      return (await changeProperty(before, draft, 'Failed to rename property')) !== undefined;
     },
 
     openPropertyDialog: (property) => panels.setState({ toolbarPanel: null, propertyDialog: { property } }),

@@ -51,7 +51,6 @@ export const BlockRow = memo(function BlockRow({ id, nested, listIndex }: BlockR
     data: block,
     isActive: view.isActive,
     readOnly: look.readOnly,
-    editorBackgroundHex: backgroundHex,
   };
   return (
     // biome-ignore lint/a11y/useAriaPropsSupportedByRole: says which blocks are selected; the toolbar says how many

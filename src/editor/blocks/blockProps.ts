@@ -14,13 +14,11 @@ export interface BlockComponentProps {
   /** Makes this the block that is edited. */
   onFocus: () => void;
   readOnly: boolean;
-  /** The color that the block is drawn on, as #RRGGBB. */
-  editorBackgroundHex: string;
 }
 
 /** What each block hands on to its text. */
-export function textPropsOf({ data, isActive, onFocus, readOnly, editorBackgroundHex }: BlockComponentProps) {
-  return { block: data, isActive, onActivate: onFocus, readOnly, backgroundHex: editorBackgroundHex };
+export function textPropsOf({ data, isActive, onFocus, readOnly }: BlockComponentProps) {
+  return { block: data, isActive, onActivate: onFocus, readOnly };
 }
 
 export function indentStyle(block: EditorBlock): CSSProperties | undefined {

@@ -94,7 +94,7 @@ export function renderBlockByType(options: RenderBlockOptions): ReactNode {
 }
 
 function renderForeignBlock({ props, context, renderNestedBlocks }: RenderBlockOptions): ReactNode {
-  const { data, onChange, isActive, onFocus, readOnly, editorBackgroundHex } = props;
+  const { data, onChange, isActive, onFocus, readOnly } = props;
   const { renderDatabase, renderBlock: components } = context.slots();
   const userId = context.userId();
   if (data.type === 'database' && renderDatabase) {
@@ -105,7 +105,7 @@ function renderForeignBlock({ props, context, renderNestedBlocks }: RenderBlockO
     return (
       <Component
         data={traitsOf(data.type).isMedia ? withMediaAddress(data) : data}
-        {...{ onChange, isActive, onFocus, readOnly, editorBackgroundHex, userId, renderNestedBlocks }}
+        {...{ onChange, isActive, onFocus, readOnly, userId, renderNestedBlocks }}
       />
     );
   }

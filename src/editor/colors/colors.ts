@@ -47,18 +47,21 @@ export interface SelectionColorState {
   value: ColorToken | null;
 }
 
+/** The color that all have in common, if they do. */
+export function commonColor(colors: readonly unknown[]): SelectionColorState {
+  const [first = null] = colors.map(normalizeColorToken);
+  const mixed = colors.some((color) => colorTokenKey(color) !== colorTokenKey(first));
+  return { mixed, value: mixed ? null : first };
+}
+
 export function getSelectionColorState(
   blocks: readonly EditorBlock[],
   selectedIds: Iterable<string>,
   key: AppearanceKey,
 ): SelectionColorState {
   const selected = new Set(selectedIds);
-  const colors = blocks
-    .filter((block) => selected.has(block.id) && isColorableBlock(block))
-    .map((block) => readBlockAppearance(block)[key] ?? null);
-  const first = colors[0] ?? null;
-  const mixed = colors.some((color) => colorTokenKey(color) !== colorTokenKey(first));
-  return { mixed, value: mixed ? null : first };
+  const colored = blocks.filter((block) => selected.has(block.id) && isColorableBlock(block));
+  return commonColor(colored.map((block) => readBlockAppearance(block)[key]));
 }
 
 export function applyColorToBlocks(

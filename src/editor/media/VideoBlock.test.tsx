@@ -17,7 +17,7 @@ const videoBlock = (data: Partial<EditorBlock>, onChange = vi.fn()) => (
   <VideoBlock
     data={{ id: 'a', type: 'video', ...data }}
     {...{ onChange, onFocus() {}, renderNestedBlocks: () => null }}
-    {...{ isActive: false, readOnly: false, editorBackgroundHex: '#FFFFFF', userId: 'me' }}
+    {...{ isActive: false, readOnly: false, userId: 'me' }}
   />
 );
 

@@ -1,5 +1,6 @@
 import { getNestedBlocks, getTextRuns, joinsText } from '../../shared/blocks/blocks';
 import { withNestedBlocks } from '../../shared/blocks/blockTree';
+import type { ColorToken } from '../../shared/contentColors';
 import type { EditorBlock, RichTextSpan } from '../../shared/records';
 import type { RichTextMark } from '../text/richTextMarks';
 import { joinRuns, runsLength, sliceTextRuns } from './splitMerge';
@@ -31,13 +32,24 @@ function changeRuns(
   return blocks.map(visit);
 }
 
+/** The selected stretches of text. */
+export function runsInRange(blocks: EditorBlock[], range: TextRange): RichTextSpan[] {
+  const runs: RichTextSpan[] = [];
+  changeRuns(blocks, range, (run) => {
+    runs.push(run);
+    return run;
+  });
+  return runs;
+}
+
 /** Takes the mark from the text when all of it has it; otherwise gives it to all. */
 export function toggleMarkInRange(blocks: EditorBlock[], range: TextRange, mark: RichTextMark): EditorBlock[] {
   if (!hasTextAtEnds(blocks, range)) return blocks;
-  let hasAll = true;
-  changeRuns(blocks, range, (run) => {
-    hasAll &&= run[mark] === true;
-    return run;
-  });
+  const hasAll = runsInRange(blocks, range).every((run) => run[mark] === true);
   return changeRuns(blocks, range, ({ [mark]: _old, ...run }) => (hasAll ? run : { ...run, [mark]: true }));
+}
+
+export function colorTextInRange(blocks: EditorBlock[], range: TextRange, color: ColorToken | null): EditorBlock[] {
+  if (!hasTextAtEnds(blocks, range)) return blocks;
+  return changeRuns(blocks, range, ({ textColor: _old, ...run }) => (color ? { ...run, textColor: color } : run));
 }

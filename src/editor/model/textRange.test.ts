@@ -2,6 +2,7 @@ import { expect, it } from 'vitest';
 import { getNestedBlocks, getTextRuns, getToggleContent } from '../../shared/blocks/blocks';
 import { caretAt } from '../../shared/blocks/textSelection';
 import type { EditorBlock } from '../../shared/records';
+import { colorTextInRange, runsInRange, toggleMarkInRange } from './markRange';
 import { copyTextRange, removeTextRange } from './textRange';
 
 const line = (id: string, text: string): EditorBlock => ({ id, type: 'paragraph', children: [{ text }] });
@@ -145,4 +146,27 @@ it('leaves no mention of a page that has only a part of its name', () => {
     removeTextRange(blocks, { first: { blockId: 'a', offset }, last: { blockId: 'b', offset: 5 } })?.blocks[0]
       ?.children;
   expect([cut(6), cut(3)]).toEqual([[mention], [{ text: '@Pl' }]]);
+});
+
+it('gives a mark or a color to what is selected, but not to code among it, and takes it back', () => {
+  const code: EditorBlock = { ...line('code', 'x'), type: 'code' };
+  const blocks = [line('a', 'one'), code, { ...line('b', 'two'), type: 'quote' }];
+  const range = { first: { blockId: 'a', offset: 1 }, last: { blockId: 'b', offset: 2 } };
+  const color = { kind: 'preset', id: 'blue' } as const;
+  for (const [look, give, take] of [
+    [{ bold: true }, toggleMarkInRange(blocks, range, 'bold'), (all) => toggleMarkInRange(all, range, 'bold')],
+    [{ textColor: color }, colorTextInRange(blocks, range, color), (all) => colorTextInRange(all, range, null)],
+  ] as Array<[object, EditorBlock[], (blocks: EditorBlock[]) => EditorBlock[]]>) {
+    expect(give.map(getTextRuns)).toEqual([
+      [{ text: 'o' }, { text: 'ne', ...look }],
+      [{ text: 'x' }],
+      [{ text: 'tw', ...look }, { text: 'o' }],
+    ]);
+    expect(runsInRange(give, range)).toEqual([
+      { text: 'ne', ...look },
+      { text: 'tw', ...look },
+    ]);
+    expect(show(take(give))).toEqual(['one', 'x', 'two']);
+    expect(runsInRange(take(give), range)).toEqual([{ text: 'ne' }, { text: 'tw' }]);
+  }
 });

@@ -1,4 +1,4 @@
-import { type KeyboardEvent, type PointerEvent, use, useRef } from 'react';
+import { type KeyboardEvent, type PointerEvent, type RefObject, use, useRef } from 'react';
 import { flushSync } from 'react-dom';
 import { AppPart, usePreload } from '../../core/app/AppPart';
 import { cx } from '../../kit/cx';
@@ -6,14 +6,15 @@ import { isTypedKey } from '../../kit/keys';
 import { OverlayPart } from '../../kit/OverlayPart';
 import { findBlock } from '../../shared/blocks/blockTree';
 import { AiReviewPanel } from '../ai/AiReviewPanel';
-import { MENUS, selectionToolbar } from '../menus/menuParts';
+import { formattingToolbar, MENUS, selectionToolbar } from '../menus/menuParts';
 import { caretColumn } from '../text/caretHints';
 import { CaretNavigationContext } from '../text/editing';
 import { BlockList } from './BlockList';
 import { DatabaseArea } from './DatabaseArea';
-import { useEditor, useEditorState } from './EditorContext';
+import { PageLookContext, useEditor, useEditorState } from './EditorContext';
 import type { PopupPosition } from './editorStore';
 import { PageMenus } from './PageMenus';
+import { useSelectedText } from './selectedText';
 import { useBlockSelection } from './useBlockSelection';
 import { useHistoryKeys } from './useHistoryKeys';
 import { useTextOverBlocks } from './useTextOverBlocks';
@@ -35,6 +36,16 @@ function ToolbarOfSelection(props: { menuPosition: PopupPosition | null; onClose
       <AppPart part={selectionToolbar} props={{ ...props, count }} />
     </OverlayPart>
   );
+}
+
+/** Nothing exists of these tools while no text is selected. */
+function ToolbarOfText({ list }: { list: RefObject<HTMLElement | null> }) {
+  const selected = useSelectedText(list);
+  return selected && !use(PageLookContext).readOnly ? (
+    <OverlayPart>
+      <AppPart part={formattingToolbar} props={selected} />
+    </OverlayPart>
+  ) : null;
 }
 
 /** The page's blocks with everything that belongs to them: menus, selection, the room below. */
@@ -106,6 +117,7 @@ function Blocks() {
       <AiReviewPanel />
       <div className={cx('page-content', mode)}>
         <ToolbarOfSelection menuPosition={menuPosition} onCloseMenu={closeMenu} />
+        <ToolbarOfText list={list} />
         {/* biome-ignore lint/a11y/noStaticElementInteractions: hears the keys and the pointer for the blocks in it */}
         <div
           ref={list}

@@ -45,7 +45,6 @@ export interface BlockSlotProps {
   isActive: boolean;
   onFocus: () => void;
   readOnly: boolean;
-  editorBackgroundHex: string;
   userId: string;
   /** Draws blocks that stand inside this one. */
   renderNestedBlocks: (blocks: readonly EditorBlock[]) => ReactNode;

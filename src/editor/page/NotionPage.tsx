@@ -57,6 +57,7 @@ export function NotionPage(props: NotionPageProps) {
     latest.current = props;
   });
 
+  const root = useRef<HTMLDivElement>(null);
   const announcer = useRef<HTMLDivElement>(null);
   const [{ editor, context, navigate, lockGuard, imageTransfers }] = useState(() =>
     createPageScreen(
@@ -117,6 +118,7 @@ export function NotionPage(props: NotionPageProps) {
       changeProperties: (properties: JsonRecord) => open.changeProperties(properties),
       changeMetadata: open.changeMetadata.bind(open),
       flushQueue: () => open.queue.flushQueue(),
+      focusTitle: () => root.current?.querySelector<HTMLElement>('.page-title-editable')?.focus(),
       focusFirstBlock: () => {
         // At once: the next key can arrive before any timer.
         const first = editor.blocks[0];
@@ -164,7 +166,6 @@ export function NotionPage(props: NotionPageProps) {
     () => ({ readOnly: isLocked, isDarkMode: isDarkPage, pageBackground: pageBackground ?? null }),
     [isLocked, isDarkPage, backgroundKey],
   );
-  const root = useRef<HTMLDivElement>(null);
   useLayoutEffect(() => {
     // The room kept for the scroll bar lies outside the page, but takes its color too.
     const scroller = root.current?.closest<HTMLElement>('[data-scrolls]');

@@ -249,7 +249,15 @@ export function createBlockOperations(editor: PageEditor) {
       });
       if (type === 'database') void editor.prepareDatabase(replacement.id);
       editor.change(next, { selectionAfter: caretAt(focusId, 0) });
-      editor.focusBlock(focusId);
+      if (type === 'database') editor.nameDatabase(replacement.id);
+      else editor.focusBlock(focusId);
+    },
+
+    /** A line of text below a block. Gives its id. */
+    addLine(text: string, belowId: string): string {
+      const line = { ...createBlockOfType('paragraph'), children: [{ text }] };
+      editor.change(insertBlock(editor.blocks, line, belowId));
+      return line.id;
     },
 
     insertTableOfContents(): boolean {

@@ -41,6 +41,7 @@ export interface PageChrome {
   changeMetadata: PageDocument['changeMetadata'];
   changeProperties: (properties: JsonRecord) => void;
   flushQueue: () => Promise<boolean>;
+  focusTitle: () => void;
   focusFirstBlock: () => void;
   /** Puts text that was typed before the page was there into it, and the caret behind it. */
   beginWith: (lines: readonly string[]) => void;

@@ -38,6 +38,8 @@ export interface PageEditorHost {
   notify(type: NoticeType, message: string, until?: Promise<unknown>): void;
   /** Called when a block that has no text editor takes the focus. */
   focusBlockElement(blockId: string, isInBody?: boolean): void;
+  /** Takes what is typed next as the name of a new database. */
+  nameDatabase?(databaseId: string): void;
   /** Selects text that reaches over several blocks. */
   selectText(range: TextRange): void;
   /** Scrolls to blocks that lie outside of the window; when not all have room there, to the first of these. */
@@ -56,7 +58,7 @@ export interface ChangeOptions {
   /** What the change cut, as the clipboard holds it. */
   cut?: string;
   /** Unless it is the text selected in the block that is written in. */
-  selectionBefore?: TextRange;
+  selectionBefore?: StepSelection;
   selectionAfter?: StepSelection;
 }
 
@@ -231,6 +233,12 @@ export class PageEditor implements BlockEditingController, TextReader {
     const block = findBlock(this.blocks, blockId);
     const { id } = block ? blockForCaret(block, offset === 'end') : { id: blockId };
     this.requestFocus(caretAt(id, offset === 'end' ? Number.MAX_SAFE_INTEGER : offset));
+  }
+
+  /** Lets the name of a new database be typed, which is not there yet. */
+  nameDatabase(databaseId: string): void {
+    this.store.setActive(null);
+    this.host.nameDatabase?.(databaseId);
   }
 
   /** Puts the caret behind all that is written in a block: in an open toggle, that is the text below its heading. */

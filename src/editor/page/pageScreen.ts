@@ -2,7 +2,8 @@ import { flushSync } from 'react-dom';
 import type { PageDocument } from '../../data/pages/pageDocument';
 import { isPageLocked, isPageTrashed } from '../../data/pages/pageFlags';
 import { resolveRowOpenMode } from '../../database/engine/values/schema';
-import { isCatchingTyping } from '../../kit/typedAhead';
+import { namePlaceOf } from '../../database/session/databaseBlock';
+import { catchTyping, isCatchingTyping } from '../../kit/typedAhead';
 import { mobilePlatform } from '../../platform/shells';
 import { createImageTransfers } from '../media/imageTransfers';
 import { placeFieldCaret } from '../text/fieldCaret';
@@ -12,7 +13,7 @@ import type { EditorContextValue } from './EditorContext';
 import { createLockGuard } from './lockGuard';
 import type { NotionPageProps } from './notionPageProps';
 import { PageEditor } from './pageEditor';
-import { selectText } from './selectText';
+import { selectText } from './selectedText';
 
 const FIELD = ':is(input, textarea, [contenteditable="true"])';
 
@@ -31,6 +32,14 @@ export function createPageScreen(
     lockReason: () => (isPageTrashed(open.page) ? TRASHED_MESSAGE : undefined),
     notify: (type, message, until) => props().showNotification?.({ type, message, until }),
     focusBlockElement: (...place) => focusBlockElement(editor, ...place),
+    nameDatabase: (databaseId) => {
+      // Nobody waits for a database that cannot be made yet, and what was typed for one stands below it.
+      if (!navigator.onLine) editor.focusBlock(databaseId);
+      else {
+        const onLeft = (text: string) => context.operations.addLine(text, databaseId);
+        catchTyping(namePlaceOf(databaseId), { label: 'Name of the new database', onLeft });
+      }
+    },
     selectText: (range) => {
       // No selection reaches into the text that is written in.
       flushSync(() => editor.store.setActive(null));

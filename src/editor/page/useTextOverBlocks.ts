@@ -3,61 +3,27 @@ import { flushSync } from 'react-dom';
 import { isMac } from '../../kit/keys';
 import { caretAt } from '../../shared/blocks/textSelection';
 import { BLOCK_CLIPBOARD_MIME } from '../model/clipboard';
-import { copyTextRange, type TextRange } from '../model/textRange';
+import { copyTextRange } from '../model/textRange';
 import { caretPlaceAt } from '../text/caretGeometry';
-import { blockElementOf } from '../text/caretHints';
+import { blockElementOf, leaveCaretHint } from '../text/caretHints';
 import { markKey } from '../text/editing';
 import { placeAtOffset } from '../text/fieldCaret';
 import type { BlockOperations } from './blockOperations';
 import { writeBlocks } from './clipboardAccess';
 import { useEditor } from './EditorContext';
 import type { PageEditor } from './pageEditor';
-import { displayedPlace } from './selectText';
-
-const DISPLAYED_TEXT = '[data-rich-text-display]';
-const TEXT = `.rich-text-editor, ${DISPLAYED_TEXT}`;
-/** What a selection can take: texts and whole blocks, but no single column, which has its place beside the others. */
-const CONTENT = `${DISPLAYED_TEXT}, .block-container:not([data-block-type="column"])`;
-/** All that can stand at an edge of the page. The body of a toggle is no displayed text. */
-const PARTS = '.block-container, .toggle-body';
-/** Some browsers keep the selection of the page while a field is typed in. */
-const FIELD = 'input, textarea, select, [contenteditable="true"]';
+import {
+  DISPLAYED_TEXT,
+  displayedPlace,
+  FIELD,
+  lengthUpTo,
+  PARTS,
+  placeInText,
+  selectedTextRange,
+  TEXT,
+} from './selectedText';
 
 const isInField = ({ target }: Event) => target instanceof Element && target.closest(FIELD) !== null;
-
-function lengthUpTo(text: Element, node: Node, offset: number): number {
-  const before = document.createRange();
-  before.selectNodeContents(text);
-  before.setEnd(node, offset);
-  // An editor holds invisible characters for its caret.
-  return before.toString().replaceAll('\uFEFF', '').length;
-}
-
-/** Where the browser's selection reaches over several displayed texts or whole blocks, or null. */
-function selectedTextRange(list: HTMLElement, content = CONTENT): TextRange | null {
-  const selection = document.getSelection();
-  if (!selection?.rangeCount || selection.isCollapsed) return null;
-  const range = selection.getRangeAt(0);
-  const isText = (element: HTMLElement) => element.matches(DISPLAYED_TEXT);
-  const selected = Array.from(list.querySelectorAll<HTMLElement>(content)).filter((element) =>
-    isText(element)
-      ? range.intersectsNode(element)
-      : [0, element.childNodes.length].every((edge) => range.comparePoint(element, edge) === 0),
-  );
-  const [first, end] = [selected[0], selected.at(-1)];
-  const last = end && selected.find((element) => element.contains(end));
-  // A single text is changed by its own editor.
-  if (!first || !last || (first === last && isText(first) && content === CONTENT)) return null;
-  const placeIn = (element: HTMLElement, node: Node, offset: number, outside: number) => ({
-    blockId: blockElementOf(element)?.dataset.blockId ?? '',
-    offset: isText(element) && element.contains(node) ? lengthUpTo(element, node, offset) : outside,
-    isWhole: !isText(element),
-  });
-  return {
-    first: placeIn(first, range.startContainer, range.startOffset, 0),
-    last: placeIn(last, range.endContainer, range.endOffset, Number.MAX_SAFE_INTEGER),
-  };
-}
 
 function reachesOverBlocks(list: HTMLElement): boolean {
   const { anchorNode, focusNode, isCollapsed } = document.getSelection() ?? {};
@@ -75,16 +41,6 @@ function beginsOrEndsInField(): boolean {
   return [anchorNode, focusNode].some((node) => (node instanceof Element ? node : node?.parentElement)?.closest(FIELD));
 }
 
-/** Where one end of the selection lies in a text of the page. */
-function placeInText(node: Node | null | undefined, offset = 0) {
-  const text = (node instanceof Element ? node : node?.parentElement)?.closest<HTMLElement>(TEXT);
-  const blockId = text && blockElementOf(text)?.dataset.blockId;
-  if (!node || !blockId) return null;
-  const isEmpty = text.querySelector('.rich-text-placeholder') !== null;
-  const length = isEmpty ? 0 : lengthUpTo(text, text, text.childNodes.length);
-  return { text, blockId, offset: Math.min(lengthUpTo(text, node, offset), length), length };
-}
-
 /** Nothing of the line that is written in is left to select, and there are others. */
 function isWholeLineSelected(list: HTMLElement, target: EventTarget | null): boolean {
   const { anchorNode, anchorOffset, focusNode, focusOffset } = document.getSelection() ?? {};
@@ -95,7 +51,8 @@ function isWholeLineSelected(list: HTMLElement, target: EventTarget | null): boo
 }
 
 /** The browser lets no selection into an editor or out of it: one that leads across goes on without the editor. */
-function selectAcrossEditor(list: HTMLElement, { store }: PageEditor, signal: AbortSignal): void {
+function selectAcrossEditor(list: HTMLElement, editor: PageEditor, signal: AbortSignal): void {
+  const { store } = editor;
   let press: { blockId: string; offset: number; isFollowed: boolean } | null = null;
 
   const textAt = ({ clientX, clientY }: PointerEvent) => {
@@ -137,6 +94,22 @@ function selectAcrossEditor(list: HTMLElement, { store }: PageEditor, signal: Ab
     if (place) selectFrom(press, place.node, place.offset);
   };
 
+  /** What was selected of a single text belongs to its editor, wherever the pointer has been. */
+  const onPointerUp = ({ pointerType }: PointerEvent) => {
+    press = null;
+    const texts = selectedTextRange(list, DISPLAYED_TEXT);
+    const block = document.getElementById(`block-${texts?.first.blockId}`);
+    // A finger goes on with the grips of the selection.
+    if (!texts || !block || selectedTextRange(list) || editor.isLocked || pointerType === 'touch') return;
+    const { anchorNode, anchorOffset } = document.getSelection() ?? {};
+    const { endContainer, endOffset } = document.getSelection()?.getRangeAt(0) ?? {};
+    const ends = [texts.first.offset, texts.last.offset];
+    const [offset, end] = anchorNode === endContainer && anchorOffset === endOffset ? ends.reverse() : ends;
+    if (offset === end) return;
+    leaveCaretHint(block, { offset, end });
+    store.setActive(texts.first.blockId);
+  };
+
   /** From the end of a text, Shift and an arrow select the next one too. */
   const onKeyDown = (event: KeyboardEvent) => {
     const { key, shiftKey, ctrlKey, metaKey, altKey } = event;
@@ -176,6 +149,7 @@ function selectAcrossEditor(list: HTMLElement, { store }: PageEditor, signal: Ab
   list.addEventListener('pointerdown', onPointerDown, { signal });
   list.addEventListener('dragstart', onDragStart, { signal });
   document.addEventListener('pointermove', onPointerMove, { signal });
+  document.addEventListener('pointerup', onPointerUp, { signal });
   document.addEventListener('keydown', onKeyDown, { signal, capture: true });
 }
 

@@ -27,9 +27,10 @@ export function EmptyPageHelper({ chrome }: { chrome: PageChrome }) {
         {option(FileText, 'Empty page', 'Start from scratch', chrome.focusFirstBlock)}
         {option(LayoutTemplate, 'Templates', 'Browse pre-defined layouts', () => openPageTemplates(editor))}
         {openImportDialog && option(Upload, 'Import', 'Upload a Notion export ZIP', () => openImportDialog())}
-        {option(Database, 'Database', 'Create a structured table', () =>
-          operations.replaceByType(editor.blocks[0]?.id ?? '', 'database'),
-        )}
+        {option(Database, 'Database', 'Create a structured table', () => {
+          operations.replaceByType(editor.blocks[0]?.id ?? '', 'database');
+          chrome.focusTitle();
+        })}
       </div>
     </div>
   );

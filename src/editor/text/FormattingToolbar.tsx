@@ -1,16 +1,19 @@
 import { Bold, ChevronDown, Code, Italic, Strikethrough, Underline } from 'lucide-react';
-import { type MouseEvent, type RefObject, useEffect, useLayoutEffect, useRef, useState } from 'react';
-import { Range, Transforms } from 'slate';
-import { ReactEditor, useFocused, useSlateSelector, useSlateStatic } from 'slate-react';
+import { type MouseEvent, use, useEffect, useRef, useState } from 'react';
 import { cx } from '../../kit/cx';
 import { Portal } from '../../kit/Floating';
 import type { AnchorBox } from '../../kit/placePopover';
 import { scaleWithText } from '../../kit/scaleWithText';
 import { useAnchoredPlacement } from '../../kit/useAnchoredPlacement';
 import { useOutsidePress } from '../../kit/useOutsidePress';
-import type { ColorToken } from '../../shared/contentColors';
+import { findBlock } from '../../shared/blocks/blockTree';
+import { getBlockLook } from '../blocks/blockLook';
+import { commonColor } from '../colors/colors';
 import { EditorColorPanel } from '../colors/EditorColorPanel';
-import { getSelectionTextColor, hasRichTextMark, setSelectionTextColor, toggleRichTextMark } from './richTextMarks';
+import { runsInRange } from '../model/markRange';
+import { PageLookContext, useEditor, useEditorState } from '../page/EditorContext';
+import { colorText, formatText, selectAgain } from '../page/formatText';
+import { type SelectedText, TEXT_TOOLS } from '../page/selectedText';
 
 const TEXT = 'text';
 const HEIGHT = scaleWithText(32);
@@ -26,58 +29,29 @@ const MARKS = [
   { mark: 'code', label: 'Code', Icon: Code },
 ] as const;
 
-export interface FormattingToolbarProps {
-  surface: RefObject<HTMLElement | null>;
-  readOnly: boolean;
-  backgroundHex?: string;
-}
-
 /** The text keeps its selection, while the panel's own fields take the press. */
 function keepSelection(event: MouseEvent): void {
   if (!(event.target instanceof HTMLInputElement)) event.preventDefault();
 }
 
-/** Floats above selected text and formats it. */
-export function FormattingToolbar({ surface, readOnly, backgroundHex }: FormattingToolbarProps) {
-  const editor = useSlateStatic();
-  const selection = useSlateSelector((current) => current.selection);
-  const color = getSelectionTextColor(editor);
-  const pressed = useSlateSelector((current) =>
-    MARKS.filter(({ mark }) => hasRichTextMark(current, mark))
-      .map(({ mark }) => mark)
-      .join(),
-  );
+/** Floats above selected text and formats it, in one block or over several. */
+export function FormattingToolbar({ range, texts, place }: SelectedText) {
+  const { editor } = useEditor();
+  const blocks = useEditorState('content', (state) => state.blocks);
+  const look = use(PageLookContext);
+  const runs = runsInRange(blocks, texts);
+  const color = commonColor(runs.map(({ textColor }) => textColor));
+  const first = findBlock(blocks, texts.first.blockId);
   const [isOpen, setOpen] = useState(false);
-  const isFocused = useFocused();
-  const isShown = isFocused || isOpen;
-  const saved = useRef(selection);
   const button = useRef<HTMLButtonElement>(null);
   const panel = useRef<HTMLDivElement>(null);
   useOutsidePress([button, panel], () => setOpen(false), isOpen);
-  useEffect(() => {
-    if (!isOpen) return;
-    const onKeyDown = (event: KeyboardEvent) => {
-      if (event.key !== 'Escape') return;
-      // The next Escape leaves the text.
-      event.preventDefault();
-      event.stopPropagation();
-      setOpen(false);
-      ReactEditor.focus(editor);
-    };
-    document.addEventListener('keydown', onKeyDown, true);
-    return () => document.removeEventListener('keydown', onKeyDown, true);
-  }, [isOpen, editor]);
 
   const selectedBox = (): AnchorBox | null => {
-    try {
-      const box = saved.current && ReactEditor.toDOMRange(editor, saved.current).getBoundingClientRect();
-      if (box && box.height > 0) return box;
-    } catch {
-      // No place on the screen for the selection: the whole text's place serves.
-    }
-    return surface.current?.getBoundingClientRect() ?? null;
+    const box = place.getBoundingClientRect();
+    return box.height > 0 ? box : null;
   };
-  const toolbar = useAnchoredPlacement(isShown, selectedBox, ABOVE);
+  const toolbar = useAnchoredPlacement(true, selectedBox, ABOVE);
   // The picker covers neither the text that it colors nor its own button.
   const picker = useAnchoredPlacement(
     isOpen,
@@ -87,20 +61,26 @@ export function FormattingToolbar({ surface, readOnly, backgroundHex }: Formatti
     },
     BELOW,
   );
+  const { place: follow } = toolbar;
+  // biome-ignore lint/correctness/useExhaustiveDependencies: another selection has another place
+  useEffect(follow, [place, follow]);
 
-  // Tab indents the text, so the keyboard needs another way to the colors.
   const isOpenedByKey = useRef(false);
   useEffect(() => {
-    if (!isFocused || readOnly) return;
     const onKeyDown = (event: KeyboardEvent) => {
-      if (event.key !== 'F10' || !event.altKey) return;
+      const isClosing = isOpen && event.key === 'Escape';
+      // Tab indents the text, so the keyboard needs another way to the colors.
+      if (!isClosing && !(event.key === 'F10' && event.altKey)) return;
+      // The next Escape leaves the text.
       event.preventDefault();
-      isOpenedByKey.current = true;
-      setOpen(true);
+      event.stopPropagation();
+      isOpenedByKey.current = !isClosing;
+      setOpen(!isClosing);
+      if (isClosing) selectAgain(editor, range);
     };
-    document.addEventListener('keydown', onKeyDown);
-    return () => document.removeEventListener('keydown', onKeyDown);
-  }, [isFocused, readOnly]);
+    document.addEventListener('keydown', onKeyDown, true);
+    return () => document.removeEventListener('keydown', onKeyDown, true);
+  }, [isOpen, editor, range]);
   const isPickerPlaced = isOpen && picker.style.visibility !== 'hidden';
   useEffect(() => {
     if (!isPickerPlaced || !isOpenedByKey.current) return;
@@ -108,23 +88,6 @@ export function FormattingToolbar({ surface, readOnly, backgroundHex }: Formatti
     panel.current?.querySelector('button')?.focus({ preventScroll: true });
   }, [isPickerPlaced]);
 
-  const { place } = toolbar;
-  useLayoutEffect(() => {
-    if (!selection || Range.isCollapsed(selection)) return;
-    saved.current = selection;
-    const frame = requestAnimationFrame(place);
-    return () => cancelAnimationFrame(frame);
-  }, [selection, place]);
-
-  const apply = (chosen: ColorToken | null) => {
-    if (readOnly || !saved.current) return;
-    Transforms.select(editor, saved.current);
-    setSelectionTextColor(editor, chosen);
-    setOpen(false);
-    ReactEditor.focus(editor);
-  };
-
-  if (!isShown) return null;
   return (
     <Portal>
       <div
@@ -134,6 +97,7 @@ export function FormattingToolbar({ surface, readOnly, backgroundHex }: Formatti
         aria-label="Selected text formatting"
         style={toolbar.style}
         onMouseDown={keepSelection}
+        {...{ [TEXT_TOOLS]: '' }}
       >
         {MARKS.map(({ mark, label, Icon }) => (
           <button
@@ -141,9 +105,8 @@ export function FormattingToolbar({ surface, readOnly, backgroundHex }: Formatti
             type="button"
             className="rich-text-mark-button"
             aria-label={label}
-            aria-pressed={pressed.split(',').includes(mark)}
-            disabled={readOnly}
-            onClick={() => toggleRichTextMark(editor, mark)}
+            aria-pressed={runs.every((run) => run[mark] === true)}
+            onClick={() => formatText(editor, range, texts, mark)}
           >
             <Icon aria-hidden size={15} />
           </button>
@@ -156,12 +119,7 @@ export function FormattingToolbar({ surface, readOnly, backgroundHex }: Formatti
           aria-keyshortcuts="Alt+F10"
           title="Text color (Alt+F10)"
           aria-expanded={isOpen}
-          disabled={readOnly}
-          onClick={() => {
-            setOpen(!isOpen);
-            // Pressed by keyboard it had the focus, and without its panel the whole bar goes.
-            if (isOpen) ReactEditor.focus(editor);
-          }}
+          onClick={() => setOpen(!isOpen)}
         >
           {color.mixed ? 'Mixed' : 'Color'}
           <ChevronDown aria-hidden size={14} />
@@ -169,15 +127,23 @@ export function FormattingToolbar({ surface, readOnly, backgroundHex }: Formatti
       </div>
       {isOpen && (
         // biome-ignore lint/a11y/noStaticElementInteractions: only keeps the selection; the panel inside has the controls
-        <div ref={picker.ref} className="rich-text-color-picker" style={picker.style} onMouseDown={keepSelection}>
+        <div
+          ref={picker.ref}
+          className="rich-text-color-picker"
+          style={picker.style}
+          onMouseDown={keepSelection}
+          {...{ [TEXT_TOOLS]: '' }}
+        >
           <div ref={panel}>
             <EditorColorPanel
               label="Text"
               role={TEXT}
               value={color.value}
-              backgroundHex={backgroundHex}
-              disabled={readOnly}
-              onChange={apply}
+              backgroundHex={first ? getBlockLook(first, look).backgroundHex : undefined}
+              onChange={(chosen) => {
+                setOpen(false);
+                colorText(editor, range, texts, chosen);
+              }}
             />
           </div>
         </div>

@@ -21,19 +21,14 @@ import {
   type RenderPlaceholderProps,
   Slate,
   useSlate,
-  useSlateSelector,
   withReact,
 } from 'slate-react';
-import { AppPart } from '../../core/app/AppPart';
 import { cx } from '../../kit/cx';
-import { OverlayPart } from '../../kit/OverlayPart';
 import { mergeText, shiftOffset } from '../../shared/mergeText';
 import type { RichTextSpan } from '../../shared/records';
-import { formattingToolbar } from '../menus/menuParts';
 import { pointAtPlace, rectOfPoint } from './caretGeometry';
 import { blockElementOf, caretColumn, takeCaretHint } from './caretHints';
 import { BlockEditingContext, CaretNavigationContext } from './editing';
-import type { FormattingToolbarProps } from './FormattingToolbar';
 import { keepCaretInView } from './keepCaretInView';
 import { RichTextLeaf } from './RichTextLeaf';
 import { handleRichTextKeyDown } from './richTextKeys';
@@ -42,11 +37,11 @@ import { withRichTextPlugin } from './richTextPlugin';
 import {
   getCaretTextOffset,
   pointToTextOffset,
+  rangeBetween,
   richTextOf,
   richTextValueFromSpans,
   selectedTextOffsets,
   spansFromRichTextValue,
-  textOffsetToPoint,
 } from './richTextValue';
 import { takeShownText } from './shownText';
 
@@ -73,7 +68,6 @@ export interface RichTextEditorProps {
   style?: CSSProperties;
   ariaLabel?: string;
   readOnly?: boolean;
-  backgroundHex?: string;
   onFocus?: () => void;
   onBlur?: () => void;
   /** Enter, when the page does not split the block. */
@@ -166,16 +160,6 @@ function KeepMovedCaret({ settled, drawn }: KeepMovedCaretProps) {
   return null;
 }
 
-/** Nothing exists of the toolbar while nothing is selected. */
-function ToolbarOfSelection(props: FormattingToolbarProps) {
-  const hasSelection = useSlateSelector(({ selection }) => selection !== null && Range.isExpanded(selection));
-  return hasSelection ? (
-    <OverlayPart>
-      <AppPart part={formattingToolbar} props={props} />
-    </OverlayPart>
-  ) : null;
-}
-
 /** The text editor of the block that is being written in. Every other block shows plain markup. */
 export function RichTextEditor(props: RichTextEditorProps) {
   const {
@@ -186,7 +170,6 @@ export function RichTextEditor(props: RichTextEditorProps) {
     style,
     ariaLabel = 'Rich text',
     readOnly = false,
-    backgroundHex,
   } = props;
   const controller = use(BlockEditingContext);
   const navigate = use(CaretNavigationContext);
@@ -288,10 +271,8 @@ export function RichTextEditor(props: RichTextEditorProps) {
     editor.marks = null;
     editor.children = value;
     if (caret) {
-      editor.selection = {
-        anchor: textOffsetToPoint(editor, shiftOffset(caret.start, before, text)),
-        focus: textOffsetToPoint(editor, shiftOffset(caret.end, before, text)),
-      };
+      const follow = (offset: number) => shiftOffset(offset, before, text);
+      editor.selection = rangeBetween(editor, follow(caret.start), follow(caret.end));
     }
     editor.onChange();
   }, [editor]);
@@ -308,14 +289,11 @@ export function RichTextEditor(props: RichTextEditorProps) {
     const { offset, end = offset, direction, x } = takeCaretHint(block);
     let range = editor.selection;
     if (request) {
-      range = {
-        anchor: textOffsetToPoint(editor, request.start),
-        focus: textOffsetToPoint(editor, request.end),
-      };
+      range = rangeBetween(editor, request.start, request.end);
     } else if (direction) {
       range = Editor.range(editor, direction === 'down' ? Editor.start(editor, []) : Editor.end(editor, []));
     } else if (offset !== undefined && end !== undefined) {
-      range = { anchor: textOffsetToPoint(editor, offset), focus: textOffsetToPoint(editor, end) };
+      range = rangeBetween(editor, offset, end);
     }
     placeCaret(editor, element, range ?? Editor.range(editor, Editor.end(editor, [])));
     // A press is in view; a new line or an undone change may not be.
@@ -465,7 +443,6 @@ export function RichTextEditor(props: RichTextEditorProps) {
           onBlur={onBlur}
         />
       </div>
-      <ToolbarOfSelection surface={surface} readOnly={readOnly} backgroundHex={backgroundHex} />
     </Slate>
   );
 }

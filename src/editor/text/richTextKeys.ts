@@ -85,6 +85,9 @@ export function handleRichTextKeyDown(event: KeyboardEvent, context: RichTextKey
     return true;
   }
   if (key === 'Escape' && isPlain && controller && block) {
+    // No key may pass by what is shown as selected.
+    Transforms.collapse(editor, { edge: 'end' });
+    document.getSelection()?.removeAllRanges();
     block.tabIndex = -1;
     block.focus();
     return true;

@@ -1,8 +1,6 @@
 import { Editor, Node, Range, type Text, Transforms } from 'slate';
-import { type ColorToken, normalizeColorToken } from '../../shared/contentColors';
 import { toSafeHttpUrl } from '../../shared/safeUrl';
 import { followAddresses, splitTrailingPunctuation } from '../../shared/textLinks';
-import { colorTokenKey, type SelectionColorState } from '../colors/colors';
 import { spansFromRichTextValue, textOffsetToPoint } from './richTextValue';
 
 export type RichTextMark = 'bold' | 'italic' | 'underline' | 'strikethrough' | 'code';
@@ -32,26 +30,6 @@ export function toggleRichTextMark(editor: Editor, mark: RichTextMark): void {
   if (!editor.selection) return;
   if (hasRichTextMark(editor, mark)) Editor.removeMark(editor, mark);
   else Editor.addMark(editor, mark, true);
-}
-
-export function getSelectionTextColor(editor: Editor): SelectionColorState {
-  const { selection } = editor;
-  if (!selection) return { mixed: false, value: null };
-  if (Range.isCollapsed(selection)) {
-    return { mixed: false, value: normalizeColorToken(Editor.marks(editor)?.textColor) };
-  }
-  const colors = selectedLeaves(editor, selection).map((leaf) => normalizeColorToken(leaf.textColor));
-  const first = colors[0] ?? null;
-  const mixed = colors.some((color) => colorTokenKey(color) !== colorTokenKey(first));
-  return { mixed, value: mixed ? null : first };
-}
-
-/** Colors the selected text, or what is typed next at the caret. */
-export function setSelectionTextColor(editor: Editor, color: ColorToken | null): void {
-  if (!editor.selection) return;
-  const token = normalizeColorToken(color);
-  if (token) Editor.addMark(editor, 'textColor', token);
-  else Editor.removeMark(editor, 'textColor');
 }
 
 /** What is typed next is no part of the link at the caret. */

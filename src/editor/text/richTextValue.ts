@@ -104,3 +104,10 @@ export function selectedTextOffsets(editor: Editor): { start: number; end: numbe
 export function getCaretTextOffset(editor: Editor): number {
   return editor.selection ? pointToTextOffset(editor, editor.selection.anchor) : 0;
 }
+
+/** The selection from one offset to another. What is typed over it takes its marks, and not those of the text before. */
+export function rangeBetween(editor: Editor, anchor: number, focus: number): Range {
+  const pointAt = (offset: number, other: number) =>
+    textOffsetToPoint(editor, offset, offset < other ? 'next' : undefined);
+  return { anchor: pointAt(anchor, focus), focus: pointAt(focus, anchor) };
+}

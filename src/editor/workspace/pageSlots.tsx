@@ -10,7 +10,6 @@ import { AI_COMMANDS } from '../ai/AiReviewPanel';
 import type { SlotBlockType } from '../blocks/renderBlock';
 import { MEDIA_BLOCKS } from '../media/mediaBlocks';
 import { mentionPopup } from '../menus/menuParts';
-import { insertBlock } from '../model/blockLists';
 import type { PageAction } from '../model/slashCommands';
 import type { EditorContextValue, PageCommand } from '../page/EditorContext';
 import type { PageSlots } from '../page/notionPageProps';
@@ -27,7 +26,7 @@ import { PageTop } from './PageTop';
 const PATIENCE_MS = 8000;
 
 /** Puts a new database in a block's place and opens it once it is stored, unless the person has gone on writing. */
-async function createDatabasePage(blockId: string | null, { editor }: EditorContextValue): Promise<void> {
+async function createDatabasePage(blockId: string | null, { editor, operations }: EditorContextValue): Promise<void> {
   if (!blockId || !editor.mayEdit()) return;
   const database = createBlockOfType('database');
   const isStored = editor.prepareDatabase(database.id);
@@ -38,11 +37,7 @@ async function createDatabasePage(blockId: string | null, { editor }: EditorCont
   );
   const hasLeft = watchScreen();
   /** What was typed for the database stands below it. */
-  const writeBelow = (text: string) => {
-    const paragraph = { ...createBlockOfType('paragraph'), children: [{ text }] };
-    editor.change(insertBlock(editor.blocks, paragraph, database.id));
-    return paragraph.id;
-  };
+  const writeBelow = (text: string) => operations.addLine(text, database.id);
   const release = catchTyping(database.id, { onLeft: writeBelow });
   const isWaiting = () => isCatchingTyping(database.id) && !hasLeft();
   const goOn = () => {

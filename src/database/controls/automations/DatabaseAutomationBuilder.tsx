@@ -1,4 +1,5 @@
 import { useRef } from 'react';
+import { flushSync } from 'react-dom';
 import { Button, type NativeOption, StateLine } from '../../../kit';
 import type { DatabaseAutomation } from '../../../shared/automationRecords';
 import type { SchemaProperty } from '../../../shared/databaseTypes';
@@ -125,13 +126,17 @@ export function DatabaseAutomationBuilder({ databaseId, properties, views }: Bui
       </section>
     );
   }
+  const startNew = () => {
+    flushSync(actions.startNew);
+    frame.current?.querySelector('input')?.select();
+  };
   return (
     <section ref={frame} tabIndex={-1} className={styles.builder} aria-label="Database automation builder">
       {/* The answer to a save replaces the draft, so edits made meanwhile would be lost. */}
       <fieldset disabled={isSaving}>
         <header>
           <h4>Automations</h4>
-          <Button variant="ghost" size="sm" onClick={actions.startNew}>
+          <Button variant="ghost" size="sm" onClick={startNew}>
             New automation
           </Button>
         </header>

@@ -1,11 +1,12 @@
-import { type ChangeEvent, type FocusEvent, type KeyboardEvent, useRef } from 'react';
+import { type ChangeEvent, type FocusEvent, type KeyboardEvent, useEffect, useEffectEvent, useRef } from 'react';
 import { useParams } from 'react-router';
 import { useStore } from 'zustand';
 import { useTextDraft } from '../../../data/autosave/useTextDraft';
 import { useUnsavedDraft } from '../../../data/autosave/useUnsavedDraft';
 import { cx } from '../../../kit';
 import { GrowingTextarea } from '../../../kit/GrowingTextarea';
-import { databaseDescriptionOf, databaseNameOf } from '../../session/databaseBlock';
+import { isCatchingTyping, takeKeysFor, typeAgain } from '../../../kit/typedAhead';
+import { databaseDescriptionOf, databaseNameOf, isDefaultName, namePlaceOf } from '../../session/databaseBlock';
 import { useDatabaseSession } from '../../session/session';
 import styles from './screen.module.css';
 
@@ -16,6 +17,8 @@ interface EditableTextProps {
   fieldLabel: string;
   /** Enter begins a new line instead of saving. */
   hasLines?: boolean;
+  /** Where the text is typed before its field is there. */
+  place?: string;
   className: string | undefined;
   onSave: (text: string) => void;
 }
@@ -27,6 +30,7 @@ function EditableText({
   editLabel,
   fieldLabel,
   hasLines = false,
+  place,
   className,
   onSave,
 }: EditableTextProps) {
@@ -34,6 +38,14 @@ function EditableText({
   const { text: draft, ...edit } = useTextDraft(value, field);
   const isCanceled = useRef(false);
   const endEdit = useUnsavedDraft(value, draft ?? value, onSave);
+  const isOpen = draft !== null;
+  const openForTyping = useEffectEvent(() => {
+    if (place === undefined) return;
+    if (isOpen) void typeAgain(takeKeysFor(place));
+    else if (isCatchingTyping(place)) edit.open();
+  });
+  // biome-ignore lint/correctness/useExhaustiveDependencies: the field is there once it is open
+  useEffect(() => openForTyping(), [isOpen]);
   if (draft === null) {
     return (
       <button
@@ -81,7 +93,8 @@ export function DatabaseHeader() {
   const name = useStore(host, databaseNameOf);
   const description = useStore(host, databaseDescriptionOf);
   const pageTitle = useStore(host, (state) => state.parentPageTitle?.trim() ?? '');
-  const isOtherName = pageTitle !== '' && pageTitle.toLowerCase() !== name.toLowerCase();
+  const isNamed = !isDefaultName(name);
+  const isOtherName = isNamed && pageTitle !== '' && pageTitle.toLowerCase() !== name.toLowerCase();
   return (
     <header className={cx(styles.header, isOwnPage && styles.ownPage)}>
       <hgroup aria-label="Database identity">
@@ -92,9 +105,11 @@ export function DatabaseHeader() {
         )}
         <h2 className={styles.name} title="Database name">
           <EditableText
-            value={name}
+            value={isNamed ? name : ''}
+            placeholder={name}
             editLabel={`Edit database name: ${name}`}
             fieldLabel="Database name"
+            place={namePlaceOf(databaseId)}
             className={styles.nameLine}
             onSave={(text) => void actions.saveDatabaseTitle(text)}
           />

@@ -1,5 +1,6 @@
-import { type FormEvent, useState } from 'react';
+import { type FormEvent, useRef, useState } from 'react';
 import { Button, Input, Popover, type PopoverProps } from '../../../kit';
+import { isTypedKey } from '../../../kit/keys';
 import { LAYOUTS, NEW_LAYOUTS, type ViewType } from '../../engine/layouts/layouts';
 import { useDatabaseSession } from '../../session/session';
 import { LayoutChoices } from './LayoutChoices';
@@ -13,6 +14,7 @@ export function AddViewMenu({ anchor, onCreate, onClose }: AddViewMenuProps) {
   const { viewList } = useDatabaseSession();
   const [layout, setLayout] = useState<ViewType>('table');
   const [name, setName] = useState('');
+  const nameField = useRef<HTMLInputElement>(null);
 
   const create = (event: FormEvent) => {
     event.preventDefault();
@@ -24,9 +26,15 @@ export function AddViewMenu({ anchor, onCreate, onClose }: AddViewMenuProps) {
 
   return (
     <Popover label="Add a database view" anchor={anchor} width={328} onClose={onClose}>
-      <form className={styles.addForm} onSubmit={create}>
+      <form
+        className={styles.addForm}
+        onSubmit={create}
+        // What is typed on a layout is the view's name.
+        onKeyDown={(event) => isTypedKey(event) && nameField.current?.focus()}
+      >
         <h3>Add a view</h3>
         <Input
+          ref={nameField}
           aria-label="View name"
           placeholder={LAYOUTS[layout].name}
           value={name}

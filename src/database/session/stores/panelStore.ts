@@ -11,6 +11,8 @@ interface PanelState {
   isAddPropertyMenuOpen: boolean;
   /** The property whose header menu is open. */
   columnMenuId: string | null;
+  /** The new property whose name is being written. */
+  namedPropertyId: string | null;
   /** The property whose calculation menu is open. */
   calculationMenuId: string | null;
   /** In the window's coordinates. */
@@ -31,6 +33,7 @@ export const createPanelStore = (): PanelStore =>
     toolbarPanel: null,
     isAddPropertyMenuOpen: false,
     columnMenuId: null,
+    namedPropertyId: null,
     calculationMenuId: null,
     rowMenu: null,
     bulkMenu: null,

@@ -1,10 +1,14 @@
 import { ChevronDown, Plus } from 'lucide-react';
-import { memo, useLayoutEffect, useRef } from 'react';
+import { memo, useEffect, useLayoutEffect, useRef } from 'react';
 import { useStore } from 'zustand';
 import { cx } from '../../../kit';
-import { handOverFocus } from '../../../kit/focusHandover';
+import { handOverFocus, leaveFocusTo } from '../../../kit/focusHandover';
+import { InlineRename } from '../../../kit/InlineRename';
+import { isCatchingTyping, takeKeysFor, typeAgain } from '../../../kit/typedAhead';
+import type { SchemaProperty } from '../../../shared/databaseTypes';
 import { PropertyTypeIcon } from '../../cells/PropertyTypeIcon';
 import { getRowSelectionState } from '../../engine/layouts/selection';
+import { NEW_PROPERTY } from '../../session/propertyActions';
 import { useDatabaseSession } from '../../session/session';
 import { AddPropertyMenu } from '../columnMenus/AddPropertyMenu';
 import { ColumnHeaderMenu } from '../columnMenus/ColumnHeaderMenu';
@@ -41,10 +45,32 @@ interface SortableHeaderCellProps {
   isTitle: boolean;
 }
 
+/** A new column's name is selected: what is typed next replaces it. */
+function NewName({ property: { property_id, property_name } }: { property: SchemaProperty }) {
+  const { panels, actions } = useDatabaseSession();
+  useEffect(() => void typeAgain(takeKeysFor(NEW_PROPERTY)), []);
+  return (
+    <InlineRename
+      className={styles.headerField}
+      aria-label="Property name"
+      name={property_name ?? ''}
+      onPointerDown={(event) => event.stopPropagation()}
+      onRename={(name) => void actions.renameProperty(property_id, name)}
+      onKeyDownCapture={({ key, currentTarget }) => {
+        if (key !== 'Enter' && key !== 'Escape') return;
+        const row = currentTarget.closest('tr');
+        leaveFocusTo(() => row?.querySelector('.notion-db-add-column button'));
+      }}
+      onFinish={() => panels.setState({ namedPropertyId: null })}
+    />
+  );
+}
+
 const SortableHeaderCell = memo(function SortableHeaderCell({ propertyId, isTitle }: SortableHeaderCellProps) {
   const { schema, panels, actions, views } = useDatabaseSession();
   const property = useStore(schema, (state) => state.byId.get(propertyId));
   const isMenuOpen = useStore(panels, (state) => state.columnMenuId === propertyId);
+  const isNamed = useStore(panels, (state) => state.namedPropertyId === propertyId);
   const handle = useColumnHandle(propertyId, isTitle);
   if (!property) return <th />;
   const name = property.property_name || 'Property';
@@ -67,6 +93,7 @@ const SortableHeaderCell = memo(function SortableHeaderCell({ propertyId, isTitl
           <span data-name className={styles.headerText}>
             {name}
           </span>
+          {isNamed && <NewName property={property} />}
         </div>
         {!isTitle && (
           <button
@@ -116,8 +143,8 @@ function AddPropertyCell({ columnIds }: { columnIds: readonly string[] }) {
   useLayoutEffect(() => {
     const newColumn = columnIds.findIndex((id) => !shownIds.current.includes(id));
     shownIds.current = columnIds;
-    if (newColumn < 0 || button.current !== document.activeElement) return;
-    // The new column moves the focused button out of sight. Most stand beside it, but dates and authors of rows do not.
+    if (newColumn < 0 || !isCatchingTyping(NEW_PROPERTY)) return;
+    // The new column moves the button out of sight. Most stand beside it, but dates and authors of rows do not.
     button.current?.scrollIntoView?.(NEAREST);
     button.current?.closest('tr')?.children[newColumn]?.scrollIntoView?.(NEAREST);
   }, [columnIds]);
