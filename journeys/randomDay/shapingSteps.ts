@@ -451,7 +451,7 @@ export const SHAPING_STEPS: Record<string, (table: ShapedTable) => Promise<void>
       await page.getByRole('menuitem', { name: 'Collapse all groups' }).click();
       await expect(page.locator('tr[data-row-id]')).toHaveCount(0);
       await addRow(table, 'a closed group');
-      await expect(page.locator('tr[data-row-id]').getByText(/^Word/).first()).toBeVisible();
+      await expect(page.locator('tr[data-row-id] [data-property-id="title"]').getByText(/^Word/).first()).toBeVisible();
     }
     await page.getByRole('button', { name: /^Group 1/ }).click();
     await button(page, 'Clear all groups').click();
