@@ -67,7 +67,8 @@ export const PageDatabase = memo(function PageDatabase(props: DatabaseSlotProps)
   const isPage = page()?.id === data.id;
   const { isPreparing } = useRowView(data.id);
   useEffect(() => {
-    if (isPreparing) preloadDatabase();
+    // Browsers remember files that they could not load.
+    if (isPreparing && navigator.onLine) preloadDatabase();
   }, [isPreparing]);
   const shown = useMemo(
     () => (isPage ? { ...data, properties: { ...asRecord(data.properties), title: toRichText(pageTitle) } } : data),
