@@ -39,7 +39,7 @@ test('an item that is held up once is done again from a fresh start; one that ne
 });
 
 test('the running requests of an account share one limit on their results', async () => {
-  const large = [{ value: 'x'.repeat(130_000_000) }];
+  const large = [{ value: 'x'.repeat(140_000_000) }];
   const hold = (userId: string) => Turns.run(userId, async (turns) => turns.hold(large).length);
   await Turns.run('eve', async (turns) => {
     turns.hold(large);
