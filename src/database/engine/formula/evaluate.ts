@@ -6,7 +6,7 @@ import type {
   TimeContext,
 } from '../../../shared/databaseTypes';
 import { lookupTable } from '../../../shared/objects';
-import { holdsTime, kindOf } from '../values/propertyTypes';
+import { measureOf } from '../values/propertyTypes';
 import { isComputedProperty } from '../values/values';
 import { areEqual, compareValues, toBoolean, toNumber, toText } from './convert';
 import { compileDateTest } from './dateParts';
@@ -270,9 +270,8 @@ const ORDERS = lookupTable<string, (order: number) => boolean>({
 
 /** What a property holds, unless that is text or depends on more than its type. */
 function plainKindOf({ property_type: type }: SchemaProperty): 'number' | 'date' | 'checkbox' | undefined {
-  const kind = kindOf(type);
-  if (kind === 'number' || kind === 'checkbox') return kind;
-  return holdsTime(type) ? 'date' : undefined;
+  const measure = measureOf(type);
+  return measure === 'number' || measure === 'date' || measure === 'checkbox' ? measure : undefined;
 }
 
 /** Whether quoted texts on either side of a comparison name properties that no text can equal, as in `"Start" < "End"`. */

@@ -1,5 +1,5 @@
 import type { FormulaNode, FormulaValue, SchemaProperty, TimeContext } from '../../../shared/databaseTypes';
-import { holdsTime, kindOf } from '../values/propertyTypes';
+import { measureOf } from '../values/propertyTypes';
 import {
   comparesProperties,
   evaluate,
@@ -110,10 +110,11 @@ function findReferences(
 }
 
 function sampleOf({ property_type: type, property_config: config }: SchemaProperty): FormulaValue {
-  if (kindOf(type) === 'checkbox') return true;
-  if (holdsTime(type)) return new Date(0);
+  const measure = measureOf(type);
+  if (measure === 'checkbox') return true;
+  if (measure === 'date') return new Date(0);
   if (type === 'rollup') return /^(show_|date_range)/.test(String(config.function)) ? 'text' : 1;
-  return kindOf(type) === 'number' || type === 'formula' ? 1 : 'text';
+  return measure === 'number' || type === 'formula' ? 1 : 'text';
 }
 
 /** A value of the right kind for each property: what a quoted text is compared with decides whether it is a name. */

@@ -2,7 +2,7 @@ import type { DatabaseRow, PropertyValue, SchemaProperty, TimeContext } from '..
 import { isRecord } from '../../../shared/objects';
 import { formatFormulaValue, isDateResult } from '../computed/display';
 import { compileDateReader } from '../dates/dates';
-import { kindOf } from '../values/propertyTypes';
+import { kindOf, measureOf } from '../values/propertyTypes';
 import { extractTextFromRichText } from '../values/text';
 import {
   compileAccessor,
@@ -168,7 +168,7 @@ export function sortRows<Row extends DatabaseRow>(
 
 /** Whether all of a property's sort keys are numbers. */
 const isNumeric = ({ property_type }: SchemaProperty): boolean =>
-  ['number', 'date', 'time', 'checkbox'].includes(kindOf(property_type));
+  ['number', 'date', 'checkbox'].includes(measureOf(property_type));
 
 /** So few rows that they stay in the processor's cache while one column after the other reads its keys. */
 const BLOCK = 500;

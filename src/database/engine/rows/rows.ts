@@ -14,7 +14,7 @@ import type {
 import { copyValue, isRecord } from '../../../shared/objects';
 import { isCompleteFilterRule, normalizeFilterTree } from '../query/filter';
 import { getGroupCriterionValue } from '../query/group';
-import { isChoice, kindOf, PROPERTY_TYPE_CONFIGS, SYSTEM_TYPES } from '../values/propertyTypes';
+import { isChoice, kindOf, measureOf, PROPERTY_TYPE_CONFIGS, SYSTEM_TYPES } from '../values/propertyTypes';
 import { toRichText } from '../values/text';
 import {
   compileRawAccessor,
@@ -173,6 +173,7 @@ function defaultValue(property: SchemaProperty, condition: FilterRule['condition
     return elements.map((element) => (kind === 'people' ? copyValue(element) : resolveOptionId(property, element)));
   }
   if (condition !== 'equals') return undefined;
+  if (measureOf(property.property_type) === 'number') return toNumberValue(value) ?? undefined;
   switch (kind) {
     case 'text':
       return property.property_type === 'title' ? toRichText(String(value)) : String(value);
@@ -181,8 +182,6 @@ function defaultValue(property: SchemaProperty, condition: FilterRule['condition
       return String(value);
     case 'place':
       return normalizePlaceValue(value);
-    case 'number':
-      return toNumberValue(value) ?? undefined;
     case 'option':
       return resolveOptionId(property, value);
     case 'checkbox':

@@ -2,7 +2,7 @@ import type { DatabaseRow, PropertyValue, SchemaProperty, TimeContext } from '..
 import { isRecord } from '../../../shared/objects';
 import { formatComputedValue, roundAsShown } from '../computed/display';
 import { RANGE_ARROW } from '../values/format';
-import { kindOf, type ValueKind } from '../values/propertyTypes';
+import { kindOf, measureOf } from '../values/propertyTypes';
 import { extractTextFromRichText } from '../values/text';
 import { type Accessor, compileAccessor, formatPlaceValue, formatUniqueIdValue } from '../values/values';
 import { compileValueText } from '../values/valueText';
@@ -64,7 +64,8 @@ export function buildExportTable(
 }
 
 /** What a document for people shows as the app does. Other values stand there as in a CSV file. */
-const PRINTED: readonly ValueKind[] = ['number', 'date', 'time', 'result'];
+const isPrinted = ({ property_type: type }: SchemaProperty): boolean =>
+  ['number', 'date'].includes(measureOf(type)) || kindOf(type) === 'result';
 
 export function buildPrintedTable(
   rows: readonly DatabaseRow[],
@@ -73,7 +74,7 @@ export function buildPrintedTable(
 ): string[][] {
   const table = buildExportTable(rows, properties, time);
   for (const [column, property] of properties.entries()) {
-    if (!PRINTED.includes(kindOf(property.property_type))) continue;
+    if (!isPrinted(property)) continue;
     const read = compileAccessor(property);
     const textOf = compileValueText(property, time);
     for (const [index, row] of rows.entries()) {
