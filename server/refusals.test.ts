@@ -367,9 +367,9 @@ test.each<Refusal>([
       'P0001',
     ],
   ),
-  ...['property_config', 'property_name'].map(
-    (column): Refusal => [
-      `properties that hold megabytes in ${column}`,
+  ...[{ property_config: { note: 'x'.repeat(2_800_000) } }, { property_name: 'x'.repeat(2_800_000) }].map(
+    (long): Refusal => [
+      `properties that hold megabytes in ${Object.keys(long)}`,
       () =>
         rowsOf(
           eve.client.from('database_schemas').insert(
@@ -377,7 +377,7 @@ test.each<Refusal>([
               database_id: 'plans',
               property_id: `long ${place}`,
               property_name: 'Long',
-              [column]: 'x'.repeat(2_800_000),
+              ...long,
             })),
           ),
         ),

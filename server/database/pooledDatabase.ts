@@ -189,9 +189,16 @@ export abstract class PooledDatabase implements Database {
     const isWhole = role === 'service' || (isSave && !givesWay);
     const patience = LATER_PATIENCE_MS[givesWay ? (isSave ? 'save' : 'read') : 'own'];
     const transact = () => (isWhole ? inPlace() : this.#repeatAfterOthers(inPlace, patience, turnOf));
-    // A request may take several transactions, and should not wait for a long one of the same account before each of them.
-    const transactAndRest = () => transact().finally(() => (mustRest ? sleep(REST_MS) : undefined));
-    const result = this.#turns.run(transactAndRest, turnOf, rank);
+    const result = new Promise<Awaited<ReturnType<typeof transact>>>((resolve, reject) => {
+      const transactAndRest = async () => {
+        const done = transact();
+        resolve(done);
+        await done.catch(() => {});
+        // The account's next transaction rests, and not the answer.
+        if (mustRest) await sleep(REST_MS);
+      };
+      this.#turns.run(transactAndRest, turnOf, rank).catch(reject);
+    });
     this.#unfinished.add(result);
     const { value, followUps } = await result.finally(() => this.#unfinished.delete(result));
     for (const followUp of followUps) await followUp((next) => this.#run(role, claims, next, { writer }));
