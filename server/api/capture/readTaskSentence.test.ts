@@ -22,6 +22,8 @@ describe.each(['America/Los_Angeles', 'Europe/Berlin', 'Pacific/Auckland'])('in 
     ],
     ['call mom at 5', 'Call mom', '03-11T17:00', 2],
     ['Standup at 9am', 'Standup', '03-12T09:00', 1],
+    ["Call Ana tomorrow 5 o'clock", 'Call Ana', '03-12T17:00', 1],
+    ['Call Ana tomorrow at 5 o’clock', 'Call Ana', '03-12T17:00', 1],
     ['Take out the bins today at 8', 'Take out the bins', '03-11T20:00', 1],
     ['Movie tonight at 8', 'Movie', '03-11T20:00', 0],
     ['Run tomorrow morning at 6', 'Run', '03-12T06:00', 0],

@@ -16,6 +16,7 @@ import {
 
 const NUMBER_OR_WORD = `\\d\\d?|${NUMBER_WORD}`;
 const HALF = '(?: ?(?<half>[ap])\\.?m\\b\\.?)';
+const O_CLOCK = " o['’]?clock";
 const CLOCK = `(?<hour>\\d\\d?)(?::(?<minute>[0-5]\\d))?`;
 const END_CLOCK = '(?<endHour>\\d\\d?)(?::(?<endMinute>[0-5]\\d))?';
 const END_HALF = '(?: ?(?<endHalf>[ap])\\.?m\\b\\.?)';
@@ -78,7 +79,7 @@ export const TIME_PHRASES: readonly Phrase[] = [
     readTime,
   ],
   [
-    `(?<=\\b(?:at|around|about|before|after|until|till|from|(?:alarm|reminder) for) |@ ?)(?:about |around )?(?<hour>${NUMBER_OR_WORD})(?: (?<minute>${MINUTE_WORD}))?(?:${HALF}|(?: o'clock| sharp)?${END})`,
+    `(?<=\\b(?:at|around|about|before|after|until|till|from|(?:alarm|reminder) for) |@ ?)(?:about |around )?(?<hour>${NUMBER_OR_WORD})(?: (?<minute>${MINUTE_WORD}))?(?:${HALF}|(?:${O_CLOCK}| sharp)?${END})`,
     readTime,
   ],
   // "Cut the price by ten" names no time.
@@ -89,7 +90,7 @@ export const TIME_PHRASES: readonly Phrase[] = [
   [`(?<=\\b${DAY_NAME}(?: ${PART})?,? )(?<hour>[1-9]|1[0-2])${END}`, readTime],
   [`(?<=\\b${DAY_NAME},? )(?<hour>[01]?\\d|2[0-3])\\.(?<minute>[0-5]\\d)${END}`, readTime],
   [`(?<=\\bat \\d\\d?(?::\\d\\d)? (?:and|or) )(?<hour>\\d\\d?)(?=$|[,.]| (?:on|${DAY_NAME})\\b)`, readTime],
-  [`(?<hour>${NUMBER_WORD})(?: o'clock|${HALF})`, readTime],
+  [`(?<hour>${NUMBER_OR_WORD})(?:${O_CLOCK}|${HALF})`, readTime],
   ['noon|midday', at(12)],
   [`(?<=\\b(?:at|by|before|around|${DAY_NAME}) )lunch ?time${END}`, at(12, 'Lunchtime was taken as 12:00 PM.')],
   ['midnight', at(24)],
