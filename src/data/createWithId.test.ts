@@ -1,4 +1,5 @@
 import { expect, it, vi } from 'vitest';
+import { signInAs } from '../core/testing/signInAs';
 import { createWithId } from './createWithId';
 
 it('takes the same values for another attempt when no answer comes, and for another record later', async () => {
@@ -20,4 +21,16 @@ it('takes the same values for another attempt when no answer comes, and for anot
   await attemptAndWait(60_000);
   expect(ids.at(-1)).not.toBe(id);
   vi.useRealTimers();
+});
+
+it('makes a record of its own for each account that gives the same values', async () => {
+  const create = vi.fn(async (_id: string) => Promise.reject(new Error('Refused')));
+  for (const account of ['ann', 'bob', 'ann']) {
+    signInAs(account);
+    await expect(createWithId('page', { template: 'planner' }, create)).rejects.toThrow();
+  }
+  signInAs();
+  const [first, other, again] = create.mock.calls.flat();
+  expect(again).toBe(first);
+  expect(other).not.toBe(first);
 });

@@ -1,3 +1,4 @@
+import { writerHere } from '../core/accountCaches';
 import { generateUuid } from '../shared/ids';
 import { repeatUnanswered } from './autosave/reconnect';
 
@@ -10,13 +11,15 @@ const unanswered = new Map<string, { id: string; sentAt: number }>();
 /** What tells a chosen file from others, among the values of `createWithId`. */
 export const describeFile = ({ name, size, lastModified }: File) => ({ name, size, lastModified });
 
-/** Creates a record under an id that stays the same when the same values are soon sent again after a failure. */
+/**
+ * Creates a record under an id that stays the same when the same person soon sends the same values again after a failure.
+ */
 export async function createWithId<Result>(
   kind: string,
   values: object,
   create: (id: string) => Promise<Result>,
 ): Promise<Result> {
-  const key = JSON.stringify([kind, values]);
+  const key = JSON.stringify([writerHere(), kind, values]);
   const last = unanswered.get(key);
   const id = last && Date.now() - last.sentAt < RETRY_WITHIN_MS ? last.id : generateUuid();
   unanswered.set(key, { id, sentAt: Date.now() });

@@ -396,6 +396,13 @@ describe('saving a page', () => {
     stop();
     expect(Math.max(...written)).toBeLessThan(6);
     for (const page of pages.slice(1)) expect(JSON.stringify((await load(page)).content)).toContain('new');
+
+    // Scripts write the text alone.
+    const { type, properties } = copy(3, 'newest');
+    const text = [{ id: 'copy-3', type, properties, children: properties.children }];
+    await change(pages[3] ?? expect.unreachable(), { content: JSON.stringify(text) });
+    await server.context.database.catchUp();
+    for (const page of pages) expect(JSON.stringify((await load(page)).content)).toContain('newest');
   });
 
   it('takes the first block below a page for no change of the page itself', async () => {

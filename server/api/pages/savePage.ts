@@ -24,7 +24,7 @@ import { type PreparedTexts, prepareTexts, readTextBeside } from './inlineDataba
 import { mergeLastText } from './mergeLastText';
 import { moveSubpages, subpageMoving } from './moveSubpages';
 import { applyPageChange, bodyText, keepOthersWords, readPlace, toRuns } from './pageChanges';
-import { isSyncedBlock } from './syncedBlocks';
+import { findSyncedBlocks, isSyncedBlock, spreadSyncedBlocks } from './syncedBlocks';
 
 export const CONFLICT = 'block_update_conflict';
 export const isConflict = (error: unknown) => error instanceof ApiFailure && error.code === CONFLICT;
@@ -104,7 +104,11 @@ export const readSave = (patch: JsonRecord, columns = BLOCK_COLUMNS): PageSave =
 /** Writes a page with its blocks, and what follows from that on other pages, in the caller's transaction. */
 export async function updatePage(sql: Sql, id: string, save: PageSave, edit: Edit): Promise<BlockRecord> {
   const { patch, name, from, blockChanges, parent, teamspace, texts } = save;
-  if (parent !== undefined || blockChanges?.upsert.some(isSyncedBlock)) await lockSeveralPages(sql, edit.caller.userId);
+  // Without them, the rows follow the text.
+  const mayChangeSynced = blockChanges
+    ? blockChanges.upsert.some(isSyncedBlock)
+    : !name && save.content?.includes('synced_block');
+  if (parent !== undefined || mayChangeSynced) await lockSeveralPages(sql, edit.caller.userId);
   if (parent !== undefined) await lockPagesAround(sql, id, parent);
   const stored = await lockPage(sql, id);
   const saves = readSaves(stored.saves);
@@ -118,9 +122,14 @@ export async function updatePage(sql: Sql, id: string, save: PageSave, edit: Edi
     throw new ApiFailure(409, 'This page has changed since you loaded it. Reload it and try again.', CONFLICT);
   }
 
-  if (blockChanges) await writeBlocks(sql, id, blockChanges, edit);
+  if (blockChanges) await writeCopies(sql, await applyBlockChanges(sql, id, blockChanges), edit);
+  const synced = mayChangeSynced && !blockChanges ? await findSyncedBlocks(sql, id) : [];
   const place = await findPlace(sql, stored, save);
   const page = await storePage(sql, { ...stored, ...place }, save, edit);
+  if (synced.length > 0) {
+    const followed = await findSyncedBlocks(sql, id);
+    await writeCopies(sql, await spreadSyncedBlocks(sql, id, followed, synced), edit);
+  }
 
   if (place.teamspace_id !== stored.teamspace_id) await moveSubpages(sql, id);
   // It may be there since an earlier try that broke off before everything below it had followed.
@@ -201,9 +210,8 @@ function nameSaves({ saves }: BlockRecord, name: SaveName | null, isMerged: bool
   return name && !isMerged ? named : addSave(named, ['', Date.now() * 1000]);
 }
 
-/** The blocks of a page that are rows of their own. Where they are synced, the pages with their copies follow. */
-async function writeBlocks(sql: Sql, pageId: string, changes: BlockChanges, { caller, now }: Edit): Promise<void> {
-  const copies = await applyBlockChanges(sql, pageId, changes);
+/** The pages with copies of synced blocks follow these. */
+async function writeCopies(sql: Sql, copies: BlockRecord[], { caller, now }: Edit): Promise<void> {
   const { userId, email } = caller;
   await copyWriting.start(
     sql,

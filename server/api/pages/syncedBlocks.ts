@@ -14,13 +14,13 @@ export const isSyncedBlock = ({ type }: SavedBlock) => type === 'synced_block';
 const linesOf = ({ properties }: SavedBlock) => normalizeBlockContent(properties.children, { recoverImages: false });
 const haveSameLines = (one: SavedBlock, other: SavedBlock) => isDeepStrictEqual(linesOf(one), linesOf(other));
 
-/** Those of the blocks that are stored as synced blocks of the page. */
-export async function findSyncedBlocks(sql: Sql, pageId: string, blocks: SavedBlock[]): Promise<SavedBlock[]> {
-  if (blocks.length === 0) return [];
+/** The stored synced blocks of the page, or those among the given ones. */
+export async function findSyncedBlocks(sql: Sql, pageId: string, among?: SavedBlock[]): Promise<SavedBlock[]> {
+  if (among?.length === 0) return [];
   return sql.query<SavedBlock>(
     `select id, type, properties from talvo_mindra.blocks
-     where id = any($2::text[]) and parent_id = $1 and type = 'synced_block'`,
-    [pageId, blocks.map(({ id }) => id)],
+     where parent_id = $1 and type = 'synced_block' ${among ? 'and id = any($2::text[])' : ''}`,
+    [pageId, ...(among ? [among.map(({ id }) => id)] : [])],
   );
 }
 

@@ -1,6 +1,7 @@
 // @vitest-environment jsdom
 import { expect, it } from 'vitest';
 import { markdownToBlocks } from '../../shared/markdownBlocks';
+import type { EditorBlock } from '../../shared/records';
 import {
   buildAiFocusContext,
   extractAiResultBlocks,
@@ -67,4 +68,12 @@ it.each([
     return text === id ? id : `${text}=${id}`;
   });
   expect(shown.join(' ')).toBe(expected);
+});
+
+it('keeps what came between the lines of a passage while it was rewritten', () => {
+  const line = (text: string): EditorBlock => ({ id: text, type: 'paragraph', children: [{ text }] });
+  const [one, two, added, answer] = [line('one'), line('two'), line('added'), line('answer')];
+  const picture = { id: 'picture', type: 'image', url: '/picture', children: [{ text: '' }] };
+  const next = replacePassage([one, added, picture, two], [one, two], [answer]);
+  expect(next).toEqual([answer, added, picture]);
 });

@@ -64,8 +64,12 @@ export function replacePassage(
       return next ? { ...next, id: block.id, properties: { ...block.properties, ...next.properties } } : block;
     });
   }
-  const [first, last] = [passage[0], passage.at(-1)].map((block) => siblings.findIndex(({ id }) => id === block?.id));
-  return siblings.toSpliced(first ?? 0, (last ?? 0) - (first ?? 0) + 1, ...rewritten);
+  const isReplaced = (block: EditorBlock) => indexOf(block) >= 0;
+  const [first, end] = [siblings.findIndex(isReplaced), siblings.findLastIndex(isReplaced) + 1];
+  const isBlank = (block: EditorBlock) => isText(block) && getBlockPlainText(block) === '';
+  // What somebody has written or put between its lines since stays below it.
+  const added = siblings.slice(first, end).filter((block) => !isReplaced(block) && !isBlank(block));
+  return siblings.toSpliced(first, end - first, ...rewritten, ...added);
 }
 
 export interface PageAiOperationRequest {

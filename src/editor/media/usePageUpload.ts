@@ -56,6 +56,8 @@ export function useBlockUpload(
       if (!block) return;
       const filled = { ...changes, properties: { ...asRecord(block.properties), ...asRecord(changes.properties) } };
       if (open !== editor.document) return open.edit(replaceBlock(open.blocks, blockId, { ...block, ...filled }));
+      // Others may have locked the page meanwhile.
+      if (!editor.mayEdit()) return;
       editor.handleBlockChange(blockId, filled);
       if (isElsewhere(blockId)) return;
       document.getElementById(`block-${blockId}`)?.blur();
