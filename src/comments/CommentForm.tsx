@@ -55,8 +55,8 @@ export function CommentForm({
         onChange={(event) => write(event.target.value)}
         placeholder={placeholder}
         aria-label={label}
-        // A disabled field would lose the focus.
-        readOnly={isSaving}
+        // Where the form stays, the next comment may begin. A disabled field would lose the focus.
+        readOnly={isSaving && onClose !== undefined}
       />
       <div className={styles.formButtons}>
         {onClose && (

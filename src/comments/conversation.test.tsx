@@ -126,7 +126,7 @@ describe('the comment thread', () => {
     expect(asksBeforeLeaving()).toBe(false);
   });
 
-  it('tells of a comment that fails once its panel is closed, and clears only the draft that was sent', async () => {
+  it('tells of a comment that fails once its panel is closed, and keeps what is typed behind one that is being sent', async () => {
     const answers: { keep: (stored: CommentNode) => void; fail: (error: Error) => void }[] = [];
     vi.spyOn(CommentService, 'createComment').mockImplementation(
       () => new Promise((keep, fail) => answers.push({ keep, fail })),
@@ -146,9 +146,9 @@ describe('the comment thread', () => {
     rerender(<SignedInThread />);
     await sendAndClose();
     rerender(<SignedInThread />);
-    await userEvent.type(field(), ', Ann');
+    await userEvent.type(field(), 'And you?');
     await act(async () => answers[1]?.keep(comment('x')));
-    expect(field().value).toBe('Hello, Ann');
+    expect(field().value).toBe('And you?');
     await userEvent.clear(field());
   });
 

@@ -26,8 +26,8 @@ export const findDrafts = (start: string): string[] =>
   Object.entries(drafts.getState()).flatMap(([key, text]) => (text !== undefined && key.startsWith(start) ? key : []));
 
 /**
- * A text that is being written. It is still there when its panel was closed and is opened again. `drop` forgets it, unless
- * it is another one than `sent` by now.
+ * A text that is being written. It is still there when its panel was closed and is opened again. `drop` forgets it, or
+ * as much as was sent of it: the next one may have begun behind that.
  */
 export function useDraft(key: string, initial = '') {
   // A reply that arrives after a change of the account still belongs to the writer.
@@ -38,7 +38,8 @@ export function useDraft(key: string, initial = '') {
     guardDrafts();
   };
   const drop = (sent?: string) => {
-    if (sent === undefined || (own.getState()[key] ?? initial) === sent) write(undefined);
+    const now = own.getState()[key] ?? initial;
+    if (now.startsWith(sent ?? now)) write(now.slice((sent ?? now).length) || undefined);
   };
   return { text, write, drop };
 }
