@@ -249,17 +249,23 @@ async function readTask({ userId, transact }: ReminderOwner, reminder: StoredRem
   return { row, isFinished: statuses.length > 0 && finished.length === statuses.length };
 }
 
-/** Clients store a task's title when its date is set. The task may have been named or renamed since. */
-async function refreshTitle(sql: Sql, reminder: StoredReminder, { row }: Task): Promise<StoredReminder> {
-  const title = storableText(extractTitle(row).slice(0, LONGEST_TITLE));
-  if (!title || title === reminder.title) return reminder;
+/**
+ * The names of the task and of its date are stored when the date is set. Both may have been given or changed since.
+ */
+async function refreshNames(sql: Sql, reminder: StoredReminder, { row }: Task): Promise<StoredReminder> {
+  const title = storableText(extractTitle(row).slice(0, LONGEST_TITLE)) || reminder.title;
+  const property = await findDateProperty(sql, reminder);
+  const date = reminder.message.slice(reminder.message.lastIndexOf(': '));
+  const message = property && date.startsWith(': ') ? `${property.property_name}${date}` : reminder.message;
+  if (title === reminder.title && message === reminder.message) return reminder;
   const metadata = { ...reminder.metadata, task_title: title };
-  await sql.query('update talvo_mindra.reminders set title = $2, metadata = $3::jsonb where id = $1', [
+  await sql.query('update talvo_mindra.reminders set title = $2, message = $3, metadata = $4::jsonb where id = $1', [
     reminder.id,
     title,
+    message,
     JSON.stringify(metadata),
   ]);
-  return { ...reminder, title, metadata };
+  return { ...reminder, title, message, metadata };
 }
 
 async function fireReminder(sql: Sql, stored: StoredReminder, task: Task | null, now: Date): Promise<void> {
@@ -268,7 +274,7 @@ async function fireReminder(sql: Sql, stored: StoredReminder, task: Task | null,
     return advanceReminder(sql, stored, 'sent', new Date(stored.remind_at));
   }
   if (task?.isFinished) return advanceReminder(sql, stored, 'sent', now);
-  const reminder = task ? await refreshTitle(sql, stored, task) : stored;
+  const reminder = task ? await refreshNames(sql, stored, task) : stored;
   // Saving a date again can bring back an occurrence that has fired already.
   const [isNew] = await sql.query(
     `insert into talvo_mindra.reminder_occurrences as fired (reminder_id, user_id, due_at, remind_at, message)

@@ -324,6 +324,19 @@ describe('the date of a row', () => {
     for (const id of [one, other, third]) expect(await remindersOf(id)).toEqual(['2999-05-01T00:00:00.000Z']);
   });
 
+  it('is called what it is called when its reminder comes', async () => {
+    now = new Date('2026-03-27T07:00:00Z');
+    const id = await addRow();
+    const changes = { [id]: { due: { start: '2026-03-27T09:00' } } };
+    await anna.send('PATCH', '/v1/database-rows', { changes, reminder_timezone: 'Europe/Berlin' });
+    const { database_id } = await anna.send<{ database_id: string }>('GET', `/v1/pages/${id}`);
+    const renamed = { ...due, property_name: 'Deadline' };
+    await anna.send('PUT', `/database-schema/${database_id}/reorder`, { properties: [renamed] });
+    now = new Date('2026-03-27T08:00:00Z');
+    const { reminders } = await send('GET', '/due');
+    expect(reminders.map(({ message }) => message)).toContain('Deadline: March 27, 2026');
+  });
+
   it('is stored also when no reminder can be made of it', async () => {
     const id = await addRow();
     const values = { due: { start: '0000-05-01T09:00', recurrence: 'daily' } };

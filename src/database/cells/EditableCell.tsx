@@ -22,9 +22,10 @@ export function EditableCell({ actions, mark, ...props }: EditableCellProps) {
   const rowId = row.id;
   const propertyId = property.property_id;
   // An input that is unmounted reports no blur.
+  // biome-ignore lint/correctness/useExhaustiveDependencies: a property that gets another type has another input
   useEffect(() => {
     if (isEditing) return () => actions.saveDraft(rowId, propertyId);
-  }, [isEditing, actions, rowId, propertyId]);
+  }, [isEditing, actions, rowId, propertyId, property.property_type]);
 
   const unsavedText = (value: PropertyValue) => {
     const unsaved = { ...row, properties: { ...row.properties, [propertyId]: value } };

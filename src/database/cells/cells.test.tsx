@@ -98,6 +98,13 @@ it.each<[string, PropertyType, PropertyValue, string, object?]>([
   expect(container.querySelector('div')?.textContent).toBe(text);
 });
 
+it('saves what is being typed when its property becomes another type elsewhere', async () => {
+  const { rerender } = show('text', '12');
+  await userEvent.type(screen.getByRole('textbox'), ' pieces');
+  rerender(<Table property={propertyOf('Price', 'number')} start="12" />);
+  expect(save).toHaveBeenCalledExactlyOnceWith('12 pieces');
+});
+
 it('leads from a half-finished rollup to its settings', async () => {
   const onEditProperty = vi.fn();
   const property = propertyOf('Total', 'rollup', { function: 'sum' });

@@ -36,6 +36,16 @@ it.each([
   expect(onChange).toHaveBeenCalledWith('other-author');
 });
 
+it.each([
+  ['Sent', 'Unchecked'],
+  ['true', 'Checked'],
+  [true, 'Checked'],
+])('shows how a checkbox is compared with %j, also a value of an earlier type', (value, shown) => {
+  const rule = { property: 'paid', condition: 'equals', value };
+  render(<FilterValueEditor label="Value" property={property('paid', 'checkbox')} rule={rule} onChange={vi.fn()} />);
+  expect(screen.getByRole('option', { selected: true }).textContent).toBe(shown);
+});
+
 it('shows a deleted option while it filters the rows, and keeps it when another rule changes', async () => {
   const options = [{ name: 'Open' }, { name: 'Done' }];
   const gone = { id: 'a', property: 'status', condition: 'not_equals', value: 'Gone' };

@@ -5,7 +5,7 @@ import type { DatabaseRow, FilterRule, SchemaProperty } from '../../shared/datab
 import { useUserNames } from '../cells/values/UserDisplay';
 import { holdsUserIds, NOT_A_NUMBER, numberInputProps } from '../cells/values/valueTexts';
 import { readTypedNumber } from '../engine/values/typedNumbers';
-import { compileAccessor } from '../engine/values/values';
+import { compileAccessor, isChecked } from '../engine/values/values';
 import { chosenNames, getFilterValueKind, getFilterValueOptions } from './filterRules';
 import styles from './filters.module.css';
 
@@ -69,7 +69,11 @@ export function FilterValueEditor({ label, rule, property, rows, emptyChoice, on
   if (holdsUserIds(property)) {
     return <AuthorSelect {...field} property={property} rows={rows} onValueChange={onChange} />;
   }
-  if (kind === 'checkbox') return <NativeSelect {...field} options={CHECKED} onValueChange={onChange} />;
+  if (kind === 'checkbox') {
+    // A value from the time of another type is compared as one of the two.
+    const value = String(isChecked(rule.value));
+    return <NativeSelect {...field} value={value} options={CHECKED} onValueChange={onChange} />;
+  }
   if (kind === 'number') return <NumberField {...field} onChange={onChange} />;
   if (kind === 'text' || kind === 'date') {
     const placeholder = kind === 'text' ? 'Enter value...' : undefined;

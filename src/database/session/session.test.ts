@@ -4,6 +4,7 @@ import { ApiError } from '../../core/backend/apiRequest';
 import { BackendClient } from '../../core/backend/BackendClient';
 import { signInAs } from '../../core/testing/signInAs';
 import { RelationEngine } from '../../data/computed/RelationEngine';
+import type { SavedProperty } from '../../data/databases/databaseSchemas';
 import { sendBeforeClosing } from '../../data/databases/rowWrites';
 import { dispatchDatabaseRowSync, dispatchRowInserted } from '../../data/live/rowSyncEvents';
 import type { DatabaseRow } from '../../shared/databaseTypes';
@@ -63,6 +64,15 @@ it('selects and clears a range of rows, from the row that was toggled last', asy
   expect(toggle(0, true)).toEqual([0, 3, 4]);
   actions.clearSelection();
   expect(toggle(3, true, true)).toEqual([3]);
+});
+
+it('asks for the rows again when a property got another type, as the filter reads it otherwise then', async () => {
+  const { server, session, actions, stop } = await openDatabase();
+  server.schema = server.schema.map((one) => (one.property_id === 'note' ? property('note', 'checkbox') : one));
+  server.rows = server.rows.slice(1);
+  await actions.afterPropertySave({ property_id: 'note', name: 'note' } as SavedProperty, false);
+  await vi.waitFor(() => expect(session.rows.getState().order).toHaveLength(4));
+  stop();
 });
 
 it('shows all options that were added, in whatever order they are stored, and tells when a name was taken', async () => {

@@ -8,7 +8,8 @@ const REFRESH_DELAY_MS = 200;
 
 /**
  * Formulas, relations and rollups come with the row query. This asks for the rows again when something that they depend
- * on changes, until the returned function is called.
+ * on changes, until the returned function is called. So it does when a property gets another type: filters and sorts read
+ * its values otherwise then.
  */
 export function keepComputedValuesCurrent({
   databaseId,
@@ -22,8 +23,8 @@ export function keepComputedValuesCurrent({
   let timer: ReturnType<typeof setTimeout> | undefined;
   const computedProperties = () => schema.getState().properties.filter(isComputedProperty);
 
-  function refreshSoon(): void {
-    if (computedProperties().length === 0) return;
+  function refreshSoon(isNeeded = computedProperties().length > 0): void {
+    if (!isNeeded) return;
     clearTimeout(timer);
     timer = setTimeout(() => {
       refreshRows().catch((error: unknown) => logger.error('Error refreshing computed values:', error));
@@ -39,9 +40,16 @@ export function keepComputedValuesCurrent({
   window.addEventListener(DATABASE_ROW_SYNC_EVENT, onRowSync);
   const stops = [
     followLinks(),
-    onLinksChanged(refreshSoon),
-    // The first rows are requested along with the first properties.
-    schema.subscribe((_, before) => before.properties.length > 0 && refreshSoon()),
+    onLinksChanged(() => refreshSoon()),
+    schema.subscribe(({ properties }, before) => {
+      // The first rows are requested along with the first properties.
+      if (before.properties.length === 0) return;
+      const typeBefore = (id: string) => before.byId.get(id)?.property_type;
+      const isRetyped = properties.some(
+        ({ property_id: id, property_type: type }) => (typeBefore(id) ?? type) !== type,
+      );
+      refreshSoon(isRetyped || undefined);
+    }),
   ];
   return () => {
     clearTimeout(timer);
