@@ -1,7 +1,8 @@
 import { mkdtemp, rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { afterAll, beforeAll, expect, test } from 'vitest';
+import pg from 'pg';
+import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import { postgresSettings, preparedDatabase, TEST_POSTGRES } from '../testing';
 import type { Sql } from './database';
 import { ensureDatabaseFolder } from './databaseFolder';
@@ -87,4 +88,18 @@ test('an update keeps rows and settings that no step was made for', async () => 
   );
   const kept = values.slice(0, 4).map((value) => ({ metadata: { unnamed_values: value } }));
   expect(stored).toEqual({ rows: [...kept, { status: 'Done' }], settings: { ...long, taken_keys: ['status'] } });
+});
+
+test.skipIf(!TEST_POSTGRES)('an update waits for processes that are at work, whichever tables they need', async () => {
+  await start((sql) => goBackBefore(sql, '460'));
+  const { DATABASE_URL } = await postgresSettings(folder, TEST_POSTGRES ?? '');
+  const other = new pg.Client(DATABASE_URL);
+  await other.connect();
+  await other.query('begin; select from talvo_mindra.relations');
+  const updated = start((sql) => sql.query('select released_property_id from talvo_mindra.relations'));
+  const waiting = 'select from pg_locks where not granted and relation is not null';
+  await vi.waitFor(async () => expect((await other.query(waiting)).rows).toHaveLength(1), 10_000);
+  await other.query('delete from talvo_mindra.blocks; commit');
+  await other.end();
+  expect(await updated).toEqual([]);
 });

@@ -3,6 +3,7 @@ import { readdirSync, readFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import type pg from 'pg';
+import { databaseFault } from './database';
 
 interface SchemaFile {
   name: string;
@@ -67,6 +68,17 @@ const ENSURE_PLACE = `do $$ begin
   end if;
 end $$`;
 
+/**
+ * Processes of the earlier version may be at work. They wait from here on, instead of holding some tables while they need
+ * others that an update has changed.
+ */
+const LOCK_TABLES = `do $$ begin
+  execute (
+    select 'lock table ' || string_agg(format('%I.%I', schemaname, tablename), ', ')
+    from pg_tables where tableowner = current_user and schemaname not in ('pg_catalog', 'information_schema'));
+end $$`;
+const DEADLOCK = '40P01';
+
 /** The database is as it was before, and the earlier version can go on with it. */
 export class UpdateError extends Error {}
 
@@ -92,6 +104,16 @@ export async function migrate(pool: pg.Pool): Promise<void> {
   }
 }
 
+async function beginAlone(client: pg.ClientBase): Promise<void> {
+  await client.query('begin');
+  await client.query(LOCK_TABLES).catch(async (error) => {
+    if (databaseFault(error)?.code !== DEADLOCK) throw error;
+    // Their requests ended meanwhile, or go on now.
+    await client.query('rollback');
+    await beginAlone(client);
+  });
+}
+
 async function update(client: pg.ClientBase): Promise<void> {
   const { rows: done } = await client.query<{ name: string }>('select name from setup.steps');
   const missing = schemaSteps.filter((step) => !done.some(({ name }) => name === step.name));
@@ -103,7 +125,7 @@ async function update(client: pg.ClientBase): Promise<void> {
   // Where an update brings no step, the functions are those of the process that started last.
   if (missing.length === 0 && (done.length > schemaSteps.length || current.length > 0)) return;
 
-  await client.query('begin');
+  await beginAlone(client);
   for (const file of [...missing, ...changedFunctions]) {
     await client.query(withoutRoles(file)).catch((error) => {
       throw new UpdateError(`The database step ${file.name} failed`, { cause: error });
