@@ -31,14 +31,16 @@ test('an account takes the place of what is not needed: its own when it holds mo
 
 test('what can wait leaves room for what cannot, and is told when something was given back', async () => {
   const held = memory();
+  const little = held.hold('joe', 5);
   const first = await held.holdSoon('eve', 1000);
-  expect(first.bytes).toBe(25);
+  expect(first.bytes).toBe(20);
   const soon = vi.fn();
   const waiting = held.holdSoon('ada', 20).then(soon);
   await Promise.resolve();
   expect(soon).not.toHaveBeenCalled();
   expect(held.hold('ben', 20), 'who cannot wait').not.toBeNull();
   first.release();
+  little?.release();
   await waiting;
 });
 

@@ -57,10 +57,10 @@ export class Share {
     return this.#hold({ account, bytes: 0, drop }, bytes, 1);
   }
 
-  /** For what can wait until there is plenty of room. More than an account may have is held alone. */
+  /** For what can wait until there is plenty of room. What is larger than that starts when others hold only a little. */
   async holdSoon(account: string, bytes: number): Promise<Held> {
     for (;;) {
-      const held = this.#hold({ account, bytes: 0 }, Math.min(bytes, this.#most(PATIENCE)), PATIENCE);
+      const held = this.#hold({ account, bytes: 0 }, Math.min(bytes, 0.8 * this.#most(PATIENCE)), PATIENCE);
       if (held) return held;
       await new Promise<void>((resolve) => this.#waiting.push(resolve));
     }
