@@ -643,8 +643,8 @@ it('lets everything that names an option follow it, also where rollups show it',
 
   expect(await send('GET', `/database-schema/${tasks}/state/readers`)).toEqual({
     readers: [
-      { type: 'rollup', name: 'states', place: 'Customers' },
       { type: 'button', name: 'send' },
+      { type: 'rollup', name: 'states', place: 'Customers' },
       { type: 'formula', name: 'owes', place: 'Customers' },
       { type: 'automation', name: 'Untitled automation' },
     ],

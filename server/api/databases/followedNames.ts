@@ -26,7 +26,7 @@ const readProperties = (sql: Sql, databaseId: string) =>
     [databaseId],
   );
 
-/** The properties of a database and of all that a rollup leads to it from, however many lie between. */
+/** The properties of a database, and then of all that a rollup leads to it from, however many lie between. */
 export async function readSchemasAround(
   sql: Sql,
   databaseId: string,
@@ -37,7 +37,7 @@ export async function readSchemasAround(
        union select from_database_id from talvo_mindra.relations join readers on to_database_id = readers.id
      )
      select ${COLUMNS} from talvo_mindra.database_schemas where database_id in (select id from readers)
-     order by database_id, property_position, created_at, property_id`,
+     order by database_id <> $1, database_id, property_position, created_at, property_id`,
     [databaseId],
   );
   return groupBy(properties, ({ database_id }) => database_id);
