@@ -484,7 +484,7 @@ test('undo and redo go past a database that was added to the page', async ({ pag
     .waitFor();
   await page.keyboard.press('Enter');
   const database = page.locator('[data-block-type="database"]');
-  await expect(database).toBeFocused();
+  await expect(database.getByRole('textbox', { name: 'Database name' })).toBeFocused();
   await page.keyboard.press('Control+z');
   await expect(database).toHaveCount(0);
   await page.keyboard.press('Control+Shift+z');

@@ -5,10 +5,13 @@ import { useEditor } from './EditorContext';
 /** An editor has a history of its own, and so has what is done in a database. */
 const ELSEWHERE = '[contenteditable]:not([contenteditable="false"]), [data-block-type^="database"]';
 
+const NEW_BLOCK = '[data-block-id], [data-block-id] hgroup input:placeholder-shown';
+
 /** A field undoes what is typed in it. An empty one, or a checkbox, has nothing to undo but the page's last change. */
 function hasOwnHistory(target: Element, list: HTMLElement | null, pressed: Node | null): boolean {
-  // A database that has just come to the page has the focus as a block. After a click into it, its rows are meant.
-  if (target.matches('[data-block-id]') && !target.contains(pressed)) return false;
+  // A database that has just come to the page has the focus as a block, or in its empty name. After a click into it, its
+  // rows are meant.
+  if (target.matches(NEW_BLOCK) && !target.closest('[data-block-id]')?.contains(pressed)) return false;
   if (target.closest(ELSEWHERE)) return true;
   const field = target.closest<HTMLInputElement>('input, textarea, select');
   if (!field || !list?.contains(field)) return field !== null;
