@@ -18,7 +18,9 @@ test('many requests of one account take turns with the one of another, and the e
     );
   const results = await Promise.all([request('eve'), request('eve'), request('eve'), request('ada')]);
   expect(results).toEqual(Array(4).fill([2, 4]));
-  expect(events.slice(0, 7)).toEqual(['eve', 'turn', 'ada', 'turn', 'eve', 'turn', 'ada']);
+  expect([events[1], events[3], events[5]]).toEqual(['turn', 'turn', 'turn']);
+  // Who has used a moment less comes next, which may be the same one again.
+  expect(events.slice(0, 12).filter((userId) => userId === 'ada')).toHaveLength(2);
 });
 
 test('an item that is held up once is done again from a fresh start; one that never ends fails the request', async () => {
