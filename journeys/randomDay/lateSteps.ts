@@ -63,6 +63,8 @@ export const LATE_STEPS: Record<string, [weight: number, step: Step]> = {
       writer.tell(`takes "${word}" back`);
       for (const _letter of ` ${word}`) await writer.page.keyboard.press('Backspace');
       writer.typed.remove(place, word);
+      // Its first letters stay when the sign-in came before the last press.
+      if (await writer.isSignedOut()) writer.typed.cut(place, word);
     },
   ],
 

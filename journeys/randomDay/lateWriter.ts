@@ -99,7 +99,7 @@ export class LateWriter {
     });
   }
 
-  private async isSignedOut(): Promise<boolean> {
+  async isSignedOut(): Promise<boolean> {
     return this.page.url().includes('/login') || (await this.page.getByLabel('Password', { exact: true }).isVisible());
   }
 
