@@ -4,6 +4,7 @@ import { asRecord } from '../src/shared/json';
 import { mergePageChildrenIntoContent } from '../src/shared/pageRecords';
 import type { EditorBlock, PageRecord } from '../src/shared/records';
 import { runsToText } from '../src/shared/textRuns';
+import { extractTitle } from '../src/shared/titles';
 import { expect, type Person, signIn, signInWithForm, test } from './fixtures';
 import { asksBeforeLeaving, cellOf, createPage, createTable, storedRows, waitUntilSaved } from './testData';
 
@@ -101,6 +102,45 @@ test('a new page that is closed a moment later keeps what was typed', async ({ p
   await page.goto('about:blank');
   const storedTitle = async () => (await person.api<PageRecord>(`/v1/pages/${id}`)).title;
   await expect.poll(async () => [await storedTitle(), await storedLines(person, id)]).toEqual(['Recipe', 'two eggs']);
+});
+
+test('a page that is still being created keeps the name typed for it when the window is hidden, and closed there', async ({
+  page,
+  person,
+}) => {
+  const listNames = async () =>
+    (await person.api<PageRecord[]>('/v1/pages?includeDatabaseRowsInGlobalList=true')).map(extractTitle);
+  let requests = 0;
+  const held: Route[] = [];
+  await page.route('**/api/v1/pages', (route) => {
+    if (route.request().method() !== 'POST') return route.continue();
+    requests += 1;
+    // The first request of a page is still on its way when the window is hidden.
+    return requests % 2 === 1 ? void held.push(route) : route.continue();
+  });
+  const startPage = async (name: string) => {
+    await page.getByRole('button', { name: 'Add a page' }).first().click();
+    await page.keyboard.type(name);
+    await expect.poll(() => held.length).toBe(Math.ceil((requests + 1) / 2));
+    await page.evaluate(() => {
+      Object.defineProperty(document, 'visibilityState', { get: () => 'hidden', configurable: true });
+      document.dispatchEvent(new Event('visibilitychange', { bubbles: true }));
+    });
+  };
+  await page.goto('/dashboard');
+  await startPage('Trip to');
+  await expect.poll(listNames).toContain('Trip to');
+  await page.keyboard.type(' Rome');
+  await held[0]?.continue();
+  await expect(page.getByLabel('Page title')).toHaveValue('Trip to Rome');
+  await waitUntilSaved(page);
+  await expect.poll(listNames).toContain('Trip to Rome');
+
+  await startPage('Milk');
+  await expect.poll(() => requests).toBe(4);
+  await page.close();
+  await expect.poll(listNames).toContain('Milk');
+  expect((await listNames()).filter((name) => /^(Trip|Milk|New Page|Untitled)/.test(name))).toHaveLength(2);
 });
 
 test('what was undone after a save whose answer got lost does not come back', async ({ page, person }) => {

@@ -78,11 +78,7 @@ async function checkScreen(writer: LateWriter, { pages, table }: LateDay, typed:
   const { page } = writer;
   const problems: string[] = [];
   for (const [label, id] of Object.entries(pages)) {
-    if (!(await writer.open(id, label))) {
-      // A window that had nothing to save notices only now that its session has ended.
-      await writer.signInIfAsked();
-      await writer.open(id, label);
-    }
+    await writer.open(id, label);
     const judge = async () => [
       ...typed.judge({ id, field: 'title', label }, await page.getByLabel('Page title').inputValue()),
       ...typed.judge({ id, field: 'text', label }, await writer.readLines()),
@@ -93,13 +89,16 @@ async function checkScreen(writer: LateWriter, { pages, table }: LateDay, typed:
       const texts = notes.map((place) => cellOf(page, place.id, 'note').getByRole('textbox').textContent());
       return (await Promise.all(texts)).flatMap((text, index) => typed.judge(notes[index] ?? NEW_PAGES, text ?? ''));
     };
-    const end = Date.now() + 10_000;
-    let found = await judge();
-    while (found.length > 0 && Date.now() < end) {
-      await sleep(200);
+    let found = [`${label} is not shown`];
+    const look = async () => {
+      // A window that had nothing to save may notice only now that its session has ended.
+      if (await writer.signInIfAsked()) await writer.open(id, label);
       found = await judge();
-    }
-    problems.push(...found.map((problem) => `on screen ${writer.letter}, ${problem}`));
+      expect(found).toEqual([]);
+    };
+    await expect(look)
+      .toPass({ timeout: 30_000 })
+      .catch(() => problems.push(...found.map((problem) => `on screen ${writer.letter}, ${problem}`)));
   }
   return problems;
 }

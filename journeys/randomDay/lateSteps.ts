@@ -63,6 +63,8 @@ export const LATE_STEPS: Record<string, [weight: number, step: Step]> = {
       writer.tell(`takes "${word}" back`);
       for (const _letter of ` ${word}`) await writer.page.keyboard.press('Backspace');
       writer.typed.remove(place, word);
+      // Its first letters stay when the sign-in came before the last press.
+      if (await writer.isSignedOut()) writer.typed.cut(place, word);
     },
   ],
 
@@ -97,12 +99,14 @@ export const LATE_STEPS: Record<string, [weight: number, step: Step]> = {
       const place = await chooseLine(writer, random, day);
       if (!place) return;
       writer.tell(`pastes a picture into ${place.label}`);
-      await writer.page.locator('[data-slate-editor]').evaluate(async (element) => {
+      await writer.page.evaluate(async () => {
         const canvas = new OffscreenCanvas(40, 10);
         canvas.getContext('2d')?.fillRect(0, 0, 40, 10);
         const clipboardData = new DataTransfer();
         clipboardData.items.add(new File([await canvas.convertToBlob()], 'paste.png', { type: 'image/png' }));
-        element.dispatchEvent(new ClipboardEvent('paste', { bubbles: true, cancelable: true, clipboardData }));
+        const paste = new ClipboardEvent('paste', { bubbles: true, cancelable: true, clipboardData });
+        // The sign-in may have taken the page's place.
+        document.querySelector('[data-slate-editor]')?.dispatchEvent(paste);
       });
     },
   ],

@@ -99,7 +99,7 @@ export class LateWriter {
     });
   }
 
-  private async isSignedOut(): Promise<boolean> {
+  async isSignedOut(): Promise<boolean> {
     return this.page.url().includes('/login') || (await this.page.getByLabel('Password', { exact: true }).isVisible());
   }
 
@@ -110,8 +110,8 @@ export class LateWriter {
   }
 
   /** Signs in again where the session has ended. */
-  async signInIfAsked(): Promise<void> {
-    if (!(await this.isSignedOut())) return;
+  async signInIfAsked(): Promise<boolean> {
+    if (!(await this.isSignedOut())) return false;
     const { page } = this;
     if (this.line.state === 'down') await this.connect();
     const password = page.getByLabel('Password', { exact: true });
@@ -125,6 +125,7 @@ export class LateWriter {
     await password.fill(PASSWORD);
     await page.keyboard.press('Enter');
     await page.getByRole('complementary', { name: 'Sidebar' }).waitFor();
+    return true;
   }
 
   /** Leaves the field, and waits until the window would close without a question. */

@@ -89,7 +89,9 @@ export function handOverTyping(): void {
 
 /** Call it when the screen has changed: a page that is not there cannot take its text any more. */
 export function leaveTypingElsewhere(path: string): void {
-  if (typeof waiting?.place === 'string' && waiting.onLeft && !path.includes(waiting.place)) leaveTyping(waiting.place);
+  if (!waiting?.onLeft) return;
+  const { place } = waiting;
+  if (typeof place !== 'string' || !path.includes(place)) leaveTyping(place);
 }
 
 /** Names the place anew, such as a page that has got its id. */
@@ -113,6 +115,10 @@ export const isTypingNewName = (place: Place): boolean => isCatchingTyping(place
 
 /** Whether a text still waits for its place, which nobody else knows. */
 export const holdsTypedAhead = (): boolean => Boolean(waiting?.field.value);
+
+/** What was typed for this place so far, which still waits for it. */
+export const readTypedAhead = (place: Place): string =>
+  waiting?.place === place ? toText(waiting.field.value).trim() : '';
 
 /** Leads back to where somebody was who types ahead: the hidden field that has the focus is mostly gone by then. */
 export function wayBackFromTyping(): (() => boolean) | undefined {

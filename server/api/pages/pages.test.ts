@@ -1,10 +1,12 @@
 import { afterAll, beforeAll, describe, expect, it } from 'vitest';
 import { parseBlockList } from '../../../src/shared/blockContent';
+import { generateUuid } from '../../../src/shared/ids';
 import { asRecord } from '../../../src/shared/json';
 import { mergePageChildrenIntoContent, toListedPage } from '../../../src/shared/pageRecords';
 import type { BlockRecord, JsonRecord, PageRecord } from '../../../src/shared/records';
 import { textDigest } from '../../../src/shared/textDigest';
 import { runsToText } from '../../../src/shared/textRuns';
+import { extractTitle } from '../../../src/shared/titles';
 import { startTestServer, type TestServer, type TestUser } from '../../testing';
 import { readSave, updatePage } from './savePage';
 
@@ -475,6 +477,24 @@ it('creates a page once for each request id, whoever else uses the same one', as
   expect(again.id).toBe(first.id);
   expect(other.id).not.toBe(first.id);
 });
+
+it.each(['page', 'database_row'])(
+  'names a new %s when the request comes again with a name, in either order',
+  async (type) => {
+    const table = await create({ title: 'Table', type: 'database' });
+    const place = type === 'database_row' ? { parentId: table.id, database_id: table.id } : {};
+    for (const titles of [
+      ['New Page', 'Trip to Rome', 'New Page'],
+      ['Trip to Rome', 'New Page'],
+      ['Trip to Rome', 'Trip'],
+    ]) {
+      const request_id = generateUuid();
+      for (const title of titles) await create({ type, title, request_id, ...place });
+      const page = await create({ type, title: 'New Page', request_id, ...place });
+      expect(extractTitle(await load(page)), titles.join()).toBe('Trip to Rome');
+    }
+  },
+);
 
 describe('moving', () => {
   it('takes the subpages along into another teamspace', async () => {

@@ -3,6 +3,7 @@ import { asRecord, nonEmptyText } from '../../../src/shared/json';
 import { toListedPage } from '../../../src/shared/pageRecords';
 import type { BlockRecord, JsonRecord } from '../../../src/shared/records';
 import { storedJson } from '../../../src/shared/storableJson';
+import { extractTitle, isUntitledTitle } from '../../../src/shared/titles';
 import type { ServerContext } from '../../context';
 import type { Caller, Sql } from '../../database/database';
 import { bodyLimit, MEGABYTE } from '../../http/body';
@@ -23,7 +24,7 @@ import { prepareTexts, readTextBeside } from './inlineDatabases';
 import { listPages } from './listPages';
 import { moveAlong } from './moveSubpages';
 import { applyPageChange, bodyText, readPlace } from './pageChanges';
-import { CONFLICT, isConflict, savePage, writeText } from './savePage';
+import { CONFLICT, isConflict, readSave, savePage, updatePage, writeText } from './savePage';
 
 /** Longer texts wait until there is room for them in memory. */
 const LONG_TEXT_BYTES = 2 * MEGABYTE;
@@ -79,9 +80,13 @@ export function pages(context: ServerContext): Hono<ApiEnv> {
     const body = await readBody(c);
     const caller = c.get('caller');
     const mentions = await findMentionsToCopy(database, caller, copiedPageOf(body), body.content);
-    const page = await database.asUser(caller, (sql) =>
-      createOnce(sql, body.request_id, () => createPage(sql, body, caller, context.now(), mentions)),
-    );
+    const edit = { caller, now: context.now() };
+    const page = await database.asUser(caller, async (sql) => {
+      const created = await createOnce(sql, body.request_id, () => createPage(sql, body, caller, edit.now, mentions));
+      // A window that closes repeats its request with the name that was typed since.
+      const isNamedSince = isUntitledTitle(extractTitle(created)) && !isUntitledTitle(nonEmptyText(body.title));
+      return isNamedSince ? updatePage(sql, created.id, readSave({ title: body.title }), edit) : created;
+    });
     return sendPage(c, toPage(page), 201);
   });
 

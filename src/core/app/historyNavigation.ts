@@ -8,11 +8,23 @@ export function currentPath(): string {
   return `${pathname}${search}${hash}`;
 }
 
-/** Call it before a wait that ends in a navigation; the result tells whether the user has gone elsewhere since. */
-export function watchScreen(): () => boolean {
+let shown: { pathname: string } | null = null;
+
+/** The screen at this address, since it was opened. Call it whenever the address has changed. */
+export function noteScreen(): object {
   const { pathname } = window.location;
+  if (shown?.pathname !== pathname) shown = { pathname };
+  return shown;
+}
+
+/**
+ * Call it before a wait that ends in a navigation; the result tells whether the user has gone elsewhere since, also when they
+ * are back.
+ */
+export function watchScreen(): () => boolean {
+  const screen = noteScreen();
   const hasLeftAccount = watchAccount();
-  return () => window.location.pathname !== pathname || hasLeftAccount();
+  return () => noteScreen() !== screen || hasLeftAccount();
 }
 
 /**

@@ -36,7 +36,10 @@ async function logged<T>(message: string, work: () => Promise<T>, refusal?: stri
 const emptyPage = () =>
   JSON.stringify([{ id: generateUuid(), type: 'paragraph', children: [{ text: '' }], properties: {} }]);
 
-export function createPage(fields: JsonRecord = {}): Promise<PageRecord> {
+export function createPage(
+  fields: JsonRecord = {},
+  { keepalive }: Pick<ApiFetchOptions, 'keepalive'> = {},
+): Promise<PageRecord> {
   return logged('Error creating page:', async () => {
     const body = {
       // One request id makes one page, however often it is sent.
@@ -45,7 +48,7 @@ export function createPage(fields: JsonRecord = {}): Promise<PageRecord> {
       title: fields.title || 'Untitled',
       content: fields.content || emptyPage(),
     };
-    const send = () => apiFetch('/v1/pages', { method: 'POST', body, isRepeatable: true });
+    const send = () => apiFetch('/v1/pages', { method: 'POST', body, isRepeatable: true, keepalive });
     // Whoever brings an id of their own sends it again by themselves.
     const reply = await (fields.request_id ? send() : repeatUnanswered(send));
     if (!reply.ok) throw await failedReply(reply, 'Failed to create page');

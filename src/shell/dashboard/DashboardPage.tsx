@@ -83,7 +83,7 @@ export function DashboardPage() {
   const create = async () => {
     setIsCreating(true);
     const isWaiting = watchWaiting();
-    const page = await createAndOpenPage({ title: 'New Page', type: 'page' });
+    const page = await createAndOpenPage(() => ({ title: 'New Page', type: 'page' }));
     setIsCreating(false);
     if (!page && isWaiting()) navigateInApp(buildPagePath());
   };

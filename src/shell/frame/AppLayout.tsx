@@ -1,6 +1,7 @@
 import { PanelLeftOpen } from 'lucide-react';
 import { type ReactNode, useEffect, useLayoutEffect, useRef } from 'react';
 import { useLocation } from 'react-router';
+import { noteScreen } from '../../core/app/historyNavigation';
 import { CoverOptionsProvider } from '../../core/coverOptions';
 import { MobileHeader, NavigationHeader } from '../../header';
 import { Button } from '../../kit/Button';
@@ -43,6 +44,7 @@ export function AppLayout({ openPageId, children }: { openPageId: string | null;
   const main = useRef<HTMLElement>(null);
   // biome-ignore lint/correctness/useExhaustiveDependencies: another screen begins at its top, and in view
   useLayoutEffect(() => {
+    noteScreen();
     main.current?.scrollTo(0, 0);
     closeSidebarOnPhone();
     closeCoverOptions();

@@ -2,7 +2,7 @@ import { writerHere } from '../../core/accountCaches';
 import { saveAs } from '../../core/accountSaves';
 import { currentPath, watchWaiting } from '../../core/app/historyNavigation';
 import { navigateInApp } from '../../core/links/openLink';
-import { withUnloadGuard } from '../../data/autosave/leaveGuard';
+import { onLeave, withUnloadGuard } from '../../data/autosave/leaveGuard';
 import { saveWhenReachable } from '../../data/autosave/reconnect';
 import { recordCopiedMentions } from '../../data/comments/copiedMentions';
 import { createWithId } from '../../data/createWithId';
@@ -19,6 +19,7 @@ import {
   keepCatchingTyping,
   leaveTyping,
   moveTyping,
+  readTypedAhead,
 } from '../../kit/typedAhead';
 import { errorText } from '../../shared/errorText';
 import { generateUuid } from '../../shared/ids';
@@ -173,17 +174,14 @@ export async function handleSharedPage(page: PageRecord): Promise<void> {
   }
 }
 
-type NewPage = JsonRecord | (() => Promise<JsonRecord>);
+/** Who is about to leave has no time to ask the server for the page's place. */
+type FindFields = (isLeaving: boolean) => JsonRecord | Promise<JsonRecord>;
 
 /**
  * Creates a page and adds it to the list. Without a connection it waits for one: the name may be typed already. Tells the
  * user when the server refuses the page, and returns null.
  */
-async function createPage(fields: NewPage): Promise<PageRecord | null> {
-  // One request id makes one page, however often it is sent.
-  const request_id = generateUuid();
-  const create = async () =>
-    PageService.createPage({ request_id, ...(typeof fields === 'function' ? await fields() : fields) });
+async function createPage(create: () => Promise<PageRecord>): Promise<PageRecord | null> {
   try {
     const page = await saveWhenReachable(create);
     handleNewPage(page);
@@ -196,8 +194,15 @@ async function createPage(fields: NewPage): Promise<PageRecord | null> {
 }
 
 /** Creates a page and opens it, keeping what is typed meanwhile. Call it directly from the click or key handler. */
-export async function createAndOpenPage(fields: NewPage, place = Symbol('new page')): Promise<PageRecord | null> {
+export async function createAndOpenPage(
+  findFields: FindFields,
+  place = Symbol('new page'),
+): Promise<PageRecord | null> {
+  // One request id makes one page, however often it is sent.
+  const request_id = generateUuid();
   catchTyping(place, {
+    // It may have got the beginning of its name when the window was hidden.
+    isRenaming: true,
     // Given up earlier, it would leave the rest of the name to the page that is still open.
     longestWaitMs: Number.POSITIVE_INFINITY,
     onLeft: (text) =>
@@ -209,8 +214,16 @@ export async function createAndOpenPage(fields: NewPage, place = Symbol('new pag
       }),
   });
   const isWaiting = watchWaiting();
-  const creation = createPage(fields);
-  const page = await notifyWhileSlow('Creating your page...', creation);
+  const create = async (isLeaving: boolean, name?: JsonRecord) =>
+    PageService.createPage({ request_id, ...(await findFields(isLeaving)), ...name }, { keepalive: isLeaving });
+  let creation = createPage(() => create(false));
+  const stopNaming = onLeave(() => {
+    const title = readTypedAhead(place).replaceAll('\n', ' ');
+    if (title !== '') creation = createPage(() => create(true, { title }));
+  });
+  await notifyWhileSlow('Creating your page...', creation);
+  stopNaming();
+  const page = await creation;
   // A redirect alone leaves the focus where it was.
   if (page && (isCatchingTyping(place) || isWaiting())) {
     // The first save can then go out at once, also when the window is closed a moment later.
@@ -245,14 +258,14 @@ export function createSidebarPage({ parentId = null, teamspaceId }: NewPagePlace
   const fields: JsonRecord = { title: 'New Page', type: 'page', parentId, teamspaceId: team };
   const isHome = parentId ? isHomeDatabase(parent) : !team;
   const place = Symbol('new page');
-  const page = createAndOpenPage(isHome ? () => inHomeDatabase(fields) : fields, place);
+  const page = createAndOpenPage((isLeaving) => (isHome ? inHomeDatabase(fields, isLeaving) : fields), place);
   latest = { above, place, page };
   void page.then((created) => created && linkFromParent(parent, created));
   return page;
 }
 
-async function inHomeDatabase(fields: JsonRecord): Promise<JsonRecord> {
-  const homeId = await TalvoDocsHomeService.resolveTalvoDocsHomeDatabaseId({ migrate: true });
+async function inHomeDatabase(fields: JsonRecord, isLeaving: boolean): Promise<JsonRecord> {
+  const homeId = await TalvoDocsHomeService.resolveTalvoDocsHomeDatabaseId({ migrate: !isLeaving });
   return homeId ? { ...fields, type: 'database_row', database_id: homeId, parentId: homeId } : fields;
 }
 
