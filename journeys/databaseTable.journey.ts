@@ -326,6 +326,11 @@ test('names stay in sight beside other columns, and rows are selected by finger 
   await page.getByRole('checkbox', { name: 'Select Books' }).tap();
   await page.getByRole('button', { name: 'Delete 2 selected pages' }).tap();
   await expect(page.locator('.title-cell-name')).toHaveText(['Rent']);
+
+  await page.getByRole('button', { name: 'Add a property' }).tap();
+  await page.getByRole('dialog', { name: 'Add database property' }).getByText('Text', { exact: true }).tap();
+  const name = await page.getByRole('textbox', { name: 'Property name' }).boundingBox();
+  expect(name?.width, 'the room to name a column').toBeGreaterThan(100);
   await page.close();
 });
 
