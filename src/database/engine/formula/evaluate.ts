@@ -6,8 +6,9 @@ import type {
   TimeContext,
 } from '../../../shared/databaseTypes';
 import { lookupTable } from '../../../shared/objects';
-import { measureOf } from '../values/propertyTypes';
-import { isComputedProperty } from '../values/values';
+import { compileTextOptionFinder } from '../values/options';
+import { isChoice, kindOf, measureOf } from '../values/propertyTypes';
+import { getPropertyOptions, isComputedProperty } from '../values/values';
 import { areEqual, compareValues, toBoolean, toNumber, toText } from './convert';
 import { compileDateTest } from './dateParts';
 import { addDays, daysBetween, FORMULA_FUNCTIONS, finite, IMPLEMENTATIONS, joinTexts } from './functions';
@@ -17,11 +18,13 @@ import { FormulaError, readFormula } from './tokenize';
 
 type Run<Scope> = (scope: Scope) => FormulaValue;
 
+type FindProperty = (name: string) => SchemaProperty | undefined;
+
 interface Environment<Scope> {
   /** How to read the property of that name or id; undefined when there is none. */
   reference: (name: string) => Run<Scope> | undefined;
   /** The property itself, where the schema is known. */
-  property?: (name: string) => SchemaProperty | undefined;
+  property?: FindProperty;
   /** Whether a part of the formula gives a date, also where a row lacks it. */
   givesDate?: (node: FormulaNode) => boolean;
   time: TimeContext;
@@ -274,15 +277,16 @@ function plainKindOf({ property_type: type }: SchemaProperty): 'number' | 'date'
   return measure === 'number' || measure === 'date' || measure === 'checkbox' ? measure : undefined;
 }
 
+/** The property whose value a part of a formula is. */
+function namedProperty(node: FormulaNode | undefined, find: FindProperty | undefined): SchemaProperty | undefined {
+  if (node?.type === 'PropertyReference') return find?.(node.name);
+  if (node?.type === 'Literal') return isQuoted(node) ? find?.(String(node.value)) : undefined;
+  return node?.type === 'FunctionCall' && isPropertyCall(node) ? namedProperty(node.arguments[0], find) : undefined;
+}
+
 /** Whether quoted texts on either side of a comparison name properties that no text can equal, as in `"Start" < "End"`. */
-export function comparesProperties(
-  { left, right }: Binary,
-  find: (name: string) => SchemaProperty | undefined,
-): boolean {
-  const [first, second] = [left, right].map((node) => {
-    if (node.type === 'PropertyReference') return find(node.name);
-    return node.type === 'Literal' && isQuoted(node) ? find(String(node.value)) : undefined;
-  });
+export function comparesProperties({ left, right }: Binary, find: FindProperty): boolean {
+  const [first, second] = [left, right].map((node) => namedProperty(node, find));
   const kind = first && plainKindOf(first);
   return kind !== undefined && second !== undefined && kind === plainKindOf(second);
 }
@@ -293,8 +297,10 @@ function compileComparison<Scope>(node: Binary, environment: Environment<Scope>)
   const areNamed = property !== undefined && comparesProperties(node, property);
   // Comparing two fixed texts would be pointless, so in `"Status" = "Done"` the first one names the property.
   const named = areNamed || isQuoted(node.right) ? quotedReference(node.left, environment) : undefined;
-  const left = named ? { read: named } : compileSide(node.left, environment);
-  const right = areNamed ? { read: compileOperandOf(node.right, environment) } : compileSide(node.right, environment);
+  const left = named ? { read: named } : compileSide(node.left, node.right, environment);
+  const right = areNamed
+    ? { read: compileOperandOf(node.right, environment) }
+    : compileSide(node.right, node.left, environment);
   if (operator === '=') return (scope) => areEqual(...sides(left, right, scope), time);
   if (operator === '!=') return (scope) => !areEqual(...sides(left, right, scope), time);
   const holds = ORDERS[operator] ?? (() => false);
@@ -313,9 +319,17 @@ interface Side<Scope> {
 export const isQuoted = (node: FormulaNode): boolean => node.type === 'Literal' && typeof node.value === 'string';
 
 /** Quoted text stays text, whatever it names, unless it is compared with something that no text can equal. */
-function compileSide<Scope>(node: FormulaNode, environment: Environment<Scope>): Side<Scope> {
-  return { read: compile(node, environment), property: quotedReference(node, environment) };
+function compileSide<Scope>(node: FormulaNode, other: FormulaNode, environment: Environment<Scope>): Side<Scope> {
+  const option = findOption(node, namedProperty(other, environment.property));
+  const read = option ? () => String(option.name) : compile(node, environment);
+  return { read, property: quotedReference(node, environment) };
 }
+
+/** The option that a quoted text means beside its property, also by an earlier name, as in a filter. */
+const findOption = (node: FormulaNode, property: SchemaProperty | undefined) =>
+  node.type === 'Literal' && isQuoted(node) && property && isChoice(property.property_type)
+    ? compileTextOptionFinder(getPropertyOptions(property))(node.value)
+    : undefined;
 
 function sides<Scope>(left: Side<Scope>, right: Side<Scope>, scope: Scope): [FormulaValue, FormulaValue] {
   const a = left.read(scope);
@@ -331,10 +345,12 @@ export function isNonText(value: FormulaValue): boolean {
 
 type FunctionCall = Extract<FormulaNode, { type: 'FunctionCall' }>;
 
+const isPropertyCall = ({ name }: FunctionCall): boolean => name.toLowerCase() === 'prop';
+
 function compileCall<Scope>(node: FunctionCall, environment: Environment<Scope>): Run<Scope> {
   const { at } = node;
   const name = node.name.toLowerCase();
-  if (name === 'prop') return compilePropertyCall(node, environment);
+  if (isPropertyCall(node)) return compilePropertyCall(node, environment);
   const implementation = IMPLEMENTATIONS[name];
   const args = implementation?.args ?? FORMULA_FUNCTIONS[name]?.args;
   if (!args) throw new FormulaError(`Unknown function: ${node.name}`, at);
@@ -342,6 +358,12 @@ function compileCall<Scope>(node: FunctionCall, environment: Environment<Scope>)
 
   const { time } = environment;
   const given = node.arguments;
+  const [left, right] = given;
+  const searched = name === 'contains' && left?.type !== 'Literal' && namedProperty(left, environment.property);
+  if (left && right && searched && kindOf(searched.property_type) === 'options') {
+    // A list contains what equals one of its entries.
+    return compileComparison({ type: 'BinaryExpression', operator: '=', left, right, at }, environment);
+  }
   if (!implementation) {
     if (name === 'if') return compileCondition(given, environment);
     const conditions = given.map((argument) => compileOperandOf(argument, environment));
