@@ -3,8 +3,8 @@ import { expressionOf } from '../../../src/database/engine/formula/evaluate';
 import { compileNameFollower, hasRenames, type Schemas } from '../../../src/database/engine/formula/rename';
 import { followTokenNames } from '../../../src/database/engine/rows/automations';
 import { mapSettings } from '../../../src/database/engine/rows/settings';
-import { normalizeSelectOptions } from '../../../src/database/engine/values/options';
 import { isChoice } from '../../../src/database/engine/values/propertyTypes';
+import { compileNamedOptionLookup } from '../../../src/database/engine/values/values';
 import type { SchemaProperty } from '../../../src/shared/databaseTypes';
 import { asRecord } from '../../../src/shared/json';
 import { groupBy } from '../../../src/shared/objects';
@@ -81,11 +81,12 @@ function compileChanges({ before, after }: { before: Schemas; after: Schemas }, 
     const findIn = (schemas: Schemas) => schemas.get(database)?.find(({ property_id }) => property_id === propertyId);
     const [property, later] = [findIn(before), findIn(after)];
     if (!property || !later) return text;
-    const options = normalizeSelectOptions(property.property_config.options);
+    const find = compileNamedOptionLookup(property);
     const follow = (written: string) => {
-      const chosen = options.find(({ id }) => id === written);
+      const option = find(written);
       // An id outlives all names, but means nothing once the property is no choice.
-      return chosen && isChoice(later.property_type) ? written : followOption(chosen?.name ?? written, property);
+      if (option?.id === written && isChoice(later.property_type)) return written;
+      return followOption(String(option?.name ?? written), property);
     };
     const parts = text.split(', ');
     return follow(text) ?? parts.map((part) => follow(part) ?? part).join(', ');

@@ -6,19 +6,17 @@ import type {
   TimeContext,
 } from '../../../shared/databaseTypes';
 import { lookupTable } from '../../../shared/objects';
-import { compileTextOptionFinder } from '../values/options';
-import { isChoice, kindOf, measureOf } from '../values/propertyTypes';
-import { getPropertyOptions, isComputedProperty } from '../values/values';
+import { measureOf } from '../values/propertyTypes';
+import { isComputedProperty } from '../values/values';
 import { areEqual, compareValues, toBoolean, toNumber, toText } from './convert';
 import { compileDateTest } from './dateParts';
+import { type FindProperty, findEarlierNames, isQuoted, namedProperty } from './earlierNames';
 import { addDays, daysBetween, FORMULA_FUNCTIONS, finite, IMPLEMENTATIONS, joinTexts } from './functions';
 import { compileNamedOperand, type FormulaContext } from './operands';
 import { parse } from './parse';
 import { FormulaError, readFormula } from './tokenize';
 
 type Run<Scope> = (scope: Scope) => FormulaValue;
-
-type FindProperty = (name: string) => SchemaProperty | undefined;
 
 interface Environment<Scope> {
   /** How to read the property of that name or id; undefined when there is none. */
@@ -27,6 +25,8 @@ interface Environment<Scope> {
   property?: FindProperty;
   /** Whether a part of the formula gives a date, also where a row lacks it. */
   givesDate?: (node: FormulaNode) => boolean;
+  /** What quoted texts mean that call an option by an earlier name, by their places. */
+  optionNames?: ReadonlyMap<number | undefined, string>;
   time: TimeContext;
 }
 
@@ -39,8 +39,11 @@ export function compileFormula(
   schema: readonly SchemaProperty[],
   context: FormulaContext,
 ): (row: DatabaseRow) => FormulaValue {
-  const compileText = (text: string): Run<DatabaseRow> =>
-    compile(parse(readFormula(text, reference)), { reference, property, givesDate, time: context });
+  const compileText = (text: string): Run<DatabaseRow> => {
+    const root = parse(readFormula(text, reference));
+    const optionNames = findEarlierNames(root, property);
+    return compile(root, { reference, property, givesDate, optionNames, time: context });
+  };
   const property = propertyFinder(schema);
   const givesDate = compileDateTest(property);
   const reference = referenceTo(
@@ -152,7 +155,7 @@ function compile<Scope>(node: FormulaNode, environment: Environment<Scope>): Run
   const { reference } = environment;
   switch (node.type) {
     case 'Literal': {
-      const { value } = node;
+      const value = environment.optionNames?.get(node.at) ?? node.value;
       return () => value;
     }
     case 'PropertyReference': {
@@ -179,7 +182,7 @@ function unknownNode({ type }: { type: string }): FormulaError {
 
 /** The property that a quoted text names. */
 function quotedReference<Scope>(node: FormulaNode, environment: Environment<Scope>): Run<Scope> | undefined {
-  return node.type === 'Literal' && typeof node.value === 'string' ? environment.reference(node.value) : undefined;
+  return isQuoted(node) ? environment.reference(node.value) : undefined;
 }
 
 /** Where a fixed text would make no sense, the quoted name of a property reads as the property. */
@@ -277,13 +280,6 @@ function plainKindOf({ property_type: type }: SchemaProperty): 'number' | 'date'
   return measure === 'number' || measure === 'date' || measure === 'checkbox' ? measure : undefined;
 }
 
-/** The property whose value a part of a formula is. */
-function namedProperty(node: FormulaNode | undefined, find: FindProperty | undefined): SchemaProperty | undefined {
-  if (node?.type === 'PropertyReference') return find?.(node.name);
-  if (node?.type === 'Literal') return isQuoted(node) ? find?.(String(node.value)) : undefined;
-  return node?.type === 'FunctionCall' && isPropertyCall(node) ? namedProperty(node.arguments[0], find) : undefined;
-}
-
 /** Whether quoted texts on either side of a comparison name properties that no text can equal, as in `"Start" < "End"`. */
 export function comparesProperties({ left, right }: Binary, find: FindProperty): boolean {
   const [first, second] = [left, right].map((node) => namedProperty(node, find));
@@ -297,10 +293,8 @@ function compileComparison<Scope>(node: Binary, environment: Environment<Scope>)
   const areNamed = property !== undefined && comparesProperties(node, property);
   // Comparing two fixed texts would be pointless, so in `"Status" = "Done"` the first one names the property.
   const named = areNamed || isQuoted(node.right) ? quotedReference(node.left, environment) : undefined;
-  const left = named ? { read: named } : compileSide(node.left, node.right, environment);
-  const right = areNamed
-    ? { read: compileOperandOf(node.right, environment) }
-    : compileSide(node.right, node.left, environment);
+  const left = named ? { read: named } : compileSide(node.left, environment);
+  const right = areNamed ? { read: compileOperandOf(node.right, environment) } : compileSide(node.right, environment);
   if (operator === '=') return (scope) => areEqual(...sides(left, right, scope), time);
   if (operator === '!=') return (scope) => !areEqual(...sides(left, right, scope), time);
   const holds = ORDERS[operator] ?? (() => false);
@@ -316,20 +310,10 @@ interface Side<Scope> {
   property?: Run<Scope>;
 }
 
-export const isQuoted = (node: FormulaNode): boolean => node.type === 'Literal' && typeof node.value === 'string';
-
 /** Quoted text stays text, whatever it names, unless it is compared with something that no text can equal. */
-function compileSide<Scope>(node: FormulaNode, other: FormulaNode, environment: Environment<Scope>): Side<Scope> {
-  const option = findOption(node, namedProperty(other, environment.property));
-  const read = option ? () => String(option.name) : compile(node, environment);
-  return { read, property: quotedReference(node, environment) };
+function compileSide<Scope>(node: FormulaNode, environment: Environment<Scope>): Side<Scope> {
+  return { read: compile(node, environment), property: quotedReference(node, environment) };
 }
-
-/** The option that a quoted text means beside its property, also by an earlier name, as in a filter. */
-const findOption = (node: FormulaNode, property: SchemaProperty | undefined) =>
-  node.type === 'Literal' && isQuoted(node) && property && isChoice(property.property_type)
-    ? compileTextOptionFinder(getPropertyOptions(property))(node.value)
-    : undefined;
 
 function sides<Scope>(left: Side<Scope>, right: Side<Scope>, scope: Scope): [FormulaValue, FormulaValue] {
   const a = left.read(scope);
@@ -345,12 +329,10 @@ export function isNonText(value: FormulaValue): boolean {
 
 type FunctionCall = Extract<FormulaNode, { type: 'FunctionCall' }>;
 
-const isPropertyCall = ({ name }: FunctionCall): boolean => name.toLowerCase() === 'prop';
-
 function compileCall<Scope>(node: FunctionCall, environment: Environment<Scope>): Run<Scope> {
   const { at } = node;
   const name = node.name.toLowerCase();
-  if (isPropertyCall(node)) return compilePropertyCall(node, environment);
+  if (name === 'prop') return compilePropertyCall(node, environment);
   const implementation = IMPLEMENTATIONS[name];
   const args = implementation?.args ?? FORMULA_FUNCTIONS[name]?.args;
   if (!args) throw new FormulaError(`Unknown function: ${node.name}`, at);
@@ -358,12 +340,6 @@ function compileCall<Scope>(node: FunctionCall, environment: Environment<Scope>)
 
   const { time } = environment;
   const given = node.arguments;
-  const [left, right] = given;
-  const searched = name === 'contains' && left?.type !== 'Literal' && namedProperty(left, environment.property);
-  if (left && right && searched && kindOf(searched.property_type) === 'options') {
-    // A list contains what equals one of its entries.
-    return compileComparison({ type: 'BinaryExpression', operator: '=', left, right, at }, environment);
-  }
   if (!implementation) {
     if (name === 'if') return compileCondition(given, environment);
     const conditions = given.map((argument) => compileOperandOf(argument, environment));

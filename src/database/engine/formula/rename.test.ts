@@ -67,19 +67,18 @@ it.each([
 });
 
 it('names an option by its present name once another one takes the earlier name, or its column loses its options', () => {
-  const state = (type: string, sent: string, open: string) => {
+  const state = (type: string, open: string) => {
     const options = [
-      { id: 'a', name: sent, earlier_names: ['Sent'] },
+      { id: 'a', name: 'Posted', earlier_names: ['Sent'] },
       { id: 'b', name: open },
     ];
     return [named('s', 'Stage', type, type === 'text' ? { kept_options: options } : { options })];
   };
-  const before = state('select', 'Posted', 'Open');
-  const expression = 'Stage = "sent" || Stage = "posted"';
-  const followed = 'Stage = "Posted" || Stage = "posted"';
-  for (const after of [state('select', 'Posted', 'Sent'), state('text', 'Posted', 'Open')]) {
+  const before = state('select', 'Open');
+  for (const after of [state('select', 'Sent'), state('text', 'Open')]) {
     expect(hasRenames(before, after)).toBe(true);
-    expect(followIn(before, after, expression)).toBe(followed);
+    const expression = 'if(Stage = "sent", Stage = "posted", contains(Stage, "Sent"))';
+    expect(followIn(before, after, expression)).toBe(expression.replace('"sent"', '"Posted"'));
   }
 });
 

@@ -1,8 +1,9 @@
 import type { FormulaNode, SchemaProperty, SelectOption } from '../../../shared/databaseTypes';
 import { ROLLUP_FUNCTIONS } from '../rollup/catalog';
-import { compileTextOptionFinder, findOptionByName, normalizeSelectOptions } from '../values/options';
+import { findOptionByName, normalizeSelectOptions } from '../values/options';
 import { isChoice } from '../values/propertyTypes';
-import { expressionOf, isComparison, isQuoted, propertyFinder } from './evaluate';
+import { findEarlierNames, isQuoted } from './earlierNames';
+import { expressionOf, isComparison, propertyFinder } from './evaluate';
 import { compileFormulaReader, type FormulaReading, findPassedOn } from './references';
 import { FormulaError, type FormulaToken } from './tokenize';
 
@@ -104,15 +105,13 @@ export function compileNameFollower(before: Schemas, after: Schemas): NameFollow
     after.get(database_id)?.find((one) => one.property_id === property_id);
 
   const followerOf = memoize((choice: SchemaProperty) => {
-    const find = compileTextOptionFinder(optionsOf(choice));
+    const options = optionsOf(choice);
     const names = new Map(optionsOf(laterOf(choice)).map(({ id, name }) => [id, name]));
     return (written: string): string[] => {
-      const option = find(written);
+      const option = findOptionByName(options, written);
       if (!option) return [];
       const name = names.get(option.id) ?? option.name;
-      // An earlier name may soon be that of another option, or mean nothing under another type.
-      const isItsName = name === option.name && findOptionByName([option], written) !== null;
-      return [isItsName ? written : name];
+      return [name === option.name ? written : name];
     };
   });
   const followOption: NameFollower['followOption'] = (written, property) => {
@@ -123,6 +122,7 @@ export function compileNameFollower(before: Schemas, after: Schemas): NameFollow
   const rewriterOf = memoize((databaseId: string | undefined) => {
     const schema = before.get(databaseId) ?? [];
     const read = compileFormulaReader(schema);
+    const findBefore = propertyFinder(schema);
     const findAfter = propertyFinder(after.get(databaseId) ?? []);
     const renamedProperty = (old: SchemaProperty, written: string, type: FormulaToken['type']): string | undefined => {
       const property = laterOf(old);
@@ -137,12 +137,13 @@ export function compileNameFollower(before: Schemas, after: Schemas): NameFollow
     return (expression: string): string => {
       const reading = read(expression);
       const choices = findNamedChoices(reading);
+      const earlierNames = findEarlierNames(reading.root, findBefore);
       return reading.tokens.reduceRight((text, { type, value, at = 0, end }) => {
         const written = String(value);
         const property = reading.properties.get(at);
         const option = choices
           .get(at)
-          ?.map((choice) => followOption(written, choice))
+          ?.map((choice) => followOption(earlierNames.get(at) ?? written, choice))
           .find((name) => name !== undefined && name !== written);
         const renamed = property ? renamedProperty(property, written, type) : option && quoteName(option);
         return renamed === undefined ? text : text.slice(0, at) + renamed + text.slice(end);
