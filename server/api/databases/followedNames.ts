@@ -92,9 +92,9 @@ function compileChanges({ before, after }: { before: Schemas; after: Schemas }, 
     return follow(text) ?? parts.map((part) => follow(part) ?? part).join(', ');
   };
   const followInSettings = <Settings>(settings: Settings, database: string) =>
-    mapSettings(settings, (text, propertyId) => {
+    mapSettings(settings, (text, propertyId, key) => {
       const followed = propertyId === undefined ? text : followValue(text, database, propertyId);
-      return database === databaseId ? followTokens(followed) : followed;
+      return database === databaseId ? followTokens(followed, key) : followed;
     });
 
   const properties = [...before.values()].flat().flatMap((property) => {
