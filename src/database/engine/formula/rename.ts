@@ -89,7 +89,7 @@ function memoize<Key, Result>(prepare: (key: Key) => Result): (key: Key) => Resu
 }
 
 export interface NameFollower {
-  /** A text that names an option beside a property's value, as it does so now; undefined when it names none. */
+  /** What a text that names an option beside a property's value has to be now; undefined when it names none. */
   followOption: (written: string, property: SchemaProperty) => string | undefined;
   /**
    * Rewrites a formula of a database so that it reads the same properties and looks for the same options. Fixed texts
@@ -107,15 +107,15 @@ export function compileNameFollower(before: Schemas, after: Schemas): NameFollow
   const followerOf = memoize((choice: SchemaProperty) => {
     const options = optionsOf(choice);
     const names = new Map(optionsOf(laterOf(choice)).map(({ id, name }) => [id, name]));
-    return (written: string): string[] => {
+    return (written: string): string | undefined => {
       const option = findOptionByName(options, written);
-      if (!option) return [];
+      if (!option) return undefined;
       const name = names.get(option.id) ?? option.name;
-      return [name === option.name ? written : name];
+      return name === option.name ? written : name;
     };
   });
   const followOption: NameFollower['followOption'] = (written, property) => {
-    const names = choicesOf(property).flatMap((choice) => followerOf(choice)(written));
+    const names = choicesOf(property).flatMap((choice) => followerOf(choice)(written) ?? []);
     return names.find((name) => name !== written) ?? names[0];
   };
 

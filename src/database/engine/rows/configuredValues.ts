@@ -32,7 +32,7 @@ export function toConfiguredValue(
   const { property_name: name, property_type: type, property_config: config } = property;
   if (getWritableProperties([property]).length === 0) throw new AutomationError(`"${name}" cannot be edited`);
   const kind = kindOf(type);
-  // An option that was chosen before the property became one of texts, for instance, means its name there.
+  // Older settings may hold the id of an option though their property has none any more. It stands for the name.
   const known = isChoice(type) ? [] : normalizeSelectOptions(config.kept_options);
   const value = known.find(({ id }) => id === configured)?.name ?? configured;
   if (isEmptyValue(value)) return compileValueReader(property, time)(value) ?? null;
