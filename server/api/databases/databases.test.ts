@@ -665,6 +665,55 @@ it('lets everything that names an option follow it, also where rollups show it',
   expect((await send('GET', `/database-automations/${tasks}`)).automations).toMatchObject([automation('Posted')]);
 });
 
+it('goes on finding and setting the same options when their column becomes one of texts', async () => {
+  const add = (property_id: string, property_type: string, property_config: object) =>
+    send('POST', '/database-schema/', {
+      database_id: tasks,
+      property_id,
+      property_name: property_id,
+      property_type,
+      property_config,
+    });
+  const option = (id: string, name: string) => ({ id, name, color: 'red' });
+  await add('tags', 'multi_select', { options: [option('a', 'Sent'), option('b', 'Home'), option('c', 'Home, Sent')] });
+  const view = (sent: string, ...others: string[]) => {
+    const rules = [sent, [sent, ...others]].map((value) => ({ property: 'tags', condition: 'contains_any', value }));
+    return {
+      query: { filter: { operator: 'and', filters: rules }, sorts: [{ property_id: 'tags' }] },
+      format: { conditional_color_rules: [{ color: 'red', filter: rules[0] }] },
+    };
+  };
+  const button = (value: string) => ({ action: { type: 'set_property', target_property_id: 'tags', value } });
+  const automation = (value: string) => ({
+    conditions: { rules: [{ property: 'tags', condition: 'contains', value }] },
+    actions: [{ type: 'edit_property', config: { property_id: 'tags', value } }],
+  });
+  await send('POST', `/database-views/${tasks}`, { name: 'All', ...view('a', 'b', 'Home, Sent') });
+  await send('POST', `/database-automations/${tasks}`, automation('a'));
+  await add('go', 'button', button('a, b'));
+  await send('PATCH', `/database-schema/${tasks}/tags`, { options: { a: { name: 'Posted' } } });
+  await add('isSent', 'formula', { expression: 'contains(tags, "sent")' });
+  const settings = async () => {
+    const { schemas } = await send('GET', `/database-schema/${tasks}`);
+    const { views } = await send('GET', `/database-views/${tasks}`);
+    const { automations } = await send('GET', `/database-automations/${tasks}`);
+    return [views, automations, schemas.slice(-2).map(({ property_config }) => property_config)];
+  };
+  const expression = 'contains(tags, "sent")';
+  expect(await settings()).toMatchObject([
+    [view('a', 'b', 'Home, Sent')],
+    [automation('a')],
+    [button('a, b'), { expression }],
+  ]);
+
+  await send('PATCH', `/database-schema/${tasks}/tags`, { type: 'text' });
+  expect(await settings()).toMatchObject([
+    [view('Posted', 'Home', 'Home, Sent')],
+    [automation('Posted')],
+    [button('Posted, Home'), { expression: 'contains(tags, "Posted")' }],
+  ]);
+});
+
 it('lets the messages of automations follow a column that gets another name', async () => {
   await send('POST', '/database-schema/', { database_id: tasks, property_id: 'area', property_name: 'The "Area"' });
   const draft = (name: string) => ({

@@ -3,7 +3,8 @@ import { expressionOf } from '../../../src/database/engine/formula/evaluate';
 import { compileNameFollower, hasRenames, type Schemas } from '../../../src/database/engine/formula/rename';
 import { followTokenNames } from '../../../src/database/engine/rows/automations';
 import { mapSettings } from '../../../src/database/engine/rows/settings';
-import { normalizeSelectOptions } from '../../../src/database/engine/values/options';
+import { isChoice } from '../../../src/database/engine/values/propertyTypes';
+import { compileNamedOptionLookup } from '../../../src/database/engine/values/values';
 import type { SchemaProperty } from '../../../src/shared/databaseTypes';
 import { asRecord } from '../../../src/shared/json';
 import { groupBy } from '../../../src/shared/objects';
@@ -14,7 +15,8 @@ import { rewriteViews, type ViewSettings } from './viewRules';
 
 /*
  * Formulas, and the settings of views, buttons and automations, call properties and options by their names. They are
- * rewritten along when one is renamed, also in the databases that show its values by rollups.
+ * rewritten along when one is renamed, also in the databases that show its values by rollups. Settings may hold the ids of
+ * options instead, which become names when their property gets a type without options.
  */
 
 const COLUMNS = 'database_id, property_id, property_name, property_type, property_config';
@@ -71,27 +73,28 @@ export async function withNamesFollowing<Result>(
 }
 
 function compileChanges({ before, after }: { before: Schemas; after: Schemas }, databaseId: string) {
-  const { renamedOption, followInFormula } = compileNameFollower(before, after);
+  const { followOption, followInFormula } = compileNameFollower(before, after);
   const followTokens = followTokenNames(before.get(databaseId) ?? [], after.get(databaseId) ?? []);
 
-  /** The name of an option, or of several between commas, as it is now. */
-  const followOption = (text: string, database: string, propertyId: unknown): string => {
-    const property = before.get(database)?.find(({ property_id }) => property_id === propertyId);
-    const isId = normalizeSelectOptions(property?.property_config.options).some(({ id }) => id === text);
-    if (!property || isId) return text;
-    const follow = (name: string) => renamedOption(name, property);
-    return (
-      follow(text) ??
-      text
-        .split(', ')
-        .map((name) => follow(name) ?? name)
-        .join(', ')
-    );
+  /** The value that settings have for a property: an option by its name or id, or several between commas. */
+  const followValue = (text: string, database: string, propertyId: unknown): string => {
+    const findIn = (schemas: Schemas) => schemas.get(database)?.find(({ property_id }) => property_id === propertyId);
+    const [property, later] = [findIn(before), findIn(after)];
+    if (!property || !later) return text;
+    const find = compileNamedOptionLookup(property);
+    const follow = (written: string) => {
+      const option = find(written);
+      // An id outlives all names, but means nothing once the property is no choice.
+      if (option?.id === written && isChoice(later.property_type)) return written;
+      return followOption(String(option?.name ?? written), property);
+    };
+    const parts = text.split(', ');
+    return follow(text) ?? parts.map((part) => follow(part) ?? part).join(', ');
   };
   const followInSettings = <Settings>(settings: Settings, database: string) =>
-    mapSettings(settings, (text, propertyId) => {
-      const followed = propertyId === undefined ? text : followOption(text, database, propertyId);
-      return database === databaseId ? followTokens(followed) : followed;
+    mapSettings(settings, (text, propertyId, key) => {
+      const followed = propertyId === undefined ? text : followValue(text, database, propertyId);
+      return database === databaseId ? followTokens(followed, key) : followed;
     });
 
   const properties = [...before.values()].flat().flatMap((property) => {
@@ -107,8 +110,8 @@ function compileChanges({ before, after }: { before: Schemas; after: Schemas }, 
 
   const followInView = (settings: ViewSettings, database: string): ViewSettings => {
     const follow = (node: unknown) =>
-      asRecord(mapSettings(node, (text, id) => (id === undefined ? text : followOption(text, database, id))));
-    const groups = followInGroups(settings, (label, propertyId) => followOption(label, database, propertyId));
+      asRecord(mapSettings(node, (text, id) => (id === undefined ? text : followValue(text, database, id))));
+    const groups = followInGroups(settings, (label, propertyId) => followValue(label, database, propertyId));
     return { query: follow(settings.query), format: { ...follow(settings.format), ...groups } };
   };
   return { properties, followInSettings, followInView };

@@ -1,10 +1,5 @@
 import type { SchemaProperty } from '../../../shared/databaseTypes';
-import {
-  compileNamedOptionFinder,
-  findOptionByName,
-  isOptionId,
-  normalizeSelectOptions,
-} from '../../engine/values/options';
+import { compileNamedOptionFinder, isOptionId, normalizeSelectOptions } from '../../engine/values/options';
 import { parseFormBoolean } from '../../engine/values/plainValues';
 import { kindOf } from '../../engine/values/propertyTypes';
 import { choicesOf } from './fields';
@@ -41,7 +36,7 @@ export function valueChoices(property: SchemaProperty | undefined, value: string
   }
   if (!property || kindOf(property.property_type) !== 'option') return null;
   const stored = normalizeSelectOptions(property.property_config.options);
-  const option = compileNamedOptionFinder(stored)(value) ?? findOptionByName(stored, value);
+  const option = compileNamedOptionFinder(stored)(value);
   const chosen = option?.id ?? value;
   const options = [{ value: '', label: 'No value' }, ...stored.map(({ id, name }) => ({ value: id, label: name }))];
   const isKnown = hasToken(value) || options.some((choice) => choice.value === chosen);

@@ -10,6 +10,7 @@ import { measureOf } from '../values/propertyTypes';
 import { isComputedProperty } from '../values/values';
 import { areEqual, compareValues, toBoolean, toNumber, toText } from './convert';
 import { compileDateTest } from './dateParts';
+import { type FindProperty, findEarlierNames, isQuoted, namedProperty } from './earlierNames';
 import { addDays, daysBetween, FORMULA_FUNCTIONS, finite, IMPLEMENTATIONS, joinTexts } from './functions';
 import { compileNamedOperand, type FormulaContext } from './operands';
 import { parse } from './parse';
@@ -21,9 +22,11 @@ interface Environment<Scope> {
   /** How to read the property of that name or id; undefined when there is none. */
   reference: (name: string) => Run<Scope> | undefined;
   /** The property itself, where the schema is known. */
-  property?: (name: string) => SchemaProperty | undefined;
+  property?: FindProperty;
   /** Whether a part of the formula gives a date, also where a row lacks it. */
   givesDate?: (node: FormulaNode) => boolean;
+  /** What quoted texts mean that call an option by an earlier name, by their places. */
+  optionNames?: ReadonlyMap<number | undefined, string>;
   time: TimeContext;
 }
 
@@ -36,8 +39,11 @@ export function compileFormula(
   schema: readonly SchemaProperty[],
   context: FormulaContext,
 ): (row: DatabaseRow) => FormulaValue {
-  const compileText = (text: string): Run<DatabaseRow> =>
-    compile(parse(readFormula(text, reference)), { reference, property, givesDate, time: context });
+  const compileText = (text: string): Run<DatabaseRow> => {
+    const root = parse(readFormula(text, reference));
+    const optionNames = findEarlierNames(root, property);
+    return compile(root, { reference, property, givesDate, optionNames, time: context });
+  };
   const property = propertyFinder(schema);
   const givesDate = compileDateTest(property);
   const reference = referenceTo(
@@ -149,7 +155,7 @@ function compile<Scope>(node: FormulaNode, environment: Environment<Scope>): Run
   const { reference } = environment;
   switch (node.type) {
     case 'Literal': {
-      const { value } = node;
+      const value = environment.optionNames?.get(node.at) ?? node.value;
       return () => value;
     }
     case 'PropertyReference': {
@@ -176,7 +182,7 @@ function unknownNode({ type }: { type: string }): FormulaError {
 
 /** The property that a quoted text names. */
 function quotedReference<Scope>(node: FormulaNode, environment: Environment<Scope>): Run<Scope> | undefined {
-  return node.type === 'Literal' && typeof node.value === 'string' ? environment.reference(node.value) : undefined;
+  return isQuoted(node) ? environment.reference(node.value) : undefined;
 }
 
 /** Where a fixed text would make no sense, the quoted name of a property reads as the property. */
@@ -275,14 +281,8 @@ function plainKindOf({ property_type: type }: SchemaProperty): 'number' | 'date'
 }
 
 /** Whether quoted texts on either side of a comparison name properties that no text can equal, as in `"Start" < "End"`. */
-export function comparesProperties(
-  { left, right }: Binary,
-  find: (name: string) => SchemaProperty | undefined,
-): boolean {
-  const [first, second] = [left, right].map((node) => {
-    if (node.type === 'PropertyReference') return find(node.name);
-    return node.type === 'Literal' && isQuoted(node) ? find(String(node.value)) : undefined;
-  });
+export function comparesProperties({ left, right }: Binary, find: FindProperty): boolean {
+  const [first, second] = [left, right].map((node) => namedProperty(node, find));
   const kind = first && plainKindOf(first);
   return kind !== undefined && second !== undefined && kind === plainKindOf(second);
 }
@@ -309,8 +309,6 @@ interface Side<Scope> {
   /** For a quoted text that also names a property: what to read when the other side is no text. */
   property?: Run<Scope>;
 }
-
-export const isQuoted = (node: FormulaNode): boolean => node.type === 'Literal' && typeof node.value === 'string';
 
 /** Quoted text stays text, whatever it names, unless it is compared with something that no text can equal. */
 function compileSide<Scope>(node: FormulaNode, environment: Environment<Scope>): Side<Scope> {

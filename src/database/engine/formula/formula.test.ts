@@ -13,8 +13,8 @@ const property = (property_id: string, property_name: string, property_type: str
   normalizeSchemaProperty({ property_id, property_name, property_type, property_config });
 
 const options = [
-  { id: 'o_done', name: 'Done', color: 'green' },
-  { id: 'o_open', name: 'Open', color: 'gray' },
+  { id: 'o_done', name: 'Done', color: 'green', earlier_names: ['Finished'] },
+  { id: 'o_open', name: 'Open', color: 'gray', earlier_names: ['New', 'Done'] },
 ];
 const schema: SchemaProperty[] = [
   property('title', 'Name', 'title'),
@@ -23,7 +23,7 @@ const schema: SchemaProperty[] = [
   property('due', 'Due Date', 'date'),
   property('utc', 'Launch', 'date', { timezone: 'UTC' }),
   property('state', 'Status', 'status', { options }),
-  property('tags', 'Tags', 'multi_select', { options: [{ id: 't1', name: 'Urgent' }] }),
+  property('tags', 'Tags', 'multi_select', { options: [{ id: 't1', name: 'Urgent', earlier_names: ['Hot'] }] }),
   property('paid', 'Paid', 'checkbox'),
   property('note', 'Note', 'rich_text'),
   property('odd', 'constructor', 'text'),
@@ -140,6 +140,9 @@ describe('properties in formulas', () => {
       ['"Done" = Status && Status != "Open"', true],
       ['Tags = "urgent"', true],
       ['contains(Tags, "home") && !contains(Tags, "hom")', true],
+      ['Status = "finished" && "Status" = "Finished" && "Finished" = prop("Status")', true],
+      ['Tags = "Hot" && contains(Tags, "hot")', true],
+      ['Status = "New" || Note = "Finished" || contains(Status, "Fin")', false],
       ['length(Tags)', 2],
       ['"Tags: " + Tags', 'Tags: Urgent, Home'],
       ['Paid = false && !(Paid = TRUE)', true],
@@ -159,7 +162,7 @@ describe('properties in formulas', () => {
       ['Price = 0 && Status = "" && Paid = false', true],
       ['empty(Price) && empty(Tags) && empty(Due Date) && empty(Note)', true],
       ['Due Date < today() || Due Date > today()', false],
-      ['"Due Date" < "Launch" || Launch > "Due Date" || "Qty" < "Price"', false],
+      ['"Due Date" < "Launch" || Launch > "Due Date" || prop("Due Date") < "Launch" || "Qty" < "Price"', false],
       ['"Price" = "Qty"', true],
       ['Name + Note', null],
       ['"Due: " + Due Date', 'Due: '],

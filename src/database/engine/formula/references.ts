@@ -1,5 +1,6 @@
 import type { FormulaNode, FormulaValue, SchemaProperty, TimeContext } from '../../../shared/databaseTypes';
 import { measureOf } from '../values/propertyTypes';
+import { isQuoted } from './earlierNames';
 import {
   comparesProperties,
   evaluate,
@@ -7,7 +8,6 @@ import {
   expressionOf,
   isComparison,
   isNonText,
-  isQuoted,
   propertyFinder,
   withReference,
 } from './evaluate';

@@ -66,6 +66,22 @@ it.each([
   expect(followIn(before, after, expression)).toBe(expected);
 });
 
+it('names an option by its present name once another one takes the earlier name, or its column loses its options', () => {
+  const state = (type: string, open: string) => {
+    const options = [
+      { id: 'a', name: 'Posted', earlier_names: ['Sent'] },
+      { id: 'b', name: open },
+    ];
+    return [named('s', 'Stage', type, type === 'text' ? { kept_options: options } : { options })];
+  };
+  const before = state('select', 'Open');
+  for (const after of [state('select', 'Sent'), state('text', 'Open')]) {
+    expect(hasRenames(before, after)).toBe(true);
+    const expression = 'if(Stage = "sent", Stage = "posted", contains(Stage, "Sent"))';
+    expect(followIn(before, after, expression)).toBe(expression.replace('"sent"', '"Posted"'));
+  }
+});
+
 it('follows an option wherever rollups and other formulas show it', () => {
   const rollup = (relation: string, shown: string, show = 'show_unique') => ({
     relation_property_id: relation,
@@ -93,13 +109,13 @@ it('follows an option wherever rollups and other formulas show it', () => {
       ['customers', customers],
       ['regions', regions],
     ]);
-  const { followInFormula, renamedOption } = compileNameFollower(schemasWith('Sent'), schemasWith('Posted'));
+  const { followInFormula, followOption } = compileNameFollower(schemasWith('Sent'), schemasWith('Posted'));
   const follow = (expression: string, database: string) => followInFormula(expression, database);
   expect(follow('if(contains(States, "Sent"), "Sent", Count = "Sent")', 'customers')).toBe(
     'if(contains(States, "Posted"), "Sent", Count = "Sent")',
   );
   expect(follow('contains(All, "sent") || Owes = "Sent"', 'regions')).toBe('contains(All, "Posted") || Owes = "Sent"');
   expect(follow('Label != "Sent" && Loop != "Sent"', 'bills')).toBe('Label != "Posted" && Loop != "Sent"');
-  const renamed = [...bills('Sent'), ...customers, ...regions].filter((one) => renamedOption('Sent', one));
+  const renamed = [...bills('Sent'), ...customers, ...regions].filter((one) => followOption('Sent', one) === 'Posted');
   expect(renamed.map(({ property_id }) => property_id)).toEqual(['state', 'label', 'states', 'all']);
 });

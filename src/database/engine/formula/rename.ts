@@ -2,7 +2,8 @@ import type { FormulaNode, SchemaProperty, SelectOption } from '../../../shared/
 import { ROLLUP_FUNCTIONS } from '../rollup/catalog';
 import { findOptionByName, normalizeSelectOptions } from '../values/options';
 import { isChoice } from '../values/propertyTypes';
-import { expressionOf, isComparison, isQuoted, propertyFinder } from './evaluate';
+import { findEarlierNames, isQuoted } from './earlierNames';
+import { expressionOf, isComparison, propertyFinder } from './evaluate';
 import { compileFormulaReader, type FormulaReading, findPassedOn } from './references';
 import { FormulaError, type FormulaToken } from './tokenize';
 
@@ -21,6 +22,8 @@ const optionsOf = (property: SchemaProperty | undefined): SelectOption[] =>
 const namesIn = (schema: readonly SchemaProperty[]): Array<readonly [string, string]> =>
   schema.flatMap((property) => [
     [property.property_id, property.property_name] as const,
+    // Settings call an option by its id, too, as long as its property is a choice.
+    [`${property.property_id} `, String(isChoice(property.property_type))] as const,
     ...optionsOf(property).map(({ id, name }) => [`${property.property_id} ${id}`, name] as const),
   ]);
 
@@ -75,9 +78,19 @@ function compileChoiceFinder(schemas: Schemas): (property: SchemaProperty) => re
   };
 }
 
+/** Prepares something once for each key. */
+function memoize<Key, Result>(prepare: (key: Key) => Result): (key: Key) => Result {
+  const known = new Map<Key, { result: Result }>();
+  return (key) => {
+    const found = known.get(key) ?? { result: prepare(key) };
+    known.set(key, found);
+    return found.result;
+  };
+}
+
 export interface NameFollower {
-  /** What an option that is named beside a property's value is called now; undefined when that has not changed. */
-  renamedOption: (written: string, property: SchemaProperty) => string | undefined;
+  /** What a text that names an option beside a property's value has to be now; undefined when it names none. */
+  followOption: (written: string, property: SchemaProperty) => string | undefined;
   /**
    * Rewrites a formula of a database so that it reads the same properties and looks for the same options. Fixed texts
    * stay, also those that spell a name, and so does a formula that cannot be read.
@@ -91,18 +104,25 @@ export function compileNameFollower(before: Schemas, after: Schemas): NameFollow
   const laterOf = ({ database_id, property_id }: SchemaProperty) =>
     after.get(database_id)?.find((one) => one.property_id === property_id);
 
-  const renamedOption: NameFollower['renamedOption'] = (written, property) => {
-    for (const choice of choicesOf(property)) {
-      const option = findOptionByName(optionsOf(choice), written);
-      const later = option && optionsOf(laterOf(choice)).find(({ id }) => id === option.id);
-      if (later && later.name !== option.name) return later.name;
-    }
-    return undefined;
+  const followerOf = memoize((choice: SchemaProperty) => {
+    const options = optionsOf(choice);
+    const names = new Map(optionsOf(laterOf(choice)).map(({ id, name }) => [id, name]));
+    return (written: string): string | undefined => {
+      const option = findOptionByName(options, written);
+      if (!option) return undefined;
+      const name = names.get(option.id) ?? option.name;
+      return name === option.name ? written : name;
+    };
+  });
+  const followOption: NameFollower['followOption'] = (written, property) => {
+    const names = choicesOf(property).flatMap((choice) => followerOf(choice)(written) ?? []);
+    return names.find((name) => name !== written) ?? names[0];
   };
 
-  const compileRewriter = (databaseId: string | undefined) => {
+  const rewriterOf = memoize((databaseId: string | undefined) => {
     const schema = before.get(databaseId) ?? [];
     const read = compileFormulaReader(schema);
+    const findBefore = propertyFinder(schema);
     const findAfter = propertyFinder(after.get(databaseId) ?? []);
     const renamedProperty = (old: SchemaProperty, written: string, type: FormulaToken['type']): string | undefined => {
       const property = laterOf(old);
@@ -117,26 +137,22 @@ export function compileNameFollower(before: Schemas, after: Schemas): NameFollow
     return (expression: string): string => {
       const reading = read(expression);
       const choices = findNamedChoices(reading);
+      const earlierNames = findEarlierNames(reading.root, findBefore);
       return reading.tokens.reduceRight((text, { type, value, at = 0, end }) => {
         const written = String(value);
         const property = reading.properties.get(at);
         const option = choices
           .get(at)
-          ?.map((choice) => renamedOption(written, choice))
-          .find(Boolean);
+          ?.map((choice) => followOption(earlierNames.get(at) ?? written, choice))
+          .find((name) => name !== undefined && name !== written);
         const renamed = property ? renamedProperty(property, written, type) : option && quoteName(option);
         return renamed === undefined ? text : text.slice(0, at) + renamed + text.slice(end);
       }, expression);
     };
-  };
-  const rewriters = new Map<string | undefined, (expression: string) => string>();
+  });
   return {
-    renamedOption,
-    followInFormula(expression, databaseId) {
-      const rewrite = rewriters.get(databaseId) ?? compileRewriter(databaseId);
-      rewriters.set(databaseId, rewrite);
-      return ifReadable(() => rewrite(expression), expression);
-    },
+    followOption,
+    followInFormula: (expression, databaseId) => ifReadable(() => rewriterOf(databaseId)(expression), expression),
   };
 }
 

@@ -6,6 +6,7 @@ import { extractTextFromRichText } from '../values/text';
 import {
   createAutomationAction,
   createAutomationTrigger,
+  doSettingsName,
   fillAutomationTokens,
   followTokenNames,
   runAutomationActions,
@@ -59,6 +60,19 @@ it.each([
   }));
   const after = before.map((one) => (one.property_name === from ? { ...one, property_name: to } : one));
   expect(followTokenNames(before, after)(text)).toBe(expected);
+});
+
+it('messages go on mentioning the owner when that column gets another name, or say that they do', () => {
+  const named = (property_name: string) => [{ ...property('p1', 'people'), property_name }];
+  const follow = followTokenNames(named('Owner'), named('Lead'));
+  expect(follow('Ask @owner about @page', 'message')).toBe('Ask {{property.Lead}} about {{page.title}}');
+  expect([follow('Ask @owner', 'value'), follow('See @page', 'message')]).toEqual(['Ask @owner', 'See @page']);
+  const names = (config: object, id = 'p1') => doSettingsName([{ config }], id, named('Owner'));
+  expect([names({ message: 'Ask @owner' }), names({ value: 'Ask @owner' })]).toEqual([true, false]);
+  expect([names({ property_id: 'p1', value: 'due' }), names({ property_id: 'p1', value: 'due' }, 'due')]).toEqual([
+    true,
+    false,
+  ]);
 });
 
 describe('automation actions', () => {

@@ -116,16 +116,26 @@ export function fillAutomationTokens<Value>(
   });
 }
 
+/** A text of an automation with tokens for the page and the owner. Messages may name them the way people mention each other. */
+function withMentionTokens(text: string, properties: readonly SchemaProperty[], key?: string): string {
+  if (key !== 'message') return text;
+  const hasOwner = findNamedProperty(properties, 'owner') !== undefined;
+  return text.replace(MENTION, (mention, name: string) => {
+    if (name === 'page') return '{{page.title}}';
+    return hasOwner ? '{{property.owner}}' : mention;
+  });
+}
+
 /** What the tokens of a text call their properties. */
-const propertyTokensIn = (text: unknown): string[] =>
-  typeof text === 'string' ? [...text.matchAll(TOKEN)].flatMap(([, , name]) => name ?? []) : [];
+const propertyTokensIn = (text: string): string[] => [...text.matchAll(TOKEN)].flatMap(([, , name]) => name ?? []);
 
 /** Whether the settings of a view, a button or an automation name a property, by its id or in a token. */
 export function doSettingsName(settings: unknown, id: string, schema: readonly SchemaProperty[]): boolean {
   let isNamed = false;
-  mapSettings(settings, (text, propertyId) => {
-    const tokens = propertyTokensIn(text).map((name) => findNamedProperty(schema, name)?.property_id);
-    isNamed ||= [text, propertyId, ...tokens].includes(id);
+  mapSettings(settings, (text, propertyId, key) => {
+    const names = propertyTokensIn(withMentionTokens(text, schema, key));
+    isNamed ||=
+      (propertyId ?? text) === id || names.some((name) => findNamedProperty(schema, name)?.property_id === id);
     return text;
   });
   return isNamed;
@@ -134,8 +144,9 @@ export function doSettingsName(settings: unknown, id: string, schema: readonly S
 /** Rewrites tokens so that they go on meaning the same properties after some have changed their names. */
 export const followTokenNames =
   (before: readonly SchemaProperty[], after: readonly SchemaProperty[]) =>
-  (text: string): string =>
-    text.replace(TOKEN, (token, _, name: string = '') => {
+  (text: string, key?: string): string => {
+    const withTokens = withMentionTokens(text, before, key);
+    const followed = withTokens.replace(TOKEN, (token, _, name: string = '') => {
       const old = findNamedProperty(before, name);
       const later = after.find(({ property_id }) => property_id === old?.property_id);
       const reaches = (written: string) => {
@@ -148,14 +159,12 @@ export const followTokenNames =
       const named = `{{property.${later.property_name}}}`;
       return reaches(named) ? named : `{{property.${later.property_id}}}`;
     });
+    return followed === withTokens ? text : followed;
+  };
 
-/** A message shows values as their cells do, and may name the page and its owner the way people mention each other. */
+/** A message shows values as their cells do. */
 function fillMessage(text: string, { row, properties = [], time }: AutomationRun): string {
-  const hasOwner = findNamedProperty(properties, 'owner') !== undefined;
-  const withTokens = text.replace(MENTION, (mention, name: string) => {
-    if (name === 'page') return '{{page.title}}';
-    return hasOwner ? '{{property.owner}}' : mention;
-  });
+  const withTokens = withMentionTokens(text, properties, 'message');
   return fillAutomationTokens(withTokens, row, properties, (property) => compileValueText(property, time));
 }
 

@@ -3,7 +3,7 @@ import type { readTypedList } from '../transfer/typedLists';
 import { compileValueReader, getWritableProperties } from '../values/formValues';
 import { isOptionId, normalizeSelectOptions } from '../values/options';
 import { isChoice, kindOf } from '../values/propertyTypes';
-import { findNamedOption, isEmptyValue } from '../values/values';
+import { findOption, getPropertyOptions, isEmptyValue } from '../values/values';
 
 /*
  * What buttons and automations set. Their settings are older than the rows, the columns and the options that they meet:
@@ -32,7 +32,7 @@ export function toConfiguredValue(
   const { property_name: name, property_type: type, property_config: config } = property;
   if (getWritableProperties([property]).length === 0) throw new AutomationError(`"${name}" cannot be edited`);
   const kind = kindOf(type);
-  // An option that was chosen before the property became one of texts, for instance, means its name there.
+  // Older settings may hold the id of an option though their property has none any more. It stands for the name.
   const known = isChoice(type) ? [] : normalizeSelectOptions(config.kept_options);
   const value = known.find(({ id }) => id === configured)?.name ?? configured;
   if (isEmptyValue(value)) return compileValueReader(property, time)(value) ?? null;
@@ -52,7 +52,7 @@ export function toConfiguredValue(
 /** A name alone could be taken for the id of a deleted option, so the id is stored. */
 function requireOption(property: SchemaProperty, value: PropertyValue): PropertyValue {
   if (typeof value === 'object') return value;
-  const option = findNamedOption(property, value);
+  const option = findOption(getPropertyOptions(property), value);
   if (option) return option.id ?? option.name;
   const name = property.property_name;
   throw new AutomationError(

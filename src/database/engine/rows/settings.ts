@@ -6,14 +6,15 @@ import { isRecord } from '../../../shared/objects';
  */
 const PROPERTY_KEYS = ['property', 'property_id', 'target_property_id'];
 
-/** Changes the texts in settings. `propertyId` names the property that a text is a value for. */
+/** Changes the texts in settings. `propertyId` names the property that a text is a value for, `key` what it is. */
 export function mapSettings(
   settings: unknown,
-  change: (text: string, propertyId?: string) => string,
+  change: (text: string, propertyId?: string, key?: string) => string,
   propertyId?: string,
+  key?: string,
 ): unknown {
-  if (typeof settings === 'string') return change(settings, propertyId);
-  if (Array.isArray(settings)) return settings.map((entry) => mapSettings(entry, change, propertyId));
+  if (typeof settings === 'string') return change(settings, propertyId, key);
+  if (Array.isArray(settings)) return settings.map((entry) => mapSettings(entry, change, propertyId, key));
   if (!isRecord(settings)) return settings;
   const named = PROPERTY_KEYS.map((key) => settings[key]).find((id) => typeof id === 'string');
   return Object.fromEntries(
@@ -22,7 +23,7 @@ export function mapSettings(
       // A new page's values stand under the ids of their properties.
       key === 'properties' && isRecord(value)
         ? Object.fromEntries(Object.entries(value).map(([id, entry]) => [id, mapSettings(entry, change, id)]))
-        : mapSettings(value, change, key === 'value' ? named : undefined),
+        : mapSettings(value, change, key === 'value' ? named : undefined, key),
     ]),
   );
 }

@@ -94,13 +94,22 @@ function compileFinder<Option extends KnownOption>(options: readonly Option[], k
 export const compileStoredOptionFinder = <Option extends KnownOption>(options: readonly Option[]) =>
   compileFinder(options, [idsOf, earlierNamesOf, nameOf]);
 
-/** Finds the option that somebody names now, in a rule or a text. */
-export const compileNamedOptionFinder = <Option extends KnownOption>(options: readonly Option[]) =>
-  compileFinder(options, [idsOf, nameOf, earlierNamesOf]);
+/** Finds the option that a typed text names, in any letter case. It never holds an id. */
+export function compileTextOptionFinder<Option extends KnownOption>(options: readonly Option[]): FindOption<Option> {
+  const findExact = compileFinder(options, [nameOf]);
+  const find = compileFinder(
+    options,
+    [nameOf, earlierNamesOf].map((keysOf) => (option) => keysOf(option).map(nameKey)),
+  );
+  return (text) => findExact(text) ?? find(nameKey(text));
+}
 
-/** Finds the option that a text means which was typed as a text. It never holds an id. */
-export const compileTextOptionFinder = <Option extends KnownOption>(options: readonly Option[]) =>
-  compileFinder(options, [nameOf, earlierNamesOf]);
+/** Finds the option that somebody names now in a rule, or chose there by its id. */
+export function compileNamedOptionFinder<Option extends KnownOption>(options: readonly Option[]): FindOption<Option> {
+  const findById = compileFinder(options, [idsOf]);
+  const findByText = compileTextOptionFinder(options);
+  return (key) => findById(key) ?? findByText(key);
+}
 
 /** The first option of that name, whatever its letter case. */
 export function findOptionByName<Option>(options: readonly Option[] | null | undefined, name: unknown): Option | null {

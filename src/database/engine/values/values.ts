@@ -13,7 +13,6 @@ import {
   compileNamedOptionFinder,
   compileStoredOptionFinder,
   type FindOption,
-  findOptionByName,
   isOptionId,
   normalizeSelectOptions,
 } from './options';
@@ -208,12 +207,6 @@ export const compileOptionLookup = (property: SchemaProperty): FindOption =>
 /** Finds the options that rules on a property mean. */
 export const compileNamedOptionLookup = (property: SchemaProperty): FindOption =>
   compileNamedOptionFinder(getPropertyOptions(property));
-
-/** The option that a typed text means: an id, or a name in any letter case. */
-export const findNamedOption = (property: SchemaProperty, text: unknown): JsonRecord | null => {
-  const options = getPropertyOptions(property);
-  return findOption(options, text) ?? findOptionByName(options, text);
-};
 
 /** The option that a stored id, name or record means now; null when it was deleted, undefined when it is unknown. */
 function compileOptionResolver(property: SchemaProperty): (stored: unknown) => JsonRecord | null | undefined {
