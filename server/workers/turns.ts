@@ -32,10 +32,13 @@ export class MemoryLimitError extends WorkLimitError {
 
 /** The work would have room in memory without the account's other work. */
 class CrowdedError extends Error {
-  constructor(readonly otherWork: Promise<unknown>) {
+  constructor(readonly otherWork: Promise<void>) {
     super("The account's other work has taken the room in memory.");
   }
 }
+
+/** What came of work, or what it has to wait for before it begins anew. */
+type Attempt<Result> = { result: Result } | { otherWork: Promise<void> };
 
 /** Runs synchronous work and says whether it finished. Only a script's timeout can stop code that never yields. */
 function finishesInTime(work: () => void, timeout = STOP_AFTER_MS): boolean {
@@ -89,7 +92,7 @@ export function takeTurn<Result>(sender: string, work: () => Result): Promise<Re
  */
 export class Turns {
   static readonly #running = new Set<Turns>();
-  #ended: Promise<unknown> = Promise.resolve();
+  #ended = Promise.resolve();
   #spentMs = 0;
   #memory: Held | null = null;
   #resumedAt: number | undefined;
@@ -102,30 +105,37 @@ export class Turns {
    */
   static async run<Result>(userId: string, work: (turns: Turns) => Promise<Result>): Promise<Result> {
     const first = await Turns.#attempt(userId, work);
-    if (!(first instanceof CrowdedError)) return first;
+    if ('result' in first) return first.result;
     // One at a time, or they would crowd each other out again.
     return runSerially(`crowded work of ${userId}`, async () => {
-      for (let last: Result | CrowdedError = first; ; last = await Turns.#attempt(userId, work)) {
-        if (!(last instanceof CrowdedError)) return last;
+      for (let last: Attempt<Result> = first; ; last = await Turns.#attempt(userId, work)) {
+        if ('result' in last) return last.result;
         await last.otherWork;
       }
     });
   }
 
-  static async #attempt<Result>(userId: string, work: (turns: Turns) => Promise<Result>) {
+  static #attempt<Result>(userId: string, work: (turns: Turns) => Promise<Result>): Promise<Attempt<Result>> {
     const turns = new Turns(userId);
     Turns.#running.add(turns);
-    const result = work(turns)
-      .catch((error) => {
-        if (error instanceof CrowdedError) return error;
-        throw error;
-      })
+    const attempt = work(turns)
+      .then(
+        (result) => ({ result }),
+        (error) => {
+          if (!(error instanceof CrowdedError)) throw error;
+          // The error itself would keep all that the work had in memory: its trace leads there.
+          return { otherWork: error.otherWork };
+        },
+      )
       .finally(() => {
         turns.#memory?.release();
         Turns.#running.delete(turns);
       });
-    turns.#ended = result.catch(() => {});
-    return result;
+    turns.#ended = attempt.then(
+      () => {},
+      () => {},
+    );
+    return attempt;
   }
 
   /** Like `items.map(prepare())`. After a stop the function is prepared anew, as its own state may be half written. */
