@@ -113,8 +113,13 @@ describe.skipIf(TEST_POSTGRES)('the data folder of the embedded database', { tim
       (await user.api('/v1/pages', { method: 'POST', body: {} })).status === 201;
     await media(ada).upload(`${ada.id}/film.mp4`, Buffer.alloc(5 * MEGABYTE));
     freeBytes = 257 * MEGABYTE;
-    expect((await media(ada).upload(`${ada.id}/other.png`, 'pixels')).error?.message).toContain('disk is full');
-    expect([await canSave(ada), await canSave(bob)]).toEqual([false, true]);
+    expect((await media(ada).upload(`${ada.id}/other.png`, 'pixels')).error?.message).toContain('more than your share');
+    const refused = await ada.api('/v1/pages', { method: 'POST', body: {} });
+    expect([refused.status, (await refused.json()).error]).toEqual([
+      507,
+      expect.stringContaining('more than your share'),
+    ]);
+    expect(await canSave(bob)).toBe(true);
     await media(ada).remove([`${ada.id}/film.mp4`]);
     freeBytes = 262 * MEGABYTE;
     await media(ada).upload(`${ada.id}/other.png`, 'pixels');

@@ -1,4 +1,5 @@
 import { statfsSync } from 'node:fs';
+import { DiskFullError } from './database/database';
 import { type Held, Share } from './shares/held';
 
 const MEGABYTE = 2 ** 20;
@@ -17,6 +18,8 @@ export interface Disk {
   hasRoom(writer: Writer, bytes?: number, account?: string): boolean;
   /** Takes room for a file that an account needs for a while; null when there is none. */
   hold(account: string, bytes: number): Held | null;
+  /** What to tell an account that has got no room. */
+  refusal(): DiskFullError;
   /** Whether it matters how much each account has stored, and that may have changed since it was noted. */
   needsSizes(): boolean;
   /** Takes note of what each account has stored. */
@@ -37,6 +40,7 @@ export function createDisk(freeBytes: () => number): Disk {
     hasRoom: (writer, bytes = 0, account) =>
       freeBytes() - bytes > RESERVES[writer] && (account === undefined || share.hasRoom(account, bytes)),
     hold: (account, bytes) => share.hold(account, bytes),
+    refusal: () => new DiskFullError(room() > 0),
     needsSizes: () => room() < PLENTY && Math.abs(room() - roomThen) > Math.abs(roomThen) / 8,
     noteStored(bytes) {
       share.note(bytes);

@@ -140,7 +140,12 @@ export class ReplyTooLargeError extends Error {
 
 export class DiskFullError extends Error {
   override name = 'DiskFullError';
-  constructor() {
-    super("The server's disk is full. Nothing can be saved until there is room again.");
+  /** With room for others, it is the sender's own share that is used up. */
+  constructor(hasRoomForOthers = false) {
+    super(
+      hasRoomForOthers
+        ? "Little room is left on the server's disk. Together with what you have stored, this would take more than your share of it. Permanently deleting what you no longer need makes room."
+        : "The server's disk is full. Nothing can be saved until there is room again.",
+    );
   }
 }

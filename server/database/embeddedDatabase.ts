@@ -4,7 +4,7 @@ import { join } from 'node:path';
 import type pg from 'pg';
 import type { Disk, Writer } from '../disk';
 import { createPool } from './connectionPool';
-import type { Database } from './database';
+import { type Database, DiskFullError } from './database';
 import { restoreEmptyFolders } from './databaseFolder';
 import { createSharedEngine, type SharedEngine, UNLIMITED } from './engineInterrupt';
 import { EngineSocket } from './engineSocket';
@@ -113,6 +113,11 @@ class EmbeddedDatabase extends PooledDatabase {
     Atomics.store(this.shared.maxReplyBytes, 0, Math.min(UNLIMITED, 1.25 * maxReplyBytes));
     // The engine does not survive a full disk, so it must never get there.
     return [this.#hasRoom(writer, account) ? 'begin' : 'begin read only'];
+  }
+
+  protected override translate(error: unknown, attempt: Attempt): unknown {
+    const refusal = super.translate(error, attempt);
+    return refusal instanceof DiskFullError ? new DiskFullError(this.#hasRoom(attempt.writer)) : refusal;
   }
 
   #hasRoom(writer: Writer, account?: string): boolean {

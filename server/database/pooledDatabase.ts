@@ -227,6 +227,11 @@ export abstract class PooledDatabase implements Database {
     return result;
   }
 
+  /** What to tell whoever sent the request that failed. */
+  protected translate(error: unknown, _: Attempt): unknown {
+    return translate(error);
+  }
+
   async #connect(askedAt: number): Promise<pg.PoolClient> {
     const client = await this.pool.connect().catch((cause) => {
       this.onBackgroundError(cause);
@@ -288,7 +293,7 @@ export abstract class PooledDatabase implements Database {
       await (isStuck ? interrupt() : interruption);
       const rollback = transaction.send(() => client.query('rollback'));
       isUsable = await succeedsWithin(isStuck ? INTERRUPTION_MS : this.timeoutMs, rollback);
-      if (isUsable) throw translate(error);
+      if (isUsable) throw this.translate(error, options);
       this.onBackgroundError(new Error('A database connection was given up and is opened again.', { cause: error }));
       throw error === tooLong ? error : new InterruptedError('The database was interrupted. Please try again.');
     } finally {

@@ -5,7 +5,6 @@ import { join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { JSONParser, TokenType } from '@streamparser/json';
 import type { ServerContext } from '../context';
-import { DiskFullError } from '../database/database';
 import { accountMemory, type Held } from '../shares/held';
 import { ConcurrencyLimit } from '../shares/waiting';
 import { takeTurn } from '../workers/turns';
@@ -115,7 +114,7 @@ export async function openTemporaryFile(
   return {
     handle,
     async write(chunks) {
-      if (!room?.grow(chunks.reduce((sum, { length }) => sum + length, 0))) throw new DiskFullError();
+      if (!room?.grow(chunks.reduce((sum, { length }) => sum + length, 0))) throw disk.refusal();
       for (const chunk of chunks) await handle.writeFile(chunk);
     },
   };

@@ -47,13 +47,13 @@ export async function withUpload<T>(
   const announced = Math.min(maxBytes, Number(c.req.header('Content-Length') ?? 0));
   const payer = payerOf(c, context);
   await measureStored(context);
-  if (!context.disk.hasRoom('user', announced, payer)) throw new DiskFullError();
+  if (!context.disk.hasRoom('user', announced, payer)) throw context.disk.refusal();
   const room = context.disk.hold(payer, 0);
   const release = createBufferCollector('minor');
   // Not every sender announces a size, and others write meanwhile.
   async function* whileThereIsRoom(chunks: AsyncIterable<Buffer>) {
     for await (const chunk of chunks) {
-      if (!room?.grow(chunk.length)) throw new DiskFullError();
+      if (!room?.grow(chunk.length)) throw context.disk.refusal();
       yield chunk;
       release(chunk.length);
     }

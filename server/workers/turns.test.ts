@@ -40,13 +40,21 @@ test('an item that is held up once is done again from a fresh start; one that ne
   await expect(run(Number.POSITIVE_INFINITY)).rejects.toThrow(WorkLimitError);
 });
 
-test('the running requests of an account share one limit on their results', async () => {
-  const large = [{ value: 'x'.repeat(140_000_000) }];
-  const hold = (userId: string) => Turns.run(userId, async (turns) => turns.hold(large).length);
-  await Turns.run('eve', async (turns) => {
-    turns.hold(large);
-    await expect(hold('eve')).rejects.toThrow('too much memory');
-    expect(await hold('ada')).toBe(1);
-  });
-  expect(await hold('eve')).toBe(1);
+test('requests that have no room in memory beside others of their account wait for them, and hold nothing meanwhile', async () => {
+  const events: string[] = [];
+  const request = (userId: string, name: string, megabytes: number) =>
+    Turns.run(userId, async (turns) => {
+      for (let held = 0; held < megabytes; held += 20) {
+        turns.hold(name, 20_000_000);
+        await turns.map([name], () => () => keepBusy(1));
+      }
+      events.push(name);
+    });
+  const own = ['one', 'two', 'three', 'four'].map((name) => request('eve', name, 140));
+  await Promise.all([...own, request('ada', 'other', 40)]);
+  expect(events[0]).toBe('other');
+  expect(events.toSorted()).toEqual(['four', 'one', 'other', 'three', 'two']);
+  const little = request('eve', 'little', 20);
+  await expect(request('eve', 'large', 400)).rejects.toThrow('too much memory');
+  await little;
 });

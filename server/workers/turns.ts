@@ -1,5 +1,6 @@
 import { setImmediate as nextTurn, setTimeout as sleep } from 'node:timers/promises';
 import { createContext, Script } from 'node:vm';
+import { runSerially } from '../../src/shared/runSerially';
 import { Refusal } from '../http/refusal';
 import { accountMemory, type Held, memoryOf } from '../shares/held';
 import { ConcurrencyLimit } from '../shares/waiting';
@@ -28,6 +29,16 @@ export class MemoryLimitError extends WorkLimitError {
     super('This takes too much memory to calculate. Simplify the formulas, filters or sorts.');
   }
 }
+
+/** The work would have room in memory without the account's other work. */
+class CrowdedError extends Error {
+  constructor(readonly otherWork: Promise<void>) {
+    super("The account's other work has taken the room in memory.");
+  }
+}
+
+/** What came of work, or what it has to wait for before it begins anew. */
+type Attempt<Result> = { result: Result } | { otherWork: Promise<void> };
 
 /** Runs synchronous work and says whether it finished. Only a script's timeout can stop code that never yields. */
 function finishesInTime(work: () => void, timeout = STOP_AFTER_MS): boolean {
@@ -80,15 +91,51 @@ export function takeTurn<Result>(sender: string, work: () => Result): Promise<Re
  * must be free of side effects, because it can be stopped anywhere. Not inside a transaction: others would wait for that.
  */
 export class Turns {
+  static readonly #running = new Set<Turns>();
+  #ended = Promise.resolve();
   #spentMs = 0;
   #memory: Held | null = null;
   #resumedAt: number | undefined;
 
   private constructor(readonly userId: string) {}
 
+  /**
+   * Work that has no room in memory beside the account's other work gives back what it holds, and begins anew when some of
+   * that has ended. So it must change nothing before it holds all that it needs.
+   */
   static async run<Result>(userId: string, work: (turns: Turns) => Promise<Result>): Promise<Result> {
+    const first = await Turns.#attempt(userId, work);
+    if ('result' in first) return first.result;
+    // One at a time, or they would crowd each other out again.
+    return runSerially(`crowded work of ${userId}`, async () => {
+      for (let last: Attempt<Result> = first; ; last = await Turns.#attempt(userId, work)) {
+        if ('result' in last) return last.result;
+        await last.otherWork;
+      }
+    });
+  }
+
+  static #attempt<Result>(userId: string, work: (turns: Turns) => Promise<Result>): Promise<Attempt<Result>> {
     const turns = new Turns(userId);
-    return work(turns).finally(() => turns.#memory?.release());
+    Turns.#running.add(turns);
+    const attempt = work(turns)
+      .then(
+        (result) => ({ result }),
+        (error) => {
+          if (!(error instanceof CrowdedError)) throw error;
+          // The error itself would keep all that the work had in memory: its trace leads there.
+          return { otherWork: error.otherWork };
+        },
+      )
+      .finally(() => {
+        turns.#memory?.release();
+        Turns.#running.delete(turns);
+      });
+    turns.#ended = attempt.then(
+      () => {},
+      () => {},
+    );
+    return attempt;
   }
 
   /** Like `items.map(prepare())`. After a stop the function is prepared anew, as its own state may be half written. */
@@ -140,7 +187,12 @@ export class Turns {
   hold<Value>(value: Value, bytes = memoryOf(value)): Value {
     this.#memory ??= accountMemory.hold(this.userId, 0);
     if (this.#memory?.grow(bytes)) return value;
-    throw new MemoryLimitError();
+    const bytesOf = (turns: Turns) => turns.#memory?.bytes ?? 0;
+    const others = [...Turns.#running].filter((turns) => turns !== this && turns.userId === this.userId);
+    const [largest] = others.sort((one, other) => bytesOf(other) - bytesOf(one));
+    const bytesOfOthers = others.reduce((sum, other) => sum + bytesOf(other), 0);
+    const wouldFitAlone = accountMemory.hasRoom(this.userId, bytes - bytesOfOthers);
+    throw largest && wouldFitAlone ? new CrowdedError(largest.#ended) : new MemoryLimitError();
   }
 
   async #takeTurn(work: () => void, stopAfterMs?: number): Promise<boolean> {

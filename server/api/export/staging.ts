@@ -2,7 +2,6 @@ import { createReadStream } from 'node:fs';
 import { mkdir, mkdtemp, open, rm } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { ServerContext } from '../../context';
-import { DiskFullError } from '../../database/database';
 import type { Held } from '../../shares/held';
 
 /** What an export has written so far, one thing after the other in a single file. */
@@ -17,7 +16,7 @@ export interface Staging {
 const FLUSH_BYTES = 8 * 2 ** 20;
 
 /** `room` is what the account holds on the disk for it. */
-export async function createStaging({ dataDir }: ServerContext, room: Held | null): Promise<Staging> {
+export async function createStaging({ dataDir, disk }: ServerContext, room: Held | null): Promise<Staging> {
   const uploads = join(dataDir, 'uploads');
   await mkdir(uploads, { recursive: true, mode: 0o700 });
   const folder = await mkdtemp(join(uploads, 'export-'));
@@ -29,7 +28,7 @@ export async function createStaging({ dataDir }: ServerContext, room: Held | nul
     async add(content) {
       const start = end;
       for await (const piece of content) {
-        if (!room?.grow(piece.length)) throw new DiskFullError();
+        if (!room?.grow(piece.length)) throw disk.refusal();
         await writing.writeFile(piece);
         end += piece.length;
         if (end - flushedEnd < FLUSH_BYTES) continue;

@@ -7,6 +7,8 @@ import { IS_HOME } from './home';
 
 /** How many blocks one transaction deletes; each takes its links, comments and caches along. */
 export const DELETE_SLICE = 100;
+/** How many are looked for at once: each time, PostgreSQL walks past all that have been deleted before. */
+const FOUND_AT_ONCE = 5 * DELETE_SLICE;
 /** How much text it deletes. The log of a deletion can take as much room on the disk, which must not run full. */
 const DELETED_BYTES = 24 * MEGABYTE;
 /** When a deletion that its request did not finish is taken up again. */
@@ -40,11 +42,11 @@ export async function currentTime(sql: Sql): Promise<string> {
 async function findChildren(sql: Sql, parents: string[], except: string[], meant: MeantBlocks): Promise<string[]> {
   const below = (column: string) => `(select id, row_number() over () as place from talvo_mindra.blocks
     where ${column} = any($3::text[]) and id <> all($4::text[]) and not (${IS_HOME}) and ${IS_MEANT}
-    limit ${DELETE_SLICE})`;
+    limit ${FOUND_AT_ONCE})`;
   // Both indexes are used up evenly: one that is left for last would walk all deleted rows in a single statement.
   const rows = await sql.query<{ id: string }>(
     `select id from (${below('parent_id')} union all ${below('database_id')}) found group by id
-     order by min(place) limit ${DELETE_SLICE}`,
+     order by min(place) limit ${FOUND_AT_ONCE}`,
     [...valuesOf(meant), parents, except],
   );
   return rows.map(({ id }) => id);
@@ -101,28 +103,30 @@ export async function deleteBlocks(
   signal?: AbortSignal,
 ): Promise<void> {
   const kept: string[] = [];
-  for (const slice of chunksOf(ids, DELETE_SLICE)) {
-    const levels = [slice];
-    while (levels.length > 0) {
-      signal?.throwIfAborted();
-      const { lowest, deleted, children } = await database.asUser(caller, async (sql) => {
-        await preferIndexScans(sql);
-        const held = await holdLevels(sql, levels, meant);
-        const lowest = held.at(-1) ?? [];
-        const deleted = await deleteSome(sql, lowest, levels.slice(0, -1).flat());
-        // Once a level is gone, the one above it may hold more.
-        const parents = deleted === lowest.length ? held.at(-2) : deleted === 0 ? lowest : [];
-        // The levels above keep a circle of references from leading on forever.
-        const children = parents?.length ? await findChildren(sql, parents, [...levels.flat(), ...kept], meant) : [];
-        return { lowest, deleted, children };
-      });
-      const isGone = deleted === lowest.length;
-      const isKept = !isGone && deleted === 0 && children.length === 0;
-      // What holds something else stays, and so do the pages above it.
-      if (isKept) kept.push(...lowest);
-      if (isKept || isGone) levels.pop();
-      if (children.length > 0) levels.push(children);
-    }
+  /** The slices of each level that are left. The first one goes, with all below it, before the next is looked at. */
+  const levels = [chunksOf(ids, DELETE_SLICE)];
+  for (let level = levels.at(-1); level?.length; level = levels.at(-1)) {
+    signal?.throwIfAborted();
+    const path = levels.map(([first = []]) => first);
+    const isLast = level.length === 1;
+    const { lowest, deleted, children } = await database.asUser(caller, async (sql) => {
+      await preferIndexScans(sql);
+      const held = await holdLevels(sql, path, meant);
+      const lowest = held.at(-1) ?? [];
+      const deleted = await deleteSome(sql, lowest, path.slice(0, -1).flat());
+      // Once a level is gone, the one above it may hold more.
+      const parents = deleted === 0 ? lowest : deleted === lowest.length && isLast ? held.at(-2) : [];
+      // The levels above keep a circle of references from leading on forever.
+      const children = parents?.length ? await findChildren(sql, parents, [...path.flat(), ...kept], meant) : [];
+      return { lowest, deleted, children };
+    });
+    const isGone = deleted === lowest.length;
+    const isKept = !isGone && deleted === 0 && children.length === 0;
+    // What holds something else stays, and so do the pages above it.
+    if (isKept) kept.push(...lowest);
+    if (isKept || isGone) level.shift();
+    if (level.length === 0) levels.pop();
+    if (children.length > 0) levels.push(chunksOf(children, DELETE_SLICE));
   }
 }
 

@@ -6,7 +6,6 @@ import { generateUuid } from '../../../src/shared/ids';
 import type { ServerContext } from '../../context';
 import {
   type Caller,
-  DiskFullError,
   databaseFault,
   InterruptedError,
   LOOK_UPS,
@@ -70,7 +69,7 @@ export async function saveObject(
   { content, type, cacheControl, replace }: NewObject,
 ): Promise<StoredObject> {
   checkPath(path);
-  if (!context.disk.hasRoom('user', 0, caller.userId)) throw new DiskFullError();
+  if (!context.disk.hasRoom('user', 0, caller.userId)) throw context.disk.refusal();
   const version = generateUuid();
   const file = fileOf(context, { version });
   await mkdir(join(context.dataDir, 'files'), { recursive: true, mode: 0o700 });
