@@ -1,5 +1,5 @@
 import { readFile } from 'node:fs/promises';
-import type { Page } from '@playwright/test';
+import type { Locator, Page } from '@playwright/test';
 import Papa from 'papaparse';
 import type { SchemaProperty, SelectOption } from '../../src/shared/databaseTypes';
 import { asRecord } from '../../src/shared/json';
@@ -13,7 +13,7 @@ const SHAPED = ['text', 'number', 'date', 'checkbox', ...CHOICES];
 const TEXTS = ['text', ...CHOICES];
 const MOST_ROWS = 12;
 
-const button = (window: Page, name: string) => window.getByRole('button', { name, exact: true });
+const button = (place: Page | Locator, name: string) => place.getByRole('button', { name, exact: true });
 
 const optionsOf = ({ property_config }: SchemaProperty): SelectOption[] =>
   Array.isArray(property_config?.options) ? property_config.options : [];
@@ -271,7 +271,8 @@ export const SHAPING_STEPS: Record<string, (table: ShapedTable) => Promise<void>
     const option = column && table.random.pick(optionsOf(column));
     if (!column || !option) return;
     await table.columnMenu(column, 'Edit property');
-    await button(page, `Remove ${option.name}`).click();
+    // Each value in the table has such a button, too.
+    await button(page.getByRole('dialog'), `Remove ${option.name}`).click();
     await button(page, 'Update').click();
     await page.getByRole('alertdialog').getByRole('button', { name: 'Delete' }).click();
     await expect(page.getByRole('dialog')).toHaveCount(0);
