@@ -4,11 +4,10 @@ import { useStore } from 'zustand';
 import { cx } from '../../../kit';
 import { handOverFocus, leaveFocusTo } from '../../../kit/focusHandover';
 import { InlineRename } from '../../../kit/InlineRename';
-import { isCatchingTyping, takeKeysFor, typeAgain } from '../../../kit/typedAhead';
+import { takeKeysFor, typeAgain } from '../../../kit/typedAhead';
 import type { SchemaProperty } from '../../../shared/databaseTypes';
 import { PropertyTypeIcon } from '../../cells/PropertyTypeIcon';
 import { getRowSelectionState } from '../../engine/layouts/selection';
-import { NEW_PROPERTY } from '../../session/propertyActions';
 import { useDatabaseSession } from '../../session/session';
 import { AddPropertyMenu } from '../columnMenus/AddPropertyMenu';
 import { ColumnHeaderMenu } from '../columnMenus/ColumnHeaderMenu';
@@ -48,7 +47,7 @@ interface SortableHeaderCellProps {
 /** A new column's name is selected: what is typed next replaces it. */
 function NewName({ property: { property_id, property_name } }: { property: SchemaProperty }) {
   const { panels, actions } = useDatabaseSession();
-  useEffect(() => void typeAgain(takeKeysFor(NEW_PROPERTY)), []);
+  useEffect(() => void typeAgain(takeKeysFor(property_id)), [property_id]);
   return (
     <InlineRename
       className={styles.headerField}
@@ -139,15 +138,13 @@ function AddPropertyCell({ columnIds }: { columnIds: readonly string[] }) {
   const { panels, actions } = useDatabaseSession();
   const isOpen = useStore(panels, (state) => state.isAddPropertyMenuOpen);
   const button = useRef<HTMLButtonElement>(null);
-  const shownIds = useRef(columnIds);
+  const newColumn = useStore(panels, ({ namedPropertyId }) => columnIds.indexOf(namedPropertyId ?? ''));
   useLayoutEffect(() => {
-    const newColumn = columnIds.findIndex((id) => !shownIds.current.includes(id));
-    shownIds.current = columnIds;
-    if (newColumn < 0 || !isCatchingTyping(NEW_PROPERTY)) return;
+    if (newColumn < 0) return;
     // The new column moves the button out of sight. Most stand beside it, but dates and authors of rows do not.
     button.current?.scrollIntoView?.(NEAREST);
     button.current?.closest('tr')?.children[newColumn]?.scrollIntoView?.(NEAREST);
-  }, [columnIds]);
+  }, [newColumn]);
   return (
     <th className="notion-db-add-column" colSpan={2}>
       <button
