@@ -4,7 +4,7 @@ import { useStore } from 'zustand';
 import { cx } from '../../../kit';
 import { handOverFocus, leaveFocusTo } from '../../../kit/focusHandover';
 import { InlineRename } from '../../../kit/InlineRename';
-import { takeKeysFor, typeAgain } from '../../../kit/typedAhead';
+import { isCatchingTyping, takeKeysFor, typeAgain } from '../../../kit/typedAhead';
 import type { SchemaProperty } from '../../../shared/databaseTypes';
 import { PropertyTypeIcon } from '../../cells/PropertyTypeIcon';
 import { getRowSelectionState } from '../../engine/layouts/selection';
@@ -138,13 +138,16 @@ function AddPropertyCell({ columnIds }: { columnIds: readonly string[] }) {
   const { panels, actions } = useDatabaseSession();
   const isOpen = useStore(panels, (state) => state.isAddPropertyMenuOpen);
   const button = useRef<HTMLButtonElement>(null);
-  const newColumn = useStore(panels, ({ namedPropertyId }) => columnIds.indexOf(namedPropertyId ?? ''));
+  const shownIds = useRef(columnIds);
   useLayoutEffect(() => {
-    if (newColumn < 0) return;
+    const newColumn = columnIds.findIndex((id) => !shownIds.current.includes(id));
+    shownIds.current = columnIds;
+    // Whoever has just asked for it here may type its name already.
+    if (newColumn < 0 || !isCatchingTyping()) return;
     // The new column moves the button out of sight. Most stand beside it, but dates and authors of rows do not.
     button.current?.scrollIntoView?.(NEAREST);
     button.current?.closest('tr')?.children[newColumn]?.scrollIntoView?.(NEAREST);
-  }, [newColumn]);
+  }, [columnIds]);
   return (
     <th className="notion-db-add-column" colSpan={2}>
       <button
