@@ -5,7 +5,7 @@ import { cellOf, createPage, createTable, storedRows, waitUntilSaved } from './t
 
 /* What somebody writes while the server answers late, or not at all. */
 
-const WRITES = /\/(api|rest)\/v1\//;
+const WRITES = /\/(api|rest)\/(v1\/|database-)/;
 
 /** The server does its work at once, and its answers to what is written take their time. */
 const holdAnswers = (page: Page, milliseconds = 2500) =>
@@ -120,4 +120,66 @@ test('whoever logs out or switches accounts is told what is not saved, and finds
   await chooseAccount(page, person.email);
   await expect.poll(async () => (await storedRows(person, id))[0]?.properties.note, { timeout: 20_000 }).toBe('Milk');
   await expect(notice).toBeHidden();
+});
+
+test('a name that was typed for a new column, or for a page that is still opening, stays with it', async ({
+  page,
+  person,
+}) => {
+  const { id } = await createTable(person, 'Costs', 1);
+  for (const name of ['First', 'Second']) {
+    const config = { visible_properties: ['title', 'note'] };
+    await person.api(`/database-views/${id}`, { name, view_type: 'table', config, is_default: name === 'First' });
+  }
+  const letterId = await createPage(person, 'Letter', ['Dear Ada,']);
+  const unnamedId = await createPage(person, 'Untitled', ['Milk']);
+  await page.goto(`/files/editor/${id}`);
+  const columns = page.locator('th [data-name]');
+  await expect(columns).toHaveText(['Name', 'Note']);
+  await holdAnswers(page, 1500);
+  await page.getByRole('button', { name: 'Add a property' }).click();
+  await page.getByRole('dialog').getByRole('button', { name: 'Number', exact: true }).click();
+  await page.keyboard.type('Price');
+  await page.getByRole('tab', { name: 'Second' }).click();
+  await waitUntilSaved(page);
+  await expect(columns).toHaveText(['Name', 'Note']);
+  await page.getByRole('tab', { name: 'First' }).click();
+  await expect(columns).toHaveText(['Name', 'Note', 'Price']);
+
+  let open = () => {};
+  const isOpened = new Promise<void>((resolve) => {
+    open = resolve;
+  });
+  await page.route(`**/api/v1/pages/${unnamedId}*`, async (route) => {
+    if (route.request().method() === 'GET') await isOpened;
+    await route.fallback();
+  });
+  await page.getByRole('link', { name: 'Untitled' }).first().click();
+  await page.keyboard.type('Shopping');
+  await page.getByRole('link', { name: 'Letter' }).first().click();
+  await page.getByText('Dear Ada,').click();
+  open();
+  await expect(page.getByRole('link', { name: 'Shopping' }).first()).toBeVisible();
+  expect((await person.api<PageRecord>(`/v1/pages/${letterId}`)).title).toBe('Letter');
+});
+
+test('a new view that comes late stands once among the others, and takes no cell from whoever writes on', async ({
+  page,
+  person,
+}) => {
+  const { id, rowIds } = await createTable(person, 'Costs', 1);
+  await page.goto(`/files/editor/${id}`);
+  await expect(page.getByRole('tab')).toHaveCount(1);
+  await holdAnswers(page);
+  await page.getByRole('button', { name: 'Add a view' }).click();
+  await page.getByLabel('View name').fill('Late');
+  await page.keyboard.press('Enter');
+  await cellOf(page, rowIds[0], 'note').getByRole('textbox').click();
+  await page.keyboard.type('By');
+  await expect(page.getByText('Late view created successfully')).toBeVisible();
+  await page.keyboard.type(' train');
+  await page.keyboard.press('Enter');
+  await expect(page.getByRole('tab')).toHaveCount(2);
+  await waitUntilSaved(page);
+  expect((await storedRows(person, id))[0]?.properties.note).toBe('By train');
 });

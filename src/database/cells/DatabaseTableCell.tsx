@@ -85,6 +85,7 @@ function CellOfType(props: CellProps): ReactElement {
       return (
         <div>
           <MediaCards
+            cellKey={`${row.id} ${propertyId}`}
             name={propertyNameOf(property, 'Files')}
             value={value}
             onUpdate={save}

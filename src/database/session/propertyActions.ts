@@ -2,7 +2,7 @@ import { dequal } from 'dequal';
 import type { Notifications } from '../../core/notices/NotificationProvider';
 import type { DatabaseService } from '../../data/databases/DatabaseService';
 import type { DatabaseOperations } from '../../data/databases/databaseOperations';
-import { catchTyping, isCatchingTyping, leaveTyping } from '../../kit/typedAhead';
+import { catchTyping, isCatchingTyping, leaveTyping, moveTyping } from '../../kit/typedAhead';
 import type { PropertyType, SchemaProperty, SelectOption } from '../../shared/databaseTypes';
 import type { JsonRecord } from '../../shared/json';
 import { logger } from '../../shared/logger';
@@ -34,9 +34,6 @@ import type { RowStore } from './stores/rowStore';
 import type { SchemaStore } from './stores/schemaStore';
 import { currentViewOf, type ViewStore } from './stores/viewStore';
 import type { ViewPatches } from './views/viewPatches';
-
-/** What is typed while a new property is on its way. */
-export const NEW_PROPERTY = Symbol('new property');
 
 /** Applies a draft under both spellings of each field, as readers use either. */
 const withDraft = (property: SchemaProperty, { name, type, config }: PropertyDraft): SchemaProperty => ({
@@ -83,24 +80,27 @@ export function createPropertyActions(context: PropertyActionContext): PropertyA
   }
 
   /** A view that lists its columns needs to be told of a new one; every other shows it anyway. */
-  async function showProperty(propertyId: string): Promise<void> {
-    const view = currentViewOf(views.getState());
+  async function showProperty(propertyId: string, { currentViewId } = views.getState()): Promise<void> {
+    const view = currentViewOf({ ...views.getState(), currentViewId });
     if (Array.isArray(view?.visible_properties)) {
       // A two-way relation within one database comes with its other side.
       const reverse = properties().find(({ property_config }) => property_config?.to_property_id === propertyId);
       const shown = addVisibleProperty(properties(), view, reverse?.property_id ?? propertyId);
-      await setVisibleProperties(addVisibleProperty(properties(), { visible_properties: shown }, propertyId));
+      const visible_properties = addVisibleProperty(properties(), { visible_properties: shown }, propertyId);
+      await patches.change(view.id, { visible_properties });
     }
   }
 
+  /** The view that is shown when it is asked for shows it, whichever one is shown by then. */
   async function addProperty(type: PropertyType, name?: string, config?: JsonRecord) {
+    const asked = views.getState();
     try {
       const created = await operations().addProperty(databaseId, type, properties(), name, config);
       const loaded = await context.loadDatabaseProperties();
       if (!loaded?.some(({ property_id }) => property_id === created.property_id)) {
         schema.setProperties([...properties(), created]);
       }
-      await showProperty(created.property_id);
+      await showProperty(created.property_id, asked);
       return schema.getState().byId.get(created.property_id) ?? created;
     } catch (error) {
       // The operation has shown the error.
@@ -188,13 +188,23 @@ export function createPropertyActions(context: PropertyActionContext): PropertyA
         return undefined;
       }
       const known = schema.getState().byId;
+      const adding = addProperty(type, name, config);
+      const newId = adding.then((added) => (added && !known.has(added.property_id) ? added.property_id : null));
       // Whoever goes on typing means the name of what was just made.
-      catchTyping(NEW_PROPERTY, { label: 'Name of the new property' });
-      const added = await addProperty(type, name, config);
-      if (added && !known.has(added.property_id) && isCatchingTyping(NEW_PROPERTY)) {
-        panels.setState({ namedPropertyId: added.property_id });
-      } else leaveTyping(NEW_PROPERTY);
-      return added;
+      const place = Symbol('new property');
+      catchTyping(place, {
+        label: 'Name of the new property',
+        onLeft: async (typed) => {
+          const id = await newId;
+          if (id) await actions.renameProperty(id, typed.replaceAll('\n', ' ').trim());
+        },
+      });
+      const id = await newId;
+      if (id && isCatchingTyping(place)) {
+        moveTyping(place, id);
+        panels.setState({ namedPropertyId: id });
+      } else leaveTyping(place);
+      return adding;
     },
 
     async renameProperty(propertyId, name) {

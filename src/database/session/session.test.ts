@@ -442,6 +442,28 @@ describe('a new row', () => {
     stop();
   });
 
+  it.each([true, false])('opens once it is stored, if that is still awaited: %s', async (isAwaited) => {
+    const { server, session, actions, stop } = await openDatabase();
+    const onRowClick = vi.fn();
+    session.host.setState({ onRowClick });
+    server.held = [];
+    const adding = actions.addDatabaseRow({ title: 'Bread' });
+    const id = session.rows.getState().order.at(-1) ?? '';
+    actions.openRow(undefined, session.rows.getRow(id) ?? { id, properties: {} });
+    const field = document.body.appendChild(document.createElement('input'));
+    if (!isAwaited) {
+      field.focus();
+      field.dispatchEvent(new InputEvent('input', { bubbles: true }));
+    }
+    const { held } = server;
+    server.held = null;
+    for (const answer of held) answer();
+    await adding;
+    expect(onRowClick).toHaveBeenCalledTimes(isAwaited ? 1 : 0);
+    field.remove();
+    stop();
+  });
+
   it('goes again when it cannot be stored; one that was written in is kept until it can', async () => {
     const { server, session, actions, mark } = await openDatabase();
     server.failure = new Error('refused');

@@ -10,7 +10,7 @@ import { expectNewPage, findDocument, onOpenPageChange } from '../../data/pages/
 import { PageService } from '../../data/pages/PageService';
 import { toPageSummary } from '../../data/pages/pageSummary';
 import { TalvoDocsHomeService } from '../../data/pages/TalvoDocsHomeService';
-import { saveTypedTitle } from '../../data/pages/typedTitle';
+import { catchTitle, saveTypedTitle } from '../../data/pages/typedTitle';
 import { isTouchFirst } from '../../kit/keys';
 import {
   catchTyping,
@@ -61,7 +61,7 @@ export function openPage(pageId: string): void {
   const page = findPage(pageId);
   const isUnnamed = page !== null && isUntitledTitle(extractTitle(page));
   const mayBeTyped = isUnnamed && path !== currentPath() && !isTouchFirst();
-  if (mayBeTyped && !keepCatchingTyping(pageId)) catchTyping(pageId);
+  if (mayBeTyped && !keepCatchingTyping(pageId)) catchTitle(pageId, notify);
   navigateInApp(path);
 }
 

@@ -441,12 +441,14 @@ describe('what is done here', () => {
       return made;
     };
     const made = [press(), press()];
+    await vi.advanceTimersByTimeAsync(0);
     expect(create).toHaveBeenCalledTimes(1);
     if (document.activeElement instanceof HTMLTextAreaElement) document.activeElement.value = 'Milk';
     // Something else is typed for in between.
     catchTyping('elsewhere');
     leaveTyping('elsewhere');
     made.push(press());
+    await vi.advanceTimersByTimeAsync(0);
     expect(create).toHaveBeenCalledTimes(2);
     answer();
     await Promise.all(made);
@@ -479,7 +481,7 @@ describe('what is done here', () => {
     const create = vi.spyOn(PageService, 'createPage').mockImplementation(async () => samplePage('new'));
     for (const parentId of [null, 'home']) await createSidebarPage({ parentId });
     const row = { type: 'database_row', database_id: 'home', parentId: 'home' };
-    expect(create.mock.calls).toMatchObject([[row], [row]]);
+    expect(create.mock.calls.map(([fields]) => fields)).toMatchObject([row, row]);
   });
 
   it('is linked from its parent where the sidebar cannot show it', async () => {

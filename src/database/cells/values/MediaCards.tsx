@@ -4,6 +4,7 @@ import { useNotification } from '../../../core/notices/NotificationProvider';
 import { Dialog, DialogContent, Spinner } from '../../../kit';
 import type { MediaItem, PropertyValue } from '../../../shared/databaseTypes';
 import { logger } from '../../../shared/logger';
+import { runSerially } from '../../../shared/runSerially';
 import { moveMediaItem, normalizeMediaList, removeMediaItem } from '../../engine/values/media';
 import { useClippedCount } from '../useClippedCount';
 import { MediaPreview } from './MediaPreview';
@@ -12,6 +13,8 @@ import { downloadMedia } from './mediaAddresses';
 import { useMediaUpload } from './useMediaUpload';
 
 interface MediaCardsProps {
+  /** Tells the cell from all others. */
+  cellKey: string;
   name: string;
   value: PropertyValue;
   onUpdate: (items: MediaItem[]) => unknown;
@@ -28,7 +31,7 @@ function showNextCard(list: HTMLElement) {
 }
 
 /** The files of a row as cards, each with a full-screen preview. */
-export function MediaCards({ name, value, onUpdate, loadValue }: MediaCardsProps) {
+export function MediaCards({ cellKey, name, value, onUpdate, loadValue }: MediaCardsProps) {
   const { showNotification } = useNotification();
   const [held, setHeld] = useState(() => ({ value, items: normalizeMediaList(value) }));
   if (held.value !== value) setHeld({ value, items: normalizeMediaList(value) });
@@ -47,7 +50,7 @@ export function MediaCards({ name, value, onUpdate, loadValue }: MediaCardsProps
   const update = (next: MediaItem[]) => {
     latest.current = next;
     setHeld({ value, items: next });
-    onUpdate(next);
+    return onUpdate(next);
   };
 
   const isShown = useRef(false);
@@ -58,11 +61,13 @@ export function MediaCards({ name, value, onUpdate, loadValue }: MediaCardsProps
     };
   }, []);
 
-  const add = async (added: MediaItem[]) => {
-    // Files that were added elsewhere since the cards went must not be overwritten.
-    const stored = isShown.current ? undefined : await loadValue().catch(() => undefined);
-    update([...(stored === undefined ? latest.current : normalizeMediaList(stored)), ...added]);
-  };
+  // Each upload adds to what the one before it has stored.
+  const add = (added: MediaItem[]) =>
+    runSerially(`files of ${cellKey}`, async () => {
+      // Files that were added elsewhere since the cards went must not be overwritten.
+      const stored = isShown.current ? undefined : await loadValue().catch(() => undefined);
+      await update([...(stored === undefined ? latest.current : normalizeMediaList(stored)), ...added]);
+    });
   const { isUploading, upload, dropArea } = useMediaUpload(add);
 
   const download = (item: MediaItem) => {

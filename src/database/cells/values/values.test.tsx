@@ -16,7 +16,14 @@ import { UserDisplay } from './UserDisplay';
 const show = (value: PropertyValue, props: Partial<ComponentProps<typeof MediaCards>> = {}) =>
   render(
     <NotificationProvider>
-      <MediaCards name="Note" value={value} onUpdate={vi.fn()} loadValue={async () => value} {...props} />
+      <MediaCards
+        cellKey="row note"
+        name="Note"
+        value={value}
+        onUpdate={vi.fn()}
+        loadValue={async () => value}
+        {...props}
+      />
     </NotificationProvider>,
   );
 
@@ -119,6 +126,25 @@ describe('files', () => {
       'late.txt',
     ]);
     expect(asksBeforeLeaving()).toBe(false);
+  });
+
+  it('keeps all files of uploads that end together when their cell is gone', async () => {
+    let finish = (_reply: { data: null; error: null }) => {};
+    const upload = new Promise<Parameters<typeof finish>[0]>((resolve) => {
+      finish = resolve;
+    });
+    storeWith(() => upload);
+    let stored: PropertyValue = [];
+    const onUpdate = async (items: PropertyValue) => {
+      await null;
+      stored = items;
+    };
+    show(stored, { onUpdate, loadValue: async () => stored });
+    const field = screen.getByLabelText('Files for Note');
+    for (const name of ['one.txt', 'two.txt']) await userEvent.upload(field, new File(['x'], name));
+    cleanup();
+    finish({ data: null, error: null });
+    await waitFor(() => expect(stored).toMatchObject([{ name: 'one.txt' }, { name: 'two.txt' }]));
   });
 
   it.each([

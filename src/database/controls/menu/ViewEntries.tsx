@@ -1,7 +1,7 @@
 import { Copy, Link, Maximize2 } from 'lucide-react';
 import { PageIcon } from '../../../comments/PageIcon';
 import { PopoverItem } from '../../../kit';
-import { TARGET_LAYOUTS, type ViewType } from '../../engine/layouts/layouts';
+import { TARGET_LAYOUTS } from '../../engine/layouts/layouts';
 import { useDatabaseSession } from '../../session/session';
 import type { ViewRecord } from '../../session/stores/viewStore';
 import { MenuSection } from './MenuSection';
@@ -15,16 +15,12 @@ interface ViewEntriesProps {
 
 /** Links to the view and copies of it. Each entry closes the menu first. */
 export function ViewEntries({ view, askBefore }: ViewEntriesProps) {
-  const { views, viewList, actions } = useDatabaseSession();
+  const { viewList, actions } = useDatabaseSession();
   const closeAnd = (action: () => unknown) =>
     askBefore(() => {
       actions.closePanels();
       void action();
     });
-  const duplicateAs = async (layout: ViewType) => {
-    const copy = await viewList.duplicateView(view.id, layout);
-    if (copy) views.setState({ renamingViewId: copy.id });
-  };
   return (
     <>
       <PopoverItem icon={<Link />} onClick={closeAnd(() => actions.copyViewLink(view.id))}>
@@ -36,7 +32,11 @@ export function ViewEntries({ view, askBefore }: ViewEntriesProps) {
       <MenuSection title="Duplicate as">
         <div className={styles.layouts}>
           {TARGET_LAYOUTS.filter(({ type }) => type !== view.view_type).map(({ type, name, icon }) => (
-            <PopoverItem key={type} icon={<PageIcon icon={icon} />} onClick={closeAnd(() => duplicateAs(type))}>
+            <PopoverItem
+              key={type}
+              icon={<PageIcon icon={icon} />}
+              onClick={closeAnd(() => viewList.duplicateView(view.id, type))}
+            >
               {name}
             </PopoverItem>
           ))}

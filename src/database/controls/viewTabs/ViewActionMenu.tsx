@@ -3,7 +3,7 @@ import { useStore } from 'zustand';
 import { PageIcon } from '../../../comments/PageIcon';
 import type { ViewRecord } from '../../../data/databases/DatabaseViewService';
 import { AnchoredMenu, DropdownMenuItem, DropdownMenuLabel, DropdownMenuSeparator } from '../../../kit';
-import { TARGET_LAYOUTS, type ViewType } from '../../engine/layouts/layouts';
+import { TARGET_LAYOUTS } from '../../engine/layouts/layouts';
 import { DATABASE_TOOLBAR_PANELS } from '../../engine/layouts/visibility';
 import { useDatabaseSession } from '../../session/session';
 import styles from './viewTabs.module.css';
@@ -20,14 +20,11 @@ export function ViewActionMenu({ view, anchor, onDelete, onClose }: ViewActionMe
   const { views, panels, viewList, actions } = useDatabaseSession();
   const canDelete = useStore(views, (state) => state.views.length > 1);
   const { id, name } = view;
-  const startRenaming = (renamingViewId: string) => views.setState({ renamingViewId });
+  const startRenaming = () => views.setState({ renamingViewId: id });
 
-  const duplicateAs = async (layout: ViewType) => {
-    const copy = await viewList.duplicateView(id, layout);
-    if (copy) startRenaming(copy.id);
-  };
-  const setDefault = async () => {
-    if (await viewList.setDefaultView(id)) actions.selectView(id);
+  const setDefault = () => {
+    actions.selectView(id);
+    void viewList.setDefaultView(id);
   };
   const edit = () => {
     actions.selectView(id);
@@ -37,7 +34,7 @@ export function ViewActionMenu({ view, anchor, onDelete, onClose }: ViewActionMe
   return (
     <AnchoredMenu label={`View actions for ${name}`} anchor={anchor} width={220} onClose={onClose}>
       <DropdownMenuLabel className={styles.name}>{name}</DropdownMenuLabel>
-      <DropdownMenuItem icon={<Pencil />} aria-label={`Rename ${name} view`} onClick={() => startRenaming(id)}>
+      <DropdownMenuItem icon={<Pencil />} aria-label={`Rename ${name} view`} onClick={startRenaming}>
         Rename
       </DropdownMenuItem>
       <DropdownMenuItem
@@ -54,7 +51,7 @@ export function ViewActionMenu({ view, anchor, onDelete, onClose }: ViewActionMe
           key={layout.type}
           icon={<PageIcon icon={layout.icon} />}
           aria-label={`Duplicate ${name} as ${layout.name.toLowerCase()} view`}
-          onClick={() => void duplicateAs(layout.type)}
+          onClick={() => void viewList.duplicateView(id, layout.type)}
         >
           {layout.name}
         </DropdownMenuItem>
@@ -64,7 +61,7 @@ export function ViewActionMenu({ view, anchor, onDelete, onClose }: ViewActionMe
         icon={<Star />}
         disabled={view.is_default}
         aria-description={view.is_default ? `${name} is the default view` : `Set ${name} as default view`}
-        onClick={() => void setDefault()}
+        onClick={setDefault}
       >
         {view.is_default ? 'Default view' : 'Set as default'}
       </DropdownMenuItem>

@@ -1,3 +1,4 @@
+import { watchWaiting } from '../../../core/app/historyNavigation';
 import { navigateInApp } from '../../../core/links/openLink';
 import type { Notifications } from '../../../core/notices/NotificationProvider';
 import { isTouchFirst } from '../../../kit/keys';
@@ -48,7 +49,12 @@ export function createRowOpener({
     const isNamed = isTouchFirst() || !isUntitledTitle(extractTitle(row));
     if (!isNamed && !keepCatchingTyping(row.id))
       catchTyping(row.id, { isRenaming: true, onLeft: (name) => saveName(row.id, name.trim()) });
-    newRows.stored(row.id).then(open, (error: unknown) => {
+    const isWaiting = watchWaiting();
+    const openIfAwaited = () => {
+      if (isCatchingTyping(row.id) || isWaiting()) open();
+      else leaveTyping(row.id);
+    };
+    newRows.stored(row.id).then(openIfAwaited, (error: unknown) => {
       // The row shows that it is not stored, and keeps the name until it can be. Whoever is typing it goes on in the view.
       const isTyping = isCatchingTyping(row.id);
       leaveTyping(row.id);

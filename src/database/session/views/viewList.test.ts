@@ -52,6 +52,23 @@ it('follows the address, but not while that still names the view before the chos
   expect(current()).toBe('Table');
 });
 
+it('shows a new view to whoever waits for it, and not to whoever writes on or has chosen another one', async () => {
+  const { list, board, current } = await openViews();
+  const field = document.body.appendChild(document.createElement('input'));
+  const adding = list.addView('list');
+  field.focus();
+  field.dispatchEvent(new InputEvent('input', { bubbles: true }));
+  await adding;
+  expect(current()).toBe('Board');
+  field.remove();
+  const copying = list.duplicateView(board.id, 'gallery');
+  list.setCurrentViewId('view');
+  await copying;
+  expect(current()).toBe('Table');
+  await list.duplicateView(board.id, 'gallery');
+  expect(current()).toBe('Board Gallery 2');
+});
+
 it('keeps its views when the server refuses to list them again', async () => {
   const { server, list, names } = await openViews();
   const before = names();

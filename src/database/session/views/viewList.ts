@@ -1,5 +1,6 @@
 import { dequal } from 'dequal';
 import { registerAccountCache } from '../../../core/accountCaches';
+import { watchWaiting } from '../../../core/app/historyNavigation';
 import type { Notifications } from '../../../core/notices/NotificationProvider';
 import { createSharedRequest } from '../../../core/sharedRequest';
 import type { ViewPatch, ViewRecord } from '../../../data/databases/DatabaseViewService';
@@ -41,6 +42,7 @@ export interface ViewList {
   follow(requestedViewId: string | null): void;
   setCurrentViewId(viewId: string): void;
   addView(layout: ViewType, name?: string): Promise<ViewRecord>;
+  /** A copy in another layout asks for its name. */
   duplicateView(viewId: string, layout?: ViewType | null): Promise<ViewRecord | null>;
   deleteView(viewId: string): Promise<boolean>;
   setDefaultView(viewId: string, options?: { notify?: boolean }): Promise<boolean>;
@@ -136,10 +138,17 @@ export function createViewList({
     store.setState({ currentViewId: viewId });
   }
 
-  async function create(view: ViewPatch): Promise<ViewRecord> {
+  /** Shows the new view, unless somebody has gone on in another one meanwhile. */
+  async function create(view: ViewPatch, { isRenamed = false } = {}): Promise<ViewRecord> {
+    const isWaiting = watchWaiting();
+    const { currentViewId } = store.getState();
     const created = await service.createView(databaseId, view);
-    setViews(sortViewsByOrder([...views(), created]));
-    setCurrentViewId(created.id);
+    // The server may have told of it already.
+    setViews(sortViewsByOrder([...views().filter(({ id }) => id !== created.id), created]));
+    if (isWaiting() && store.getState().currentViewId === currentViewId) {
+      setCurrentViewId(created.id);
+      if (isRenamed) store.setState({ renamingViewId: created.id });
+    }
     notify({ message: `${created.name} view created successfully`, type: 'success' });
     return created;
   }
@@ -242,7 +251,8 @@ export function createViewList({
           const target = layout ?? source.view_type;
           const ending = target === source.view_type ? 'copy' : viewTypeLabel(target);
           const copy = buildViewCopy(source, uniqueViewName(`${source.name} ${ending}`, views()), target, schema());
-          return create({ ...copy, config: { ...copy.config, view_order: nextViewOrder(views()) } });
+          const config = { ...copy.config, view_order: nextViewOrder(views()) };
+          return create({ ...copy, config }, { isRenamed: layout !== null });
         },
         { log: 'Error duplicating view:', message: 'Error duplicating view', result: null },
       ),

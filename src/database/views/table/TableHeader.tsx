@@ -8,7 +8,6 @@ import { isCatchingTyping, takeKeysFor, typeAgain } from '../../../kit/typedAhea
 import type { SchemaProperty } from '../../../shared/databaseTypes';
 import { PropertyTypeIcon } from '../../cells/PropertyTypeIcon';
 import { getRowSelectionState } from '../../engine/layouts/selection';
-import { NEW_PROPERTY } from '../../session/propertyActions';
 import { useDatabaseSession } from '../../session/session';
 import { AddPropertyMenu } from '../columnMenus/AddPropertyMenu';
 import { ColumnHeaderMenu } from '../columnMenus/ColumnHeaderMenu';
@@ -48,7 +47,7 @@ interface SortableHeaderCellProps {
 /** A new column's name is selected: what is typed next replaces it. */
 function NewName({ property: { property_id, property_name } }: { property: SchemaProperty }) {
   const { panels, actions } = useDatabaseSession();
-  useEffect(() => void typeAgain(takeKeysFor(NEW_PROPERTY)), []);
+  useEffect(() => void typeAgain(takeKeysFor(property_id)), [property_id]);
   return (
     <InlineRename
       className={styles.headerField}
@@ -143,7 +142,8 @@ function AddPropertyCell({ columnIds }: { columnIds: readonly string[] }) {
   useLayoutEffect(() => {
     const newColumn = columnIds.findIndex((id) => !shownIds.current.includes(id));
     shownIds.current = columnIds;
-    if (newColumn < 0 || !isCatchingTyping(NEW_PROPERTY)) return;
+    // Whoever has just asked for it here may type its name already.
+    if (newColumn < 0 || !isCatchingTyping()) return;
     // The new column moves the button out of sight. Most stand beside it, but dates and authors of rows do not.
     button.current?.scrollIntoView?.(NEAREST);
     button.current?.closest('tr')?.children[newColumn]?.scrollIntoView?.(NEAREST);
