@@ -280,7 +280,7 @@ describe('properties', () => {
     });
   });
 
-  it('remember the earlier names of their options, which rows may hold', async () => {
+  it('remember which option had a name first, as rows may hold it', async () => {
     const option = (id: string, name: string) => ({ id, name, color: 'gray' });
     const save = async (options: object[]) => {
       const body = { property_name: 'Priority', property_type: 'select', property_config: { options } };
@@ -290,10 +290,10 @@ describe('properties', () => {
     await send('POST', '/database-schema/', { database_id: tasks, property_id: 'priority' });
     await save([option('a', 'High'), option('b', 'Medium')]);
     await save([option('a', 'Highest'), option('b', 'High'), option('c', 'Low')]);
-    expect(await save([option('c', 'Low'), option('a', 'Urgent'), option('b', 'Medium')])).toEqual([
+    expect(await save([option('b', 'Normal'), option('c', 'Low'), option('a', 'Urgent')])).toEqual([
+      { ...option('b', 'Normal'), earlier_names: ['Medium'] },
       option('c', 'Low'),
       { ...option('a', 'Urgent'), earlier_names: ['High', 'Highest'] },
-      { ...option('b', 'Medium'), earlier_names: ['High'] },
     ]);
   });
 

@@ -98,7 +98,8 @@ function compareDate(date: Date, other: FormulaValue, time: TimeContext): number
 }
 
 function compareText(text: string, other: number | boolean | null): number | undefined {
-  if (other === null) return text === '' ? 0 : 1;
+  // Beside a day, an empty value is a date that nobody gave.
+  if (other === null) return isBareDay(text) ? undefined : compareTexts(text, '');
   const word = text.trim().toLowerCase();
   if (typeof other === 'boolean')
     return isEmpty(word) || word === 'false' ? -Number(other) : word === 'true' ? 1 - Number(other) : undefined;

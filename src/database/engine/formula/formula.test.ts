@@ -162,6 +162,8 @@ describe('properties in formulas', () => {
       ['Price = 0 && Status = "" && Paid = false', true],
       ['empty(Price) && empty(Tags) && empty(Due Date) && empty(Note)', true],
       ['Due Date < today() || Due Date > today()', false],
+      ['Due Date < "2026-03-01" || "2026-03-01" >= Due Date || Due Date = "2026-03-01"', false],
+      ['Due Date != "2026-03-01" && Note < "a"', true],
       ['"Due Date" < "Launch" || Launch > "Due Date" || prop("Due Date") < "Launch" || "Qty" < "Price"', false],
       ['"Price" = "Qty"', true],
       ['Name + Note', null],

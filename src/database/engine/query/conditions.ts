@@ -249,15 +249,10 @@ function textTest(condition: ValueCondition, wantedValue: unknown, property: Sch
   };
   const onTexts = (matches: (cell: string, text: string) => boolean): ValueTest =>
     typeof wanted === 'string' ? test((cell) => typeof cell === 'string' && matches(cell, wanted)) : never;
-  // A view's filter stays when a list of choices becomes a single one, which then is a list of one.
-  const toList = (cell: Comparable): Comparable =>
-    typeof cell === 'string' && property.property_config.had_other_type ? [cell].filter(Boolean) : cell;
-  const onLists = (matches: (cell: string[], list: string[]) => boolean): ValueTest => {
-    if (!Array.isArray(wanted)) return never;
-    return test((cell) => {
-      const list = toList(cell);
-      return Array.isArray(list) && matches(list, wanted);
-    });
+  // A view's filter stays when a list of choices becomes a single one, which then is a list of one, or a text that names all.
+  const onLists = (matches: (cell: Comparable, list: string[]) => boolean): ValueTest => {
+    const list = [wanted].flat();
+    return test((cell) => matches(measureOf(type) === 'text' ? cell : [cell].flat(), list));
   };
 
   switch (condition) {

@@ -63,6 +63,7 @@ describe('a new row', () => {
   const schema = [
     property('status', 'status', { options }),
     property('tags', 'multi_select', { options }),
+    property('emptied', 'select', { options: [] }),
     property('title', 'title'),
     property('n', 'number'),
     property('due', 'date'),
@@ -83,7 +84,7 @@ describe('a new row', () => {
       [[rule('status', 'Done'), rule('status', 'Open'), rule('status', 'Done')], {}],
       [[{ operator: 'or', filters: [rule('status', 'Done')] }, rule('n', 'many'), rule('gone', 'x')], {}],
       [[rule('n', '5', 'greater_than')], {}],
-      [[rule('status', 'Deleted'), rule('tags', ['Done', 'Deleted'])], {}],
+      [[rule('status', 'Deleted'), rule('tags', ['Done', 'Deleted']), rule('emptied', 'Deleted')], {}],
     ];
     for (const [filter, defaults] of cases) expect(getDefaultsFromFilter(filter, schema)).toEqual(defaults);
   });

@@ -196,8 +196,7 @@ function defaultValue(property: SchemaProperty, condition: FilterRule['condition
 /** A filter may still name an option that was deleted. */
 function namesDeletedOption(property: SchemaProperty | undefined, value: PropertyValue): boolean {
   if (!property || !isChoice(property.property_type)) return false;
-  const options = getPropertyOptions(property);
-  return options.length > 0 && [value].flat().some((id) => !findOption(options, id));
+  return [value].flat().some((id) => !findOption(getPropertyOptions(property), id));
 }
 
 /**

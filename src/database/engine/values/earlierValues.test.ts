@@ -112,5 +112,11 @@ describe('a property that had another type shows its values', () => {
     tags.property_type = 'select';
     expect(find('contains_any', ['Red'])).toEqual(['1']);
     expect(find('contains_none', ['Red'])).toEqual(['2', '3']);
+    // A text names all choices of the list.
+    tags.property_type = 'text';
+    rows.push(row('4', { p: ['option_5', 'option_red'] }));
+    expect(find('contains_any', ['Red'])).toEqual(['1', '4']);
+    expect(find('contains_all', ['Red', '5'])).toEqual(['4']);
+    expect(find('contains_none', 'Red')).toEqual(['2', '3']);
   });
 });
