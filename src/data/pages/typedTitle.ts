@@ -26,3 +26,6 @@ export function catchTitle(pageId: string, notify: Notify): void {
     },
   });
 }
+
+/** Where the name of a new database is typed before it is there. */
+export const namePlaceOf = (databaseId: string): string => `name of ${databaseId}`;

@@ -26,9 +26,6 @@ export const databaseNameOf = (host: HostState): string =>
 export const isDefaultName = (name: string): boolean =>
   name === DEFAULT_DATABASE_NAME || name === BLOCK_TYPES.database.fields.properties.title;
 
-/** Where the name of a new database is typed before it is there. */
-export const namePlaceOf = (databaseId: string): string => `name of ${databaseId}`;
-
 export const databaseDescriptionOf = (host: HostState): string => richTextToTrimmedText(propertiesOf(host).description);
 
 /** The places that may hold a setting of the database, in order of precedence. */

@@ -3,10 +3,11 @@ import { useParams } from 'react-router';
 import { useStore } from 'zustand';
 import { useTextDraft } from '../../../data/autosave/useTextDraft';
 import { useUnsavedDraft } from '../../../data/autosave/useUnsavedDraft';
+import { namePlaceOf } from '../../../data/pages/typedTitle';
 import { cx } from '../../../kit';
 import { GrowingTextarea } from '../../../kit/GrowingTextarea';
 import { isCatchingTyping, takeKeysFor, typeAgain } from '../../../kit/typedAhead';
-import { databaseDescriptionOf, databaseNameOf, isDefaultName, namePlaceOf } from '../../session/databaseBlock';
+import { databaseDescriptionOf, databaseNameOf, isDefaultName } from '../../session/databaseBlock';
 import { useDatabaseSession } from '../../session/session';
 import styles from './screen.module.css';
 
