@@ -80,9 +80,10 @@ test('pages whose values a script has stored in another form are indexed with th
 });
 
 test('the one page with the text is found behind hundreds that hold all of its letters', async () => {
-  const { id } = await ada.send<{ id: string }>('POST', '/v1/pages', { title: 'abracadabra' });
-  const others = Array.from({ length: 400 }, () => ({ type: 'page', properties: { title: 'abrac racadabra' } }));
-  expect((await ada.client.from('blocks').insert(others)).error).toBeNull();
+  const content = '[{"text":"abracadabra"}]';
+  const { id } = await ada.send<{ id: string }>('POST', '/v1/pages', { title: 'Spells', content });
+  const others = Array.from({ length: 300 }, () => ({ type: 'page', properties: { title: 'abrac racadabra' } }));
+  for (let times = 0; times < 2; times += 1) expect((await ada.client.from('blocks').insert(others)).error).toBeNull();
   expect(await find('abracadabra')).toEqual([id]);
   expect(await find('racadabra')).toHaveLength(100);
 });

@@ -8,7 +8,8 @@ import { BLOCK_COLUMNS, toPage } from '../pages/blockRecords';
 import { updateSearchIndex } from './searchIndex';
 import { normalizeSearchText, probesOf } from './searchText';
 
-const MAX_CANDIDATES = 20_000;
+/** Mostly the first ones are enough. To list all that may contain a common word takes as long as to read what is found. */
+const MAX_CANDIDATES = [500, 20_000];
 /** How many pages, and how much text, one transaction looks into. */
 const SLICE = { rows: 250, bytes: 8 * MEGABYTE };
 /** What the bodies in one reply may hold together. Pages whose body would exceed that are left out. */
@@ -28,14 +29,14 @@ const contains = (column: string) =>
   `case when octet_length(${column}) > $2::int then ${column} ~ $3 else strpos(${column}, $1) > 0 end`;
 
 /** The pages that may contain the text, in the order of the results. */
-async function findCandidates(sql: Sql, text: string): Promise<Candidate[]> {
+async function findCandidates(sql: Sql, text: string, limit: number): Promise<Candidate[]> {
   const probes = probesOf(text);
   const tests = probes.map((_, index) => `get_bit(signature, $${index + 4}::int % (8 * length(signature))) = 1`);
   const [found] = await sql.query<{ candidates: Candidate[] | null }>(
     `select json_agg(ranked) as candidates from (
        select id, octet_length(body) as bytes from search.pages where ${tests.join(' and ') || 'true'}
        order by ${contains('title')} desc, ${contains('property_text')} desc, updated_at desc
-       limit ${MAX_CANDIDATES}) ranked`,
+       limit ${limit}) ranked`,
     [...searchParams(text), ...probes],
   );
   return found?.candidates ?? [];
@@ -75,12 +76,19 @@ export async function searchWorkspace(database: Database, caller: Caller, search
   const text = normalizeSearchText(search).slice(0, LONGEST_SEARCH);
   const found: PageRecord[] = [];
   let room = MAX_BODY_BYTES;
-  for (const ids of slicesOf(await database.asUser(caller, (sql) => findCandidates(sql, text)), SLICE)) {
-    const matches = await database.asUser(caller, (sql) => readMatches(sql, ids, text, limit - found.length, room));
-    room -= matches.at(-1)?.bytes ?? 0;
-    // A page's body is returned only when the match is in it.
-    for (const { bytes, ...row } of matches) found.push(row.content === null ? toListedPage(row) : toPage(row));
-    if (found.length === limit) break;
+  const seen = new Set<string>();
+  for (const most of MAX_CANDIDATES) {
+    const candidates = await database.asUser(caller, (sql) => findCandidates(sql, text, most));
+    const unseen = candidates.filter(({ id }) => !seen.has(id));
+    for (const ids of slicesOf(unseen, SLICE)) {
+      const matches = await database.asUser(caller, (sql) => readMatches(sql, ids, text, limit - found.length, room));
+      room -= matches.at(-1)?.bytes ?? 0;
+      // A page's body is returned only when the match is in it.
+      for (const { bytes, ...row } of matches) found.push(row.content === null ? toListedPage(row) : toPage(row));
+      if (found.length === limit) return found;
+      for (const id of ids) seen.add(id);
+    }
+    if (candidates.length < most) break;
   }
   return found;
 }
