@@ -108,16 +108,13 @@ export async function deleteBlocks(
   for (let level = levels.at(-1); level?.length; level = levels.at(-1)) {
     signal?.throwIfAborted();
     const path = levels.map(([first = []]) => first);
-    const isLast = level.length === 1;
     const { lowest, deleted, children } = await database.asUser(caller, async (sql) => {
       await preferIndexScans(sql);
       const held = await holdLevels(sql, path, meant);
       const lowest = held.at(-1) ?? [];
       const deleted = await deleteSome(sql, lowest, path.slice(0, -1).flat());
-      // Once a level is gone, the one above it may hold more.
-      const parents = deleted === 0 ? lowest : deleted === lowest.length && isLast ? held.at(-2) : [];
       // The levels above keep a circle of references from leading on forever.
-      const children = parents?.length ? await findChildren(sql, parents, [...path.flat(), ...kept], meant) : [];
+      const children = deleted === 0 ? await findChildren(sql, lowest, [...path.flat(), ...kept], meant) : [];
       return { lowest, deleted, children };
     });
     const isGone = deleted === lowest.length;
