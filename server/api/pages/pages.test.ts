@@ -489,7 +489,10 @@ it.each(['page', 'database_row'])(
       ['Trip to Rome', 'Trip'],
     ]) {
       const request_id = generateUuid();
-      for (const title of titles) await create({ type, title, request_id, ...place });
+      // Who opens the page takes its text from the last answer.
+      const content = '[{"text":"Tickets"}]';
+      for (const title of titles)
+        expect(await create({ type, title, content, request_id, ...place })).toMatchObject({ content });
       const page = await create({ type, title: 'New Page', request_id, ...place });
       expect(extractTitle(await load(page)), titles.join()).toBe('Trip to Rome');
     }

@@ -85,7 +85,7 @@ export function pages(context: ServerContext): Hono<ApiEnv> {
       const created = await createOnce(sql, body.request_id, () => createPage(sql, body, caller, edit.now, mentions));
       // A window that closes repeats its request with the name that was typed since.
       const isNamedSince = isUntitledTitle(extractTitle(created)) && !isUntitledTitle(nonEmptyText(body.title));
-      return isNamedSince ? updatePage(sql, created.id, readSave({ title: body.title }), edit) : created;
+      return isNamedSince ? updatePage(sql, created.id, readSave({ title: body.title }, PAGE_COLUMNS), edit) : created;
     });
     return sendPage(c, toPage(page), 201);
   });
