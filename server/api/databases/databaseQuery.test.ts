@@ -189,6 +189,29 @@ it('never answers with old rows, whichever way they were written', async () => {
   expect(await seen()).toEqual([]);
 });
 
+it('keeps all rows in their places while many are moved, added and deleted', async () => {
+  const ids: string[] = [];
+  for (let index = 0; index < 20; index++) ids.push((await addRow({ title: `Row ${index}` })).id);
+  const place = (id: string | undefined, position: number | string | null) =>
+    write('update talvo_mindra.blocks set position = $2::double precision where id = $1', [id, position]);
+  const expectOrder = async () => {
+    const [order] = await write(
+      `select array_agg(id order by nullif(position, 'NaN'), created_at, id) as ids
+       from talvo_mindra.blocks where database_id = $1 and type = 'database_row' and not in_trash`,
+      [database],
+    );
+    // So many rows at once are answered from memory.
+    expect((await ask({ limit: 1000 })).rows.map((row) => row.id)).toEqual(order?.ids);
+  };
+  await expectOrder();
+  for (const [index, position] of [3, 1, 'NaN', -2, 1, 0.5].entries()) await place(ids[3 * index], position);
+  await expectOrder();
+  for (const [index, position] of [2, null, 7, 'NaN', 1].entries()) await place(ids[3 * index], position);
+  await write('update talvo_mindra.blocks set in_trash = true where id = any($1)', [[ids[6], ids[7], ids[19]]]);
+  await addRow({ title: 'Last' });
+  await expectOrder();
+});
+
 it('gives each user only rows that user may see', async () => {
   await server.context.database.asService((sql) =>
     sql.query('update talvo_mindra.blocks set created_by = null where id = $1', [database]),

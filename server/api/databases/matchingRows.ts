@@ -35,24 +35,28 @@ const withValues = (rows: readonly DatabaseRow[], { query, queried, computing }:
 export const onlyMatching = (rows: readonly DatabaseRow[], { query, queried, turns }: RowMatcher) =>
   turns.filter(rows, () => compileRowFilter(query, queried));
 
+/** So many rows are found by their ids. To find more, all are read. */
+const MAX_BY_ID = 2 * ROW_SLICE;
+
 export async function matchInMemory(stored: StoredRows, matcher: RowMatcher): Promise<MatchingRows> {
   const inOrder = await withValues(stored.inOrder, matcher);
   const computed = inOrder === stored.inOrder ? null : new Map(inOrder.map((row) => [row.id, row]));
-  const findRow = (id: string) => (computed ? computed.get(id) : stored.find(id));
+  const findRows = (ids: Iterable<string>) =>
+    Array.from(ids, (id) => (computed ? computed.get(id) : stored.find(id))).filter((row) => row !== undefined);
+  const pick = (ids: ReadonlySet<string>) =>
+    ids.size <= MAX_BY_ID ? findRows(ids).sort(compareUnsorted) : inOrder.filter(({ id }) => ids.has(id));
   return {
     async scan(onSlice) {
       for (const rows of chunksOf(inOrder, ROW_SLICE)) await onSlice(rows);
     },
     async find(among, isJustFound) {
-      const rows = among ? inOrder.filter(({ id }) => among.has(id)) : inOrder;
+      const rows = among ? pick(among) : inOrder;
       return isJustFound ? [...rows] : onlyMatching(rows, matcher);
     },
-    read: async (ids) => ids.flatMap((id) => findRow(id) ?? []),
+    read: async (ids) => findRows(ids),
   };
 }
 
-/** So many rows are found by their ids. To find more, all are read. */
-const MAX_BY_ID = 2 * ROW_SLICE;
 /** The first ones are kept whole, because a first page wants some right after they were put in order. */
 const MAX_WHOLE_BYTES = 4 * 2 ** 20;
 

@@ -13,8 +13,9 @@ const limitFor = (rows: number) => (rows > 1 ? { maxReplyBytes: SLICE_BYTES } : 
 /** Columns cost more than the text in them when a hundred thousand rows are read, so each row travels as one. */
 const SEPARATOR = '\x1f';
 const PACKED_ROW = `concat_ws(chr(31), id, updated_at, created_at, coalesce(nullif(parent_id, database_id), ''),
-  parent_id is null, coalesce(position::text, ''), coalesce(created_by::text, ''), coalesce(last_edited_by::text, ''),
-  properties, replace(coalesce(left(content, 1200), ''), chr(31), ' '), coalesce(teamspace_id, ''))`;
+  parent_id is null, coalesce(nullif(position, 'NaN')::text, ''), coalesce(created_by::text, ''),
+  coalesce(last_edited_by::text, ''), properties, replace(coalesce(left(content, 1200), ''), chr(31), ' '),
+  coalesce(teamspace_id, ''))`;
 const listedRows = (
   condition: string,
   columns = `${PACKED_ROW} as packed`,
@@ -111,7 +112,9 @@ async function readSlices(
     // This thread works on one slice while the database reads the next.
     await next?.asked;
     await yieldToOthers();
-    await onSlice(unpack());
+    const rows = unpack();
+    await yieldToOthers();
+    await onSlice(rows);
   }
 }
 

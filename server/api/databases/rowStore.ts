@@ -76,7 +76,7 @@ class CachedRows {
     this.memory.grow(-memoryOf(before));
     for (const id of ids) this.byId.delete(id);
     this.#store([...current.values()]);
-    this.#inOrder = [...this.#inOrder.filter(({ id }) => !ids.has(id)), ...current.values()].sort(compareUnsorted);
+    this.#inOrder = replaceRows(this.#inOrder, before, [...current.values()]);
   }
 
   #store(rows: DatabaseRow[]): void {
@@ -186,6 +186,29 @@ export function compareUnsorted(one: PlacedRow, other: PlacedRow): number {
   const otherPlace = other.position ?? Number.MAX_VALUE;
   if (place !== otherPlace) return place - otherPlace;
   return compareText(one.created_at ?? '', other.created_at ?? '') || compareText(one.id, other.id);
+}
+
+/** Where a row stands in this order, or would stand. */
+function placeIn(inOrder: readonly DatabaseRow[], row: DatabaseRow): number {
+  let [start, end] = [0, inOrder.length];
+  while (start < end) {
+    const middle = (start + end) >> 1;
+    const other = inOrder[middle];
+    if (other && compareUnsorted(other, row) < 0) start = middle + 1;
+    else end = middle;
+  }
+  return start;
+}
+
+/** Sorting a hundred thousand rows anew would take longer than most queries. */
+function replaceRows(inOrder: DatabaseRow[], removed: DatabaseRow[], added: DatabaseRow[]): DatabaseRow[] {
+  const gone = new Set(removed.map((row) => placeIn(inOrder, row)));
+  const others = inOrder.filter((_, place) => !gone.has(place));
+  const sorted = added.sort(compareUnsorted);
+  const places = sorted.map((row) => placeIn(others, row));
+  return sorted
+    .flatMap((row, index) => [...others.slice(places[index - 1], places[index]), row])
+    .concat(others.slice(places.at(-1)));
 }
 
 const compareText = (one: string, other: string) => (one < other ? -1 : Number(one > other));
