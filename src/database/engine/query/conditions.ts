@@ -241,9 +241,9 @@ function textTest(condition: ValueCondition, wantedValue: unknown, property: Sch
     if (typeof wanted === 'string') return cell.includes(wanted);
     return cell.length === wanted.length && wanted.every((text) => cell.includes(text));
   };
+  const isText = measureOf(type) === 'text';
   // In a name it means "equals".
-  const contains =
-    measureOf(type) === 'text' ? (cell: Comparable) => typeof wanted === 'string' && cell.includes(wanted) : holds;
+  const contains = isText ? (cell: Comparable) => typeof wanted === 'string' && cell.includes(wanted) : holds;
   const test = (matches: (cell: Comparable) => boolean): ValueTest => {
     return (value) => matches(toComparable(value));
   };
@@ -252,7 +252,7 @@ function textTest(condition: ValueCondition, wantedValue: unknown, property: Sch
   // A view's filter stays when a list of choices becomes a single one, which then is a list of one, or a text that names all.
   const onLists = (matches: (cell: Comparable, list: string[]) => boolean): ValueTest => {
     const list = [wanted].flat();
-    return test((cell) => matches(measureOf(type) === 'text' ? cell : [cell].flat(), list));
+    return test((cell) => matches(isText || Array.isArray(cell) ? cell : [cell], list));
   };
 
   switch (condition) {
