@@ -43,14 +43,15 @@ export async function matchInMemory(stored: StoredRows, matcher: RowMatcher): Pr
   const computed = inOrder === stored.inOrder ? null : new Map(inOrder.map((row) => [row.id, row]));
   const findRows = (ids: Iterable<string>) =>
     Array.from(ids, (id) => (computed ? computed.get(id) : stored.find(id))).filter((row) => row !== undefined);
-  const pick = (ids: ReadonlySet<string>) =>
-    ids.size <= MAX_BY_ID ? findRows(ids).sort(compareUnsorted) : inOrder.filter(({ id }) => ids.has(id));
   return {
     async scan(onSlice) {
       for (const rows of chunksOf(inOrder, ROW_SLICE)) await onSlice(rows);
     },
     async find(among, isJustFound) {
-      const rows = among ? pick(among) : inOrder;
+      if (among && among.size <= MAX_BY_ID) {
+        return (await onlyMatching(findRows(among), matcher)).sort(compareUnsorted);
+      }
+      const rows = among ? inOrder.filter(({ id }) => among.has(id)) : inOrder;
       return isJustFound ? [...rows] : onlyMatching(rows, matcher);
     },
     read: async (ids) => findRows(ids),
