@@ -40,9 +40,15 @@ const MAX_BY_ID = 2 * ROW_SLICE;
 
 export async function matchInMemory(stored: StoredRows, matcher: RowMatcher): Promise<MatchingRows> {
   const inOrder = await withValues(stored.inOrder, matcher);
-  const computed = inOrder === stored.inOrder ? null : new Map(inOrder.map((row) => [row.id, row]));
+  const isComputed = inOrder !== stored.inOrder;
+  // A row that was looked up stays as it was, whatever is written before it is read again.
+  const known = new Map((isComputed ? inOrder : []).map((row) => [row.id, row]));
   const findRows = (ids: Iterable<string>) =>
-    Array.from(ids, (id) => (computed ? computed.get(id) : stored.find(id))).filter((row) => row !== undefined);
+    Array.from(ids).flatMap((id) => {
+      const row = known.get(id) ?? stored.find(id);
+      if (row) known.set(id, row);
+      return row ?? [];
+    });
   return {
     async scan(onSlice) {
       for (const rows of chunksOf(inOrder, ROW_SLICE)) await onSlice(rows);
