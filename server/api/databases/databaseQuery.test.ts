@@ -194,15 +194,17 @@ it('keeps all rows in their places while many are moved, added and deleted', asy
   for (let index = 0; index < 20; index++) ids.push((await addRow({ title: `Row ${index}` })).id);
   const place = (id: string | undefined, position: number | string | null) =>
     write('update talvo_mindra.blocks set position = $2::double precision where id = $1', [id, position]);
-  const expectOrder = async () => {
+  const expectOrder = async (limit = 1000) => {
     const [order] = await write(
-      `select array_agg(id order by nullif(position, 'NaN'), created_at, id) as ids
+      `select (array_agg(id order by nullif(position, 'NaN'), created_at, id))[:$2::int] as ids
        from talvo_mindra.blocks where database_id = $1 and type = 'database_row' and not in_trash`,
-      [database],
+      [database, limit],
     );
-    // So many rows at once are answered from memory.
-    expect((await ask({ limit: 1000 })).rows.map((row) => row.id)).toEqual(order?.ids);
+    expect((await ask({ limit })).rows.map((row) => row.id)).toEqual(order?.ids);
   };
+  for (const [index, position] of ['NaN', 5, 'NaN', 4].entries()) await place(ids[index], position);
+  // The first page comes from the disk, and so many rows at once from memory.
+  await expectOrder(2);
   await expectOrder();
   for (const [index, position] of [3, 1, 'NaN', -2, 1, 0.5].entries()) await place(ids[3 * index], position);
   await expectOrder();
