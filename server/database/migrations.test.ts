@@ -103,3 +103,8 @@ test.skipIf(!TEST_POSTGRES)('an update waits for processes that are at work, whi
   await other.end();
   expect(await updated).toEqual([]);
 });
+
+test('a database without the rights of its roles, as after a partial restore, is refused', async () => {
+  await start((sql) => sql.query('revoke usage on schema talvo_mindra from authenticated'));
+  await expect(start(async () => {})).rejects.toThrow('restored there without the rights');
+});

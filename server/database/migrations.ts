@@ -68,6 +68,13 @@ const ENSURE_PLACE = `do $$ begin
   end if;
 end $$`;
 
+/** Without their rights, all accounts would be told that they may not read their own pages. */
+const CHECK_RIGHTS = `do $$ begin
+  if not has_schema_privilege('authenticated', to_regnamespace('talvo_mindra'), 'usage') then
+    raise exception 'A dump was restored there without the rights of its roles. Restore it again into an empty database, with its privileges and after the roles anon, authenticated and service_role exist.';
+  end if;
+end $$`;
+
 /**
  * Processes of the earlier version may be at work. They wait from here on, instead of holding some tables while they need
  * others that an update has changed.
@@ -94,6 +101,7 @@ export async function migrate(pool: pg.Pool): Promise<void> {
       create table if not exists setup.steps (name text primary key, done_at timestamptz not null default now());
       create table if not exists setup.functions (hash text not null);
     `);
+    await client.query(CHECK_RIGHTS);
     await client.query(ENSURE_PLACE);
     await update(client);
     await client.query('select pg_advisory_unlock_all()');
