@@ -214,6 +214,22 @@ it('keeps all rows in their places while many are moved, added and deleted', asy
   await expectOrder();
 });
 
+it('shows no row that stops matching while the query runs', async () => {
+  const first = await addRow({ title: 'One', number: 1 });
+  await addRow({ title: 'Two', number: 2 });
+  const all = { limit: 1000 };
+  await ask(all);
+  const { map } = Turns.prototype;
+  vi.spyOn(Turns.prototype, 'map').mockImplementationOnce(async function (this: Turns, items, prepare) {
+    const results = await map.call(this, items, prepare);
+    await write(`update talvo_mindra.blocks set properties = properties || '{"number": 9}' where id = $1`, [first.id]);
+    expect((await ask(all)).rows[0]?.properties.number).toBe(9);
+    return results;
+  });
+  const filters = [{ property: 'number', condition: 'less_than', value: 5 }];
+  expect(titles(await ask({ filters }))).toEqual(['Two']);
+});
+
 it('gives each user only rows that user may see', async () => {
   await server.context.database.asService((sql) =>
     sql.query('update talvo_mindra.blocks set created_by = null where id = $1', [database]),
