@@ -196,7 +196,7 @@ it('keeps all rows in their places while many are moved, added and deleted', asy
     write('update talvo_mindra.blocks set position = $2::double precision where id = $1', [id, position]);
   const expectOrder = async (limit = 1000) => {
     const [order] = await write(
-      `select (array_agg(id order by nullif(position, 'NaN'), created_at, id))[:$2::int] as ids
+      `select (array_agg(id order by nullif(nullif(position, 'NaN'), 'Infinity'), created_at, id))[:$2::int] as ids
        from talvo_mindra.blocks where database_id = $1 and type = 'database_row' and not in_trash`,
       [database, limit],
     );
@@ -208,7 +208,7 @@ it('keeps all rows in their places while many are moved, added and deleted', asy
   await expectOrder();
   for (const [index, position] of [3, 1, 'NaN', -2, 1, 0.5].entries()) await place(ids[3 * index], position);
   await expectOrder();
-  for (const [index, position] of [2, null, 7, 'NaN', 1].entries()) await place(ids[3 * index], position);
+  for (const [index, position] of [2, null, 'Infinity', 'NaN', 1].entries()) await place(ids[3 * index], position);
   await write('update talvo_mindra.blocks set in_trash = true where id = any($1)', [[ids[6], ids[7], ids[19]]]);
   await addRow({ title: 'Last' });
   await expectOrder();

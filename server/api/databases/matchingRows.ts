@@ -40,9 +40,8 @@ const MAX_BY_ID = 2 * ROW_SLICE;
 
 export async function matchInMemory(stored: StoredRows, matcher: RowMatcher): Promise<MatchingRows> {
   const inOrder = await withValues(stored.inOrder, matcher);
-  const isComputed = inOrder !== stored.inOrder;
   // A row that was looked up stays as it was, whatever is written before it is read again.
-  const known = new Map((isComputed ? inOrder : []).map((row) => [row.id, row]));
+  const known = new Map((inOrder === stored.inOrder ? [] : inOrder).map((row) => [row.id, row]));
   const findRows = (ids: Iterable<string>) =>
     Array.from(ids).flatMap((id) => {
       const row = known.get(id) ?? stored.find(id);

@@ -10,15 +10,11 @@ export const ROW_SLICE = 2048;
 const SLICE_BYTES = 4 * 2 ** 20;
 const limitFor = (rows: number) => (rows > 1 ? { maxReplyBytes: SLICE_BYTES } : {});
 
-/** Scripts can store a position that is no number. Such a row stands where it would without one. */
-const PLACE = "nullif(position, 'NaN')";
-
 /** Columns cost more than the text in them when a hundred thousand rows are read, so each row travels as one. */
 const SEPARATOR = '\x1f';
 const PACKED_ROW = `concat_ws(chr(31), id, updated_at, created_at, coalesce(nullif(parent_id, database_id), ''),
-  parent_id is null, coalesce(${PLACE}::text, ''), coalesce(created_by::text, ''),
-  coalesce(last_edited_by::text, ''), properties, replace(coalesce(left(content, 1200), ''), chr(31), ' '),
-  coalesce(teamspace_id, ''))`;
+  parent_id is null, coalesce(position::text, ''), coalesce(created_by::text, ''), coalesce(last_edited_by::text, ''),
+  properties, replace(coalesce(left(content, 1200), ''), chr(31), ' '), coalesce(teamspace_id, ''))`;
 const listedRows = (
   condition: string,
   columns = `${PACKED_ROW} as packed`,
@@ -116,6 +112,7 @@ async function readSlices(
     await next?.asked;
     await yieldToOthers();
     const rows = unpack();
+    // Both take some milliseconds, and a save waits for several turns.
     await yieldToOthers();
     await onSlice(rows);
   }
@@ -155,9 +152,7 @@ export function scanRows(
     values.length === 0
       ? `'{}'`
       : `coalesce(${values.join(' || ')} || '}', (properties - $${4 + labels.length}::text[])::text)`;
-  const fields = ['id', ...columns].map(
-    (column) => `',"${column}":' || to_json(${column === 'position' ? PLACE : column})::text`,
-  );
+  const fields = ['id', ...columns].map((column) => `',"${column}":' || to_json(${column})::text`);
   const statementFor = (most: number) => `select max(updated_at) as last_time, (array_agg(id))[${most}] as last_id,
       '[' || string_agg(json, ',') || ']' as rows
     from (${nextSlice(most, `id, updated_at, concat('{"properties":', ${properties}, ${fields.join(', ')}, '}') as json`)}) slice`;

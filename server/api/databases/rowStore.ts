@@ -75,8 +75,9 @@ class CachedRows {
     const before = [...ids].flatMap((id) => this.byId.get(id) ?? []);
     this.memory.grow(-memoryOf(before));
     for (const id of ids) this.byId.delete(id);
-    this.#store([...current.values()]);
-    this.#inOrder = replaceRows(this.#inOrder, before, [...current.values()]);
+    const now = [...current.values()];
+    this.#store(now);
+    this.#inOrder = replaceRows(this.#inOrder, before, now);
   }
 
   #store(rows: DatabaseRow[]): void {
@@ -180,12 +181,17 @@ export function createRowStore({ database }: ServerContext): RowStore {
 /** What the order without a sort follows from. */
 export type PlacedRow = Pick<DatabaseRow, 'id' | 'position' | 'created_at'>;
 
+/** Scripts can store a position that is no number, or infinite. Such a row has no place. */
+const placeOf = ({ position }: PlacedRow): number =>
+  typeof position === 'number' && Number.isFinite(position) ? position : Number.MAX_VALUE;
+
 /** Placed rows first, in their places; then the others in the order in which they were made. */
 export function compareUnsorted(one: PlacedRow, other: PlacedRow): number {
-  const place = one.position ?? Number.MAX_VALUE;
-  const otherPlace = other.position ?? Number.MAX_VALUE;
-  if (place !== otherPlace) return place - otherPlace;
-  return compareText(one.created_at ?? '', other.created_at ?? '') || compareText(one.id, other.id);
+  return (
+    placeOf(one) - placeOf(other) ||
+    compareText(one.created_at ?? '', other.created_at ?? '') ||
+    compareText(one.id, other.id)
+  );
 }
 
 /** Where a row stands in this order, or would stand. */
