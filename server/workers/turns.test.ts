@@ -55,6 +55,6 @@ test('requests that have no room in memory beside others of their account wait f
   expect(events[0]).toBe('other');
   expect(events.toSorted()).toEqual(['four', 'one', 'other', 'three', 'two']);
   const little = request('eve', 'little', 20);
-  await expect(request('eve', 'large', 400)).rejects.toThrow('too much memory');
+  await expect(request('eve', 'large', 400)).rejects.toThrow('not enough memory free');
   await little;
 });

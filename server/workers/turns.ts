@@ -23,10 +23,12 @@ export class WorkLimitError extends Refusal {
 const sandbox = createContext({ work: null });
 const callWork = new Script('work()');
 
-/** The account has no room in memory for what the work would hold. */
+/** The account has no room in memory for what the work would hold, which can be due to its exports or large tables. */
 export class MemoryLimitError extends WorkLimitError {
   constructor() {
-    super('This takes too much memory to calculate. Simplify the formulas, filters or sorts.');
+    super(
+      'There is not enough memory free to calculate this. Try again later, or simplify the formulas, filters or sorts.',
+    );
   }
 }
 

@@ -8,7 +8,7 @@ import type { DatabaseRow } from '../../../src/shared/databaseTypes';
 import { EDIT_SLICE } from '../../api/databases/rowEdits';
 import { TransactionTimeoutError } from '../../database/database';
 import { startTestServer, type TestServer, type TestUser } from '../../testing';
-import { Turns } from '../../workers/turns';
+import { MemoryLimitError, Turns } from '../../workers/turns';
 import { runAutomations } from './runAutomations';
 import { nextRunAt } from './schedule';
 
@@ -353,15 +353,18 @@ it('runs the others when one schedule cannot be read', async () => {
   expect(await runsOf(sound)).toMatchObject([{ status: 'succeeded' }]);
 });
 
-it('fails a run that takes too long, instead of trying it at every sweep', async () => {
+it.each([
+  [new TransactionTimeoutError(), 'The automation took too long'],
+  [new MemoryLimitError(), expect.stringMatching('not enough memory free.*Try again later')],
+])('fails a run that is too much, instead of trying it at every sweep, and says why: %s', async (error, reason) => {
   // A rule that reads the new row waits ten seconds, so no sweep of the server's own comes first.
   now = Date.now();
   const id = await automate(ADDED, set('title', '{{page.title}} 2'));
   await addRow({ title: 'One' });
-  const timeOut = vi.spyOn(server.context.database, 'asUser').mockRejectedValue(new TransactionTimeoutError());
+  const timeOut = vi.spyOn(server.context.database, 'asUser').mockRejectedValue(error);
   now += 60_000;
   await sweep().finally(() => timeOut.mockRestore());
-  expect(await runsOf(id)).toMatchObject([{ status: 'failed', error: 'The automation took too long' }]);
+  expect(await runsOf(id)).toMatchObject([{ status: 'failed', error: reason }]);
 });
 
 it.each([

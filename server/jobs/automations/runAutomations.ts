@@ -153,11 +153,10 @@ async function finishRun({ database, now, log }: ServerContext, { id, owner }: Q
     const hasTimedOut = error instanceof TransactionTimeoutError;
     // Nothing is wrong with the automation: the run stays queued for the next sweep.
     if (error instanceof DiskFullError || (error instanceof DatabaseBusyError && !hasTimedOut)) throw error;
-    const isTooMuch = hasTimedOut || error instanceof WorkLimitError;
-    if (!(error instanceof AutomationError || error instanceof WorkLimitError))
-      log.error('An automation failed', error);
-    const reason = isTooMuch ? 'The automation took too long' : 'The automation could not be carried out';
-    const message = error instanceof AutomationError ? error.message : reason;
+    const explained = error instanceof AutomationError || error instanceof WorkLimitError ? error : null;
+    if (!explained) log.error('An automation failed', error);
+    const reason = hasTimedOut ? 'The automation took too long' : 'The automation could not be carried out';
+    const message = explained?.message ?? reason;
     await database.asService((sql) =>
       sql.query(
         `update talvo_mindra.automation_runs set status = 'failed', error = $2, finished_at = now()
