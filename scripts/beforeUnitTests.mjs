@@ -1,4 +1,6 @@
 // Worker threads run built files, also under test.
 import { buildServer } from './prepare.mjs';
 
-export const setup = buildServer;
+export async function setup() {
+  await buildServer();
+}

@@ -7,10 +7,10 @@ import { join } from 'node:path';
 import { buildServer, installPackages, root, SERVER_SOURCES, tool } from './prepare.mjs';
 
 await installPackages();
-await buildServer();
+let build = await buildServer();
 
 const startServer = () =>
-  spawn(process.execPath, ['--enable-source-maps', join(root, 'dist/server/main.js')], {
+  spawn(process.execPath, ['--enable-source-maps', join(build, 'main.js')], {
     cwd: root,
     stdio: 'inherit',
     // The front end passes requests on under its own address.
@@ -26,7 +26,7 @@ async function stopServer() {
 let restarting = Promise.resolve();
 async function restart() {
   console.log('The code of the server has changed. It starts again ...');
-  await buildServer();
+  build = await buildServer();
   await stopServer();
   server = startServer();
 }

@@ -2,5 +2,5 @@
 export function findChromium(): string | undefined;
 export function findHeadlessChromium(): string | undefined;
 export function findFirefox(): string | undefined;
-export function buildServer(): Promise<void>;
-export function buildClient(): Promise<void>;
+export function buildServer(): Promise<string>;
+export function buildClient(): Promise<string>;

@@ -1,9 +1,10 @@
 // What a fresh machine needs before anything can run. Plain JavaScript without packages, because it installs them.
 import { execFileSync, spawn } from 'node:child_process';
 import { createHash } from 'node:crypto';
-import { cpSync, existsSync, mkdirSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs';
+import { cpSync, existsSync, mkdirSync, readdirSync, readFileSync, statSync, writeFileSync } from 'node:fs';
 import { delimiter, dirname, join } from 'node:path';
 import { fileURLToPath } from 'node:url';
+import { takeBuild } from './builds.mjs';
 
 export const root = dirname(dirname(fileURLToPath(import.meta.url)));
 
@@ -29,7 +30,7 @@ export async function timed(name, work) {
 /** The path of a tool that an installed package brings. */
 export const tool = (name) => join(root, 'node_modules', '.bin', name);
 
-function fingerprint(paths, settings) {
+function fingerprint(paths, settings = []) {
   const hash = createHash('sha256').update(settings.join('\n'));
   const add = (path) => {
     const info = statSync(path, { throwIfNoEntry: false });
@@ -42,9 +43,9 @@ function fingerprint(paths, settings) {
 }
 
 /** Does the work when the inputs have changed since it last succeeded. */
-async function whenStale(stampPath, inputs, work, settings = []) {
+async function whenStale(stampPath, inputs, work) {
   const stamp = join(root, stampPath);
-  const now = fingerprint(inputs, settings);
+  const now = fingerprint(inputs);
   if (existsSync(stamp) && readFileSync(stamp, 'utf8') === now) return;
   await work();
   mkdirSync(dirname(stamp), { recursive: true });
@@ -64,14 +65,13 @@ export async function installPackages() {
 /** The folders that the server is made from. */
 export const SERVER_SOURCES = ['server', 'src/shared', 'src/database/engine'];
 
-/** The server, one bundle for each `*.worker.ts`, which a thread of its own loads, and the SQL that it starts with. */
-export async function buildServer() {
-  await whenStale('dist/server/.built', [...SERVER_SOURCES, 'package-lock.json'], async () => {
-    const schema = join(root, 'dist/schema');
-    rmSync(schema, { recursive: true, force: true });
-    cpSync(join(root, 'server/schema'), schema, { recursive: true, filter: (path) => !path.endsWith('.ts') });
+/** Bundles of server code, with one for each `*.worker.ts`, which a thread of its own loads, and the SQL that it starts with. */
+function bundle(name, entries, sources) {
+  return takeBuild(name, fingerprint([...sources, 'package-lock.json']), async (folder) => {
+    const isSql = (path) => !path.endsWith('.ts');
+    cpSync(join(root, 'server/schema'), join(folder, 'schema'), { recursive: true, filter: isSql });
     await run(tool('esbuild'), [
-      'server/main.ts',
+      ...entries,
       'server/**/*.worker.ts',
       '--entry-names=[name]',
       '--bundle',
@@ -81,23 +81,27 @@ export async function buildServer() {
       '--packages=external',
       '--sourcemap',
       '--log-level=warning',
-      '--outdir=dist/server',
+      `--outdir=${folder}`,
     ]);
   });
 }
 
+/** Gives the folder of the build, which `dist/server` leads to. */
+export const buildServer = () => bundle('server', ['server/main.ts'], SERVER_SOURCES);
+
+export const buildBench = () =>
+  bundle('bench', ['bench/main.ts', 'bench/saver.ts'], ['bench', 'server', 'src', 'scripts']);
+
+/** The client, whose settings are built into it. Gives the folder of the build, which `dist/client` leads to. */
 export async function buildClient() {
-  await whenStale(
-    'dist/.client-built',
-    ['src', 'public', 'index.html', 'vite.config.ts', 'package-lock.json'],
-    async () => {
-      console.log('Building the application ...');
-      await run(tool('vite'), ['build', '--logLevel', 'warn']);
-    },
-    Object.entries(process.env)
-      .filter(([name]) => name.startsWith('VITE_'))
-      .sort(),
-  );
+  const settings = Object.entries(process.env)
+    .filter(([name]) => name.startsWith('VITE_'))
+    .sort();
+  const inputs = fingerprint(['src', 'public', 'index.html', 'vite.config.ts', 'package-lock.json'], settings);
+  return takeBuild('client', inputs, async (folder) => {
+    console.log('Building the application ...');
+    await run(tool('vite'), ['build', '--logLevel', 'warn', '--outDir', folder, '--emptyOutDir']);
+  });
 }
 
 export const canInstall = () => existsSync('/etc/debian_version') && process.getuid?.() === 0;

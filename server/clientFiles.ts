@@ -1,6 +1,6 @@
 import { createHash } from 'node:crypto';
 import { existsSync } from 'node:fs';
-import { readdir, readFile } from 'node:fs/promises';
+import { readdir, readFile, realpath } from 'node:fs/promises';
 import { join, relative, sep } from 'node:path';
 import { promisify } from 'node:util';
 import { brotliCompress, constants, gzip } from 'node:zlib';
@@ -33,9 +33,11 @@ function contentRules(page: string, supportChatUrl: string): string {
 }
 
 /** The built client: its files by name, and its one page for every address of the application. */
-export async function clientFiles(folder: string | undefined, supportChatUrl = ''): Promise<Hono> {
+export async function clientFiles(link: string | undefined, supportChatUrl = ''): Promise<Hono> {
   const routes = new Hono();
-  if (!folder || !existsSync(join(folder, 'index.html'))) return routes;
+  if (!link || !existsSync(join(link, 'index.html'))) return routes;
+  // The name of the newest build leads elsewhere after an update.
+  const folder = await realpath(link);
   const entries = await readdir(folder, { recursive: true, withFileTypes: true });
   // Only files that are listed here can be asked for, so no path can lead out of the folder.
   const paths = new Map(

@@ -1,5 +1,4 @@
-import { dirname, join, resolve } from 'node:path';
-import { fileURLToPath } from 'node:url';
+import { join, resolve } from 'node:path';
 import { warmUpRowQueries } from './api/databases/warmUp';
 import { findSettingMistakes } from './checkSettings';
 import { moveToPostgres } from './moveToPostgres';
@@ -24,7 +23,8 @@ try {
     port: Number(PORT),
     host: HOST,
     dataDir: resolve(DATA_DIR),
-    clientDir: join(dirname(fileURLToPath(import.meta.url)), '../client'),
+    // `npm start` names the build that it made. Without it, the newest.
+    clientDir: process.env.CLIENT_DIR || join(import.meta.dirname, '../client'),
     settings: process.env,
   });
   // An unhandled rejection in one request must not take the server down.

@@ -1,6 +1,6 @@
 import { Duplex } from 'node:stream';
 import { Worker } from 'node:worker_threads';
-import { workerFile } from '../workers/runInWorker';
+import { workerFile } from '../builtFiles';
 import { interruptStatement, type SharedEngine } from './engineInterrupt';
 
 /** Room enough that PostgreSQL's own check of its stack refuses deep nesting before the thread's stack overflows. */

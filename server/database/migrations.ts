@@ -1,17 +1,14 @@
 import { createHash } from 'node:crypto';
 import { readdirSync, readFileSync } from 'node:fs';
-import { dirname, join } from 'node:path';
-import { fileURLToPath } from 'node:url';
+import { join } from 'node:path';
 import type pg from 'pg';
+import { schemaFolder } from '../builtFiles';
 import { databaseFault } from './database';
 
 interface SchemaFile {
   name: string;
   sql: string;
 }
-
-// The build puts a copy beside its own files.
-const schemaFolder = join(dirname(fileURLToPath(import.meta.url)), '../schema');
 
 const readFolder = (folder: string): SchemaFile[] =>
   readdirSync(folder)

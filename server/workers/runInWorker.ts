@@ -1,19 +1,11 @@
 import { fork } from 'node:child_process';
 import type { EventEmitter } from 'node:events';
-import { join } from 'node:path';
-import { pathToFileURL } from 'node:url';
 import { Worker } from 'node:worker_threads';
+import { workerFile } from '../builtFiles';
 import { ConcurrencyLimit } from '../shares/waiting';
 import type { GuardedTask } from './guardedTask.worker';
 import { movableMemory } from './movableMemory';
 import { createStopFlags, stopSafely } from './safeStop';
-
-/**
- * Where the build puts a file `<name>.worker.ts`. The same path leads there from this source file, under test, and
- * from a bundle in `dist/server` or `dist/bench`.
- */
-export const workerFile = (name: string) =>
-  pathToFileURL(join(import.meta.dirname, `../../dist/server/${name}.worker.js`));
 
 /** The work passed its deadline or its memory limit, and its thread was ended. */
 export class WorkerLimitError extends Error {

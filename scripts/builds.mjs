@@ -1,0 +1,73 @@
+// Each build lies in a folder of its own, named by what it was made from, and never changes. So a running server keeps
+// the scripts of its screens and its threads while another version is built beside it.
+import {
+  closeSync,
+  lstatSync,
+  mkdirSync,
+  openSync,
+  readdirSync,
+  renameSync,
+  rmSync,
+  statSync,
+  symlinkSync,
+} from 'node:fs';
+import { basename, dirname, join } from 'node:path';
+import { fileURLToPath } from 'node:url';
+
+const DIST = join(dirname(dirname(fileURLToPath(import.meta.url))), 'dist');
+
+/** The builds that this process uses, by name, as open files that are locked. The system unlocks them when it ends. */
+const used = new Map();
+
+const exists = (path) => statSync(path, { throwIfNoEntry: false }) !== undefined;
+
+/** Removes what no process uses. The newest stays, as it may be started by its name. */
+function removeUnused(dist, name, tryLock) {
+  const newest = statSync(join(dist, name), { throwIfNoEntry: false })?.ino;
+  for (const entry of readdirSync(dist)) {
+    const folder = join(dist, entry);
+    if (!entry.startsWith(`${name}-`) || entry.endsWith('.lock') || statSync(folder).ino === newest) continue;
+    const lock = openSync(`${folder}.lock`, 'a');
+    if (tryLock(lock)) for (const path of [folder, `${folder}.lock`]) rmSync(path, { recursive: true, force: true });
+    closeSync(lock);
+  }
+}
+
+/** Lets `dist/<name>` lead to a build. */
+function makeNewest(link, folder) {
+  // Earlier versions built into a folder of that name.
+  if (lstatSync(link, { throwIfNoEntry: false })?.isDirectory()) rmSync(link, { recursive: true });
+  rmSync(`${link}.next`, { force: true });
+  symlinkSync(basename(folder), `${link}.next`);
+  renameSync(`${link}.next`, link);
+}
+
+/**
+ * The folder with the build of these inputs, which `make` fills unless it is there already. It stays for as long as this
+ * process lives, or until it takes another one of the same name.
+ */
+export async function takeBuild(name, fingerprint, make, dist = DIST) {
+  const { tryLock, waitForLock } = await import('fs-native-extensions');
+  mkdirSync(dist, { recursive: true });
+  // Processes that start together wait here, and then find the work done.
+  const turn = openSync(join(dist, `${name}.lock`), 'a');
+  await waitForLock(turn);
+  try {
+    removeUnused(dist, name, tryLock);
+    const folder = join(dist, `${name}-${fingerprint.slice(0, 16)}`);
+    if (!exists(folder)) {
+      const draft = join(dist, `${name}-draft`);
+      rmSync(draft, { recursive: true, force: true });
+      await make(draft);
+      renameSync(draft, folder);
+    }
+    const lock = openSync(`${folder}.lock`, 'a+');
+    await waitForLock(lock, { shared: true });
+    if (used.has(name)) closeSync(used.get(name));
+    used.set(name, lock);
+    makeNewest(join(dist, name), folder);
+    return folder;
+  } finally {
+    closeSync(turn);
+  }
+}
