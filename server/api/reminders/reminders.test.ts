@@ -240,8 +240,10 @@ it("names each repeat's own date, and is silent once its database is in the tras
   await server.context.database.asService((sql) =>
     sql.query('update talvo_mindra.blocks set in_trash = false where id = $1', [database.id]),
   );
+  // The server goes on with the series by itself, at a moment of its own.
+  await server.jobs.drain();
   // On a journey, the clocks show another time.
-  expect(await messagesOn(30, 'America/New_York')).toEqual([expect.stringMatching(/^Due: .*March 29, 2026.* 3:00/)]);
+  expect(await messagesOn(30, 'America/New_York')).toEqual([expect.stringMatching(/^Due: .*March 30, 2026.* 3:00/)]);
   await ask('DELETE', `/database-schema/${database.id}/due`);
   expect(await messagesOn(31)).toEqual([]);
 });
