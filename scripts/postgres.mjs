@@ -15,8 +15,8 @@ const DEBIAN_FOLDER = '/usr/lib/postgresql';
 function findPostgres() {
   const debian = existsSync(DEBIAN_FOLDER) ? readdirSync(DEBIAN_FOLDER) : [];
   const folders = [
-    ...debian.map((version) => join(DEBIAN_FOLDER, version, 'bin')),
     ...(process.env.PATH ?? '').split(delimiter),
+    ...debian.map((version) => join(DEBIAN_FOLDER, version, 'bin')),
   ];
   return folders.find((folder) => {
     const { stdout } = spawnSync(join(folder, 'initdb'), ['--version'], { encoding: 'utf8' });
@@ -85,7 +85,10 @@ export async function startPostgres({ durable = false } = {}) {
   };
   process.once('exit', stop);
   for (const signal of ['SIGINT', 'SIGTERM']) process.once(signal, () => process.exit(1));
-  const createOwner = `create role owner login createrole createdb password '${password}'`;
-  call('psql', '-X', '-h', folder, '-p', String(port), '-U', 'postgres', '-c', createOwner);
+  const { default: pg } = await import('pg');
+  const superuser = new pg.Client({ host: folder, port, user: 'postgres', database: 'postgres' });
+  await superuser.connect();
+  await superuser.query(`create role owner login createrole createdb password '${password}'`);
+  await superuser.end();
   return { url: `postgres://owner:${password}@127.0.0.1:${port}/postgres`, stop };
 }

@@ -17,7 +17,7 @@ import type { Database } from './database/database';
 import { ensureDatabaseFolder } from './database/databaseFolder';
 import { openEmbeddedDatabase } from './database/embeddedDatabase';
 import { openExternalDatabase } from './database/externalDatabase';
-import { lockFolder } from './database/folderLock';
+import { joinFolder, lockFolder } from './database/folderLock';
 import { createProblemLog, reasonOf } from './database/problemLog';
 import { createDisk, freeBytesAt } from './disk';
 import { oneByOne } from './http/oneByOne';
@@ -114,7 +114,12 @@ export async function startServer(options: ServerOptions): Promise<RunningServer
 async function open(options: ServerOptions, opened: (close: () => unknown) => void): Promise<ServerContext> {
   const { host, dataDir, settings = {}, log = consoleLog, now = () => new Date() } = options;
   await ensureDataFolder(dataDir);
-  if (!settings.DATABASE_URL) {
+  let isAlone = true;
+  if (settings.DATABASE_URL) {
+    const folder = joinFolder(dataDir);
+    isAlone = folder.isAlone;
+    opened(folder.leave);
+  } else {
     refuseMovedFolder(dataDir);
     opened(lockFolder(dataDir));
   }
@@ -180,7 +185,7 @@ async function open(options: ServerOptions, opened: (close: () => unknown) => vo
   const catalog = await database.asService((sql) => readCatalog(sql, OPEN_SCHEMAS));
   opened(serveRealtime(server, context));
   const client = await clientFiles(options.clientDir, context.settings.VITE_SUPPORT_CHAT_BASE_URL);
-  await sortStrayFiles(context);
+  await sortStrayFiles(context, isAlone);
   await ensurePushKeys(context);
   listener = getRequestListener(createApp(context, catalog, client).fetch);
   return context;

@@ -1,4 +1,4 @@
-import { mkdtemp, readFile, rm } from 'node:fs/promises';
+import { mkdtemp, readdir, readFile, rm, utimes } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import pg from 'pg';
@@ -83,6 +83,16 @@ describe.skipIf(!TEST_POSTGRES)('two processes on one PostgreSQL', () => {
     await here.client.storage.from('talvo-mindra-media').upload(`${here.id}/note.txt`, 'shared');
     const { data } = await there.client.storage.from('talvo-mindra-media').download(`${here.id}/note.txt`);
     expect(await data?.text()).toBe('shared');
+  });
+
+  test('a server that starts on the same folder with another database leaves the files of the others', async () => {
+    const media = there.client.storage.from('talvo-mindra-media');
+    await media.upload(`${here.id}/old.txt`, 'still there');
+    const files = join(dataDir, 'files');
+    for (const name of await readdir(files)) await utimes(join(files, name), 0, 0);
+    const settings = await postgresSettings(`${dataDir}-restored`, TEST_POSTGRES ?? '');
+    await (await startTestServer({ dataDir, settings })).close();
+    expect(await (await media.download(`${here.id}/old.txt`)).data?.text()).toBe('still there');
   });
 
   test('eight requests at once make one home, one page for one request id, one first view and eight unique ids', async () => {

@@ -1,5 +1,5 @@
 import { constants } from 'node:fs';
-import { access } from 'node:fs/promises';
+import { access, readdir } from 'node:fs/promises';
 import { join } from 'node:path';
 import type pg from 'pg';
 import type { Disk, Writer } from '../disk';
@@ -41,11 +41,17 @@ interface Engine {
   ended: Promise<void>;
 }
 
-const isForbidden = (path: string): Promise<boolean> =>
-  access(path, constants.R_OK | constants.W_OK).then(
-    () => false,
-    (error: unknown) => error instanceof Error && 'code' in error && error.code === 'EACCES',
-  );
+/** Whether some of the files are closed to this user, as those that were made by one start as root. */
+async function hasForbiddenFiles(folder: string): Promise<boolean> {
+  try {
+    for (const name of await readdir(folder, { recursive: true })) {
+      await access(join(folder, name), constants.R_OK | constants.W_OK);
+    }
+    return false;
+  } catch (error) {
+    return error instanceof Error && 'code' in error && error.code === 'EACCES';
+  }
+}
 
 /** The database in a folder, run by this process alone. */
 export async function openEmbeddedDatabase(folder: string, options: EmbeddedOptions = {}): Promise<Database> {
@@ -72,8 +78,8 @@ export async function openEmbeddedDatabase(folder: string, options: EmbeddedOpti
     const advice =
       options.disk?.hasRoom('service') === false
         ? 'The disk is full. Make room, and start the server again.'
-        : (await isForbidden(join(folder, 'global', 'pg_control')))
-          ? 'Its files belong to another user of this machine. Give them to the one that runs the server.'
+        : (await hasForbiddenFiles(folder))
+          ? 'Files in it belong to another user of this machine, as after a start as root. Give the whole data folder to the user that runs the server.'
           : error instanceof UpdateError
             ? 'Nothing in it has changed: the version that ran before this update can go on with it.'
             : 'If it is damaged or was copied in part, keep it aside and restore a backup of the data folder.';

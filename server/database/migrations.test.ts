@@ -104,6 +104,25 @@ test.skipIf(!TEST_POSTGRES)('an update waits for processes that are at work, whi
   expect(await updated).toEqual([]);
 });
 
+test.skipIf(!TEST_POSTGRES)('whoever made the roles is told how to let the owner of a database use them', async () => {
+  await start(async () => {});
+  const { DATABASE_URL } = await postgresSettings(folder, TEST_POSTGRES ?? '');
+  const roles = new pg.Client(DATABASE_URL);
+  await roles.connect();
+  const name = `tenant ${Date.now()}`;
+  await roles.query(`create role "${name}" login password 'x'; grant "${name}" to current_user`);
+  await roles.query(`create database "${name}" owner "${name}"`);
+  const url = Object.assign(new URL(DATABASE_URL), { username: name, password: 'x', pathname: name });
+  const open = async () => (await openExternalDatabase(url.href)).close();
+  const refusal = await open().catch(String);
+  const [command = ''] = /GRANT .*;/.exec(refusal ?? '') ?? [];
+  expect(command).toBe(`GRANT anon, authenticated TO "${name}";`);
+  await roles.query(command);
+  await open();
+  await roles.query(`drop database "${name}"`);
+  await roles.end();
+});
+
 test('a database without the rights of its roles, as after a partial restore, is refused', async () => {
   await start((sql) => sql.query('revoke usage on schema talvo_mindra from authenticated'));
   await expect(start(async () => {})).rejects.toThrow('restored there without the rights');

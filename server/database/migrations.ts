@@ -24,7 +24,8 @@ export const changedFunctions = readFolder(join(schemaFolder, 'functions'));
 
 /**
  * Roles belong to the whole PostgreSQL server: they may exist already, or be made for another database this very moment.
- * The owner of our tables passes row-level security anyway, and must be able to act as a visitor or a user.
+ * The owner of our tables passes row-level security anyway, and must be able to act as a visitor or a user. Since
+ * PostgreSQL 16, it can give that right to itself only for roles that it made.
  */
 const ENSURE_ROLES = `do $$
 declare
@@ -40,6 +41,9 @@ begin
         when current_setting('server_version_num')::int >= 160000 then 'set' else 'member' end)
       then execute format('grant %I to current_user', name); end if;
     exception when unique_violation then null;
+    when insufficient_privilege then
+      raise exception 'Somebody else made its roles. They, or a superuser, have to run: GRANT anon, authenticated TO %;',
+        quote_ident(current_user);
     end;
   end loop;
 end $$`;

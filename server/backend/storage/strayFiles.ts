@@ -17,9 +17,10 @@ function ignoreMissing(error: unknown): void {
 
 /**
  * Moves files that the database does not know to `stray-files`, and back when it knows them again. They are never
- * deleted: the database may be the one that is missing or out of date. Runs before the first request.
+ * deleted: the database may be the one that is missing or out of date. Runs before the first request. Beside other
+ * processes, all files stay: theirs may be another database, such as the one that this is a copy of.
  */
-export async function sortStrayFiles({ dataDir, database, log }: ServerContext): Promise<void> {
+export async function sortStrayFiles({ dataDir, database, log }: ServerContext, isAlone: boolean): Promise<void> {
   const [files, strays, uploads] = [join(dataDir, 'files'), join(dataDir, 'stray-files'), join(dataDir, 'uploads')];
   const isAbandoned = async (path: string) => database.isEmbedded || (await isOld(path));
   const move = async (name: string, from: string, to: string) => {
@@ -31,6 +32,7 @@ export async function sortStrayFiles({ dataDir, database, log }: ServerContext):
   const rows = await database.asService((sql) => sql.query<{ version: string }>('select version from storage.objects'));
   const known = new Set(rows.map(({ version }) => version));
   for (const name of inStrays) if (known.has(name)) await move(name, strays, files);
+  if (!isAlone) return;
   let moved = 0;
   for (const name of inFiles) {
     if (known.has(name) || !(await isAbandoned(join(files, name)))) continue;
