@@ -158,10 +158,12 @@ async function readableChanges(sql: Sql, rules: ReadRules, changes: RowChange[])
   return changes.flatMap((change) => readable.get(change) ?? []);
 }
 
-/** The page or database that decides who may read a row without an owner of its own. */
-function holderOf(change: RowChange): string {
+/** The page or database that decides who may read a row; null when that is its owner. */
+function holderOf(change: RowChange): string | null {
+  if (PRIVATE_TABLES.has(tableKey(change))) return null;
   const row = change.record ?? change.old;
-  return String(row?.database_id ?? row?.page_id ?? row?.source_page_id);
+  const holder = row?.database_id ?? row?.page_id ?? row?.source_page_id;
+  return typeof holder === 'string' ? holder : null;
 }
 
 const keyOf = ({ event, schema, table, column = '', value = '' }: Wish) =>
@@ -294,7 +296,7 @@ export async function createChangeFeed(database: FollowedDatabase, log: Log): Pr
    */
   async function findReaders(changes: RowChange[]): Promise<(change: RowChange) => string | null | undefined> {
     const isWanted = (change: RowChange) => [...users.values()].some(({ followers }) => followers.want(change));
-    const held = changes.filter((change) => !PRIVATE_TABLES.has(tableKey(change)) && isWanted(change));
+    const held = changes.filter((change) => holderOf(change) && isWanted(change));
     const owners = new Map<string, string | null>();
     if (held.length > 0) {
       const ids = [...new Set(held.map(holderOf))];
@@ -306,7 +308,8 @@ export async function createChangeFeed(database: FollowedDatabase, log: Log): Pr
       for (const { id, created_by } of found) owners.set(id, created_by);
     }
     return (change) => {
-      if (!PRIVATE_TABLES.has(tableKey(change))) return owners.get(holderOf(change));
+      const holder = holderOf(change);
+      if (holder) return owners.get(holder);
       const owner = ownerOf(change.record ?? change.old);
       return typeof owner === 'string' ? owner : null;
     };

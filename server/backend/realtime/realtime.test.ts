@@ -149,6 +149,32 @@ test.each(['//', '/elsewhere'])('a live connection to %s that breaks off harms n
   expect((await fetch(`${server.address}/health`)).status).toBe(200);
 });
 
+test('rows of a table that is new tell their owners of their changes', async () => {
+  const { database } = server.context;
+  await database.asService((sql) =>
+    sql.query(`create table talvo_mindra.notes (id text primary key, user_id uuid default auth.uid());
+      alter table talvo_mindra.notes enable row level security;
+      create policy own on talvo_mindra.notes using (user_id = auth.uid());
+      select notices.follow('talvo_mindra.notes')`),
+  );
+  const feed = await createChangeFeed(database, silentLog);
+  const seen: unknown[] = [];
+  const wishes = [{ event: '*', schema: 'talvo_mindra', table: 'notes' }];
+  const left = [ada, bob].map(({ id }) =>
+    feed.follow(
+      { userId: id, email: null },
+      { wishes, onChanges: (changes) => void seen.push(...changes.map(({ record }) => [id, record?.id])), onGap() {} },
+    ),
+  );
+  for (const { id } of [bob, ada]) {
+    await database.asUser({ userId: id, email: null }, (sql) =>
+      sql.query('insert into talvo_mindra.notes (id) values ($1)', [`of ${id}`]),
+    );
+  }
+  await vi.waitFor(() => expect(seen).toEqual([bob, ada].map(({ id }) => [id, `of ${id}`])));
+  for (const leave of left) leave();
+});
+
 test('event streams whose readers leave at once are forgotten', async () => {
   const followed = vi.spyOn(server.context.changes, 'follow');
   await askAndLeave(server.address, `/api/platform/realtime?channel=workspace:${ada.id}`, ada);
