@@ -346,15 +346,24 @@ test('a shared database is restricted by people, and an automation edits a row',
       /succeeded.*1 actions applied/,
     );
 
-    // Deleted elsewhere while it is changed here.
+    // Paused elsewhere while it is renamed here.
     const stored = async () =>
       (await anna.api<{ automations: { id: string }[] }>('/database-automations/team')).automations;
-    await choose(page, 'Automation status', 'Paused');
+    for (const { id } of await stored()) {
+      await anna.api(`/database-automations/automation/${id}`, { status: 'paused' }, 'PUT');
+    }
+    await page.getByLabel('Automation name').fill('Mark as seen');
+    await button(page, 'Save automation').click();
+    await expect(page.getByRole('combobox', { name: 'Automation status' })).toContainText('Paused');
+    await expect.poll(stored).toMatchObject([{ name: 'Mark as seen', status: 'paused', execution_enabled: false }]);
+
+    // Deleted elsewhere while it is changed here.
+    await choose(page, 'Trigger match', 'All triggers');
     for (const { id } of await stored()) await anna.api(`/database-automations/automation/${id}`, undefined, 'DELETE');
     await button(page, 'Save automation').click();
     await expect(page.getByText(/Could not save automation/)).toBeVisible();
     await button(page, 'Save automation').click();
-    await expect.poll(stored).toMatchObject([{ execution_enabled: false }]);
+    await expect.poll(stored).toMatchObject([{ name: 'Mark as seen', trigger_match: 'all' }]);
 
     await signIn(bensPage, ben);
     await bensPage.goto('/files/editor/team');

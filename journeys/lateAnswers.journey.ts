@@ -156,10 +156,14 @@ test('a name that was typed for a new column, or for a page that is still openin
   });
   await page.getByRole('link', { name: 'Untitled' }).first().click();
   await page.keyboard.type('Shopping');
+  await page.keyboard.press('Enter');
+  await page.keyboard.type('Bread');
   await page.getByRole('link', { name: 'Letter' }).first().click();
   await page.getByText('Dear Ada,').click();
   open();
-  await expect(page.getByRole('link', { name: 'Shopping' }).first()).toBeVisible();
+  await expect(page.getByRole('link', { name: 'Shopping', exact: true }).first()).toBeVisible();
+  const storedText = async () => (await person.api<PageRecord>(`/v1/pages/${unnamedId}`)).content;
+  await expect.poll(storedText).toMatch(/"Bread".*"Milk"/);
   expect((await person.api<PageRecord>(`/v1/pages/${letterId}`)).title).toBe('Letter');
 });
 

@@ -49,7 +49,7 @@ test('a name and a picture are set, and a failed load cannot wipe them', async (
   await expect(page.getByRole('menu')).toContainText('Ada Lovelace');
 
   const profile = await table(server, person, `profiles?id=eq.${person.id}`);
-  expect(profile).toMatchObject({ full_name: 'Ada Lovelace', username: '', bio: 'Countess', email: person.email });
+  expect(profile).toMatchObject({ full_name: 'Ada Lovelace', username: null, bio: 'Countess', email: person.email });
   expect([(await fetch(first)).ok, (await fetch(profile.avatar_url)).ok]).toEqual([false, true]);
 
   await page.route('**/rest/v1/profiles*', (route) => route.fulfill({ status: 500, json: { message: 'Down' } }));

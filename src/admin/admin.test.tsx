@@ -6,7 +6,14 @@ import { PRESETS_KEY } from '../shared/promptOverrides';
 import { zoomView } from './growth/mapView';
 import { CoverageSection } from './health/CoverageSection';
 import { parseEvidenceDeadline } from './health/healthRules';
-import { addRoute, duplicatePreset, renameRoute, seedDefaultPresets, withEdits } from './prompts/promptEdits';
+import {
+  addRoute,
+  duplicatePreset,
+  findChanges,
+  renameRoute,
+  seedDefaultPresets,
+  withChanges,
+} from './prompts/promptEdits';
 import { createUserSearch } from './users/userSearch';
 
 afterEach(() => {
@@ -86,7 +93,8 @@ test("no edit of the prompts replaces another entry's text", () => {
   expect(renameRoute(overrides, 'a', 'b')).toEqual({ b: 'one', 'route.name': 'two' });
   expect(addRoute(overrides)).toEqual(overrides);
   const newest = { ...overrides, a: 'theirs', c: 'new' };
-  expect(withEdits(newest, overrides, { a: 'one', b: 'mine' })).toEqual({ a: 'theirs', b: 'mine', c: 'new' });
+  const changes = findChanges(overrides, { a: 'one', b: 'mine' });
+  expect(withChanges(newest, changes)).toEqual({ a: 'theirs', b: 'mine', c: 'new' });
   expect(duplicatePreset(seedDefaultPresets(), 0).slice(0, 2)).toMatchObject([
     { key: 'polish', default: true },
     { key: 'polish-copy', label: 'Polish (Copy)', default: false },

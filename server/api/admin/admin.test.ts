@@ -141,6 +141,14 @@ test('prompts are stored whole, composed with what a preview adds, and published
   });
   expect((await owner.api('/admin/prompts/compose', { method: 'POST', body: { routeName: 'x' } })).status).toBe(400);
 
+  // Another operator may be editing the other entries.
+  const changes = { changed: { base: 'Be clear.' }, removed: ['other'] };
+  const { other: _, ...rest } = overrides;
+  expect((await owner.send<{ overrides: object }>('PUT', '/admin/prompts/overrides', changes)).overrides).toEqual({
+    ...rest,
+    base: 'Be clear.',
+  });
+
   await owner.send('PUT', '/admin/prompts/overrides', { overrides: {} });
   expect(await published()).toMatchObject({ version: 1, presets: [preset] });
 });

@@ -56,16 +56,18 @@ export function prompts({ database }: ServerContext): Hono<ApiEnv> {
 
   api.get('/admin/prompts/overrides', async (c) => c.json(await database.asUser(c.get('caller'), readPromptOverrides)));
 
+  /** Replaces the whole set, or with `changed` and `removed` these entries of it alone. */
   api.put('/admin/prompts/overrides', async (c) => {
-    const { overrides } = await readBody(c);
-    if (!isPlainRecord(overrides))
-      throw new ApiFailure(400, 'The overrides must be a JSON object.', 'invalid_overrides');
+    const { overrides, changed, removed } = await readBody(c);
+    const entries = changed ?? overrides;
+    if (!isPlainRecord(entries)) throw new ApiFailure(400, 'The overrides must be a JSON object.', 'invalid_overrides');
     const [stored] = await database.asUser(c.get('caller'), (sql) =>
       sql.query<StoredOverrides>(
-        `insert into talvo_mindra.prompt_overrides (id, overrides) values ($1, $2::jsonb)
-         on conflict (id) do update set overrides = excluded.overrides, updated_by = auth.uid(), updated_at = now()
+        `insert into talvo_mindra.prompt_overrides as stored (id, overrides) values ($1, $2::jsonb)
+         on conflict (id) do update set updated_by = auth.uid(), updated_at = now(),
+           overrides = case when $3 then stored.overrides - $4::text[] else '{}' end || excluded.overrides
          returning ${STORED}`,
-        [RECORD_ID, JSON.stringify(overrides)],
+        [RECORD_ID, JSON.stringify(entries), changed !== undefined, Array.isArray(removed) ? removed.map(String) : []],
       ),
     );
     return c.json(stored);

@@ -103,6 +103,19 @@ it('lists the Mindras of a scope page by page', async () => {
   expect(await list('scope=app&limit=1&offset=1')).toMatchObject({ mindras: [{ name: 'first' }], hasMore: false });
 });
 
+it('changes what is named of a Mindra, and leaves the rest to other windows', async () => {
+  const { id } = await create(ben, 'letters', { app: false });
+  const put = async (fields: object) => (await ben.send<{ mindra: Mindra }>('PUT', `/v1/mindras/${id}`, fields)).mindra;
+  await put({ instructions: 'Be clear.' });
+  await put({ scopes: { outlook: false } });
+  expect(await put({ description: 'For clients' })).toMatchObject({
+    name: 'letters',
+    description: 'For clients',
+    instructions: 'Be clear.',
+    scopes: { app: false, outlook: false },
+  });
+});
+
 it('drafts a Mindra, and refuses an answer of another shape', async () => {
   const draft = { name: 'Poet', description: 'Rhymes', instructions: 'Rhyme.' };
   providers.mock.onMessage('a poet', { content: `Sure:\n\`\`\`json\n${JSON.stringify(draft)}\n\`\`\`` });

@@ -28,18 +28,24 @@ const text = (min: number, max: number) =>
     .max(max, `it may have at most ${max} characters.`)
     .transform(storableText);
 
-const mindraFields = z
-  .object({
-    request_id: z.uuid().default(generateUuid),
-    name: text(1, 200),
-    description: text(0, 2000).default(''),
-    instructions: text(1, 50_000),
-    scopes: z.object({ app: z.boolean().default(true), outlook: z.boolean().default(true) }).prefault({}),
-  })
-  .transform(({ request_id, name, description, instructions, scopes }) => ({
-    id: request_id,
-    values: [name, description, instructions, JSON.stringify(scopes)],
-  }));
+const mindraFields = z.object({
+  name: text(1, 200),
+  description: text(0, 2000),
+  instructions: text(1, 50_000),
+  scopes: z.object({ app: z.boolean(), outlook: z.boolean() }).partial(),
+});
+/** What is not named stays as it is. */
+const mindraChanges = mindraFields.partial();
+const newMindra = mindraFields.partial({ description: true, scopes: true }).extend({
+  request_id: z.uuid().default(generateUuid),
+});
+
+const valuesOf = ({ name, description, instructions, scopes = {} }: z.output<typeof mindraChanges>) => [
+  name,
+  description,
+  instructions,
+  JSON.stringify(scopes),
+];
 
 const profile = z.object({ name: z.string(), description: z.string(), instructions: z.string() });
 const draftRequest = z.object({ prompt: text(1, 10_000), context: profile.partial().default({}) });
@@ -77,13 +83,13 @@ export function mindras(context: ServerContext): Hono<ApiEnv> {
   });
 
   api.post('/', async (c) => {
-    const { id, values } = await parseBody(c, mindraFields);
+    const { request_id: id, ...fields } = await parseBody(c, newMindra);
     const mindra = await database.asUser(c.get('caller'), async (sql) => {
       // A request is sent again when its reply got lost.
       await sql.query(
-        `insert into talvo_mindra.mindras (name, description, instructions, scopes, id) values ($1, $2, $3, $4::jsonb, $5)
-         on conflict (id) do nothing`,
-        [...values, id],
+        `insert into talvo_mindra.mindras (name, description, instructions, scopes, id)
+         values ($1, coalesce($2, ''), $3, '{"app": true, "outlook": true}' || $4::jsonb, $5) on conflict (id) do nothing`,
+        [...valuesOf(fields), id],
       );
       return findMindra(sql, id);
     });
@@ -91,12 +97,12 @@ export function mindras(context: ServerContext): Hono<ApiEnv> {
   });
 
   api.put('/:id', async (c) => {
-    const { values } = await parseBody(c, mindraFields);
+    const changes = await parseBody(c, mindraChanges);
     const mindra = await database.asUser(c.get('caller'), async (sql) => {
       await sql.query(
-        `update talvo_mindra.mindras
-         set name = $1, description = $2, instructions = $3, scopes = $4::jsonb, updated_at = now() where id = $5`,
-        [...values, c.req.param('id')],
+        `update talvo_mindra.mindras set name = coalesce($1, name), description = coalesce($2, description),
+           instructions = coalesce($3, instructions), scopes = scopes || $4::jsonb, updated_at = now() where id = $5`,
+        [...valuesOf(changes), c.req.param('id')],
       );
       return findMindra(sql, c.req.param('id'));
     });

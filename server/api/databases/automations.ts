@@ -50,16 +50,17 @@ export function automations(context: ServerContext): Hono<ApiEnv> {
   api.put('/database-automations/automation/:id', async (c) => {
     const body = await readBody(c);
     const saved = await database.asUser(c.get('caller'), async (sql) => {
-      const [before] = await sql.query<DatabaseAutomation>(
+      const [stored] = await sql.query<StoredAutomation & DatabaseAutomation>(
         `select ${COLUMNS} from talvo_mindra.database_automations where id = $1 for update`,
         [c.req.param('id')],
       );
+      const before = existing(stored);
       const [after] = await sql.query<DatabaseAutomation>(
         `update talvo_mindra.database_automations set name = $2, description = $3, status = $4, trigger_match = $5,
            scope = $6::jsonb, triggers = $7::jsonb, conditions = $8::jsonb, actions = $9::jsonb, variables = $10::jsonb,
            metadata = $11::jsonb, further = $12::jsonb, updated_at = now()
          where id = $1 returning ${COLUMNS}`,
-        [c.req.param('id'), ...readAutomation(body)],
+        [c.req.param('id'), ...readAutomation({ ...toAutomation(before), ...body })],
       );
       return activate(sql, existing(after), before, context.now());
     });

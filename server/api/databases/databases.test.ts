@@ -738,9 +738,11 @@ it('keeps automations, with whatever else a newer client stores in them', async 
   const created = (await send('POST', `/database-automations/${tasks}`, draft)).automation as Answer;
   expect(created).toMatchObject({ ...draft, database_id: tasks, trigger_match: 'any', execution_enabled: false });
   const path = `/database-automations/automation/${created.id}`;
-  await send('PUT', path, { ...created, name: 'Tidy', id: 'other' });
-  expect((await send('GET', `/database-automations/${tasks}`)).automations).toMatchObject([
-    { id: created.id, name: 'Tidy' },
+  // Two windows change one field each.
+  await send('PUT', path, { status: 'paused' });
+  await send('PUT', path, { name: 'Tidy', id: 'other' });
+  expect((await send('GET', `/database-automations/${tasks}`)).automations).toEqual([
+    { ...created, name: 'Tidy', status: 'paused', updated_at: expect.any(String) },
   ]);
   expect((await send('GET', `${path}/runs`)).runs).toEqual([]);
   for (const method of ['GET', 'PUT', 'DELETE']) {

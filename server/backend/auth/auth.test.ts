@@ -72,6 +72,20 @@ test('signing up opens a session, makes the first account the owner, and refuses
   expect(wrong.error).toMatchObject({ code: 'invalid_credentials', status: 400 });
 });
 
+test('a repeated sign-up signs in with the right password, and tries no more passwords than a sign-in may', async () => {
+  const carol = { email: 'carol@example.com', password: '12characters' };
+  const made = await browser().auth.signUp(carol);
+  const again = await browser().auth.signUp(carol);
+  expect(again.data.session?.user.id).toBe(made.data.user?.id);
+
+  const wrong = { ...carol, password: TEST_PASSWORD };
+  for (let guess = 0; guess < 10; guess += 1) {
+    expect((await browser().auth.signUp(wrong)).data).toMatchObject({ session: null, user: { identities: [] } });
+  }
+  expect((await browser().auth.signUp(carol)).data).toMatchObject({ session: null, user: { identities: [] } });
+  expect((await browser().auth.signInWithPassword(carol)).error).toMatchObject({ status: 429 });
+});
+
 test('a refresh token works once, and once more when its reply was lost', async () => {
   const { refreshToken } = await server.signUp('refresh@example.com');
   const first = await refresh(refreshToken);

@@ -150,12 +150,16 @@ export function authRoutes(context: ServerContext): Hono {
     checkMetadata(metadata);
     const passwordHash = await inTurn(c, (sender) => hashPassword(textOf(body, 'password'), sender));
     const account = await database.asService((sql) => createAccount(sql, { email, passwordHash, metadata }));
-    if (!account) {
+    // Whoever signs up again because the answer got lost has the account's password. A try counts as one to sign in.
+    const proven = account
+      ? { userId: account.id }
+      : await inTurn(c, () => authenticate(c, email, textOf(body, 'password'))).catch(wrongPassword);
+    if (!proven) {
       // A taken address looks like a new account without identities: the client says what it wants to say about it.
       const created = context.now().toISOString();
       return c.json({ id: generateUuid(), aud: 'authenticated', email, identities: [], created_at: created });
     }
-    return opened(c, (device) => openSession(context, { userId: account.id, beganWith: 'password', device }));
+    return opened(c, (device) => openSession(context, { ...proven, beganWith: 'password', device }));
   });
 
   /** Opens a session in the browser that asks, which is known to the account from then on. */
@@ -174,6 +178,12 @@ export function authRoutes(context: ServerContext): Hono {
       const asker: Asker = { sender: senderOf(c.env.incoming, context), knownDevice: isKnown ? device : null };
       return { account, asker };
     });
+
+  /** Also stands for too many wrong ones, which are refused without a look at them. */
+  function wrongPassword(error: unknown): null {
+    if (error instanceof AuthFailure) return null;
+    throw error;
+  }
 
   async function authenticate(c: Context, email: string, given: string) {
     const { account, asker } = await findAccount(c, email);

@@ -3,6 +3,7 @@ import { buildApiUrl } from '../../core/config';
 import { asRecord, type JsonRecord, nonEmptyText } from '../../shared/json';
 import { logger } from '../../shared/logger';
 import { type ComposedPrompt, type PromptOverrides, textOrEmpty } from '../../shared/promptOverrides';
+import type { OverrideChanges } from './promptEdits';
 
 export interface StoredPrompts {
   overrides: PromptOverrides;
@@ -46,8 +47,9 @@ const storedOf = (body: JsonRecord): StoredPrompts => ({
 export const AdminPromptsApi = {
   getOverrides: async () => storedOf(await request('overrides', 'load overrides')),
 
-  async upsertOverrides(overrides: PromptOverrides): Promise<StoredPrompts> {
-    const body = await request('overrides', 'save overrides', { method: 'PUT', body: { overrides } });
+  /** Changes these entries and no others, and gives the stored set. */
+  async changeOverrides(changes: OverrideChanges): Promise<StoredPrompts> {
+    const body = await request('overrides', 'save overrides', { method: 'PUT', body: changes });
     return { ...storedOf(body), updatedAt: new Date().toISOString() };
   },
 

@@ -18,7 +18,7 @@ import { AdminPromptsApi, type StoredPrompts } from './AdminPromptsApi';
 import { ComposePreview } from './ComposePreview';
 import { OverridesEditor } from './OverridesEditor';
 import { PresetsEditor } from './PresetsEditor';
-import { withEdits } from './promptEdits';
+import { findChanges, withChanges } from './promptEdits';
 import { usePromptActivity } from './usePromptActivity';
 
 const PUBLISHED_KEY = ['published-presets'];
@@ -38,13 +38,12 @@ function PromptsEditor({ loaded }: { loaded: StoredPrompts }) {
   const unsaved = useUnsavedForm('prompts', { overrides }, { overrides: stored.overrides });
 
   const store = async () => {
-    const newest = await AdminPromptsApi.getOverrides();
-    const saved = await AdminPromptsApi.upsertOverrides(withEdits(newest.overrides, stored.overrides, overrides));
+    const saved = await AdminPromptsApi.changeOverrides(findChanges(stored.overrides, overrides));
     setStored(saved);
     // An earlier draft holds the whole set: restored now, it would take back what has just been saved.
     unsaved.discard();
     // What was typed while the save was under way stays.
-    setOverrides((now) => withEdits(saved.overrides, overrides, now));
+    setOverrides((now) => withChanges(saved.overrides, findChanges(overrides, now)));
   };
 
   const save = () =>

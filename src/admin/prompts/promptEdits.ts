@@ -14,11 +14,20 @@ export const addRoute = (overrides: PromptOverrides): PromptOverrides => ({ [NEW
 export const removeKey = (record: PromptOverrides, key: string): PromptOverrides =>
   Object.fromEntries(Object.entries(record).filter(([other]) => other !== key));
 
-/** A newer set with the edits that made `after` of `before`: another operator may have saved other texts meanwhile. */
-export function withEdits(newest: PromptOverrides, before: PromptOverrides, after: PromptOverrides): PromptOverrides {
-  const removed = Object.keys(before).filter((key) => !Object.hasOwn(after, key));
-  return { ...removed.reduce(removeKey, newest), ...differences(after, before) };
+export interface OverrideChanges {
+  changed: PromptOverrides;
+  removed: string[];
 }
+
+export const findChanges = (before: PromptOverrides, after: PromptOverrides): OverrideChanges => ({
+  changed: differences(after, before),
+  removed: Object.keys(before).filter((key) => !Object.hasOwn(after, key)),
+});
+
+export const withChanges = (overrides: PromptOverrides, { changed, removed }: OverrideChanges): PromptOverrides => ({
+  ...removed.reduce(removeKey, overrides),
+  ...changed,
+});
 
 /** Null when the name is empty or belongs to another entry, whose text it would replace. */
 export function renameRoute(overrides: PromptOverrides, from: string, to: string): PromptOverrides | null {

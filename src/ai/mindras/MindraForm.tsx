@@ -10,7 +10,7 @@ import {
   SettingsStatus,
 } from '../../kit/SettingsPanel';
 import styles from './Mindras.module.css';
-import type { MindraEditor } from './mindraEditor';
+import { formOf, type MindraEditor } from './mindraEditor';
 import { describeMindraIndexState } from './mindraService';
 
 const SCOPES = [
@@ -19,7 +19,9 @@ const SCOPES = [
 ] as const;
 
 function KnowledgeFiles({ editor }: { editor: MindraEditor }) {
-  const { form, chosenFiles, uploading, saving } = useStore(editor.store);
+  const state = useStore(editor.store);
+  const { chosenFiles, uploading, saving } = state;
+  const { files } = formOf(state);
   const picker = useRef<HTMLInputElement>(null);
   return (
     <SettingsSection
@@ -51,8 +53,8 @@ function KnowledgeFiles({ editor }: { editor: MindraEditor }) {
         </output>
       )}
       <ul className={cx('mindra-file-list', styles.files)} aria-label="Uploaded knowledge files">
-        {form.files.length === 0 && <li className={styles.note}>No knowledge files uploaded.</li>}
-        {form.files.map((file) => (
+        {files.length === 0 && <li className={styles.note}>No knowledge files uploaded.</li>}
+        {files.map((file) => (
           <li key={file.id} className="mindra-file-item">
             <FileText aria-hidden />
             <span>{file.name}</span>
@@ -65,7 +67,9 @@ function KnowledgeFiles({ editor }: { editor: MindraEditor }) {
 }
 
 export function MindraForm({ editor }: { editor: MindraEditor }) {
-  const { items, form, draftPrompt, outcome, saving, drafting } = useStore(editor.store);
+  const state = useStore(editor.store);
+  const { items, draftPrompt, outcome, saving, drafting } = state;
+  const form = formOf(state);
   const bind = (key: 'name' | 'description' | 'instructions') => ({
     id: `mindra-${key}`,
     value: form[key],
@@ -129,7 +133,7 @@ export function MindraForm({ editor }: { editor: MindraEditor }) {
             <Checkbox
               id={`mindra-scope-${scope}`}
               checked={form.scopes[scope]}
-              onCheckedChange={(isOn) => editor.edit({ scopes: { ...form.scopes, [scope]: isOn } })}
+              onCheckedChange={(isOn) => editor.edit({ scopes: { [scope]: isOn } })}
             />
             {label}
           </label>

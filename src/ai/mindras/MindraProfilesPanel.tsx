@@ -27,9 +27,9 @@ registerAccountDraft(
 export function MindraProfilesPanel() {
   const [editor] = useState(() => unsaved ?? createMindraEditor());
   const items = useStore(editor.store, (state) => state.items);
-  const drafts = useStore(editor.store, (state) => state.drafts);
+  const edits = useStore(editor.store, (state) => state.edits);
   const loading = useStore(editor.store, (state) => state.loading);
-  const selectedId = useStore(editor.store, (state) => state.form.id);
+  const selectedId = useStore(editor.store, (state) => state.openId);
   const loadFailure = useStore(editor.store, (state) => state.loadFailure);
   const hasUnsaved = useStore(editor.store, hasUnsavedEdits);
   useEffect(() => void editor.load(), [editor]);
@@ -77,7 +77,7 @@ export function MindraProfilesPanel() {
               <strong>{item.name}</strong>
               <span>{item.description || 'No description'}</span>
               <span>{[item.scopes.app && 'App', item.scopes.outlook && 'Outlook'].filter(Boolean).join(' + ')}</span>
-              {drafts[item.id] && <span>Changes not saved yet</span>}
+              {edits[item.id] && item.id !== selectedId && <span>Changes not saved yet</span>}
             </button>
           ))}
         </section>

@@ -1,5 +1,5 @@
 import { expect, it, vi } from 'vitest';
-import { createMindraEditor, hasUnsavedEdits } from './mindraEditor';
+import { createMindraEditor, formOf, hasUnsavedEdits } from './mindraEditor';
 import { mindraService } from './mindraService';
 
 vi.mock('./mindraService', () => ({
@@ -28,7 +28,7 @@ it('keeps what was edited in a Mindra while others are opened', async () => {
     nextOffset: 2,
   });
   const editor = createMindraEditor();
-  const form = () => editor.store.getState().form;
+  const form = () => formOf(editor.store.getState());
   await editor.load();
   editor.edit({ scopes: { app: false, outlook: true } });
   editor.open(reports);
@@ -62,4 +62,30 @@ it('saves one anew that was deleted in another window', async () => {
   vi.mocked(mindraService.deleteMindra).mockRejectedValue({ status: 404 });
   await editor.remove();
   expect(editor.store.getState().items).toEqual([]);
+});
+
+it('sends what was changed, and shows what another window has stored in the other fields', async () => {
+  const stored = { ...letters, instructions: 'Be kind', scopes: { app: true, outlook: false } };
+  vi.mocked(mindraService.listMindras).mockResolvedValue({ mindras: [letters], hasMore: false, nextOffset: 1 });
+  const editor = createMindraEditor();
+  await editor.load();
+  editor.edit({ description: 'For clients', scopes: { app: false } });
+  editor.edit({ name: 'Le' });
+  editor.edit({ name: 'letters' });
+  vi.mocked(mindraService.updateMindra).mockImplementation(async (_id, { scopes, ...texts }) => {
+    editor.edit({ description: 'For clients abroad' });
+    return { ...stored, ...texts, scopes: { ...stored.scopes, ...scopes } };
+  });
+  await editor.save();
+  expect(mindraService.updateMindra).toHaveBeenLastCalledWith('letters', {
+    description: 'For clients',
+    scopes: { app: false },
+  });
+  const state = editor.store.getState();
+  expect(formOf(state)).toEqual({
+    ...stored,
+    description: 'For clients abroad',
+    scopes: { app: false, outlook: false },
+  });
+  expect(state.edits).toEqual({ letters: { description: 'For clients abroad' } });
 });

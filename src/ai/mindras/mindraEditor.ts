@@ -1,8 +1,8 @@
-import { dequal } from 'dequal';
 import { createStore } from 'zustand/vanilla';
+import { differences } from '../../data/autosave/useUnsavedForm';
 import { errorText } from '../../shared/errorText';
 import { asRecord } from '../../shared/json';
-import { type MindraFields, type MindraItem, mindraService } from './mindraService';
+import { type MindraEdits, type MindraItem, mindraService } from './mindraService';
 
 const EMPTY_MINDRA_FORM: MindraItem = {
   id: '',
@@ -16,30 +16,46 @@ const EMPTY_MINDRA_FORM: MindraItem = {
 type Work = 'loading' | 'saving' | 'drafting' | 'uploading';
 
 export interface MindraEditorState extends Record<Work, boolean> {
+  /** As they are stored. */
   items: MindraItem[];
   /** Why the items could not be read. */
   loadFailure: string | null;
-  form: MindraItem;
-  /** By id, what was edited and not saved before another Mindra was opened. */
-  drafts: Record<string, MindraItem>;
+  /** The open one; empty for a new one. */
+  openId: string;
+  /** By id, what was edited and is not saved yet, also of those that are not open. */
+  edits: Readonly<Record<string, MindraEdits>>;
   chosenFiles: File[];
   draftPrompt: string;
   outcome: { type: 'error' | 'success'; text: string } | null;
 }
 
-const EDITED_FIELDS = ['name', 'description', 'instructions', 'scopes'] as const;
-
-function isFormUnsaved({ items, form }: MindraEditorState): boolean {
-  const saved = items.find(({ id }) => id === form.id) ?? EMPTY_MINDRA_FORM;
-  return EDITED_FIELDS.some((field) => !dequal(form[field], saved[field]));
+function withEdits(item: MindraItem, { scopes, ...texts }: MindraEdits = {}): MindraItem {
+  return { ...item, ...texts, scopes: { ...item.scopes, ...scopes } };
 }
+
+function findEdits({ id: _, files: _files, scopes, ...texts }: MindraItem, before: MindraItem): MindraEdits {
+  const changed = differences(scopes, before.scopes);
+  return { ...differences(texts, before), ...(Object.keys(changed).length > 0 && { scopes: changed }) };
+}
+
+const storedOf = ({ items }: Pick<MindraEditorState, 'items'>, id: string): MindraItem =>
+  items.find((item) => item.id === id) ?? EMPTY_MINDRA_FORM;
+
+/** What the form shows: the stored Mindra with the edits over it. */
+export const formOf = (state: Pick<MindraEditorState, 'items' | 'openId' | 'edits'>, id = state.openId): MindraItem =>
+  withEdits(storedOf(state, id), state.edits[id]);
+
+type EditsById = MindraEditorState['edits'];
+
+const withEditsOf = (id: string, edits: MindraEdits, { [id]: _, ...others }: EditsById): EditsById =>
+  Object.keys(edits).length > 0 ? { ...others, [id]: edits } : others;
 
 /** It was deleted in another window. */
 const isGone = (error: unknown) => asRecord(error).status === 404;
 
 /** Chosen files are uploaded by a button of their own. */
 export const hasUnsavedEdits = (state: MindraEditorState): boolean =>
-  isFormUnsaved(state) || state.chosenFiles.length > 0 || Object.keys(state.drafts).length > 0;
+  state.chosenFiles.length > 0 || Object.keys(state.edits).length > 0;
 
 export type MindraEditor = ReturnType<typeof createMindraEditor>;
 
@@ -48,8 +64,8 @@ export function createMindraEditor() {
   const store = createStore<MindraEditorState>(() => ({
     items: [],
     loadFailure: null,
-    form: EMPTY_MINDRA_FORM,
-    drafts: {},
+    openId: '',
+    edits: {},
     chosenFiles: [],
     draftPrompt: '',
     outcome: null,
@@ -63,32 +79,30 @@ export function createMindraEditor() {
   let openedForms = 0;
 
   const fail = (text: string) => setState({ outcome: { type: 'error', text } });
-  const changeForm = (changes: Partial<MindraItem>) => setState(({ form }) => ({ form: { ...form, ...changes } }));
 
-  /** Fills the form, with what was typed for this Mindra earlier. "New Mindra" pressed in a new one starts over. */
-  function open(item = EMPTY_MINDRA_FORM): void {
-    openedForms += 1;
-    const { form: left, drafts } = getState();
-    const { [item.id]: draft, ...others } = drafts;
-    const isKept = left.id !== item.id && isFormUnsaved(getState());
-    setState({
-      form: draft ? { ...draft, files: item.files } : item,
-      drafts: isKept ? { ...others, [left.id]: left } : others,
-      chosenFiles: [],
-      outcome: null,
+  function edit(changes: MindraEdits): void {
+    setState((state) => {
+      const { openId, edits } = state;
+      const found = findEdits(withEdits(formOf(state), changes), storedOf(state, openId));
+      return { edits: withEditsOf(openId, found, edits) };
     });
   }
 
-  function putInList(item: MindraItem): void {
-    const { items } = getState();
-    const isListed = items.some(({ id }) => id === item.id);
-    setState({ items: isListed ? items.map((other) => (other.id === item.id ? item : other)) : [item, ...items] });
+  /** Fills the form, with what was typed for this Mindra earlier. "New Mindra" pressed in a new one starts over. */
+  function open({ id } = EMPTY_MINDRA_FORM): void {
+    openedForms += 1;
+    setState(({ openId, edits }) => ({
+      openId: id,
+      edits: openId === id ? withEditsOf(id, {}, edits) : edits,
+      chosenFiles: [],
+      outcome: null,
+    }));
   }
 
   function removeFromList(id: string): void {
-    setState(({ items, drafts: { [id]: _draft, ...drafts } }) => ({
+    setState(({ items, edits }) => ({
       items: items.filter((item) => item.id !== id),
-      drafts,
+      edits: withEditsOf(id, {}, edits),
     }));
   }
 
@@ -110,8 +124,8 @@ export function createMindraEditor() {
     store,
     open,
 
-    edit(changes: Partial<MindraFields>): void {
-      changeForm(changes);
+    edit(changes: MindraEdits): void {
+      edit(changes);
       if (getState().outcome?.type === 'success') setState({ outcome: null });
     },
 
@@ -120,8 +134,12 @@ export function createMindraEditor() {
       setState({ loading: true, loadFailure: null });
       try {
         const { mindras } = await mindraService.listMindras();
-        setState({ items: mindras });
-        if (askingForm === openedForms && getState().form === EMPTY_MINDRA_FORM) open(mindras[0]);
+        // What was deleted elsewhere stays while it has edits, which are saved as a new one.
+        setState(({ items, edits }) => ({
+          items: [...mindras, ...items.filter(({ id }) => edits[id] && !mindras.some((item) => item.id === id))],
+        }));
+        const { openId, edits } = getState();
+        if (askingForm === openedForms && !openId && !edits['']) open(mindras[0]);
       } catch (error) {
         setState({ loadFailure: errorText(error, 'Could not load Mindras.') });
       } finally {
@@ -131,18 +149,29 @@ export function createMindraEditor() {
 
     save: () =>
       run('saving', 'Could not save Mindra.', async (isStillOpen) => {
-        const sent = getState().form;
-        const { id, files: _files, ...fields } = sent;
+        const { openId: id, edits } = getState();
+        const sent = formOf(getState());
+        const { id: _id, files: _files, ...fields } = sent;
         const update = () =>
-          mindraService.updateMindra(id, fields).catch((error: unknown) => {
+          mindraService.updateMindra(id, edits[id] ?? {}).catch((error: unknown) => {
             if (!isGone(error)) throw error;
-            removeFromList(id);
             return mindraService.createMindra(fields);
           });
         const saved = await (id ? update() : mindraService.createMindra(fields));
-        putInList(saved);
-        // What was typed while it was saving stays.
-        if (isStillOpen()) changeForm(getState().form === sent ? saved : { id: saved.id });
+        const isOpen = isStillOpen();
+        setState((state) => {
+          const others = withEditsOf(id, {}, state.edits);
+          // What was typed while it was saving stays. It may also be for another new one, which has no id either.
+          const typed = findEdits(formOf(state, id), sent);
+          const isAnother = !id && !isOpen && state.edits[id] !== edits[id];
+          return {
+            items: state.items.some((item) => item.id === saved.id)
+              ? state.items.map((item) => (item.id === saved.id ? saved : item))
+              : [saved, ...state.items.filter((item) => item.id !== id)],
+            openId: isOpen ? saved.id : state.openId,
+            edits: isAnother ? state.edits : withEditsOf(saved.id, typed, others),
+          };
+        });
         return `Mindra saved.${getState().chosenFiles.length > 0 ? ' The chosen files are not uploaded yet.' : ''}`;
       }),
 
@@ -150,21 +179,20 @@ export function createMindraEditor() {
       const prompt = getState().draftPrompt.trim();
       if (!prompt) return fail('Describe the Mindra you want AI to draft.');
       await run('drafting', 'Could not generate Mindra draft.', async (isStillOpen) => {
-        const { name, description, instructions } = getState().form;
+        const { name, description, instructions } = formOf(getState());
         const draft = await mindraService.generateMindraDraft({ prompt, context: { name, description, instructions } });
         if (!isStillOpen()) return null;
-        changeForm({ name: draft.name, description: draft.description, instructions: draft.instructions });
+        edit({ name: draft.name, description: draft.description, instructions: draft.instructions });
         return 'AI draft ready. Review and save when it looks right.';
       });
     },
 
     async upload(): Promise<void> {
-      const { form, chosenFiles } = getState();
-      if (!form.id) return fail('Save this Mindra before uploading files.');
+      const { openId, chosenFiles } = getState();
+      if (!openId) return fail('Save this Mindra before uploading files.');
       await run('uploading', 'Could not upload Mindra files.', async () => {
-        const { id, files } = await mindraService.uploadMindraFiles(form.id, chosenFiles);
+        const { id, files } = await mindraService.uploadMindraFiles(openId, chosenFiles);
         setState(({ items }) => ({ items: items.map((item) => (item.id === id ? { ...item, files } : item)) }));
-        if (getState().form.id === id) changeForm({ files });
         if (getState().chosenFiles === chosenFiles) setState({ chosenFiles: [] });
         return 'Files uploaded.';
       });
@@ -172,15 +200,12 @@ export function createMindraEditor() {
 
     remove: () =>
       run('saving', 'Could not delete Mindra.', async () => {
-        const { id } = getState().form;
+        const { openId: id } = getState();
         await mindraService.deleteMindra(id).catch((error: unknown) => {
           if (!isGone(error)) throw error;
         });
         removeFromList(id);
-        if (getState().form.id === id) {
-          setState({ form: EMPTY_MINDRA_FORM });
-          open(getState().items[0]);
-        }
+        if (getState().openId === id) open(getState().items[0]);
         return 'Mindra deleted.';
       }),
   };

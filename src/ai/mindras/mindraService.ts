@@ -17,6 +17,9 @@ export interface MindraFields {
   scopes: { app: boolean; outlook: boolean };
 }
 
+/** What was changed of a Mindra. */
+export type MindraEdits = Partial<Omit<MindraFields, 'scopes'>> & { scopes?: Partial<MindraFields['scopes']> };
+
 export interface MindraItem extends MindraFields {
   /** Empty for one that is not saved. */
   id: string;
@@ -78,7 +81,8 @@ export const mindraService = {
     return normalizeMindra(reply.mindra);
   },
 
-  async updateMindra(id: string, body: MindraFields): Promise<MindraItem> {
+  /** Changes these fields and no others. */
+  async updateMindra(id: string, body: MindraEdits): Promise<MindraItem> {
     return normalizeMindra(
       (await mindraRequest(pathOf(id), 'Failed to update Mindra', { method: 'PUT', body })).mindra,
     );

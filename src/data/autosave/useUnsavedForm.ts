@@ -11,9 +11,12 @@ export interface UnsavedForm {
   discard: () => void;
 }
 
-/** The values that are not the same in `others`. */
-export const differences = (values: JsonRecord, others: JsonRecord): JsonRecord =>
-  Object.fromEntries(Object.entries(values).filter(([field, value]) => !dequal(value, others[field])));
+/** The values that are not the same in `others`: what a form sends of its fields, so that it leaves all others alone. */
+export function differences<Values extends object>(values: Values, others: NoInfer<Partial<Values>>): Partial<Values> {
+  const changed: Partial<Values> = { ...values };
+  for (const field in changed) if (dequal(changed[field], others[field])) delete changed[field];
+  return changed;
+}
 
 /**
  * For a form with a "Save" button: keeps its edits in this tab when it is left, also by a reload or for another account.

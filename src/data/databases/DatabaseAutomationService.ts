@@ -36,7 +36,8 @@ export const DatabaseAutomationService = {
       automationRequest(databasePath(databaseId), { method: 'POST', body: { ...automation, request_id } }),
     ).then(automationOf),
   getAutomation: (id: string) => automationRequest(automationPath(id)).then(automationOf),
-  updateAutomation: (id: string, body: DatabaseAutomation) =>
+  /** Changes these fields and no others. */
+  updateAutomation: (id: string, body: Partial<DatabaseAutomation>) =>
     automationRequest(automationPath(id), { method: 'PUT', body }).then(automationOf),
   deleteAutomation: (id: string) => automationRequest(automationPath(id), { method: 'DELETE' }).then(() => true),
   listRuns: async (id: string) => (await automationRequest(`${automationPath(id)}/runs`)).runs ?? [],

@@ -1,19 +1,44 @@
 import { catchTyping } from '../../kit/typedAhead';
+import { writeLinesAbove } from '../../shared/blocks/pageBlocks';
 import { logger } from '../../shared/logger';
+import { extractTitle } from '../../shared/titles';
 import { saveWhenReachable } from '../autosave/reconnect';
+import { requireUserId } from '../currentUser';
 import { findDocument } from './openPages';
 import { PageService } from './PageService';
+import { openDocument } from './pageDocument';
 
 type Notify = (message: string) => void;
 
-/** A page that is left before it can take what was typed for it keeps that as its title. */
-export async function saveTypedTitle(pageId: string, typed: string, notify: Notify): Promise<void> {
-  const title = typed.replaceAll('\n', ' ').trim();
+/** What somebody types for a page that is not there yet: its title up to the first Enter, and then its text. */
+export function splitTyped(typed: string): { title: string; lines: string[] } {
+  const [title = '', ...lines] = typed.trimEnd().split('\n');
+  return { title: title.trim(), lines };
+}
+
+/** Begins a page with these lines, whether it is open here or not. Its document sends them until they are stored. */
+export async function beginTextWith(pageId: string, lines: readonly string[]): Promise<void> {
+  if (lines.length === 0) return;
+  const stored = findDocument(pageId) ? null : await saveWhenReachable(() => PageService.getPage(pageId));
+  const document = findDocument(pageId) ?? (stored && openDocument(stored, await requireUserId()));
+  const [first, ...others] = document?.blocks ?? [];
+  if (!document || !first) return;
+  // A database has a name and no text.
+  if (document.page.type === 'database')
+    document.changeTitle([extractTitle(document.page), ...lines].join(' ').replace(/\s+/g, ' '));
+  else document.edit([...writeLinesAbove(first, lines), ...others]);
+  await document.queue.flushQueue();
+}
+
+/** A page that is left before it can take what was typed for it keeps that all the same. */
+export async function saveTyped(pageId: string, typed: string, notify: Notify): Promise<void> {
+  const { title, lines } = splitTyped(typed);
   try {
-    await saveWhenReachable(() => PageService.updatePage(pageId, { title }));
+    if (title !== '') await saveWhenReachable(() => PageService.updatePage(pageId, { title }));
+    await beginTextWith(pageId, lines);
   } catch (error) {
-    logger.error('Error naming a page:', error);
-    notify(`Failed to name the page "${title}".`);
+    logger.error('Error saving what was typed for a page:', error);
+    notify(`Failed to save what you typed for a new page: "${[title, ...lines].join(' ').trim()}".`);
   }
 }
 
@@ -22,7 +47,7 @@ export function catchTitle(pageId: string, notify: Notify): void {
   catchTyping(pageId, {
     onLeft: (typed) => {
       // A page that is there has taken it, unless it has got a name, or none can be written.
-      if (!findDocument(pageId)) void saveTypedTitle(pageId, typed, notify);
+      if (!findDocument(pageId)) void saveTyped(pageId, typed, notify);
     },
   });
 }

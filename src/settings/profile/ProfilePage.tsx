@@ -7,7 +7,7 @@ import { useAuth } from '../../core/auth/useAuth';
 import { READ_ONCE } from '../../core/backend/queryOptions';
 import type { AuthUser } from '../../core/backend/types';
 import { useNotification } from '../../core/notices/NotificationProvider';
-import { textsOf, useUnsavedForm } from '../../data/autosave/useUnsavedForm';
+import { differences, textsOf, useUnsavedForm } from '../../data/autosave/useUnsavedForm';
 import { profilePictureAddress } from '../../data/users/profilePicture';
 import { Avatar, AvatarFallback, AvatarImage } from '../../kit/Avatar';
 import { cx } from '../../kit/cx';
@@ -26,21 +26,12 @@ import {
   displayNameOf,
   type FieldErrors,
   initialsOf,
-  mergeEdits,
   type ProfileForm,
   USERNAME_TAKEN,
   type UserProfile,
   validateProfileForm,
 } from './profileRules';
-import {
-  isEmailRefused,
-  isUsernameTaken,
-  lastSaveEnded,
-  loadProfile,
-  readProfile,
-  saveForm,
-  saveProfile,
-} from './profileStore';
+import { isEmailRefused, isUsernameTaken, lastSaveEnded, loadProfile, saveForm, saveProfile } from './profileStore';
 
 const FIELDS = [
   {
@@ -69,6 +60,12 @@ const FIELDS = [
 const longDate = (time: string | null | undefined) =>
   time ? new Date(time).toLocaleDateString(undefined, { dateStyle: 'long' }) : null;
 
+const formOf = (user: AuthUser, profile: UserProfile | null): ProfileForm => ({
+  username: profile?.username ?? '',
+  full_name: profile?.full_name ?? '',
+  email: profile?.email ?? user.email ?? '',
+});
+
 interface ProfileDetailsProps {
   user: AuthUser;
   profile: UserProfile | null;
@@ -81,13 +78,8 @@ interface ProfileDetailsProps {
 function ProfileDetails({ user, profile, onCancel, isReloaded }: ProfileDetailsProps) {
   const id = useId();
   const { showNotification } = useNotification();
-  const [form, setForm] = useState<ProfileForm>({
-    username: profile?.username ?? '',
-    full_name: profile?.full_name ?? '',
-    email: profile?.email ?? user.email ?? '',
-  });
+  const [form, setForm] = useState(() => formOf(user, profile));
   const picture = profilePictureAddress(profile?.avatar_url);
-  const stored = useRef<Partial<UserProfile> | null>(profile);
   const [saved, setSaved] = useState(form);
   const unsaved = useUnsavedForm('profile-page', form, saved);
   const [errors, setErrors] = useState<FieldErrors>({});
@@ -108,19 +100,9 @@ function ProfileDetails({ user, profile, onCancel, isReloaded }: ProfileDetailsP
     if (Object.keys(found).length > 0) return;
     setMode('saving');
     try {
-      // Another window may have changed other fields since this one read them.
-      const merged = await saveForm(async () => {
-        const newest = mergeEdits(form, stored.current, await readProfile(user.id));
-        await saveProfile(user.id, {
-          username: newest.username || null,
-          full_name: newest.full_name || null,
-          email: newest.email,
-        });
-        return newest;
-      });
-      stored.current = merged;
-      setSaved(merged);
-      setForm((typed) => mergeEdits(typed, form, merged));
+      const stored = formOf(user, await saveForm(() => saveProfile(user.id, differences(form, saved))));
+      setSaved(stored);
+      setForm((typed) => ({ ...stored, ...differences(typed, form) }));
       showNotification({ type: 'success', message: 'Profile updated successfully' });
       setMode('viewing');
     } catch (error) {

@@ -1,11 +1,11 @@
 import { useQuery } from '@tanstack/react-query';
 import { UserRound } from 'lucide-react';
-import { type FormEvent, useId, useRef, useState } from 'react';
+import { type FormEvent, useId, useState } from 'react';
 import { useAuth } from '../../core/auth/useAuth';
 import { READ_ONCE } from '../../core/backend/queryOptions';
 import type { AuthUser } from '../../core/backend/types';
 import { useNotification } from '../../core/notices/NotificationProvider';
-import { textsOf, useUnsavedForm } from '../../data/autosave/useUnsavedForm';
+import { differences, textsOf, useUnsavedForm } from '../../data/autosave/useUnsavedForm';
 import { profilePictureAddress } from '../../data/users/profilePicture';
 import { Input } from '../../kit/Input';
 import { LoadingSpinner } from '../../kit/LoadingSpinner';
@@ -25,7 +25,7 @@ import shared from '../settings.module.css';
 import { AvatarSection } from './AvatarSection';
 import { LoadFailure } from './LoadFailure';
 import styles from './profile.module.css';
-import { avatarRefusal, mergeEdits, USERNAME_TAKEN, type UserProfile } from './profileRules';
+import { avatarRefusal, USERNAME_TAKEN, type UserProfile } from './profileRules';
 import {
   isUsernameTaken,
   lastSaveEnded,
@@ -46,16 +46,17 @@ const ACTIONS = {
   remove: { done: 'Avatar removed successfully!', failed: 'Failed to remove avatar', log: 'Error removing avatar:' },
 };
 
+const formOf = (user: AuthUser, profile: UserProfile | null) => ({
+  full_name: profile?.full_name || user.user_metadata?.full_name || '',
+  username: profile?.username ?? '',
+  bio: profile?.bio ?? '',
+});
+
 function ProfileFields({ user, profile }: { user: AuthUser; profile: UserProfile | null }) {
   const id = useId();
   const { showNotification } = useNotification();
-  const [form, setForm] = useState({
-    full_name: profile?.full_name || user.user_metadata?.full_name || '',
-    username: profile?.username ?? '',
-    bio: profile?.bio ?? '',
-  });
+  const [form, setForm] = useState(() => formOf(user, profile));
   const [picture, setPicture] = useState(() => profilePictureAddress(profile?.avatar_url) ?? '');
-  const stored = useRef<Partial<UserProfile> | null>(profile);
   const [saved, setSaved] = useState(form);
   const unsaved = useUnsavedForm('profile', form, saved);
   const bind = (field: keyof typeof form) => ({
@@ -84,12 +85,9 @@ function ProfileFields({ user, profile }: { user: AuthUser; profile: UserProfile
     event.preventDefault();
     const edits = { full_name: form.full_name.trim(), username: form.username.trim(), bio: form.bio.trim() };
     void run('save', async () => {
-      // Another window may have changed other fields since this one read them.
-      const merged = mergeEdits(edits, stored.current, await readProfile(user.id));
-      await saveProfile(user.id, merged);
-      stored.current = merged;
-      setSaved(merged);
-      setForm((typed) => mergeEdits(typed, form, merged));
+      const stored = formOf(user, await saveProfile(user.id, differences(edits, saved)));
+      setSaved(stored);
+      setForm((typed) => ({ ...stored, ...differences(typed, form) }));
     });
   };
 

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { avatarExtension, avatarRefusal, mergeEdits, validateProfileForm } from './profileRules';
+import { avatarExtension, avatarRefusal, validateProfileForm } from './profileRules';
 
 test.each([
   ['', 'ada@example.com', {}],
@@ -21,11 +21,4 @@ test.each([
 
 test("a picture's extension cannot cut its address short", () => {
   expect(['me.final.PNG', 'photo', 'photo #1?'].map(avatarExtension)).toEqual(['PNG', 'photo', 'photo__1_']);
-});
-
-test('a save keeps what another window stored in the fields that were not edited', () => {
-  const base = { full_name: 'Ada', username: 'ada', bio: null, avatar_url: 'old.png' };
-  const newest = { full_name: 'A. L.', username: 'ada', bio: 'Countess', avatar_url: null };
-  const form = { full_name: 'Ada Lovelace', username: '', bio: '', avatar_url: 'old.png' };
-  expect(mergeEdits(form, base, newest)).toEqual({ ...form, bio: 'Countess', avatar_url: '' });
 });

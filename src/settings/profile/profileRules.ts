@@ -27,21 +27,6 @@ export function avatarRefusal({ type, size }: Pick<File, 'type' | 'size'>): stri
 export const avatarExtension = (fileName: string) =>
   fileName.slice(fileName.lastIndexOf('.') + 1).replace(/[^\w-]/g, '_');
 
-type Texts<Field extends string> = Partial<Record<Field, string | null>> | null;
-
-/** The form's edits over the newest values: a field that was not edited since `base` takes the newest value. */
-export function mergeEdits<Field extends string>(
-  form: Record<Field, string>,
-  base: NoInfer<Texts<Field>>,
-  newest: NoInfer<Texts<Field>>,
-): Record<Field, string> {
-  const merged = { ...form };
-  for (const field in form) {
-    if (form[field] === (base?.[field] ?? '')) merged[field] = newest?.[field] ?? '';
-  }
-  return merged;
-}
-
 export function validateProfileForm({ username, email }: Pick<ProfileForm, 'username' | 'email'>): FieldErrors {
   const errors: FieldErrors = {};
   if (/\W/.test(username)) errors.username = 'Username can only contain letters, numbers, and underscores';

@@ -16,7 +16,7 @@ export const isEmailRefused = (error: unknown) => asRecord(error).code === '4250
 /** The newest save, also of a form that has been left. */
 let lastSave: Promise<unknown> = Promise.resolve();
 
-/** Runs a save of the whole form. A form that is opened before it ends waits for it, or it would show the old values. */
+/** Runs the save of a form. One that is opened before it ends waits for it, or it would show the old values. */
 export function saveForm<Result>(save: () => Promise<Result>): Promise<Result> {
   const saved = trackAccountSave(save());
   lastSave = saved.catch(() => {});
@@ -56,17 +56,20 @@ async function mirrorToAuthUser({ full_name, avatar_url }: Partial<UserProfile>)
   if (error) logger.warn('Could not update auth user metadata:', error);
 }
 
-/** Changes these fields of the user's row and no others. */
-export async function saveProfile(userId: string, fields: Partial<UserProfile>): Promise<void> {
+/** Changes these fields of the user's row and no others, and gives the row. */
+export async function saveProfile(userId: string, fields: Partial<UserProfile>): Promise<UserProfile> {
   const row = { ...fields, id: userId, updated_at: new Date().toISOString() };
-  const { error } = await profiles().upsert(row, { onConflict: 'id' });
-  if (error) throw error;
-  await mirrorToAuthUser(fields);
+  // An empty name can belong to one account only.
+  if (row.username === '') row.username = null;
+  const { data, error } = await profiles().upsert(row, { onConflict: 'id' }).select().single();
+  if (error || !data) throw error ?? new Error('The saved profile was not returned');
+  if ('full_name' in fields || 'avatar_url' in fields) await mirrorToAuthUser(fields);
   // Database entries show names and pictures from a cache.
   import('../../data/users/UserInfoService').then(
     ({ UserInfoService }) => UserInfoService.clearCache(),
     (failure: unknown) => logger.warn('Could not refresh the names in databases:', failure),
   );
+  return data;
 }
 
 /** A picture that lies elsewhere, such as at a sign-in provider, has no object here. */

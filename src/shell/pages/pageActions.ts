@@ -10,7 +10,7 @@ import { expectNewPage, findDocument, onOpenPageChange } from '../../data/pages/
 import { PageService } from '../../data/pages/PageService';
 import { toPageSummary } from '../../data/pages/pageSummary';
 import { TalvoDocsHomeService } from '../../data/pages/TalvoDocsHomeService';
-import { catchTitle, saveTypedTitle } from '../../data/pages/typedTitle';
+import { catchTitle, saveTyped } from '../../data/pages/typedTitle';
 import { isTouchFirst } from '../../kit/keys';
 import {
   catchTyping,
@@ -209,7 +209,7 @@ export async function createAndOpenPage(
       withUnloadGuard(async () => {
         const page = await creation;
         if (!page) return;
-        await saveTypedTitle(page.id, text, notify);
+        await saveTyped(page.id, text, notify);
         void refreshWorkspace();
       }),
   });

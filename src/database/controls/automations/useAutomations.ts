@@ -3,6 +3,7 @@ import { useState } from 'react';
 import { useStore } from 'zustand';
 import { ApiError } from '../../../core/backend/apiRequest';
 import { useNotification } from '../../../core/notices/NotificationProvider';
+import { differences } from '../../../data/autosave/useUnsavedForm';
 import { DatabaseAutomationService as service } from '../../../data/databases/DatabaseAutomationService';
 import type { DatabaseAutomation } from '../../../shared/automationRecords';
 import type { SchemaProperty } from '../../../shared/databaseTypes';
@@ -27,7 +28,10 @@ export function useAutomations(databaseId: string, properties: readonly SchemaPr
   const saved = list.data ?? [];
   const [opened, setOpened] = useState<DatabaseAutomation | null>(null);
   const unsaved = useStore(unsavedAutomations, (drafts) => drafts.get(databaseId));
-  const draft = prepareAutomationDraft(unsaved ?? opened ?? saved[0], databaseId, properties);
+  const chosen = unsaved?.opened ?? opened ?? saved[0];
+  const stored = saved.find(({ id }) => id === chosen?.id);
+  const shown = stored ?? chosen;
+  const draft = prepareAutomationDraft(shown && { ...shown, ...unsaved?.edits }, databaseId, properties);
   const open = (automation: DatabaseAutomation | null) => {
     setOpened(automation);
     dropUnsavedAutomation(databaseId);
@@ -38,7 +42,9 @@ export function useAutomations(databaseId: string, properties: readonly SchemaPr
 
   const save = useMutation({
     mutationFn: () =>
-      draft.id ? service.updateAutomation(draft.id, draft) : service.createAutomation(databaseId, draft),
+      draft.id
+        ? service.updateAutomation(draft.id, differences(draft, stored ?? {}))
+        : service.createAutomation(databaseId, draft),
     onSuccess: (stored) => {
       const replaced = saved.map((one) => (one.id === stored.id ? stored : one));
       client.setQueryData(queryKey, replaced.includes(stored) ? replaced : [...saved, stored]);
@@ -50,7 +56,7 @@ export function useAutomations(databaseId: string, properties: readonly SchemaPr
       onFailure('save')(error);
       if (!(error instanceof ApiError && error.status === 404)) return;
       // Somebody has deleted it meanwhile: the next save makes a new one of what is written here.
-      keepUnsavedAutomation(databaseId, { ...draft, id: undefined });
+      keepUnsavedAutomation(databaseId, { opened: { ...draft, id: undefined }, edits: {} });
       void list.refetch();
     },
   });
@@ -73,7 +79,8 @@ export function useAutomations(databaseId: string, properties: readonly SchemaPr
     isSaving: save.isPending || remove.isPending,
     reload: () => void list.refetch(),
     openSaved: (id: string) => open(saved.find((one) => one.id === id) ?? null),
-    change: (patch: Partial<DatabaseAutomation>) => keepUnsavedAutomation(databaseId, { ...draft, ...patch }),
+    change: (patch: Partial<DatabaseAutomation>) =>
+      keepUnsavedAutomation(databaseId, { opened: draft, edits: { ...unsaved?.edits, ...patch } }),
     startNew,
     save: () => save.mutate(),
     remove: () => (draft.id ? remove.mutate(draft.id) : startNew()),

@@ -1,9 +1,12 @@
 import { watchWaiting } from '../../../core/app/historyNavigation';
 import { navigateInApp } from '../../../core/links/openLink';
 import type { Notifications } from '../../../core/notices/NotificationProvider';
+import { isTemporary, saveWhenReachable } from '../../../data/autosave/reconnect';
+import { beginTextWith, splitTyped } from '../../../data/pages/typedTitle';
 import { isTouchFirst } from '../../../kit/keys';
 import { catchTyping, isCatchingTyping, keepCatchingTyping, leaveTyping } from '../../../kit/typedAhead';
 import { errorText } from '../../../shared/errorText';
+import { logger } from '../../../shared/logger';
 import { buildPagePath } from '../../../shared/pagePaths';
 import { extractTitle, isUntitledTitle } from '../../../shared/titles';
 import { getRowOpenMode } from '../../engine/layouts/viewFormats';
@@ -31,6 +34,16 @@ export function createRowOpener({
   editName: (rowId: string) => void;
   notify: Notifications['showNotification'];
 }): OpenRow {
+  /** The row was left before its page could take what was typed for it. */
+  function keepTyped(rowId: string, typed: string): void {
+    const { title, lines } = splitTyped(typed);
+    if (title !== '') saveName(rowId, title);
+    if (lines.length === 0) return;
+    saveWhenReachable(() => newRows.stored(rowId), undefined, isTemporary)
+      .then(() => beginTextWith(rowId, lines))
+      .catch((error: unknown) => logger.error('Error saving the text of a new row:', error));
+  }
+
   return (event, row) => {
     const target = event && 'target' in event ? event.target : null;
     if (target instanceof Element && target.closest(ROW_CONTROLS)) return;
@@ -48,7 +61,7 @@ export function createRowOpener({
     // A new row has no page until it is stored, and people name it at once. On a touch screen they tap a field first.
     const isNamed = isTouchFirst() || !isUntitledTitle(extractTitle(row));
     if (!isNamed && !keepCatchingTyping(row.id))
-      catchTyping(row.id, { isRenaming: true, onLeft: (name) => saveName(row.id, name.trim()) });
+      catchTyping(row.id, { isRenaming: true, onLeft: (typed) => keepTyped(row.id, typed) });
     const isWaiting = watchWaiting();
     const openIfAwaited = () => {
       if (isCatchingTyping(row.id) || isWaiting()) open();

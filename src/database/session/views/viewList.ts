@@ -296,7 +296,7 @@ export function createViewList({
           const patch: ViewPatch = { view_type: layout, format: getDefaultViewFormat(layout, schema()) };
           // An icon that nobody chose follows the layout.
           if (view.config?.icon === viewTypeIcon(view.view_type)) {
-            patch.config = { ...view.config, icon: viewTypeIcon(layout) };
+            patch.config = { icon: viewTypeIcon(layout) };
           }
           const answer = await send(view, patch);
           // The settings of the layout before mean nothing in this one.
@@ -313,7 +313,7 @@ export function createViewList({
       setViews(moved);
       return withErrorNotice(
         async () => {
-          await Promise.all(moved.map((view) => send(view, { config: view.config })));
+          await Promise.all(moved.map((view) => send(view, { config: { view_order: view.config.view_order } })));
           return moved;
         },
         { log: 'Error reordering views:', message: 'Error reordering views', result: before },
@@ -345,8 +345,7 @@ export function createViewList({
     handleChangeViewIcon: (viewId, icon) =>
       withErrorNotice(
         async () => {
-          const view = find(viewId);
-          const answer = await send(view, { config: { ...view.config, icon } });
+          const answer = await send(find(viewId), { config: { icon } });
           setViews(
             changeView(views(), viewId, (held) => ({
               ...held,
