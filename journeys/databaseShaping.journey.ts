@@ -322,6 +322,9 @@ test('a shared database is restricted by people, and an automation edits a row',
 
     await button(page, 'Automations').click();
     await choose(page, 'Automation status', 'Active');
+    await choose(page, 'Action type', 'Edit pages');
+    await expect(page.getByText('Changes every page of this database: 1 at present.')).toBeVisible();
+    await choose(page, 'Action type', 'Edit property');
     await choose(page, 'Trigger type', 'Property edited');
     await choose(page, 'Trigger property', 'Note');
     await choose(page, 'Action property', 'Seen');

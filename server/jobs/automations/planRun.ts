@@ -1,6 +1,7 @@
 import { withComputedValues } from '../../../src/database/engine/computed/computeValues';
 import { zoneNamed } from '../../../src/database/engine/dates/calendar';
-import { compileFilter, filteredPropertyIds, mergeViewFilters } from '../../../src/database/engine/query/filter';
+import { compileFilter, filteredPropertyIds } from '../../../src/database/engine/query/filter';
+import { automationFilter } from '../../../src/database/engine/rows/automationFilter';
 import { type AutomationCallbacks, runAutomationActions } from '../../../src/database/engine/rows/automations';
 import {
   AutomationError,
@@ -25,7 +26,6 @@ import { latestTimezone } from '../../api/reminders/dateReminders';
 import type { Caller, Database, Sql } from '../../database/database';
 import type { Turns } from '../../workers/turns';
 import { peopleFinder } from './findPeople';
-import { conditionFilter } from './rules';
 import { recurringTriggers } from './schedule';
 
 export interface ClaimedRun {
@@ -106,10 +106,7 @@ async function readSettings(sql: Sql, { automation, now }: RunScene): Promise<Se
   );
   if (!database) return null;
   const schema = await readSchema(sql, automation.database_id);
-  const filter = mergeViewFilters({
-    viewFilter: await scopeFilter(sql, automation),
-    defaultFilter: conditionFilter(automation, schema),
-  });
+  const filter = automationFilter(automation, schema, await scopeFilter(sql, automation));
   const page = { id: database.id, properties: { [titleIdOf(schema)]: extractTitle(database) } };
   const timezone = await timezoneOf(sql, automation);
   return { page, schema, filter, timezone, time: { now, zone: zoneNamed(timezone) } };

@@ -12,6 +12,7 @@ import { withLock } from './lockedActions';
 import { keepComputedValuesCurrent } from './rows/computedRefresh';
 import { createDisplay } from './rows/displayedRows';
 import { followEditedRow } from './rows/editedRow';
+import { createHiddenRowTeller } from './rows/hiddenRows';
 import { restoreRows, retainRowsOnClose } from './rows/retainedRows';
 import { createRowQueries } from './rows/rowQuery';
 import { listenToRowSync } from './rows/rowSyncListener';
@@ -84,6 +85,7 @@ export function createSession(
   });
   const queries = createRowQueries({
     ...context,
+    placeRows: createHiddenRowTeller({ ...context, openRow: (row) => actions.openRow(undefined, row) }),
     limit,
     isNativeAndroid,
     queryRows: services.rows.queryRows,

@@ -4,6 +4,7 @@ import { ApiError } from '../../core/backend/apiRequest';
 import { BackendClient } from '../../core/backend/BackendClient';
 import { signInAs } from '../../core/testing/signInAs';
 import { RelationEngine } from '../../data/computed/RelationEngine';
+import type { RelatedPage } from '../../data/computed/relationLists';
 import type { SavedProperty } from '../../data/databases/databaseSchemas';
 import { sendBeforeClosing } from '../../data/databases/rowWrites';
 import { dispatchDatabaseRowSync, dispatchRowInserted } from '../../data/live/rowSyncEvents';
@@ -616,6 +617,28 @@ describe('the rows of a view', () => {
     stop();
   });
 
+  it.each([
+    ['the filter hides', 5, { note: 'Done' }, ''],
+    ['the search hides', 5, { note: 'Note' }, 'Task 1'],
+    ['another page of this view shows', 120, { note: 'Note' }, ''],
+    [undefined, 5, { note: 'Note' }, ''],
+  ])('tell of new ones that get out of sight: %s them', async (reason, count, values, search) => {
+    const filter = [{ property: 'note', condition: 'contains', value: 'Note' }];
+    const server = new FakeServer(makeRows(count), undefined, { query: { filter, sorts: [], groups: [] } });
+    const { session, actions, stop } = await openDatabase(server);
+    actions.search(search);
+    await vi.waitFor(() => expect(session.paging.getState().isOutdated).toBe(false));
+    await actions.loadAllRows();
+    for (const title of ['Lamp', 'Shelf']) await actions.addDatabaseRow({ title, ...values });
+    await actions.refreshLoadedRows();
+    expect(server.notices).toEqual([]);
+    actions.moveTo(null);
+    await settled();
+    for (let times = 0; times < 2; times++) await actions.refreshLoadedRows();
+    expect(server.notices).toEqual(reason ? [`"Shelf" and 1 more were added, but ${reason} them.`] : []);
+    stop();
+  });
+
   it('keep a new row whose value could not be saved', async () => {
     const filter = [{ property: 'amount', condition: 'greater_than', value: 2 }];
     const sorts = [{ id: 'sort', property_id: 'title', property: 'title', direction: 'asc' as const, order_index: 0 }];
@@ -975,6 +998,27 @@ describe('work on many rows', () => {
 
     linkNewRow.mockRejectedValue(new Error('refused'));
     expect((await actions.addDatabaseRow({}, { links }))?.computed).toBeUndefined();
+  });
+
+  it('links a new row to the one that the filter names, if only one is called that', async () => {
+    const filter = [{ property: 'client', condition: 'equals', value: 'ada' }];
+    const server = new FakeServer([], [property('title', 'title'), property('client', 'relation', 1)], {
+      query: { filter, sorts: [], groups: [] },
+    });
+    const { actions } = await openDatabase(server);
+    const linkNewRow = vi.spyOn(RelationEngine, 'linkNewRow').mockResolvedValue({ success: 1, failed: 0, errors: [] });
+    const found = (...titles: string[]) => {
+      const results = titles.map((title, index) => ({ id: `client-${index}`, title })) as RelatedPage[];
+      const list = { results, hasMore: false, nextCursor: null, totalCount: 0 };
+      vi.spyOn(RelationEngine, 'getAvailablePages').mockResolvedValue(list);
+    };
+    found('Adam', 'Ada');
+    const row = await actions.addDatabaseRow();
+    expect(linkNewRow.mock.calls).toEqual([[row?.id, ['client-1'], 'client']]);
+    expect(row?.computed).toEqual({ client: { value: [{ id: 'client-1', name: 'Ada' }] } });
+    expect(server.rows[0]?.properties).not.toHaveProperty('client');
+    found('Ada', 'Ada');
+    expect((await actions.addDatabaseRow())?.computed).toBeUndefined();
   });
 
   it('turns the names in a merged file into options, unless a column holds free text', async () => {

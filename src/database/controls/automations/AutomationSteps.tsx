@@ -168,7 +168,13 @@ function ConditionFields({ step, properties, onChange }: StepProps<AutomationCon
   );
 }
 
-export function ActionCard({ step, properties, onChange }: StepProps<AutomationAction>) {
+/** `children` say what the action changes. */
+export function ActionCard({
+  step,
+  properties,
+  onChange,
+  children,
+}: StepProps<AutomationAction> & { children: ReactNode }) {
   const config = asRecord(step.config);
   const editable = editableProperties(properties);
   const property = propertyOf(properties, config.property_id);
@@ -204,6 +210,7 @@ export function ActionCard({ step, properties, onChange }: StepProps<AutomationA
             />
           </FieldRow>
           <ValueProblem property={property} value={value} />
+          {children}
         </>
       )}
       {step.type === 'add_page' && (

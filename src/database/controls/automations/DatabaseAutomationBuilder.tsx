@@ -9,6 +9,7 @@ import { FieldRow, Hint, SelectField, TextField } from '../forms/fields';
 import { withStoredChoice } from '../forms/valueChoices';
 import { ActionCard, ConditionCard, TriggerCard } from './AutomationSteps';
 import styles from './automations.module.css';
+import { EditedPages, editsMany } from './EditedPages';
 import { RunHistory } from './RunHistory';
 import { useAutomations } from './useAutomations';
 
@@ -99,7 +100,9 @@ function AutomationForm({ draft, properties, views, onChange }: FormProps) {
           step={action}
           properties={properties}
           onChange={(next) => onChange({ actions: [next, ...otherActions] })}
-        />
+        >
+          {editsMany(action, draft.triggers) && <EditedPages {...{ draft, action, properties, views }} />}
+        </ActionCard>
       )}
     </>
   );

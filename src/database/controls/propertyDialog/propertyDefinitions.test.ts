@@ -1,8 +1,11 @@
 import { expect, it } from 'vitest';
+import { ON_DEVICE } from '../../engine/dates/calendar';
+import { compileFormula } from '../../engine/formula/evaluate';
 import { getDefaultPropertyConfig } from '../../engine/rows/firstSettings';
-import { property } from '../../engine/testing';
+import { property, row } from '../../engine/testing';
 import {
   getConfigForNewType,
+  getFormulaPropertyChips,
   getRollupFunctionOptions,
   mergeRelationConfig,
   normalizePropertyForSave,
@@ -85,4 +88,17 @@ it('forgets the reverse property and the preview when the related database chang
 it('offers the rollup functions that fit the target', () => {
   const count = (type?: string) => getRollupFunctionOptions(type ? property('T', type) : undefined).length;
   expect([undefined, 'text', 'number', 'checkbox', 'date', 'created_time'].map(count)).toEqual([22, 9, 15, 13, 14, 12]);
+});
+
+it('offers for a formula what means the property, wherever it stands', () => {
+  const schema = [
+    { ...property('Net', 'number'), property_id: 'net' },
+    { ...property('Size "L"', 'number'), property_id: 'size' },
+    { ...property('Size "L"', 'number'), property_id: 'size_2' },
+  ];
+  const written = getFormulaPropertyChips(schema).map(({ snippet }) => `if(true, ${snippet}, 0)`);
+  const values = { net: 120, size: 3, size_2: 5 };
+  expect(written.map((expression) => compileFormula(expression, schema, ON_DEVICE)(row('1', values)))).toEqual([
+    120, 3, 5,
+  ]);
 });

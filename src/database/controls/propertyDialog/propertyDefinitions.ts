@@ -9,8 +9,9 @@ import type {
 import { asRecord } from '../../../shared/json';
 import { isRecord, lookupTable } from '../../../shared/objects';
 import { normalizeDateConfig } from '../../engine/dates/dates';
+import { propertyFinder } from '../../engine/formula/evaluate';
 import { findFormulaFault } from '../../engine/formula/faults';
-import { quoteName } from '../../engine/formula/rename';
+import { quoteName, reachingName } from '../../engine/formula/rename';
 import { ROLLUP_FUNCTIONS } from '../../engine/rollup/catalog';
 import { normalizeButtonConfig } from '../../engine/rows/buttons';
 import { getDefaultPropertyConfig } from '../../engine/rows/firstSettings';
@@ -134,15 +135,15 @@ export function getRollupFunctionOptions(target?: SchemaProperty) {
   );
 }
 
-export function getFormulaPropertyChips(properties: readonly SchemaProperty[], excludedPropertyId?: string) {
-  return properties
-    .filter(({ property_id }) => property_id && property_id !== excludedPropertyId)
-    .map(({ property_id: id, property_name: label, property_type: type }) => ({
-      id,
-      label,
-      type,
-      snippet: quoteName(label),
-    }));
+/** What the formula editor offers to insert. A name that is only quoted is a text in many places. */
+export function getFormulaPropertyChips(properties: readonly SchemaProperty[]) {
+  const find = propertyFinder(properties);
+  return properties.map((property) => ({
+    id: property.property_id,
+    label: property.property_name,
+    type: property.property_type,
+    snippet: `prop(${quoteName(reachingName(property, find))})`,
+  }));
 }
 
 /** Applies a change to a relation's settings. What belongs to the related database goes when that changes. */

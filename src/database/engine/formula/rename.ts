@@ -12,6 +12,10 @@ export type Schemas = ReadonlyMap<string | undefined, readonly SchemaProperty[]>
 
 export const quoteName = (name: string): string => `"${name.replace(/["\\]/g, '\\$&')}"`;
 
+/** What a formula has to call a property: of two with one name, the name reaches only one. */
+export const reachingName = (property: SchemaProperty, find: (name: string) => SchemaProperty | undefined): string =>
+  find(property.property_name) === property ? property.property_name : property.property_id;
+
 const PLAIN_NAME = /^[A-Za-z_]\w*$/;
 
 /** A property goes on naming its options while it has another type. */
@@ -129,8 +133,7 @@ export function compileNameFollower(before: Schemas, after: Schemas): NameFollow
       if (!property) return undefined;
       const isNameUnaffected = property.property_name === old.property_name || written !== old.property_name;
       if (isNameUnaffected && findAfter(written) === property) return undefined;
-      // Of two properties with one name, the name reaches only one.
-      const name = findAfter(property.property_name) === property ? property.property_name : property.property_id;
+      const name = reachingName(property, findAfter);
       const bare = PLAIN_NAME.test(name) ? name : `prop(${quoteName(name)})`;
       return type === 'STRING' ? quoteName(name) : bare;
     };

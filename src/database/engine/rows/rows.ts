@@ -188,6 +188,8 @@ function defaultValue(property: SchemaProperty, condition: FilterRule['condition
       return isChecked(value);
     case 'date':
       return isRecord(value) ? copyValue(value) : { start: String(value) };
+    case 'links':
+      return String(value).trim();
     default:
       return undefined;
   }
@@ -200,8 +202,8 @@ function namesDeletedOption(property: SchemaProperty | undefined, value: Propert
 }
 
 /**
- * The values with which a new row passes a filter. A property is left open where rules contradict each other, or ask for
- * an option that is gone.
+ * The values with which a new row passes a filter; of a relation, the name of the row to link. A property is left open where
+ * rules contradict each other, or ask for an option that is gone.
  */
 export function getDefaultsFromFilter(filter: unknown, schema: readonly SchemaProperty[]): RowProperties {
   const found = new Map<string, { value: PropertyValue; text: string; contradicted: boolean }>();

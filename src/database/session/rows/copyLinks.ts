@@ -1,6 +1,6 @@
 import { RelationEngine } from '../../../data/computed/RelationEngine';
 import { chunksOf } from '../../../shared/chunks';
-import type { DatabaseRow, SchemaProperty } from '../../../shared/databaseTypes';
+import type { DatabaseRow, RowProperties, SchemaProperty } from '../../../shared/databaseTypes';
 import { asRecord } from '../../../shared/json';
 import { getComputedValue } from '../../engine/values/values';
 
@@ -16,6 +16,21 @@ export async function linkRow(rowId: string, relatedIds: readonly string[], prop
   for (const ids of chunksOf(relatedIds, MAX_PAIRS_PER_REQUEST)) {
     await RelationEngine.linkPages(rowId, ids, propertyId);
   }
+}
+
+const SAME_NAMES = 500;
+
+/** The rows of these names, by relation, as a row shows what it is linked to. A name that several rows have tells of none. */
+export async function findNamedLinks(rowId: string, names: RowProperties): Promise<DatabaseRow['computed']> {
+  const links: DatabaseRow['computed'] = {};
+  for (const [propertyId, name] of Object.entries(names)) {
+    const search = String(name);
+    const options = { search, sortBy: 'title', sortOrder: 'asc', limit: SAME_NAMES } as const;
+    const { results } = await RelationEngine.getAvailablePages(rowId, propertyId, options);
+    const [row, other] = results.filter(({ title }) => title.trim().toLowerCase() === search.toLowerCase());
+    if (row && !other) links[propertyId] = { value: [{ id: row.id, name: row.title }] };
+  }
+  return links;
 }
 
 /** Links are not among a row's stored values, so a new row gets them afterward: those that `source` shows. */

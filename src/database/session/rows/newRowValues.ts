@@ -45,6 +45,12 @@ export function nameMaker(values: RowProperties, access: DatabaseAccessConfig, u
   return { ...values, [id]: [...(Array.isArray(named) ? named : []), { id: userId }] };
 }
 
+const isRelation = ({ property_type }: SchemaProperty) => property_type === 'relation';
+
+/** What the rows are called that a new one is linked to, so that it passes the view's filter; by relation. */
+export const getLinkedNames = (schema: readonly SchemaProperty[], view: ViewRecord | undefined): RowProperties =>
+  getDefaultsFromFilter(view?.query?.filter, schema.filter(isRelation));
+
 interface NewRowSource {
   given?: RowProperties;
   day?: Day;
@@ -65,7 +71,8 @@ export function buildNewRowDefaults(
     property_type === 'title' ? toRichText('') : null,
   ]);
   // The filter's values keep the row in the view that it was added to.
-  const filtered = identifyPeople(getDefaultsFromFilter(view?.query?.filter, schema), schema, rows);
+  const settable = schema.filter((property) => !isRelation(property));
+  const filtered = identifyPeople(getDefaultsFromFilter(view?.query?.filter, settable), schema, rows);
   return {
     defaults: { ...getFirstStatuses(schema), ...(day !== undefined && placeOnDay(schema, view, day)) },
     values: { ...filtered, ...Object.fromEntries(empty), ...given },

@@ -26,9 +26,9 @@ import type { RowStore } from '../stores/rowStore';
 import { type SchemaStore, titlePropertyOf } from '../stores/schemaStore';
 import type { SelectionStore } from '../stores/selectionStore';
 import { currentViewOf, isAwaitingView, loadedView, type ViewStore } from '../stores/viewStore';
-import { copyLinks } from './copyLinks';
+import { copyLinks, findNamedLinks } from './copyLinks';
 import type { NewRows } from './newRows';
-import { buildNewRowDefaults, nameMaker, newRowDay } from './newRowValues';
+import { buildNewRowDefaults, getLinkedNames, nameMaker, newRowDay } from './newRowValues';
 import type { RowsInUse } from './rowsInUse';
 
 interface RowService {
@@ -85,28 +85,24 @@ export function createRowActions(context: RowActionContext): Actions {
   const properties = () => schema.getState().properties;
   const titleId = () => titlePropertyOf(properties())?.property_id ?? 'title';
 
-  /** A new row joins the page that is shown, though it is full. Gives the row after which it is added. */
-  function makeRoomOnPage(rowId: string): string | undefined {
+  /** A new row joins the page that is shown, also a full one. Gives the row after which it is added there. */
+  function addToPage(rowId: string): string | undefined {
     const { paging, entries } = display.getState();
-    if (paging.end - paging.start < paging.pageSize) return undefined;
     views.setState(({ addedIds }) => ({ addedIds: [...addedIds, rowId] }));
-    return entries.at(-1)?.id;
+    return paging.end - paging.start < paging.pageSize ? undefined : entries.at(-1)?.id;
   }
 
-  /** Links a stored row to what another one shows. Gives false after telling the user that it failed. */
-  async function linkLike(
-    source: DatabaseRow,
-    stored: DatabaseRow,
+  /** Does this with a row that is stored already, so that a failure is told and changes nothing else. */
+  async function whileLinking<Result>(
+    work: () => Promise<Result>,
     failureMessage: string,
-    schema = properties(),
-  ): Promise<boolean> {
+  ): Promise<Result | undefined> {
     try {
-      await copyLinks(source, stored.id, schema);
-      return true;
+      return await work();
     } catch (error) {
       logger.error('Failed to link a new row:', error);
       notify({ message: failureMessage, type: 'warning' });
-      return false;
+      return undefined;
     }
   }
 
@@ -179,7 +175,8 @@ export function createRowActions(context: RowActionContext): Actions {
       const stored = await service.duplicateRow(options);
       // The sub-items stay those of the source.
       const copied = properties().filter(({ property_config }) => property_config.sub_item_role !== 'children');
-      await linkLike(sourceRow, stored, 'Row duplicated, but its relations could not be copied', copied);
+      const copyAll = () => copyLinks(sourceRow, stored.id, copied);
+      await whileLinking(copyAll, 'Row duplicated, but its relations could not be copied');
       return stored;
     };
     return storeNewRow(copy, store, { afterId });
@@ -255,6 +252,7 @@ export function createRowActions(context: RowActionContext): Actions {
     const starting = buildNewRowDefaults(properties(), view, source);
     starting.values = nameMaker(starting.values, display.getState().access, context.userId());
     const values = { ...starting.defaults, ...starting.values };
+    const linkedNames = getLinkedNames(properties(), view);
     const facts = { defaults: starting.defaults, schema: properties(), createdAt: new Date().toISOString() };
     /** The dates of a template, on the day that was asked for. */
     const datesFrom = async (template: string, property: NonNullable<typeof dayOf>): Promise<RowProperties> => {
@@ -278,9 +276,21 @@ export function createRowActions(context: RowActionContext): Actions {
       }
     };
 
+    const storeLinked = async (rowId: string): Promise<DatabaseRow> => {
+      const stored = await store(rowId);
+      const link = async (): Promise<DatabaseRow> => {
+        const computed = { ...(await findNamedLinks(rowId, linkedNames)), ...links };
+        const linked = { ...stored, computed };
+        await copyLinks(linked, rowId, properties());
+        // It stays in its group until the rows are asked for again.
+        return Object.keys(computed).length > 0 ? linked : stored;
+      };
+      return (await whileLinking(link, 'Row added, but it could not be linked')) ?? stored;
+    };
+
     if (isQuiet) {
       try {
-        const row = await createWithId('row', { databaseId, given }, (rowId) => store(rowId));
+        const row = await createWithId('row', { databaseId, given }, storeLinked);
         rows.add([row]);
         return row;
       } catch (error) {
@@ -299,15 +309,9 @@ export function createRowActions(context: RowActionContext): Actions {
       properties: { ...values, ...uiState },
       ...(links && { computed: links }),
     };
-    const storeLinked = async () => {
-      const stored = await store(id);
-      const isLinked = links && (await linkLike(row, stored, 'Row added, but it could not be linked'));
-      // It stays in its group until the rows are asked for again.
-      return isLinked ? { ...stored, computed: links } : stored;
-    };
     const isWritten = extractTextFromRichText(given?.[titleId()]) !== '';
-    const storing = storeNewRow(row, storeLinked, {
-      afterId: makeRoomOnPage(id),
+    const storing = storeNewRow(row, () => storeLinked(id), {
+      afterId: addToPage(id),
       isWritten,
       isFromTemplate: Boolean(templateId),
     });
@@ -325,7 +329,7 @@ export function createRowActions(context: RowActionContext): Actions {
     async duplicateRow(row) {
       const id = generateUuid();
       const isWaiting = watchWaiting();
-      const outcome = await storeCopy(row, id, makeRoomOnPage(id));
+      const outcome = await storeCopy(row, id, addToPage(id));
       reportUnstored(outcome, 'Failed to duplicate row', 'the copy is saved');
       if (outcome === 'refused') return;
       if (outcome === 'stored') notify({ message: 'Row duplicated successfully', type: 'success' });

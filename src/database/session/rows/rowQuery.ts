@@ -61,6 +61,7 @@ export function createRowQueries({
   inUse,
   queryRows,
   onEditedRowMissing,
+  placeRows,
   notify,
 }: {
   databaseId: string;
@@ -73,6 +74,8 @@ export function createRowQueries({
   schema: SchemaStore;
   inUse: RowsInUse;
   onEditedRowMissing: (rowId: string) => void;
+  /** Takes an answer, and knows what it hides. */
+  placeRows: (answer: readonly DatabaseRow[], takeAnswer: () => void) => void;
   queryRows: (query: DatabaseQuery) => Promise<DatabaseQueryResult>;
   notify: Notifications['showNotification'];
 }): RowQueries {
@@ -116,7 +119,7 @@ export function createRowQueries({
     if (!waiting) return;
     const { answer, hasMore, ...options } = waiting;
     waiting = null;
-    rows.receive(answer, { ...options, keptIds: hasMore ? findLaterIds() : [] });
+    placeRows(answer, () => rows.receive(answer, { ...options, keptIds: hasMore ? findLaterIds() : [] }));
   }
 
   /** Shows the new rows below the one that somebody works in. */

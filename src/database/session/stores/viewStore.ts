@@ -13,7 +13,7 @@ export interface ViewState {
   search: string;
   /** The page of rows shown, from 0. */
   pageIndex: number;
-  /** The new rows that this page shows beyond its size. */
+  /** The rows that were added here. The page shows them beyond its size. */
   addedIds: readonly string[];
   /** Paper gets longer pages of rows. */
   isPrinting: boolean;

@@ -1,8 +1,10 @@
 import { useEffect, useEffectEvent, useLayoutEffect } from 'react';
 import { useStore } from 'zustand';
+import { useNotification } from '../../../core/notices/NotificationProvider';
 import { takeKeysFor, typeAgain } from '../../../kit/typedAhead';
 import type { DatabaseRow, ViewFormat } from '../../../shared/databaseTypes';
 import { showsRows } from '../../engine/layouts/layouts';
+import { hiddenRowNotice } from '../../session/rows/hiddenRows';
 import { useDatabaseSession } from '../../session/session';
 import { currentViewOf } from '../../session/stores/viewStore';
 
@@ -18,10 +20,15 @@ function useAddedRow() {
   return { addedId, getRow };
 }
 
-/** For a layout that can hide rows: the settings that bring a new one into sight, if they hide it. */
+/**
+ * For a layout that can hide rows: the settings that bring a new one into sight, if they hide it. One that gets out of sight
+ * with its first values is told of.
+ */
 export function useRevealNewRow(findSettings: (row: DatabaseRow) => ViewFormat | undefined): void {
-  const { actions } = useDatabaseSession();
+  const { actions, edit, rows } = useDatabaseSession();
+  const { showNotification } = useNotification();
   const { addedId, getRow } = useAddedRow();
+  const placedId = useStore(edit, (state) => state.placedId);
   const reveal = useEffectEvent(() => {
     const row = getRow();
     const settings = row && findSettings(row);
@@ -29,6 +36,13 @@ export function useRevealNewRow(findSettings: (row: DatabaseRow) => ViewFormat |
   });
   // biome-ignore lint/correctness/useExhaustiveDependencies: each new row is shown once
   useLayoutEffect(() => reveal(), [addedId]);
+  const tell = useEffectEvent(() => {
+    const row = placedId ? rows.getRow(placedId) : undefined;
+    if (!row || !findSettings(row)) return;
+    showNotification(hiddenRowNotice(row, 'a hidden part of this view holds', () => actions.openRow(undefined, row)));
+  });
+  // biome-ignore lint/correctness/useExhaustiveDependencies: each new row is told of once
+  useEffect(() => tell(), [placedId]);
 }
 
 /**

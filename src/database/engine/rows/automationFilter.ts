@@ -1,10 +1,11 @@
-import { AutomationError, requireProperty } from '../../../src/database/engine/rows/configuredValues';
-import { parseFormBoolean } from '../../../src/database/engine/values/plainValues';
-import { kindOf } from '../../../src/database/engine/values/propertyTypes';
-import type { DatabaseAutomation } from '../../../src/shared/automationRecords';
-import type { FilterTree, SchemaProperty } from '../../../src/shared/databaseTypes';
-import { asRecord } from '../../../src/shared/json';
-import { lookupTable } from '../../../src/shared/objects';
+import type { DatabaseAutomation } from '../../../shared/automationRecords';
+import type { FilterTree, SchemaProperty } from '../../../shared/databaseTypes';
+import { asRecord } from '../../../shared/json';
+import { lookupTable } from '../../../shared/objects';
+import { mergeViewFilters } from '../query/filter';
+import { parseFormBoolean } from '../values/plainValues';
+import { kindOf } from '../values/propertyTypes';
+import { AutomationError, requireProperty } from './configuredValues';
 
 /** The filter condition for each automation condition: with a value, and with a blank one. */
 const CONDITIONS = lookupTable<string, [string, string]>({
@@ -15,8 +16,18 @@ const CONDITIONS = lookupTable<string, [string, string]>({
   is_not_empty: ['is_not_empty', 'is_not_empty'],
 });
 
+/** The rows that an automation is about: those of its view, if it is limited to one, that meet its conditions. */
+export const automationFilter = (
+  automation: Pick<DatabaseAutomation, 'conditions'>,
+  schema: readonly SchemaProperty[],
+  viewFilter: unknown,
+): FilterTree => mergeViewFilters({ viewFilter, defaultFilter: conditionFilter(automation, schema) });
+
 /** The conditions as a filter. A filter skips rules that it cannot apply; here that would edit every row, so they fail. */
-export function conditionFilter({ conditions }: DatabaseAutomation, schema: readonly SchemaProperty[]): FilterTree {
+function conditionFilter(
+  { conditions }: Pick<DatabaseAutomation, 'conditions'>,
+  schema: readonly SchemaProperty[],
+): FilterTree {
   const filters = conditions.rules.map(asRecord).map((rule) => {
     const { property_id: property, property_type: type } = requireProperty(schema, rule.property);
     const names = CONDITIONS[String(rule.condition)];
