@@ -4,6 +4,7 @@ import type { ContentfulStatusCode } from 'hono/utils/http-status';
 import type { ServerContext } from '../context';
 import { type Caller, databaseFault } from '../database/database';
 import { bearerToken, setBodyLimit, USER_LIMIT } from '../http/body';
+import { withChange } from '../http/changes';
 import { refusalFor } from '../http/refusal';
 import { authenticate, isApiKey, isClosedToApiKeys } from './authenticate';
 
@@ -55,7 +56,7 @@ export function createFrame(context: ServerContext): Hono<ApiEnv> {
     if (caller.apiKeyId && isClosedToApiKeys(c.req.path)) {
       throw new ApiFailure(403, 'An API key cannot do this. Sign in instead.', 'api_key_not_allowed');
     }
-    c.set('caller', { ...caller, onlyDeletes: c.req.method === 'DELETE' });
+    c.set('caller', withChange(c, caller));
     setBodyLimit(c, USER_LIMIT);
     await next();
   });

@@ -25,6 +25,14 @@ export interface Caller {
   apiKeyId?: string;
   /** Set when the request only deletes. On a nearly full disk that must still work, as it is how people make room. */
   onlyDeletes?: boolean;
+  change?: NamedChange;
+}
+
+export interface NamedChange {
+  /** The same when the request is sent again because its answer got lost. */
+  name: string;
+  /** Earlier changes that this one holds as well: they may still arrive, and must not be made after it. */
+  replaced: string[];
 }
 
 export interface RowChange {
@@ -51,6 +59,16 @@ export interface TransactionOptions {
   isWanted?: () => boolean;
 }
 
+export interface ChangeOptions<T> extends TransactionOptions {
+  /**
+   * Marks the change that the request is about: it is noted under the request's name, and done once. When an earlier try
+   * has made it, this gives the answer, from what is stored now.
+   */
+  onRepeat?: (sql: Sql) => Promise<T>;
+  /** Tells apart several transactions that store one request. */
+  part?: number;
+}
+
 export interface Database {
   /** Whether the database runs inside this process, which is then its only user. */
   readonly isEmbedded: boolean;
@@ -60,7 +78,7 @@ export interface Database {
    * The work only sends statements, so that it can start again: when it keeps others waiting before it has written
    * anything, it is interrupted, and starts again after them. What still takes long after some attempts is refused.
    */
-  asUser<T>(caller: Caller, work: (sql: Sql) => Promise<T>, options?: TransactionOptions): Promise<T>;
+  asUser<T>(caller: Caller, work: (sql: Sql) => Promise<T>, options?: ChangeOptions<T>): Promise<T>;
   /** One transaction as the role `anon`, which sees what anyone on the network may see. */
   asVisitor<T>(work: (sql: Sql) => Promise<T>, options?: TransactionOptions): Promise<T>;
   /**

@@ -138,8 +138,10 @@ class EmbeddedDatabase extends PooledDatabase {
     return hasRoom && this.#disk.hasRoom('user', -reused, account);
   }
 
-  protected async commit(client: pg.ClientBase): Promise<void> {
-    const results = await client.query<{ notices: string | null }>('select notices.pending() as notices; commit');
+  protected async commit(client: pg.ClientBase, last: string): Promise<void> {
+    const results = await client.query<{ notices: string | null }>(
+      `select notices.pending() as notices, ${last}; commit`,
+    );
     const notices = [results].flat()[0]?.rows[0]?.notices;
     if (!notices) return;
     this.#changedAt = Date.now();

@@ -55,8 +55,10 @@ class ExternalDatabase extends PooledDatabase {
     ];
   }
 
-  protected async commit(client: pg.ClientBase): Promise<void> {
-    const results = await client.query<{ published: boolean }>('select notices.publish() as published; commit');
+  protected async commit(client: pg.ClientBase, last: string): Promise<void> {
+    const results = await client.query<{ published: boolean }>(
+      `select notices.publish() as published, ${last}; commit`,
+    );
     if ([results].flat()[0]?.rows[0]?.published) this.#notices.announce();
   }
 

@@ -5,11 +5,13 @@ import type { Writer } from '../disk';
 import { ConcurrencyLimit } from '../shares/waiting';
 import {
   type Caller,
+  type ChangeOptions,
   type Database,
   DatabaseBusyError,
   DiskFullError,
   databaseFault,
   InterruptedError,
+  type NamedChange,
   type RowChange,
   type Sql,
   type TransactionOptions,
@@ -44,7 +46,7 @@ const REPLAN_AFTER_CHANGES = 1000;
 type Work<T> = (sql: Sql) => Promise<T>;
 type Claims = { sub?: string; [claim: string]: unknown };
 type Role = 'authenticated' | 'anon' | 'service';
-type RunOptions = TransactionOptions & { turnOf?: string; writer?: Writer };
+type RunOptions = TransactionOptions & { turnOf?: string; writer?: Writer; change?: NamedChange };
 
 export interface Attempt {
   askedAt: number;
@@ -58,6 +60,8 @@ export interface Attempt {
   givesWay: boolean;
   /** Called when others waited for it, and for long. */
   onLongTurn: () => void;
+  /** Noted together with what the transaction changes. */
+  change?: NamedChange;
 }
 
 /** What the embedded and the external database share: transactions over a pool of connections, and their listeners. */
@@ -94,18 +98,31 @@ export abstract class PooledDatabase implements Database {
 
   /** The statements that open a transaction. */
   protected abstract begin(options: Attempt): string[];
-  /** Commits, and passes the transaction's change notices on. */
-  protected abstract commit(client: pg.ClientBase): Promise<void>;
+  /** Commits, and passes the transaction's change notices on. The expression `last` is called just before. */
+  protected abstract commit(client: pg.ClientBase, last: string): Promise<void>;
   /** Ends the running statement of a connection. A later statement is not ended any more once this has resolved. */
   protected abstract interrupt(client: pg.ClientBase): Promise<void>;
   /** Ends what runs in the background and the connections. */
   protected abstract shutDown(): Promise<void>;
   abstract catchUp(): Promise<void>;
 
-  asUser<T>(caller: Caller, work: Work<T>, options?: TransactionOptions): Promise<T> {
-    const { userId: sub, email, apiKeyId, sessionId } = caller;
+  async asUser<T>(caller: Caller, work: Work<T>, { onRepeat, part, ...options }: ChangeOptions<T> = {}): Promise<T> {
+    const { userId: sub, email, apiKeyId, sessionId, change } = caller;
     const claims = { sub, email, api_key_id: apiKeyId, session_id: sessionId };
-    return this.#run('authenticated', claims, work, { ...options, writer: caller.onlyDeletes ? 'deletion' : 'user' });
+    const writer = caller.onlyDeletes ? 'deletion' : 'user';
+    const run = <R>(task: Work<R>, named?: NamedChange) =>
+      this.#run('authenticated', claims, task, { ...options, writer, change: named });
+    if (!change || !onRepeat) return run(work);
+    const name = part ? `${change.name} ${part}` : change.name;
+    try {
+      return await run(work, { ...change, name });
+    } catch (error) {
+      // Whoever was told that the server is busy sends it again.
+      if (error instanceof DatabaseBusyError && !(error instanceof InterruptedError)) throw error;
+      const find = (sql: Sql) => sql.query('select from talvo_mindra.named_changes where name = $1', [name]);
+      if ((await run(find)).length === 0) throw error;
+      return run(onRepeat);
+    }
   }
 
   asVisitor<T>(work: Work<T>, options?: TransactionOptions): Promise<T> {
@@ -178,7 +195,7 @@ export abstract class PooledDatabase implements Database {
     };
     const attempt = async (patienceMs?: number) => {
       if (isWanted?.() === false) throw new DatabaseBusyError('Nobody waits for the answer any more.');
-      const kind = { account: claims.sub, writer, maxReplyBytes, givesWay };
+      const kind = { account: claims.sub, writer, maxReplyBytes, givesWay, change: options.change };
       return this.#transaction(identity, work, { ...kind, askedAt, patienceMs, onLongTurn });
     };
     const rank = () => (isSave ? 0 : 1);
@@ -249,7 +266,7 @@ export abstract class PooledDatabase implements Database {
   }
 
   async #transaction<T>(identity: string[], work: Work<T>, options: Attempt) {
-    const { askedAt, maxReplyBytes, patienceMs } = options;
+    const { askedAt, change, maxReplyBytes, patienceMs } = options;
     const client = await this.#connect(askedAt);
     const startedAt = performance.now();
     const opening = () => [...this.begin(options), ...this.#replan(client), ...identity];
@@ -283,7 +300,8 @@ export abstract class PooledDatabase implements Database {
       transaction.isOpen = false;
       clearInterval(watch);
       await interruption;
-      await inTime(transaction.finish(() => this.commit(client)));
+      // Along with the commit, as a round trip takes longer than most statements.
+      await inTime(transaction.finish(() => this.commit(client, change ? noteOf(change) : 'null')));
       return { value, followUps: transaction.followUps };
     } catch (error) {
       transaction.isOpen = false;
@@ -303,6 +321,9 @@ export abstract class PooledDatabase implements Database {
     }
   }
 }
+
+const noteOf = ({ name, replaced }: NamedChange) =>
+  `talvo_mindra.note_change(${pg.escapeLiteral(name)}, array[${replaced.map(pg.escapeLiteral).join()}]::text[])`;
 
 /** The work was interrupted because others waited for it. */
 class GaveWayError extends TransactionTimeoutError {}

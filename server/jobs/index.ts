@@ -8,6 +8,7 @@ import { columnReminding } from '../api/reminders/columnReminders';
 import { searchIndexJob } from '../api/search/searchIndex';
 import { latencySnapshots } from '../backend/functions/admin/systemHealth';
 import { runAutomations } from './automations/runAutomations';
+import { forgetChanges } from './forgetChanges';
 import { importJob } from './imports';
 import type { Job } from './job';
 import { fireReminders, pushReminder } from './reminders';
@@ -27,6 +28,7 @@ export const JOBS: Job[] = [
   searchIndexJob,
   importJob,
   latencySnapshots,
+  forgetChanges,
   fireReminders,
   pushReminder,
   transcribeRecording,

@@ -49,7 +49,7 @@ export function rowEdits(context: ServerContext): Hono<ApiEnv> {
     const origins = { typedOver: asRecord(typed_over), revisions: asRecord(revisions), room };
     const given = new Map(edits);
     const stored: StoredEdits = { rows: [], conflicts: [] };
-    for (const slice of chunksOf(edits, EDIT_SLICE)) {
+    for (const [part, slice] of chunksOf(edits, EDIT_SLICE).entries()) {
       const store = async (sql: Sql) => {
         const result = await storeEdits(sql, slice, origins);
         for (const row of result.rows) {
@@ -59,7 +59,8 @@ export function rowEdits(context: ServerContext): Hono<ApiEnv> {
         return result;
       };
       const isSave = edits.length <= EDIT_SLICE;
-      const { rows, conflicts } = await context.database.asUser(c.get('caller'), store, { isSave });
+      const onRepeat = async (sql: Sql) => ({ rows: await findRows(sql, slice), conflicts: [] });
+      const { rows, conflicts } = await context.database.asUser(c.get('caller'), store, { isSave, part, onRepeat });
       stored.rows.push(...rows);
       stored.conflicts.push(...conflicts);
     }
@@ -77,6 +78,13 @@ export function rowEdits(context: ServerContext): Hono<ApiEnv> {
   return api;
 }
 
+const findRows = (sql: Sql, edits: readonly [string, RowProperties][], lock = '') =>
+  sql.query<StoredRow>(
+    `select ${ROW_COLUMNS} from talvo_mindra.blocks
+     where id = any($1::text[]) and type = 'database_row' order by id ${lock}`,
+    [edits.map(([id]) => id)],
+  );
+
 /** Changes the given values of rows, and leaves their others as they are. */
 export async function storeEdits(
   sql: Sql,
@@ -85,11 +93,7 @@ export async function storeEdits(
 ): Promise<StoredEdits> {
   if (edits.length === 0) return { rows: [], conflicts: [] };
   await preferIndexScans(sql);
-  const found = await sql.query<StoredRow>(
-    `select ${ROW_COLUMNS} from talvo_mindra.blocks
-     where id = any($1::text[]) and type = 'database_row' order by id for no key update`,
-    [edits.map(([id]) => id)],
-  );
+  const found = await findRows(sql, edits, 'for no key update');
   const given = new Map(edits);
   const changes = new Map<string, RowProperties>();
   const conflicts: StoredRow[] = [];

@@ -117,7 +117,7 @@ export function pages(context: ServerContext): Hono<ApiEnv> {
     // An editor asks for this when a database's block was removed. Another window may have saved it back meanwhile.
     const unlessShown = !permanent && c.req.query('unless_shown') === 'true';
     const texts = unlessShown ? await prepareTexts(database, caller, id, null) : undefined;
-    const result = await database.asUser(caller, async (sql) => {
+    const remove = async (sql: Sql) => {
       // Nobody may restore the page between the question whether it is in the trash and its deletion.
       if (permanent) await sql.query('select id from talvo_mindra.blocks where id = $1 for update', [id]);
       const page = await findPage(sql, id, BLOCK_COLUMNS);
@@ -147,7 +147,12 @@ export function pages(context: ServerContext): Hono<ApiEnv> {
       if (isLarge) return beginDeletion(sql, caller, id, context.now());
       await sql.query('delete from talvo_mindra.blocks where id = $1', [id]);
       return 'deleted';
-    });
+    };
+    const onRepeat = async (sql: Sql) => {
+      const shown = await sql.query('select from talvo_mindra.blocks where id = $1 and not in_trash', [id]);
+      return unlessShown && shown.length > 0 ? 'kept' : 'deleted';
+    };
+    const result = await database.asUser(caller, remove, { onRepeat });
     if (typeof result !== 'string') {
       await deleteBlocks(database, caller, [id], result);
       const left = await database.asUser(caller, (sql) =>

@@ -79,7 +79,7 @@ export async function savePage(
           });
           return page;
         },
-        { isSave: true },
+        { isSave: true, onRepeat: (sql) => findPage(sql, id, columns) },
       );
     } catch (error) {
       const merged =

@@ -4,6 +4,7 @@ import { HOME_REFUSAL, IS_HOME } from '../../api/pages/home';
 import type { ServerContext } from '../../context';
 import type { Caller, Sql } from '../../database/database';
 import { bearerToken, MEGABYTE, readJson, setBodyLimit } from '../../http/body';
+import { withChange } from '../../http/changes';
 import { hasLeft } from '../../http/closing';
 import type { Catalog, Table } from './catalog';
 import { TableFailure, tableFailure } from './failure';
@@ -18,6 +19,7 @@ import {
 } from './statements';
 import { type Request, readRequest } from './syntax';
 import { checkCall, checkFilter, checkRowCount, givesWay, SAVING_PROCEDURE, tooManyRows } from './writeLimits';
+import { insertedRows, updatedRows } from './writtenRows';
 
 export const OPEN_SCHEMAS = ['talvo_mindra', 'shared'] as const;
 /** Room for the longest page, with its quotation marks escaped. */
@@ -53,7 +55,7 @@ export function tableRoutes(context: ServerContext, catalog: Catalog): Hono<Env>
     // Signed out, the client sends the public key of the application in place of a token.
     const visitor = !token || token === c.req.header('apikey');
     const caller = visitor ? null : await sessions.callerOf(token);
-    c.set('caller', caller && { ...caller, onlyDeletes: c.req.method === 'DELETE' });
+    c.set('caller', caller && withChange(c, caller));
     if (!visitor && !caller) throw new TableFailure(401, 'PGRST301', 'JWT expired or invalid');
     if (caller) setBodyLimit(c, MAX_BODY_BYTES, MAX_BODY_VALUES);
     const reading = c.req.method === 'GET' || c.req.method === 'HEAD';
@@ -69,6 +71,7 @@ export function tableRoutes(context: ServerContext, catalog: Catalog): Hono<Env>
     c: Context<Env>,
     { check, givesWay, isSave = true }: WriteOptions,
     work: (sql: Sql) => Promise<T>,
+    onRepeat?: (sql: Sql) => Promise<T>,
   ) => {
     const caller = c.get('caller');
     if (!caller) return database.asVisitor(work);
@@ -76,7 +79,7 @@ export function tableRoutes(context: ServerContext, catalog: Catalog): Hono<Env>
       await check?.(sql);
       return work(sql);
     };
-    return database.asUser(caller, checked, { isSave, givesWay });
+    return database.asUser(caller, checked, { isSave, givesWay, onRepeat });
   };
 
   /** The client decides what reading costs, so it must not keep others waiting. */
@@ -134,15 +137,21 @@ export function tableRoutes(context: ServerContext, catalog: Catalog): Hono<Env>
     });
   };
 
+  /** `written` finds the rows for whoever sends the request again. */
   const write = async (
-    c: Context<Env>,
+    c: Context<Env, '/:table'>,
     statement: Statement,
     returned: boolean,
     status: 200 | 201,
+    written: Request | null,
     options: WriteOptions = {},
   ) => {
-    if (returned) return reply(c, await run(c, options, ask(c, statement)), 0, status);
-    await run(c, options, (sql) => sql.query(statement.text, statement.params));
+    if (returned) {
+      const onRepeat = written ? ask(c, readStatement(catalog, tableOf(c), written, false)) : undefined;
+      return reply(c, await run(c, options, ask(c, statement), onRepeat), 0, status);
+    }
+    const change = (sql: Sql) => sql.query(statement.text, statement.params);
+    await run(c, options, change, async () => []);
     return c.body(null, status === 201 ? 201 : 204);
   };
 
@@ -186,7 +195,8 @@ export function tableRoutes(context: ServerContext, catalog: Catalog): Hono<Env>
       returned,
     });
     if (rows.length === 0) return c.json([], 201);
-    return write(c, statement, returned, 201, { givesWay: givesWay(table, request) });
+    const written = insertedRows(request, rows, table, columns);
+    return write(c, statement, returned, 201, written, { givesWay: givesWay(table, request) });
   });
 
   routes.patch('/:table', async (c) => {
@@ -205,7 +215,7 @@ export function tableRoutes(context: ServerContext, catalog: Catalog): Hono<Env>
       }
     }
     const statement = updateStatement(catalog, table, request, values, returned);
-    return write(c, statement, returned, 200, {
+    return write(c, statement, returned, 200, updatedRows(request, values), {
       check: (sql) => checkFilter(sql, catalog, table, request, { written: statement.params }),
       givesWay: givesWay(table, request),
     });
@@ -219,13 +229,13 @@ export function tableRoutes(context: ServerContext, catalog: Catalog): Hono<Env>
     const statement = deleteStatement(catalog, table, request, returned);
     const caller = c.get('caller');
     if (!caller || table.name !== 'blocks') {
-      return write(c, statement, returned, 200, {
+      return write(c, statement, returned, 200, request, {
         check: (sql) => checkFilter(sql, catalog, table, request, { withDependents: true }),
         givesWay: givesWay(table, request),
       });
     }
     const many = await findLargeDeletion(caller, table, request);
-    if (!many) return write(c, statement, returned, 200);
+    if (!many) return write(c, statement, returned, 200, request);
     // Deleted a slice at a time, the blocks cannot be sent back as the result of one statement.
     if (returned) throw tooManyRows(DELETE_SLICE - 1);
     await deleteBlocks(database, caller, many.ids, many);

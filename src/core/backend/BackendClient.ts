@@ -17,6 +17,7 @@ import {
 } from '../auth/sessionLayer';
 import { asBackendError } from '../auth/sessions';
 import { config } from '../config';
+import { changeHeaders } from './changeNames';
 import { connectionsReplaced } from './connections';
 import { joinOnConnection, keepJoining, reconnectDelayMs, replaceDeadChannels } from './liveChannels';
 import { resolveFunctionInvocation, schemaName, tableName } from './names';
@@ -46,8 +47,9 @@ const send: typeof fetch = async (input, init) => {
 const renewSession = () => sessions.resolveSession({ forceRefresh: true });
 
 const fetchWithSession: typeof fetch = (input, init) => {
+  const headers = new Headers(changeHeaders(init?.method));
+  for (const [name, value] of new Headers(init?.headers)) headers.set(name, value);
   const reply = sendWithSession(getActiveSession(), renewSession, (newToken) => {
-    const headers = new Headers(init?.headers);
     if (newToken) headers.set('Authorization', `Bearer ${newToken}`);
     return send(input, { ...init, headers });
   });

@@ -3,6 +3,7 @@ import { asRecord, firstText, type JsonRecord } from '../../shared/json';
 import { accountHere, answerTo } from '../accountCaches';
 import { buildApiUrl } from '../config';
 import { BackendClient } from './BackendClient';
+import { changeHeaders, type NamedChange } from './changeNames';
 import { connectionsReplaced } from './connections';
 import { sendRead } from './sendRead';
 import { sendSave } from './sendSave';
@@ -32,6 +33,7 @@ export interface ApiFetchOptions {
   /** Entries without a value are left out. */
   query?: Record<string, string | number | boolean | null | undefined>;
   headers?: Record<string, string>;
+  change?: NamedChange;
   /** What the user reads when nobody is signed in. */
   noSessionMessage?: string;
   /** Sends the request without a token when nobody is signed in, and leaves the decision to the server. */
@@ -90,6 +92,7 @@ async function sendAsUser(path: string, options: ApiFetchOptions): Promise<Respo
     body,
     query = {},
     headers,
+    change,
     noSessionMessage = 'User not authenticated',
     isSessionOptional,
     accessToken,
@@ -104,13 +107,14 @@ async function sendAsUser(path: string, options: ApiFetchOptions): Promise<Respo
     if (value !== null && value !== undefined) url.searchParams.set(key, String(value));
   }
   const isRaw = body instanceof FormData || body instanceof Blob;
+  const named = { ...changeHeaders(rest.method, change), ...headers };
   const send = async (token: string | undefined) => {
     const request = {
       ...rest,
       headers: {
         ...(token && { Authorization: `Bearer ${token}` }),
         ...(!isRaw && { 'Content-Type': 'application/json' }),
-        ...headers,
+        ...named,
       },
       body: isRaw ? body : body === undefined ? undefined : JSON.stringify(body),
     };

@@ -201,6 +201,7 @@ export interface RowQuery<Row, Data> extends PromiseLike<QueryResult<Data>> {
   limit(count: number): RowQuery<Row, Data>;
   range(from: number, to: number): RowQuery<Row, Data>;
   abortSignal(signal: AbortSignal): RowQuery<Row, Data>;
+  setHeader(name: string, value: string): RowQuery<Row, Data>;
   /** Exactly one row; otherwise an error with the code "PGRST116". */
   single(): PromiseLike<QueryResult<Row>>;
   /** One row, or null when there is none. */

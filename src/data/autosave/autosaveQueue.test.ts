@@ -35,19 +35,21 @@ class ManualClock {
 
 const settle = () => new Promise<void>((resolve) => setImmediate(resolve));
 
-/** Keeps what it is sent; `trouble` may fail a request before or after it took effect. */
+/** Makes each change once; `trouble` may fail a request before or after it took effect. */
 class FakeServer implements AutosaveServices {
   page: JsonRecord = {};
+  readonly #made = new Set<string>();
   requests = 0;
   trouble: () => 'before' | 'after' | null = () => null;
 
   constructor(private readonly clock: ManualClock) {}
 
-  save: AutosaveServices['save'] = async (patch) => {
+  save: AutosaveServices['save'] = async (patch, { name, replaced = [] }) => {
     this.requests += 1;
     const trouble = this.trouble();
     await this.clock.sleep(10);
-    if (trouble !== 'before') this.page = { ...this.page, ...patch };
+    if (trouble !== 'before' && !this.#made.has(name)) this.page = { ...this.page, ...patch };
+    if (trouble !== 'before') for (const done of [name, ...replaced]) this.#made.add(done);
     await this.clock.sleep(10);
     if (trouble) throw new Error('Failed to fetch');
   };
@@ -115,9 +117,9 @@ describe('AutosaveQueue', () => {
     expect(queue.getState().pendingCount).toBe(0);
   });
 
-  it('keeps everything when a save fails three times, and sends it again with what came since', async () => {
+  it('sends what got no answer again as it was, and then what came since', async () => {
     const { server, clock, queue } = setUp();
-    server.trouble = () => 'before';
+    server.trouble = () => 'after';
     queue.enqueuePageMetaUpdate({ title: 'T' });
     const saved = queue.flushQueue();
     await clock.pass(2000);
@@ -127,11 +129,29 @@ describe('AutosaveQueue', () => {
     expect(server.requests).toBe(3);
     const lastError = expect.stringContaining('cannot be reached');
     expect(queue.getState()).toEqual({ pendingCount: 1, isSaving: false, lastError });
+    // Somebody else has corrected it meanwhile.
+    server.page = { title: 'Title' };
     server.trouble = () => null;
     queue.enqueuePageMetaUpdate({ icon: 'A' });
     queue.retry();
     await clock.pass(100);
-    expect([server.requests, server.page]).toEqual([4, { title: 'T', icon: 'A' }]);
+    expect([server.requests, server.page]).toEqual([5, { title: 'Title', icon: 'A' }]);
+    expect(queue.getState()).toEqual({ pendingCount: 0, isSaving: false, lastError: null });
+  });
+
+  it('sends all that is unsaved as one change before the window closes, and goes on from it when it stays', async () => {
+    const { server, clock, queue } = setUp();
+    server.trouble = () => 'before';
+    queue.enqueuePageMetaUpdate({ title: 'T' });
+    await clock.pass(760);
+    queue.enqueuePageMetaUpdate({ icon: 'A' });
+    const last = queue.sendUnsaved();
+    expect(last).toMatchObject({ patch: { title: 'T', icon: 'A' }, replaced: [expect.any(String)] });
+    server.trouble = () => null;
+    if (last) await Promise.all([server.save(last.patch, last), clock.pass(20)]);
+    server.page = { title: 'Title', icon: 'A' };
+    await clock.pass(20_000);
+    expect(server.page).toEqual({ title: 'Title', icon: 'A' });
     expect(queue.getState()).toEqual({ pendingCount: 0, isSaving: false, lastError: null });
   });
 
@@ -144,11 +164,11 @@ describe('AutosaveQueue', () => {
     expect(queue.getState().pendingCount).toBe(0);
 
     const save = server.save;
-    server.save = async (patch) => {
+    server.save = async (patch, change) => {
       if (typeof patch.content === 'string' && patch.content.length > 65_535) {
         throw Object.assign(new Error('Too large'), { status: 413 });
       }
-      return save(patch);
+      return save(patch, change);
     };
     queue.enqueuePageMetaUpdate({ title: 'U', content: `${content}y` });
     const saved = queue.flushQueue();

@@ -1,5 +1,7 @@
 import { ApiError } from '../../core/backend/apiRequest';
+import type { NamedChange } from '../../core/backend/changeNames';
 import { errorText } from '../../shared/errorText';
+import { generateUuid } from '../../shared/ids';
 import { asRecord } from '../../shared/json';
 import { logger } from '../../shared/logger';
 import type { JsonRecord } from '../../shared/records';
@@ -14,7 +16,7 @@ import {
 import { isUnreachable, RECONNECT_INTERVAL_MS } from './reconnect';
 
 export interface AutosaveServices {
-  save(patch: JsonRecord): Promise<unknown>;
+  save(patch: JsonRecord, change: NamedChange): Promise<unknown>;
 }
 
 export interface AutosaveClock {
@@ -44,6 +46,11 @@ export interface AutosaveState {
   pendingCount: number;
   isSaving: boolean;
   lastError: string | null;
+}
+
+/** What goes out as one change. */
+interface SentPatch extends NamedChange {
+  patch: JsonRecord;
 }
 
 const PAGE_META = 'page-meta';
@@ -88,8 +95,11 @@ export class AutosaveQueue {
   #options: AutosaveOptions = {};
 
   #page: readonly PayloadSource[] | null = null;
-  /** What the running commit is writing; it returns to the queue when the commit fails. */
-  #inFlightPage: readonly PayloadSource[] | null = null;
+  /**
+   * What is on its way. Without an answer it may be stored: then it is sent again as it was, before anything newer. It
+   * returns to the queue when the server refuses it.
+   */
+  #sent: SentPatch | null = null;
   /** Attempts since the last save that succeeded. */
   #failures = 0;
 
@@ -117,8 +127,7 @@ export class AutosaveQueue {
 
   /** Whether a value of the page, such as its title, waits or is on its way. */
   holdsField(key: string): boolean {
-    const sources = [...(this.#inFlightPage ?? []), ...(this.#page ?? [])];
-    return sources.some(
+    return this.#unsaved.some(
       (source) =>
         typeof source !== 'function' &&
         [source, source.properties, source.metadata].some((part) => key in asRecord(part)),
@@ -172,10 +181,15 @@ export class AutosaveQueue {
     return () => this.#listeners.delete(listener);
   };
 
-  /** Everything that the server may not have yet; null when that is nothing. */
-  unsavedEdits(): JsonRecord | null {
-    const patches = [...(this.#inFlightPage ?? []), ...(this.#page ?? [])];
-    return patches.length > 0 ? resolvePage(patches) : null;
+  /** Everything that the server may not have yet, as one change to be sent at once; null when that is nothing. */
+  sendUnsaved(): SentPatch | null {
+    if (this.#page) {
+      const { name, replaced = [] } = this.#sent ?? {};
+      const patch = resolvePage(this.#unsaved);
+      this.#sent = { name: generateUuid(), patch, replaced: name ? [name, ...replaced] : [] };
+      this.#page = null;
+    }
+    return this.#sent;
   }
 
   /** Forgets what is queued, once it is stored somewhere else. Call it between two saves. */
@@ -183,7 +197,12 @@ export class AutosaveQueue {
     this.#cancelTimer?.();
     this.#cancelTimer = null;
     this.#page = null;
+    this.#sent = null;
     this.#end(null);
+  }
+
+  get #unsaved(): readonly PayloadSource[] {
+    return [...(this.#sent ? [this.#sent.patch] : []), ...(this.#page ?? [])];
   }
 
   #changed(): void {
@@ -201,7 +220,7 @@ export class AutosaveQueue {
 
   async #commit(): Promise<boolean> {
     if (!this.pageId) return false;
-    if (!this.#page) return true;
+    if (!this.#sent && !this.#page) return true;
     if (!(await this.#mayCommit())) return false;
     const startedAt = this.#clock.now();
     this.#isSaving = true;
@@ -209,18 +228,18 @@ export class AutosaveQueue {
     this.#report(({ onStart }) => onStart?.({ queueSize: 1, blockIds: [PAGE_META] }));
     let notStored: string | null = null;
     try {
-      notStored = await this.#save();
+      if (this.#sent) notStored = await this.#save(this.#sent);
+      if (this.#page && !notStored) notStored = await this.#save({ name: generateUuid(), patch: this.#takePage() });
     } catch (error) {
       logger.error('useAutosaveQueue flush error', error);
-      this.#page = [...(this.#inFlightPage ?? []), ...(this.#page ?? [])];
-      this.#inFlightPage = null;
       this.#end(messageOf(error));
       this.#saveAfterFailure(error);
       return false;
     }
-    this.#inFlightPage = null;
     this.#repeatMs = FIRST_REPEAT_MS;
     this.#end(notStored);
+    // The window was hidden meanwhile, and has sent more.
+    if (this.#sent && !this.#cancelTimer) this.#saveAfter(AUTOSAVE_DEFAULTS.debounceMs);
     if (notStored) return false;
     const durationMs = this.#clock.now() - startedAt;
     this.#report(({ onSuccess }) => onSuccess?.({ durationMs, blockIds: [PAGE_META] }));
@@ -254,26 +273,41 @@ export class AutosaveQueue {
     this.#repeatMs = Math.min(this.#repeatMs * 2, LONGEST_REPEAT_MS);
   }
 
-  /** Gives the reason when a part of the page could not be stored and stays queued. */
-  async #save(): Promise<string | null> {
-    if (!this.#page) return null;
-    const patch = resolvePage(this.#page);
-    this.#inFlightPage = [patch];
+  #takePage(): JsonRecord {
+    const patch = resolvePage(this.#page ?? []);
     this.#page = null;
-    let sent = patch;
-    await this.#attempt(async () => {
-      try {
-        await this.#services.save(sent);
-      } catch (error) {
-        const shorter = isRefusedForSize(error) ? dropOversizedContentSnapshot(sent) : sent;
-        if (shorter === sent) throw error;
-        sent = shorter;
-        await this.#services.save(sent);
-      }
-    });
-    if (sent === patch) return null;
-    this.#page = [{ content: patch.content }, ...(this.#page ?? [])];
-    return PAGE_TOO_LONG;
+    return patch;
+  }
+
+  /** Gives the reason when a part of the page could not be stored and stays queued. */
+  async #save(change: SentPatch): Promise<string | null> {
+    this.#sent = change;
+    let sent = change.patch;
+    try {
+      await this.#attempt(async () => {
+        try {
+          await this.#services.save(sent, change);
+        } catch (error) {
+          const shorter = isRefusedForSize(error) ? dropOversizedContentSnapshot(sent) : sent;
+          if (shorter === sent) throw error;
+          sent = shorter;
+          await this.#services.save(sent, change);
+        }
+      });
+    } catch (error) {
+      if (!isUnreachable(error)) this.#settle(change, change.patch);
+      throw error;
+    }
+    const isWhole = sent === change.patch;
+    this.#settle(change, isWhole ? null : { content: change.patch.content });
+    return isWhole ? null : PAGE_TOO_LONG;
+  }
+
+  /** The server has answered; what it did not take returns to the queue. */
+  #settle(change: SentPatch, rest: JsonRecord | null): void {
+    if (this.#sent !== change) return;
+    this.#sent = null;
+    if (rest) this.#page = [rest, ...(this.#page ?? [])];
   }
 
   async #attempt(save: () => Promise<unknown>): Promise<void> {
@@ -311,7 +345,7 @@ export class AutosaveQueue {
 
   #publish(): void {
     const next: AutosaveState = {
-      pendingCount: this.#page || this.#inFlightPage ? 1 : 0,
+      pendingCount: this.#page || this.#sent ? 1 : 0,
       isSaving: this.#isSaving,
       lastError: this.#lastError,
     };

@@ -43,9 +43,9 @@ export interface DatabaseOperations {
     rows: readonly DatabaseRow[],
     /**
      * `isQuiet` is for a caller that reports the failure itself, or an automatic retry, whose failure the user knows
-     * already; `origin` for a typed text or a list.
+     * already; `origin` for a typed text or a list; `edit` names the change, so that it is made once.
      */
-    options?: { isQuiet?: boolean; origin?: EditOrigin },
+    options?: { isQuiet?: boolean; origin?: EditOrigin; edit?: string },
   ): Promise<RowProperties | undefined>;
   /** Returns the new property, or the one that is there already when a database can have only one of its type. */
   addProperty(
@@ -142,7 +142,7 @@ export function createDatabaseOperations(
       }
     },
 
-    async updateCell(rowId, propertyId, value, rows, { isQuiet = false, origin } = {}) {
+    async updateCell(rowId, propertyId, value, rows, { isQuiet = false, origin, edit } = {}) {
       const row = rows.find((held) => held.id === rowId);
       if (!row) {
         logger.error('[useDatabaseOperations] Row not found:', rowId);
@@ -154,10 +154,12 @@ export function createDatabaseOperations(
       }
       const save = async () => {
         if (!row.database_id) throw new Error('Database row is missing database_id reference');
-        const change = { properties: { [propertyId]: value }, typedOver: origin && { [propertyId]: origin } };
-        return saveAs(userId, () =>
-          DatabaseService.updateRowProperties(rowId, { ...change, revision: row.updated_at }),
-        );
+        const change = {
+          properties: { [propertyId]: value },
+          typedOver: origin && { [propertyId]: origin },
+          edits: edit ? { [propertyId]: edit } : {},
+        };
+        return saveAs(userId, () => DatabaseService.updateRowProperties(rowId, change));
       };
       if (isQuiet) return save();
       return withNotifications(save, {

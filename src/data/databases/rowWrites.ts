@@ -1,14 +1,17 @@
 import { registerAccountCache, signedInUser } from '../../core/accountCaches';
 import { type ApiRequestOptions, apiRequest } from '../../core/backend/apiRequest';
+import type { NamedChange } from '../../core/backend/changeNames';
 import { entriesOf } from '../../database/engine/values/chosenEntries';
 import { extractTextFromRichText, toRichText } from '../../database/engine/values/text';
 import { deviceTimeZone } from '../../platform/deviceZone';
 import type { RowProperties } from '../../shared/databaseTypes';
+import { generateUuid } from '../../shared/ids';
 import type { JsonRecord } from '../../shared/json';
 import type { BlockRecord, EditOrigin } from '../../shared/records';
 import { runSerially } from '../../shared/runSerially';
 import { sendEdits } from '../autosave/editOrigins';
 import { withUnloadGuard } from '../autosave/leaveGuard';
+import { isUnreachable } from '../autosave/reconnect';
 import { dispatchRowPropertiesUpdated } from '../live/rowSyncEvents';
 
 /** Changed values of a row, by their property. */
@@ -16,31 +19,33 @@ export interface RowChange {
   values: RowProperties;
   /** Of the typed texts and the lists among them. */
   typedOver?: Readonly<Record<string, EditOrigin>>;
-  /** The row's `updated_at`, as the screen knows it. */
-  revision?: string | null;
+  /** What tells the change of each value from a later one to the same value. */
+  edits?: Readonly<Record<string, string>>;
 }
 
 type StoredRow = Pick<BlockRecord, 'id' | 'database_id' | 'updated_at'> & { properties: RowProperties };
 
-interface Answer {
-  rows: StoredRow[];
-  /** Rows that somebody has changed since the revision that was sent. They were left as they are. */
-  conflicts: StoredRow[];
+/** Values that go out together. */
+interface RowRequest extends NamedChange, Required<RowChange> {
+  isRefused?: boolean;
 }
 
-/** How often a change is sent again because somebody else was faster. */
-const MAX_ATTEMPTS = 8;
 /** What one request carries at most; a single row with more goes alone. */
 const REQUEST = { rows: 100, characters: 2_000_000 };
 
+/** Earlier requests are remembered for as long as one of them might still arrive. */
+const MOST_REPLACED = 20;
+
 /** Changes that wait for their row's request before them, and then go out together. */
 const waiting = new Map<string, Required<RowChange> & { result: Promise<StoredRow> }>();
-/** The newest revision of each row that an answer has told. */
-const revisions = new Map<string, string>();
-registerAccountCache(() => {
-  waiting.clear();
-  revisions.clear();
-});
+registerAccountCache(() => waiting.clear());
+
+/**
+ * The last request of each row and account that has failed. Without an answer it may be stored, and goes out again before
+ * any other. One that was refused may still arrive: the next one replaces it.
+ */
+const failed = new Map<string, RowRequest>();
+const keyOf = (rowId: string) => `${signedInUser()} ${rowId}`;
 
 const patchRows = <Reply>(body: JsonRecord, options: ApiRequestOptions = {}): Promise<Reply> =>
   apiRequest('/v1/database-rows', {
@@ -65,7 +70,6 @@ function toRequest(changes: ReadonlyMap<string, RowChange>): JsonRecord {
   return {
     changes: each(({ values }) => toStored(values)),
     typed_over: each(({ typedOver }) => typedOver),
-    revisions: each(({ revision }) => revision),
     reminder_timezone: deviceTimeZone(),
   };
 }
@@ -77,42 +81,66 @@ const editsOf = ({ values, typedOver = {} }: RowChange) =>
     value: typeof origin.from === 'string' ? extractTextFromRichText(values[id]) : entriesOf(values[id]),
   }));
 
-const laterOf = (one?: string | null, other?: string | null) =>
-  Date.parse(one ?? '') > Date.parse(other ?? '') || !other ? one : other;
-
-async function send(rowId: string, change: RowChange, attempt = 1): Promise<StoredRow> {
-  const revision = laterOf(change.revision, revisions.get(rowId));
-  const { rows, conflicts } = await patchRows<Answer>(toRequest(new Map([[rowId, { ...change, revision }]])), {
-    isSave: true,
-    headers: { Prefer: 'return=representation' },
-  });
-  const [saved] = [...rows, ...conflicts];
-  if (!saved) throw new Error('This row was not found. Reload and try again.');
-  revisions.set(rowId, saved.updated_at);
-  if (rows.length > 0) return saved;
-  if (attempt === MAX_ATTEMPTS) throw new Error('Somebody else keeps changing this. Wait a moment and try again.');
-  return send(rowId, change, attempt + 1);
+async function send(rowId: string, request: RowRequest, keepalive = false): Promise<StoredRow> {
+  const key = keyOf(rowId);
+  const options = { isSave: true, change: request, headers: { Prefer: 'return=representation' }, keepalive };
+  const body = structuredClone(toRequest(new Map([[rowId, request]])));
+  failed.set(key, request);
+  try {
+    const { rows } = await sendEdits(editsOf(request), () => patchRows<{ rows: StoredRow[] }>(body, options));
+    if (!rows[0]) throw new Error('This row was not found. Reload and try again.');
+    if (failed.get(key) === request) failed.delete(key);
+    return rows[0];
+  } catch (error) {
+    request.isRefused = !isUnreachable(error);
+    throw error;
+  }
 }
+
+/** What was refused can go out again together with newer values. */
+function orRefusal(error: unknown): undefined {
+  if (isUnreachable(error)) throw error;
+}
+
+const newRequest = (change: Required<RowChange>, last?: RowRequest): RowRequest => ({
+  ...{ ...change, name: generateUuid() },
+  replaced: last ? [last.name, ...(last.replaced ?? [])].slice(0, MOST_REPLACED) : [],
+});
+
+/** The changes that an earlier request does not hold. */
+function withoutThoseOf({ edits: sent }: RowRequest, change: Required<RowChange>): Required<RowChange> {
+  const pick = <Value>(part: Readonly<Record<string, Value>>) =>
+    Object.fromEntries(Object.entries(part).filter(([id]) => change.edits[id] !== sent[id]));
+  return { values: pick(change.values), typedOver: pick(change.typedOver), edits: pick(change.edits) };
+}
+
+const withEdits = ({ values, typedOver = {}, edits = {} }: RowChange): Required<RowChange> => ({
+  ...{ values: { ...values }, typedOver: { ...typedOver } },
+  edits: Object.fromEntries(Object.keys(values).map((id) => [id, edits[id] ?? generateUuid()])),
+});
+
+const isEmpty = ({ values }: RowChange) => Object.keys(values).length === 0;
 
 /**
  * Stores changed values of a row, and leaves all others as they are. The server joins texts and lists with what others
  * have written there, and plans the reminders of dates. Changes made while one is on its way go out together after it.
  */
-export function saveRowValues(rowId: string, { values, typedOver = {}, revision = null }: RowChange) {
+export function saveRowValues(rowId: string, given: RowChange): Promise<StoredRow> {
+  const change = withEdits(given);
   const joined = waiting.get(rowId);
   if (joined) {
-    Object.assign(joined.values, values);
-    Object.assign(joined.typedOver, typedOver);
+    for (const part of ['values', 'typedOver', 'edits'] as const) Object.assign(joined[part], change[part]);
     return joined.result;
   }
-  const change = { values: { ...values }, typedOver: { ...typedOver }, revision };
   const writer = signedInUser();
   const result = withUnloadGuard(() =>
     runSerially(`row ${rowId}`, async () => {
       if (writer !== signedInUser()) throw new Error('Another account has been signed in.');
       waiting.delete(rowId);
-      const request = { ...change, typedOver: structuredClone(change.typedOver) };
-      const saved = await sendEdits(editsOf(change), () => send(rowId, request));
+      const last = failed.get(keyOf(rowId));
+      const answer = last && !last.isRefused && (await send(rowId, last).catch(orRefusal));
+      const rest = answer ? withoutThoseOf(last, change) : change;
+      const saved = answer && isEmpty(rest) ? answer : await send(rowId, newRequest(rest, failed.get(keyOf(rowId))));
       const stored = Object.keys(change.values).map((id) => [id, saved.properties[id]]);
       dispatchRowPropertiesUpdated(saved.database_id, rowId, Object.fromEntries(stored), saved.updated_at);
       return saved;
@@ -122,13 +150,14 @@ export function saveRowValues(rowId: string, { values, typedOver = {}, revision 
   return result;
 }
 
-/** Sends changes from a window that may close, where none can wait for another one, nor for an answer. */
-export function sendBeforeClosing(changes: ReadonlyMap<string, RowChange>): void {
-  const edits = [...changes.values()].flatMap(editsOf);
-  const request = structuredClone(toRequest(changes));
-  const sent = sendEdits(edits, () => patchRows(request, { isSave: true, keepalive: true })).catch(() => {});
+/** Sends the unsaved changes of a row from a window that may close, where none can wait for another, nor for an answer. */
+export function sendBeforeClosing(rowId: string, given: RowChange): void {
+  const change = withEdits(given);
+  const last = failed.get(keyOf(rowId));
+  const isSent = last && !last.isRefused && isEmpty(withoutThoseOf(last, change));
+  const sent = send(rowId, isSent ? last : newRequest(change, last), true).catch(() => {});
   // If the window stays, later changes must not arrive before these.
-  for (const rowId of changes.keys()) void runSerially(`row ${rowId}`, () => sent);
+  void runSerially(`row ${rowId}`, () => sent);
 }
 
 function* requestsFor(changes: ReadonlyMap<string, RowProperties>): Generator<Record<string, RowProperties>> {

@@ -102,10 +102,12 @@ it('sends all that is unsaved beside a running save when the window may be gone'
   type('Milk and eggs');
   document.changeTitle('List');
   document.sendUnsaved();
-  const sent = vi.mocked(updatePage).mock.calls.map(([, patch, options]) => [textOf(patch), patch.title, options]);
+  const sent = vi
+    .mocked(updatePage)
+    .mock.calls.map(([, patch, options]) => [textOf(patch), patch.title, options?.keepalive]);
   expect(sent).toEqual([
-    ['Milk', undefined, { keepalive: false }],
-    ['Milk and eggs', 'List', { keepalive: true }],
+    ['Milk', undefined, undefined],
+    ['Milk and eggs', 'List', true],
   ]);
 });
 

@@ -339,8 +339,8 @@ export class PageDocument {
 
   /** The window may be gone before any answer comes, also the one to a save that is running. */
   sendUnsaved(): void {
-    const edits = this.queue.unsavedEdits();
-    if (edits) void this.send(edits, this.text.saveLast).catch(() => {});
+    const change = this.queue.sendUnsaved();
+    if (change) void this.send(change.patch, (patch) => this.text.saveLast(patch, change)).catch(() => {});
   }
 }
 
@@ -351,9 +351,9 @@ export function openPageQueue(document: PageDocument, clock?: AutosaveClock): Au
   const queue = new AutosaveQueue(
     pageId,
     {
-      save: (patch) =>
+      save: (given, change) =>
         saveAs(userId, async () => {
-          answer = await document.send(patch, text.save);
+          answer = await document.send(given, (patch) => text.save(patch, change));
         }),
     },
     clock,

@@ -1,5 +1,6 @@
-import { outlivesWindow } from '../../core/backend/apiRequest';
+import { type ApiFetchOptions, outlivesWindow } from '../../core/backend/apiRequest';
 import { BackendClient } from '../../core/backend/BackendClient';
+import type { NamedChange } from '../../core/backend/changeNames';
 import { blocksToJson, isSame } from '../../shared/blocks/blockIdentity';
 import { mergeTexts, withKnownIds } from '../../shared/blocks/mergeBlocks';
 import { blocksOfPage } from '../../shared/blocks/pageBlocks';
@@ -16,6 +17,7 @@ import { getPageViaApi } from './pageApi';
 import { isUpdateConflict, updatePage } from './pageWrites';
 
 type Blocks = readonly EditorBlock[];
+type SendOptions = Pick<ApiFetchOptions, 'change' | 'keepalive'>;
 
 /** An open page, as its text is saved and merged. */
 export interface OpenText {
@@ -36,6 +38,10 @@ const isOwnRow = ({ type }: { type: string }) => !['page', 'database', 'database
 
 const asPatch = (changes: RowChanges): JsonRecord =>
   changes.upsert.length + changes.remove.length > 0 ? { block_changes: changes } : {};
+
+/** The text goes out as it stands, under a name of its own. Only what is saved along with it must not be stored twice. */
+const nameBesideText = ({ content, updated_at, metadata, ...fields }: JsonRecord, change?: NamedChange) =>
+  Object.keys({ ...fields, ...asRecord(metadata) }).length > 0 ? { change } : {};
 
 type Adapt = (block: EditorBlock) => EditorBlock;
 
@@ -117,19 +123,20 @@ export class PageText {
     return !this.#common.some((stored) => stored === block || (stored.id === block.id && isSame(stored, block)));
   }
 
-  save = async (patch: JsonRecord): Promise<PageRecord> => {
-    if (!('content' in patch)) return updatePage(this.#pageId, patch);
+  save = async (patch: JsonRecord, change?: NamedChange): Promise<PageRecord> => {
+    if (!('content' in patch)) return updatePage(this.#pageId, patch, { change });
+    const options = nameBesideText(patch, change);
     // Too long for this server as a whole, the text is stored block by block.
-    if (patch.content === undefined) return this.#sendWithRows(patch, this.#findRowChanges(this.open.blocks));
+    if (patch.content === undefined) return this.#sendWithRows(patch, this.#findRowChanges(this.open.blocks), options);
     // A window that was hidden meanwhile has stored it.
     const isStored = this.open.blocks === this.#common && this.#unanswered.size === 0;
-    if (isStored) return updatePage(this.#pageId, { ...patch, content: undefined });
+    if (isStored) return updatePage(this.#pageId, { ...patch, content: undefined }, options);
     this.#isSaving = true;
     try {
       for (let attempt = 1; ; attempt += 1) {
         if (this.#isOutdated) await this.#catchUp();
         try {
-          return await this.#send(patch);
+          return await this.#send(patch, options);
         } catch (error) {
           if (!isUpdateConflict(error) || attempt === MOST_ATTEMPTS) throw error;
           this.#mustRead = true;
@@ -145,15 +152,15 @@ export class PageText {
    * Saves beside any other save, for a window that may be gone before an answer comes. The server lays the text together
    * with what others have written, as nobody may be left here to do it.
    */
-  saveLast = (patch: JsonRecord): Promise<PageRecord> => {
-    if (!('content' in patch)) return updatePage(this.#pageId, patch, { keepalive: true });
+  saveLast = (patch: JsonRecord, change?: NamedChange): Promise<PageRecord> => {
+    if (!('content' in patch)) return updatePage(this.#pageId, patch, { change, keepalive: true });
     const sent = [...this.#unanswered.values()].map((read) => read());
     const text_base = [this.#common, ...sent].map((base) => packTextBase(base, this.open.blocks));
     const last = { ...patch, text_base, sent_saves: [...this.#unanswered.keys()] };
-    return this.#send(outlivesWindow(last) ? last : patch, true);
+    return this.#send(outlivesWindow(last) ? last : patch, { ...nameBesideText(patch, change), keepalive: true });
   };
 
-  async #send(patch: JsonRecord, keepalive = false): Promise<PageRecord> {
+  async #send(patch: JsonRecord, options: SendOptions): Promise<PageRecord> {
     const { blocks } = this.open;
     const rows = this.#findRowChanges(blocks);
     this.#count += 1;
@@ -161,7 +168,7 @@ export class PageText {
     this.#unanswered.set(this.#count, () => blocks);
     // Older servers go by the revision.
     const made = { save, text_from: this.#from, expected_updated_at: this.#revision };
-    const page = await this.#sendWithRows({ ...patch, ...made, content: blocksToJson(blocks) }, rows, keepalive);
+    const page = await this.#sendWithRows({ ...patch, ...made, content: blocksToJson(blocks) }, rows, options);
     const saves = readSaves(page.saves ?? [save]);
     // Another answer may have told more.
     const stored = this.#unanswered.get(save[1])?.();
@@ -178,9 +185,9 @@ export class PageText {
     return page;
   }
 
-  async #sendWithRows(patch: JsonRecord, rows: RowChanges, keepalive = false): Promise<PageRecord> {
+  async #sendWithRows(patch: JsonRecord, rows: RowChanges, options: SendOptions): Promise<PageRecord> {
     for (const { id } of rows.upsert) this.#uncertainRows.add(id);
-    const page = await updatePage(this.#pageId, { ...patch, ...asPatch(rows) }, { keepalive });
+    const page = await updatePage(this.#pageId, { ...patch, ...asPatch(rows) }, options);
     if (asRecord(page).block_changes_saved !== true) await writeRows(rows, this.#pageId);
     return page;
   }

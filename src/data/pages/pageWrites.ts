@@ -64,7 +64,7 @@ export function createPage(
 export function updatePage(
   pageId: string,
   patch: JsonRecord,
-  { keepalive }: Pick<ApiFetchOptions, 'keepalive'> = {},
+  { keepalive, change }: Pick<ApiFetchOptions, 'keepalive' | 'change'> = {},
 ): Promise<PageRecord> {
   return logged(
     'Error updating page:',
@@ -79,6 +79,7 @@ export function updatePage(
         // A page moves with everything below it, which may take long.
         isSave: !('parent_id' in patch),
         keepalive,
+        change,
       }).then((reply) => {
         if (asRecord(reply).code === CONFLICT) throw new ApiError('The page has changed.', 409, CONFLICT);
         return reply;

@@ -287,7 +287,7 @@ describe('editing a cell', () => {
     server.failure = new Error('The disk is full');
     expect(await actions.saveCell('row-0', 'amount', 5)).toBe(false);
     expect(shown('row-0')).toBe(5);
-    expect(mark('row-0')).toEqual({ state: 'failed', value: 5, message: 'The disk is full' });
+    expect(mark('row-0')).toMatchObject({ state: 'failed', value: 5, message: 'The disk is full' });
 
     server.failure = new TypeError('Failed to fetch');
     vi.spyOn(navigator, 'onLine', 'get').mockReturnValue(false);
@@ -359,8 +359,8 @@ describe('a new row', () => {
     expect(server.saves).toEqual([]);
     window.dispatchEvent(new Event('pagehide'));
     await settled();
-    const [sent] = vi.mocked(sendBeforeClosing).mock.lastCall ?? [];
-    expect(extractTextFromRichText(sent?.get(id)?.values.title)).toBe('Milk');
+    const [rowId, change] = vi.mocked(sendBeforeClosing).mock.lastCall ?? [];
+    expect([rowId, extractTextFromRichText(change?.values.title)]).toEqual([id, 'Milk']);
     create?.();
     await vi.waitFor(() => expect(titles(server).at(-1)).toBe('Milk'));
   });

@@ -3,6 +3,7 @@ import { isTemporary, isUnreachable } from '../../../data/autosave/reconnect';
 import type { DatabaseOperations } from '../../../data/databases/databaseOperations';
 import { failureMessage } from '../../../data/databases/networkFailure';
 import type { DatabaseRow, PropertyValue, SchemaProperty } from '../../../shared/databaseTypes';
+import { generateUuid } from '../../../shared/ids';
 import { asRecord } from '../../../shared/json';
 import { logger } from '../../../shared/logger';
 import type { EditOrigin } from '../../../shared/records';
@@ -57,7 +58,11 @@ export function createCellSaves({
     try {
       if (newRows.isWaiting(rowId)) await newRows.stored(rowId);
       const held = rows.getState().rows.get(rowId) ?? row;
-      const stored = await operations().updateCell(rowId, propertyId, value, [held], { isQuiet, origin });
+      const stored = await operations().updateCell(rowId, propertyId, value, [held], {
+        isQuiet,
+        origin,
+        edit: edit.id,
+      });
       if (!stored) throw new Error('Unable to save change');
       rows.confirmCellUpdate(rowId, isSuperseded() ? [] : [propertyId], stored);
       if (!isSuperseded()) setUnsavedCell(rows, cell, null);
@@ -65,7 +70,7 @@ export function createCellSaves({
     } catch (error) {
       if (!isQuiet) logger.warn('[NotionDatabase] A cell could not be saved:', error);
       if (isSuperseded()) return false;
-      const failed: CellEdit = { state: 'failed', value, origin, message: failureMessage(error) };
+      const failed: CellEdit = { ...edit, state: 'failed', message: failureMessage(error) };
       // A new row is sent again by itself, and what was typed in it follows.
       const isResent = newRows.isWaiting(rowId) ? isTemporary(error) : isUnreachable(error);
       setUnsavedCell(rows, cell, failed, isResent ? () => send(cell, row, failed, true) : undefined);
@@ -94,14 +99,19 @@ export function createCellSaves({
       // After a failed save nobody knows what the server holds, so even the old value is sent.
       if (!unsaved && !newRows.isWaiting(rowId) && isSameCellValue(stored, given)) return Promise.resolve(true);
       const origin = property && originOf(property, row, unsaved);
-      return send({ rowId, propertyId }, row, { state: 'pending', value, origin }, isQuiet);
+      return send({ rowId, propertyId }, row, { id: generateUuid(), state: 'pending', value, origin }, isQuiet);
     },
 
     retryCell(rowId, propertyId) {
       const { rows: held, edits } = rows.getState();
       const [row, edit] = [held.get(rowId), edits.get(rowId)?.[propertyId]];
       if (!row || edit?.state !== 'failed') return Promise.resolve(false);
-      return send({ rowId, propertyId }, row, { state: 'pending', value: edit.value, origin: edit.origin });
+      return send({ rowId, propertyId }, row, {
+        id: edit.id,
+        state: 'pending',
+        value: edit.value,
+        origin: edit.origin,
+      });
     },
   };
 }

@@ -1,5 +1,6 @@
 // @vitest-environment happy-dom
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import type { NamedChange } from '../../../core/backend/changeNames';
 import { signInAs } from '../../../core/testing/signInAs';
 import { createDatabaseOperations } from '../../../data/databases/databaseOperations';
 import { Random } from '../../../data/testing/random';
@@ -14,7 +15,12 @@ import { showUnsavedCells } from './unsavedCells';
 
 const SEEDS = Number(process.env.LOST_EDIT_SEEDS ?? 10);
 
-const server = vi.hoisted(() => ({ note: '', revision: 0, losesRequest: (): boolean => false }));
+const server = vi.hoisted(() => ({
+  note: '',
+  revision: 0,
+  made: new Set<string>(),
+  losesRequest: (): boolean => false,
+}));
 const day = (revision: number) => new Date(Date.UTC(2026, 0, 1) + 1000 * revision).toISOString();
 const storedRow = (id: string) => ({
   id,
@@ -26,8 +32,11 @@ const storedRow = (id: string) => ({
 
 vi.mock('../../../core/backend/apiRequest', async (load) => ({
   ...(await load<object>()),
-  async apiRequest(_path: string, { body }: { body: Record<'changes' | 'typed_over' | 'revisions', never> }) {
-    const { changes, typed_over, revisions } = JSON.parse(JSON.stringify(body));
+  async apiRequest(
+    _path: string,
+    { body, change }: { body: Record<'changes' | 'typed_over', never>; change: NamedChange },
+  ) {
+    const { changes, typed_over } = JSON.parse(JSON.stringify(body));
     const travel = async (milliseconds: number) => {
       await new Promise((resolve) => setTimeout(resolve, milliseconds));
       if (server.losesRequest()) throw new TypeError('Failed to fetch');
@@ -35,11 +44,11 @@ vi.mock('../../../core/backend/apiRequest', async (load) => ({
     await travel(500);
     const [id = ''] = Object.keys(changes);
     const { note } = joinTypedTexts(changes[id], typed_over[id], { note: server.note });
-    const isCurrent = revisions[id] === day(server.revision);
-    if (isCurrent) store(String(note));
+    if (!server.made.has(change.name)) store(String(note));
+    server.made.add(change.name);
     const row = storedRow(id);
     await travel(2000);
-    return isCurrent || note === server.note ? { rows: [row], conflicts: [] } : { rows: [], conflicts: [row] };
+    return { rows: [row] };
   },
 }));
 

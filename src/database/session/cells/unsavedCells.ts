@@ -55,14 +55,18 @@ function resendAll(): void {
 
 /** A window that closes sees no save end, and no row stored. */
 function sendAll(): void {
-  const changes = new Map<string, { values: RowProperties; typedOver: Record<string, EditOrigin> }>();
+  const changes = new Map<
+    string,
+    { values: RowProperties; typedOver: Record<string, EditOrigin>; edits: Record<string, string> }
+  >();
   for (const { rowId, propertyId, edit } of [...unsaved.values()].filter(isOwn)) {
-    const change = changes.get(rowId) ?? { values: {}, typedOver: {} };
+    const change = changes.get(rowId) ?? { values: {}, typedOver: {}, edits: {} };
     change.values[propertyId] = edit.value;
+    change.edits[propertyId] = edit.id;
     if (edit.origin) change.typedOver[propertyId] = edit.origin;
     changes.set(rowId, change);
   }
-  if (changes.size > 0) sendBeforeClosing(changes);
+  for (const [rowId, change] of changes) sendBeforeClosing(rowId, change);
 }
 
 // The drafts of open cells are among them in a moment.

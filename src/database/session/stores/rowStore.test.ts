@@ -5,8 +5,8 @@ import { createRowStore } from './rowStore';
 it('keeps what is typed in one cell while another cell of the row is confirmed', () => {
   const other = row('2');
   const rows = createRowStore([row('1', { a: 'old a', b: 'old b' }), other]);
-  rows.setEdit('1', 'a', { state: 'pending', value: 'new a' });
-  rows.setEdit('1', 'b', { state: 'pending', value: 'new b' });
+  rows.setEdit('1', 'a', { id: 'edit', state: 'pending', value: 'new a' });
+  rows.setEdit('1', 'b', { id: 'edit', state: 'pending', value: 'new b' });
   // The server had only the first cell when it answered.
   rows.confirmCellUpdate('1', ['a'], { a: 'new a', b: 'old b', content: 'body' });
   expect(rows.getRow('1')?.properties).toMatchObject({ a: 'new a', b: 'new b', content: 'body' });
@@ -31,7 +31,7 @@ it('leaves a row whose newest value the server did not know below the one that i
   const rows = createRowStore([...'12345'].map((id) => row(id)));
   const askedAt = rows.now();
   rows.change(['3'], (held) => ({ ...held, properties: { a: 'new' } }));
-  rows.setEdit('1', 'a', { state: 'failed', value: 'new', message: 'Offline' });
+  rows.setEdit('1', 'a', { id: 'edit', state: 'failed', value: 'new', message: 'Offline' });
   const answer = [...'5246'].map((id) => row(id));
   rows.receive(answer, { askedAt });
   expect(rows.getState().order.join('')).toBe('152346');

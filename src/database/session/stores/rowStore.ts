@@ -6,8 +6,11 @@ import type { EditOrigin } from '../../../shared/records';
 import { markCellUpdateFailed, markCellUpdatePending } from '../../engine/rows/cellState';
 import type { RowPositionUpdate } from '../rows/rowOrder';
 
-/** A cell whose newest value the server does not have. `origin` belongs to a typed text or a list. */
-export type CellEdit = { value: PropertyValue; origin?: EditOrigin } & (
+/**
+ * A cell whose newest value the server does not have. Each change of it has an id, and keeps that when it is sent again.
+ * `origin` belongs to a typed text or a list.
+ */
+export type CellEdit = { id: string; value: PropertyValue; origin?: EditOrigin } & (
   | { state: 'pending' }
   /** The value that could not be saved is kept, so that it can be sent again. */
   | { state: 'failed'; message: string }

@@ -1,0 +1,17 @@
+import { generateUuid } from '../../shared/ids';
+
+/** A change that is kept here until it is answered. The server makes it once, however often it is sent. */
+export interface NamedChange {
+  name: string;
+  /** Earlier ones that it holds as well: they may still arrive, and must not be made after it. */
+  replaced?: readonly string[];
+}
+
+/** The headers of a request that changes something. Whoever does not send it again themselves gives it no name. */
+export function changeHeaders(
+  method = 'GET',
+  { name, replaced = [] }: NamedChange = { name: generateUuid() },
+): Record<string, string> {
+  if (method === 'GET' || method === 'HEAD') return {};
+  return { 'Idempotency-Key': name, ...(replaced.length > 0 && { 'X-TalvoMindra-Replaces': replaced.join(' ') }) };
+}
