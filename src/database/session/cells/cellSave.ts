@@ -1,5 +1,5 @@
 import { dequal } from 'dequal';
-import { isTemporary, isUnreachable } from '../../../data/autosave/reconnect';
+import { isTemporary } from '../../../data/autosave/reconnect';
 import type { DatabaseOperations } from '../../../data/databases/databaseOperations';
 import { failureMessage } from '../../../data/databases/networkFailure';
 import type { DatabaseRow, PropertyValue, SchemaProperty } from '../../../shared/databaseTypes';
@@ -66,9 +66,8 @@ export function createCellSaves({
       if (!isQuiet) logger.warn('[NotionDatabase] A cell could not be saved:', error);
       if (isSuperseded()) return false;
       const failed: CellEdit = { state: 'failed', value, origin, message: failureMessage(error) };
-      // A new row is sent again by itself, and what was typed in it follows.
-      const isResent = newRows.isWaiting(rowId) ? isTemporary(error) : isUnreachable(error);
-      setUnsavedCell(rows, cell, failed, isResent ? () => send(cell, row, failed, true) : undefined);
+      // It follows by itself once the server is back, or has room again.
+      setUnsavedCell(rows, cell, failed, isTemporary(error) ? () => send(cell, row, failed, true) : undefined);
       return false;
     }
   }
@@ -81,7 +80,7 @@ export function createCellSaves({
   }
 
   return {
-    saveCell(rowId, propertyId, given, { isQuiet = false, shownRow } = {}) {
+    saveCell(rowId, propertyId, given, { isQuiet = false, isHeld = false, shownRow } = {}) {
       const row = rows.getState().rows.get(rowId) ?? shownRow;
       if (!row) return Promise.resolve(false);
       // What kind of value it is shows only with its property.
@@ -94,7 +93,13 @@ export function createCellSaves({
       // After a failed save nobody knows what the server holds, so even the old value is sent.
       if (!unsaved && !newRows.isWaiting(rowId) && isSameCellValue(stored, given)) return Promise.resolve(true);
       const origin = property && originOf(property, row, unsaved);
-      return send({ rowId, propertyId }, row, { state: 'pending', value, origin }, isQuiet);
+      const cell = { rowId, propertyId };
+      const saving = send(cell, row, { state: 'pending', value, origin }, isQuiet);
+      if (!isHeld) return saving;
+      return saving.then((isSaved) => {
+        if (!isSaved && findUnsavedCell(cell, rows)?.state === 'failed') setUnsavedCell(rows, cell, null);
+        return isSaved;
+      });
     },
 
     retryCell(rowId, propertyId) {
