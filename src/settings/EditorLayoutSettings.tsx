@@ -1,11 +1,11 @@
 import { PanelsTopLeft } from 'lucide-react';
 import { useSettings } from '../core/settings/SettingsProvider';
 import { type EditorLayout, normalizeEditorLayout } from '../core/settings/userSettings';
+import { useSettingsForm } from '../data/autosave/useSettingsForm';
 import { cx } from '../kit/cx';
 import { SettingsPanel, SettingsSection } from '../kit/SettingsPanel';
 import { SettingsForm } from './SettingsForm';
 import styles from './settings.module.css';
-import { useSettingsForm } from './useSettingsForm';
 
 const EDITOR_LAYOUT_OPTIONS: readonly { id: EditorLayout; label: string; description: string }[] = [
   { id: 'comfortable', label: 'Comfortable', description: 'A centered reading column for writing-heavy pages.' },
@@ -14,8 +14,11 @@ const EDITOR_LAYOUT_OPTIONS: readonly { id: EditorLayout; label: string; descrip
 ];
 
 export function EditorLayoutSettings() {
-  const { settings, updateSettings } = useSettings();
-  const form = useSettingsForm('editor-layout', { editorPageWidth: normalizeEditorLayout(settings.editorPageWidth) });
+  const { updateSettings } = useSettings();
+  const form = useSettingsForm('editor-layout', {
+    keys: ['editorPageWidth'],
+    read: ({ editorPageWidth }) => ({ editorPageWidth: normalizeEditorLayout(editorPageWidth) }),
+  });
   const chosen = form.values.editorPageWidth;
   const save = async () => {
     await updateSettings(form.values);

@@ -1,9 +1,9 @@
 import type { ReactNode } from 'react';
+import type { useSettingsForm } from '../data/autosave/useSettingsForm';
 import { SettingsActionButton, SettingsActions } from '../kit/SettingsPanel';
 import { UnsavedOffer } from '../kit/UnsavedOffer';
 import type { JsonRecord } from '../shared/json';
 import styles from './settings.module.css';
-import type { useSettingsForm } from './useSettingsForm';
 
 interface SettingsFormProps {
   form: Pick<

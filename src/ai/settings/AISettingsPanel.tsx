@@ -4,7 +4,7 @@ import { isOwnerOrAdminRole } from '../../core/auth/roles';
 import { useAuth } from '../../core/auth/useAuth';
 import { useSettings } from '../../core/settings/SettingsProvider';
 import { useUnsavedReport } from '../../core/settings/useUnsavedReport';
-import { useUnsavedForm } from '../../data/autosave/useUnsavedForm';
+import { differences, useUnsavedForm } from '../../data/autosave/useUnsavedForm';
 import { Slider, Switch } from '../../kit';
 import {
   SettingsActionButton,
@@ -55,7 +55,7 @@ function ListFailures({ offer, diagnostics }: { offer: ModelOptionsState; diagno
 }
 
 function DefaultsForm({ diagnostics }: { diagnostics: ReactNode }) {
-  const { settings, updateSettings } = useSettings();
+  const { settings, updateSettings, takeBack } = useSettings();
   const offer = useModelOptions(AI_PROVIDERS);
   const [edits, setEdits] = useState<Edits>({});
   const [isSaving, setSaving] = useState(false);
@@ -63,7 +63,9 @@ function DefaultsForm({ diagnostics }: { diagnostics: ReactNode }) {
   useUnsavedReport(EDITED_SETTINGS, outcome, 'Failed to save settings');
   const unsaved = useUnsavedForm('ai-settings', { ...settings, ...edits }, settings);
   const edit = (changes: Edits) => {
-    setEdits((before) => ({ ...before, ...changes }));
+    const before = takeBack(EDITED_SETTINGS);
+    const failed: Edits = before ? differences(settings, before) : {};
+    setEdits((earlier) => ({ ...failed, ...earlier, ...changes }));
     outcome.clear();
   };
   const { defaultModel, selectedLLM, readAloud, ...shown } = { ...settings, ...edits };

@@ -31,6 +31,8 @@ export interface SettingsValue {
   updateSettings: (changes: SettingsPatch) => Promise<UserSettings>;
   /** What the last save could not store. It stays in `settings`, and is sent again until that works. */
   unsaved: UnsavedSettings | null;
+  /** Gives up what could not be stored of these settings, and gives them all without it. Null when there is nothing. */
+  takeBack: (keys: readonly string[]) => UserSettings | null;
   updateConversationSettings: (changes: Partial<ConversationSettings>) => Promise<UserSettings>;
   updateApiKey: (provider: string, key: string) => Promise<true>;
 }
@@ -118,6 +120,7 @@ export function SettingsProvider({ children }: { children: ReactNode }) {
       setSettings: (next) => held.store.setState(next, true),
       updateSettings: held.update,
       unsaved,
+      takeBack: held.takeBack,
       updateConversationSettings: (conversationSettings) => held.update({ conversationSettings }),
       updateApiKey,
     }),

@@ -26,7 +26,12 @@ export interface HeldSettings {
   update: (changes: SettingsPatch) => Promise<UserSettings>;
   /** Sends again what is unsaved; resolves to whether that worked. */
   retry: () => Promise<boolean>;
+  /** Gives up what could not be stored of these settings, and gives them all without it. Null when there is nothing. */
+  takeBack: (keys: readonly string[]) => UserSettings | null;
 }
+
+const pick = (record: JsonRecord, keys: readonly string[]): JsonRecord =>
+  Object.fromEntries(keys.map((key) => [key, record[key]]));
 
 /** One user's settings in memory. Another user gets another one, so that nothing passes from one to the other. */
 export function createHeldSettings(
@@ -36,6 +41,8 @@ export function createHeldSettings(
   onSaved: () => void = () => {},
 ): HeldSettings {
   const store = createStore<UserSettings>(() => DEFAULT_SETTINGS);
+  /** As the server has them. */
+  let stored: UserSettings = DEFAULT_SETTINGS;
   const unsaved = createStore<{ current: UnsavedSettings | null }>(() => ({ current: null }));
   const inOrder = <Result>(work: () => Promise<Result>) => runSerially(`settings ${userId}`, work);
 
@@ -58,10 +65,11 @@ export function createHeldSettings(
       if (Object.keys(sent).length > 0) {
         const user = await service.getCurrentUser();
         if (user.id !== userId) throw new Error('Another account is signed in now. The change was not saved.');
-        await service.updateSettings((stored) => {
-          const changed: JsonRecord = mergeSettings({ ...DEFAULT_SETTINGS, ...stored }, sent);
-          return { ...stored, ...Object.fromEntries(Object.keys(sent).map((key) => [key, changed[key]])) };
+        await service.updateSettings((record) => {
+          const changed: JsonRecord = mergeSettings({ ...DEFAULT_SETTINGS, ...record }, sent);
+          return { ...record, ...pick(changed, Object.keys(sent)) };
         });
+        stored = mergeSettings(stored, sent);
         onSaved();
       }
       hold({}, changes);
@@ -91,11 +99,22 @@ export function createHeldSettings(
     store,
     unsaved,
     retry,
+    takeBack(keys) {
+      const { current } = unsaved.getState();
+      if (!current || !keys.some((key) => current.keys.has(key))) return null;
+      const isLeft = (key: string) => !keys.includes(key);
+      const others = (patch: SettingsPatch) => pick(patch, Object.keys(patch).filter(isLeft));
+      hold(others(sent), others(changes));
+      unsaved.setState({ current: { ...current, keys: new Set([...current.keys].filter(isLeft)) } });
+      store.setState(pick(stored, keys));
+      return store.getState();
+    },
     load: () =>
       inOrder(async () => {
-        const stored = await service.getSettings();
-        if (Object.keys(stored).length === 0) return false;
-        store.setState(mergeSettings(mergeSettings(store.getState(), stored), changes), true);
+        const record = await service.getSettings();
+        if (Object.keys(record).length === 0) return false;
+        stored = mergeSettings(stored, record);
+        store.setState(mergeSettings(mergeSettings(store.getState(), record), changes), true);
         if (Object.keys(changes).length > 0) void retry();
         return true;
       }),

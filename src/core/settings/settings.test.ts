@@ -120,6 +120,22 @@ it('a change that failed is stored after a reload, over what was stored meanwhil
   expect(later.store.getState().theme).toBe('light');
 });
 
+it('a change that could not be stored and was taken back is not stored later', async () => {
+  const service = fakeService({ theme: 'light', editorPageWidth: 'comfortable' });
+  const held = createHeldSettings('ada', service);
+  await held.load();
+  service.isBroken = true;
+  await expect(held.update({ theme: 'dark', editorPageWidth: 'wide' })).rejects.toThrow();
+  expect(held.takeBack(['readAloud'])).toBeNull();
+  // Also while it is being sent again.
+  const retried = held.retry();
+  expect(held.takeBack(['editorPageWidth'])).toMatchObject({ theme: 'dark', editorPageWidth: 'comfortable' });
+  service.isBroken = false;
+  expect(await retried).toBe(true);
+  await held.retry();
+  expect(service.stored).toEqual({ theme: 'dark', editorPageWidth: 'comfortable' });
+});
+
 it("one user's late change never reaches the next user's record", async () => {
   const service = fakeService({}, 'bob');
   const held = createHeldSettings('ada', service);

@@ -16,6 +16,7 @@ export function useUnsavedReport(
   const [reported, setReported] = useState<string | null>(null);
   if (reason === reported) return;
   setReported(reason);
-  if (reason === null) outcome.succeed('Your changes are saved now.');
-  else outcome.fail(`${heading}: ${reason}`);
+  // While others are unsaved, these were taken back.
+  if (!unsaved) outcome.succeed('Your changes are saved now.');
+  else if (reason !== null) outcome.fail(`${heading}: ${reason}`);
 }

@@ -47,6 +47,7 @@ function App({ accountTheme, isRead = true }: { accountTheme?: string; isRead?: 
     },
     wasRead,
     unsaved: null,
+    takeBack: () => null,
     loadSettings: vi.fn(),
     updateConversationSettings: save,
     updateApiKey: async () => true,

@@ -15,7 +15,7 @@ import { errorText } from '../../shared/errorText';
 import { generateUuid } from '../../shared/ids';
 import { logger } from '../../shared/logger';
 import type { EditOrigin, JsonRecord } from '../../shared/records';
-import { isUnreachable } from '../autosave/reconnect';
+import { isTemporary } from '../autosave/reconnect';
 import { DatabaseService } from './DatabaseService';
 import { loadProperties, storeProperties } from './databaseProperties';
 import type { NewRowOptions } from './databaseRows';
@@ -165,7 +165,7 @@ export function createDatabaseOperations(
       return withNotifications(save, {
         failure: (error) => {
           const message = `Failed to update cell: ${errorText(error, 'Unknown error')}`;
-          return isUnreachable(error)
+          return isTemporary(error)
             ? `${message.replace(/\.$/, '')}. Keep this window open, and your change is saved later.`
             : message;
         },

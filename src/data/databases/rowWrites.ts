@@ -150,6 +150,17 @@ export function saveRowValues(rowId: string, given: RowChange): Promise<StoredRo
   return result;
 }
 
+/** Somebody has taken back a value that got no answer: it must not go out again. */
+export function takeBackValue(rowId: string, propertyId: string): void {
+  const request = failed.get(keyOf(rowId));
+  if (!request) return;
+  for (const part of ['values', 'typedOver', 'edits'] as const) {
+    const { [propertyId]: _, ...others } = request[part];
+    Object.assign(request, { [part]: others });
+  }
+  request.isRefused ||= isEmpty(request);
+}
+
 /** Sends the unsaved changes of a row from a window that may close, where none can wait for another, nor for an answer. */
 export function sendBeforeClosing(rowId: string, given: RowChange): void {
   const change = withEdits(given);

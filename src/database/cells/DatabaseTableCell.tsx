@@ -58,7 +58,9 @@ function CellOfType(props: CellProps): ReactElement {
           value={value}
           label={propertyNameOf(property, 'Place')}
           config={propertyConfigOf(property)}
-          onSave={save}
+          onSave={(place) =>
+            props.onUpdateCell?.(row.id, propertyId, place, { shownRow: row, isQuiet: true, isHeld: true })
+          }
         />
       );
     case 'number':

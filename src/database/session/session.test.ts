@@ -301,6 +301,19 @@ describe('editing a cell', () => {
     expect([shown('row-0'), mark('row-0')]).toEqual([6, undefined]);
   });
 
+  it('sends a value by itself that a full disk has refused, unless a dialog still holds it', async () => {
+    const { server, actions, shown, mark } = await openDatabase();
+    server.failure = Object.assign(new Error('The disk is full'), { status: 507 });
+    expect(await actions.saveCell('row-0', 'amount', 5)).toBe(false);
+    expect(await actions.saveCell('row-1', 'amount', 6, { isHeld: true })).toBe(false);
+    expect([mark('row-0')?.state, shown('row-1'), mark('row-1')]).toEqual(['failed', 1, undefined]);
+    server.failure = null;
+    window.dispatchEvent(new Event('online'));
+    await settled();
+    expect([server.rows[0], server.rows[1]].map((row) => row?.properties.amount)).toEqual([5, 1]);
+    expect(mark('row-0')).toBeUndefined();
+  });
+
   it('shows the last of quick changes all along, and sends a repeated value once', async () => {
     const { server, actions, shown, mark } = await openDatabase();
     server.held = [];

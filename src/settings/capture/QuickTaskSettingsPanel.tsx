@@ -7,19 +7,18 @@ import { getQuickTaskDatabaseOptions } from '../../capture';
 import { READ_ONCE } from '../../core/backend/queryOptions';
 import { DEFAULT_QUICK_TASK_MODEL, DEFAULT_QUICK_TASK_PROVIDER, QUICK_TASK_PROVIDERS } from '../../core/config';
 import { useSettings } from '../../core/settings/SettingsProvider';
+import type { UserSettings } from '../../core/settings/userSettings';
 import { syncWearCompanionContext } from '../../core/wearCompanion';
-import { differences } from '../../data/autosave/useUnsavedForm';
+import { useSettingsForm } from '../../data/autosave/useSettingsForm';
 import { SelectField } from '../../kit/Select';
 import { SettingsField, SettingsPanel, SettingsSection } from '../../kit/SettingsPanel';
 import { StateLine } from '../../kit/States';
 import { Switch } from '../../kit/Switch';
 import { normalizeProvider } from '../../shared/aiProviders';
 import { errorText } from '../../shared/errorText';
-import { asRecord } from '../../shared/json';
 import { buildPagePath } from '../../shared/pagePaths';
 import type { QuickTaskDatabaseOptions } from '../../shared/quickTask';
 import { SettingsForm } from '../SettingsForm';
-import { useSettingsForm } from '../useSettingsForm';
 import { formatQuickTaskDatabaseLabel, withDefaultQuickTaskModels } from './quickTaskChoices';
 
 const SAVED_SETTINGS = ['quickTaskDatabaseId', 'quickTaskSkipPreview', 'quickTaskProvider', 'quickTaskModel'];
@@ -59,20 +58,21 @@ function toChoices(options: QuickTaskDatabaseOptions | undefined, chosenId: stri
   return [...choices, { value: chosenId, label: options ? 'Unavailable database' : 'Chosen database' }];
 }
 
+const readChoices = (settings: UserSettings) => ({
+  quickTaskDatabaseId: settings.quickTaskDatabaseId || null,
+  quickTaskSkipPreview: Boolean(settings.quickTaskSkipPreview),
+  // A model belongs to its provider: they change together.
+  model: {
+    quickTaskProvider: normalizeProvider(settings.quickTaskProvider) || DEFAULT_QUICK_TASK_PROVIDER,
+    quickTaskModel: settings.quickTaskModel || DEFAULT_QUICK_TASK_MODEL,
+  },
+});
+
 export function QuickTaskSettingsPanel() {
-  const { settings, updateSettings } = useSettings();
-  const stored = {
-    quickTaskDatabaseId: settings.quickTaskDatabaseId || null,
-    quickTaskSkipPreview: Boolean(settings.quickTaskSkipPreview),
-    // A model belongs to its provider: they change together.
-    model: {
-      quickTaskProvider: normalizeProvider(settings.quickTaskProvider) || DEFAULT_QUICK_TASK_PROVIDER,
-      quickTaskModel: settings.quickTaskModel || DEFAULT_QUICK_TASK_MODEL,
-    },
-  };
-  const form = useSettingsForm('quick-task', stored, SAVED_SETTINGS);
+  const { updateSettings } = useSettings();
+  const form = useSettingsForm('quick-task', { keys: SAVED_SETTINGS, read: readChoices });
   const { values: choices, isSaving, outcome } = form;
-  const choose = (change: Partial<typeof choices>) => form.edit((before) => ({ ...before, ...change }));
+  const choose = (change: Partial<typeof choices>) => form.edit(() => change);
   const databases = useQuery({
     queryKey: ['quick-task-databases'],
     queryFn: getQuickTaskDatabaseOptions,
@@ -85,8 +85,8 @@ export function QuickTaskSettingsPanel() {
   const databaseChoices = toChoices(databases.data, quickTaskDatabaseId);
 
   const save = async () => {
-    const { model, ...changes } = differences(choices, stored);
-    await updateSettings({ ...changes, ...asRecord(model) });
+    const { model, ...changes } = form.edits;
+    await updateSettings({ ...changes, ...model });
     await syncWearCompanionContext({ quickTaskSkipPreview, quickTaskDatabaseId: quickTaskDatabaseId ?? '' }).then(
       () => outcome.succeed('Quick Task preferences saved.'),
       (error: unknown) => outcome.fail(`Saved, but widget sync failed: ${errorText(error, 'Unknown error')}`),

@@ -4,6 +4,7 @@ import { useId, useState } from 'react';
 import { useAuth } from '../../core/auth/useAuth';
 import { BackendClient } from '../../core/backend/BackendClient';
 import { useSettings } from '../../core/settings/SettingsProvider';
+import { useSettingsForm } from '../../data/autosave/useSettingsForm';
 import { differences } from '../../data/autosave/useUnsavedForm';
 import { cx } from '../../kit/cx';
 import { FileButton } from '../../kit/FileButton';
@@ -19,7 +20,6 @@ import {
   resolveRecordingPageDefaults,
 } from '../../shared/recordingPageDefaults';
 import { SettingsForm } from '../SettingsForm';
-import { useSettingsForm } from '../useSettingsForm';
 import styles from './RecordingPageDefaultsPanel.module.css';
 
 const RECORDING_PAGE_KINDS: readonly { kind: RecordingKind; label: string; Icon: LucideIcon }[] = [
@@ -129,14 +129,17 @@ export function RecordingPageDefaultsPanel() {
   const { user } = useAuth();
   const { settings, updateSettings } = useSettings();
   const stored = resolveRecordingPageDefaults(settings);
-  const form = useSettingsForm('recording-pages', toFields(stored), ['recordingPageDefaults']);
+  const form = useSettingsForm('recording-pages', {
+    keys: ['recordingPageDefaults'],
+    read: (held) => toFields(resolveRecordingPageDefaults(held)),
+  });
   const { values, outcome } = form;
   const [uploading, setUploading] = useState<Partial<Record<RecordingKind, boolean>>>({});
 
   const edit = (kind: RecordingKind, change: Change) =>
     form.edit((before) => {
       const { icon, cover } = change(entryOf(before, kind));
-      return { ...before, [`${kind}Icon`]: icon, [`${kind}Cover`]: cover };
+      return { [`${kind}Icon`]: icon, [`${kind}Cover`]: cover };
     });
 
   const upload = async (kind: RecordingKind, file: File) => {

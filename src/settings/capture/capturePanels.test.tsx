@@ -10,7 +10,7 @@ import { formatQuickTaskDatabaseLabel } from './quickTaskChoices';
 import { RecordingPageDefaultsPanel } from './RecordingPageDefaultsPanel';
 
 const { context, database } = vi.hoisted(() => ({
-  context: { settings: {}, updateSettings: vi.fn() },
+  context: { settings: {}, updateSettings: vi.fn(), takeBack: () => null },
   database: {
     id: 'work',
     title: '',

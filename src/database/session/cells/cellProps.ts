@@ -18,6 +18,8 @@ export interface CellKeyEvent {
 export interface SaveOptions {
   /** Leaves it to the caller to report a failure. */
   isQuiet?: boolean;
+  /** The caller goes on holding a value that could not be saved: it is given up here, and not sent again. */
+  isHeld?: boolean;
   /** The row as it was last shown. An upload may end after a search has taken the row from the loaded ones. */
   shownRow?: DatabaseRow;
 }

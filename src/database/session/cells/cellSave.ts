@@ -1,7 +1,8 @@
 import { dequal } from 'dequal';
-import { isTemporary, isUnreachable } from '../../../data/autosave/reconnect';
+import { isTemporary } from '../../../data/autosave/reconnect';
 import type { DatabaseOperations } from '../../../data/databases/databaseOperations';
 import { failureMessage } from '../../../data/databases/networkFailure';
+import { takeBackValue } from '../../../data/databases/rowWrites';
 import type { DatabaseRow, PropertyValue, SchemaProperty } from '../../../shared/databaseTypes';
 import { generateUuid } from '../../../shared/ids';
 import { asRecord } from '../../../shared/json';
@@ -71,9 +72,8 @@ export function createCellSaves({
       if (!isQuiet) logger.warn('[NotionDatabase] A cell could not be saved:', error);
       if (isSuperseded()) return false;
       const failed: CellEdit = { ...edit, state: 'failed', message: failureMessage(error) };
-      // A new row is sent again by itself, and what was typed in it follows.
-      const isResent = newRows.isWaiting(rowId) ? isTemporary(error) : isUnreachable(error);
-      setUnsavedCell(rows, cell, failed, isResent ? () => send(cell, row, failed, true) : undefined);
+      // It follows by itself once the server is back, or has room again.
+      setUnsavedCell(rows, cell, failed, isTemporary(error) ? () => send(cell, row, failed, true) : undefined);
       return false;
     }
   }
@@ -86,7 +86,7 @@ export function createCellSaves({
   }
 
   return {
-    saveCell(rowId, propertyId, given, { isQuiet = false, shownRow } = {}) {
+    saveCell(rowId, propertyId, given, { isQuiet = false, isHeld = false, shownRow } = {}) {
       const row = rows.getState().rows.get(rowId) ?? shownRow;
       if (!row) return Promise.resolve(false);
       // What kind of value it is shows only with its property.
@@ -99,7 +99,16 @@ export function createCellSaves({
       // After a failed save nobody knows what the server holds, so even the old value is sent.
       if (!unsaved && !newRows.isWaiting(rowId) && isSameCellValue(stored, given)) return Promise.resolve(true);
       const origin = property && originOf(property, row, unsaved);
-      return send({ rowId, propertyId }, row, { id: generateUuid(), state: 'pending', value, origin }, isQuiet);
+      const cell = { rowId, propertyId };
+      const saving = send(cell, row, { id: generateUuid(), state: 'pending', value, origin }, isQuiet);
+      if (!isHeld) return saving;
+      return saving.then((isSaved) => {
+        if (!isSaved && findUnsavedCell(cell, rows)?.state === 'failed') {
+          setUnsavedCell(rows, cell, null);
+          takeBackValue(rowId, propertyId);
+        }
+        return isSaved;
+      });
     },
 
     retryCell(rowId, propertyId) {
