@@ -107,7 +107,11 @@ export const PageDatabase = memo(function PageDatabase(props: DatabaseSlotProps)
   if (isPage) return database;
   return (
     <>
-      {place && !isPageTrashed(page()) && <TrashNotice pageId={databaseId} what="database" place={place} />}
+      {place && !isPageTrashed(page()) && (
+        <div className={styles.notice}>
+          <TrashNotice pageId={databaseId} what="database" place={place} />
+        </div>
+      )}
       <WhenNear>{database}</WhenNear>
     </>
   );
