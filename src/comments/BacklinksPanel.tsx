@@ -51,12 +51,14 @@ function useTrashedSources(loaded: Loaded | null): void {
   useEffect(() => {
     if (!loaded?.backlinks.length) return;
     const { pageId, backlinks } = loaded;
+    const readAgain = () => BacklinkService.invalidateCache(pageId);
     const channel = `backlinks-trash-${pageId}`;
     return subscribeToTable(
       { channel, table: 'blocks', event: 'UPDATE', filter: 'in_trash=eq.true' },
       ({ new: { id } }) => {
-        if (backlinks.some((link) => link.source_page_id === id)) BacklinkService.invalidateCache(pageId);
+        if (backlinks.some((link) => link.source_page_id === id)) readAgain();
       },
+      (wasLost) => wasLost && readAgain(),
     );
   }, [loaded]);
 }

@@ -117,7 +117,7 @@ it('lets two people talk about a row that belongs to nobody', async () => {
   let seen: CommentNode[] = [];
   const changes: string[] = [];
   let unsubscribe = () => {};
-  await new Promise<void>((onJoin) => {
+  await new Promise<unknown>((onJoin) => {
     unsubscribe = CommentService.subscribeToComments(
       rowId,
       async (kind, comment) => {

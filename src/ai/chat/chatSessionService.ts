@@ -149,25 +149,21 @@ export async function rateChatMessage(
 }
 
 /**
- * Tells of each chat that any window adds, changes or deletes, without its messages. After a lost connection `onMissed`
- * asks to load again.
+ * Tells of each chat that any window adds, changes or deletes, without its messages. `read` is called after a lost
+ * connection.
  */
 export function followChatSessions(
   userId: string,
   onChange: (chat: ChatSession, isDeleted: boolean) => void,
-  onMissed: () => void,
+  read: () => void,
 ): () => void {
-  let hasJoined = false;
   return subscribeToTable(
     { channel: `chats:${userId}`, table: 'chat_sessions', filter: `user_id=eq.${userId}` },
     ({ eventType, new: row, old }) => {
       const isDeleted = eventType === 'DELETE';
       onChange(readChatSession({ ...(isDeleted ? old : row), messages: null }), isDeleted);
     },
-    () => {
-      if (hasJoined) onMissed();
-      hasJoined = true;
-    },
+    (wasLost) => wasLost && read(),
   );
 }
 

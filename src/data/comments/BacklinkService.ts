@@ -1,4 +1,5 @@
 import { BackendClient } from '../../core/backend/BackendClient';
+import { onMissedChanges, readAfterGaps } from '../../core/backend/missedChanges';
 import { createSharedRequest } from '../../core/sharedRequest';
 import { logger } from '../../shared/logger';
 import { requireUserId } from '../currentUser';
@@ -42,6 +43,8 @@ async function getBacklinks(pageId: string, { skipCache = false }: { skipCache?:
   }
 }
 
+onMissedChanges(backlinks.clear);
+
 const invalidationListeners = new Set<(pageId: string) => void>();
 
 function invalidateCache(pageId: string): void {
@@ -50,22 +53,30 @@ function invalidateCache(pageId: string): void {
   for (const listener of invalidationListeners) listener(pageId);
 }
 
-/** Gives the new list when this window has added or removed a link to the page, as after leaving another page. */
+/**
+ * Gives the new list when this window has added or removed a link to the page, as after leaving another page, and after a
+ * gap in which others may have.
+ */
 function followOwnLinks(pageId: string, onChange: (backlinks: Backlink[]) => void): () => void {
   const listener = (changedId: string) => {
     if (changedId === pageId) getBacklinks(pageId).then(onChange, () => {});
   };
   invalidationListeners.add(listener);
-  return () => invalidationListeners.delete(listener);
+  const stopReading = readAfterGaps(() => listener(pageId));
+  return () => {
+    invalidationListeners.delete(listener);
+    stopReading();
+  };
 }
 
 /** Gives the new list whenever a mention of the page comes or goes; a list that cannot be loaded is not given. */
 function subscribeToBacklinks(pageId: string, onChange: (backlinks: Backlink[]) => void): () => void {
   const wanted = { channel: `backlinks-mentions-${pageId}`, table: 'mentions', filter: `target_id=eq.${pageId}` };
-  return subscribeToTable(wanted, () => {
+  const read = () => {
     backlinks.forget(pageId);
     getBacklinks(pageId, { skipCache: true }).then(onChange, () => {});
-  });
+  };
+  return subscribeToTable(wanted, read, (wasLost) => wasLost && read());
 }
 
 /** Which pages point at a page. */

@@ -207,11 +207,11 @@ async function deleteComment(id: string): Promise<true> {
 
 export type CommentChange = 'insert' | 'update' | 'delete';
 
-/** Follows the comments of a page, from `onJoin` on; gives the function that ends that. */
+/** Follows the comments of a page, as `subscribeToTable` does. */
 function subscribeToComments(
   pageId: string,
   onChange: (kind: CommentChange, comment: Partial<CommentRecord>) => void,
-  onJoin?: () => void,
+  read: (wasLost: boolean) => void,
 ): () => void {
   const kinds = { INSERT: 'insert', UPDATE: 'update', DELETE: 'delete' } as const;
   return subscribeToTable(
@@ -220,7 +220,7 @@ function subscribeToComments(
       const row = change.new && Object.keys(change.new).length > 0 ? change.new : change.old;
       onChange(kinds[change.eventType], row);
     },
-    onJoin,
+    read,
   );
 }
 

@@ -13,12 +13,7 @@ export function followComments<Loaded>(
     if (loaded !== null && ownLoad === latestLoad) show(loaded);
   };
   void refresh();
-  let hasJoined = false;
-  const unsubscribe = CommentService.subscribeToComments(pageId, refresh, () => {
-    // Nothing was told while the connection was lost.
-    if (hasJoined) void refresh();
-    hasJoined = true;
-  });
+  const unsubscribe = CommentService.subscribeToComments(pageId, refresh, (wasLost) => wasLost && refresh());
   return () => {
     latestLoad += 1;
     unsubscribe();

@@ -13,9 +13,9 @@ async function loadServices() {
   const { logger } = await import('../../shared/logger');
   const { DatabaseService } = await import('../databases/DatabaseService');
   const { PageService } = await import('../pages/PageService');
-  const { followLinks, onLinksChanged, RelationEngine } = await import('./RelationEngine');
+  const { followLinks, RelationEngine } = await import('./RelationEngine');
   const { BacklinkService } = await import('../comments/BacklinkService');
-  return { followLinks, onLinksChanged, BacklinkService, logger, DatabaseService, PageService, RelationEngine };
+  return { followLinks, BacklinkService, logger, DatabaseService, PageService, RelationEngine };
 }
 
 beforeAll(async () => {
@@ -118,12 +118,12 @@ describe('linked rows', () => {
   });
 
   it('follow what another window links', async () => {
-    const { followLinks, onLinksChanged, RelationEngine } = services;
+    const { followLinks, RelationEngine } = services;
     const [house = ''] = await addRows(projects, ['House']);
     expect((await RelationEngine.getRelatedPages(task, propertyId)).results).toEqual([]);
     const pairs = [{ from_page_id: task, to_page_id: house }];
     const seen = vi.fn();
-    const stops = [onLinksChanged(seen), followLinks()];
+    const stop = followLinks(seen, () => {});
     await vi.waitFor(async () => {
       for (const action of ['remove', 'add'])
         await signedIn.user.send('POST', '/database-schema/relations/links', {
@@ -133,7 +133,7 @@ describe('linked rows', () => {
         });
       expect(seen).toHaveBeenLastCalledWith([task, house]);
     }, 10_000);
-    for (const stop of stops) stop();
+    stop();
     expect((await RelationEngine.getRelatedPages(task, propertyId)).results).toMatchObject([{ id: house }]);
   });
 

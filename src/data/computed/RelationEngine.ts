@@ -1,5 +1,6 @@
 import { apiRequest } from '../../core/backend/apiRequest';
 import { BackendClient } from '../../core/backend/BackendClient';
+import { Readers } from '../../core/backend/missedChanges';
 import { ExpiringCache } from '../../core/expiringCache';
 import { batched } from '../../shared/batched';
 import { chunksOf, IDS_PER_REQUEST } from '../../shared/chunks';
@@ -58,10 +59,12 @@ const linkedIds = new ExpiringCache<string[]>(RELATION_CACHE_TTL_MS, CACHE_LIMIT
 const lists = new ExpiringCache<RelatedPageList>(RELATION_CACHE_TTL_MS, CACHE_LIMIT);
 const caches = [relations, linkedIds, lists];
 
-const linkListeners = new Set<(rowIds: readonly string[]) => void>();
+type LinkListener = (rowIds: readonly string[]) => void;
 
-/** Subscribes to link changes, so that values computed from related rows can refresh. */
-export function onLinksChanged(listener: (rowIds: readonly string[]) => void): () => void {
+const linkListeners = new Set<LinkListener>();
+
+/** Tells which rows have got or lost links: here, and elsewhere while somebody follows these. For caches. */
+export function onLinksChanged(listener: LinkListener): () => void {
   linkListeners.add(listener);
   return () => linkListeners.delete(listener);
 }
@@ -79,19 +82,33 @@ function reportLinks(rowIds: readonly string[]): void {
   for (const listener of linkListeners) listener(rowIds);
 }
 
+const linkReaders = new Readers();
 let followers = 0;
 let unfollow = () => {};
 
-/** Link changes include those of other windows and people, until the returned function is called. */
-export function followLinks(): () => void {
+/**
+ * Tells which rows have got or lost links, in this window or elsewhere, until the returned function is called. `read` is
+ * called after a lost connection.
+ */
+export function followLinks(onChange: LinkListener, read: () => void): () => void {
+  const stops = [onLinksChanged(onChange), linkReaders.add(read)];
   followers += 1;
   if (followers === 1) {
-    unfollow = subscribeToTable({ channel: 'relation-links', table: 'relation_links' }, (change) => {
-      const { from_page_id, to_page_id } = change.eventType === 'DELETE' ? change.old : change.new;
-      reportLinks([String(from_page_id), String(to_page_id)]);
-    });
+    unfollow = subscribeToTable(
+      { channel: 'relation-links', table: 'relation_links' },
+      (change) => {
+        const { from_page_id, to_page_id } = change.eventType === 'DELETE' ? change.old : change.new;
+        reportLinks([String(from_page_id), String(to_page_id)]);
+      },
+      (wasLost) => {
+        if (!wasLost) return;
+        clearRelationCache();
+        linkReaders.readAgain();
+      },
+    );
   }
   return () => {
+    for (const stop of stops) stop();
     followers -= 1;
     if (followers === 0) unfollow();
   };

@@ -19,6 +19,8 @@ export interface EventStreamOptions {
   channel: string;
   getAccessToken: () => Promise<string>;
   onEvent: (eventName: string, payload: unknown) => void;
+  /** Called each time when the stream begins to tell. */
+  onOpen?: () => void;
   fetch?: typeof fetch;
 }
 
@@ -31,6 +33,7 @@ export async function openRealtimeEventStream({
   channel,
   getAccessToken,
   onEvent,
+  onOpen,
   signal,
   fetch: send = globalThis.fetch,
 }: EventStreamOptions & { signal?: AbortSignal }): Promise<void> {
@@ -44,6 +47,8 @@ export async function openRealtimeEventStream({
   });
   if (!reply.ok) throw new Error(`Realtime connection failed with HTTP ${reply.status}.`);
   if (!reply.body) throw new Error('Realtime connection did not provide a readable stream.');
+
+  onOpen?.();
 
   const reader = reply.body.getReader();
   const decoder = new TextDecoder();

@@ -1,5 +1,6 @@
 import { BackendClient } from '../../core/backend/BackendClient';
 import { deliverLiveChange } from '../../core/backend/liveChanges';
+import { Readers } from '../../core/backend/missedChanges';
 import type { JsonRecord } from '../../shared/records';
 
 export interface TableChange {
@@ -18,11 +19,13 @@ export interface TableSubscription {
 
 interface Follower {
   onChange: (change: TableChange) => void;
-  onJoin?: () => void;
+  read: (wasLost: boolean) => void;
 }
 
 interface OpenChannel {
   followers: Set<Follower>;
+  /** Those who read again once the channel is back. */
+  readers: Readers;
   channel: ReturnType<typeof BackendClient.channel>;
 }
 
@@ -32,6 +35,8 @@ const closing = new Map<string, Promise<unknown>>();
 
 function openChannel({ channel: name, table, event = '*', filter }: TableSubscription): OpenChannel {
   const followers = new Set<Follower>();
+  const readers = new Readers();
+  let isFirstAttempt = true;
   const channel = BackendClient.channel(name);
   // The library tells the events apart by the literal type.
   const wanted = { event: event as '*', schema: 'talvo_mindra', table, filter };
@@ -42,9 +47,11 @@ function openChannel({ channel: name, table, event = '*', filter }: TableSubscri
       });
     })
     .subscribe((status) => {
-      if (status === 'SUBSCRIBED') for (const { onJoin } of followers) onJoin?.();
+      if (status === 'SUBSCRIBED' && !isFirstAttempt) readers.readAgain();
+      else if (status === 'SUBSCRIBED') for (const { read } of followers) read(false);
+      isFirstAttempt = false;
     });
-  return { followers, channel };
+  return { followers, readers, channel };
 }
 
 async function closeWhenUnused(name: string): Promise<void> {
@@ -59,17 +66,18 @@ async function closeWhenUnused(name: string): Promise<void> {
 
 /**
  * Calls back for each changed row of a table that passes the filter. Components that follow the same thing share a
- * channel. `onJoin` is called when the channel begins to work, also after a lost connection: what changed before that was
- * not reported. Gives the function that ends the subscription.
+ * channel. `read` is called whenever the channel begins to work: nobody told of what changed before. Where the connection
+ * was not lost, that is what changed since the follower came, a moment ago. Gives the function that ends the subscription.
  */
 export function subscribeToTable(
   subscription: TableSubscription,
   onChange: Follower['onChange'],
-  onJoin?: Follower['onJoin'],
+  read: Follower['read'],
 ): () => void {
   const name = subscription.channel;
-  const follower: Follower = { onChange, onJoin };
+  const follower: Follower = { onChange, read };
   let isEnded = false;
+  let stopReading = () => {};
   const join = () => {
     if (isEnded) return;
     const leaving = closing.get(name);
@@ -80,10 +88,12 @@ export function subscribeToTable(
     const shared = open.get(name) ?? openChannel(subscription);
     open.set(name, shared);
     shared.followers.add(follower);
+    stopReading = shared.readers.add(() => read(true));
   };
   join();
   return () => {
     isEnded = true;
+    stopReading();
     open.get(name)?.followers.delete(follower);
     // Keep the channel briefly, so that a component that replaces this one can reuse it.
     setTimeout(() => closeWhenUnused(name));

@@ -54,7 +54,7 @@ it('keeps the event stream open only while the channel is down', async () => {
   const channel = { on: () => channel, subscribe };
   const unsubscribe = vi.fn();
   const onJoin = vi.fn();
-  const createEventStream = vi.fn(() => ({ unsubscribe }));
+  const createEventStream = vi.fn((_options: { onOpen?: () => void }) => ({ unsubscribe }));
   const stop = subscribeWorkspaceChanges({
     apiOrigin: '',
     getAccessToken: async () => '',
@@ -73,8 +73,10 @@ it('keeps the event stream open only while the channel is down', async () => {
   expect(await streams('SUBSCRIBED', 60_000)).toEqual([0, 0]);
   expect(await streams('CHANNEL_ERROR', 1000)).toEqual([0, 0]);
   expect(await streams('CHANNEL_ERROR', 60_000)).toEqual([1, 0]);
-  expect(await streams('SUBSCRIBED', 60_000)).toEqual([1, 1]);
+  createEventStream.mock.lastCall?.[0].onOpen?.();
   expect(onJoin.mock.calls).toEqual([[false], [true]]);
+  expect(await streams('SUBSCRIBED', 60_000)).toEqual([1, 1]);
+  expect(onJoin.mock.calls).toEqual([[false], [true], [true]]);
   stop();
   await vi.advanceTimersByTimeAsync(60_000);
   expect(createEventStream).toHaveBeenCalledTimes(1);

@@ -36,7 +36,7 @@ export interface WorkspaceFeedOptions {
   getAccessToken: () => Promise<string>;
   logger: FeedLogger;
   onPayload: (change: WorkspaceChangeEvent) => void;
-  /** From now on the channel tells of changes. Those before that, such as during a lost connection, must be asked for. */
+  /** From now on, one of them tells of changes. Those before that, such as during a lost connection, must be asked for. */
   onJoin: (wasLost: boolean) => void;
   platformClient: Pick<Backend, 'channel' | 'removeChannel'>;
   userId: string;
@@ -74,6 +74,8 @@ export function subscribeWorkspaceChanges({
         // The server names the payload's form by the event.
         if (eventName === 'postgres_changes') onPayload(payload as WorkspaceChangeEvent);
       },
+      // Until then, nobody told of changes.
+      onOpen: () => onJoin(true),
       onStatus: (status, error) => {
         if (status === 'CHANNEL_ERROR') {
           logger.warn('[ProtectedRoutes] API realtime workspace channel reconnecting', error);

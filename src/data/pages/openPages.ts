@@ -1,15 +1,13 @@
 import { useSyncExternalStore } from 'react';
 import { registerAccountCache } from '../../core/accountCaches';
 import { registerUnsaved } from '../../core/accountSaves';
-import type { RowSyncEvent } from '../../shared/databaseTypes';
 import type { PageRecord } from '../../shared/records';
 import { extractTitle, UNTITLED } from '../../shared/titles';
 import { withTimeout } from '../../shared/withTimeout';
 import { onLeave, setLeaveGuard } from '../autosave/leaveGuard';
-import { DATABASE_ROW_SYNC_EVENT } from '../live/rowSyncEvents';
+import { followRowSync } from '../live/rowSyncEvents';
 import { onPageSaved } from '../live/savedPages';
 import type { PageDocument } from './pageDocument';
-import { isPageTrashed } from './pageFlags';
 
 /*
  * The pages that are open, each held by one document. It stays when no screen shows it any more until everything is saved,
@@ -84,9 +82,6 @@ export const expectNewPage = (page: PageRecord): unknown => newPages.set(page.id
 
 export const findNewPage = (pageId: string): PageRecord | null => newPages.get(pageId) ?? null;
 
-export const isAnyOpenPageTrashed = (): boolean =>
-  [...documents.values()].some(({ isShown, page }) => isShown && isPageTrashed(page));
-
 export const shownPageIds = (): string[] =>
   [...documents.values()].flatMap(({ isShown, pageId }) => (isShown ? pageId : []));
 
@@ -153,16 +148,17 @@ registerAccountCache((userId) => {
   listUnsaved();
   notify();
 });
-onPageSaved((page) => findDocument(page.id)?.receiveFields(page));
+/** A page that is on screen reads itself again as a whole, and the list brings the databases. */
+const readElsewhere = () => {};
+onPageSaved((page) => findDocument(page.id)?.receiveFields(page), readElsewhere);
 onLeave(() => {
   for (const document of documents.values()) document.sendUnsaved();
 });
 if (typeof window !== 'undefined') {
   window.addEventListener('online', retryUnsavedPages);
   window.addEventListener('focus', retryUnsavedPages);
-  window.addEventListener(DATABASE_ROW_SYNC_EVENT, (event) => {
-    const detail: RowSyncEvent | null = event instanceof CustomEvent ? event.detail : null;
-    if (detail?.type !== 'row-properties-updated') return;
-    findDocument(detail.rowId)?.receiveValues(detail.properties, detail.updatedAt);
-  });
+  followRowSync((change) => {
+    if (change.type !== 'row-properties-updated') return;
+    findDocument(change.rowId)?.receiveValues(change.properties, change.updatedAt);
+  }, readElsewhere);
 }

@@ -8,7 +8,7 @@ const { getPageViaApi, maybeSingle, subscribeToTable, updatePage } = vi.hoisted(
   maybeSingle: vi.fn(async (): Promise<unknown> => ({ data: null })),
   getPageViaApi: vi.fn(),
   updatePage: vi.fn(),
-  subscribeToTable: vi.fn((_wanted: unknown, _onChange: unknown, _onJoin: () => void) => () => {}),
+  subscribeToTable: vi.fn((_wanted: unknown, _onChange: unknown, _read: (wasLost: boolean) => void) => () => {}),
 }));
 vi.mock('../../core/backend/BackendClient', () => ({
   BackendClient: { from: () => ({ select: () => ({ eq: () => ({ maybeSingle }) }) }) },
@@ -19,8 +19,8 @@ vi.mock('../live/tableChanges', () => ({ subscribeToTable }));
 /** The text of a page that was loaded with a revision, in an editor that shows `blocks`. */
 function openText(updated_at = loaded, blocks: EditorBlock[] = [], more: Partial<PageRecord> = {}) {
   const merge = vi.fn<OpenText['merge']>();
-  const open = { blocks, merge };
-  const text = new PageText(open, samplePage('page', { updated_at, saves: null, ...more }));
+  const open: OpenText & { blocks: EditorBlock[] } = { blocks, merge, receive: (page) => text.receive(page) };
+  const text: PageText = new PageText(open, samplePage('page', { updated_at, saves: null, ...more }));
   // Somebody writes.
   open.blocks = [...blocks];
   return { text, merge, open };
@@ -48,11 +48,11 @@ test('text written elsewhere is asked for until the server answers, and no longe
   vi.useFakeTimers();
   const { text, merge } = openText();
   const close = text.follow();
-  const join = () => subscribeToTable.mock.lastCall?.[2]();
+  const join = subscribeToTable.mock.lastCall?.[2];
   const down = new Error('Bad Gateway');
   getPageViaApi.mockRejectedValueOnce(down).mockRejectedValueOnce(down).mockResolvedValueOnce({ updated_at: newer });
-  join();
-  join();
+  join?.(false);
+  join?.(true);
   await vi.advanceTimersByTimeAsync(60_000);
   expect([getPageViaApi.mock.calls.length, merge.mock.calls.length]).toEqual([3, 1]);
 
@@ -60,7 +60,7 @@ test('text written elsewhere is asked for until the server answers, and no longe
     close();
     throw down;
   });
-  join();
+  join?.(true);
   await vi.advanceTimersByTimeAsync(60_000);
   expect(getPageViaApi).toHaveBeenCalledTimes(4);
 });
@@ -135,8 +135,7 @@ test('text that arrives while this window saves its own is not taken for words o
     new Promise((resolve) => setTimeout(() => resolve({ updated_at: newer }), delay));
   getPageViaApi.mockReset().mockImplementation(answerAfter(2000));
   updatePage.mockReset().mockImplementationOnce(answerAfter(3000));
-  subscribeToTable.mock.lastCall?.[2]();
-  subscribeToTable.mock.lastCall?.[2]();
+  subscribeToTable.mock.lastCall?.[2](true);
   await vi.advanceTimersByTimeAsync(1000);
   const save = text.save({ content: '' });
   await vi.advanceTimersByTimeAsync(10_000);
@@ -172,7 +171,7 @@ test('text that was written between the reading of a page and the joining of its
   ] as const) {
     const close = openText(loaded).text.follow();
     maybeSingle.mockResolvedValue({ data: { updated_at } });
-    subscribeToTable.mock.lastCall?.[2]();
+    subscribeToTable.mock.lastCall?.[2](false);
     await vi.advanceTimersByTimeAsync(1000);
     expect(getPageViaApi).toHaveBeenCalledTimes(requests);
     close();

@@ -27,6 +27,8 @@ export interface OpenText {
    * stored one `mayHoldOurs`: words of a save without an answer.
    */
   merge(page: PageRecord, stored: Blocks, base: Blocks, mayHoldOurs: boolean): void;
+  /** Takes in the whole page as it was just read, and gives its text to `PageText.receive`. */
+  receive(stored: PageRecord): void;
 }
 
 const MOST_ATTEMPTS = 5;
@@ -88,15 +90,12 @@ export class PageText {
   /** Follows what others write, for as long as a screen shows the page. */
   follow(): () => void {
     this.#isOpen = true;
-    let hasJoined = false;
     const leave = subscribeToTable(
       { channel: `page-text:${this.#pageId}`, table: 'blocks', event: 'UPDATE', filter: `id=eq.${this.#pageId}` },
       this.#hear,
-      () => {
-        // Nothing was told while the connection was lost, nor between the reading of the text and the first joining.
-        if (hasJoined) this.#followSoon();
+      (wasLost) => {
+        if (wasLost) this.#followSoon();
         else void this.#checkRevision();
-        hasJoined = true;
       },
     );
     globalThis.document?.addEventListener('visibilitychange', this.#checkRevision);
@@ -282,7 +281,7 @@ export class PageText {
         return;
       }
       try {
-        this.receive(await getPageViaApi(this.#pageId));
+        this.open.receive(await getPageViaApi(this.#pageId));
       } catch (error) {
         logger.warn('[PageText] What others wrote could not be read yet:', this.#pageId, error);
         // No further notice may come, so the window would keep its old text.

@@ -124,13 +124,28 @@ export function createSession(
       const refreshMs = isDesktopShell() ? REFRESH_MS.desktop : REFRESH_MS.elsewhere;
       const { selection, comments } = stores;
       const cellComments = watchCellComments({ ...context, countOpenThreads: services.countOpenThreads });
+      const { readAgain, stop: stopRefreshing } = keepRowsCurrent({
+        intervalMs: () => refreshMs * Math.max(1, Math.ceil(rows.getState().order.length / ROWS_PER_PAUSE)),
+        refreshRows: async (reason) => {
+          // The live feed tells of changed views, unless the window has missed something.
+          if (reason !== 'periodic') void viewList.refresh();
+          await Promise.all([
+            queries.refreshLoadedRows(),
+            loader.loadDatabaseProperties(),
+            services.refreshSettings(databaseId),
+          ]);
+          cellComments.recount();
+        },
+      });
       stops = [
+        stopRefreshing,
         retainRowsOnClose(databaseId, { rows, newRows }),
         listenToRowSync({
           ...context,
           refreshRows: queries.refreshLoadedRows,
           reloadSettings: () => void Promise.all([loader.loadDatabaseProperties(), viewList.refresh()]),
           showProperty: actions.showProperty,
+          readAgain,
         }),
         showUnsavedCells(rows),
         follow(),
@@ -138,19 +153,6 @@ export function createSession(
         followEditedRow(stores),
         ...[rows, schema, views, edit, selection, comments].map((store) => store.subscribe(notifyListeners)),
         resetPageOnQueryChange(views),
-        keepRowsCurrent({
-          intervalMs: () => refreshMs * Math.max(1, Math.ceil(rows.getState().order.length / ROWS_PER_PAUSE)),
-          refreshRows: async (reason) => {
-            // The live feed tells of changed views, unless the window has missed something.
-            if (reason !== 'periodic') void viewList.refresh();
-            await Promise.all([
-              queries.refreshLoadedRows(),
-              loader.loadDatabaseProperties(),
-              services.refreshSettings(databaseId),
-            ]);
-            cellComments.recount();
-          },
-        }),
         keepComputedValuesCurrent({ ...context, refreshRows: queries.refreshLoadedRows }),
         queries.stop,
         cellComments.stop,

@@ -2,6 +2,7 @@ import { ArrowUpRight, Database, ExternalLink, FileText, Link, type LucideIcon, 
 import type { ReactNode } from 'react';
 import { PageIcon } from '../../comments/PageIcon';
 import { navigateInApp, openExternalUrl } from '../../core/links/openLink';
+import { useTrashPlace } from '../../data/pages/trashState';
 import { cx } from '../../kit/cx';
 import { buildPagePath } from '../../shared/pagePaths';
 import type { JsonRecord } from '../../shared/records';
@@ -81,6 +82,7 @@ const GONE = 'Page may have been deleted or moved';
 
 export function LinkedPage({ pageId, saved, chosen, isActive, onNavigate }: LinkedPageProps) {
   const { preview, error } = usePageLinkPreview(pageId, chosen);
+  const place = useTrashPlace(pageId);
   const open = () => (onNavigate ? onNavigate(pageId) : navigateInApp(buildPagePath(pageId)));
 
   if (saved.display_variant === 'simple') {
@@ -89,7 +91,7 @@ export function LinkedPage({ pageId, saved, chosen, isActive, onNavigate }: Link
       <button
         type="button"
         className={cx('link-preview-simple-link', isActive && 'active', styles.simple)}
-        title={error || preview?.isInTrash ? GONE : undefined}
+        title={error || place ? GONE : undefined}
         onClick={open}
       >
         <PageIcon size="list" icon={characterIcon(icon)} fallback={<Link />} />
@@ -97,9 +99,12 @@ export function LinkedPage({ pageId, saved, chosen, isActive, onNavigate }: Link
       </button>
     );
   }
-  if (error) return <LinkCard kind="error" isActive={isActive} icon={<Link />} title={error} details={GONE} />;
+  if (error || place === 'deleted') {
+    const failure = error ?? 'Could not load page preview';
+    return <LinkCard kind="error" isActive={isActive} icon={<Link />} title={failure} details={GONE} />;
+  }
   if (!preview) return <LinkCard kind="loading" isActive={isActive} icon={null} title="Loading..." details="" />;
-  return <PagePreview preview={preview} isActive={isActive} onOpen={open} />;
+  return <PagePreview preview={preview} isInTrash={place !== null} isActive={isActive} onOpen={open} />;
 }
 
 const TYPES: Readonly<Record<string, { name: string; Icon: LucideIcon }>> = {
@@ -113,12 +118,13 @@ const longDate = (time: string) => new Date(time).toLocaleDateString('en-US', { 
 
 interface PagePreviewProps {
   preview: PageLinkPreview;
+  isInTrash: boolean;
   isActive: boolean;
   onOpen: () => void;
 }
 
-function PagePreview({ preview, isActive, onOpen }: PagePreviewProps) {
-  const { icon, title, type, updatedAt, isInTrash, contentPreview = '' } = preview;
+function PagePreview({ preview, isInTrash, isActive, onOpen }: PagePreviewProps) {
+  const { icon, title, type, updatedAt, contentPreview = '' } = preview;
   const { name, Icon } = TYPES[type] ?? PAGE;
   const state = isInTrash ? 'In the trash' : updatedAt && `Updated ${longDate(updatedAt)}`;
   return (

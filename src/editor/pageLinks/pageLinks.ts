@@ -14,7 +14,6 @@ export interface PageLinkPreview {
   icon: string | null;
   type: string;
   updatedAt?: string;
-  isInTrash?: boolean;
   contentPreview?: string;
 }
 
@@ -53,7 +52,6 @@ export function previewOfPage(page: PageRecord): PageLinkPreview {
     icon: getPageLinkIcon(page),
     type: page.type || 'page',
     updatedAt: page.updated_at,
-    isInTrash: page.in_trash === true,
     contentPreview: firstText(page.content).slice(0, PREVIEW_LENGTH),
   };
 }

@@ -39,7 +39,7 @@ export function usePageLinkPreview(pageId: string, known: PageLinkPreview | null
         preview: { ...previewOfPage(page), contentPreview: preview?.contentPreview },
         error: null,
       }));
-    });
+    }, load);
     return () => {
       isCurrent = false;
       stopFollowing();

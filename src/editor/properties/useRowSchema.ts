@@ -1,7 +1,6 @@
 import { useEffect, useState } from 'react';
 import { registerAccountCache } from '../../core/accountCaches';
-import { onMissedChanges } from '../../core/backend/missedChanges';
-import { DATABASE_ROW_SYNC_EVENT } from '../../data/live/rowSyncEvents';
+import { followRowSync } from '../../data/live/rowSyncEvents';
 import { PageService } from '../../data/pages/PageService';
 import { applySchemaSyncEvent } from '../../database/engine/rows/rowSync';
 import { normalizeSchemaProperties } from '../../database/engine/values/schema';
@@ -36,21 +35,17 @@ export function useRowSchema(databaseId: string | null, failureLog?: string): re
     let isCurrent = true;
     const load = () => void loadRowSchema(databaseId, failureLog).then((loaded) => isCurrent && setSchema(loaded));
     load();
-    const onSync = (event: Event) => {
-      if (!(event instanceof CustomEvent)) return;
-      if (event.detail?.type === 'settings-changed' && event.detail.databaseId === databaseId) load();
+    const stopFollowing = followRowSync((change) => {
+      if (change.type === 'settings-changed' && change.databaseId === databaseId) load();
       setSchema((now) => {
-        const next = now && applySchemaSyncEvent(now, event.detail, databaseId);
+        const next = now && applySchemaSyncEvent(now, change, databaseId);
         if (next) seen.set(databaseId, next);
         return next;
       });
-    };
-    window.addEventListener(DATABASE_ROW_SYNC_EVENT, onSync);
-    const stopListening = onMissedChanges(load);
+    }, load);
     return () => {
       isCurrent = false;
-      stopListening();
-      window.removeEventListener(DATABASE_ROW_SYNC_EVENT, onSync);
+      stopFollowing();
     };
   }, [databaseId, failureLog]);
   return schema;

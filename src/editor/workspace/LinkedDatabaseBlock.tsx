@@ -34,8 +34,7 @@ export function LinkedDatabaseBlock({ data, isActive, userId }: BlockSlotProps) 
         (error: unknown) => ({ data: null, error }),
       );
       if (!isCurrent) return;
-      // Like any page, a database in the trash is gone for those who refer to it.
-      show(data?.in_trash ? null : data);
+      show(data);
       if (isUnreachable(error)) stopHolding = holdFailedRequest(load);
     };
     void load();

@@ -1,7 +1,10 @@
 import { dequal } from 'dequal';
 import { memo, type ReactNode, use, useEffect, useMemo, useState } from 'react';
+import { isPageTrashed } from '../../data/pages/pageFlags';
+import { useTrashPlace } from '../../data/pages/trashState';
 import { NotionDatabase, preloadDatabase } from '../../database/controls';
 import { toRichText } from '../../database/engine/values/text';
+import { databaseIdOf } from '../../database/session/databaseBlock';
 import { findBlock, replaceBlock } from '../../shared/blocks/blockTree';
 import { asRecord } from '../../shared/json';
 import type { EditorBlock } from '../../shared/records';
@@ -14,6 +17,7 @@ import {
   useRowView,
 } from '../page/EditorContext';
 import styles from './PageDatabase.module.css';
+import { TrashNotice } from './TrashNotice';
 
 /** What nobody has scrolled to yet, by the functions that show it. */
 const unseen = new Set<() => void>();
@@ -66,6 +70,9 @@ export const PageDatabase = memo(function PageDatabase(props: DatabaseSlotProps)
   const pageTitle = use(PageTitleContext);
   const isPage = page()?.id === data.id;
   const { isPreparing } = useRowView(data.id);
+  const databaseId = databaseIdOf(data);
+  // The page that is the database says so itself.
+  const place = useTrashPlace(isPage || isPreparing ? null : databaseId);
   useEffect(() => {
     // Browsers remember files that they could not load.
     if (isPreparing && navigator.onLine) preloadDatabase();
@@ -91,11 +98,21 @@ export const PageDatabase = memo(function PageDatabase(props: DatabaseSlotProps)
       data={shown}
       onChange={onChange}
       isActive={isActive}
-      isLocked={readOnly}
+      isLocked={readOnly || place !== null}
       userId={userId}
       parentPageTitle={isPage ? '' : pageTitle}
       onRowClick={(event, row, options) => onRowClick(event, { ...row }, { ...options })}
     />
   );
-  return isPage ? database : <WhenNear>{database}</WhenNear>;
+  if (isPage) return database;
+  return (
+    <>
+      {place && !isPageTrashed(page()) && (
+        <div className={styles.notice}>
+          <TrashNotice pageId={databaseId} what="database" place={place} />
+        </div>
+      )}
+      <WhenNear>{database}</WhenNear>
+    </>
+  );
 }, isSameDatabase);

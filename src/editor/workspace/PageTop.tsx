@@ -6,6 +6,7 @@ import { navigateInApp } from '../../core/links/openLink';
 import { dispatchRowPropertiesUpdated } from '../../data/live/rowSyncEvents';
 import { getMergedPageMetadata, isPageTrashed } from '../../data/pages/pageFlags';
 import { toggleProperties, useShowsProperties } from '../../data/pages/shownProperties';
+import { useTrashPlace } from '../../data/pages/trashState';
 import { getTitlePropertyId } from '../../database/engine/values/schema';
 import { toRichText } from '../../database/engine/values/text';
 import { lazyComponent } from '../../kit/lazyComponent';
@@ -39,6 +40,8 @@ export function PageTop({ chrome }: PageTopProps) {
   const { cover, picker, changeCover, removeCover, addCover } = useCoverPicker(chrome);
   const isPeek = use(RoutePageHostContext) === null;
   const showsPanel = useShowsProperties(page) && page.type !== 'database_row';
+  const isTrashed = isPageTrashed(page);
+  const place = useTrashPlace(isTrashed ? page.id : null) ?? { trashedWith: page.trashed_with ?? page.id };
   const { editor } = useEditor();
   useEffect(() => followMentions(editor), [editor]);
   const onTitleChange: PageChrome['changeTitle'] = (title) => {
@@ -48,7 +51,9 @@ export function PageTop({ chrome }: PageTopProps) {
   };
   return (
     <>
-      {isPageTrashed(page) && <TrashNotice page={page} />}
+      {isTrashed && (
+        <TrashNotice pageId={page.id} what={page.type === 'database' ? 'database' : 'page'} place={place} />
+      )}
       {isPeek && <SaveStatus />}
       {isTemplatePage(page) && (
         <TemplateBar databaseId={rowDatabaseId} isDefault={getMergedPageMetadata(page).is_default === true} />

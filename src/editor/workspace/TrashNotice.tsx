@@ -1,39 +1,24 @@
 import { Trash2 } from 'lucide-react';
-import { useEffect, useState } from 'react';
-import { ApiError } from '../../core/backend/apiRequest';
+import { useState } from 'react';
 import { useNotification } from '../../core/notices/NotificationProvider';
-import { getPageViaApi } from '../../data/pages/pageApi';
 import { restoreFromTrash } from '../../data/pages/pageWrites';
-import { refreshTrashState } from '../../data/pages/trashState';
+import { refreshTrashState, type TrashPlace } from '../../data/pages/trashState';
 import { Button } from '../../kit/Button';
 import { errorText } from '../../shared/errorText';
-import type { PageRecord } from '../../shared/records';
 import styles from './TrashNotice.module.css';
 
-/** Whether the page was deleted for good while it was open. It is looked at again with each change of the page. */
-function useIsDeleted(page: PageRecord): boolean {
-  const [isDeleted, setDeleted] = useState(false);
-  useEffect(() => {
-    let isCurrent = true;
-    getPageViaApi(page.id, { includeChildren: false }).then(
-      () => isCurrent && setDeleted(false),
-      // Without an answer, what was known stands.
-      (error: unknown) => isCurrent && error instanceof ApiError && error.status === 404 && setDeleted(true),
-    );
-    return () => {
-      isCurrent = false;
-    };
-  }, [page]);
-  return isDeleted;
+interface TrashNoticeProps {
+  pageId: string;
+  /** What is shown there. */
+  what: 'page' | 'database';
+  place: TrashPlace;
 }
 
-/** Says that the open page is in the trash, and offers to bring it back. */
-export function TrashNotice({ page }: { page: PageRecord }) {
-  const isDeleted = useIsDeleted(page);
+/** Says that what is shown is in the trash, and offers to bring it back. */
+export function TrashNotice({ pageId, what, place }: TrashNoticeProps) {
   const { showNotification } = useNotification();
   const [isRestoring, setRestoring] = useState(false);
-  const trashedId = page.trashed_with ?? page.id;
-  const restore = async () => {
+  const restore = async (trashedId: string) => {
     setRestoring(true);
     try {
       await restoreFromTrash(trashedId);
@@ -47,14 +32,14 @@ export function TrashNotice({ page }: { page: PageRecord }) {
     <div className={styles.notice} role="status">
       <Trash2 aria-hidden />
       <span>
-        {isDeleted
-          ? 'This page was permanently deleted.'
-          : trashedId === page.id
-            ? 'This page is in the trash.'
-            : 'This page is in the trash, with the page that holds it.'}
+        {place === 'deleted'
+          ? `This ${what} was permanently deleted.`
+          : place.trashedWith === pageId
+            ? `This ${what} is in the trash.`
+            : `This ${what} is in the trash, with the page that holds it.`}
       </span>
-      {!isDeleted && (
-        <Button variant="outline" size="sm" disabled={isRestoring} onClick={restore}>
+      {place !== 'deleted' && (
+        <Button variant="outline" size="sm" disabled={isRestoring} onClick={() => restore(place.trashedWith)}>
           Restore
         </Button>
       )}

@@ -1,5 +1,4 @@
 import { BackendClient } from '../../core/backend/BackendClient';
-import { onMissedChanges } from '../../core/backend/missedChanges';
 import { BacklinkService } from '../../data/comments/BacklinkService';
 import { mentionedPages, recordCopiedMentions, writtenNames } from '../../data/comments/copiedMentions';
 import { type MentionRecord, MentionService, type MentionTarget } from '../../data/comments/MentionService';
@@ -102,8 +101,7 @@ export function followMentions(editor: PageEditor): () => void {
       if (titles.get(id) === title) return;
       titles.set(id, title);
       if (mentionedPages(editor.blocks).includes(id)) void showNames();
-    }),
-    onMissedChanges(showNames),
+    }, showNames),
     queue.subscribe(() => {
       if (!document.isSaved) return;
       if (!savesNewNames()) {

@@ -1,8 +1,9 @@
 import { useQuery } from '@tanstack/react-query';
 import { useEffect } from 'react';
 import { BackendClient } from '../../core/backend/BackendClient';
-import { DATABASE_ROW_SYNC_EVENT } from '../../data/live/rowSyncEvents';
+import { followRowSync } from '../../data/live/rowSyncEvents';
 import { fetchRecordings, type RecordingPage } from '../../data/recordingPages';
+import { asRecord } from '../../shared/json';
 
 /** Signing out clears the queries while the dashboard is still shown: nothing may be asked for a user who has left. */
 async function readRecordings(userId: string | undefined): Promise<RecordingPage[]> {
@@ -14,15 +15,15 @@ async function readRecordings(userId: string | undefined): Promise<RecordingPage
 export function useRecordings(userId: string | undefined) {
   const query = useQuery({ queryKey: ['recordings', userId], queryFn: () => readRecordings(userId), retry: false });
   const { refetch } = query;
-  useEffect(() => {
-    const follow = (event: Event) => {
-      if (!(event instanceof CustomEvent)) return;
-      const { type, row, properties } = event.detail;
-      // Which row went to the trash is told without its values.
-      if (type === 'row-trashed' || (row?.properties ?? properties)?.audioFilePath) void refetch();
-    };
-    window.addEventListener(DATABASE_ROW_SYNC_EVENT, follow);
-    return () => window.removeEventListener(DATABASE_ROW_SYNC_EVENT, follow);
-  }, [refetch]);
+  useEffect(
+    () =>
+      followRowSync((change) => {
+        const values =
+          change.type === 'row-inserted' ? change.row.properties : 'properties' in change && change.properties;
+        // Which row went to the trash is told without its values.
+        if (change.type === 'row-trashed' || asRecord(values).audioFilePath) void refetch();
+      }, refetch),
+    [refetch],
+  );
   return query;
 }

@@ -16,9 +16,9 @@ import {
   subscribeWorkspaceChanges,
   type WorkspaceChangeEvent,
 } from '../../data/live/workspaceFeed';
-import { findDocument, isAnyOpenPageTrashed } from '../../data/pages/openPages';
+import { findDocument } from '../../data/pages/openPages';
 import { getAllPages } from '../../data/pages/pageList';
-import { refreshTrashState } from '../../data/pages/trashState';
+import { isAnythingTrashed, refreshTrashStateSoon } from '../../data/pages/trashState';
 import { clearAllDatabaseSnapshots, clearDatabaseSnapshot } from '../../database/engine/rows/rowSync';
 import { asRecord, nonEmptyText } from '../../shared/json';
 import { logger } from '../../shared/logger';
@@ -158,13 +158,6 @@ function applyChanges(): void {
   if (selected) upsertPageInList(selected);
 }
 
-let trashTimer: ReturnType<typeof setTimeout> | undefined;
-
-function refreshTrashStateSoon(): void {
-  clearTimeout(trashTimer);
-  trashTimer = setTimeout(refreshTrashState, REFRESH_DELAY_MS);
-}
-
 /** Of the rows of databases, only favorites are listed, and those of the home database. */
 const isListed = (page: PageRecord) =>
   !isPageGone(page) &&
@@ -180,8 +173,7 @@ function applyPageChange({ eventType }: WorkspaceChangeEvent, row: JsonRecord): 
   const page = toPage(row);
   if (eventType === 'UPDATE') reportSavedPage(page);
   const held = findPage(page.id);
-  const mayChangeTrash = eventType === 'DELETE' || isPageGone(page) || isAnyOpenPageTrashed();
-  if (mayChangeTrash) refreshTrashStateSoon();
+  if (eventType === 'DELETE' || isPageGone(page) || isAnythingTrashed()) refreshTrashStateSoon();
   const stays = eventType !== 'DELETE' && (isListed(page) || (held?.type === 'database_row' && !isPageGone(page)));
   if (!held && !stays) return false;
   queueChange(page.id, stays ? page : null);

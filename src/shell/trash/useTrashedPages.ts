@@ -1,5 +1,4 @@
 import { useCallback, useEffect, useRef, useState } from 'react';
-import { onMissedChanges } from '../../core/backend/missedChanges';
 import { onPageSaved } from '../../data/live/savedPages';
 import { PageService } from '../../data/pages/PageService';
 import { logger } from '../../shared/logger';
@@ -44,13 +43,11 @@ export function useTrashedPages() {
     };
     const stopFollowing = onPageSaved((page) => {
       if (page.in_trash || listed.current?.some(({ id }) => id === page.id)) reloadSoon();
-    });
-    const stopListening = onMissedChanges(reloadSoon);
+    }, reloadSoon);
     window.addEventListener('focus', reloadSoon);
     return () => {
       clearTimeout(timer);
       stopFollowing();
-      stopListening();
       window.removeEventListener('focus', reloadSoon);
     };
   }, [load]);

@@ -77,6 +77,7 @@ function ComputedFormulaCell({ row, property, schema, expectsComputedValues }: C
     known: withEngineWording(schema ? evaluateLocally(row, property, schema()) : getComputedValue(row, property)),
     inputs: [expression, row.properties],
     isExpected: expectsComputedValues,
+    schema,
     load: async () => ({
       value: toPlainValue(
         await logged('Error loading formula value:', () =>

@@ -128,7 +128,7 @@ function useIsLocked(): boolean {
   return useSyncExternalStore(host?.subscribe ?? subscribeToNothing, () => host?.getState().isLocked === true);
 }
 
-function LinkedRelationCell({ row, property, label, expectsComputedValues, isOnRowPage }: CellProps) {
+function LinkedRelationCell({ row, property, schema, label, expectsComputedValues, isOnRowPage }: CellProps) {
   const { showNotification } = useNotification();
   const [isBusy, setBusy] = useState(false);
   const [isLinking, setLinking] = useState(false);
@@ -142,6 +142,7 @@ function LinkedRelationCell({ row, property, label, expectsComputedValues, isOnR
     known: getComputedValue(row, property) ?? (isNewRow(row) ? { value: [] } : undefined),
     inputs: config,
     isExpected: expectsComputedValues,
+    schema,
     load: async () => {
       const [loaded = row] = await withComputedValues([row], [property], [property], {
         source: relatedRowSource,

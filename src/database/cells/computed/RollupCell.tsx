@@ -102,6 +102,7 @@ function RollupDetails({ row, property }: Pick<CellProps, 'row' | 'property'>) {
 function ComputedRollupCell({
   row,
   property,
+  schema,
   expectsComputedValues,
   functionId,
 }: CellProps & { functionId: RollupFunctionId }) {
@@ -113,6 +114,7 @@ function ComputedRollupCell({
       (isNewRow(row) ? { value: aggregate(functionId, [], 0, ON_DEVICE).value } : undefined),
     inputs: config,
     isExpected: expectsComputedValues,
+    schema,
     load: async () => {
       const { value, totalRelatedPages, hasUserIds } = await computeRollup(row, property);
       return { value, relatedCount: totalRelatedPages, hasUserIds };

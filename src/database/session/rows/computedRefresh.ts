@@ -1,5 +1,5 @@
-import { followLinks, onLinksChanged } from '../../../data/computed/RelationEngine';
-import { DATABASE_ROW_SYNC_EVENT } from '../../../data/live/rowSyncEvents';
+import { followLinks } from '../../../data/computed/RelationEngine';
+import { followRowSync } from '../../../data/live/rowSyncEvents';
 import { logger } from '../../../shared/logger';
 import { isComputedProperty } from '../../engine/values/values';
 import type { SchemaStore } from '../stores/schemaStore';
@@ -31,16 +31,18 @@ export function keepComputedValuesCurrent({
     }, REFRESH_DELAY_MS);
   }
 
-  function onRowSync(event: Event): void {
-    const changedId: unknown = event instanceof CustomEvent && event.detail?.databaseId;
-    const isRelated = computedProperties().some(({ property_config }) => property_config.database_id === changedId);
-    if (changedId === databaseId || isRelated) refreshSoon();
-  }
-
-  window.addEventListener(DATABASE_ROW_SYNC_EVENT, onRowSync);
   const stops = [
-    followLinks(),
-    onLinksChanged(() => refreshSoon()),
+    followRowSync(
+      ({ databaseId: changedId }) => {
+        const isRelated = computedProperties().some(({ property_config }) => property_config.database_id === changedId);
+        if (changedId === databaseId || isRelated) refreshSoon();
+      },
+      () => refreshSoon(),
+    ),
+    followLinks(
+      () => refreshSoon(),
+      () => refreshSoon(),
+    ),
     schema.subscribe(({ properties }, before) => {
       // The first rows are requested along with the first properties.
       if (before.properties.length === 0) return;
@@ -53,7 +55,6 @@ export function keepComputedValuesCurrent({
   ];
   return () => {
     clearTimeout(timer);
-    window.removeEventListener(DATABASE_ROW_SYNC_EVENT, onRowSync);
     for (const stop of stops) stop();
   };
 }

@@ -1,6 +1,6 @@
 import { dequal } from 'dequal';
 import type { Notifications } from '../../../core/notices/NotificationProvider';
-import { DATABASE_ROW_SYNC_EVENT } from '../../../data/live/rowSyncEvents';
+import { followRowSync } from '../../../data/live/rowSyncEvents';
 import type { RowSyncEvent } from '../../../shared/databaseTypes';
 import { asRecord } from '../../../shared/json';
 import { logger } from '../../../shared/logger';
@@ -37,6 +37,7 @@ export function listenToRowSync({
   refreshRows,
   reloadSettings,
   showProperty,
+  readAgain,
 }: {
   databaseId: string;
   host: HostStore;
@@ -48,6 +49,8 @@ export function listenToRowSync({
   refreshRows: () => Promise<void>;
   reloadSettings: () => void;
   showProperty: (propertyId: string) => Promise<void>;
+  /** Reads all of the database after a gap. */
+  readAgain: () => void;
 }): () => void {
   let timer: ReturnType<typeof setTimeout> | undefined;
   let burstTimer: ReturnType<typeof setTimeout> | undefined;
@@ -105,10 +108,8 @@ export function listenToRowSync({
     });
   }
 
-  function onRowSync(event: Event): void {
-    if (!(event instanceof CustomEvent)) return;
-    const detail: RowSyncEvent | null = event.detail;
-    if (detail?.databaseId !== databaseId) return;
+  function onRowSync(detail: RowSyncEvent): void {
+    if (detail.databaseId !== databaseId) return;
     const properties = [...schema.getState().properties];
     const changed = applySchemaSyncEvent(properties, detail, databaseId);
     if (changed !== properties) schema.setProperties(changed);
@@ -130,10 +131,10 @@ export function listenToRowSync({
     }
   }
 
-  window.addEventListener(DATABASE_ROW_SYNC_EVENT, onRowSync);
+  const stopFollowing = followRowSync(onRowSync, readAgain);
   return () => {
     clearTimeout(burstTimer);
     clearTimeout(timer);
-    window.removeEventListener(DATABASE_ROW_SYNC_EVENT, onRowSync);
+    stopFollowing();
   };
 }

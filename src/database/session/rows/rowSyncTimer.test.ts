@@ -1,6 +1,5 @@
 // @vitest-environment happy-dom
 import { afterEach, expect, it, vi } from 'vitest';
-import { reportMissedChanges } from '../../../core/backend/missedChanges';
 import { logger } from '../../../shared/logger';
 import { keepRowsCurrent } from './rowSyncTimer';
 
@@ -11,7 +10,7 @@ it('refreshes one at a time, goes on after a failure, and rests while the page i
   vi.spyOn(logger, 'error').mockImplementation(() => {});
   const visibility = vi.spyOn(document, 'visibilityState', 'get').mockReturnValue('visible');
   const reasons: string[] = [];
-  const stop = keepRowsCurrent({
+  const { stop } = keepRowsCurrent({
     intervalMs: () => 1000,
     refreshRows(reason) {
       reasons.push(reason);
@@ -32,7 +31,7 @@ it('refreshes one at a time, goes on after a failure, and rests while the page i
 
 it('does not wait for a refresh that began before changes were missed', () => {
   const reasons: string[] = [];
-  const stop = keepRowsCurrent({
+  const { readAgain, stop } = keepRowsCurrent({
     intervalMs: () => 1000,
     refreshRows(reason) {
       reasons.push(reason);
@@ -41,8 +40,8 @@ it('does not wait for a refresh that began before changes were missed', () => {
     },
   });
   window.dispatchEvent(new Event('focus'));
-  reportMissedChanges();
+  readAgain();
   stop();
-  reportMissedChanges();
+  readAgain();
   expect(reasons).toEqual(['window-focus', 'missed-changes']);
 });

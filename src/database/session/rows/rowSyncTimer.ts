@@ -1,11 +1,10 @@
-import { onMissedChanges } from '../../../core/backend/missedChanges';
 import { logger } from '../../../shared/logger';
 
 type RefreshReason = 'missed-changes' | 'online' | 'window-focus' | 'visibility-visible' | 'periodic';
 
 /**
  * Refreshes the rows of an open database now and then while its page is visible, and at once when changes may have been
- * missed or someone comes back to the window. Gives the function that ends it.
+ * missed or someone comes back to the window.
  */
 export function keepRowsCurrent({
   refreshRows,
@@ -14,7 +13,7 @@ export function keepRowsCurrent({
   refreshRows: (reason: RefreshReason) => Promise<void>;
   /** Asked before each pause. */
   intervalMs: () => number;
-}): () => void {
+}): { readAgain: () => void; stop: () => void } {
   let running: Promise<void> | null = null;
   let timer: ReturnType<typeof setTimeout>;
   let isStopped = false;
@@ -43,17 +42,18 @@ export function keepRowsCurrent({
   };
 
   wait();
-  const stopListening = onMissedChanges(() => refresh('missed-changes'));
   const onOnline = () => refresh('online');
   window.addEventListener('online', onOnline);
   window.addEventListener('focus', onFocus);
   document.addEventListener('visibilitychange', onVisibility);
-  return () => {
-    isStopped = true;
-    stopListening();
-    clearTimeout(timer);
-    window.removeEventListener('online', onOnline);
-    window.removeEventListener('focus', onFocus);
-    document.removeEventListener('visibilitychange', onVisibility);
+  return {
+    readAgain: () => refresh('missed-changes'),
+    stop() {
+      isStopped = true;
+      clearTimeout(timer);
+      window.removeEventListener('online', onOnline);
+      window.removeEventListener('focus', onFocus);
+      document.removeEventListener('visibilitychange', onVisibility);
+    },
   };
 }
