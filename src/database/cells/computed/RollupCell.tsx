@@ -135,7 +135,7 @@ function ComputedRollupCell({
         {renderRollupValue(result.hasUserIds ? userNamesOf(result.value) : result.value, functionId)}
       </span>
       {result.uncounted ? (
-        <span className={cx(styles.text, styles.muted)} title={uncountedText(result.uncounted)}>
+        <span className={cx(styles.text, styles.muted, styles.note)} title={uncountedText(result.uncounted)}>
           {uncountedText(result.uncounted)}
         </span>
       ) : null}
