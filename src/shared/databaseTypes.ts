@@ -126,8 +126,15 @@ export interface RelatedRowRef {
 
 /** A formula's or rollup's result, a relation's `RelatedRowRef` list, or the reason why there is none. */
 export type ComputedValue =
-  | { value: PropertyValue; relatedCount?: number; hasUserIds?: boolean; error?: undefined }
-  | { error: string; value?: undefined; relatedCount?: undefined; hasUserIds?: undefined };
+  | {
+      value: PropertyValue;
+      relatedCount?: number;
+      /** How many of the related values a total leaves out, as they are no numbers. */
+      uncounted?: number;
+      hasUserIds?: boolean;
+      error?: undefined;
+    }
+  | { error: string; value?: undefined; relatedCount?: undefined; uncounted?: undefined; hasUserIds?: undefined };
 
 /** One run of stored text. */
 export interface RichTextRun {
@@ -536,6 +543,7 @@ export interface RollupResult {
   hasMore: boolean;
   /** The related values are ids of users, which a person reads as names. */
   hasUserIds: boolean;
+  uncounted?: number;
   details?: JsonRecord;
   rawValues?: PropertyValue[];
 }

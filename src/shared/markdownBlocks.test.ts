@@ -33,6 +33,7 @@ it.each<[string, string, string[]]>([
     'Visa \\*\\*\\*\\*, f(\\*\\*a) and g(\\*\\*b), \\*_c_',
     ['paragraph: Visa ****, f(**a) and g(**b), *{italic|c}'],
   ],
+  ['products', '5*3*2, 2**3**2, `5*3*2` and 4 *x* 2', ['paragraph: 5*3*2, 2**3**2, {code|5*3*2} and 4 {italic|x} 2']],
   [
     'bold code that touches a word',
     'a**`b`**c, **d `e` **f, 2 ** `g`',
@@ -47,6 +48,22 @@ it.each<[string, string, string[]]>([
     'bullets, which hold only what cannot be indented',
     '- a\n    - b\n\n        c',
     ['bulleted-list: a', 'bulleted-list(1): b <paragraph: c>'],
+  ],
+  [
+    'lines whose number no list would show',
+    '1914. War *begins*\n1918. War ends\n\n12. May 2027\n    - Rome\n\n1. a\n2. b\n4. c\n\n007. Bond',
+    [
+      'paragraph: 1914. War {italic|begins}',
+      'paragraph: 1918. War ends',
+      'paragraph: 12. May 2027',
+      'bulleted-list(1): Rome',
+      ...['numbered-list: a', 'numbered-list: b', 'paragraph: 4. c', 'paragraph: 007. Bond'],
+    ],
+  ],
+  [
+    'a list that goes on, and a plus',
+    '1. a\n\n```\nb\n```\n\n2. c\n\n+ 20 €',
+    ['numbered-list: a', 'code(text): b', 'paragraph: 2. c', 'paragraph: + 20 €'],
   ],
   ['an indented paragraph', 'a\n\n    b', ['paragraph: a', 'paragraph: b']],
   ['a quote with a list', '> a\n>\n> b\n> - c', ['quote: a\nb\n• c']],

@@ -21,7 +21,8 @@ import {
   tableBlocks,
   textBlock,
 } from './blockBuilders';
-import { equationsAsCode, mapProse, splitIntoChunks } from './markdownSource';
+import { keepNumbers, listItem } from './listNumbers';
+import { equationsAsCode, keepProducts, mapProse, splitIntoChunks } from './markdownSource';
 import type { EditorBlock, RichTextSpan } from './records';
 import { UNTITLED } from './titles';
 
@@ -56,6 +57,18 @@ const typedStars: Extension = {
   transforms: [(tree) => void tree.children.forEach(restoreAddresses)],
 };
 
+/** What stands before the words of each list item. The parser itself only tells the number of a list's first one. */
+const writtenMarks = new WeakMap<Nodes, string>();
+
+const listMarks: Extension = {
+  exit: {
+    listItemPrefix(token) {
+      const item = this.stack.at(-1);
+      if (item?.type === 'listItem') writtenMarks.set(item, this.sliceSerialize(token));
+    },
+  },
+};
+
 function restoreAddresses(node: Nodes): void {
   if ('url' in node) node.url = withStars(node.url);
   if ('alt' in node && node.alt) node.alt = withStars(node.alt);
@@ -71,7 +84,13 @@ const SYNTAX = {
     // Exporters indent what belongs to the paragraph above; code comes in fences.
     { disable: { null: ['codeIndented'] } },
   ],
-  mdastExtensions: [gfmStrikethroughFromMarkdown(), gfmTableFromMarkdown(), gfmTaskListItemFromMarkdown(), typedStars],
+  mdastExtensions: [
+    gfmStrikethroughFromMarkdown(),
+    gfmTableFromMarkdown(),
+    gfmTaskListItemFromMarkdown(),
+    typedStars,
+    listMarks,
+  ],
 };
 
 interface Reading {
@@ -81,7 +100,7 @@ interface Reading {
 
 /** The blocks that a Markdown text stands for. What has no block stays as text; no markup is taken over. */
 export function markdownToBlocks(markdown: string, links: MarkdownLinks = WEB_LINKS): EditorBlock[] {
-  const source = isolateAsideTags(equationsAsCode(markdown.replaceAll('\r\n', '\n')));
+  const source = isolateAsideTags(keepProducts(equationsAsCode(markdown.replaceAll('\r\n', '\n'))));
   const reading: Reading = { links, definitions: new Map() };
   return readNodes(parse(source, reading), reading);
 }
@@ -118,7 +137,7 @@ function readNodes(nodes: Iterable<RootContent>, reading: Reading): EditorBlock[
   const add = (blocks: EditorBlock[]) => {
     for (const block of blocks) if (!joinCaption(block, levels.at(-1)?.at(-1))) levels.at(-1)?.push(block);
   };
-  const closeCallout = () => add(readCallout(levels.pop() ?? []));
+  const closeCallout = () => add(readCallout(keepNumbers(levels.pop() ?? [])));
   for (const node of nodes) {
     const tag = node.type === 'html' ? node.value.trim() : '';
     if (tag === '<aside>') levels.push([]);
@@ -126,7 +145,7 @@ function readNodes(nodes: Iterable<RootContent>, reading: Reading): EditorBlock[
     else if (levels.length > 1) closeCallout();
   }
   while (levels.length > 1) closeCallout();
-  return levels[0] ?? [];
+  return keepNumbers(levels[0] ?? []);
 }
 
 const lettersOf = (block: EditorBlock) => spansText(spansOf(block)).replace(/[\s*]+/g, '');
@@ -209,7 +228,7 @@ function readItem(item: ListItem, isOrdered: boolean, reading: Reading): EditorB
   const block =
     typeof item.checked === 'boolean'
       ? textBlock('to_do', spans, { checked: item.checked })
-      : textBlock(isOrdered ? 'numbered-list' : 'bulleted-list', spans);
+      : listItem(isOrdered ? 'numbered-list' : 'bulleted-list', spans, writtenMarks.get(item) ?? '');
   return listItemBlocks(block, below);
 }
 

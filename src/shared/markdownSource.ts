@@ -47,6 +47,12 @@ export function equationsAsCode(markdown: string): string {
   return mapWords(fenced, (words) => words.replace(INLINE_EQUATION, (_, code, source) => code ?? `\`${source}\``));
 }
 
+/** Between figures, stars multiply. */
+export const keepProducts = (markdown: string): string =>
+  /\d\*+\d/.test(markdown)
+    ? mapWords(markdown, (words) => words.replace(/(?<=\d)\*+(?=\d)/g, (stars) => '\\*'.repeat(stars.length)))
+    : markdown;
+
 const CHUNK_LENGTH = 16_000;
 /** Before a line that belongs to nothing above it. */
 const BLOCK_START = /(?<=\n\n)(?=\S)|(?<=\n)(?=(?:[-*+]|\d+\.) )/;

@@ -93,7 +93,8 @@ async function performRollupComputation(
     source: relatedRowSource,
     time: ON_DEVICE,
   });
-  const { value, details } = aggregate(functionId, related.flatMap(read), related.length, ON_DEVICE, includeDetails);
+  const values = related.flatMap(read);
+  const { value, details, uncounted } = aggregate(functionId, values, related.length, ON_DEVICE, includeDetails);
   const sources = () =>
     related.slice(0, RAW_VALUES).map((row) => ({ id: row.id, title: row.title || 'Untitled', value: read(row)[0] }));
   const result: RollupResult = {
@@ -104,6 +105,7 @@ async function performRollupComputation(
     computationTime: performance.now() - startedAt,
     lastComputed: new Date().toISOString(),
     hasMore: false,
+    uncounted,
     hasUserIds: isAuthorProperty(propertyId, schema),
     ...(includeDetails && { details, rawValues: sources() }),
   };

@@ -1,12 +1,12 @@
 import { type CSSProperties, useState } from 'react';
 import { useBeforeUnloadGuard } from '../../data/autosave/useBeforeUnloadGuard';
 import { formatNumberValue, getNumberProgressPercent, normalizeNumberConfig } from '../engine/values/format';
-import { readTypedNumber } from '../engine/values/typedNumbers';
 import type { CellProps } from './cellContext';
 import styles from './cells.module.css';
 import { RestingCell } from './RestingCell';
 import { useRefusedText } from './refusedTexts';
 import { useCellInput } from './useCellInput';
+import { numberFieldText, readNumberField } from './values/numberFields';
 import { EMPTY, NOT_A_NUMBER, numberInputProps, propertyConfigOf, propertyNameOf } from './values/valueTexts';
 
 export function NumberCell(props: CellProps) {
@@ -22,12 +22,12 @@ interface NumberFieldProps extends CellProps {
 }
 
 const toValue = (typed: string) => {
-  const number = readTypedNumber(typed);
+  const number = readNumberField(typed);
   return number === null ? '' : number;
 };
 
 function NumberField({ refused, onRefuse, ...props }: NumberFieldProps) {
-  const { inputProps } = useCellInput<HTMLInputElement>(props, refused ?? String(props.value ?? ''), toValue);
+  const { inputProps } = useCellInput<HTMLInputElement>(props, refused ?? numberFieldText(props.value), toValue);
   const { isOnRowPage = false } = props;
   const [isTyping, setTyping] = useState(false);
   const problem = refused !== undefined && !isTyping ? NOT_A_NUMBER : undefined;
@@ -46,7 +46,7 @@ function NumberField({ refused, onRefuse, ...props }: NumberFieldProps) {
         const { value } = event.target;
         event.target.setCustomValidity('');
         setTyping(true);
-        onRefuse(readTypedNumber(value) === undefined ? value : undefined);
+        onRefuse(readNumberField(value) === undefined ? value : undefined);
         inputProps.onChange(event);
       }}
       onBlur={(event) => {

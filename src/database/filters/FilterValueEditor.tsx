@@ -2,9 +2,9 @@ import { useState } from 'react';
 import { UserInfoService } from '../../data/users/UserInfoService';
 import { Input, NativeSelect, type NativeSelectProps } from '../../kit';
 import type { DatabaseRow, FilterRule, SchemaProperty } from '../../shared/databaseTypes';
+import { numberFieldText, readNumberField } from '../cells/values/numberFields';
 import { useUserNames } from '../cells/values/UserDisplay';
 import { holdsUserIds, NOT_A_NUMBER, numberInputProps } from '../cells/values/valueTexts';
-import { readTypedNumber } from '../engine/values/typedNumbers';
 import { compileAccessor, isChecked } from '../engine/values/values';
 import { chosenNames, getFilterValueKind, getFilterValueOptions } from './filterRules';
 import styles from './filters.module.css';
@@ -28,18 +28,19 @@ const CHECKED = [
 /** Reads a number as cells do. While there is none in what is typed, the rule keeps the last one. */
 function NumberField({ value, onChange, ...input }: Pick<FilterValueEditorProps, 'onChange'> & { value: string }) {
   const [typed, setTyped] = useState<string | null>(null);
-  const isRefused = readTypedNumber(typed ?? value) === undefined;
+  const text = typed ?? numberFieldText(value);
+  const isRefused = readNumberField(text) === undefined;
   return (
     <Input
       {...input}
       {...numberInputProps()}
       placeholder="Enter number..."
-      value={typed ?? value}
+      value={text}
       aria-invalid={isRefused || undefined}
       title={isRefused ? NOT_A_NUMBER : undefined}
       onChange={({ target }) => {
         setTyped(target.value);
-        const number = readTypedNumber(target.value);
+        const number = readNumberField(target.value);
         if (number !== undefined) onChange(String(number ?? ''));
       }}
       onBlur={() => !isRefused && setTyped(null)}

@@ -28,6 +28,8 @@ export function pasteIntoBlock(
     currentText: text,
     selectionStart,
     selectionEnd,
+    // Into an item goes a list of its own, which that one's list takes over.
+    above: isItem ? [] : operations.blocksAbove(block.id),
   });
   if (lines.length < 2) return false;
   operations.replaceByPasted(block.id, isItem ? continueList(block, lines) : lines, text.length - selectionEnd);

@@ -57,9 +57,25 @@ describe('pasted text becomes blocks', () => {
     ],
     [
       'a terminal',
-      '$ make\n1) build  \n\n\t- test\n',
+      '$ make\n1. build  \n\n\t- test\n',
       '',
       ['paragraph: $ make', 'numbered-list: build', 'bulleted-list+1: test'],
+    ],
+    [
+      'an account, where no list would show the same figures and signs',
+      '1914. War\n12. May\n1. a\n2. b\n  4. d\n1) e\n- 20 EUR\n+ 5 °C\n* 1932 in Rome\n- 2 eggs',
+      '',
+      [
+        ...['paragraph: 1914. War', 'paragraph: 12. May', 'numbered-list: a', 'numbered-list: b', 'paragraph:   4. d'],
+        ...['paragraph: 1) e', 'paragraph: - 20 EUR', 'paragraph: + 5 °C', 'paragraph: * 1932 in Rome'],
+        'bulleted-list: 2 eggs',
+      ],
+    ],
+    [
+      'a web page whose lists begin later, count with letters or hold figures',
+      'a\nb\nc\nd\n20',
+      '<ol start="4"><li>a</li></ol><ol type="i"><li>b</li></ol><ol><li>c</li><li value="7">d</li></ol><ul><li>20</li></ul>',
+      ['paragraph: 4. a', 'paragraph: i. b', 'numbered-list: c', 'paragraph: 7. d', 'bulleted-list: 20'],
     ],
     ['one paragraph whose source has line breaks', 'A long line', '<p>A long\nline</p>', []],
   ])('from %s', (_name, plain, html, expected) => {
@@ -81,6 +97,15 @@ describe('pasted text becomes blocks', () => {
     });
     expect(blocks.map((block) => block.children)).toEqual([[{ text: 'abcone' }], [{ text: 'twof' }]]);
     expect(blocks[0]).toEqual({ id: 'here', type: 'paragraph', children: [{ text: 'abcone' }] });
+  });
+
+  it('goes on with the numbers of the list above', () => {
+    const items = ['x', 'y'].map((id) => ({ ...paragraph(id, id), type: 'numbered-list' }));
+    const target = { currentBlock: paragraph('here', ''), currentText: '', above: items };
+    const typesOf = (pastedText: string) =>
+      splitPastedTextIntoBlocks({ ...target, pastedText }).map(({ type }) => type);
+    expect(typesOf('3. c\n4. d')).toEqual(['numbered-list', 'numbered-list']);
+    expect(typesOf('1. c\n4. d')).toEqual(['paragraph', 'paragraph']);
   });
 
   it.each([

@@ -1,6 +1,7 @@
-import { getNestedBlocks } from '../../shared/blocks/blocks';
-import { generateUuid } from '../../shared/ids';
+import { spansOf, spansText, textBlock } from '../../shared/blockBuilders';
+import { getIndent, getNestedBlocks } from '../../shared/blocks/blocks';
 import { isPlainRecord } from '../../shared/json';
+import { keepNumbers, listItem, markupNumber } from '../../shared/listNumbers';
 import type { EditorBlock, JsonRecord } from '../../shared/records';
 import { linkifyRichText } from '../../shared/textLinks';
 
@@ -46,11 +47,14 @@ const keepsWhiteSpace = (node: Node) =>
 
 const isList = (element: Element) => element.tagName === 'OL' || element.tagName === 'UL';
 
+/** A bullet is written as such, since a dash before a figure would be a minus. */
 function listMarker(item: Element): string {
   const list = item.parentElement;
-  if (list?.tagName !== 'OL') return '- ';
+  if (list?.tagName !== 'OL') return '• ';
   const items = Array.from(list.children).filter((child) => child.tagName === 'LI');
-  return `${items.indexOf(item) + 1}. `;
+  const start = Number(list.getAttribute('start') ?? 1);
+  const number = Number(item.getAttribute('value')) || start + items.indexOf(item);
+  return markupNumber(number, list.getAttribute('type') ?? '');
 }
 
 function appendListItemChildren(item: Element, output: TextCollector, depth: number): void {
@@ -120,8 +124,9 @@ export function htmlToPlainText(markup: string): string {
     .trim();
 }
 
-const BULLET_LINE = /^(\s*)[-*•]\s+(.+)$/;
-const NUMBER_LINE = /^(\s*)\d+[.)]\s+(.+)$/;
+/** Before a bare figure, a dash is a minus; before any, a star can mean a birth or a footnote. */
+const BULLET_LINE = /^(\s*)((?:•|-(?!\s+[^\p{L}]*\d[^\p{L}]*\p{L}{0,3}$)|\*(?!\s+\d))\s+)(.+)$/u;
+const NUMBER_LINE = /^(\s*)(\d+[.)]\s+)(.+)$/;
 
 const looksLikeList = (text: string) => /^\s*(?:[-*•]|\d+[.)])\s/m.test(normalizeLineBreaks(text));
 
@@ -141,25 +146,19 @@ export function getPastedPlainText(transfer: PastedData | null | undefined): str
   return plain === '' ? markup : plain;
 }
 
-interface PastedLine {
-  type: 'paragraph' | 'bulleted-list' | 'numbered-list';
-  text: string;
-  indent: number;
-}
-
 function indentOf(whiteSpace: string): number {
   return Math.floor(whiteSpace.replaceAll('\t', '  ').length / 2);
 }
 
-function parsePastedLine(line: string): PastedLine {
+function parsePastedLine(line: string): EditorBlock {
   for (const [pattern, type] of [
     [BULLET_LINE, 'bulleted-list'],
     [NUMBER_LINE, 'numbered-list'],
   ] as const) {
-    const match = pattern.exec(line);
-    if (match) return { type, text: match[2] ?? '', indent: indentOf(match[1] ?? '') };
+    const [, space = '', mark = '', text] = pattern.exec(line) ?? [];
+    if (text) return listItem(type, [{ text }], space + mark, { indent: indentOf(space) });
   }
-  return { type: 'paragraph', text: line, indent: 0 };
+  return textBlock('paragraph', [{ text: line }]);
 }
 
 export interface PastedTextTarget {
@@ -168,6 +167,8 @@ export interface PastedTextTarget {
   currentText: string;
   selectionStart?: number;
   selectionEnd?: number;
+  /** The blocks above, whose list the lines may go on with. */
+  above?: readonly EditorBlock[];
 }
 
 function withIndent(properties: unknown, indent: number): JsonRecord | undefined {
@@ -183,6 +184,7 @@ export function splitPastedTextIntoBlocks({
   currentText,
   selectionStart = currentText.length,
   selectionEnd = selectionStart,
+  above,
 }: PastedTextTarget): EditorBlock[] {
   const lines = normalizeLineBreaks(pastedText)
     .split('\n')
@@ -192,15 +194,17 @@ export function splitPastedTextIntoBlocks({
 
   const start = Math.min(Math.max(selectionStart, 0), currentText.length);
   const end = Math.min(Math.max(selectionEnd, start), currentText.length);
-  return lines.map((line, index) => {
-    const { type, text, indent } = parsePastedLine(line);
+  const isWithinLine = currentText.slice(0, start).trim() !== '';
+  const read = lines.map((line, index) =>
+    index === 0 && isWithinLine ? textBlock('paragraph', [{ text: line }]) : parsePastedLine(line),
+  );
+  return keepNumbers(read, above).map((block, index) => {
     const before = index === 0 ? currentText.slice(0, start) : '';
     const after = index === lines.length - 1 ? currentText.slice(end) : '';
-    const runs = linkifyRichText([{ text: before + text + after }]);
+    const runs = linkifyRichText([{ text: before + spansText(spansOf(block)) + after }]);
     const children = index === 0 ? [...runs, ...getNestedBlocks(currentBlock)] : runs;
-    const { properties: oldProperties, ...kept }: EditorBlock =
-      index === 0 ? currentBlock : { id: generateUuid(), type };
-    const properties = withIndent(oldProperties, indent);
-    return { ...kept, type, children, ...(properties && { properties }) };
+    const { properties: oldProperties, ...kept }: EditorBlock = index === 0 ? currentBlock : block;
+    const properties = withIndent(oldProperties, getIndent(block));
+    return { ...kept, type: block.type, children, ...(properties && { properties }) };
   });
 }

@@ -214,6 +214,14 @@ export function createBlockOperations(editor: PageEditor) {
       else operations.replaceByPasted(blockId, placed, 0, adopted.at(-1));
     },
 
+    blocksAbove(blockId: string): EditorBlock[] {
+      const siblings = findBlockPlace(editor.blocks, blockId)?.siblings ?? [];
+      return siblings.slice(
+        0,
+        siblings.findIndex(({ id }) => id === blockId),
+      );
+    },
+
     /** Puts blocks in place of one whose text they already hold; the last `behind` characters stood after the caret. */
     replaceByPasted(blockId: string, blocks: EditorBlock[], behind: number, last = blocks.at(-1)): void {
       if (!last || !editor.hasBlock(blockId) || !editor.mayEdit()) return;

@@ -11,7 +11,11 @@ const setting = {
 const cellOf = (text: string) => ({ text, folder: '' });
 
 it.each<[string[], string, object?, unknown?]>([
-  [['1.5', '-20', '0.125'], 'number', { format: 'number', precision: 3 }, 1.5],
+  [['1.5', '-20', '0.125'], 'number', { format: 'number' }, 1.5],
+  [['1.50', '2.25'], 'number', { format: 'number', precision: 2 }, 1.5],
+  [['1.1', '1.10', '1.11'], 'text'],
+  [['1.1234567', '2'], 'text'],
+  [['-$1200.50', '$3.00'], 'number', { format: 'dollar', precision: 2 }, -1200.5],
   [['$1,200.50', '$3.00'], 'number', { format: 'dollar', precision: 2 }, 1200.5],
   [['12%', '5%'], 'number', { format: 'percent' }, 12],
   [['007', '12'], 'text'],
@@ -38,12 +42,19 @@ it.each<[string[], string, object?, unknown?]>([
   [['a@b.org'], 'email', {}, 'a@b.org'],
   [['Open', 'Done', 'Open', 'Open'], 'select', { options: [{ name: 'Open' }, { name: 'Done' }] }, 'option_1'],
   [['a, b', 'b', 'a, c', 'c'], 'multi_select', {}, ['option_1', 'option_2']],
+  [['a, a', 'b', 'a', 'b, a'], 'text'],
   [['Anna', 'Ben', 'Cem'], 'text'],
   [['Well, no.', 'Well, no.', 'Well, no.'], 'text'],
   [['Row/a.png, https://a.org/b.pdf'], 'files', {}, [{ name: 'a.png' }, { url: 'https://a.org/b.pdf' }]],
 ])('reads %j as %s', (texts, type, config = {}, value = [{ plain_text: texts[0] }]) => {
   const column = typeColumn(undefined, texts.map(cellOf), setting);
   expect({ ...column, value: column.read(cellOf(texts[0] ?? '')) }).toMatchObject({ type, config, value });
+});
+
+it('takes yes and no for ticks only where every row has an answer', () => {
+  const answers = ['Yes', 'No', 'Yes'].map(cellOf);
+  expect(typeColumn(undefined, answers, { ...setting, hasGaps: true }).type).toBe('select');
+  expect(typeColumn('checkbox', answers, { ...setting, hasGaps: true }).type).toBe('checkbox');
 });
 
 it('keeps as text what does not fit the type that the export names', () => {

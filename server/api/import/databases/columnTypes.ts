@@ -1,6 +1,7 @@
 /** The type of a column: the one that the export names if all values fit it, else the first that they all fit. */
 import { isBareDay } from '../../../../src/database/engine/dates/calendar';
 import { findDayOrder, readDate } from '../../../../src/database/engine/dates/writtenDates';
+import { formatNumberValue } from '../../../../src/database/engine/values/format';
 import { toRichText } from '../../../../src/database/engine/values/text';
 import { cellText, isSafeLink } from '../../../../src/shared/blockBuilders';
 import type { JsonRecord, KnownPropertyType, PropertyValue, Zone } from '../../../../src/shared/databaseTypes';
@@ -18,6 +19,8 @@ export interface ColumnSetting {
   findFile(href: string, folder: string): { name: string; url: string } | null;
   /** The whole address here of the export's page that a link names. */
   findPage(href: string): string | null;
+  /** Whether rows have no value there, which is another answer than "No". */
+  hasGaps?: boolean;
 }
 
 /** Gets the cells that are not empty, and gives null when one of them does not fit. */
@@ -43,8 +46,8 @@ const textColumn = (setting: ColumnSetting): TypedColumn => ({
   read: (cell) => toRichText(withAddresses(cell, setting)),
 });
 
-const checkbox: Reader = (cells) =>
-  cells.every(({ text }) => text === 'Yes' || text === 'No')
+const checkbox: Reader = (cells, { hasGaps }, isNamed) =>
+  (isNamed || !hasGaps) && cells.every(({ text }) => text === 'Yes' || text === 'No')
     ? { type: 'checkbox', config: {}, read: ({ text }) => text === 'Yes' }
     : null;
 
@@ -62,18 +65,25 @@ function readNumber(text: string) {
   return { value, unit: currency || percent || '', decimals: decimals.length, hasCommas: digits !== integer };
 }
 
-const number: Reader = (cells) => {
-  let precision = 0;
-  let hasCommas = false;
-  const unit = readNumber(cells[0]?.text ?? '')?.unit ?? '';
-  for (const { text } of cells) {
-    const read = readNumber(text);
-    if (read?.unit !== unit) return null;
-    precision = Math.max(precision, Math.min(read.decimals, 6));
-    hasCommas ||= read.hasCommas;
-  }
+/** Whether a column of this look shows the number as it came. Only where the sign and the commas stand may differ. */
+function isShownAs(text: string, value: unknown, config: JsonRecord): boolean {
+  const shown = formatNumberValue(value, config);
+  const toPlain = (amount: string) => amount.replaceAll(',', '').replace(/^-(\D)/, '$1-');
+  return shown === text || (/[^\d.,-]/.test(text) && toPlain(shown) === toPlain(text));
+}
+
+/** Chapters 1.1 and 1.10 would be one number, so the values are numbers only if the column can show each as it came. */
+const number: Reader = (cells, _setting, isNamed) => {
+  const numbers = cells.map(({ text }) => readNumber(text));
+  const unit = numbers[0]?.unit ?? '';
+  if (numbers.some((read) => read?.unit !== unit)) return null;
+  const hasCommas = numbers.some((read) => read?.hasCommas);
   const format = UNIT_FORMATS.get(unit) ?? (hasCommas ? 'number_with_commas' : 'number');
-  return { type: 'number', config: { format, precision }, read: ({ text }) => readNumber(text)?.value };
+  const precision = Math.min(6, Math.max(0, ...numbers.map((read) => read?.decimals ?? 0)));
+  const looks = [{ format }, { format, precision }];
+  const fitting = looks.find((look) => cells.every(({ text }, at) => isShownAs(text, numbers[at]?.value, look)));
+  const config = fitting ?? (isNamed ? looks[0] : undefined);
+  return config ? { type: 'number', config, read: ({ text }) => readNumber(text)?.value } : null;
 };
 
 const date: Reader = (cells, { zone }) => {
@@ -120,6 +130,8 @@ const choices =
     const hasSeveral = cells.some((cell) => namesOf(cell).length > 1 || cell.text.includes(', '));
     const isMarked = cells.every(({ options }) => options);
     if (!isNamed && (hasSeveral !== isMany || !(isMarked || looksLikeChoices(names)))) return null;
+    const isSame = (cell: Cell) => [...new Set(namesOf(cell))].join(', ') === cell.text;
+    if (!isNamed && !isMarked && !cells.every(isSame)) return null;
     if (!isNamed && !isMarked && cells.filter(isFigure).length > cells.length / 2) return null;
     if (!isMany && cells.some((cell) => namesOf(cell).length > 1)) return null;
 

@@ -54,6 +54,15 @@ it.each<[string, string, object[]]>([
     ],
   ],
   [
+    'lists that go on in others, and those that count otherwise',
+    '<div><ol start="1"><li>a</li></ol></div><div><ol start="2"><li>b<ol type="a"><li>c</li></ol></li></ol></div><ol start="1914"><li>d</li></ol>',
+    [
+      { type: 'numbered-list', ...words('a') },
+      { type: 'numbered-list', children: [{ text: 'b' }, { type: 'paragraph', ...words('a. c') }] },
+      { type: 'paragraph', ...words('1914. d') },
+    ],
+  ],
+  [
     'a to-do in a toggle',
     '<details><summary>a</summary><ul><li><div class="checkbox checkbox-on"></div> b</li></ul><p id="1">c</p></details>',
     [

@@ -14,6 +14,7 @@ import {
   textBlock,
   tidySpans,
 } from '../../../../src/shared/blockBuilders';
+import { keepNumbers, listItem, markupNumber } from '../../../../src/shared/listNumbers';
 import type { EditorBlock, JsonRecord, RichTextSpan } from '../../../../src/shared/records';
 import type { PageLinks } from '../pageLinks';
 import {
@@ -94,8 +95,11 @@ function readSpans(nodes: readonly HtmlNode[], links: PageLinks, marks: Marks = 
 const isBlock = (node: HtmlNode): node is Element =>
   isElement(node) && (BLOCK_TAGS.has(node.tagName) || isPicture(node) || node.childNodes.some(isBlock));
 
-/** Words between the blocks become paragraphs. */
-export function readBlocks(nodes: readonly HtmlNode[], links: PageLinks): EditorBlock[] {
+export const readBlocks = (nodes: readonly HtmlNode[], links: PageLinks): EditorBlock[] =>
+  keepNumbers(readFlow(nodes, links));
+
+/** Words between the blocks become paragraphs. What only wraps blocks does not part the lists in it from those outside. */
+function readFlow(nodes: readonly HtmlNode[], links: PageLinks): EditorBlock[] {
   const groups: EditorBlock[][] = [];
   let words: HtmlNode[] = [];
   const endText = () => {
@@ -123,11 +127,11 @@ function readBlock(element: Element, links: PageLinks): EditorBlock[] {
     case 'p':
       // The parser ends a paragraph at the first block inside it, and makes an empty one of its end tag.
       if (element.attrs.length === 0 && childNodes.length === 0) return [];
-      if (childNodes.some(isBlock)) return readBlocks(childNodes, links);
+      if (childNodes.some(isBlock)) return readFlow(childNodes, links);
       return [textBlock('paragraph', readSpans(childNodes, links), appearanceOf(element))];
     case 'ul':
     case 'ol':
-      return childElements(element).flatMap((item) => readItem(item, element, links));
+      return childElements(element).flatMap((item, at) => readItem(item, element, links, at));
     case 'blockquote':
       return quoteBlocks(readBlocks(childNodes, links), appearanceOf(element));
     case 'details':
@@ -149,10 +153,16 @@ function readBlock(element: Element, links: PageLinks): EditorBlock[] {
   }
   if (hasClass(element, 'table_of_contents')) return [textBlock('table_of_contents', [], { entries: [] })];
   if (hasClass(element, 'column-list')) return readColumns(element, links);
-  return readBlocks(childNodes, links);
+  return readFlow(childNodes, links);
 }
 
-function readItem(item: Element, list: Element, links: PageLinks): EditorBlock[] {
+function writtenMark(item: Element, list: Element, at: number): string {
+  if (list.tagName !== 'ol') return '• ';
+  const start = Number(attribute(list, 'start') || 1);
+  return markupNumber(Number(attribute(item, 'value')) || start + at, attribute(list, 'type'));
+}
+
+function readItem(item: Element, list: Element, links: PageLinks, at: number): EditorBlock[] {
   const details = hasClass(list, 'toggle') && find(item, 'details');
   if (details) return readToggle(details, links, appearanceOf(list));
   const box = childElements(item).find((child) => hasClass(child, 'checkbox'));
@@ -163,7 +173,12 @@ function readItem(item: Element, list: Element, links: PageLinks): EditorBlock[]
   const properties = appearanceOf(list);
   const block = box
     ? textBlock('to_do', spans, { ...properties, checked: hasClass(box, 'checkbox-on') })
-    : textBlock(list.tagName === 'ol' ? 'numbered-list' : 'bulleted-list', spans, properties);
+    : listItem(
+        list.tagName === 'ol' ? 'numbered-list' : 'bulleted-list',
+        spans,
+        writtenMark(item, list, at),
+        properties,
+      );
   return listItemBlocks(block, readBlocks(nodes, links));
 }
 
@@ -252,7 +267,7 @@ function readFigure(figure: Element, links: PageLinks): EditorBlock[] {
 
   const bookmark = find(figure, 'a.bookmark');
   const blocks = bookmark ? readBookmark(bookmark) : readSource(figure, links);
-  if (!blocks) return readBlocks(figure.childNodes, links);
+  if (!blocks) return readFlow(figure.childNodes, links);
   const [first] = blocks;
   if (caption === '' || !first) return blocks;
   if (first.type === 'file') return [{ ...first, description: caption }];

@@ -44,14 +44,14 @@ export function markdownExport(): Uint8Array<ArrayBuffer> {
     [`Home/Tasks ${tasks}_all.csv`]: [
       '\ufeffName,Cost,Due,Project,Note',
       `Write,1.50,"March 1, 2025 2:00 PM",${inGarden},"two\nlines"`,
-      `Write,20,"July 4, 2025 9:30 AM",${inGarden},`,
-      '"@May 5, 2025",3,,,',
+      `Write,20.00,"July 4, 2025 9:30 AM",${inGarden},`,
+      '"@May 5, 2025",3.00,,,',
     ].join('\n'),
-    [`Home/Tasks/Write ${paint}.md`]: '# Write\n\nCost: 20\nDue: July 4, 2025 9:30 AM\n\nThe dear one.',
+    [`Home/Tasks/Write ${paint}.md`]: '# Write\n\nCost: 20.00\nDue: July 4, 2025 9:30 AM\n\nThe dear one.',
     [`Home/Tasks/Write ${write}.md`]:
       '# Write\n\nCost: 1.50\nNote: two\nlines\nDue: March 1, 2025 2:00 PM\n\nHint: the cheap one.',
-    [`Home/Tasks/@Today ${today}.md`]: '# @Today\n\nCost: 3\n\nThe dated one.',
-    [`Home/Tasks/Stray ${exportId(9)}.md`]: '# Stray\n\nCost: 4',
+    [`Home/Tasks/@Today ${today}.md`]: '# @Today\n\nCost: 3.00\n\nThe dated one.',
+    [`Home/Tasks/Stray ${exportId(9)}.md`]: '# Stray\n\nCost: 4.00',
     [`Home/Projects ${projects}_all.csv`]: `\ufeffName,Tasks\nGarden,"${ofTasks}"`,
     [`Home/Projects/Garden ${garden}.md`]: '# Garden',
   };

@@ -9,6 +9,7 @@ import { nonEmptyText } from '../../../shared/json';
 import { aggregate } from '../../engine/computed/computeValues';
 import { ON_DEVICE } from '../../engine/dates/calendar';
 import { isRollupFunction } from '../../engine/rollup/functions';
+import { uncountedText } from '../../engine/values/amounts';
 import { formatDateTimeForDisplay } from '../../engine/values/format';
 import { getComputedValue, getRawPropertyValue, toPositiveInteger } from '../../engine/values/values';
 import type { CellProps } from '../cellContext';
@@ -116,8 +117,8 @@ function ComputedRollupCell({
     isExpected: expectsComputedValues,
     schema,
     load: async () => {
-      const { value, totalRelatedPages, hasUserIds } = await computeRollup(row, property);
-      return { value, relatedCount: totalRelatedPages, hasUserIds };
+      const { value, totalRelatedPages, uncounted, hasUserIds } = await computeRollup(row, property);
+      return { value, relatedCount: totalRelatedPages, uncounted, hasUserIds };
     },
     refreshMs: config.autoRefresh ? (toPositiveInteger(config.refreshInterval) ?? DEFAULT_REFRESH_MS) : undefined,
   });
@@ -135,6 +136,11 @@ function ComputedRollupCell({
       <span className={styles.text} title={tooltip.join('\n')}>
         {renderRollupValue(result.hasUserIds ? userNamesOf(result.value) : result.value, functionId)}
       </span>
+      {result.uncounted ? (
+        <span className={cx(styles.text, styles.muted, styles.note)} title={uncountedText(result.uncounted)}>
+          {uncountedText(result.uncounted)}
+        </span>
+      ) : null}
       {tookMs > SLOW_COMPUTATION_MS && (
         <span className={styles.muted} title={`Computed in ${tookMs}ms`}>
           <Zap size={12} aria-hidden />

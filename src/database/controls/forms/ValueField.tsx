@@ -1,4 +1,6 @@
 import type { SchemaProperty } from '../../../shared/databaseTypes';
+import { numberFieldText, readNumberField } from '../../cells/values/numberFields';
+import { kindOf } from '../../engine/values/propertyTypes';
 import { Alert, SelectField, TextField } from './fields';
 import { valueChoices } from './valueChoices';
 
@@ -12,6 +14,13 @@ interface ValueFieldProps {
 /** Offers the options of a property that has some; any other value is typed. */
 export function ValueField({ property, onChange, ...field }: ValueFieldProps) {
   const choices = valueChoices(property, field.value);
+  if (!choices && property && kindOf(property.property_type) === 'number') {
+    // Every device reads the setting, and a token stays one.
+    const toStored = (typed: string) => String(readNumberField(typed) ?? typed);
+    return (
+      <TextField {...field} value={numberFieldText(field.value)} onChange={(typed) => onChange(toStored(typed))} />
+    );
+  }
   if (!choices) return <TextField {...field} onChange={onChange} />;
   const { problem, ...select } = choices;
   return <SelectField {...field} {...select} aria-invalid={problem !== undefined} onValueChange={onChange} />;

@@ -9,7 +9,7 @@ import { logger } from '../../../shared/logger';
 import { DeleteOptionDialog } from '../../cells/options/DeleteOptionDialog';
 import { getUniquePropertyName } from '../../engine/layouts/visibility';
 import { readDayOrder } from '../../engine/transfer/csvDates';
-import { findDecimalSign } from '../../engine/values/numberText';
+import { decimalSignOf, findDecimalSign } from '../../engine/values/numberText';
 import { PROPERTY_TYPE_CONFIGS } from '../../engine/values/propertyTypes';
 import { extractTextFromRichText } from '../../engine/values/text';
 import { readColumn } from '../../session/cells/readColumn';
@@ -53,7 +53,10 @@ async function readWriting(databaseId: string, stored: SchemaProperty, { type, c
   const asText: SchemaProperty = { ...stored, property_type: 'text', property_config };
   const values = await readColumn(DatabaseService.queryRows, databaseId, asText);
   const texts = [...values.values()].map(extractTextFromRichText);
-  if (type === 'number') return findDecimalSign(texts) === 'comma' ? { has_decimal_comma: true } : {};
+  if (type === 'number') {
+    const sign = findDecimalSign(texts);
+    return (sign === 'unknown' ? decimalSignOf() : sign) === 'comma' ? { has_decimal_comma: true } : {};
+  }
   return readDayOrder({ ...stored, property_config: config }, texts) === 'day first' ? { is_day_first: true } : {};
 }
 

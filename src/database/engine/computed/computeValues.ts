@@ -144,11 +144,15 @@ async function compileColumn(
   const hasUserIds = isAuthorProperty(targetId, related.schema);
   return () => (row) => {
     const linkedRows = related.byRow.get(row.id) ?? [];
-    return orError(() => ({
-      value: aggregate(functionId, linkedRows.flatMap(read), linkedRows.length, context.time).value,
-      relatedCount: linkedRows.length,
-      ...(hasUserIds && { hasUserIds }),
-    }));
+    return orError(() => {
+      const { value, uncounted } = aggregate(functionId, linkedRows.flatMap(read), linkedRows.length, context.time);
+      return {
+        value,
+        relatedCount: linkedRows.length,
+        ...(uncounted && { uncounted }),
+        ...(hasUserIds && { hasUserIds }),
+      };
+    });
   };
 }
 
@@ -256,7 +260,7 @@ export function aggregate(
   // All of them are values of one property.
   const first = values.find(isRecord);
   const zone = zoneOfResult(first, time);
-  const { value, details } = executeRollupFunction(functionId, inputs, { totalPages, zone, includeDetails });
+  const { value, ...more } = executeRollupFunction(functionId, inputs, { totalPages, zone, includeDetails });
   const isDate = DATE_RESULTS.has(functionId) && typeof value === 'string';
-  return { value: isDate ? { start: value, ...(first?.timezone === 'UTC' && { timezone: 'UTC' }) } : value, details };
+  return { value: isDate ? { start: value, ...(first?.timezone === 'UTC' && { timezone: 'UTC' }) } : value, ...more };
 }

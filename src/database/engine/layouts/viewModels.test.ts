@@ -91,6 +91,15 @@ describe('column totals', () => {
     expect(total(type, values, id)).toBe(result);
   });
 
+  it('say how many values they leave out, as those are no numbers', () => {
+    const rows = ['1.250,00 €', 'open', '', '0,50'].map((p, at) => row(`${at}`, { p }));
+    expect(computeColumnCalculation(rows, property('p', 'text'), 'sum', ON_DEVICE)).toEqual({
+      label: 'Sum',
+      value: '1250.5',
+      note: '1 not counted: no number',
+    });
+  });
+
   it('use the number format, know the row’s own times, and offer what fits', () => {
     expect(total('number', [1000, 0.5], 'sum', { format: 'dollar', precision: 2 })).toBe('$1,000.50');
     const made = { ...row('1'), created_at: '2024-05-01T12:00:00Z' };

@@ -1,10 +1,11 @@
 import type { DatabaseRow, KnownPropertyType, SchemaProperty, TimeContext } from '../../../shared/databaseTypes';
-import { isRecord } from '../../../shared/objects';
+import { isOneOf, isRecord } from '../../../shared/objects';
 import { compileDateReader } from '../dates/dates';
+import { readAmounts, uncountedText } from '../values/amounts';
 import { Tally } from '../values/figures';
 import { compileDateFormat, formatResult } from '../values/format';
 import { CHECKBOX_TYPES, DATE_TYPES, measureOf, NUMBER_TYPES } from '../values/propertyTypes';
-import { compileAccessor, compileNumberReader, isEmptyValue, toNumberValue } from '../values/values';
+import { compileAccessor, isEmptyValue, toNumberValue } from '../values/values';
 
 interface ColumnCalculation {
   id: string;
@@ -52,6 +53,8 @@ export interface ColumnCalculationResult {
   label: string;
   /** Display text; empty when the column has nothing to calculate with. */
   value: string;
+  /** What the value leaves out. */
+  note?: string;
 }
 
 export function computeColumnCalculation(
@@ -62,11 +65,16 @@ export function computeColumnCalculation(
 ): ColumnCalculationResult | null {
   const { id, label } = getColumnCalculation(calculationId);
   if (id === 'none') return null;
-  return { label, value: calculate(id, rows, property, context) };
+  if (!isOneOf(TOTALS, id)) return { label, value: calculate(id, rows, property, context) };
+  const { numbers, uncounted } = readAmounts(rows.map(compileAccessor(property)));
+  const value = numbers.length === 0 ? '' : formatResult(Tally.of(numbers)[id], property);
+  return { label, value, ...(uncounted > 0 && { note: uncountedText(uncounted) }) };
 }
 
+const TOTALS = ['sum', 'average', 'min', 'max', 'range'] as const;
+
 function calculate(
-  id: Exclude<ColumnCalculationId, 'none'>,
+  id: Exclude<ColumnCalculationId, 'none' | (typeof TOTALS)[number]>,
   rows: readonly DatabaseRow[],
   property: SchemaProperty,
   context: TimeContext,
@@ -105,10 +113,6 @@ function calculate(
       if (id === 'date_range') return earliest === latest ? earliest : `${earliest} - ${latest}`;
       return id === 'earliest' ? earliest : latest;
     }
-    default: {
-      const tally = tallyNumbers(rows, property);
-      return tally.count === 0 ? '' : formatResult(tally[id], property);
-    }
   }
 }
 
@@ -120,16 +124,6 @@ function countWhere(rows: readonly DatabaseRow[], matches: (row: DatabaseRow) =>
 
 function percent(part: number, whole: number): string {
   return `${whole === 0 ? 0 : Math.round((part / whole) * 100)}%`;
-}
-
-function tallyNumbers(rows: readonly DatabaseRow[], property: SchemaProperty): Tally {
-  const read = compileNumberReader(property);
-  const tally = new Tally();
-  for (const row of rows) {
-    const number = read(row);
-    if (number !== null) tally.add(number);
-  }
-  return tally;
 }
 
 /** From the earliest start to the latest end. */

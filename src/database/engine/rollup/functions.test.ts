@@ -22,6 +22,7 @@ describe('rollup functions', () => {
     ['percent_checked', ticks, 25],
     ['percent_unchecked', ticks, 25],
     ['sum', [...mixed, { number: 5 }, '2 kg'], 14.5],
+    ['sum', ['1.250,00 €', '1.250', '0,50', '5 of 10', '10:30'], 2500.5],
     ['average', [1, 2, 2], 1.67],
     ['median', [4, 1, 3, 2], 2.5],
     ['median', [5, 1, 3], 3],

@@ -2,6 +2,7 @@ import type { DatabaseRow, JsonRecord, PropertyValue, RollupFunctionId, Zone } f
 import { isRecord, lookupTable } from '../../../shared/objects';
 import { MS_PER_DAY, toWallTime } from '../dates/calendar';
 import { readStart, toStartDate } from '../dates/dates';
+import { readAmounts } from '../values/amounts';
 import { roundTo, Tally } from '../values/figures';
 import { compileAccessor, isRowField, propertyStub, toNumberValue } from '../values/values';
 
@@ -16,6 +17,8 @@ export interface RollupOptions {
 export interface RollupOutcome {
   value: number | string | PropertyValue[] | null;
   details?: JsonRecord;
+  /** How many values should have been a number and are none. */
+  uncounted?: number;
 }
 
 type RollupStep = (values: readonly PropertyValue[], options: RollupOptions) => RollupOutcome;
@@ -106,48 +109,33 @@ export const percentNotEmpty = percentOf((value) => !isEmpty(value), 'nonEmptyCo
 export const percentChecked = percentOf((value) => value === true, 'checkedCount');
 export const percentUnchecked = percentOf((value) => value === false, 'uncheckedCount');
 
-/** The numbers in the values; a text may go on after its number, as in "12 kg". */
-function readNumbers(values: readonly PropertyValue[]): number[] {
-  const numbers: number[] = [];
-  for (const value of values) {
-    const number = typeof value === 'boolean' ? null : (toNumberValue(value) ?? Number.parseFloat(String(value)));
-    if (number !== null && Number.isFinite(number)) numbers.push(number);
-  }
-  return numbers;
+/** Calculates with the numbers in the values, and tells how many values hold none. */
+function withNumbers(calculate: (numbers: number[]) => { value: number | null; details: JsonRecord }): RollupStep {
+  return (values, options) => {
+    const { numbers, uncounted } = readAmounts(values);
+    const { value, details } = calculate(numbers);
+    const totals = { totalValues: values.length, numericValues: numbers.length };
+    return { ...outcome(value, options, () => ({ ...totals, ...details })), ...(uncounted > 0 && { uncounted }) };
+  };
 }
 
-export const sum: RollupStep = (values, options) => {
-  const { sum: total, count } = Tally.of(readNumbers(values));
-  return outcome(total, options, () => ({
-    totalValues: values.length,
-    numericValues: count,
-    nonNumericValues: values.length - count,
-    sum: total,
-  }));
-};
+export const sum = withNumbers((numbers) => {
+  const { sum: total } = Tally.of(numbers);
+  return { value: total, details: { sum: total } };
+});
 
-export const average: RollupStep = (values, options) => {
-  const { sum: total, count, average: mean } = Tally.of(readNumbers(values));
-  return outcome(roundTo(mean, 2), options, () => ({
-    totalValues: values.length,
-    numericValues: count,
-    sum: total,
-    average: mean,
-  }));
-};
+export const average = withNumbers((numbers) => {
+  const { sum: total, average: mean } = Tally.of(numbers);
+  return { value: roundTo(mean, 2), details: { sum: total, average: mean } };
+});
 
-export const median: RollupStep = (values, options) => {
-  const numbers = readNumbers(values).sort((a, b) => a - b);
-  const upper = numbers[Math.floor(numbers.length / 2)] ?? 0;
-  const lower = numbers[Math.ceil(numbers.length / 2) - 1] ?? 0;
+export const median = withNumbers((numbers) => {
+  const sorted = numbers.toSorted((a, b) => a - b);
+  const upper = sorted[Math.floor(sorted.length / 2)] ?? 0;
+  const lower = sorted[Math.ceil(sorted.length / 2) - 1] ?? 0;
   const middle = (lower + upper) / 2;
-  return outcome(roundTo(middle, 2), options, () => ({
-    totalValues: values.length,
-    numericValues: numbers.length,
-    sortedValues: numbers.slice(0, SORTED_VALUES),
-    median: middle,
-  }));
-};
+  return { value: roundTo(middle, 2), details: { sortedValues: sorted.slice(0, SORTED_VALUES), median: middle } };
+});
 
 function extremes(numbers: readonly number[]): { min: number | null; max: number | null; range: number | null } {
   const { count, min, max, range } = Tally.of(numbers);
@@ -164,26 +152,23 @@ function holdsDates(values: readonly PropertyValue[]): boolean {
 }
 
 function extremeOf(name: 'min' | 'max'): RollupStep {
+  const ofNumbers = withNumbers((numbers) => {
+    const value = extremes(numbers)[name];
+    return { value, details: { [name]: value } };
+  });
   return (values, options) => {
     if (holdsDates(values)) return name === 'min' ? earliestDate(values, options) : latestDate(values, options);
-    const numbers = readNumbers(values);
-    const value = extremes(numbers)[name];
-    return outcome(value, options, () => ({
-      totalValues: values.length,
-      numericValues: numbers.length,
-      [name]: value,
-    }));
+    return ofNumbers(values, options);
   };
 }
 
 export const min = extremeOf('min');
 export const max = extremeOf('max');
 
-export const range: RollupStep = (values, options) => {
-  const numbers = readNumbers(values);
+export const range = withNumbers((numbers) => {
   const ends = extremes(numbers);
-  return outcome(ends.range, options, () => ({ totalValues: values.length, numericValues: numbers.length, ...ends }));
-};
+  return { value: ends.range, details: ends };
+});
 
 /** From the earliest start to the latest end. */
 function readDates(values: readonly PropertyValue[], { zone }: RollupOptions) {

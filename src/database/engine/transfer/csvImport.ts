@@ -112,7 +112,7 @@ export function describeMerge(
     const property = schema.find(({ property_id }) => property_id === id);
     const texts = () => textsOf(records, source);
     if (property && kindOf(property.property_type) === 'number')
-      return describeAssumedPoint(source, texts(), signOf) ?? [];
+      return describeAssumedPoint(source, texts(), signOf, language) ?? [];
     return (property?.property_type === 'date' && describeAssumedOrder(source, property, texts(), language)) || [];
   });
   const unread = used.flatMap(({ source, target_property_id: id }) => {
@@ -161,7 +161,7 @@ function compileFieldReader(
     case 'date':
       return compileDateTextReader(property, texts, context);
     case 'number':
-      return compileNumberTextReader(findSign);
+      return compileNumberTextReader(findSign, context);
     case 'options':
     case 'people': {
       const split = compileListSplitter(property);

@@ -1,6 +1,7 @@
 import { memoizeByText } from '../../../shared/objects';
-import { type DecimalSign, findDecimalSign, readDecimalComma, readNumberText } from '../values/numberText';
+import { type DecimalSign, decimalSignOf, findDecimalSign, readWrittenNumber } from '../values/numberText';
 import { toNumberValue } from '../values/plainValues';
+import type { Language } from './csvDates';
 
 /** "1.250" and "12.000", which are thousands where the comma begins the decimals. */
 const AMBIGUOUS_POINT = /^\D*[1-9]\d{0,2}\.\d{3}\D*$/;
@@ -11,6 +12,8 @@ const BLANK = 32;
 /** Whether a number means the same in every column. Most do, so this must stay cheap. */
 const isPlain = (text: string): boolean =>
   text.charCodeAt(text.length - 4) !== POINT && text.charCodeAt(text.length - 1) !== BLANK;
+
+const signOrOwn = (sign: DecimalSign, locale?: string) => (sign === 'unknown' ? decimalSignOf(locale) : sign);
 
 /** Tells the decimal sign of each number column of a file: where one holds no hint, the others show it if they agree. */
 export function decimalSignsOf(
@@ -25,14 +28,20 @@ export function decimalSignsOf(
   };
 }
 
-/** Reads numbers as exports hold them and as spreadsheets write them. `findSign` tells the column's decimal sign. */
-export function compileNumberTextReader(findSign: () => DecimalSign): (text: string) => number | undefined {
+/**
+ * Reads numbers as exports hold them and as spreadsheets write them. `findSign` tells the column's decimal sign; where
+ * nothing in the file does, the language counts.
+ */
+export function compileNumberTextReader(
+  findSign: () => DecimalSign,
+  { locale }: Language,
+): (text: string) => number | undefined {
   let sign: DecimalSign | undefined;
   return (text) => {
     const own = toNumberValue(text) ?? undefined;
     if (own === undefined ? text === '' : isPlain(text)) return own;
-    sign ??= findSign();
-    return (sign === 'comma' ? readDecimalComma(text) : null) ?? own ?? readNumberText(text) ?? undefined;
+    sign ??= signOrOwn(findSign(), locale);
+    return readWrittenNumber(text, sign) ?? undefined;
   };
 }
 
@@ -41,8 +50,10 @@ export function describeAssumedPoint(
   column: string,
   texts: readonly string[],
   findSign: (column: string) => DecimalSign,
+  { locale }: Language = {},
 ): string | null {
   const example = texts.find((text) => AMBIGUOUS_POINT.test(text));
   if (example === undefined || findSign(column) !== 'unknown') return null;
-  return `Numbers in ${column}, such as ${example}, were read with a decimal point`;
+  const reading = decimalSignOf(locale) === 'comma' ? 'as thousands' : 'with a decimal point';
+  return `Numbers in ${column}, such as ${example}, were read ${reading}`;
 }

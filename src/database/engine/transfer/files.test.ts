@@ -339,6 +339,18 @@ it.each<[string, string[], unknown[], string[]?]>([
   expect(describeMerge(records, mapping, rows, schema)).toEqual(notes);
 });
 
+it('reads a number with two readings as the language writes it where nothing else in the file tells', () => {
+  const schema = [property('Size', 'number')];
+  const records = ['1.250', '1,250', '0.125'].map((Size) => ({ Size }));
+  const mapping = buildCsvImportMapping(['Size'], schema);
+  const rows = mapCsvRecords(records.slice(0, 2), mapping, schema, { ...ON_DEVICE, locale: 'de-DE' });
+  expect(rows.map(({ Size }) => Size)).toEqual([1250, 1.25]);
+  expect(describeMerge(records.slice(0, 2), mapping, rows, schema, { locale: 'de-DE' })).toEqual([
+    'Numbers in Size, such as 1.250, were read as thousands',
+  ]);
+  expect(mapCsvRecords(records, mapping, schema, { ...ON_DEVICE, locale: 'de-DE' })[0]?.Size).toBe(1.25);
+});
+
 it('tells thousands from decimals by the other columns of a CSV file where one shows nothing', () => {
   const schema = [property('Size', 'number'), property('Cost', 'number')];
   const mapping = buildCsvImportMapping(['Size', 'Cost'], schema);

@@ -1,3 +1,5 @@
+import { toNumberValue } from './plainValues';
+
 const CURRENCY = String.raw`\p{Sc}|CHF|EUR|GBP|USD`;
 const UNIT_BEFORE = new RegExp(String.raw`^([-+]?)(?:${CURRENCY})\s*`, 'u');
 const UNIT_BEHIND = new RegExp(`(?:${CURRENCY}|%)$`, 'u');
@@ -12,8 +14,8 @@ const toAmount = (text: string): string =>
 const fromDecimalComma = (amount: string): number => Number(amount.replace(/[^\d,-]/g, '').replace(',', '.'));
 
 /**
- * The number that people and spreadsheets write as "1,234.50", "1.234,50 €" or "60%"; null for any other text. As in a
- * number field, three digits after a lone comma are thousands.
+ * The number that people and spreadsheets write as "1,234.50", "1.234,50 €" or "60%"; null for any other text. Three
+ * digits after a lone comma are thousands.
  */
 export function readNumberText(text: string): number | null {
   const amount = toAmount(text);
@@ -29,6 +31,26 @@ export function readDecimalComma(text: string): number | null {
 }
 
 export type DecimalSign = 'comma' | 'point' | 'unknown';
+
+/** The number that a text means: "1.250" and "1,250" have two readings, and `sign` tells where the decimals begin. */
+export const readWrittenNumber = (text: string, sign: DecimalSign): number | null =>
+  (sign === 'comma' ? readDecimalComma(text) : null) ?? toNumberValue(text) ?? readNumberText(text);
+
+/** What follows a number: the unit in "12 kg". */
+const WORDS_BEHIND = /\s*\p{L}\D*$/u;
+
+/**
+ * Reads the amounts in texts that nobody has checked, such as "1.250,00 €" or "12 kg"; null for those that are none. What
+ * "1.250" means shows in the other texts.
+ */
+export function compileAmountReader(texts: Iterable<string>): (text: string) => number | null {
+  const sign = findDecimalSign([...texts].map((text) => text.replace(WORDS_BEHIND, '')));
+  return (text) => readWrittenNumber(text, sign) ?? readWrittenNumber(text.replace(WORDS_BEHIND, ''), sign);
+}
+
+/** The sign with which the device's language, or another one, begins decimals. */
+export const decimalSignOf = (locale?: string): DecimalSign =>
+  new Intl.NumberFormat(locale).format(0.5).includes(',') ? 'comma' : 'point';
 
 /** Which sign begins the decimals in a column: what "1.250" means shows only in the other values. */
 export function findDecimalSign(texts: readonly string[]): DecimalSign {

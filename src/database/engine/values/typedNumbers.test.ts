@@ -1,4 +1,5 @@
 import { expect, it } from 'vitest';
+import { decimalSignOf } from './numberText';
 import { readTypedNumber } from './typedNumbers';
 
 it.each<[string, number | null | undefined]>([
@@ -33,4 +34,18 @@ it.each<[string, number | null | undefined]>([
   ['0x10', undefined],
 ])('reads %j as %j', (text, number) => {
   expect(readTypedNumber(text)).toBe(number);
+});
+
+it.each<[string, number | undefined]>([
+  ['1.250', 1250],
+  ['1,250', 1.25],
+  ['1.234.567', 1_234_567],
+  ['0.125', 0.125],
+  ['1.5', 1.5],
+  ['1,234.50', 1234.5],
+  [',5', 0.5],
+  ['1,,5', undefined],
+])('reads %j as %j in a language that begins decimals with a comma', (text, number) => {
+  expect([decimalSignOf('de-DE'), decimalSignOf('en-US')]).toEqual(['comma', 'point']);
+  expect(readTypedNumber(text, 'comma')).toBe(number);
 });

@@ -36,14 +36,14 @@ export function CalculationCell({
         ref={trigger}
         type="button"
         className={cx(styles.calculation, !summary && styles.noCalculation)}
-        aria-label={`${action}: ${summary ? `${summary.label} ${summary.value}` : 'Calculate'}`}
+        aria-label={`${action}: ${summary ? [summary.label, summary.value, summary.note].filter(Boolean).join(' ') : 'Calculate'}`}
         aria-haspopup="menu"
         aria-expanded={isOpen}
         onClick={() => onToggle(id)}
       >
         {summary ? (
           <>
-            <span>{summary.label}</span> <strong>{summary.value}</strong>
+            <span>{summary.label}</span> <strong>{summary.value}</strong> {summary.note && <span>{summary.note}</span>}
           </>
         ) : (
           'Calculate'

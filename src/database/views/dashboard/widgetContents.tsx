@@ -62,11 +62,11 @@ function Metric({ widget, rows, properties }: WidgetProps) {
   const property = byId(properties, widget.property_id);
   const result = property
     ? computeColumnCalculation(rows, property, nonEmptyText(widget.metric) ?? 'sum', ON_DEVICE)
-    : { value: formatCount(rows.length), label: '' };
+    : { value: formatCount(rows.length), label: '', note: '' };
   return (
     <p className={styles.metric}>
       <strong>{result?.value || '0'}</strong>
-      {result?.label || 'Pages'}
+      {[result?.label || 'Pages', result?.note].filter(Boolean).join(', ')}
     </p>
   );
 }

@@ -4,10 +4,10 @@ import type { SchemaProperty } from '../../../shared/databaseTypes';
 import { DatabaseDateEditor } from '../../cells/dates';
 import { OptionPill } from '../../cells/options/OptionPill';
 import { PlaceFields } from '../../cells/places';
+import { readNumberField } from '../../cells/values/numberFields';
 import { inputPropsOf, NOT_A_NUMBER } from '../../cells/values/valueTexts';
 import { storedIds, toggleItem } from '../../engine/layouts/viewFormats';
 import { isTyped, kindOf } from '../../engine/values/propertyTypes';
-import { readTypedNumber } from '../../engine/values/typedNumbers';
 import { getPropertyOptions } from '../../engine/values/values';
 import styles from './form.module.css';
 
@@ -73,7 +73,7 @@ export function FormField(props: FormFieldProps) {
     );
   }
   const isTitle = type === 'title';
-  const isNoNumber = kind === 'number' && readTypedNumber(text) === undefined;
+  const isNoNumber = kind === 'number' && readNumberField(text) === undefined;
   if (kind !== 'option' && kind !== 'people' && !isTyped(type)) return <p className={styles.label}>{name}</p>;
   return (
     <div className={styles.field}>

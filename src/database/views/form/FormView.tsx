@@ -1,6 +1,7 @@
 import { Lock } from 'lucide-react';
 import { type FormEvent, useEffect, useRef, useState } from 'react';
 import { Button } from '../../../kit';
+import { readNumberField } from '../../cells/values/numberFields';
 import { ON_DEVICE } from '../../engine/dates/calendar';
 import { getVisiblePropertyIds } from '../../engine/layouts/visibility';
 import {
@@ -8,6 +9,7 @@ import {
   getFormSubmitState,
   getWritableProperties,
 } from '../../engine/values/formValues';
+import { kindOf } from '../../engine/values/propertyTypes';
 import { useDatabaseSession } from '../../session/session';
 import type { DatabaseViewProps } from '../registry';
 import { FormField } from './FormField';
@@ -42,7 +44,10 @@ export function FormView({ view, properties }: DatabaseViewProps) {
     event.preventDefault();
     if (phase === 'submitting') return;
     setPhase('submitting');
-    const properties = buildRowPropertiesFromValues(fields, values, ON_DEVICE);
+    const numbers = fields
+      .filter(({ property_type }) => kindOf(property_type) === 'number')
+      .map(({ property_id: id }) => [id, readNumberField(String(values[id] ?? ''))]);
+    const properties = buildRowPropertiesFromValues(fields, { ...values, ...Object.fromEntries(numbers) }, ON_DEVICE);
     const row = await actions.addDatabaseRow(properties, {
       isQuiet: true,
       askedIds: fields.map(({ property_id }) => property_id),

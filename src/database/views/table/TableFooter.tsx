@@ -1,3 +1,4 @@
+import { dequal } from 'dequal';
 import { memo, useEffect, useState } from 'react';
 import { useStore } from 'zustand';
 import type { SchemaProperty } from '../../../shared/databaseTypes';
@@ -24,7 +25,7 @@ function useSummary(property: SchemaProperty | undefined, calculationId: string)
       if (paging.getState().isLoadingRest) return;
       const accessible = ids.flatMap((id) => rows.getRow(id) ?? []);
       const next = computeColumnCalculation(accessible, property, calculationId, ON_DEVICE);
-      setSummary((before) => (before?.value === next?.value && before?.label === next?.label ? before : next));
+      setSummary((before) => (dequal(before, next) ? before : next));
     });
     return () => clearTimeout(timer);
   }, [revision, ids, isLoadingRest, property, calculationId, rows, paging]);
