@@ -72,7 +72,7 @@ test('rows are related, rolled up and calculated with, and looking at them write
   page,
   person,
 }) => {
-  const { rowIds: partIds } = await createTable(person, 'Parts', 4);
+  const { id: partsId, rowIds: partIds } = await createTable(person, 'Parts', 4);
   const { id, rowIds } = await createTable(person, 'Orders', 2);
   const [order, emptied] = rowIds;
   await page.goto(`/files/editor/${id}`);
@@ -169,6 +169,18 @@ test('rows are related, rolled up and calculated with, and looking at them write
   await expect(page.getByRole('alertdialog')).toContainText(
     'will be missing in the formula "Total" and the formula "Large".',
   );
+
+  await page.goto(`/files/editor/${partsId}`);
+  await page.locator('.page-menu-bar').getByRole('button', { name: 'More options' }).click();
+  await page.getByRole('menuitem', { name: 'Move to Trash' }).click();
+  await expect(page.getByRole('alertdialog')).toContainText(
+    'the relation "Parts" of "Orders", the rollup "Count" of "Orders", the formula "Total" of "Orders"',
+  );
+  await page.getByRole('alertdialog').getByRole('button', { name: 'Move to Trash' }).click();
+  await expect(page.getByText('Moved "Parts" to trash.')).toBeVisible();
+  await page.goto(`/files/editor/${id}`);
+  for (const column of [parts, count, total])
+    await expect(cellOf(page, order, column)).toContainText('Database deleted');
 });
 
 test('a row becomes the default template, and a color rule marks its copies', async ({ page, person }) => {

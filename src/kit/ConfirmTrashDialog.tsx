@@ -7,6 +7,8 @@ export interface ConfirmTrashDialogProps
   itemName?: string;
   itemType?: string;
   description?: string;
+  /** What else it does, after the question. */
+  note?: string;
   confirmButtonText?: string;
   variant?: 'trash' | 'delete';
 }
@@ -16,6 +18,7 @@ export function ConfirmTrashDialog({
   itemName = 'this item',
   itemType: _itemType,
   description,
+  note = '',
   confirmButtonText = 'Move to Trash',
   variant = 'trash',
   ...dialog
@@ -30,7 +33,7 @@ export function ConfirmTrashDialog({
       {...dialog}
       {...{ title, confirmButtonText }}
       icon={<Trash2 aria-hidden />}
-      description={description || question}
+      description={`${description || question} ${note}`.trim()}
       tone={isDelete ? 'danger' : 'warning'}
     />
   );

@@ -13,6 +13,7 @@ import { asRecord } from '../../../src/shared/json';
 import { type NamedUser, userNameOf } from '../../../src/shared/userNameOf';
 import type { Caller, Database, Sql } from '../../database/database';
 import { type Turns, WorkLimitError } from '../../workers/turns';
+import { findLineage } from '../pages/blockRecords';
 import { listProperties } from './databaseSchemas';
 import type { RowQuery } from './rowQuery';
 import { readInSlices } from './rowSlices';
@@ -76,6 +77,10 @@ function relatedRowSource(database: Database, caller: Caller, turns: Turns): Rel
       return (userId) => userNameOf(userId, userId === caller.userId ? user : null);
     },
     schemaOf: (databaseId) => run((sql) => readSchema(sql, databaseId)),
+    async hasDatabase(databaseId) {
+      const lineage = await run((sql) => findLineage(sql, databaseId));
+      return lineage.length > 0 && lineage.every(({ in_trash }) => !in_trash);
+    },
 
     async linkedRows(relation, rows) {
       const byRow = new Map<string, DatabaseRow[]>();

@@ -11,7 +11,7 @@ import type { ServerContext } from '../../context';
 import type { Sql } from '../../database/database';
 import { type ApiEnv, ApiFailure, readBody } from '../frame';
 import { withNamesFollowing } from './followedNames';
-import { listReaders } from './propertyReaders';
+import { listPageReaders, listReaders } from './propertyReaders';
 import {
   changeRelationLinks,
   deleteRelationProperty,
@@ -68,6 +68,11 @@ export function databaseSchemas(context: ServerContext): Hono<ApiEnv> {
       await requireDatabase(sql, databaseId);
       return listReaders(sql, databaseId, propertyId);
     });
+    return c.json({ readers });
+  });
+
+  api.get('/v1/pages/:id/readers', async (c) => {
+    const readers = await database.asUser(c.get('caller'), (sql) => listPageReaders(sql, c.req.param('id')));
     return c.json({ readers });
   });
 

@@ -649,6 +649,13 @@ it('lets everything that names an option follow it, also where rollups show it',
       { type: 'automation', name: 'Untitled automation' },
     ],
   });
+  const elsewhere = [
+    { type: 'relation', name: 'tasks', place: 'Customers' },
+    { type: 'rollup', name: 'states', place: 'Customers' },
+    { type: 'formula', name: 'owes', place: 'Customers' },
+  ];
+  expect(await send('GET', `/v1/pages/${tasks}/readers`)).toEqual({ readers: elsewhere });
+  expect(await send('GET', `/v1/pages/${customers}/readers`)).toEqual({ readers: [] });
   await send('PATCH', `/database-schema/${tasks}/state`, {
     name: 'Stage',
     options: { option_sent: { name: 'Posted' } },

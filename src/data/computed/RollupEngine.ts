@@ -1,6 +1,12 @@
 import { BackendClient } from '../../core/backend/BackendClient';
 import { ExpiringCache } from '../../core/expiringCache';
-import { aggregate, compileRollupInput, isAuthorProperty } from '../../database/engine/computed/computeValues';
+import {
+  aggregate,
+  ColumnError,
+  compileRollupInput,
+  isAuthorProperty,
+  NO_RELATED_DATABASE,
+} from '../../database/engine/computed/computeValues';
 import { ON_DEVICE } from '../../database/engine/dates/calendar';
 import { isRollupFunction } from '../../database/engine/rollup/functions';
 import { batched } from '../../shared/batched';
@@ -88,7 +94,12 @@ async function performRollupComputation(
   if (!useCache) RelationEngine.clearPageCache(rowId);
   const related = await RelationEngine.getAllRelatedPages(rowId, relationId);
   const relation = await RelationEngine.getRelationByProperty(rowId, relationId);
-  const schema = relation ? await relatedRowSource.schemaOf(relation.to_database_id) : [];
+  // The relation goes with its database.
+  const isOwn = relation?.from_database_id === relation?.to_database_id;
+  if (!relation || !(isOwn || (await relatedRowSource.hasDatabase(relation.to_database_id)))) {
+    throw new ColumnError(NO_RELATED_DATABASE);
+  }
+  const schema = await relatedRowSource.schemaOf(relation.to_database_id);
   const read = await compileRollupInput(related, propertyId, schema, {
     source: relatedRowSource,
     time: ON_DEVICE,

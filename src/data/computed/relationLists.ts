@@ -261,9 +261,9 @@ export async function listLinkedRows(
 }
 
 /** Rows lie in the trash with their database, or with a page above it, though they are not marked themselves. */
-async function isInTrash(databaseId: string): Promise<boolean> {
+export async function isLiveDatabase(databaseId: string): Promise<boolean> {
   const live = BackendClient.from<{ id: string }>('live_pages').select('id').eq('id', databaseId);
-  return failing(await live).length === 0;
+  return failing(await live).length > 0;
 }
 
 /** The most linked ids that fit in a URL; the rest are excluded on the client. */
@@ -300,10 +300,10 @@ export async function listAvailableRows(
       .eq('links.from_page_id', rowId);
     return (await all) - (await countOf(taken));
   };
-  const [isGone, page, totalCount] = await Promise.all([
-    isInTrash(relation.to_database_id),
+  const [isLive, page, totalCount] = await Promise.all([
+    isLiveDatabase(relation.to_database_id),
     readPage(read, listKey('available', relation.id, rowId, options), options, (row) => !linked.has(row.id)),
     includeCount ? count() : 0,
   ]);
-  return isGone ? EMPTY_LIST : { ...page, totalCount };
+  return isLive ? { ...page, totalCount } : EMPTY_LIST;
 }

@@ -236,6 +236,14 @@ export async function getPropertyReaders(databaseId: string, propertyId: string)
   return readers;
 }
 
+/** The columns of other databases that would lack something without a page and the databases in it. */
+export async function getPageReaders(pageId: string): Promise<PropertyReader[]> {
+  const { readers = [] } = await apiRequest<SchemaReply>(`/v1/pages/${encodeURIComponent(pageId)}/readers`, {
+    fallbackMessage: 'Could not look for what reads this page',
+  });
+  return readers;
+}
+
 export async function deleteDatabaseProperty(databaseId: string, propertyId: string): Promise<true> {
   const path = `${databasePath(databaseId)}/${encodeURIComponent(propertyId)}`;
   await changeSchema('deleting', databaseId, () => schemaApiRequest(path, { method: 'DELETE' }));

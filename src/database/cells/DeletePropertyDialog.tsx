@@ -21,7 +21,7 @@ export function DeletePropertyDialog({ databaseId, property, properties, ...acti
   // What stands in this database is known at once. The server also knows the automations, the views and other databases.
   const [ownReaders] = useState((): PropertyReader[] => {
     const own = properties.map((one) => ({ ...one, database_id: databaseId }));
-    const found = findReaders(new Map([[databaseId, own]]), databaseId, id);
+    const found = findReaders(new Map([[databaseId, own]]), ({ property_id }) => property_id === id);
     return found.map((reader) => ({ type: reader.property_type, name: reader.property_name }));
   });
   const { data: readers = ownReaders } = useQuery({

@@ -125,6 +125,7 @@ it('names the authors of related rows in a rollup, and on a card', async () => {
   const related = ['leg', 'top'].map((id) => ({ id, properties: {}, created_by: user.id }));
   const source = {
     schemaOf: async () => [propertyOf('Maker', 'created_by')],
+    hasDatabase: async () => true,
     linkedRows: async () => new Map([['desk', related]]),
   };
   const desk: DatabaseRow = { id: 'desk', properties: {} };

@@ -31,8 +31,9 @@ import { isMac } from '../../kit/keys';
 import { lazyComponent } from '../../kit/lazyComponent';
 import { StateLine } from '../../kit/States';
 import type { PageRecord } from '../../shared/records';
-import { movePageToTrash, notify } from '../pages';
+import { notify } from '../pages';
 import { useEditorCommands } from '../pages/PageContext';
+import { trashPage } from '../trash/trashPage';
 import { getExportFormatsForType } from './exportFormats';
 import styles from './PageMenu.module.css';
 import { changePageProperties, copyPageLink, openDuplicate } from './pageMenuActions';
@@ -100,9 +101,6 @@ interface PageMenuItemsProps {
 function PageItems({ page, onMove, onShowVersions, onExport, onExportWithOptions }: PageMenuItemsProps) {
   const showsProperties = useShowsProperties(page);
   const isLocked = isPageLocked(page);
-  const moveToTrash = async () => {
-    if (await movePageToTrash(page.id)) notify(`Moved "${page.title || 'Untitled'}" to trash.`, 'success');
-  };
   return (
     <>
       <DropdownMenuLabel className={styles.label}>Page</DropdownMenuLabel>
@@ -140,7 +138,7 @@ function PageItems({ page, onMove, onShowVersions, onExport, onExportWithOptions
         <History aria-hidden /> Version history
       </DropdownMenuItem>
       <DropdownMenuSeparator />
-      <DropdownMenuItem destructive onClick={moveToTrash}>
+      <DropdownMenuItem destructive onClick={() => trashPage(page)}>
         <Trash2 aria-hidden /> Move to Trash
       </DropdownMenuItem>
     </>

@@ -14,12 +14,13 @@ import { logger } from '../../shared/logger';
 import { buildPagePath } from '../../shared/pagePaths';
 import type { PageRecord } from '../../shared/records';
 import { relativeTime } from '../../shared/relativeTime';
-import { createAndOpenPage, duplicatePage, movePageToTrash, openPage } from '../pages/pageActions';
+import { createAndOpenPage, duplicatePage, openPage } from '../pages/pageActions';
 import { getLastOpenedAt } from '../pages/pageMarks';
 import { usePage, usePagesStatus, usePageTree } from '../pages/usePages';
 import { notify } from '../pages/workspaceNotices';
 import { refreshWorkspace } from '../pages/workspaceSync';
 import { PageSymbol } from '../sidebar/PageSymbol';
+import { trashPage } from '../trash/trashPage';
 import { DashboardItem } from './DashboardItem';
 import styles from './DashboardPage.module.css';
 import { LatestRecordings } from './LatestRecordings';
@@ -42,10 +43,6 @@ async function duplicateDashboardPage(page: PageRecord): Promise<void> {
   }
 }
 
-async function moveToTrash(page: PageRecord): Promise<void> {
-  if (await movePageToTrash(page.id)) notify(`Moved "${nameOf(page)}" to trash.`, 'success');
-}
-
 function RecentPage({ pageId }: { pageId: string }) {
   const page = usePage(pageId);
   if (!page) return null;
@@ -60,7 +57,7 @@ function RecentPage({ pageId }: { pageId: string }) {
     >
       <DropdownMenuItem onClick={() => openPage(pageId)}>Open</DropdownMenuItem>
       <DropdownMenuItem onClick={() => duplicateDashboardPage(page)}>Duplicate</DropdownMenuItem>
-      <DropdownMenuItem destructive onClick={() => moveToTrash(page)}>
+      <DropdownMenuItem destructive onClick={() => trashPage(page)}>
         Move to trash
       </DropdownMenuItem>
     </DashboardItem>

@@ -38,7 +38,7 @@ export function RowMenu() {
         <DropdownMenuItem disabled={page?.type === 'database_row'} onClick={() => openDialog({ kind: 'move', pageId })}>
           <CornerUpRight aria-hidden /> Move to...
         </DropdownMenuItem>
-        <DropdownMenuItem destructive onClick={() => mayTrashPage(page) && openDialog({ kind: 'trash', pageId })}>
+        <DropdownMenuItem destructive onClick={() => page && mayTrashPage(page) && openDialog({ kind: 'trash', page })}>
           <Trash2 aria-hidden /> Delete
         </DropdownMenuItem>
       </DropdownMenuContent>

@@ -1,6 +1,7 @@
 import { useState } from 'react';
 import { ConfirmTrashDialog } from '../../kit/ConfirmTrashDialog';
-import { movePageToTrash, notify, usePage } from '../pages';
+import { trashWithNotice } from '../trash/trashPage';
+import { useReaderNames } from '../trash/useReaderNames';
 import { LazyMovePageDialog } from './LazyMovePageDialog';
 import { openDialog, useSidebar } from './sidebarStore';
 import { NewTeamspaceDialog } from './Teamspaces';
@@ -11,23 +12,24 @@ function MoveDialog() {
 }
 
 function TrashDialog() {
-  const pageId = useSidebar(({ dialog }) => (dialog?.kind === 'trash' ? dialog.pageId : null));
-  const title = usePage(pageId)?.title || 'Untitled';
+  const question = useSidebar(({ dialog }) => (dialog?.kind === 'trash' ? dialog : null));
   const [isLoading, setLoading] = useState(false);
+  const readers = useReaderNames(question ? [question.page.id] : [], question?.readers);
   const confirmSidebarPageDelete = async () => {
-    if (!pageId) return;
+    if (!question) return;
     setLoading(true);
-    if (await movePageToTrash(pageId)) notify(`Moved "${title}" to trash.`, 'success');
+    await trashWithNotice(question.page);
     setLoading(false);
     openDialog(null);
   };
   return (
     <ConfirmTrashDialog
-      isOpen={pageId !== null}
+      isOpen={question !== null}
       onClose={() => openDialog(null)}
       onConfirm={confirmSidebarPageDelete}
-      itemName={title}
+      itemName={question?.page.title || 'Untitled'}
       itemType="page"
+      note={readers && `Until then, it will be missing in ${readers}.`}
       isLoading={isLoading}
     />
   );

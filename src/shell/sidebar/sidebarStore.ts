@@ -2,6 +2,8 @@ import { useStore } from 'zustand';
 import { useShallow } from 'zustand/react/shallow';
 import { createStore } from 'zustand/vanilla';
 import { registerAccountCache } from '../../core/accountCaches';
+import type { PropertyReader } from '../../database/engine/formula/readers';
+import type { PageRecord } from '../../shared/records';
 import {
   createSidebarPage,
   findHomeDatabase,
@@ -25,7 +27,11 @@ export interface RowMenuState extends RowPlace {
   anchor: HTMLElement;
 }
 
-export type SidebarDialog = { kind: 'move' | 'trash'; pageId: string } | { kind: 'teamspace' };
+export type SidebarDialog =
+  | { kind: 'move'; pageId: string }
+  /** `readers`: what would lack something without the page, where that is known already. */
+  | { kind: 'trash'; page: PageRecord; readers?: readonly PropertyReader[] }
+  | { kind: 'teamspace' };
 
 interface SidebarState {
   closedSections: ReadonlySet<SectionId>;

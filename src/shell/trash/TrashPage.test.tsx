@@ -1,6 +1,8 @@
 // @vitest-environment happy-dom
+import { QueryClient, QueryClientProvider } from '@tanstack/react-query';
 import { render, screen, waitFor } from '@testing-library/react';
 import userEvent from '@testing-library/user-event';
+import type { ReactNode } from 'react';
 import { MemoryRouter } from 'react-router';
 import { expect, it, vi } from 'vitest';
 import { reportSavedPage } from '../../data/live/savedPages';
@@ -27,10 +29,17 @@ const page = (title: string): PageRecord => ({
   updated_at: '',
 });
 
+const client = new QueryClient();
+const wrapper = ({ children }: { children: ReactNode }) => (
+  <QueryClientProvider client={client}>
+    <MemoryRouter>{children}</MemoryRouter>
+  </QueryClientProvider>
+);
+
 it('does not call the trash empty when it could not be read', async () => {
   vi.spyOn(logger, 'error').mockImplementation(() => {});
   vi.spyOn(PageService, 'getTrashedPages').mockRejectedValueOnce(new Error('offline')).mockResolvedValue([]);
-  render(<TrashPage />, { wrapper: MemoryRouter });
+  render(<TrashPage />, { wrapper });
   const retry = await screen.findByRole('button', { name: 'Try again' });
   expect(screen.queryByText('Trash is empty')).toBeNull();
   await userEvent.click(retry);
@@ -53,7 +62,7 @@ it('follows what leaves the trash: in a restore that fails in part, and in anoth
     leave(id);
     return page(id);
   });
-  render(<TrashPage />, { wrapper: MemoryRouter });
+  render(<TrashPage />, { wrapper });
   const titles = () => screen.getAllByRole('listitem').map((item) => item.querySelector('strong')?.textContent);
   await userEvent.click(await screen.findByLabelText('Select Plans'));
   expect(titles()).toEqual(['Drafts', 'Notes', 'Plans']);

@@ -18,6 +18,7 @@ import { refreshWorkspace } from '../pages/workspaceSync';
 import styles from './TrashPage.module.css';
 import { deletePages, restorePages, TrashRefusal } from './trashActions';
 import { iconOfType, labelOfType, titleOf } from './trashTexts';
+import { useReaderNames } from './useReaderNames';
 import { useTrashedPages } from './useTrashedPages';
 
 type Work = 'restore' | 'delete';
@@ -75,6 +76,7 @@ export function TrashPage() {
   const [selected, setSelected] = useState<ReadonlySet<string>>(new Set());
   const [pendingDelete, setPendingDelete] = useState<PendingDelete | null>(null);
   const [running, setRunning] = useState<Work | null>(null);
+  const readers = useReaderNames(pendingDelete?.pages.map(({ id }) => id) ?? []);
   usePageMetadata({ title: 'Trash' });
 
   const run = async (work: Work, affected: readonly PageRecord[], isBulk: boolean) => {
@@ -193,6 +195,7 @@ export function TrashPage() {
         variant="delete"
         isLoading={running === 'delete'}
         description={describe(pendingDelete)}
+        note={readers && `That is missing for good in ${readers}.`}
       />
     </div>
   );

@@ -1,8 +1,7 @@
 import { type FormEvent, useRef, useState } from 'react';
-import { RelationEngine } from '../../../data/computed/RelationEngine';
 import { DatabaseService } from '../../../data/databases/DatabaseService';
 import type { SavedProperty } from '../../../data/databases/databaseSchemas';
-import { Button, ConfirmTrashDialog, Dialog, DialogContent, DialogFooter, DialogTitle } from '../../../kit';
+import { Button, Dialog, DialogContent, DialogFooter, DialogTitle } from '../../../kit';
 import type { SchemaProperty } from '../../../shared/databaseTypes';
 import { errorText } from '../../../shared/errorText';
 import { logger } from '../../../shared/logger';
@@ -16,6 +15,7 @@ import { readColumn } from '../../session/cells/readColumn';
 import { restoreReminders } from '../../session/restoreReminders';
 import type { EditedProperty } from '../../session/stores/panelStore';
 import { Alert, Hint, SelectField, TextField } from '../forms/fields';
+import { findLostSide, type LostSide, LostSideDialog } from './LostSideDialog';
 import {
   becomesChoice,
   type DraftErrors,
@@ -105,8 +105,8 @@ export default function PropertyEditor({
     config: findExpressionFault(opened, properties) || undefined,
   }));
   const [isSaving, setSaving] = useState(false);
-  /** The links that go with the related database that was chosen before, once somebody has to be asked. */
-  const [lostLinks, setLostLinks] = useState(0);
+  /** What goes with the side of a relation that its related database has shown, once somebody has to be asked. */
+  const [lostSide, setLostSide] = useState<LostSide | null>(null);
   /** The names of the options that go out of the rows, once somebody has to be asked. */
   const [lostOptions, setLostOptions] = useState<string[]>([]);
   const nameField = useRef<HTMLInputElement>(null);
@@ -128,10 +128,9 @@ export default function PropertyEditor({
     if (removed.length > 0) return setLostOptions(removed);
     setSaving(true);
     try {
-      const isRetargeted = draft.type === opened.type && draft.config.database_id !== opened.config.database_id;
-      if (existing?.property_type === 'relation' && isRetargeted && !isAgreed) {
-        const count = await RelationEngine.countLinks(databaseId, existing.property_id);
-        if (count > 0) return setLostLinks(count);
+      if (existing?.property_type === 'relation' && draft.type === 'relation' && !isAgreed) {
+        const lost = await findLostSide(databaseId, existing.property_id, opened, draft);
+        if (lost) return setLostSide(lost);
       }
       onSave(
         existing
@@ -203,18 +202,17 @@ export default function PropertyEditor({
             </Button>
           </DialogFooter>
         </form>
-        <ConfirmTrashDialog
-          isOpen={lostLinks > 0}
-          variant="delete"
-          title="Change related database"
-          description={`${lostLinks === 1 ? '1 link' : `${lostLinks} links`} of "${opened.name}" to the rows of the earlier database will be removed. This action cannot be undone.`}
-          confirmButtonText="Change and remove links"
-          onClose={() => setLostLinks(0)}
-          onConfirm={() => {
-            setLostLinks(0);
-            void save(true);
-          }}
-        />
+        {lostSide && (
+          <LostSideDialog
+            name={opened.name}
+            lost={lostSide}
+            onClose={() => setLostSide(null)}
+            onConfirm={() => {
+              setLostSide(null);
+              void save(true);
+            }}
+          />
+        )}
         {lostOptions.length > 0 && (
           <DeleteOptionDialog
             names={lostOptions}

@@ -60,6 +60,7 @@ async function compute(...added: SchemaProperty[]) {
   const schema = [...base, ...added];
   const source: RelatedRowSource = {
     schemaOf: async (id) => (id === 'parts' ? partSchema : schema),
+    hasDatabase: async (id) => id !== 'deleted',
     linkedRows: async (_, rows) => new Map(rows.map(({ id }) => [id, LINKS[id] ?? []])),
     userNames: async () => (id) => (id === 'u1' ? 'Ada' : id),
   };
@@ -80,7 +81,11 @@ it('a time that its property shows in UTC stays on its day, and is the same mome
     rollup('Copies', 'All', 'Copy', 'show_original'),
   ];
   const flight = row('oslo', { When: { start: '2026-12-31T23:30:00.000Z' } });
-  const source = { schemaOf: async () => schema, linkedRows: async () => new Map([['oslo', [flight]]]) };
+  const source = {
+    schemaOf: async () => schema,
+    hasDatabase: async () => true,
+    linkedRows: async () => new Map([['oslo', [flight]]]),
+  };
   const now = new Date('2026-12-31T23:45:00.000Z');
   const [computed = flight] = await withComputedValues([flight], schema, schema, { source, time: { ...time, now } });
   const shown = schema.slice(1).map((column) => compileValueText(column, time)(getPropertyValue(computed, column)));
@@ -126,6 +131,18 @@ it.each([
   const { computed } = (await compute(...added)).rows[0] ?? {};
   expect(computed?.X?.error).toMatch(/Circular reference/);
   expect(computed?.Total).toEqual({ value: 5, relatedCount: 2 });
+});
+
+it.each([
+  [
+    'Database deleted or not shared',
+    [property('Old', 'relation', { database_id: 'deleted' }), rollup('X', 'Old', 'Cost', 'sum')],
+  ],
+  ['Relation deleted', [rollup('X', 'Gone', 'Cost', 'sum')]],
+  ['Property deleted', [rollup('X', 'Parts', 'Gone', 'sum')]],
+])('says "%s" instead of a total, also in formulas that read it', async (error, added) => {
+  const { computed } = (await compute(...added, formula('Y', 'X * 2'))).rows[0] ?? {};
+  expect([computed?.X, computed?.Y]).toEqual([{ error }, { error }]);
 });
 
 it('evaluates a formula once however often a chain of others names it', async () => {

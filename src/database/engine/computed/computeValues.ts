@@ -23,6 +23,8 @@ import { compileAccessor, isComputedProperty, propertyStub } from '../values/val
 /** Where related rows come from: the database on the server, the relation service in the client. */
 export interface RelatedRowSource {
   schemaOf(databaseId: string): Promise<readonly SchemaProperty[]>;
+  /** Whether a database can be seen: it is neither gone nor in the trash. */
+  hasDatabase(databaseId: string): Promise<boolean>;
   /** The rows that each of the given rows links to, newest link first. */
   linkedRows(relation: SchemaProperty, rows: readonly DatabaseRow[]): Promise<ReadonlyMap<string, DatabaseRow[]>>;
   /** What the users are called who stand in formulas and previews. */
@@ -85,6 +87,14 @@ export async function withComputedValues(
 /** A fault in a property's settings, shown in each of its cells. Failed reads are not among these. */
 export class ColumnError extends Error {}
 
+/** What cells say instead of links and totals that somebody has taken the ground from. */
+export const NO_RELATED_DATABASE = 'Database deleted or not shared';
+const NO_RELATION = 'Relation deleted';
+const NO_RELATED_PROPERTY = 'Property deleted';
+/** The one that an error comes from. Formulas say in their own words what failed. */
+export const findDeletion = (error: string): string | undefined =>
+  [NO_RELATED_DATABASE, NO_RELATION, NO_RELATED_PROPERTY].find((text) => error.endsWith(text));
+
 interface Related {
   schema: readonly SchemaProperty[];
   byRow: ReadonlyMap<string, DatabaseRow[]>;
@@ -96,6 +106,11 @@ function createRelatedLoader(rows: readonly DatabaseRow[], { source }: ComputeCo
   return async (relation: SchemaProperty): Promise<Related> => {
     const targetId = nonEmptyText(relation.property_config.database_id);
     if (!targetId) return { schema: [], byRow: new Map() };
+    // What lies in the trash goes on showing its own rows.
+    const isOwn = rows.some(({ database_id }) => database_id === targetId);
+    if (!isOwn && !loaded.has(relation) && !(await source.hasDatabase(targetId))) {
+      throw new ColumnError(NO_RELATED_DATABASE);
+    }
     const related = loaded.get(relation) ?? {
       schema: await source.schemaOf(targetId),
       byRow: await source.linkedRows(relation, rows),
@@ -126,6 +141,7 @@ async function compileColumn(
   const { relation_property_id, rollup_property_id, function: functionId } = property.property_config;
   const relation = schema.find(({ property_id }) => property_id === relation_property_id);
   const targetId = nonEmptyText(rollup_property_id);
+  if (relation_property_id && !relation) throw new ColumnError(NO_RELATION);
   if (relation?.property_type !== 'relation' || !targetId || !isRollupFunction(functionId)) {
     throw new ColumnError('Invalid rollup configuration');
   }
@@ -223,7 +239,7 @@ export async function compileRollupInput(
 ): Promise<(row: DatabaseRow) => unknown[]> {
   const target = schema.find(({ property_id }) => property_id === propertyId);
   // A deleted property's values stay in the rows.
-  if (!target && schema.length > 0) throw new ColumnError('Invalid rollup configuration');
+  if (!target && schema.length > 0) throw new ColumnError(NO_RELATED_PROPERTY);
   if (!target) return (row) => extractPropertyValues([row], propertyId);
   const computed = new Map((await withComputedValues(rows, [target], schema, context)).map((row) => [row.id, row]));
   if (kindOf(target.property_type) === 'date') return compileRangeReader(target, context.time);

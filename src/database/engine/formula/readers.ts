@@ -15,8 +15,8 @@ export interface PropertyReader {
   place?: string;
 }
 
-/** The formulas, rollups and buttons that read a property, also by way of others. */
-export function findReaders(schemas: Schemas, databaseId: string, propertyId: string): SchemaProperty[] {
+/** The formulas, rollups and buttons that read some properties, also by way of others. */
+export function findReaders(schemas: Schemas, isRead: (property: SchemaProperty) => boolean): SchemaProperty[] {
   const all = [...schemas.values()].flat();
   const named = new Map(
     [...schemas.values()].flatMap((schema) => {
@@ -38,14 +38,14 @@ export function findReaders(schemas: Schemas, databaseId: string, propertyId: st
     const relation = schemas.get(reader.database_id)?.find((one) => one.property_id === config.relation_property_id);
     return config.rollup_property_id === id && relation?.property_config.database_id === database_id;
   };
-  const start = all.find((one) => one.database_id === databaseId && one.property_id === propertyId);
-  const found = new Set(start && [start]);
+  const found = new Set(all.filter(isRead));
+  const readCount = found.size;
   // A set also visits what joins it meanwhile.
   for (const read of found) {
     if (read.property_type === 'button') continue;
     for (const reader of all) if (reads(reader, read)) found.add(reader);
   }
-  return [...found].slice(1);
+  return [...found].slice(readCount);
 }
 
 /** The readers in words, such as `the formula "Total" and the view "Open" of "Tasks"`. */
