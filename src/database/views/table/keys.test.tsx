@@ -2,6 +2,7 @@
 import { act, cleanup, fireEvent, render, screen } from '@testing-library/react';
 import userEvent from '@testing-library/user-event';
 import { afterEach, expect, it, vi } from 'vitest';
+import { NotificationProvider } from '../../../core/notices/NotificationProvider';
 import { signInAs } from '../../../core/testing/signInAs';
 import { property } from '../../engine/testing';
 import { extractTextFromRichText } from '../../engine/values/text';
@@ -40,6 +41,7 @@ async function showTable(server: FakeServer) {
     <DatabaseSessionContext value={session}>
       <DatabaseTable />
     </DatabaseSessionContext>,
+    { wrapper: NotificationProvider },
   );
   return { session, stop };
 }

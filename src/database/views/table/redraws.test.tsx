@@ -1,6 +1,7 @@
 // @vitest-environment happy-dom
 import { act, cleanup, render, screen } from '@testing-library/react';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import { NotificationProvider } from '../../../core/notices/NotificationProvider';
 import type { DatabaseTableCellProps } from '../../session/cells/cellProps';
 import { DatabaseSessionContext } from '../../session/session';
 import { FakeServer, makeRows } from '../../session/testing/fakeDatabase';
@@ -49,6 +50,7 @@ it('draws only what changed in a table of 10,000 rows on one page', async () => 
       <DatabaseSessionContext value={session}>
         <DatabaseTable />
       </DatabaseSessionContext>,
+      { wrapper: NotificationProvider },
     ),
   );
   expect(screen.getByRole('table').getAttribute('aria-rowcount')).toBe('10001');
