@@ -1,15 +1,9 @@
-import type { KeyboardEvent, MouseEvent, SyntheticEvent } from 'react';
+import type { KeyboardEvent, SyntheticEvent } from 'react';
 
 const stop = (event: SyntheticEvent) => event.stopPropagation();
 
 /** React passes events from a portal on to the cell or block that renders it; these handlers keep presses from it. */
 export const containPresses = { onClick: stop, onDoubleClick: stop, onPointerDown: stop, onMouseDown: stop };
-
-/** For a button that makes something and opens it: a double click makes one, and the next keys are for what was made. */
-export const makesOne = {
-  onMouseDown: (event: MouseEvent) => event.preventDefault(),
-  onClickCapture: (event: MouseEvent) => event.detail > 1 && event.stopPropagation(),
-};
 
 export const isMac = (): boolean => /mac|iphone|ipad/i.test(navigator.userAgent);
 

@@ -39,4 +39,11 @@ describe('placePopover', () => {
     expect(placed).toMatchObject({ left: 8, maxWidth: 344 });
     expect(placed.top + placed.maxHeight).toBeLessThanOrEqual(292);
   });
+
+  it('stays above a keyboard, and below what is pushed out of sight', () => {
+    const visible = { top: 100, width: 1000, height: 400 };
+    const place = (top: number) => placePopover(anchorAt(200, top), { width: 240, height: 900 }, visible);
+    expect(place(400)).toMatchObject({ side: 'above', top: 108, maxHeight: 288 });
+    expect(place(120)).toMatchObject({ side: 'below', top: 144, maxHeight: 348 });
+  });
 });

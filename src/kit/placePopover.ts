@@ -12,7 +12,7 @@ export interface AnchorBox {
 }
 
 export interface PlacementOptions {
-  /** Free pixels kept to each edge of the window. */
+  /** Free pixels kept to each edge of the visible part. */
   margin?: number;
   /** Pixels between anchor and popover. */
   gap?: number;
@@ -38,11 +38,11 @@ export interface Placement {
 
 const clamp = (value: number, low: number, high: number) => Math.max(low, Math.min(value, high));
 
-/** Where a popover of a given size goes beside its anchor, in window coordinates, so that it stays inside the window. */
+/** Where a popover of a given size goes beside its anchor, in window coordinates, so that it stays in the visible part. */
 export function placePopover(
   anchor: AnchorBox,
   size: Size,
-  viewport: Size,
+  { top: start = 0, ...visible }: Size & { top?: number },
   {
     margin = 8,
     gap = 4,
@@ -54,18 +54,19 @@ export function placePopover(
     minHeight = 0,
   }: PlacementOptions = {},
 ): Placement {
-  const widthLimit = Math.min(maxWidth, Math.max(0, viewport.width - 2 * margin));
+  const widthLimit = Math.min(maxWidth, Math.max(0, visible.width - 2 * margin));
   const width = Math.min(size.width, widthLimit);
 
+  const end = start + visible.height;
   const room = {
-    below: Math.max(0, viewport.height - anchor.bottom - gap - margin),
-    above: Math.max(0, anchor.top - gap - margin),
+    below: Math.max(0, end - anchor.bottom - gap - margin),
+    above: Math.max(0, anchor.top - start - gap - margin),
   };
   const other = preferred === 'below' ? 'above' : 'below';
   const needed = enough ?? Math.min(size.height, maxHeight);
   const side = room[preferred] >= needed || room[preferred] >= room[other] ? preferred : other;
 
-  const windowLimit = Math.max(0, viewport.height - 2 * margin);
+  const windowLimit = Math.max(0, visible.height - 2 * margin);
   const heightLimit = Math.min(clamp(room[side], minHeight, Math.max(minHeight, maxHeight)), windowLimit);
   const height = Math.min(size.height, heightLimit);
 
@@ -79,8 +80,8 @@ export function placePopover(
   return {
     side,
     // The near edge wins when the window is smaller than the popover.
-    top: Math.max(margin, Math.min(top, viewport.height - margin - height)),
-    left: Math.max(margin, Math.min(left, viewport.width - margin - width)),
+    top: Math.max(start + margin, Math.min(top, end - margin - height)),
+    left: Math.max(margin, Math.min(left, visible.width - margin - width)),
     maxWidth: widthLimit,
     maxHeight: heightLimit,
   };

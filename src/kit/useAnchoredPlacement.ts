@@ -1,5 +1,6 @@
 import { type CSSProperties, useCallback, useLayoutEffect, useRef, useState } from 'react';
 import { type AnchorBox, type Placement, type PlacementOptions, placePopover } from './placePopover';
+import { visiblePart } from './viewport';
 
 /** An element, a reference to one, a box, or a function that finds one when asked. */
 export type Anchor =
@@ -30,7 +31,7 @@ const HIDDEN: CSSProperties = { position: 'fixed', top: 0, left: 0, visibility: 
 
 /**
  * Keeps a floating element beside its anchor while `open`: measured when it opens, when either of them or anything around
- * the anchor changes its size, and on every resize and scroll of the page, at most once per frame. Put `ref` and `style` on
+ * the anchor changes its size, on every resize and scroll of the page, and when a keyboard covers a part of it, at most once per frame. Put `ref` and `style` on
  * the floating element.
  */
 export function useAnchoredPlacement(open: boolean, anchor: Anchor, options: PlacementOptions = {}) {
@@ -47,8 +48,7 @@ export function useAnchoredPlacement(open: boolean, anchor: Anchor, options: Pla
     // scrollHeight is the full height of the content, whatever limit the last placement set.
     const borders = floating.offsetHeight - floating.clientHeight;
     const size = { width: floating.offsetWidth, height: floating.scrollHeight + borders };
-    const viewport = { width: window.innerWidth, height: window.innerHeight };
-    const next = placePopover(box, size, viewport, latest.current.options);
+    const next = placePopover(box, size, visiblePart(), latest.current.options);
     setPlacement((now) => (now && samePlacement(now, next) ? now : next));
   }, [floating]);
 
@@ -77,13 +77,15 @@ export function useAnchoredPlacement(open: boolean, anchor: Anchor, options: Pla
     sizes.observe(floating);
     // Whatever grows or shrinks above the anchor moves it, and changes the size of something around both.
     for (let at = anchorElement(latest.current.anchor); at; at = at.parentElement) sizes.observe(at);
-    window.addEventListener('resize', schedule);
-    window.addEventListener('scroll', onScroll, true);
+    const ended = new AbortController();
+    const { signal } = ended;
+    window.addEventListener('resize', schedule, { signal });
+    window.addEventListener('scroll', onScroll, { capture: true, signal });
+    for (const type of ['resize', 'scroll']) window.visualViewport?.addEventListener(type, schedule, { signal });
     return () => {
       cancelAnimationFrame(frame);
       sizes.disconnect();
-      window.removeEventListener('resize', schedule);
-      window.removeEventListener('scroll', onScroll, true);
+      ended.abort();
       setPlacement(null);
     };
   }, [open, floating, place]);

@@ -14,5 +14,19 @@ function subscribe(onChange: () => void): () => void {
   return () => query?.removeEventListener('change', onChange);
 }
 
+/**
+ * The part of the window that can be seen: a phone's keyboard covers the rest. Whoever has enlarged the screen moves about in
+ * the whole window.
+ */
+export function visiblePart(): { top: number; width: number; height: number } {
+  const { scale = 1, offsetTop = 0, height = window.innerHeight } = window.visualViewport ?? {};
+  const isEnlarged = scale > 1;
+  return {
+    top: isEnlarged ? 0 : offsetTop,
+    width: window.innerWidth,
+    height: isEnlarged ? window.innerHeight : height,
+  };
+}
+
 /** Renders again when the window crosses the width of a phone. */
 export const useIsPhone = (): boolean => useSyncExternalStore(subscribe, isMobileViewport);

@@ -66,7 +66,7 @@ function PresetTable({ presets, onSelect, onDelete, onSetDefault, onAdd, canSeed
                   <Button variant="ghost" size="sm" onClick={() => onSelect(index)}>
                     Edit
                   </Button>
-                  <Button variant="ghost" size="sm" onClick={() => onDelete(index)}>
+                  <Button variant="ghost" size="sm" data-once onClick={() => onDelete(index)}>
                     Delete
                   </Button>
                 </td>

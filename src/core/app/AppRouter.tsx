@@ -1,6 +1,7 @@
 import { Suspense, useEffect } from 'react';
 import { useLocation } from 'react-router';
 import { returnLostFocus } from '../../kit/focusHandover';
+import { ignoreStraySecondPresses } from '../../kit/secondPress';
 import { keepWritingPlace } from '../../kit/writingPlace';
 import { registerAccountCache } from '../accountCaches';
 import { answerOtherWindows } from '../accountSaves';
@@ -49,6 +50,7 @@ export function AppRouter({ signedInApp }: { signedInApp: LoadablePart }) {
   useEffect(installDesktopLinkInterceptor, []);
   useEffect(returnLostFocus, []);
   useEffect(keepWritingPlace, []);
+  useEffect(ignoreStraySecondPresses, []);
   useEffect(answerOtherWindows, []);
   useEffect(() => registerAccountCache(leaveEarlierAccount), []);
   useEffect(() => {

@@ -1,5 +1,6 @@
 import type { MouseEvent } from 'react';
 import { TEXT_FIELD, watchPresses } from '../../kit/focusHandover';
+import { generateUuid } from '../../shared/ids';
 import { watchAccount } from '../accountCaches';
 
 /** The address of this page below its origin: path, query and fragment. */
@@ -40,7 +41,7 @@ export function watchWaiting(): () => boolean {
 /** Moves to a path of the app from outside the router, which follows the announced change. */
 export function navigateHistory(path: string, { replace = false } = {}): void {
   if (replace) window.history.replaceState(window.history.state, '', path);
-  else window.history.pushState(null, '', path);
+  else window.history.pushState({ key: generateUuid() }, '', path);
   window.dispatchEvent(new PopStateEvent('popstate', { state: window.history.state }));
 }
 

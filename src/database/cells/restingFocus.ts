@@ -21,6 +21,7 @@ const newRowBelow = (cell: HTMLElement): HTMLElement | null | undefined =>
 /** For each button that adds a row: a typed character presses it as well, and is written into the new row's name. */
 export const addsRow = {
   'data-adds-row': true,
+  'data-once': true,
   onKeyDown: (event: KeyboardEvent<HTMLElement>) => {
     if (!isTypedKey(event)) return;
     // With Shift, some are shortcuts elsewhere.

@@ -84,10 +84,14 @@ export function AddButtons({ node: group, properties, rows, onChange }: NodeProp
   };
   return (
     <div className={styles.add}>
-      <button type="button" data-add disabled={!first} onClick={() => add((rules) => rules)}>
+      <button type="button" data-add data-once disabled={!first} onClick={() => add((rules) => rules)}>
         <Plus aria-hidden /> Add filter
       </button>
-      <button type="button" onClick={() => add((filters) => [{ id: generateUuid(), operator: 'and', filters }])}>
+      <button
+        type="button"
+        data-once
+        onClick={() => add((filters) => [{ id: generateUuid(), operator: 'and', filters }])}
+      >
         <Plus aria-hidden /> Add group
       </button>
     </div>

@@ -23,7 +23,7 @@ import { type DatabaseServices, databaseServices } from './services';
 import type { DatabaseSession, SessionStores } from './session';
 import { createCommentStore } from './stores/commentStore';
 import { createEditStore } from './stores/editStore';
-import { createHostStore, type SessionProps } from './stores/hostStore';
+import { createHostStore, type DatabasePlace, type SessionProps } from './stores/hostStore';
 import { createPagingStore } from './stores/pagingStore';
 import { createPanelStore } from './stores/panelStore';
 import { createSchemaStore } from './stores/schemaStore';
@@ -40,7 +40,7 @@ const ROWS_PER_PAUSE = 1000;
 
 /** Everything that a mounted database holds and does. `start` once it is known to exist; `stop` when it is left. */
 export function createSession(
-  props: SessionProps,
+  { place, ...props }: SessionProps & { place?: DatabasePlace },
   notify: Notifications['showNotification'],
   services: DatabaseServices = databaseServices,
 ): { session: DatabaseSession; start: () => void; stop: () => void } {
@@ -52,7 +52,7 @@ export function createSession(
   const host = createHostStore(props);
   const { rows, newRows } = restoreRows(databaseId);
   const schema = createSchemaStore(snapshot?.properties);
-  const views = createViewStore(lastShownViews(databaseId));
+  const views = createViewStore({ ...lastShownViews(databaseId), ...place });
   const edit = createEditStore();
   const inUse = createRowsInUse({ rows, edit });
   const { display, follow } = createDisplay({ rows, schema, views, host, inUse, isNativeAndroid });

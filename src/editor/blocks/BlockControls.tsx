@@ -81,6 +81,7 @@ export function BlockControls({ block, isNested, isVisible, appearance, backgrou
         className="block-control-button"
         aria-label="Add block"
         title="Add a block below"
+        data-once
         onPointerDown={(event) => event.stopPropagation()}
         onClick={() => operations.handleAddBlock('paragraph', block)}
       >

@@ -22,6 +22,7 @@ import {
   toggleSidebar,
   useFrame,
 } from './frameStore';
+import { useScrollPlace } from './useScrollPlace';
 import { useSignOutFailure } from './useSignOutFailure';
 import { WorkspaceSearch } from './WorkspaceSearch';
 import { WorkspaceTemplates } from './WorkspaceTemplates';
@@ -42,10 +43,10 @@ export function AppLayout({ openPageId, children }: { openPageId: string | null;
   }, [isPhone]);
 
   const main = useRef<HTMLElement>(null);
-  // biome-ignore lint/correctness/useExhaustiveDependencies: another screen begins at its top, and in view
+  useScrollPlace(main);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: another screen begins in view
   useLayoutEffect(() => {
     noteScreen();
-    main.current?.scrollTo(0, 0);
     closeSidebarOnPhone();
     closeCoverOptions();
     setSignOutFailed(false);

@@ -1,7 +1,6 @@
 import { type MouseEvent, memo } from 'react';
 import { isPlainClick, watchScreen } from '../../core/app/historyNavigation';
 import { cx } from '../../kit/cx';
-import { makesOne } from '../../kit/keys';
 import { buildPagePath } from '../../shared/pagePaths';
 import { closeSidebarOnPhone } from '../frame/frameStore';
 import { handleToggleFavorite, isPageFavorite, openPage, type SectionId, usePage } from '../pages';
@@ -101,7 +100,7 @@ export const PageTreeNode = memo(function PageTreeNode(row: PageTreeNodeProps) {
           aria-label="Add sub-page"
           title="Add sub-page"
           tabIndex={tabIndex}
-          {...makesOne}
+          data-once
           onClick={() => addSubPage(sectionId, pageId)}
         >
           {addIcon}

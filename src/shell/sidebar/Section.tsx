@@ -1,7 +1,6 @@
 import { ChevronRight } from 'lucide-react';
 import type { ComponentProps, ReactNode } from 'react';
 import { cx } from '../../kit/cx';
-import { makesOne } from '../../kit/keys';
 import type { SectionId } from '../pages';
 import styles from './Section.module.css';
 import { toggleSection, useSidebar } from './sidebarStore';
@@ -39,7 +38,6 @@ export function Section({ id, title, takesPages = false, actions, children }: Se
   );
 }
 
-/** A new page moves the sections down, and the second press of a double click may hit the button of another one. */
 export function SectionAction({ label, ...props }: ComponentProps<'button'> & { label: string }) {
-  return <button type="button" className={styles.action} aria-label={label} title={label} {...makesOne} {...props} />;
+  return <button type="button" className={styles.action} aria-label={label} title={label} data-once {...props} />;
 }

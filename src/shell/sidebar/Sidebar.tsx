@@ -97,10 +97,6 @@ export function Sidebar() {
           handleRowKeys(event);
         }}
         onFocus={followFocus}
-        onMouseDown={(event) => {
-          // The second press of a double click leaves the focus in the page that the first one made, wherever it lands.
-          if (event.detail > 1 && !event.currentTarget.contains(document.activeElement)) event.preventDefault();
-        }}
       >
         <div className={styles.brand}>
           <img src="/logo.svg" alt="" width={22} height={22} />

@@ -1,6 +1,5 @@
 import { useCallback, useMemo } from 'react';
 import { Button } from '../../kit/Button';
-import { makesOne } from '../../kit/keys';
 import { LazyRows } from '../../kit/LazyRows';
 import { StateLine } from '../../kit/States';
 import { createSidebarPage, refreshWorkspace, type SectionId, usePagesStatus, usePageTree } from '../pages';
@@ -28,7 +27,7 @@ function EmptyRows({ onCreate }: { onCreate: () => void }) {
   return (
     <div className={styles.note} data-empty>
       <p>No pages yet.</p>
-      <Button variant="ghost" size="sm" className={styles.action} {...makesOne} onClick={onCreate}>
+      <Button variant="ghost" size="sm" className={styles.action} data-once onClick={onCreate}>
         Create first page
       </Button>
     </div>

@@ -41,7 +41,7 @@ export function ReminderSection({ id, schedules, hasTime, onChange }: ReminderSe
           <Bell aria-hidden />
           Reminders
         </span>
-        <button type="button" className={styles.button} onClick={add}>
+        <button type="button" className={styles.button} data-once onClick={add}>
           <Plus aria-hidden />
           Add reminder
         </button>

@@ -35,6 +35,7 @@ export function OptionPicker(host: OptionHost) {
                 <button
                   type="button"
                   className={styles.removeEntry}
+                  data-once
                   tabIndex={-1}
                   aria-label={`Remove ${nameOf(entry)}`}
                   onClick={(event) => {

@@ -115,6 +115,7 @@ export function ColorRules({ view }: { view: ViewRecord }) {
         ))}
         <PopoverItem
           icon={<Plus />}
+          data-once
           disabled={properties.length === 0}
           onClick={() => list.add(createColorRule(properties))}
         >

@@ -73,7 +73,14 @@ export function QueryPanel({
         </p>
       )}
       <div className={styles.foot}>
-        <button type="button" data-choice className={styles.quiet} disabled={!add.isPossible} onClick={addEntry}>
+        <button
+          type="button"
+          data-choice
+          data-once
+          className={styles.quiet}
+          disabled={!add.isPossible}
+          onClick={addEntry}
+        >
           <Plus aria-hidden />
           {add.text}
         </button>

@@ -1,6 +1,7 @@
 import { useEffect, useEffectEvent, useState, useSyncExternalStore } from 'react';
 import { useLocation, useNavigate, useParams } from 'react-router';
 import { useStore } from 'zustand';
+import { usePlace } from '../../../core/app/usePlace';
 import { useAuth } from '../../../core/auth/useAuth';
 import { useNotification } from '../../../core/notices/NotificationProvider';
 import { useDatabaseOperations } from '../../../data/databases/useDatabaseOperations';
@@ -10,7 +11,7 @@ import { createSession } from '../../session/createSession';
 import { databaseIdOf, withoutAccess } from '../../session/databaseBlock';
 import { type DatabaseRecord, initializeDatabase, setupState, subscribeToSetup } from '../../session/databaseSetup';
 import { DatabaseSessionContext, useDatabaseSession } from '../../session/session';
-import type { DatabaseProps } from '../../session/stores/hostStore';
+import type { DatabasePlace, DatabaseProps } from '../../session/stores/hostStore';
 import { DatabaseScreen } from './DatabaseScreen';
 import { LoadingDatabase } from './LoadingDatabase';
 import styles from './LoadingDatabase.module.css';
@@ -49,7 +50,8 @@ function OpenDatabase(props: DatabaseProps & { database: DatabaseRecord }) {
   const { user } = useAuth();
   const userId = props.userId || user?.id || null;
   const operations = useDatabaseOperations(userId, notify);
-  const [{ session, start, stop }] = useState(() => createSession({ ...props, userId, operations }, notify));
+  const { before: place, note } = usePlace<DatabasePlace>(props.data.id);
+  const [{ session, start, stop }] = useState(() => createSession({ ...props, userId, operations, place }, notify));
 
   useEffect(() => {
     const { data, onChange, onRowClick, isLocked, parentPageTitle, database } = props;
@@ -62,6 +64,11 @@ function OpenDatabase(props: DatabaseProps & { database: DatabaseRecord }) {
     start();
     return stop;
   }, [start, stop]);
+  useEffect(() => {
+    const remember = ({ currentViewId, pageIndex }: DatabasePlace) => note({ currentViewId, pageIndex });
+    remember(session.views.getState());
+    return session.views.subscribe(remember);
+  }, [session, note]);
 
   return (
     <DatabaseSessionContext value={session}>

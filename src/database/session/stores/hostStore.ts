@@ -3,6 +3,7 @@ import type { DatabaseOperations } from '../../../data/databases/databaseOperati
 import type { DatabaseRow } from '../../../shared/databaseTypes';
 import type { EditorBlock, JsonRecord } from '../../../shared/records';
 import type { DatabaseRecord } from '../databaseSetup';
+import type { ViewState } from './viewStore';
 
 export interface RowOpenOptions {
   openMode: string;
@@ -24,6 +25,9 @@ export interface DatabaseProps {
   onRowClick?: (event: unknown, row: DatabaseRow, options: RowOpenOptions) => void;
   parentPageTitle?: string;
 }
+
+/** Where somebody is in a database: the view, and the page of its rows. */
+export type DatabasePlace = Pick<ViewState, 'currentViewId' | 'pageIndex'>;
 
 export interface SessionProps extends DatabaseProps {
   operations: DatabaseOperations;

@@ -82,7 +82,7 @@ export function DashboardView({ view: { format }, properties }: DatabaseViewProp
           value={newType}
           onValueChange={setNewType}
         />
-        <BarButton ref={addButton} title="Add dashboard widget" onClick={add}>
+        <BarButton ref={addButton} title="Add dashboard widget" data-once onClick={add}>
           <Plus aria-hidden />
           Add widget
         </BarButton>

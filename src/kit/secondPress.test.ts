@@ -1,0 +1,47 @@
+// @vitest-environment happy-dom
+import { afterEach, beforeEach, expect, it } from 'vitest';
+import { ignoreStraySecondPresses } from './secondPress';
+
+let pressed: string[] = [];
+let stop = () => {};
+beforeEach(() => {
+  pressed = [];
+  document.body.innerHTML = `<main>
+    <button id="red">×</button><button id="tan">×</button><button id="next">Next month</button>
+    <button id="new" data-once>New</button><input id="name" /><p id="text">Some words</p></main>`;
+  document.querySelector('main')?.addEventListener('click', ({ target }) => {
+    if (target instanceof Element) pressed.push(target.id);
+  });
+  stop = ignoreStraySecondPresses();
+});
+afterEach(() => stop());
+
+/** Presses the element that lies under the pointer, at a place of the window. */
+function press(id: string, detail = 1, clientX = 100): void {
+  const target = document.getElementById(id);
+  for (const type of ['pointerdown', 'mousedown', 'mouseup', 'click'])
+    target?.dispatchEvent(new MouseEvent(type, { bubbles: true, cancelable: true, detail, clientX }));
+}
+
+it.each([
+  ['does nothing to the next cross, which has moved under the pointer', 'red', 'tan', 2, 1],
+  ['does nothing there on a touch screen that reports two single presses', 'red', 'tan', 1, 1],
+  ['does nothing to what lies below a button that has gone', 'red', 'text', 2, 1],
+  ['adds no second row', 'new', 'new', 2, 1],
+  ['leads one more month on', 'next', 'next', 2, 2],
+  ['reaches the field that has taken the place of a button', 'next', 'name', 2, 2],
+  ['selects a word', 'text', 'text', 2, 2],
+])('the second press of a double click %s', (_, first, second, detail, count) => {
+  press(first);
+  press(second, detail);
+  expect(pressed).toEqual([first, second].slice(0, count));
+});
+
+it('counts presses that only follow quickly, elsewhere or after a key', () => {
+  press('red');
+  press('tan', 1, 160);
+  press('new');
+  document.body.dispatchEvent(new KeyboardEvent('keydown', { key: 'a', bubbles: true }));
+  press('new');
+  expect(pressed).toEqual(['red', 'tan', 'new', 'new']);
+});

@@ -1,0 +1,61 @@
+import { TEXT_FIELD } from './focusHandover';
+
+const CONTROL = 'button, a[href], summary, label, [role="button"], [role="option"], [role="tab"], [role^="menuitem"]';
+/** On what adds or removes something and stays in its place: a double click does it once. */
+const ONCE = '[data-once]';
+
+/** What browsers count as a double click. They tell of it too late for whoever listens to the pointer, and not for every finger. */
+const DOUBLE_MS = 400;
+const DOUBLE_PIXELS = 8;
+
+/**
+ * For the whole window: the second press of a double click is meant for the control that got the first. What has moved under
+ * the pointer meanwhile, as the next tag does when one is removed, does not notice it. In a text that has taken the control's
+ * place, it selects a word.
+ */
+export function ignoreStraySecondPresses(): () => void {
+  let last: PointerEvent | null = null;
+  let control: Element | null | undefined;
+  let earlier: typeof control;
+  let isStray = false;
+
+  const isMeantFor = (target: EventTarget | null) =>
+    !control ||
+    !(target instanceof Element) ||
+    (control.contains(target) ? !control.matches(ONCE) : !!target.closest(TEXT_FIELD));
+  const onPointerDown = (event: PointerEvent) => {
+    const { target, timeStamp, clientX, clientY } = event;
+    const isSecond =
+      last !== null &&
+      timeStamp - last.timeStamp < DOUBLE_MS &&
+      Math.hypot(clientX - last.clientX, clientY - last.clientY) < DOUBLE_PIXELS;
+    last = event;
+    earlier = control;
+    if (!isSecond) control = target instanceof Element ? target.closest(CONTROL) : null;
+    isStray = isSecond && !isMeantFor(target);
+    if (isStray) event.stopPropagation();
+  };
+  const onMouseDown = (event: MouseEvent) => {
+    // The system may take slower presses for a double click.
+    if (event.detail > 1 && !isStray) {
+      control = earlier;
+      isStray = !isMeantFor(event.target);
+    }
+    ignore(event);
+  };
+  const ignore = (event: MouseEvent) => {
+    // A key also clicks.
+    if (!isStray || event.detail === 0) return;
+    event.preventDefault();
+    event.stopPropagation();
+  };
+
+  const ended = new AbortController();
+  const options = { capture: true, signal: ended.signal };
+  window.addEventListener('pointerdown', onPointerDown, options);
+  window.addEventListener('mousedown', onMouseDown, options);
+  for (const type of ['mouseup', 'click', 'dblclick'] as const) window.addEventListener(type, ignore, options);
+  // Whoever has typed in between begins anew.
+  window.addEventListener('keydown', () => (last = null), options);
+  return () => ended.abort();
+}
