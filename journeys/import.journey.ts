@@ -27,6 +27,9 @@ test('an export is dropped, counted up, and found in the workspace; a sound file
     await page.getByRole('main').getByText('Export.ZIP').waitFor();
     await route.continue();
   });
+  // The import begins, and the answer gets lost. So the first question is whether there is one.
+  await page.route('**/api/v1/import', (route) => route.fetch().then(() => route.abort()), { times: 1 });
+  await page.route('**/v1/import/status/*', (route) => route.continue(), { times: 1 });
   await dialog.getByText('Drop your Notion export ZIP').dispatchEvent('dragover', { dataTransfer });
   await dialog.getByText('Drop the Notion ZIP to start').dispatchEvent('drop', { dataTransfer });
   await expect(page.getByText('Successfully imported 14 items.')).toBeVisible();

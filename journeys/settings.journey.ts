@@ -233,8 +233,12 @@ test('an API key is shown once and works until it is revoked; the password is ch
   await expect(page.getByRole('alertdialog')).toHaveCount(0);
   expect((await createPage()).status).toBe(201);
   await page.getByLabel('Name for Backup').fill('Nightly backup');
+  // The key is revoked, and the answer gets lost.
+  await page.route('**/api/v1/api-keys/*', (route) => route.fetch().then(() => route.abort()), { times: 1 });
   await press(page, 'Revoke');
   await page.getByRole('alertdialog').getByRole('button', { name: 'Revoke' }).click();
+  await expect(page.getByText('There is no connection to the server. Keep this window open')).toBeVisible();
+  await expect(page.getByText('API key revoked.')).toBeVisible();
   await expect(page.getByLabel('Name for Backup')).toBeDisabled();
   expect((await createPage()).status).toBe(401);
 

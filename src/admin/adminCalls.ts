@@ -1,4 +1,5 @@
 import { BackendClient } from '../core/backend/BackendClient';
+import { untilAnswered } from '../data/autosave/reconnect';
 import {
   ADMIN_OPERATIONS,
   type AdminReport,
@@ -30,8 +31,7 @@ async function functionErrorMessage(
 ): Promise<string> {
   const ownMessage = errorText(error, fallback);
   const reply = error instanceof Error && 'context' in error ? error.context : null;
-  // Without a reply, the context is the network's own failure.
-  if (!(reply instanceof Response)) return errorText(reply, ownMessage);
+  if (!(reply instanceof Response)) return ownMessage;
   try {
     const body = asRecord(await reply.clone().json());
     return nonEmptyText(body.error) ?? nonEmptyText(body.message) ?? ownMessage;
@@ -55,7 +55,8 @@ async function adminCall(name: string, body?: JsonRecord): Promise<unknown> {
   const { data: auth } = await BackendClient.auth.getSession();
   if (!auth.session) throw new Error('Not authenticated');
   const { data, error } = await BackendClient.functions.invoke(name, { body });
-  if (error) throw error;
+  // Without a reply, the context is the network's own failure.
+  if (error) throw asRecord(error).context instanceof TypeError ? asRecord(error).context : error;
   return data;
 }
 
@@ -76,7 +77,7 @@ export function listUsers(): Promise<AdminUserEntry[]> {
 
 export function updateRole(targetUserId: string, newRole: 'admin' | 'user'): Promise<unknown> {
   return explained({ fallback: 'Failed to change the role', log: 'Role update error:' }, () =>
-    adminCall(ADMIN_OPERATIONS, { action: 'update-role', targetUserId, newRole }),
+    untilAnswered(() => adminCall(ADMIN_OPERATIONS, { action: 'update-role', targetUserId, newRole })),
   );
 }
 

@@ -103,9 +103,12 @@ export function imports(context: ServerContext): Hono<ApiEnv> {
     }),
   );
 
+  /** Whoever has got no answer to an upload knows the import by the id of their request. */
   api.get('/v1/import/status/:importId', async (c) => {
     const [found] = await database.asUser(c.get('caller'), (sql) =>
-      sql.query(`select ${COLUMNS} from talvo_mindra.imports where id = $1`, [c.req.param('importId')]),
+      sql.query(`select ${COLUMNS} from talvo_mindra.imports where id = $1 or request_id = $1`, [
+        c.req.param('importId'),
+      ]),
     );
     if (!found) throw new ApiFailure(404, 'This import does not exist.', 'not_found');
     return c.json(found);

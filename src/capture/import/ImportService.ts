@@ -1,4 +1,5 @@
-import { type ApiRequestOptions, apiRequest } from '../../core/backend/apiRequest';
+import { ApiError, type ApiRequestOptions, apiRequest } from '../../core/backend/apiRequest';
+import { isUnreachable, untilAnswered } from '../../data/autosave/reconnect';
 import { createWithId, describeFile } from '../../data/createWithId';
 import { logged } from '../../data/logged';
 import { asRecord } from '../../shared/json';
@@ -17,6 +18,18 @@ const request = (path: string, options: ApiRequestOptions, failure: string, logL
     apiRequest(path, { fallbackMessage: (status) => `${failure} with status ${status}`, ...options }),
   );
 
+/** The import of an upload whose answer got lost; null when it has not arrived, and can be sent again. */
+async function findImport(requestId: string, file: File): Promise<unknown> {
+  try {
+    return await apiRequest(`/v1/import/status/${requestId}`);
+  } catch (error) {
+    if (!(error instanceof ApiError && error.status === 404)) throw error;
+  }
+  // A file that has changed since fails like a lost connection, however often it is sent.
+  await file.slice(0, 1).arrayBuffer();
+  return null;
+}
+
 export const ImportService = {
   async uploadFile(
     file: File | undefined,
@@ -33,7 +46,11 @@ export const ImportService = {
       body.append('timeZone', Intl.DateTimeFormat().resolvedOptions().timeZone);
       body.append('file', file, file.name);
       const options = { method: 'POST', body, onUploadProgress } as const;
-      return request('/v1/import', options, 'File upload failed', 'Error uploading file for import:');
+      const send = () => request('/v1/import', options, 'File upload failed', 'Error uploading file for import:');
+      return send().catch((error: unknown) => {
+        if (!isUnreachable(error)) throw error;
+        return untilAnswered(async () => (await findImport(requestId, file)) ?? send());
+      });
     });
     return normalizeImportJob(job);
   },

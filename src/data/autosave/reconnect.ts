@@ -1,5 +1,6 @@
 import { writerHere } from '../../core/accountCaches';
 import { saveAs } from '../../core/accountSaves';
+import { reportChangeDelay } from '../../kit/failedRequests';
 import { errorMessage, NETWORK_ERROR } from '../../shared/errorText';
 import { asRecord } from '../../shared/json';
 import { withUnloadGuard } from './leaveGuard';
@@ -54,4 +55,13 @@ export async function saveWhenReachable<Result>(
       }
     }
   });
+}
+
+/**
+ * Makes a change that somebody waits for. Without an answer nobody knows whether it is made: it is sent again until there
+ * is one, so that no outcome is told that is not known. Meanwhile the user reads that it waits.
+ */
+export function untilAnswered<Result>(change: () => Promise<Result>): Promise<Result> {
+  const answer: Promise<Result> = saveWhenReachable(change, () => reportChangeDelay(answer));
+  return answer;
 }

@@ -2,6 +2,7 @@ import { useQuery, useQueryClient } from '@tanstack/react-query';
 import { KeyRound } from 'lucide-react';
 import { type FormEvent, useEffect, useId, useState } from 'react';
 import { READ_ONCE } from '../../core/backend/queryOptions';
+import { untilAnswered } from '../../data/autosave/reconnect';
 import { textsOf, useUnsavedForm } from '../../data/autosave/useUnsavedForm';
 import { ConfirmDialog } from '../../kit/ConfirmDialog';
 import { Input } from '../../kit/Input';
@@ -65,13 +66,12 @@ export function ApiKeysPanel() {
   const [newKey, setNewKey] = useState<string>();
   const [isCreating, setCreating] = useState(false);
   const [keyToRevoke, setKeyToRevoke] = useState<ApiKeyRecord | null>(null);
-  const [isRevoking, setRevoking] = useState(false);
   const outcome = useOutcome();
 
-  const change = async (request: Promise<ApiKeysReply>, done: string): Promise<ApiKeysReply | null> => {
+  const change = async (request: () => Promise<ApiKeysReply>, done: string): Promise<ApiKeysReply | null> => {
     outcome.clear();
     try {
-      const reply = await request;
+      const reply = await untilAnswered(request);
       // A list that was asked for earlier must not replace this one.
       await queries.cancelQueries({ queryKey });
       queries.setQueryData(queryKey, reply.apiKeys);
@@ -87,7 +87,7 @@ export function ApiKeysPanel() {
     event.preventDefault();
     setCreating(true);
     const reply = await change(
-      createApiKey(names.next ?? ''),
+      () => createApiKey(names.next ?? ''),
       'API key created. Copy it now; it will not be shown again.',
     );
     setCreating(false);
@@ -98,18 +98,16 @@ export function ApiKeysPanel() {
 
   const rename = async ({ id }: ApiKeyRecord) => {
     const name = names[id];
-    if (name === undefined || !(await change(renameApiKey(id, name), 'API key name updated.'))) return;
+    if (name === undefined || !(await change(() => renameApiKey(id, name), 'API key name updated.'))) return;
     setNames(({ [id]: typed, ...others }) => (typed && typed !== name ? { ...others, [id]: typed } : others));
   };
 
   const revoke = async () => {
     if (!keyToRevoke) return;
-    setRevoking(true);
     const { id } = keyToRevoke;
-    // Its name can no longer be saved, so what was typed there is no unsaved change.
-    if (await change(revokeApiKey(id), 'API key revoked.')) setNames(({ [id]: _typed, ...others }) => others);
-    setRevoking(false);
     setKeyToRevoke(null);
+    // Its name can no longer be saved, so what was typed there is no unsaved change.
+    if (await change(() => revokeApiKey(id), 'API key revoked.')) setNames(({ [id]: _typed, ...others }) => others);
   };
 
   const refresh = () => {
@@ -192,7 +190,6 @@ export function ApiKeysPanel() {
           title="Revoke API key"
           description={`Revoke "${keyToRevoke?.name}"? Existing integrations using this key will stop working immediately.`}
           confirmButtonText="Revoke"
-          isLoading={isRevoking}
           tone="danger"
         />
       </SettingsSection>

@@ -3,7 +3,7 @@ import { saveAs } from '../../core/accountSaves';
 import { currentPath, watchWaiting } from '../../core/app/historyNavigation';
 import { navigateInApp } from '../../core/links/openLink';
 import { onLeave, withUnloadGuard } from '../../data/autosave/leaveGuard';
-import { saveWhenReachable } from '../../data/autosave/reconnect';
+import { saveWhenReachable, untilAnswered } from '../../data/autosave/reconnect';
 import { recordCopiedMentions } from '../../data/comments/copiedMentions';
 import { createWithId } from '../../data/createWithId';
 import { expectNewPage, findDocument, onOpenPageChange } from '../../data/pages/openPages';
@@ -110,7 +110,8 @@ export const connectOpenPages = (): (() => void) =>
  */
 export async function changePage(pageId: string, patch: PagePatch, save: () => Promise<PageRecord>): Promise<void> {
   const writer = writerHere();
-  const saving = withUnloadGuard(() => runSerially(`page ${pageId}`, () => saveAs(writer, save)));
+  const send = () => saveAs(writer, () => untilAnswered(save));
+  const saving = withUnloadGuard(() => runSerially(`page ${pageId}`, send));
   const page = findPage(pageId) ?? findDocument(pageId)?.page;
   if (!page) return void (await saving);
   const release = holdPatch(page, patch);
