@@ -2,6 +2,7 @@ import { expect, it } from 'vitest';
 import { spansOf } from './blockBuilders';
 import { markdownToBlocks } from './markdownBlocks';
 import type { EditorBlock, RichTextSpan } from './records';
+import { ODD_FIGURES } from './testing';
 
 const showSpan = ({ text, ...marks }: RichTextSpan) => {
   const names = Object.entries(marks).map(([mark, value]) => (value === true ? mark : value));
@@ -27,6 +28,7 @@ it.each<[string, string, string[]]>([
     '**a *b*** ~~c~~ `d` <u>e</u>',
     ['paragraph: {bold|a }{bold,italic|b} {strikethrough|c} {code|d} {underline|e}'],
   ],
+  ['the digits of a card', 'Visa **** **** **** 1234', ['paragraph: Visa **** **** **** 1234']],
   ['careless stars', '**Note: **read **** on, 2 ** 3 ** 4', ['paragraph: {bold|Note: }read  on, 2 ** 3 ** 4']],
   [
     'stars that were typed',
@@ -82,7 +84,11 @@ it.each<[string, string, string[]]>([
   ['an equation', '$$\n\\{a_1\\} \\\\ b_2\n$$', ['code(latex): \\{a_1\\} \\\\ b_2']],
   ['an equation that reads like a list', '$$\na\n\n- b\n$$', ['code(latex): a\n\n- b']],
   ['equations in a line', '$a*b*c$, $`\\{d`$ and `$e$`', ['paragraph: {code|a*b*c}, {code|\\{d} and {code|$e$}']],
-  ['dollars that are no equation', '$5 or *only* $3-$4, $A/$B', ['paragraph: $5 or {italic|only} $3-$4, $A/$B']],
+  [
+    'dollars that are no equation',
+    '$5 or *only* $3-$4, $A/$B, $5 and 10$',
+    ['paragraph: $5 or {italic|only} $3-$4, $A/$B, $5 and 10$'],
+  ],
   ['dollars in code', '```sh\n$a$\n$$\nb\n$$\n```', ['code(bash): $a$\n$$\nb\n$$']],
   ['a comment that never ends', '<!-- a\n\n# b', ['paragraph: <!-- a', 'heading-1: b']],
   ['a table', '| a | b |\n|---|---|\n| 1 | [x](https://e.org) |', ['table(a,b;1,x (https://e.org)):']],
@@ -94,6 +100,10 @@ it.each<[string, string, string[]]>([
   ['markup', '<script>alert(1)</script>\n\nv<c>d', ['paragraph: <script>alert(1)</script>', 'paragraph: v<c>d']],
 ])('reads %s', (_name, markdown, blocks) => {
   expect(markdownToBlocks(markdown).map(show)).toEqual(blocks);
+});
+
+it('leaves figures and dates as they were written', () => {
+  expect(markdownToBlocks(ODD_FIGURES.join('\n\n')).map(show)).toEqual(ODD_FIGURES.map((line) => `paragraph: ${line}`));
 });
 
 it('reads a long text in chunks that cut no block', () => {

@@ -106,12 +106,14 @@ export function markdownToBlocks(markdown: string, links: MarkdownLinks = WEB_LI
 }
 
 /** Chunk by chunk, since the tree of a long text takes a hundred times its size. Notes the addresses of named links. */
-function* parse(source: string, { definitions }: Reading): Generator<RootContent> {
+function* parse(source: string, { definitions, links }: Reading): Generator<RootContent> {
   for (const chunk of splitIntoChunks(source)) {
     const { children } = fromMarkdown(chunk, SYNTAX);
     const used = new Set(children.flatMap(referencesIn));
     for (const node of children) {
-      if (node.type === 'definition' && used.has(node.identifier)) definitions.set(node.identifier, node.url);
+      if (node.type !== 'definition' || !used.has(node.identifier)) continue;
+      // "[1]: Smith" is a remark.
+      if (Object.keys(links.inline(node.url)).length > 0) definitions.set(node.identifier, node.url);
     }
     yield* children;
   }
@@ -269,8 +271,8 @@ function readMarks(nodes: readonly PhrasingContent[], reading: Reading, outer: M
   return nodes.flatMap((node): RichTextSpan[] => {
     switch (node.type) {
       case 'text':
-        // Bold nothing.
-        return [{ ...marks, text: node.value.replace(/(?<!\*)\*{4}(?!\*)/g, '') }];
+        // Bold nothing, unless it hides the digits of a card.
+        return [{ ...marks, text: node.value.replace(/(?<!\*)\*{4}(?!\*|[ -]?(?:\*{4}[ -]?)*\d{2})/g, '') }];
       case 'strong':
         return within(node.children, { bold: true });
       case 'emphasis':
@@ -286,8 +288,11 @@ function readMarks(nodes: readonly PhrasingContent[], reading: Reading, outer: M
         if (node.children.length > 0) return within(node.children, linked);
         return [{ ...marks, ...linked, text: linked.page_id ? UNTITLED : node.url }];
       }
-      case 'linkReference':
-        return within(node.children, linkTo(node.identifier));
+      case 'linkReference': {
+        if (reading.definitions.has(node.identifier)) return within(node.children, linkTo(node.identifier));
+        const end = { full: `][${node.label}]`, collapsed: '][]', shortcut: ']' }[node.referenceType];
+        return [{ ...marks, text: '[' }, ...within(node.children, {}), { ...marks, text: end }];
+      }
       case 'image':
         return [{ ...marks, ...reading.links.inline(node.url), text: node.alt || node.url }];
       case 'imageReference':

@@ -32,8 +32,9 @@ export function mapWords(markdown: string, change: (words: string) => string): s
 }
 
 const BLOCK_EQUATION = /^([ \t]*)\$\$[ \t]*(?:\n((?:(?!\$\$)[\s\S])+?)\n[ \t]*|([^$\n]+))\$\$[ \t]*$/gm;
-/** Dollar signs that hug their text and touch no word outside it; those of prices and shell variables do not. */
-const INLINE_EQUATION = /(?<![\w$\\])\$(?:(\0)|(?![\s$]|\d[^$\n]*\*\*)([^$\n\0]*[^\s$\\\0]))\$(?![\w$])/g;
+/** Dollar signs that hug their text and touch no word outside it, unlike those of "$5 and 10$" and of shell variables. */
+const INLINE_EQUATION =
+  /(?<![\w$\\])\$(?:(\0)|(?![\s$]|\d[^$\n]*(?:\*\*| [a-z]{2,} ))([^$\n\0]*[^\s$\\\0]))\$(?![\w$])/g;
 
 /** There is no block for equations, so their source becomes code, where its stars and backslashes stay. */
 export function equationsAsCode(markdown: string): string {

@@ -200,7 +200,7 @@ export const DAY_PHRASES: readonly Phrase[] = [
   ],
   ['(?<first>\\d\\d?)[/-](?<second>\\d\\d?)[/-](?<year>20\\d\\d|\\d\\d)', readSlashedDate],
   [
-    `(?:${LEAD}|(?=(?:the )?\\S+ (?:at \\d|\\d|of (?:the|this|every|each) month))|(?=the \\S+$))(?:the )?(?<date>${DATE_WITH_ENDING})(?: of (?:the|this) month|(?: of)?${END}(?!${SEPARATOR}(?:the )?${DATE_WITH_ENDING}))`,
+    `(?:${LEAD}|(?=(?:the )?${DATE_WITH_ENDING} (?:at \\d|\\d|of (?:the|this|every|each) month))|(?=the ${DATE_WITH_ENDING}$))(?:the )?(?<date>${DATE_WITH_ENDING})(?: of (?:the|this) month|(?: of)?${END}(?!${SEPARATOR}(?:the )?${DATE_WITH_ENDING}))`,
     ({ date = '' }, today) => on(nextDay(today, { dates: [dateOf(date)] })),
   ],
   [

@@ -69,7 +69,9 @@ export const MINUTE_WORD = `(?:${Object.keys(TENS).reverse().join('|')})`;
 export const COUNT = String.raw`(?:\d{1,3}(?:[.,]\d)?|${MINUTE_WORD}|${NUMBER_WORD}|half an?|an?|(?:a )?couple(?: of)?|(?:a )?few)`;
 export const DATE_NUMBER = String.raw`(?:0?[1-9]|[12]\d|3[01])`;
 export const LATE_DATE_WORD = `(?:${LATE_DATE_WORDS.join('|').replaceAll('-', '[- ]')})`;
-export const DATE_WITH_ENDING = `(?:${DATE_NUMBER}(?:st|nd|rd|th)|${LATE_DATE_WORD}|${DATE_WORDS.join('|')})`;
+/** The end of "twenty first" or "hundred and first" is no date of its own. */
+const WHOLE_NUMBER = '(?<!\\b(?:twenty|thirty|hundred|thousand)[ -](?:and )?)';
+export const DATE_WITH_ENDING = `(?:${DATE_NUMBER}(?:st|nd|rd|th)|${LATE_DATE_WORD}|${WHOLE_NUMBER}(?:${DATE_WORDS.join('|')}))`;
 
 export const weekdayOf = (name: string): number => DAY_STARTS.indexOf(name.slice(0, 2).toLowerCase());
 export const monthOf = (name: string): number => MONTH_STARTS.indexOf(name.slice(0, 3).toLowerCase()) + 1;

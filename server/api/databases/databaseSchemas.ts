@@ -4,7 +4,9 @@ import {
   type PropertyChange,
   readPropertyChange,
 } from '../../../src/database/engine/values/propertyChanges';
+import { SYSTEM_TYPES } from '../../../src/database/engine/values/propertyTypes';
 import { asRecord, nonEmptyText } from '../../../src/shared/json';
+import { isOneOf } from '../../../src/shared/objects';
 import type { JsonRecord } from '../../../src/shared/records';
 import { storedJson } from '../../../src/shared/storableJson';
 import type { ServerContext } from '../../context';
@@ -20,6 +22,7 @@ import {
   PROPERTY_COLUMNS,
   readPairs,
   type StoredProperty,
+  showInTables,
   syncRelationProperty,
 } from './relationProperties';
 import { removeFromRows } from './removedOptions';
@@ -178,7 +181,11 @@ async function createProperty(sql: Sql, body: JsonRecord) {
       typeof body.property_position === 'number' ? body.property_position : null,
     ],
   );
-  if (created) return { schema: created, related_database_ids: await syncRelationProperty(sql, created) };
+  if (created) {
+    // Every database has the times and authors by itself, and tables show them when somebody asks for them.
+    if (!isOneOf(SYSTEM_TYPES, created.property_type)) await showInTables(sql, databaseId, id);
+    return { schema: created, related_database_ids: await syncRelationProperty(sql, created) };
+  }
   // Several windows may add the same system properties at once; the first insert wins.
   const [schema] = await sql.query<StoredProperty>(
     `select ${PROPERTY_COLUMNS} from talvo_mindra.database_schemas where database_id = $1 and property_id = $2`,

@@ -488,6 +488,20 @@ describe('properties', () => {
   });
 });
 
+it('adds a new property to the tables that list their columns, and to them alone', async () => {
+  const config = { visible_properties: ['title'] };
+  for (const view_type of ['table', 'board', 'table']) {
+    await send('POST', `/database-views/${tasks}`, { view_type, ...(view_type === 'table' && { config }) });
+  }
+  for (const [property_id, property_type] of Object.entries({ budget: 'number', made: 'created_time' }))
+    await send('POST', '/database-schema/', { database_id: tasks, property_id, property_type });
+  const listing = (shown?: string[]) => ({
+    config: expect.objectContaining(shown ? { visible_properties: shown } : {}),
+  });
+  const { views } = await send('GET', `/database-views/${tasks}`);
+  expect(views).toMatchObject([listing(['title', 'budget']), listing(), listing(['title', 'budget'])]);
+});
+
 it('keeps the views of a database: merged settings, one default, in their order', async () => {
   const create = async (body: object) => (await send('POST', `/database-views/${tasks}`, body)).view as Answer;
   const first = await create({ name: 'All', config: { view_order: 20, icon: '📋' }, is_default: true });

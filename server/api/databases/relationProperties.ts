@@ -183,6 +183,16 @@ const OTHER_ROLE: Readonly<Record<string, string>> = {
   blocking: 'blocked_by',
 };
 
+/** Tables that list their columns get a new one, wherever it was made. */
+export const showInTables = (sql: Sql, databaseId: string, propertyId: string) =>
+  sql.query(
+    `update talvo_mindra.database_views set updated_at = now(),
+       config = jsonb_set(config, '{visible_properties}', (config -> 'visible_properties') || to_jsonb($2::text))
+     where database_id = $1 and view_type = 'table' and jsonb_typeof(config -> 'visible_properties') = 'array'
+       and not config -> 'visible_properties' ? $2::text`,
+    [databaseId, propertyId],
+  );
+
 async function createReverse(sql: Sql, property: StoredProperty, relation: Relation): Promise<string> {
   const config = property.property_config;
   const [source] = await sql.query<{ properties: JsonRecord }>(
@@ -227,14 +237,8 @@ async function createReverse(sql: Sql, property: StoredProperty, relation: Relat
       Math.max(-1, ...taken.map((entry) => entry.property_position)) + 1,
     ],
   );
-  // It was asked for with "Show on related database", so the tables there get the column.
-  await sql.query(
-    `update talvo_mindra.database_views set updated_at = now(),
-       config = jsonb_set(config, '{visible_properties}', (config -> 'visible_properties') || to_jsonb($2::text))
-     where database_id = $1 and view_type = 'table' and jsonb_typeof(config -> 'visible_properties') = 'array'
-       and not config -> 'visible_properties' ? $2::text`,
-    [relation.to_database_id, reverseId],
-  );
+  // It was asked for with "Show on related database".
+  await showInTables(sql, relation.to_database_id, reverseId);
   const [reverse] = await sql.query<Relation>(
     `insert into talvo_mindra.relations (from_database_id, from_property_id, to_database_id, to_property_id, relation_type)
      values ($1, $2, $3, $4, 'two_way') returning id`,

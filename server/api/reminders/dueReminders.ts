@@ -10,7 +10,7 @@ import type { DatabaseRow, SchemaProperty } from '../../../src/shared/databaseTy
 import { asRecord, type JsonRecord } from '../../../src/shared/json';
 import { toReminderNotice } from '../../../src/shared/reminderNotice';
 import { storableText } from '../../../src/shared/storableJson';
-import { extractTitle } from '../../../src/shared/titles';
+import { extractTitle, isTemplatePage } from '../../../src/shared/titles';
 import {
   DatabaseBusyError,
   DiskFullError,
@@ -239,6 +239,8 @@ async function readTask({ userId, transact }: ReminderOwner, reminder: StoredRem
     return { row, columns };
   });
   if (!row) return null;
+  // Older versions made reminders of templates, which are no tasks.
+  if (isTemplatePage(row)) return { row, isFinished: true };
   const isDone = (status: SchemaProperty) => isFinished(status, row);
   const statuses = normalizeSchemaProperties(columns);
   const finished = await Turns.run(userId, (turns) => turns.filter(statuses, () => isDone)).catch((error) => {

@@ -326,6 +326,17 @@ describe('the date of a row', () => {
     for (const id of [one, other, third]) expect(await remindersOf(id)).toEqual(['2999-05-01T00:00:00.000Z']);
   });
 
+  it('reminds of a page that is made from a template, and not of the template', async () => {
+    const { database_id } = await anna.send<{ database_id: string }>('GET', `/v1/pages/${await addRow()}`);
+    const template = { template_type: 'database_row', database_id, name: 'Weekly call' };
+    const { id } = await anna.send<{ id: string }>('POST', '/v1/templates', template);
+    const changes = { [id]: { due: { start: '2999-05-01T09:00' } } };
+    await anna.send('PATCH', '/v1/database-rows', { changes, reminder_timezone: 'Asia/Tokyo' });
+    const row = { type: 'database_row', database_id, template_id: id, reminder_timezone: 'Asia/Tokyo' };
+    const made = await anna.send<{ id: string }>('POST', '/v1/blocks', row);
+    expect([await remindersOf(id), await remindersOf(made.id)]).toEqual([[], ['2999-05-01T00:00:00.000Z']]);
+  });
+
   it('is called what it is called when its reminder comes', async () => {
     now = new Date('2026-03-27T07:00:00Z');
     const id = await addRow();

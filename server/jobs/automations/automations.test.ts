@@ -207,6 +207,10 @@ it('reminds of the dates that it sets, and no longer of those that it replaces',
   await edit(id, { status: 'o-Done' });
   await sweep();
   expect(await reminders()).toEqual([{ due: '2040-05', status: 'cancelled' }, added]);
+
+  await edit(id, { due: { start: '2030-01-01', end: '2030-01-03', recurrence: 'weekly' }, status: 'o-Open' });
+  await sweep();
+  expect((await values('due'))[0]).toEqual({ start: '2040-05-01', end: '2040-05-03', recurrence: 'weekly' });
 });
 
 it.each([

@@ -85,7 +85,7 @@ export async function planRun(scene: RunScene, turns: Turns): Promise<RunPlan> {
   const editsMany = automation.actions.some(({ type }) => type === 'edit_pages' || (!row && type === 'edit_property'));
   const rows = editsMany ? await matchingRows(scene, settings, turns) : [];
 
-  const { callbacks, plan } = collectEffects(scene, settings, turns);
+  const { callbacks, plan } = collectEffects(scene, settings, turns, row ? [row, ...rows] : rows);
   for (const action of automation.actions) {
     // A scheduled run has no row of its own: its property edits apply to each matching row.
     for (const subject of !row && action.type === 'edit_property' ? rows : [row ?? settings.page]) {
@@ -152,21 +152,27 @@ async function matchingRows(
   return [...matching.values()];
 }
 
-function collectEffects(scene: RunScene, { schema, time, timezone }: Settings, turns: Turns) {
+function collectEffects(
+  scene: RunScene,
+  { schema, time, timezone }: Settings,
+  turns: Turns,
+  rows: readonly DatabaseRow[],
+) {
+  const rowsById = new Map(rows.map((row) => [row.id, row]));
   const { database, caller, automation } = scene;
   const plan = { ...emptyPlan(), timezone };
   const titleId = titleIdOf(schema);
   const findPeople = peopleFinder(database, caller);
-  const toStored = async (propertyId: string, value: PropertyValue) =>
-    turns.hold(
-      await toConfiguredValue(requireProperty(schema, propertyId), value, time, (property, typed) =>
-        readTypedList(property, typed, findPeople),
-      ),
-    );
+  const readList: Parameters<typeof toConfiguredValue>[3] = (property, typed) =>
+    readTypedList(property, typed, findPeople);
+  const toStored = async (propertyId: string, value: PropertyValue, row?: DatabaseRow) =>
+    turns.hold(await toConfiguredValue(requireProperty(schema, propertyId), value, time, readList, row));
 
   const callbacks: AutomationCallbacks = {
     async onUpdateCell(rowId, propertyId, value) {
-      const stored = await toStored(propertyId, value);
+      const row = rowsById.get(rowId);
+      const edited = row && { ...row, properties: { ...row.properties, ...plan.edits.get(rowId) } };
+      const stored = await toStored(propertyId, value, edited);
       plan.edits.set(rowId, { ...plan.edits.get(rowId), [propertyId]: stored });
       plan.effects += 1;
       return turns.pause();

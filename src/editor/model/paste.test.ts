@@ -2,6 +2,7 @@
 import { describe, expect, it } from 'vitest';
 import { getBlockPlainText } from '../../shared/blocks/plainText';
 import type { EditorBlock } from '../../shared/records';
+import { ODD_FIGURES } from '../../shared/testing';
 import {
   blocksToClipboardHtml,
   blocksToClipboardText,
@@ -80,6 +81,10 @@ describe('pasted text becomes blocks', () => {
     ['one paragraph whose source has line breaks', 'A long line', '<p>A long\nline</p>', []],
   ])('from %s', (_name, plain, html, expected) => {
     expect(pasted(plain, html)).toEqual(expected);
+  });
+
+  it('that shows figures and dates as they were written', () => {
+    expect(pasted(ODD_FIGURES.join('\n'))).toEqual(ODD_FIGURES.map((line) => `paragraph: ${line}`));
   });
 
   it('keeps the cells of a table apart', () => {

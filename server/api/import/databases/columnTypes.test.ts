@@ -1,5 +1,9 @@
 import { expect, it } from 'vitest';
-import { zoneNamed } from '../../../../src/database/engine/dates/calendar';
+import { ON_DEVICE, zoneNamed } from '../../../../src/database/engine/dates/calendar';
+import { property, row } from '../../../../src/database/engine/testing';
+import { getPropertyValue } from '../../../../src/database/engine/values/values';
+import { compileValueText } from '../../../../src/database/engine/values/valueText';
+import { ODD_FIGURES } from '../../../../src/shared/testing';
 import { typeColumn } from './columnTypes';
 import { readRelatedRows } from './relationCells';
 
@@ -49,6 +53,14 @@ it.each<[string[], string, object?, unknown?]>([
 ])('reads %j as %s', (texts, type, config = {}, value = [{ plain_text: texts[0] }]) => {
   const column = typeColumn(undefined, texts.map(cellOf), setting);
   expect({ ...column, value: column.read(cellOf(texts[0] ?? '')) }).toMatchObject({ type, config, value });
+});
+
+it.each(ODD_FIGURES)('shows %s in a column as it was written', (text) => {
+  const { type, config, read } = typeColumn(undefined, [cellOf(text)], setting);
+  const column = property('it', type, config);
+  const value = getPropertyValue(row('a', { it: read(cellOf(text)) }), column);
+  if (type === 'date') expect(value).toMatchObject({ start: expect.stringMatching(/^\d{4}-\d\d-\d\d$/) });
+  else expect(compileValueText(column, ON_DEVICE)(value)).toBe(text);
 });
 
 it('takes yes and no for ticks only where every row has an answer', () => {

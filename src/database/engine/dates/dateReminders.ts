@@ -8,7 +8,7 @@ import type {
 } from '../../../shared/databaseTypes';
 import { asRecord, nonEmptyText } from '../../../shared/json';
 import type { ReminderPayload, TaskReminder } from '../../../shared/taskReminder';
-import { extractTitle } from '../../../shared/titles';
+import { extractTitle, isTemplatePage } from '../../../shared/titles';
 import { formatDateForConfig } from '../values/format';
 import { zoneNamed } from './calendar';
 import { normalizeDateConfig } from './dates';
@@ -154,10 +154,10 @@ export function buildDatePropertyReminder(
   };
 }
 
-/** All reminders that a date asks for. */
+/** All reminders that a date asks for. That of a template reminds of the pages that are made from it. */
 export function buildDatePropertyReminders(source: DateReminderSource): DateReminder[] {
   const { isDate, config } = readProperty(source.property);
-  if (!isDate) return [];
+  if (!isDate || isTemplatePage({ properties: source.rowProperties })) return [];
   return getReminderSchedules(source.value, config)
     .map((schedule) => buildDatePropertyReminder(source, schedule))
     .filter((reminder) => reminder !== null);

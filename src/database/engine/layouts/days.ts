@@ -104,16 +104,26 @@ function addDays(text: unknown, days: number, zone: Zone): unknown {
   return Number.isNaN(instant) ? text : addCalendarDays(new Date(instant), days, zone).toISOString();
 }
 
-/** A row's date some days later, with its end. All else in it stays. */
-export function moveDate(row: DatabaseRow, property: SchemaProperty, days: number): PropertyValue {
-  const value = getPropertyValue(row, property);
-  const zone = zoneOfProperty(property);
+/** A date some days later, with its end. All else in it stays. */
+function shiftDate(value: PropertyValue, days: number, zone: Zone): PropertyValue {
   if (!isRecord(value)) return addDays(value, days, zone);
   return {
     ...value,
     start: addDays(value.start, days, zone),
     ...(value.end ? { end: addDays(value.end, days, zone) } : {}),
   };
+}
+
+export const moveDate = (row: DatabaseRow, property: SchemaProperty, days: number): PropertyValue =>
+  shiftDate(getPropertyValue(row, property), days, zoneOfProperty(property));
+
+/** A date that starts on another day, or at another time. Its length, its reminder and its repeat stay. */
+export function moveDateTo(value: PropertyValue, start: string, zone: Zone): PropertyValue {
+  const from = parseDay(isRecord(value) ? value.start : value, zone);
+  const to = parseDay(start, zone);
+  const moved = from === null || to === null ? value : shiftDate(value, to - from, zone);
+  if (from !== null && isBareDay(start)) return moved;
+  return isRecord(moved) ? { ...moved, start } : start;
 }
 
 /** A row's date with one of its ends on another day, while the other end stays. */
@@ -139,8 +149,5 @@ export function moveDatesTo(row: DatabaseRow, given: DatabaseRow, dateId: string
   return Object.fromEntries(filled.map((property) => [property.property_id, moveDate(row, property, to - from)]));
 }
 
-/** A row's date moved so that it starts on another day. */
-export function moveDateToDay(row: DatabaseRow, property: SchemaProperty, day: Day): PropertyValue {
-  const from = compileDayReader(property)(row);
-  return from === null ? dayKey(day) : moveDate(row, property, day - from);
-}
+export const moveDateToDay = (row: DatabaseRow, property: SchemaProperty, day: Day): PropertyValue =>
+  moveDateTo(getPropertyValue(row, property), dayKey(day), zoneOfProperty(property));

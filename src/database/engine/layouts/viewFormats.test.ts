@@ -1,5 +1,6 @@
 import { describe, expect, it } from 'vitest';
 import { property } from '../testing';
+import { findPlacingDate } from '../values/propertyLists';
 import { getDefaultViewFormat, type ViewType } from './layouts';
 import {
   getColumnWidth,
@@ -32,9 +33,12 @@ describe('default formats', () => {
     expect(getDefaultViewFormat(type, schema)).toMatchObject({ ...format, conditional_color_rules: [] });
   });
 
-  it('fall back to the row’s own times, and to nothing in an empty schema', () => {
-    const format = getDefaultViewFormat('timeline', [property('made', 'created_time')]);
-    expect(format).toMatchObject({ start_date_property: 'made', end_date_property: 'made' });
+  it('leave the date open until there is one, and fall back to nothing in an empty schema', () => {
+    const made = property('made', 'created_time');
+    const format = getDefaultViewFormat('timeline', [made]);
+    expect(format).toMatchObject({ start_date_property: null, end_date_property: null });
+    expect(findPlacingDate([made], format.start_date_property)).toBe(made);
+    expect(findPlacingDate([made, property('from', 'date')], format.start_date_property)?.property_id).toBe('from');
     expect(getDefaultViewFormat('gallery', [])).toMatchObject({ title_property: 'title', preview_properties: [] });
     expect(getDefaultDashboardWidgets([])).toHaveLength(6);
     expect(getDefaultViewFormat('form', schema)).toEqual({ conditional_color_rules: [] });

@@ -42,7 +42,8 @@ export function pickViewProperties(schema: readonly SchemaProperty[]): ViewPrope
     titleProperty: firstOfTypes(schema, ['title']),
     selectionProperty: firstOfTypes(schema, ['status', 'select']),
     chartGroupProperty: firstOfTypes(schema, VIEW_DEFAULT_GROUP_TYPES),
-    primaryDateProperty: dates[0] ?? holding('time')[0] ?? null,
+    // Without a date, a view goes by the time when each page was made, until there is one.
+    primaryDateProperty: dates[0] ?? null,
     secondaryDateProperty: dates[1] ?? null,
     filesProperty: getFilesProperties(schema)[0] ?? null,
     placeProperty: getPlaceProperties(schema)[0] ?? null,

@@ -237,6 +237,25 @@ describe('buttons', () => {
     await vi.waitFor(() => expect(onUpdateCell).toHaveBeenLastCalledWith('r1', 'it', [pat, 'Somebody']));
   });
 
+  it.each([
+    ['2024-06-03', {}, { start: '2024-06-03T09:00:00.000Z', end: '2024-06-05' }],
+    ['2024-06-03', { include_time: true }, { start: '2024-06-03T09:00:00.000Z', end: '2024-06-05' }],
+    ['2024-06-03T10:30:00Z', {}, { start: '2024-06-03T10:30:00.000Z', end: '2024-06-05' }],
+  ])('moves a date to %s with %j, and keeps its reminder and its repeat', (value, config, moved) => {
+    const onUpdateCell = vi.fn();
+    const kept = { reminder: 'at_time', recurrence: 'weekly' };
+    const due = { start: '2024-05-01T09:00:00.000Z', end: '2024-05-03', ...kept };
+    const action = { type: 'set_property', target_property_id: 'due', value };
+    const properties = [property('due', 'date', { ...config, timezone: 'UTC' })];
+    handleButtonClick({
+      row: row('r', { due }),
+      property: property('go', 'button', { action }),
+      properties,
+      onUpdateCell,
+    });
+    expect(onUpdateCell).toHaveBeenCalledExactlyOnceWith('r', 'due', { ...moved, ...kept });
+  });
+
   it('sets the name of an option on a property that has become one of texts', () => {
     const onUpdateCell = vi.fn();
     const options = { had_other_type: true, kept_options: [{ id: 'option_food_1', name: 'Food' }] };

@@ -108,7 +108,7 @@ export function handleButtonClick(click: ButtonClick): ButtonClickResult {
         onUpdateCell(rowId, id, filled) {
           if (properties.length === 0) return onUpdateCell?.(rowId, id, filled);
           const target = requireProperty(properties, id);
-          const value = toConfiguredValue(target, filled, ON_DEVICE, compileListReader(findPeople));
+          const value = toConfiguredValue(target, filled, ON_DEVICE, compileListReader(findPeople), row);
           // The cell shows a single value at once.
           if (!(value instanceof Promise)) return onUpdateCell?.(rowId, id, value);
           return value.then((list) => onUpdateCell?.(rowId, id, list));

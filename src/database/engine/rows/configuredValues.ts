@@ -1,9 +1,12 @@
-import type { PropertyValue, SchemaProperty, TimeContext } from '../../../shared/databaseTypes';
+import type { DatabaseRow, PropertyValue, SchemaProperty, TimeContext } from '../../../shared/databaseTypes';
+import { isBareDay } from '../dates/calendar';
+import { normalizeDateConfig, zoneOfConfig } from '../dates/dates';
+import { moveDateTo } from '../layouts/days';
 import type { readTypedList } from '../transfer/typedLists';
 import { compileValueReader, getWritableProperties } from '../values/formValues';
 import { isOptionId, normalizeSelectOptions } from '../values/options';
 import { isChoice, kindOf } from '../values/propertyTypes';
-import { findOption, getPropertyOptions, isEmptyValue } from '../values/values';
+import { findOption, getPropertyOptions, getPropertyValue, isEmptyValue } from '../values/values';
 
 /*
  * What buttons and automations set. Their settings are older than the rows, the columns and the options that they meet:
@@ -22,12 +25,16 @@ export function requireProperty(schema: readonly SchemaProperty[], id: unknown):
 /** How a text is read that may name several people or options. */
 type ReadList = (property: SchemaProperty, typed: PropertyValue) => ReturnType<typeof readTypedList>;
 
-/** The value to store for a configured one; null clears the cell. Only lists have to be waited for. */
+/**
+ * The value to store for a configured one; null clears the cell. Only lists have to be waited for. `row` is the one whose
+ * value changes, where there is one.
+ */
 export function toConfiguredValue(
   property: SchemaProperty,
   configured: PropertyValue,
   time: TimeContext,
   readList: ReadList,
+  row?: DatabaseRow,
 ): PropertyValue | Promise<PropertyValue> {
   const { property_name: name, property_type: type, property_config: config } = property;
   if (getWritableProperties([property]).length === 0) throw new AutomationError(`"${name}" cannot be edited`);
@@ -46,7 +53,10 @@ export function toConfiguredValue(
   if (kind === 'option') return requireOption(property, value);
   const stored = compileValueReader(property, time)(value);
   if (stored === undefined) throw new AutomationError(`"${value}" is not a value for "${name}"`);
-  return stored;
+  if (kind !== 'date' || !row || typeof stored !== 'string') return stored;
+  // A day without a time leaves the time as it is.
+  const start = isBareDay(value) ? value : stored;
+  return moveDateTo(getPropertyValue(row, property), start, zoneOfConfig(normalizeDateConfig(config), time));
 }
 
 /** A name alone could be taken for the id of a deleted option, so the id is stored. */

@@ -36,6 +36,10 @@ export function getNonTitleProperties(schema: readonly SchemaProperty[]): Schema
   return schema.filter((property) => property.property_type !== 'title');
 }
 
+/** What places the rows of a view on days: the chosen property, else the first date, else a time that every row has. */
+export const findPlacingDate = (schema: readonly SchemaProperty[], chosenId: unknown): SchemaProperty | null =>
+  schema.find(({ property_id }) => property_id === chosenId) ?? firstOfTypes(schema, DATE_TYPES);
+
 /** The property whose type comes first in a list of types; the earlier in the schema among equals. */
 export function firstOfTypes(schema: readonly SchemaProperty[], types: readonly PropertyType[]): SchemaProperty | null {
   for (const type of types) {

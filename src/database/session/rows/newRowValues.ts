@@ -4,7 +4,7 @@ import { type Day, dayKey, today } from '../../engine/layouts/days';
 import { layoutOf } from '../../engine/layouts/layouts';
 import { isRowVisibleToUser } from '../../engine/rows/access';
 import { getDefaultsFromFilter, getFirstStatuses } from '../../engine/rows/rows';
-import { firstOfTypes, getPeopleProperties } from '../../engine/values/propertyLists';
+import { findPlacingDate, getPeopleProperties } from '../../engine/values/propertyLists';
 import { toRichText } from '../../engine/values/text';
 import { compileRawAccessor } from '../../engine/values/values';
 import { currentViewOf, type ViewRecord, type ViewState } from '../stores/viewStore';
@@ -13,8 +13,7 @@ import { currentViewOf, type ViewRecord, type ViewState } from '../stores/viewSt
 function placeOnDay(schema: readonly SchemaProperty[], view: ViewRecord | undefined, day: Day): RowProperties {
   const dateSetting = layoutOf(view)?.dateSetting;
   if (!dateSetting) return {};
-  const chosenId = view?.format[dateSetting];
-  const property = schema.find(({ property_id }) => property_id === chosenId) ?? firstOfTypes(schema, ['date']);
+  const property = findPlacingDate(schema, view?.format[dateSetting]);
   return property?.property_type === 'date' ? { [property.property_id]: { start: dayKey(day) } } : {};
 }
 

@@ -48,7 +48,7 @@ export function CalendarView({ view: { format }, properties }: DatabaseViewProps
             </BarButton>
           </div>
         }
-        detail={!settings.date && 'Add a Date property to place pages on days.'}
+        detail={settings.date?.property_type !== 'date' && 'Add a Date property to place pages on days.'}
       >
         <fieldset className={styles.modes} aria-label="Calendar view mode">
           {CALENDAR_MODES.map((choice) => (

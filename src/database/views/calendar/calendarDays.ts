@@ -5,8 +5,7 @@ import { getColorProperty } from '../../engine/layouts/cards';
 import { compileDayReader, type Day, formatDay, partsOfDay } from '../../engine/layouts/days';
 import { getCardProperties } from '../../engine/layouts/shownProperties';
 import { getCalendarShowWeekends } from '../../engine/layouts/viewFormats';
-import { firstOfTypes } from '../../engine/values/propertyLists';
-import { DATE_TYPES } from '../../engine/values/propertyTypes';
+import { findPlacingDate } from '../../engine/values/propertyLists';
 import { viewTitleProperty } from '../cards/rowText';
 
 export const CALENDAR_MODES = ['month', 'week', 'agenda'] as const;
@@ -14,7 +13,7 @@ export const CALENDAR_MODES = ['month', 'week', 'agenda'] as const;
 export function readCalendarSettings(format: ViewFormat, schema: readonly SchemaProperty[]) {
   return {
     title: viewTitleProperty(schema),
-    date: schema.find(({ property_id }) => property_id === format.date_property) ?? firstOfTypes(schema, DATE_TYPES),
+    date: findPlacingDate(schema, format.date_property),
     color: getColorProperty(schema, format),
     previews: getCardProperties('calendar', schema, format),
     mode: CALENDAR_MODES.find((mode) => mode === format.calendar_view_mode) ?? 'month',

@@ -15,7 +15,7 @@ import {
 } from '../../engine/layouts/days';
 import { type DashboardWidget, getPreviewProperties } from '../../engine/layouts/viewFormats';
 import { computeColumnCalculation } from '../../engine/query/calculations';
-import { getBoardGroupProperties, getDateProperties } from '../../engine/values/propertyLists';
+import { findPlacingDate, getBoardGroupProperties } from '../../engine/values/propertyLists';
 import { toPositiveInteger } from '../../engine/values/values';
 import cards from '../cards/cards.module.css';
 import { RowButton } from '../cards/RowList';
@@ -36,7 +36,7 @@ const byId = (properties: readonly SchemaProperty[], id: unknown) =>
   properties.find(({ property_id }) => property_id === id);
 const dayText = (day: Day | null) => (day === null ? 'No date' : formatDay(day, 'short'));
 
-function earliest(rows: readonly DatabaseRow[], property: SchemaProperty | undefined, limit: number) {
+function earliest(rows: readonly DatabaseRow[], property: SchemaProperty | null, limit: number) {
   const readDay = compileDayTimeReader(property);
   return rows
     .map((row) => ({ row, day: readDay(row) }))
@@ -117,13 +117,13 @@ function Board({ widget, rows, properties }: WidgetProps) {
 }
 
 function Calendar({ widget, rows, properties }: WidgetProps) {
-  const date = byId(properties, widget.date_property) ?? getDateProperties(properties)[0];
+  const date = findPlacingDate(properties, widget.date_property);
   const lines = earliest(rows, date, limitOf(widget, 5)).map(({ row, day }) => ({ row, detail: dayText(day) }));
   return <Lines lines={lines} properties={properties} emptyText="No dated rows" />;
 }
 
 function Timeline({ widget, rows, properties }: WidgetProps) {
-  const start = byId(properties, widget.start_date_property) ?? getDateProperties(properties)[0];
+  const start = findPlacingDate(properties, widget.start_date_property);
   const readSpan = compileSpanReader(start, byId(properties, widget.end_date_property) ?? start);
   const lines = earliest(rows, start, limitOf(widget, 5)).map(({ row, day }) => ({
     row,

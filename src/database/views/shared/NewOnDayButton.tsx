@@ -1,7 +1,7 @@
 import { Plus } from 'lucide-react';
 import type { SchemaProperty } from '../../../shared/databaseTypes';
 import { addsRow } from '../../cells/restingFocus';
-import { type Day, dayKey } from '../../engine/layouts/days';
+import { type Day, dayKey, today } from '../../engine/layouts/days';
 import { useDatabaseSession } from '../../session/session';
 import { BarButton } from './ViewBar';
 
@@ -12,11 +12,12 @@ interface NewOnDayButtonProps {
   className?: string;
 }
 
-/** Adds a row on a day. Created and edited times cannot be set, so such a row gets no value. */
+/** Adds a row on a day. Created and edited times cannot be set, so there it is offered for today alone. */
 export function NewOnDayButton({ day, dateProperty, label, className }: NewOnDayButtonProps) {
   const { actions } = useDatabaseSession();
+  const dateId = dateProperty?.property_type === 'date' ? dateProperty.property_id : undefined;
+  if (!dateId && !(dateProperty && day === today())) return null;
   const add = () => {
-    const dateId = dateProperty?.property_type === 'date' ? dateProperty.property_id : undefined;
     void actions.addDatabaseRow(dateId ? { [dateId]: { start: dayKey(day) } } : {}, { dayOf: dateId });
   };
   return (

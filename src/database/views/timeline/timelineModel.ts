@@ -13,7 +13,7 @@ import {
 } from '../../engine/layouts/timeline';
 import { getTimelineScale, storedIds } from '../../engine/layouts/viewFormats';
 import {
-  firstOfTypes,
+  findPlacingDate,
   getCheckboxProperties,
   getDateProperties,
   getTimelineGroupProperties,
@@ -24,7 +24,7 @@ import { viewTitleProperty } from '../cards/rowText';
 export function readTimelineSettings(format: ViewFormat, schema: readonly SchemaProperty[]) {
   const find = (key: string, among = schema) => among.find(({ property_id }) => property_id === format[key]);
   const dates = getDateProperties(schema);
-  const start = find('start_date_property') ?? firstOfTypes(schema, ['date', 'created_time']);
+  const start = findPlacingDate(schema, format.start_date_property);
   const end = find('end_date_property') ?? start;
   const baselineStart =
     format.show_timeline_baseline === false ? undefined : find('baseline_start_date_property', dates);
