@@ -11,5 +11,8 @@ export const containsText = (text: string | null | undefined, part: string): boo
 /** A value inside the text of an `or` filter, where commas and brackets would otherwise end it. */
 export const quoteValue = (text: string): string => `"${text.replace(/["\\]/g, '\\$&')}"`;
 
+/** An `or` filter for blocks that are called just that, in any letter case. */
+export const titleIs = (text: string): string => `title_text.ilike.${quoteValue(containsPattern(text).slice(1, -1))}`;
+
 /** An `or` filter for blocks whose title holds a text. */
 export const titleContains = (text: string): string => `title_text.ilike.${quoteValue(containsPattern(text))}`;

@@ -79,6 +79,14 @@ test('pages whose values a script has stored in another form are indexed with th
   expect((await find('lapwing')).sort()).toEqual(rows.map(({ id }) => id));
 });
 
+test('the page that is called just that comes first, however many newer ones begin with it or hold it', async () => {
+  const titles = ['Zeppelin', 'A zeppelin', ...Array.from({ length: 120 }, (_, index) => `Zeppelin flight ${index}`)];
+  const ids: string[] = [];
+  for (const title of titles) ids.push((await ada.send<{ id: string }>('POST', '/v1/pages', { title })).id);
+  const found = await find('zeppelin');
+  expect([found[0], found.length, found.includes(ids[1] ?? '')]).toEqual([ids[0], 100, false]);
+});
+
 test('the one page with the text is found behind hundreds that hold all of its letters', async () => {
   const content = '[{"text":"abracadabra"}]';
   const { id } = await ada.send<{ id: string }>('POST', '/v1/pages', { title: 'Spells', content });

@@ -35,7 +35,8 @@ async function findCandidates(sql: Sql, text: string, limit: number): Promise<Ca
   const [found] = await sql.query<{ candidates: Candidate[] | null }>(
     `select json_agg(ranked) as candidates from (
        select id, octet_length(body) as bytes from search.pages where ${tests.join(' and ') || 'true'}
-       order by ${contains('title')} desc, ${contains('property_text')} desc, updated_at desc
+       order by title = $1 desc, starts_with(title, $1) desc, ${contains('title')} desc,
+         ${contains('property_text')} desc, updated_at desc
        limit ${limit}) ranked`,
     [...searchParams(text), ...probes],
   );
@@ -70,7 +71,10 @@ async function readMatches(sql: Sql, ids: string[], text: string, limit: number,
   );
 }
 
-/** Pages, databases and rows that contain the text: in their title first, then in a value, then in their body. */
+/**
+ * Pages, databases and rows that contain the text. Those that are called just that come first, then those whose title begins
+ * with it, has it elsewhere, then those with a value and at last those with a body that does.
+ */
 export async function searchWorkspace(database: Database, caller: Caller, search: string, limit: number) {
   await updateSearchIndex(database, caller.userId);
   const text = normalizeSearchText(search).slice(0, LONGEST_SEARCH);

@@ -8,7 +8,7 @@ import { createWithId } from '../createWithId';
 import { requireUserId } from '../currentUser';
 import { logged as loggedAs } from '../logged';
 import { findOpenPage } from '../pages/openPages';
-import { containsPattern, containsText, titleContains } from '../textSearch';
+import { containsPattern, containsText, titleContains, titleIs } from '../textSearch';
 import { profilePictureAddress } from '../users/profilePicture';
 import type { CommentAuthor } from './CommentService';
 
@@ -68,16 +68,21 @@ const SPARE = 2;
 
 function searchPages(query: string, userId: string, limit: number): Promise<MentionTarget[]> {
   const wanted = query.trim();
-  const search = async () => {
+  const read = async (titles?: string) => {
     let blocks = BackendClient.from<BlockRecord>('live_pages')
       .select('id,properties,type,icon')
       .eq('created_by', userId);
-    if (wanted) blocks = blocks.or(titleContains(wanted));
+    if (titles) blocks = blocks.or(titles);
     const { data, error } = await blocks
       .order('updated_at', { ascending: false })
       .limit(wanted ? limit * SPARE : limit);
     if (error) throw error;
-    return (data ?? [])
+    return data ?? [];
+  };
+  const search = async () => {
+    // The latest ones could leave no room for the page that is called just that.
+    const found = await Promise.all(wanted ? [read(titleIs(wanted)), read(titleContains(wanted))] : [read()]);
+    return [...new Map(found.flat().map((page) => [page.id, page])).values()]
       .map(
         ({ id, properties, type, icon }): MentionTarget => ({
           id,
