@@ -31,8 +31,8 @@ const HIDDEN: CSSProperties = { position: 'fixed', top: 0, left: 0, visibility: 
 
 /**
  * Keeps a floating element beside its anchor while `open`: measured when it opens, when either of them or anything around
- * the anchor changes its size, on every resize and scroll of the page, and when a keyboard covers a part of it, at most once per frame. Put `ref` and `style` on
- * the floating element.
+ * the anchor changes its size, on every resize and scroll of the page, and when a keyboard covers a part of it, at most once
+ * per frame. Put `ref` and `style` on the floating element.
  */
 export function useAnchoredPlacement(open: boolean, anchor: Anchor, options: PlacementOptions = {}) {
   const [floating, setFloating] = useState<HTMLElement | null>(null);
