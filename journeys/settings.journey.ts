@@ -237,7 +237,7 @@ test('an API key is shown once and works until it is revoked; the password is ch
   await page.route('**/api/v1/api-keys/*', (route) => route.fetch().then(() => route.abort()), { times: 1 });
   await press(page, 'Revoke');
   await page.getByRole('alertdialog').getByRole('button', { name: 'Revoke' }).click();
-  await expect(page.getByText('There is no connection to the server. Keep this window open')).toBeVisible();
+  await expect(page.getByText('Waiting for a connection to the server')).toBeVisible();
   await expect(page.getByText('API key revoked.')).toBeVisible();
   await expect(page.getByLabel('Name for Backup')).toBeDisabled();
   expect((await createPage()).status).toBe(401);

@@ -1,5 +1,5 @@
 import { BackendClient } from '../core/backend/BackendClient';
-import { untilAnswered } from '../data/autosave/reconnect';
+import { makeOnce } from '../data/autosave/reconnect';
 import {
   ADMIN_OPERATIONS,
   type AdminReport,
@@ -77,7 +77,7 @@ export function listUsers(): Promise<AdminUserEntry[]> {
 
 export function updateRole(targetUserId: string, newRole: 'admin' | 'user'): Promise<unknown> {
   return explained({ fallback: 'Failed to change the role', log: 'Role update error:' }, () =>
-    untilAnswered(() => adminCall(ADMIN_OPERATIONS, { action: 'update-role', targetUserId, newRole })),
+    makeOnce(() => adminCall(ADMIN_OPERATIONS, { action: 'update-role', targetUserId, newRole })),
   );
 }
 

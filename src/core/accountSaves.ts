@@ -18,6 +18,16 @@ function findWaiting(): void {
   if (String([...writers]) !== String(waitingWriters.getState())) waitingWriters.setState([...writers], true);
 }
 
+/** How many changes wait for the server to be reached again. */
+export const waitingChanges = createStore<number>(() => 0);
+
+/** Counts one of them until the returned function is called. */
+export function noteWait(): () => void {
+  const add = (count: number) => waitingChanges.setState(waitingChanges.getState() + count, true);
+  add(1);
+  return () => add(-1);
+}
+
 let visit = 0;
 onSignedInChange(() => {
   visit += 1;

@@ -16,15 +16,3 @@ export const lastFailureAt = (): number | undefined => [...failedRequests].at(-1
 export function repeatFailedRequests(): void {
   for (const repeat of new Set([...failedRequests].map((failed) => failed.repeat))) void repeat();
 }
-
-const delayListeners = new Set<(answer: Promise<unknown>) => void>();
-
-/** Tells of each change that waits for a connection, with the answer that ends it. */
-export function onChangeDelayed(listener: (answer: Promise<unknown>) => void): () => void {
-  delayListeners.add(listener);
-  return () => delayListeners.delete(listener);
-}
-
-export function reportChangeDelay(answer: Promise<unknown>): void {
-  for (const listener of delayListeners) listener(answer);
-}

@@ -1,7 +1,7 @@
 import { ApiError, type ApiRequestOptions, apiRequest } from '../../core/backend/apiRequest';
-import { isUnreachable, untilAnswered } from '../../data/autosave/reconnect';
-import { createWithId, describeFile } from '../../data/createWithId';
+import { isUnreachable, makeOnce } from '../../data/autosave/reconnect';
 import { logged } from '../../data/logged';
+import { generateUuid } from '../../shared/ids';
 import { asRecord } from '../../shared/json';
 import { type ImportJob, normalizeImportJob } from './importJob';
 
@@ -38,19 +38,18 @@ export const ImportService = {
   ): Promise<ImportJob> {
     if (!file || !userId) throw new Error('File and user ID are required.');
     assertImportFileType(file);
-    const job = await createWithId('import', { userId, file: describeFile(file) }, (requestId) => {
-      const body = new FormData();
-      body.append('request_id', requestId);
-      body.append('userId', userId);
-      // The times in an export are those of the person who made it, and name no zone.
-      body.append('timeZone', Intl.DateTimeFormat().resolvedOptions().timeZone);
-      body.append('file', file, file.name);
-      const options = { method: 'POST', body, onUploadProgress } as const;
-      const send = () => request('/v1/import', options, 'File upload failed', 'Error uploading file for import:');
-      return send().catch((error: unknown) => {
-        if (!isUnreachable(error)) throw error;
-        return untilAnswered(async () => (await findImport(requestId, file)) ?? send());
-      });
+    const requestId = generateUuid();
+    const body = new FormData();
+    body.append('request_id', requestId);
+    body.append('userId', userId);
+    // The times in an export are those of the person who made it, and name no zone.
+    body.append('timeZone', Intl.DateTimeFormat().resolvedOptions().timeZone);
+    body.append('file', file, file.name);
+    const options = { method: 'POST', body, onUploadProgress } as const;
+    const send = () => request('/v1/import', options, 'File upload failed', 'Error uploading file for import:');
+    const job = await send().catch((error: unknown) => {
+      if (!isUnreachable(error)) throw error;
+      return makeOnce(async () => (await findImport(requestId, file)) ?? send());
     });
     return normalizeImportJob(job);
   },

@@ -10,7 +10,6 @@ import {
   useRef,
   useState,
 } from 'react';
-import { onChangeDelayed } from '../../kit/failedRequests';
 import { onLoadDelayed } from '../../kit/lazyComponent';
 import { registerAccountCache } from '../accountCaches';
 import { Notices } from './Notices';
@@ -54,8 +53,6 @@ export interface Notifications {
 const NotificationContext = createContext<Notifications | null>(null);
 
 const LOAD_DELAYED = 'There is no connection to the server. This opens as soon as there is one.';
-const CHANGE_DELAYED =
-  'There is no connection to the server. Keep this window open, and your change is made as soon as there is one.';
 const DEFAULT_DURATION = 5000;
 
 /** A notice that leads somewhere or follows some work is about one account's things. A plain text may explain a sign-out. */
@@ -95,10 +92,6 @@ export function NotificationProvider({ children }: { children: ReactNode }) {
     [hideNotification],
   );
 
-  useEffect(
-    () => onChangeDelayed((until) => value.showNotification({ type: 'warning', message: CHANGE_DELAYED, until })),
-    [value],
-  );
   useEffect(() => onLoadDelayed(() => value.showNotification({ type: 'warning', message: LOAD_DELAYED })), [value]);
   useEffect(() => registerAccountCache(() => setNotices((shown) => shown.filter(outlivesAccount))), []);
 

@@ -3,7 +3,7 @@ import type { HTMLAttributes } from 'react';
 import { useStore } from 'zustand';
 import { cx } from '../../kit/cx';
 import { emailOf } from '../accountCaches';
-import { waitingWriters } from '../accountSaves';
+import { waitingChanges, waitingWriters } from '../accountSaves';
 import styles from './UnsavedNotice.module.css';
 
 interface UnsavedNoticeProps extends HTMLAttributes<HTMLDivElement> {
@@ -19,14 +19,18 @@ export const UnsavedNotice = ({ isGone, children, ...rest }: UnsavedNoticeProps)
   </div>
 );
 
-/** Says whose changes wait in this window for their account. */
+/** Says what waits in this window for its account, or for a connection. */
 export function WaitingChanges() {
   const [writer] = useStore(waitingWriters);
-  return writer ? (
+  const isWaiting = useStore(waitingChanges) > 0;
+  if (!writer && !isWaiting) return null;
+  return (
     <UnsavedNotice>
       <span>
-        The last changes of {emailOf(writer)} may not be saved yet. Keep this window open until that account is back.
+        {writer
+          ? `The last changes of ${emailOf(writer)} may not be saved yet. Keep this window open until that account is back.`
+          : 'Waiting for a connection to the server. Keep this window open: your last change is saved as soon as there is one.'}
       </span>
     </UnsavedNotice>
-  ) : null;
+  );
 }

@@ -1,7 +1,8 @@
 import { writerHere } from '../../core/accountCaches';
-import { saveAs } from '../../core/accountSaves';
-import { reportChangeDelay } from '../../kit/failedRequests';
+import { noteWait, saveAs } from '../../core/accountSaves';
+import type { NamedChange } from '../../core/backend/changeNames';
 import { errorMessage, NETWORK_ERROR } from '../../shared/errorText';
+import { generateUuid } from '../../shared/ids';
 import { asRecord } from '../../shared/json';
 import { withUnloadGuard } from './leaveGuard';
 
@@ -58,10 +59,14 @@ export async function saveWhenReachable<Result>(
 }
 
 /**
- * Makes a change that somebody waits for. Without an answer nobody knows whether it is made: it is sent again until there
- * is one, so that no outcome is told that is not known. Meanwhile the user reads that it waits.
+ * Makes a change once, and tells its outcome when that is known: without an answer, the request goes out again under the
+ * same name, which may also be the id of what it makes. A banner says meanwhile that it waits.
  */
-export function untilAnswered<Result>(change: () => Promise<Result>): Promise<Result> {
-  const answer: Promise<Result> = saveWhenReachable(change, () => reportChangeDelay(answer));
-  return answer;
+export async function makeOnce<Result>(send: (change: NamedChange) => Promise<Result>): Promise<Result> {
+  const change = { name: generateUuid() };
+  let endWait = () => {};
+  const onWait = () => {
+    endWait = noteWait();
+  };
+  return saveWhenReachable(() => send(change), onWait).finally(() => endWait());
 }

@@ -1,5 +1,6 @@
 import { ApiError, type ApiFetchOptions, apiFetch, apiRequest } from '../../core/backend/apiRequest';
 import { BackendClient } from '../../core/backend/BackendClient';
+import type { NamedChange } from '../../core/backend/changeNames';
 import { generateUuid } from '../../shared/ids';
 import { asRecord } from '../../shared/json';
 import { logger } from '../../shared/logger';
@@ -200,12 +201,14 @@ export function moveBlock(
   parentId?: string | null,
   teamspaceId?: string | null,
   position?: number | null,
+  change?: NamedChange,
 ): Promise<PageRecord> {
-  return updatePage(pageId, {
+  const place = {
     parent_id: !parentId || parentId === 'root' ? null : parentId,
     teamspace_id: !teamspaceId || teamspaceId === 'none' ? null : teamspaceId,
     ...(typeof position === 'number' && { position }),
-  });
+  };
+  return updatePage(pageId, place, { change });
 }
 
 export interface AvailableDatabase {

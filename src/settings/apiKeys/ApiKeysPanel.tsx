@@ -2,7 +2,6 @@ import { useQuery, useQueryClient } from '@tanstack/react-query';
 import { KeyRound } from 'lucide-react';
 import { type FormEvent, useEffect, useId, useState } from 'react';
 import { READ_ONCE } from '../../core/backend/queryOptions';
-import { untilAnswered } from '../../data/autosave/reconnect';
 import { textsOf, useUnsavedForm } from '../../data/autosave/useUnsavedForm';
 import { ConfirmDialog } from '../../kit/ConfirmDialog';
 import { Input } from '../../kit/Input';
@@ -68,10 +67,10 @@ export function ApiKeysPanel() {
   const [keyToRevoke, setKeyToRevoke] = useState<ApiKeyRecord | null>(null);
   const outcome = useOutcome();
 
-  const change = async (request: () => Promise<ApiKeysReply>, done: string): Promise<ApiKeysReply | null> => {
+  const change = async (request: Promise<ApiKeysReply>, done: string): Promise<ApiKeysReply | null> => {
     outcome.clear();
     try {
-      const reply = await untilAnswered(request);
+      const reply = await request;
       // A list that was asked for earlier must not replace this one.
       await queries.cancelQueries({ queryKey });
       queries.setQueryData(queryKey, reply.apiKeys);
@@ -87,7 +86,7 @@ export function ApiKeysPanel() {
     event.preventDefault();
     setCreating(true);
     const reply = await change(
-      () => createApiKey(names.next ?? ''),
+      createApiKey(names.next ?? ''),
       'API key created. Copy it now; it will not be shown again.',
     );
     setCreating(false);
@@ -98,7 +97,7 @@ export function ApiKeysPanel() {
 
   const rename = async ({ id }: ApiKeyRecord) => {
     const name = names[id];
-    if (name === undefined || !(await change(() => renameApiKey(id, name), 'API key name updated.'))) return;
+    if (name === undefined || !(await change(renameApiKey(id, name), 'API key name updated.'))) return;
     setNames(({ [id]: typed, ...others }) => (typed && typed !== name ? { ...others, [id]: typed } : others));
   };
 
@@ -107,7 +106,7 @@ export function ApiKeysPanel() {
     const { id } = keyToRevoke;
     setKeyToRevoke(null);
     // Its name can no longer be saved, so what was typed there is no unsaved change.
-    if (await change(() => revokeApiKey(id), 'API key revoked.')) setNames(({ [id]: _typed, ...others }) => others);
+    if (await change(revokeApiKey(id), 'API key revoked.')) setNames(({ [id]: _typed, ...others }) => others);
   };
 
   const refresh = () => {

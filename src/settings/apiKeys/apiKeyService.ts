@@ -1,5 +1,5 @@
 import { type ApiRequestOptions, apiRequest } from '../../core/backend/apiRequest';
-import { createWithId } from '../../data/createWithId';
+import { makeOnce } from '../../data/autosave/reconnect';
 import type { ApiKeyRecord } from '../../shared/apiKeys';
 
 export interface ApiKeysReply {
@@ -20,12 +20,14 @@ async function apiKeyRequest(id: string | null, options: ApiRequestOptions): Pro
 export const listApiKeys = () => apiKeyRequest(null, { fallbackMessage: 'Failed to load API keys' });
 
 export const createApiKey = (name: string) =>
-  createWithId('API key', { name }, (request_id) =>
+  makeOnce(({ name: request_id }) =>
     apiKeyRequest(null, { method: 'POST', body: { name, request_id }, fallbackMessage: 'Failed to create API key' }),
   );
 
 export const renameApiKey = (id: string, name: string) =>
-  apiKeyRequest(id, { method: 'PATCH', body: { name }, fallbackMessage: 'Failed to rename API key' });
+  makeOnce((change) =>
+    apiKeyRequest(id, { method: 'PATCH', body: { name }, change, fallbackMessage: 'Failed to rename API key' }),
+  );
 
 export const revokeApiKey = (id: string) =>
-  apiKeyRequest(id, { method: 'DELETE', fallbackMessage: 'Failed to revoke API key' });
+  makeOnce((change) => apiKeyRequest(id, { method: 'DELETE', change, fallbackMessage: 'Failed to revoke API key' }));

@@ -9,7 +9,7 @@ import { changePage, duplicatePage, notify, openPage } from '../pages';
 
 export async function changePageProperties({ id }: PageRecord, properties: JsonRecord): Promise<void> {
   try {
-    await changePage(id, { properties }, () => PageService.updatePage(id, { properties }));
+    await changePage(id, { properties }, (change) => PageService.updatePage(id, { properties }, { change }));
   } catch (error) {
     logger.error('Error changing a page:', error);
     notify(errorText(error, 'Page action failed.'));

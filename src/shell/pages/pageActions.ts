@@ -1,9 +1,10 @@
 import { writerHere } from '../../core/accountCaches';
 import { saveAs } from '../../core/accountSaves';
 import { currentPath, watchWaiting } from '../../core/app/historyNavigation';
+import type { NamedChange } from '../../core/backend/changeNames';
 import { navigateInApp } from '../../core/links/openLink';
 import { onLeave, withUnloadGuard } from '../../data/autosave/leaveGuard';
-import { saveWhenReachable, untilAnswered } from '../../data/autosave/reconnect';
+import { makeOnce, saveWhenReachable } from '../../data/autosave/reconnect';
 import { recordCopiedMentions } from '../../data/comments/copiedMentions';
 import { createWithId } from '../../data/createWithId';
 import { expectNewPage, findDocument, onOpenPageChange } from '../../data/pages/openPages';
@@ -108,9 +109,13 @@ export const connectOpenPages = (): (() => void) =>
  * Shows a change of a page wherever it stands, for as long as it is being saved. Then the server's page shows, or the old
  * values when that fails. Changes of one page are sent in their order, so that the last one wins.
  */
-export async function changePage(pageId: string, patch: PagePatch, save: () => Promise<PageRecord>): Promise<void> {
+export async function changePage(
+  pageId: string,
+  patch: PagePatch,
+  save: (change: NamedChange) => Promise<PageRecord>,
+): Promise<void> {
   const writer = writerHere();
-  const send = () => saveAs(writer, () => untilAnswered(save));
+  const send = () => saveAs(writer, () => makeOnce(save));
   const saving = withUnloadGuard(() => runSerially(`page ${pageId}`, send));
   const page = findPage(pageId) ?? findDocument(pageId)?.page;
   if (!page) return void (await saving);
@@ -289,7 +294,7 @@ export async function handleToggleFavorite(pageOrId?: string | { id?: unknown } 
   const page = findPage(typeof given === 'string' ? given : pageStore.getState().selectedPage?.id);
   if (!page) return;
   const mark = { is_favorite: !isPageFavorite(page) };
-  const save = () => PageService.updatePage(page.id, { properties: mark });
+  const save = (change: NamedChange) => PageService.updatePage(page.id, { properties: mark }, { change });
   try {
     await changePage(page.id, { ...mark, metadata: mark, properties: mark }, save);
   } catch (error) {
@@ -322,7 +327,7 @@ async function savePlace(
   const { pages } = pageStore.getState();
   const followers = page.teamspace_id === teamspaceId ? new Set<string>() : collectDescendantIds(pages, page.id);
   postponeRefreshes(MOVE_PAUSE_MS);
-  const move = () => PageService.moveBlock(page.id, parentId, teamspaceId, position);
+  const move = (change: NamedChange) => PageService.moveBlock(page.id, parentId, teamspaceId, position, change);
   const saving = changePage(page.id, toPatch(place), move);
   arrangePage(page.id, followers);
   try {
@@ -345,7 +350,7 @@ async function orderFavorites(page: PageRecord, { overPageId, dropPosition }: Pa
   try {
     const saves = [{ id: page.id, position }, ...shifted].map((moved) => {
       const metadata = { favorite_position: moved.position };
-      return changePage(moved.id, { metadata }, () => PageService.updatePage(moved.id, { metadata }));
+      return changePage(moved.id, { metadata }, (change) => PageService.updatePage(moved.id, { metadata }, { change }));
     });
     await Promise.all(saves);
   } catch (error) {

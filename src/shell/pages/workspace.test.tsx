@@ -356,8 +356,22 @@ describe('what is done here', () => {
     await handleMovePage({ ...drop, pageId: 'below', dropPosition: 'below' });
     expect(buildPageTree(pageStore.getState().pages, 'favorites').roots).toEqual(['team', 'row', 'below']);
     expect(findPage('team')).toMatchObject({ teamspace_id: 't1', position: 5 });
-    expect(update).toHaveBeenCalledWith('team', { metadata: { favorite_position: 14.5 } });
+    expect(update).toHaveBeenCalledWith('team', { metadata: { favorite_position: 14.5 } }, expect.anything());
     expect(move).not.toHaveBeenCalled();
+  });
+
+  it('stays while its answer is lost, and is sent again as the same change', async () => {
+    await load([samplePage('a')]);
+    const update = vi.spyOn(PageService, 'updatePage').mockRejectedValueOnce(new TypeError('Failed to fetch'));
+    update.mockResolvedValue(samplePage('a', { properties: { is_favorite: true } }));
+    const toggled = handleToggleFavorite('a');
+    await vi.advanceTimersByTimeAsync(100);
+    expect(isPageFavorite(findPage('a') ?? samplePage('a'))).toBe(true);
+    await vi.advanceTimersByTimeAsync(5000);
+    await toggled;
+    const [first, second] = update.mock.calls.map(([, , options]) => options?.change?.name);
+    expect([second, messages]).toEqual([first, []]);
+    expect(first).toBeTruthy();
   });
 
   it('is taken back and reported when it cannot be saved', async () => {
