@@ -1,4 +1,5 @@
 import { type FormEvent, useState } from 'react';
+import { differences } from '../../../data/autosave/useUnsavedForm';
 import { Button, cx, Dialog, DialogContent } from '../../../kit';
 import type { PlaceValue } from '../../../shared/databaseTypes';
 import { logger } from '../../../shared/logger';
@@ -20,6 +21,7 @@ const NOT_SAVED =
 /** A place as text, and the dialog that edits it. */
 export function PlaceCellEditor({ value, config, label = 'Place', onSave }: PlaceCellEditorProps) {
   const [draft, setDraft] = useState<unknown>(null);
+  const [opened, setOpened] = useState<PlaceValue>();
   const [isSaving, setSaving] = useState(false);
   const [error, setError] = useState('');
   const text = formatPlaceValue(value);
@@ -34,7 +36,9 @@ export function PlaceCellEditor({ value, config, label = 'Place', onSave }: Plac
     setSaving(true);
     setError('');
     try {
-      if (!(await onSave(normalizePlaceValue(draft)))) throw new Error('Place save was not confirmed');
+      // Another window may have changed the other fields meanwhile.
+      const edits = differences(normalizePlaceValue(draft), opened ?? {});
+      if (!(await onSave({ ...normalizePlaceValue(value), ...edits }))) throw new Error('Place save was not confirmed');
       setDraft(null);
     } catch (failure) {
       logger.warn('A place could not be saved:', failure);
@@ -58,6 +62,7 @@ export function PlaceCellEditor({ value, config, label = 'Place', onSave }: Plac
         onClick={(event) => {
           event.stopPropagation();
           setError('');
+          setOpened(normalizePlaceValue(value));
           setDraft(normalizePlaceValue(value));
         }}
       >

@@ -33,6 +33,16 @@ it('keeps the dialog and every entry until the place is stored', async () => {
   expect(onSave).toHaveBeenLastCalledWith(place);
 });
 
+it('leaves what another window has changed meanwhile', async () => {
+  const onSave = vi.fn(async () => true);
+  const { rerender } = render(<PlaceCellEditor value={{ type: 'place', name: 'Bakery' }} onSave={onSave} />);
+  await open();
+  await userEvent.type(screen.getByLabelText('Place name'), ' Rossi');
+  rerender(<PlaceCellEditor value={{ type: 'place', name: 'Bakery', address: 'Main Street 2' }} onSave={onSave} />);
+  await saveIt();
+  expect(onSave).toHaveBeenCalledWith(expect.objectContaining({ name: 'Bakery Rossi', address: 'Main Street 2' }));
+});
+
 it('leaves coordinates alone that the property does not show', async () => {
   const onSave = vi.fn(async () => true);
   const stored = { type: 'place', name: 'Old', latitude: 1, longitude: 2 };
