@@ -329,7 +329,7 @@ test('a shared database is restricted by people, and an automation edits a row',
     await page.goBack();
     await openMenu(page);
     await choose(page, 'Database access', 'Restricted by People property');
-    await page.getByText('People property access').click();
+    await expect(page.getByRole('checkbox', { name: 'People property access' })).toBeChecked();
     await expect(shownRows(page)).toHaveText([/Budget/]);
 
     await button(page, 'Automations').click();

@@ -243,6 +243,11 @@ it('gives each user only rows that user may see', async () => {
 
   await anna.send('PUT', `/v1/pages/${database}`, { metadata: { database_access: { access_level: 'restricted' } } });
   expect(titles(await ask({}))).toEqual([]);
+  await anna.send('PUT', `/v1/pages/${database}`, {
+    metadata: { database_access: { person_property_access_enabled: true, person_property_id: 'people' } },
+  });
+  await addRow({ title: 'Of nobody yet' });
+  expect(titles(await ask({}))).toEqual(['Of nobody yet']);
 
   const own = (await anna.send<{ id: string }>('POST', '/v1/pages', { type: 'database' })).id;
   expect((await ben.api('/v1/database-query', { method: 'POST', body: { databaseId: own } })).status).toBe(404);

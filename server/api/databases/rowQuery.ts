@@ -97,7 +97,7 @@ export function queriedFields(query: RowQuery, { schema, access }: QueriedDataba
   const config = normalizeDatabaseAccessConfig(access, schema);
   const stored = read.filter(({ property_type }) => !SYSTEM_PROPERTY_TYPES.has(property_type));
   const person = config.person_property_access_enabled ? config.person_property_id : null;
-  const needsHistory = stored.length < read.length || config.access_level === 'private';
+  const needsHistory = stored.length < read.length || config.access_level === 'private' || person !== null;
   return {
     propertyIds: [...stored.map(({ property_id }) => property_id), ...(person ? [person] : [])],
     otherKeys: keysOfOthers(stored, schema).filter((key) => key.toLowerCase() !== person?.toLowerCase()),

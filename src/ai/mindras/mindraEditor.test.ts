@@ -8,6 +8,7 @@ vi.mock('./mindraService', () => ({
     deleteMindra: vi.fn(async () => {}),
     updateMindra: vi.fn(),
     createMindra: vi.fn(),
+    generateMindraDraft: vi.fn(),
   },
 }));
 
@@ -88,4 +89,17 @@ it('sends what was changed, and shows what another window has stored in the othe
     scopes: { app: false, outlook: false },
   });
   expect(state.edits).toEqual({ letters: { description: 'For clients abroad' } });
+});
+
+it('fills in what the AI has drafted, except where somebody has typed meanwhile', async () => {
+  const editor = createMindraEditor();
+  editor.edit({ description: 'For letters' });
+  editor.store.setState({ draftPrompt: 'A helper for letters' });
+  vi.mocked(mindraService.generateMindraDraft).mockImplementation(async () => {
+    editor.edit({ name: 'Pen' });
+    return { ...mindra('Letter writer'), description: 'Writes letters' };
+  });
+  await editor.draft();
+  const written = { name: 'Pen', description: 'Writes letters', instructions: 'Be brief' };
+  expect(formOf(editor.store.getState())).toMatchObject(written);
 });

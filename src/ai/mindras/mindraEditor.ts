@@ -45,6 +45,9 @@ const storedOf = ({ items }: Pick<MindraEditorState, 'items'>, id: string): Mind
 export const formOf = (state: Pick<MindraEditorState, 'items' | 'openId' | 'edits'>, id = state.openId): MindraItem =>
   withEdits(storedOf(state, id), state.edits[id]);
 
+/** What the AI writes. */
+const draftedTexts = ({ name, description, instructions }: MindraItem) => ({ name, description, instructions });
+
 type EditsById = MindraEditorState['edits'];
 
 const withEditsOf = (id: string, edits: MindraEdits, { [id]: _, ...others }: EditsById): EditsById =>
@@ -179,11 +182,13 @@ export function createMindraEditor() {
       const prompt = getState().draftPrompt.trim();
       if (!prompt) return fail('Describe the Mindra you want AI to draft.');
       await run('drafting', 'Could not generate Mindra draft.', async (isStillOpen) => {
-        const { name, description, instructions } = formOf(getState());
-        const draft = await mindraService.generateMindraDraft({ prompt, context: { name, description, instructions } });
+        const context = draftedTexts(formOf(getState()));
+        const draft = await mindraService.generateMindraDraft({ prompt, context });
         if (!isStillOpen()) return null;
-        edit({ name: draft.name, description: draft.description, instructions: draft.instructions });
-        return 'AI draft ready. Review and save when it looks right.';
+        const typed = differences(draftedTexts(formOf(getState())), context);
+        edit({ ...draftedTexts(draft), ...typed });
+        const kept = Object.keys(typed).length > 0 ? ' What you have typed meanwhile was kept.' : '';
+        return `AI draft ready.${kept} Review and save when it looks right.`;
       });
     },
 

@@ -1,7 +1,7 @@
 import { useStore } from 'zustand';
 import type { NativeOption } from '../../../kit';
-import type { DatabaseAccessLevel } from '../../../shared/databaseTypes';
-import { getPeopleProperties } from '../../engine/rows/access';
+import type { DatabaseAccessConfig, DatabaseAccessLevel } from '../../../shared/databaseTypes';
+import { completeAccessChange, getPeopleProperties } from '../../engine/rows/access';
 import { propertyOptions } from '../../filters';
 import { useDatabaseSession } from '../../session/session';
 import { CheckField, SelectField } from '../forms/fields';
@@ -18,14 +18,17 @@ const LEVELS: NativeOption<DatabaseAccessLevel>[] = [
 export function AccessSection() {
   const { display, schema, actions } = useDatabaseSession();
   const access = useStore(display, (state) => state.access);
-  const people = propertyOptions(getPeopleProperties(useStore(schema, (state) => state.properties)));
-  const update = actions.updateDatabaseAccess;
+  const properties = useStore(schema, (state) => state.properties);
+  const people = propertyOptions(getPeopleProperties(properties));
+  const levels = LEVELS.map((level) => ({ ...level, disabled: level.value === 'restricted' && people.length === 0 }));
+  const update = (change: Partial<DatabaseAccessConfig>) =>
+    actions.updateDatabaseAccess(completeAccessChange(change, access, properties));
   return (
     <MenuSection title="Sharing and access">
       <div className={styles.fields}>
         <SelectField
           label="Database access"
-          options={LEVELS}
+          options={levels}
           value={access.access_level}
           onValueChange={(access_level) => update({ access_level })}
         />
@@ -44,13 +47,7 @@ export function AccessSection() {
             label="People property access"
             checked={access.person_property_access_enabled}
             disabled={people.length === 0}
-            onChange={(isEnabled) =>
-              update({
-                person_property_access_enabled: isEnabled,
-                person_property_id:
-                  (people.find(({ value }) => value === access.person_property_id) ?? people[0])?.value ?? null,
-              })
-            }
+            onChange={(isEnabled) => update({ person_property_access_enabled: isEnabled })}
           />
         </div>
         <SelectField

@@ -37,6 +37,25 @@ export function normalizeDatabaseAccessConfig(
   };
 }
 
+/**
+ * A change of the settings with what it takes along: whoever restricts rows by a People property means one, and without any,
+ * nobody would see a row.
+ */
+export function completeAccessChange(
+  change: Partial<DatabaseAccessConfig>,
+  { access_level, person_property_id }: DatabaseAccessConfig,
+  schema: readonly SchemaProperty[],
+): Partial<DatabaseAccessConfig> {
+  const people = getPeopleProperties(schema).map(({ property_id }) => property_id);
+  const needsProperty = change.access_level === 'restricted' || change.person_property_access_enabled === true;
+  if (needsProperty) {
+    const id = people.find((one) => one === person_property_id) ?? people[0] ?? null;
+    return { ...change, person_property_access_enabled: id !== null, person_property_id: id };
+  }
+  const isLifted = change.person_property_access_enabled === false || change.person_property_id === null;
+  return isLifted && access_level === 'restricted' ? { ...change, access_level: 'workspace' } : change;
+}
+
 /** Whether a loaded row may be shown. What may be loaded at all is decided where the rows are stored. */
 export function isRowVisibleToUser({
   row,
@@ -52,7 +71,9 @@ export function isRowVisibleToUser({
   if (access.access_level === 'private') return Boolean(userId) && (!row.created_by || row.created_by === userId);
   if (!access.person_property_access_enabled) return access.access_level === 'workspace';
   const people = getRawPropertyValue(row, propertyStub(access.person_property_id ?? ''));
-  return Boolean(userId) && Array.isArray(people) && people.some((person) => personKey(person) === userId);
+  const named = Array.isArray(people) ? people.map(personKey) : [];
+  // One that names nobody would be lost to all.
+  return Boolean(userId) && (named.length > 0 ? named.includes(String(userId)) : row.created_by === userId);
 }
 
 function personKey(person: unknown): string {

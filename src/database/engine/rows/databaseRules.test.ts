@@ -1,4 +1,5 @@
 import { afterEach, describe, expect, it, vi } from 'vitest';
+import type { DatabaseAccessConfig } from '../../../shared/databaseTypes';
 import { getCellColorRuleStyle, getRowColorRuleStyle, normalizeColorRules } from '../layouts/colorRules';
 import { property, row } from '../testing';
 import {
@@ -6,7 +7,7 @@ import {
   buildSubItemRelationConfigs,
   normalizeRelationConfig,
 } from '../values/relations';
-import { isRowVisibleToUser, normalizeDatabaseAccessConfig } from './access';
+import { completeAccessChange, isRowVisibleToUser, normalizeDatabaseAccessConfig } from './access';
 
 afterEach(() => vi.useRealTimers());
 
@@ -96,19 +97,32 @@ describe('access to rows', () => {
   const mine = { ...row('1', { team: [{ id: 'me' }] }), created_by: 'me' };
   const theirs = { ...row('2', { team: [{ email: 'x@y.z' }, 'you'] }), created_by: 'you' };
   const nobodys = row('3');
+  const unassigned = { ...row('4', { team: [] }), created_by: 'me' };
   const byTeam = { person_property_access_enabled: true, person_property_id: 'team' };
 
   it.each<[object, string | null, string[]]>([
-    [{ access_level: 'public' }, null, ['1', '2', '3']],
-    [{ access_level: 'private' }, 'me', ['1', '3']],
+    [{ access_level: 'public' }, null, ['1', '2', '3', '4']],
+    [{ access_level: 'private' }, 'me', ['1', '3', '4']],
     [{ access_level: 'private' }, null, []],
     [{ access_level: 'restricted' }, 'me', []],
-    [{ access_level: 'restricted', ...byTeam }, 'me', ['1']],
+    [{ access_level: 'restricted', ...byTeam }, 'me', ['1', '4']],
     [{ ...byTeam }, 'you', ['2']],
-    [{ access_level: 'made up' }, null, ['1', '2', '3']],
+    [{ access_level: 'made up' }, null, ['1', '2', '3', '4']],
   ])('%j for %s', (config, userId, visible) => {
-    const rows = [mine, theirs, nobodys].filter((one) => isRowVisibleToUser({ row: one, userId, config }));
+    const rows = [mine, theirs, nobodys, unassigned].filter((one) => isRowVisibleToUser({ row: one, userId, config }));
     expect(rows.map(({ id }) => id)).toEqual(visible);
+  });
+
+  it.each<[Partial<DatabaseAccessConfig>, string, object]>([
+    [{ access_level: 'restricted' }, 'workspace', { person_property_access_enabled: true, person_property_id: 'team' }],
+    [{ person_property_access_enabled: true }, 'workspace', { person_property_id: 'team' }],
+    [{ person_property_access_enabled: false }, 'restricted', { access_level: 'workspace' }],
+    [{ person_property_id: null }, 'restricted', { access_level: 'workspace' }],
+    [{ can_export: false }, 'restricted', {}],
+  ])('%j on the level "%s" takes along %j', (change, access_level, added) => {
+    const access = normalizeDatabaseAccessConfig({ access_level, person_property_id: 'deleted' });
+    const schema = [property('title', 'title'), property('team', 'people')];
+    expect(completeAccessChange(change, access, schema)).toEqual({ ...change, ...added });
   });
 
   it('drops a person property that the schema does not have', () => {
