@@ -1,6 +1,6 @@
 import type { Page } from '@playwright/test';
 import type { PageRecord } from '../src/shared/records';
-import { addAccount, chooseAccount, expect, PASSWORD, type Person, test } from './fixtures';
+import { addAccount, chooseAccount, expect, PASSWORD, type Person, switchAccount, test } from './fixtures';
 import { cellOf, createTable, storedRows } from './testData';
 
 const create = (person: Person, title: string) =>
@@ -87,7 +87,7 @@ test('a page that is open in another window does not take the account back', asy
   const second = await server.signUp('second');
   await create(second, "The second one's notes");
   await addAccount(page, second);
-  await chooseAccount(page, person.email);
+  await switchAccount(page, person);
   const { id } = await create(person, "The first one's plans");
   const other = await context.newPage();
   await other.goto(`/files/editor/${id}`);
@@ -123,8 +123,7 @@ test('a page that is still being created stays with the account that asked for i
 }) => {
   const second = await server.signUp('second');
   await addAccount(page, second);
-  await chooseAccount(page, person.email);
-  await expect(page.getByRole('heading', { name: 'Welcome back' })).toContainText(person.email.split('@')[0] ?? '');
+  await switchAccount(page, person);
   let answer = () => {};
   const isAnswered = new Promise<void>((resolve) => {
     answer = resolve;

@@ -1,6 +1,6 @@
 import type { Page } from '@playwright/test';
 import { findHeadlessChromium } from '../scripts/prepare.mjs';
-import { addAccount, chooseAccount, expect, type Person, signInWithForm, test } from './fixtures';
+import { addAccount, chooseAccount, expect, type Person, signInWithForm, switchAccount, test } from './fixtures';
 
 test.use({
   // Tracing films the page, which slows a running recorder down too much.
@@ -161,7 +161,7 @@ test('a recording and a begun task stay with their account when another window c
 }) => {
   const second = await server.signUp('second');
   await addAccount(page, second);
-  await chooseAccount(page, person.email);
+  await switchAccount(page, person);
   await button(page, 'Quick Task').click();
   await page.getByLabel('Task description').fill('Feed the cat');
   await page.keyboard.press('Escape');

@@ -119,11 +119,10 @@ test('rows are related, rolled up and calculated with, and looking at them write
   await cellOf(page, order, parts).getByTitle('Add relation').click();
   await choose(page, 'Sort pages', 'Title A-Z');
   await expect(cellOf(page, order, parts)).toContainText('Row 1Row 3');
+  const unlinked = page.getByRole('dialog').getByRole('button', { name: /^Row 2/ });
+  await expect(unlinked).toBeVisible();
   await page.context().setOffline(true);
-  await page
-    .getByRole('dialog')
-    .getByRole('button', { name: /^Row 2/ })
-    .click();
+  await unlinked.click();
   await expect(page.getByRole('dialog').getByRole('alert')).toContainText(/connection/);
   await page.context().setOffline(false);
   await page.reload();

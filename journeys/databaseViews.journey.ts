@@ -107,7 +107,7 @@ test('cards move between the columns of a board, and come back when that is canc
   await expectCards('Done', ['Ship', 'Write', 'Rest']);
   await expectCards('Open', ['Test']);
   await expect.poll(async () => [...(await storedRows()).keys()]).toEqual(['Test', 'Ship', 'Write', 'Rest']);
-  expect(await storedValue('Write', 'status')).toBe('done');
+  await expect.poll(() => storedValue('Write', 'status')).toBe('done');
   for (const title of ['Test', 'Ship', 'Rest']) expect((await storedRows()).get(title)).toEqual(before.get(title));
 
   await carry(page, handle('Test'), () => pointOn(column('Doing')));
@@ -153,7 +153,7 @@ test('cards move between the columns of a board, and come back when that is canc
   await page.keyboard.type('Polish');
   await page.keyboard.press('Enter');
   await expectCards('Doing', ['Test', 'Polish']);
-  expect(await storedValue('Polish', 'status')).toBe('doing');
+  await expect.poll(() => storedValue('Polish', 'status')).toBe('doing');
 
   await page.getByRole('button', { name: 'Column actions for Open' }).press('Enter');
   await page.getByRole('menuitem', { name: 'Hide column', description: 'Hide Open column' }).press('Enter');
@@ -486,7 +486,7 @@ test('a form adds a page, and a chart counts it and is exported', async ({ page,
   await expect(page.getByText('Page saved. You can submit another entry.')).toBeVisible();
   await expect(form.getByLabel('Name *')).toHaveValue('');
   await expect(form.getByLabel('Name *')).toBeFocused();
-  expect(await storedValue('Celebrate', 'status')).toBe('done');
+  await expect.poll(() => storedValue('Celebrate', 'status')).toBe('done');
 
   await page.getByRole('tab', { name: 'Form view' }).click();
   expect(await menuViolations(page)).toEqual([]);

@@ -4,10 +4,13 @@ import { cp, mkdtemp, rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { createInterface } from 'node:readline';
+import { setTimeout as sleep } from 'node:timers/promises';
 import { PGlite } from '@electric-sql/pglite';
-import { test as base, expect, type Page } from '@playwright/test';
+import { test as base, expect, type Page, type Route } from '@playwright/test';
 
 const SERVER = 'dist/server/main.js';
+/** How much later each answer comes than on this machine, so that all journeys can be played on a slow line. */
+const LATE_MS = Number(process.env.JOURNEY_LATE_MS ?? 0);
 export const PASSWORD = 'correct horse battery';
 
 /** An account with direct access to the server, bypassing the screens. */
@@ -112,6 +115,19 @@ export async function chooseAccount(page: Page, name: string): Promise<void> {
   await page.getByRole('menuitem', { name }).click();
 }
 
+/** Shows the workspace of another account that the browser holds. */
+export async function switchAccount(page: Page, { email }: Person): Promise<void> {
+  await chooseAccount(page, email);
+  await expect(page.getByRole('heading', { name: 'Welcome back' })).toContainText(email.split('@')[0] ?? '');
+}
+
+/** Reloads as people do whom the browser asks whether they want to lose what is not saved yet: they wait. */
+export async function reloadWhenSaved(page: Page): Promise<void> {
+  const isSaved = () => window.dispatchEvent(new Event('beforeunload', { cancelable: true }));
+  await expect.poll(() => page.evaluate(isSaved)).toBe(true);
+  await page.reload();
+}
+
 /** Signs in with one more account, beside those that the browser holds already. */
 export async function addAccount(page: Page, person: Person): Promise<void> {
   await chooseAccount(page, 'Add account');
@@ -161,6 +177,15 @@ export const test = base.extend<{ person: Person }, { server: Server; serverSett
     { scope: 'worker', timeout: 120_000 },
   ],
   baseURL: async ({ server }, use) => use(server.address),
+  context: async ({ context }, use) => {
+    const answerLate = async (route: Route) => {
+      await sleep(LATE_MS);
+      // Its window may have been closed meanwhile.
+      await route.continue().catch(() => {});
+    };
+    if (LATE_MS > 0) await context.route(/\/(api|rest|auth)\//, answerLate);
+    await use(context);
+  },
   person: async ({ server, page }, use) => {
     const person = await server.signUp('person');
     await openSignedIn(page, server.address, person);

@@ -1,6 +1,6 @@
 import type { Page } from '@playwright/test';
 import type { PageRecord } from '../src/shared/records';
-import { addAccount, chooseAccount, expect, signInWithForm, test } from './fixtures';
+import { addAccount, chooseAccount, expect, signInWithForm, switchAccount, test } from './fixtures';
 import { cellOf, createPage, createTable, storedRows, waitUntilSaved } from './testData';
 
 /* What somebody writes while the server answers late, or not at all. */
@@ -99,7 +99,7 @@ test('whoever logs out or switches accounts is told what is not saved, and finds
   const { id, rowIds } = await createTable(person, 'Tasks', 1);
   const second = await server.signUp('second');
   await addAccount(page, second);
-  await chooseAccount(page, person.email);
+  await switchAccount(page, person);
   await expect(page.getByRole('link', { name: 'Tasks' }).first()).toBeVisible();
   await page.goto(`/files/editor/${id}`);
   await page.route('**/api/v1/database-rows', (route) => route.abort());

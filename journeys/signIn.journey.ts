@@ -1,7 +1,7 @@
 import { readdir, readFile } from 'node:fs/promises';
 import { join } from 'node:path';
-import type { Page } from '@playwright/test';
-import { expect, PASSWORD, signIn, test } from './fixtures';
+import type { Page, Request } from '@playwright/test';
+import { expect, PASSWORD, reloadWhenSaved, signIn, test } from './fixtures';
 
 const NEW_PASSWORD = 'battery staple horse';
 
@@ -103,10 +103,15 @@ test('somebody signs up, forgets the password and sets a new one from the messag
 });
 
 test('nothing is asked for with the ended session while another device writes', async ({ page, person }) => {
+  const asked = new Set<Request>();
   const refused: string[] = [];
-  page.on('response', (response) => response.status() === 401 && refused.push(response.url()));
+  page.on('response', (response) => {
+    if (response.status() === 401 && asked.has(response.request())) refused.push(response.url());
+  });
   await page.route('**/auth/v1/logout?*', async (route) => {
     const response = await route.fetch();
+    // What was asked for before may still be on its way.
+    page.on('request', (request) => asked.add(request));
     await person.api('/v1/pages', { title: 'Written elsewhere', type: 'page' });
     await page.waitForTimeout(500);
     await route.fulfill({ response });
@@ -146,7 +151,7 @@ test('a theme follows the account to another browser', async ({ page, person, br
   await chooseFromUserMenu(page, /Appearance/, 'Dark');
   const isDark = (one: Page) => expect(one.locator('html')).toHaveClass(/dark/);
   await isDark(page);
-  await page.reload();
+  await reloadWhenSaved(page);
   await isDark(page);
 
   const elsewhere = await (await browser.newContext({ baseURL })).newPage();

@@ -34,7 +34,9 @@ onSignedInChange(() => {
   findWaiting();
 });
 
-/** Names a save that needs the session until it is done. */
+export const hasSavesUnderWay = (): boolean => underWay.size > 0;
+
+/** Names a save that needs the session until it is done. The browser asks before the window closes meanwhile. */
 export function trackAccountSave<Result>(save: Promise<Result>, writer = writerHere()): Promise<Result> {
   const tracked = save.finally(() => {
     underWay.delete(tracked);

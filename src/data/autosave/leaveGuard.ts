@@ -1,11 +1,10 @@
 import { writerHere } from '../../core/accountCaches';
-import { registerUnsaved, saveAs, trackAccountSave } from '../../core/accountSaves';
+import { hasSavesUnderWay, registerUnsaved, saveAs, trackAccountSave } from '../../core/accountSaves';
 import { handOverTyping, holdsTypedAhead } from '../../kit/typedAhead';
 
 /** Who holds something unsaved, and what hands over the draft of a field that is still open. */
 const reasons = new Map<unknown, (() => void) | undefined>();
 const senders = new Set<() => void>();
-let isWatching = false;
 
 function leave(event: Event): void {
   if (event.type === 'visibilitychange' && document.visibilityState === 'visible') return;
@@ -14,7 +13,7 @@ function leave(event: Event): void {
 }
 
 function askBeforeUnload(event: BeforeUnloadEvent): void {
-  if (reasons.size > 0 || holdsTypedAhead()) {
+  if (reasons.size > 0 || hasSavesUnderWay() || holdsTypedAhead()) {
     event.preventDefault();
     event.returnValue = '';
   }
@@ -22,9 +21,7 @@ function askBeforeUnload(event: BeforeUnloadEvent): void {
   if (event.isTrusted) leave(event);
 }
 
-function watchWindow(): void {
-  if (isWatching || typeof window === 'undefined') return;
-  isWatching = true;
+if (typeof window !== 'undefined') {
   window.addEventListener('beforeunload', askBeforeUnload);
   window.addEventListener('pagehide', leave);
   window.addEventListener('visibilitychange', leave);
@@ -37,15 +34,13 @@ function watchWindow(): void {
 export function setLeaveGuard(owner: unknown, hasUnsaved: boolean, save?: () => void): void {
   if (hasUnsaved) reasons.set(owner, save);
   else reasons.delete(owner);
-  watchWindow();
 }
 
 registerUnsaved({ flush: async () => handOverTyping(), list: () => [] });
 
 /** While something is being saved, the browser asks before it closes the window, and who logs out waits for it. */
 export function withUnloadGuard<Result>(work: () => Promise<Result>): Promise<Result> {
-  setLeaveGuard(work, true);
-  return trackAccountSave(work()).finally(() => setLeaveGuard(work, false));
+  return trackAccountSave(work());
 }
 
 /** The same for what no screen keeps: if the session ends first, it waits in this window for whoever made it. */
@@ -61,6 +56,5 @@ export function saveAsWriter<Result>(save: () => Promise<Result>): Promise<Resul
  */
 export function onLeave(send: () => void): () => void {
   senders.add(send);
-  watchWindow();
   return () => senders.delete(send);
 }

@@ -7,6 +7,7 @@ import type { FilterRule, FilterTree, GroupEntry, SortEntry, ViewFormat } from '
 import { errorText } from '../../shared/errorText';
 import { asRecord } from '../../shared/json';
 import type { JsonRecord } from '../../shared/records';
+import { saveAsWriter } from '../autosave/leaveGuard';
 import { repeatUnanswered } from '../autosave/reconnect';
 import { createWithId } from '../createWithId';
 import { onDatabaseSchemaChanged } from './databaseSchemas';
@@ -59,11 +60,14 @@ async function databaseViewRequest(
   path: string,
   options: { method?: 'POST' | 'PUT' | 'DELETE'; body?: unknown } = {},
 ): Promise<ViewReply> {
-  const reply = await apiRequest<ViewReply | null>(`/database-views${path}`, {
-    ...options,
-    fallbackMessage: (status) => `Database view request failed with status ${status}`,
-  });
-  if (options.method) viewReads.clear();
+  const send = () =>
+    apiRequest<ViewReply | null>(`/database-views${path}`, {
+      ...options,
+      fallbackMessage: (status) => `Database view request failed with status ${status}`,
+    });
+  if (!options.method) return (await send()) ?? {};
+  const reply = await saveAsWriter(send);
+  viewReads.clear();
   return reply ?? {};
 }
 

@@ -104,6 +104,8 @@ export async function markPageOpened(
       // A page's text can hold megabytes.
       headers: { Prefer: 'return=minimal' },
       fallbackMessage: 'Unknown error',
+      // Whoever only looks at it is gone soon.
+      keepalive: true,
     });
   } catch (error) {
     logger.warn('[PageService.markPageOpened] Failed to persist last_opened_at:', pageId, error);

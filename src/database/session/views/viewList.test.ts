@@ -69,6 +69,16 @@ it('shows a new view to whoever waits for it, and not to whoever writes on or ha
   expect(current()).toBe('Board Gallery 2');
 });
 
+it('adds a view beside the first one, which a new database is still being given', async () => {
+  const server = new FakeServer([]);
+  server.views = [];
+  const { viewList: list, views } = server.open().session;
+  await Promise.all([list.load(), list.addView('board')]);
+  expect(server.views).toMatchObject([{ name: 'Table' }, { name: 'Board' }]);
+  expect(views.getState().views).toHaveLength(2);
+  expect(currentViewOf(views.getState())?.name).toBe('Board');
+});
+
 it('keeps its views when the server refuses to list them again', async () => {
   const { server, list, names } = await openViews();
   const before = names();

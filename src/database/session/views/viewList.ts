@@ -100,6 +100,7 @@ export function createViewList({
   notify: Notifications['showNotification'];
 }): ViewList {
   let loads = 0;
+  let loading = Promise.resolve();
   /** Raised by every choice of the user: a load that began before it is out of date. */
   let selections = 0;
   let requestedId: string | null = null;
@@ -139,13 +140,16 @@ export function createViewList({
   }
 
   /** Shows the new view, unless somebody has gone on in another one meanwhile. */
-  async function create(view: ViewPatch, { isRenamed = false } = {}): Promise<ViewRecord> {
+  async function create(describe: () => ViewPatch, { isRenamed = false } = {}): Promise<ViewRecord> {
     const isWaiting = watchWaiting();
+    const selection = selections;
+    // A database without a view is being given its first one, which would not be made beside this one.
+    await loading;
     const { currentViewId } = store.getState();
-    const created = await service.createView(databaseId, view);
+    const created = await service.createView(databaseId, describe());
     // The server may have told of it already.
     setViews(sortViewsByOrder([...views().filter(({ id }) => id !== created.id), created]));
-    if (isWaiting() && store.getState().currentViewId === currentViewId) {
+    if (isWaiting() && selection === selections && store.getState().currentViewId === currentViewId) {
       setCurrentViewId(created.id);
       if (isRenamed) store.setState({ renamingViewId: created.id });
     }
@@ -158,36 +162,41 @@ export function createViewList({
     return renumberViewOrder([first]);
   }
 
+  async function loadViews(): Promise<void> {
+    loads += 1;
+    const load = loads;
+    const selection = selections;
+    handledRequest = null;
+    pendingChoice = null;
+    store.setState({ isLoading: true, error: null });
+    const isSuperseded = () => load !== loads;
+    try {
+      const [exists, answer] = await Promise.all([databaseExists(), service.getDatabaseViews(databaseId)]);
+      if (!exists) throw new Error('Database is not available');
+      let loaded = answer;
+      if (isSuperseded() || selection !== selections) return;
+      if (loaded.length === 0) loaded = await firstViews.get(databaseId, createFirst);
+      if (isSuperseded() || selection !== selections) return;
+      const currentViewId = resolveActiveViewId(loaded, requestedId ?? store.getState().currentViewId);
+      const next = patches.applyPending(sortViewsByOrder(loaded));
+      store.setState({ views: next, currentViewId });
+      viewListCache.set(databaseId, { views: next, currentViewId });
+    } catch (error) {
+      if (isSuperseded()) return;
+      logger.error('Error loading database views:', error);
+      store.setState({ error: LOAD_FAILURE });
+      notify({ message: 'Error loading database views', type: 'error' });
+    } finally {
+      if (!isSuperseded()) store.setState({ isLoading: false });
+    }
+  }
+
   const list: ViewList = {
     setCurrentViewId,
 
-    async load() {
-      loads += 1;
-      const load = loads;
-      const selection = selections;
-      handledRequest = null;
-      pendingChoice = null;
-      store.setState({ isLoading: true, error: null });
-      const isSuperseded = () => load !== loads;
-      try {
-        const [exists, answer] = await Promise.all([databaseExists(), service.getDatabaseViews(databaseId)]);
-        if (!exists) throw new Error('Database is not available');
-        let loaded = answer;
-        if (isSuperseded() || selection !== selections) return;
-        if (loaded.length === 0) loaded = await firstViews.get(databaseId, createFirst);
-        if (isSuperseded() || selection !== selections) return;
-        const currentViewId = resolveActiveViewId(loaded, requestedId ?? store.getState().currentViewId);
-        const next = patches.applyPending(sortViewsByOrder(loaded));
-        store.setState({ views: next, currentViewId });
-        viewListCache.set(databaseId, { views: next, currentViewId });
-      } catch (error) {
-        if (isSuperseded()) return;
-        logger.error('Error loading database views:', error);
-        store.setState({ error: LOAD_FAILURE });
-        notify({ message: 'Error loading database views', type: 'error' });
-      } finally {
-        if (!isSuperseded()) store.setState({ isLoading: false });
-      }
+    load() {
+      loading = loadViews();
+      return loading;
     },
 
     async refresh() {
@@ -229,14 +238,14 @@ export function createViewList({
 
     async addView(layout, name) {
       try {
-        return await create({
+        return await create(() => ({
           name: uniqueViewName(name || viewTypeLabel(layout), views()),
           view_type: layout,
           config: { icon: viewTypeIcon(layout), view_order: nextViewOrder(views()) },
           format: getDefaultViewFormat(layout, schema()),
           query: emptyViewQuery(),
           is_default: false,
-        });
+        }));
       } catch (error) {
         logger.error('Error adding view:', error);
         notify({ message: 'Error creating view', type: 'error' });
@@ -252,7 +261,7 @@ export function createViewList({
           const ending = target === source.view_type ? 'copy' : viewTypeLabel(target);
           const copy = buildViewCopy(source, uniqueViewName(`${source.name} ${ending}`, views()), target, schema());
           const config = { ...copy.config, view_order: nextViewOrder(views()) };
-          return create({ ...copy, config }, { isRenamed: layout !== null });
+          return create(() => ({ ...copy, config }), { isRenamed: layout !== null });
         },
         { log: 'Error duplicating view:', message: 'Error duplicating view', result: null },
       ),
