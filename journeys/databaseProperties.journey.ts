@@ -1,7 +1,7 @@
 import type { Page } from '@playwright/test';
 import type { DatabaseRow } from '../src/shared/databaseTypes';
 import { menuViolations } from './accessibility';
-import { expect, type Person, reloadWhenSaved, test } from './fixtures';
+import { expect, type Person, test } from './fixtures';
 import { asksBeforeLeaving, cellOf, createTable, storedRows, waitUntilSaved } from './testData';
 
 /* A database with a property of every type, added and filled in by hand. */
@@ -219,7 +219,8 @@ test('columns are renamed, retyped, moved, copied, hidden and deleted', async ({
   await choose('Price', 'Hide in view', 'Hide Price property in this view');
   await expect(header(page, 'Price')).toHaveCount(0);
 
-  await reloadWhenSaved(page);
+  await waitUntilSaved(page);
+  await page.reload();
   await expect((await cell(page, 'Price copy')).getByRole('textbox')).toHaveValue('12');
   await expect(header(page, 'Price')).toHaveCount(0);
   // A name belongs to the property that had it first.

@@ -40,6 +40,7 @@ const savedTexts = async (page: Page) => {
 async function writeIntoEmptyPage(page: Page): Promise<void> {
   await open(page, 'blocks=1');
   await page.locator('[data-rich-text-display]').click();
+  await expect(page.locator('.rich-text-editor')).toBeFocused();
   await page.keyboard.press('Control+a');
   await page.keyboard.press('Delete');
   await page.keyboard.press('Backspace');
@@ -714,7 +715,7 @@ test('the caret stays where a key has put it, however late the text is drawn', a
     await page.keyboard.type('x');
     await page.waitForTimeout(150);
   }
-  expect(await blocksOf(page)).toEqual([`paragraph: text${'x'.repeat(10)}`]);
+  await expect.poll(() => blocksOf(page)).toEqual([`paragraph: text${'x'.repeat(10)}`]);
 });
 
 test('selected text at the edge of a line is left by a move over words, and not typed over', async ({ page }) => {

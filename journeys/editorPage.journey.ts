@@ -114,6 +114,7 @@ test('what is typed for a new page names that one, whatever is opened before it 
   };
   await add('Recipe');
   await page.locator(`a[data-row-link][href$="${unnamed}"]`).click();
+  await expect(page).toHaveURL(new RegExp(unnamed));
   await page.keyboard.type('Stew');
   const titles = async () => {
     const pages = await person.api<PageRecord[]>('/v1/pages?types=page,database_row');
@@ -130,6 +131,7 @@ test('what is typed for a new page names that one, whatever is opened before it 
   await expect.poll(titles).toEqual(['Bread', 'Cheese', 'Recipe', 'Stew']);
   await expect(page.getByLabel('Task description')).toHaveValue('Call Ana');
   await page.keyboard.press('Escape');
+  await expect(page.getByRole('dialog')).toHaveCount(0);
 
   await page.getByRole('button', { name: 'Go to AI Chat' }).click();
   await page.keyboard.type('Hello');

@@ -121,13 +121,6 @@ export async function switchAccount(page: Page, { email }: Person): Promise<void
   await expect(page.getByRole('heading', { name: 'Welcome back' })).toContainText(email.split('@')[0] ?? '');
 }
 
-/** Reloads as people do whom the browser asks whether they want to lose what is not saved yet: they wait. */
-export async function reloadWhenSaved(page: Page): Promise<void> {
-  const isSaved = () => window.dispatchEvent(new Event('beforeunload', { cancelable: true }));
-  await expect.poll(() => page.evaluate(isSaved)).toBe(true);
-  await page.reload();
-}
-
 /** Signs in with one more account, beside those that the browser holds already. */
 export async function addAccount(page: Page, person: Person): Promise<void> {
   await chooseAccount(page, 'Add account');

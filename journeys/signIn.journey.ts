@@ -1,7 +1,8 @@
 import { readdir, readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { Page, Request } from '@playwright/test';
-import { expect, PASSWORD, reloadWhenSaved, signIn, test } from './fixtures';
+import { expect, PASSWORD, signIn, test } from './fixtures';
+import { waitUntilSaved } from './testData';
 
 const NEW_PASSWORD = 'battery staple horse';
 
@@ -151,7 +152,8 @@ test('a theme follows the account to another browser', async ({ page, person, br
   await chooseFromUserMenu(page, /Appearance/, 'Dark');
   const isDark = (one: Page) => expect(one.locator('html')).toHaveClass(/dark/);
   await isDark(page);
-  await reloadWhenSaved(page);
+  await waitUntilSaved(page);
+  await page.reload();
   await isDark(page);
 
   const elsewhere = await (await browser.newContext({ baseURL })).newPage();
