@@ -6,12 +6,16 @@ import { storedJson } from '../../../src/shared/storableJson';
 import type { ServerContext } from '../../context';
 import { lock, type Sql } from '../../database/database';
 import { type ApiEnv, ApiFailure, readBody } from '../frame';
+import { keepOthersEntries } from '../pages/pageChanges';
 import { requireDatabase } from './databaseSchemas';
 
 interface StoredView {
   id: string;
   database_id: string;
   is_default: boolean;
+  config: unknown;
+  format: unknown;
+  query: unknown;
 }
 
 const VIEW_COLUMNS = 'id, database_id, name, view_type, config, format, query, is_default, created_at, updated_at';
@@ -124,8 +128,26 @@ function readSettings(settings: unknown, changedKeys: unknown): string | null {
   );
 }
 
+/** `changed_from` tells of lists and records what they were changed from, such as the widths of all columns. */
+async function keepOthersSettings(sql: Sql, viewId: string, patch: JsonRecord): Promise<JsonRecord> {
+  const changedFrom = asRecord(patch.changed_from);
+  if (Object.keys(changedFrom).length === 0) return patch;
+  const [stored] = await sql.query<StoredView>(
+    `select ${VIEW_COLUMNS} from talvo_mindra.database_views where id = $1 for no key update`,
+    [viewId],
+  );
+  const keep = (values: JsonRecord, before: unknown) => keepOthersEntries(values, changedFrom, asRecord(before));
+  return {
+    ...patch,
+    ...keep({ visible_properties: patch.visible_properties }, stored?.config),
+    ...(patch.format !== undefined && { format: keep(asRecord(patch.format), stored?.format) }),
+    ...(patch.query !== undefined && { query: keep(asRecord(patch.query), stored?.query) }),
+  };
+}
+
 /** `config` is merged, because a change may bring one key of it. */
-async function updateView(sql: Sql, viewId: string, patch: JsonRecord): Promise<StoredView> {
+async function updateView(sql: Sql, viewId: string, given: JsonRecord): Promise<StoredView> {
+  const patch = await keepOthersSettings(sql, viewId, given);
   const [view] = await sql.query<StoredView>(
     `update talvo_mindra.database_views set
        name = coalesce($2, name), view_type = coalesce($3, view_type), config = config || $4::jsonb,

@@ -551,6 +551,22 @@ it('keeps the settings of a view that another window has changed meanwhile', asy
     format: { row_height: 'tall', wrap_cells: true },
     query: { sorts },
   });
+  // Each has made another column wide, and hidden another one.
+  await save({ format: { column_widths: { title: 300 } }, visible_properties: ['note', 'area', 'due'] });
+  const changed_from = {
+    column_widths: { from: { title: 300 }, sent: [] },
+    visible_properties: { from: ['note', 'area', 'due'], sent: [] },
+  };
+  const change = async (own: object, visible_properties: string[]) =>
+    save({
+      format: { column_widths: { title: 300, ...own } },
+      ...{ visible_properties, changed_keys: ['column_widths'], changed_from },
+    });
+  await change({ note: 90 }, ['note', 'area']);
+  expect(await change({ area: 80 }, ['area', 'due'])).toMatchObject({
+    format: { column_widths: { title: 300, note: 90, area: 80 } },
+    config: { visible_properties: ['area'] },
+  });
   expect(await save({ format: { card_size: 'large' } })).toMatchObject({ format: { card_size: 'large' } });
   expect(((await save({ name: 'Whole' })) as Answer).format).toEqual({ card_size: 'large' });
 });

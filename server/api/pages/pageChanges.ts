@@ -93,10 +93,7 @@ function changeAccess(stored: JsonRecord, changes: JsonRecord): JsonRecord {
 export function keepOthersWords(stored: JsonRecord, patch: JsonRecord): JsonRecord {
   const typedOver = asRecord(patch.typed_over);
   const join = (values: unknown, before: JsonRecord) =>
-    [joinTypedTexts, joinChosenEntries, joinRecords].reduce(
-      (own, joinOf) => joinOf(own, typedOver, before),
-      asRecord(values),
-    );
+    keepOthersEntries(joinTypedTexts(asRecord(values), typedOver, before), typedOver, before);
   const properties = join(patch.properties, stored);
   // Pages keep values of their own there.
   const metadata = join(patch.metadata, asRecord(stored.metadata));
@@ -104,6 +101,10 @@ export function keepOthersWords(stored: JsonRecord, patch: JsonRecord): JsonReco
   const { title } = joinTypedTexts({ title: patch.title }, typedOver, stored);
   return { ...patch, properties, title, metadata: 'title' in metadata ? { ...metadata, title } : metadata };
 }
+
+/** Lists and records among values, with what somebody else has changed in them since `changedFrom`. */
+export const keepOthersEntries = (values: JsonRecord, changedFrom: JsonRecord, stored: JsonRecord): JsonRecord =>
+  joinRecords(joinChosenEntries(values, changedFrom, stored), changedFrom, stored);
 
 /** Of a record, such as the definitions of a page's own properties, only those keys are stored that were changed. */
 function joinRecords(values: JsonRecord, changedFrom: JsonRecord, stored: JsonRecord): JsonRecord {

@@ -6,7 +6,7 @@ import type { ViewType } from '../../database/engine/layouts/layouts';
 import type { FilterRule, FilterTree, GroupEntry, SortEntry, ViewFormat } from '../../shared/databaseTypes';
 import { errorText } from '../../shared/errorText';
 import { asRecord } from '../../shared/json';
-import type { JsonRecord } from '../../shared/records';
+import type { EditOrigin, JsonRecord } from '../../shared/records';
 import { saveAsWriter } from '../autosave/leaveGuard';
 import { repeatUnanswered } from '../autosave/reconnect';
 import { createWithId } from '../createWithId';
@@ -44,6 +44,13 @@ export interface ViewRecord {
 }
 
 export type ViewPatch = Partial<ViewRecord>;
+
+/** What was changed of the settings in a patch. */
+export interface SettingsChange {
+  changed_keys?: readonly string[];
+  /** What lists and records among them were changed from. */
+  changed_from?: Readonly<Record<string, EditOrigin>>;
+}
 
 interface ViewReply {
   views?: ViewRecord[];
@@ -193,10 +200,10 @@ function createView(databaseId: string, view: ViewPatch, { ifNone = false } = {}
  * Returns the fields to merge into the caller's copy of the view. Format and query are sent whole; the server keeps what
  * another window has stored under their other keys when it is told which ones have changed.
  */
-async function updateView(viewId: string, patch: ViewPatch, changedKeys?: readonly string[]): Promise<ViewPatch> {
+async function updateView(viewId: string, patch: ViewPatch, changes: SettingsChange = {}): Promise<ViewPatch> {
   const stored = toStored(patch);
   try {
-    const body = changedKeys ? { ...stored, changed_keys: changedKeys } : stored;
+    const body = { ...stored, ...changes };
     const reply = await repeatUnanswered(() => databaseViewRequest(viewPath(viewId), { method: 'PUT', body }));
     removeViewOverride(viewId);
     return storedView(reply);

@@ -1,6 +1,6 @@
 import { ApiError } from '../../../core/backend/apiRequest';
 import type { DatabaseBlockUpdate, RowUpdate } from '../../../data/databases/DatabaseService';
-import type { ViewPatch, ViewRecord } from '../../../data/databases/DatabaseViewService';
+import type { SettingsChange, ViewPatch, ViewRecord } from '../../../data/databases/DatabaseViewService';
 import { createDatabaseOperations, type RowContext } from '../../../data/databases/databaseOperations';
 import type { DatabaseQuery, DatabaseQueryResult, DuplicateRowOptions } from '../../../data/databases/databaseRows';
 import type { PropertyDraft } from '../../../data/databases/databaseSchemas';
@@ -131,12 +131,12 @@ export class FakeServer {
             this.views = this.views.filter((view) => view.id !== id);
             return true;
           }),
-        updateView: (id: string, patch: ViewPatch, changedKeys?: readonly string[]) =>
+        updateView: (id: string, patch: ViewPatch, { changed_keys }: SettingsChange = {}) =>
           this.answer(() => {
-            const changed = Object.entries(patch.format ?? {}).filter(([key]) => changedKeys?.includes(key));
+            const changed = Object.entries(patch.format ?? {}).filter(([key]) => changed_keys?.includes(key));
             this.views = this.views.map((view) => {
               if (view.id !== id) return view;
-              const format = changedKeys && { format: { ...view.format, ...Object.fromEntries(changed) } };
+              const format = changed_keys && { format: { ...view.format, ...Object.fromEntries(changed) } };
               return { ...view, ...patch, ...format };
             });
             return this.views.find((view) => view.id === id) ?? {};

@@ -1,6 +1,7 @@
 import type { Notifications } from '../../../core/notices/NotificationProvider';
-import type { ViewPatch, ViewQuery, ViewRecord } from '../../../data/databases/DatabaseViewService';
+import type { SettingsChange, ViewPatch, ViewQuery, ViewRecord } from '../../../data/databases/DatabaseViewService';
 import type { ViewFormat } from '../../../shared/databaseTypes';
+import { isPlainRecord, type JsonRecord } from '../../../shared/json';
 import { logger } from '../../../shared/logger';
 import { changeView, type ViewStore } from '../stores/viewStore';
 import { mergeViewPatch } from './viewRules';
@@ -61,6 +62,20 @@ function toPatch(view: ViewRecord, { format, query, visible_properties }: ViewSe
   };
 }
 
+const isJoined = (value: unknown): boolean =>
+  isPlainRecord(value) || (Array.isArray(value) && value.every((entry) => typeof entry === 'string'));
+
+function findChanges(
+  { format, query, config }: ViewRecord,
+  { visible_properties, ...settings }: ViewSettings,
+): SettingsChange {
+  const before: JsonRecord = { ...format, ...query, visible_properties: config.visible_properties };
+  const changed_keys = Object.keys({ ...settings.format, ...settings.query });
+  const changed = [...changed_keys, ...(visible_properties ? ['visible_properties'] : [])];
+  const joined = changed.filter((key) => isJoined(before[key])).map((key) => [key, { from: before[key], sent: [] }]);
+  return { changed_keys, changed_from: Object.fromEntries(joined) };
+}
+
 function failureText({ format, query }: ViewSettings): string {
   if (query) return 'Error updating view settings';
   if (format) return format.column_widths ? 'Failed to save column width' : 'Error updating layout settings';
@@ -77,7 +92,7 @@ export function createViewPatches({
   notify,
 }: {
   store: ViewStore;
-  updateView: (viewId: string, patch: ViewPatch, changedKeys: readonly string[]) => Promise<ViewPatch>;
+  updateView: (viewId: string, patch: ViewPatch, changes: SettingsChange) => Promise<ViewPatch>;
   notify: Notifications['showNotification'];
 }): ViewPatches {
   const queues = new Map<string, SettingsQueue>();
@@ -103,8 +118,8 @@ export function createViewPatches({
     queue.running = settings;
     const wanted = withSettings(queue.confirmed, settings);
     try {
-      const changedKeys = Object.keys({ ...settings.format, ...settings.query });
-      const answer = wanted.is_local_only ? null : await updateView(viewId, toPatch(wanted, settings), changedKeys);
+      const changes = findChanges(queue.confirmed, settings);
+      const answer = wanted.is_local_only ? null : await updateView(viewId, toPatch(wanted, settings), changes);
       // The answer also holds what another window has changed.
       queue.confirmed = withSettings(mergeViewPatch(wanted, {}, answer), settings);
       return queue.confirmed;
