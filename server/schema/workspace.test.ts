@@ -210,3 +210,18 @@ it('lets people answer on a page that belongs to nobody, and change their own wo
   await rows(anna.client.from('comments').delete().eq('id', question.id).select());
   expect(await rows(anna.client.rpc('get_comment_count', { p_block_id: 'cell' }))).toBe(0);
 });
+
+it('tells with which page others went to the trash, and nothing of those of other people', async () => {
+  await addBlocks([
+    { id: 'office', type: 'page', in_trash: true },
+    { id: 'plans', type: 'page', parent_id: 'office' },
+    { id: 'stock', type: 'database', parent_id: 'plans', in_trash: true },
+    { id: 'home', type: 'page' },
+  ]);
+  const page_ids = ['stock', 'plans', 'office', 'home', 'nowhere'];
+  const places = async (user: TestUser) =>
+    (await rows(user.client.rpc('places_in_trash', { page_ids }))).map(Object.values).toSorted();
+  const inOffice = ['office', 'plans', 'stock'].map((id) => [id, 'office']);
+  expect(await places(anna)).toEqual([['home', null], ...inOffice]);
+  expect(await places(ben)).toEqual([]);
+});

@@ -190,6 +190,17 @@ it('adds one page, not an endless chain, and notifies with the row’s values', 
   ]);
 });
 
+it('adds nothing to a database that went to the trash with its page', async () => {
+  const { id: office } = await anna.send<{ id: string }>('POST', '/v1/pages', { title: 'Office', type: 'page' });
+  await anna.send('PUT', `/v1/pages/${databaseId}`, { parent_id: office });
+  const review = await automate(ADDED, { type: 'add_page', config: { properties: { title: 'Review' } } });
+  const id = await addRow({});
+  await anna.send('DELETE', `/v1/pages/${office}`);
+  await sweep();
+  expect(await rowIds()).toEqual([id]);
+  expect(await runsOf(review)).toMatchObject([{ status: 'skipped' }]);
+});
+
 it('reminds of the dates that it sets, and no longer of those that it replaces', async () => {
   const due = { property_id: 'due', property_type: 'date', property_config: { reminder: 'at_time' } };
   await anna.send('POST', '/database-schema/', { database_id: databaseId, ...due });

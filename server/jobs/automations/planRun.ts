@@ -98,10 +98,11 @@ export async function planRun(scene: RunScene, turns: Turns): Promise<RunPlan> {
   return plan;
 }
 
-/** Null when the database is in the trash. */
+/** Null when the database is in the trash, be it with a page above it. */
 async function readSettings(sql: Sql, { automation, now }: RunScene): Promise<Settings | null> {
   const [database] = await sql.query<DatabaseRow>(
-    `select id, properties from talvo_mindra.blocks where id = $1 and not in_trash and not archived`,
+    `select id, properties from talvo_mindra.blocks where id = $1 and not archived
+       and not exists (select from talvo_mindra.places_in_trash(array[$1]) where trashed_with is not null)`,
     [automation.database_id],
   );
   if (!database) return null;

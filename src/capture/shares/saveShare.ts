@@ -2,6 +2,7 @@ import { ApiError } from '../../core/backend/apiRequest';
 import type { ShareDestination } from '../../core/shares/shareTypes';
 import { DatabaseService } from '../../data/databases/DatabaseService';
 import { PageService } from '../../data/pages/PageService';
+import { isPageTrashed } from '../../data/pages/pageFlags';
 import { resolveTalvoDocsHomeRowPlacement } from '../../data/pages/TalvoDocsHomeService';
 import { toRichText } from '../../database/engine/values/text';
 import { errorMessage } from '../../shared/errorText';
@@ -74,7 +75,7 @@ export async function isShareDestinationValid({ id, type }: ShareDestination): P
     const page = await PageService.getPageViaApi(id, { includeChildren: false, accessToken });
     // A row of the home database is a page like any other.
     const isSameKind = (page.type === 'database') === (type === 'database');
-    return page.id === id && isSameKind && !page.in_trash && !page.archived;
+    return page.id === id && isSameKind && !isPageTrashed(page) && !page.archived;
   } catch (error) {
     const status = error instanceof ApiError ? error.status : null;
     if (status === 403 || status === 404) return false;

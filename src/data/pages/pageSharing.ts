@@ -9,7 +9,7 @@ import { requireUserId } from '../currentUser';
 import { findDocument } from './openPages';
 import { pagePath, readRefusal, readStoredPage } from './pageApi';
 import { openDocument } from './pageDocument';
-import { isPageLocked } from './pageFlags';
+import { isPageLocked, isPageTrashed } from './pageFlags';
 
 const CAPABILITIES_TIMEOUT_MS = 15_000;
 
@@ -64,7 +64,7 @@ export async function appendToPage(pageId: string, blocks: readonly EditorBlock[
   }
   const open = findDocument(pageId);
   const page = open?.page ?? (await readStoredPage(pageId));
-  if (page.in_trash || page.archived) throw new Error('Restore this page before appending a share.');
+  if (isPageTrashed(page) || page.archived) throw new Error('Restore this page before appending a share.');
   if (isPageLocked(page)) {
     throw new Error('Unlock this page before appending shared content, or choose another destination.');
   }

@@ -90,10 +90,12 @@ export function createSession(
     isNativeAndroid,
     queryRows: services.rows.queryRows,
     // The live feed tells of a trashed row, but not while its connection is down.
-    onEditedRowMissing: (rowId) =>
-      services.isRowTrashed(rowId).then(
-        (isTrashed) => isTrashed && dispatchDatabaseRowSync({ type: 'row-trashed', databaseId, rowId }),
-        (error: unknown) => logger.warn('[NotionDatabase] The state of the edited row is unknown:', error),
+    onRowsMissing: (rowIds) =>
+      services.findTrashedRows(rowIds).then(
+        (trashedIds) => {
+          for (const rowId of trashedIds) dispatchDatabaseRowSync({ type: 'row-trashed', databaseId, rowId });
+        },
+        (error: unknown) => logger.warn('[NotionDatabase] It is unknown which rows are in the trash:', error),
       ),
   });
   const actions = withLock(

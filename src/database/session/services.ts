@@ -4,6 +4,7 @@ import { DatabaseService } from '../../data/databases/DatabaseService';
 import { DatabaseViewService } from '../../data/databases/DatabaseViewService';
 import { createRowBatch } from '../../data/databases/rowBatches';
 import { TemplateService } from '../../data/templates/TemplateService';
+import { chunksOf, IDS_PER_REQUEST } from '../../shared/chunks';
 import { refreshDatabaseSettings } from './databaseSetup';
 
 async function databaseExists(databaseId: string): Promise<boolean> {
@@ -13,14 +14,16 @@ async function databaseExists(databaseId: string): Promise<boolean> {
   return data !== null;
 }
 
-async function isRowTrashed(rowId: string): Promise<boolean> {
-  const { data, error } = await BackendClient.from('blocks')
-    .select('id')
-    .eq('id', rowId)
-    .eq('in_trash', true)
-    .maybeSingle();
-  if (error) throw error;
-  return data !== null;
+async function findTrashedRows(rowIds: readonly string[]): Promise<string[]> {
+  const ask = async (ids: string[]) => {
+    const { data, error } = await BackendClient.from<{ id: string }>('blocks')
+      .select('id')
+      .in('id', ids)
+      .eq('in_trash', true);
+    if (error) throw error;
+    return (data ?? []).map(({ id }) => id);
+  };
+  return (await Promise.all(chunksOf(rowIds, IDS_PER_REQUEST).map(ask))).flat();
 }
 
 /** Everything that an open database asks of the servers. */
@@ -31,7 +34,7 @@ export const databaseServices = {
   createRowBatch,
   refreshSettings: refreshDatabaseSettings,
   databaseExists,
-  isRowTrashed,
+  findTrashedRows,
   countOpenThreads: CommentService.countOpenThreads,
 };
 

@@ -210,7 +210,8 @@ describe('editing a cell', () => {
     for (const rowId of ['row-1', 'row-2', 'row-1'])
       dispatchDatabaseRowSync({ type: 'row-trashed', databaseId: 'db', rowId });
     expect(server.notices).toEqual([expect.stringContaining('was moved to the trash')]);
-    expect(session.rows.getState().order).toHaveLength(5);
+    // Only the row that somebody writes in stays until it is left.
+    expect(session.rows.getState().order).toEqual(['row-0', 'row-1', 'row-3', 'row-4']);
     actions.endEdit('row-1', 'note');
     await settled();
     expect(server.saves).toMatchObject([{ rowId: 'row-1', propertyId: 'note' }]);
@@ -219,7 +220,7 @@ describe('editing a cell', () => {
   });
 
   it('says so too when only a refresh finds its row trashed, but not when the row has just left the view', async () => {
-    const { actions, type, server, stop } = await openDatabase();
+    const { actions, type, server, session, stop } = await openDatabase();
     type('row-1', 'note', 'last words');
     server.rows = server.rows.filter(({ id }) => id !== 'row-1');
     await actions.refreshLoadedRows();
@@ -228,6 +229,12 @@ describe('editing a cell', () => {
     server.trashedIds = ['row-1'];
     await actions.refreshLoadedRows();
     await vi.waitFor(() => expect(server.notices).toEqual([expect.stringContaining('was moved to the trash')]));
+
+    // The others need not wait until nobody writes.
+    server.rows = server.rows.filter(({ id }) => id !== 'row-3');
+    server.trashedIds = ['row-1', 'row-3'];
+    await actions.refreshLoadedRows();
+    await vi.waitFor(() => expect(session.rows.getState().order).toEqual(['row-0', 'row-1', 'row-2', 'row-4']));
     stop();
   });
 

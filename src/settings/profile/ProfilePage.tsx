@@ -100,7 +100,7 @@ function ProfileDetails({ user, profile, onCancel, isReloaded }: ProfileDetailsP
     if (Object.keys(found).length > 0) return;
     setMode('saving');
     try {
-      const stored = formOf(user, await saveForm(() => saveProfile(user.id, differences(form, saved))));
+      const stored = formOf(user, await saveForm(user.id, () => saveProfile(user.id, differences(form, saved))));
       setSaved(stored);
       setForm((typed) => ({ ...stored, ...differences(typed, form) }));
       showNotification({ type: 'success', message: 'Profile updated successfully' });
@@ -198,7 +198,7 @@ export function ProfilePage() {
   const { user } = useAuth();
   const profile = useQuery({
     queryKey: ['profile', user?.id],
-    queryFn: () => user && lastSaveEnded().then(() => loadProfile(user)),
+    queryFn: () => user && lastSaveEnded(user.id).then(() => loadProfile(user)),
     ...READ_ONCE,
   });
   const [isReloaded, setReloaded] = useState(false);

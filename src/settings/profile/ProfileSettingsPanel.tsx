@@ -71,7 +71,7 @@ function ProfileFields({ user, profile }: { user: AuthUser; profile: UserProfile
     const { done, failed, log } = ACTIONS[action];
     setRunning(action);
     try {
-      await saveForm(work);
+      await saveForm(user.id, work);
       showNotification({ type: 'success', message: done });
     } catch (error) {
       logger.error(log, error);
@@ -140,7 +140,7 @@ export function ProfileSettingsPanel() {
   const { user } = useAuth();
   const profile = useQuery({
     queryKey: ['profile-settings', user?.id],
-    queryFn: () => user && lastSaveEnded().then(() => readProfile(user.id)),
+    queryFn: () => user && lastSaveEnded(user.id).then(() => readProfile(user.id)),
     ...READ_ONCE,
   });
   if (profile.isFetching) {

@@ -1,4 +1,4 @@
-import { trackAccountSave } from '../../core/accountSaves';
+import { saveAs } from '../../core/accountSaves';
 import { BackendClient } from '../../core/backend/BackendClient';
 import type { AuthUser } from '../../core/backend/types';
 import { generateUuid } from '../../shared/ids';
@@ -13,16 +13,19 @@ export const isUsernameTaken = (error: unknown) => asRecord(error).code === '235
 /** The server keeps a profile's address equal to the account's, so that nobody can pass as somebody else. */
 export const isEmailRefused = (error: unknown) => asRecord(error).code === '42501';
 
-/** The newest save, also of a form that has been left. */
-let lastSave: Promise<unknown> = Promise.resolve();
+/** The newest save of each account, also of a form that has been left. */
+const lastSaves = new Map<string, Promise<unknown>>();
 
 /** Runs the save of a form. One that is opened before it ends waits for it, or it would show the old values. */
-export function saveForm<Result>(save: () => Promise<Result>): Promise<Result> {
-  const saved = trackAccountSave(save());
-  lastSave = saved.catch(() => {});
+export function saveForm<Result>(userId: string, save: () => Promise<Result>): Promise<Result> {
+  const saved = saveAs(userId, save);
+  lastSaves.set(
+    userId,
+    saved.catch(() => {}),
+  );
   return saved;
 }
-export const lastSaveEnded = () => lastSave;
+export const lastSaveEnded = async (userId: string): Promise<unknown> => lastSaves.get(userId);
 
 export async function readProfile(userId: string): Promise<UserProfile | null> {
   const { data, error } = await profiles().select().eq('id', userId).maybeSingle();

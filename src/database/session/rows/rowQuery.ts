@@ -60,7 +60,7 @@ export function createRowQueries({
   schema,
   inUse,
   queryRows,
-  onEditedRowMissing,
+  onRowsMissing,
   placeRows,
   notify,
 }: {
@@ -73,7 +73,8 @@ export function createRowQueries({
   host: HostStore;
   schema: SchemaStore;
   inUse: RowsInUse;
-  onEditedRowMissing: (rowId: string) => void;
+  /** Somebody works in the view, and an answer lacks rows that are shown. */
+  onRowsMissing: (rowIds: readonly string[]) => void;
   /** Takes an answer, and knows what it hides. */
   placeRows: (answer: readonly DatabaseRow[], takeAnswer: () => void) => void;
   queryRows: (query: DatabaseQuery) => Promise<DatabaseQueryResult>;
@@ -167,8 +168,9 @@ export function createRowQueries({
       waiting = { answer: gathered, askedAt, isSorted, hasMore: answer.pageInfo.hasMore };
       if (inUse.isPressed()) rows.receiveInPlace(gathered, { askedAt });
       inUse.whenLifted(takeNewRows);
-      const usedId = inUse.findId();
-      if (usedId && !gathered.some(({ id }) => id === usedId)) onEditedRowMissing(usedId);
+      const answered = new Set(gathered.map(({ id }) => id));
+      const missingIds = inUse.isHeld() ? rows.getState().order.filter((id) => !answered.has(id)) : [];
+      if (missingIds.length > 0) onRowsMissing(missingIds);
     } else {
       answeredCount += gathered.length;
       rows.receive(gathered, { askedAt, append: true, isSorted });

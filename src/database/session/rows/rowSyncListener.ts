@@ -1,6 +1,7 @@
 import { dequal } from 'dequal';
 import type { Notifications } from '../../../core/notices/NotificationProvider';
 import { followRowSync } from '../../../data/live/rowSyncEvents';
+import { leaveFocusTo, makeFocusable } from '../../../kit/focusHandover';
 import type { RowSyncEvent } from '../../../shared/databaseTypes';
 import { asRecord } from '../../../shared/json';
 import { logger } from '../../../shared/logger';
@@ -24,6 +25,13 @@ const DERIVED_TYPES = new Set<unknown>(['last_edited_time', 'last_edited_by', 'f
 
 /** Rows that are announced closer together than this count as one import. */
 const BURST_MS = 400;
+
+/** The focus that rests in a row which is about to go stays in its view, where the next key changes nothing. */
+function leaveRow(rowId: string): void {
+  const row = document.activeElement?.closest<HTMLElement>('[data-row-id]');
+  const view = row?.dataset.rowId === rowId && row.closest('section');
+  if (view) leaveFocusTo(() => makeFocusable(view));
+}
 
 /** Applies what other screens of this window change in a database, until the returned function is called. */
 export function listenToRowSync({
@@ -98,12 +106,13 @@ export function listenToRowSync({
   function onRowTrashed(rowId: string): void {
     if (trashedIds.has(rowId) || !rows.getState().rows.has(rowId)) return;
     trashedIds.add(rowId);
-    if (inUse.findId() === rowId) {
+    if (inUse.findWrittenId() === rowId) {
       const message = 'The row you are editing was moved to the trash. What you type is saved with it there.';
       notify({ type: 'warning', message });
     }
-    inUse.whenFree(() => {
+    inUse.whenLeft(rowId, () => {
       trashedIds.delete(rowId);
+      leaveRow(rowId);
       rows.remove([rowId]);
     });
   }

@@ -1,13 +1,15 @@
 import type { SessionStores } from '../session';
 
 /**
- * Why a row stays where it is: values change and new rows come at once, but while somebody works in a view, no row moves or
- * goes. Somebody works in it while a pointer is down, a list of choices is open beside a value, or the row that was last
+ * Why a row stays where it is: values change, new rows come and deleted ones go at once, but while somebody works in a view,
+ * no other row moves or goes. Somebody works in it while a pointer is down, a list of choices is open beside a value, or the row that was last
  * pressed or typed in has the focus. The newest order waits, and is taken whole when that ends.
  */
 export interface RowsInUse {
   /** The row that somebody works in. */
   findId(): string | undefined;
+  /** The row that somebody writes in, or chooses a value for. */
+  findWrittenId(): string | undefined;
   /** Whether the rows must stay where they are. */
   isHeld(): boolean;
   /** Whether a pointer is down. It would miss what it is about to press, so that nothing new may come either. */
@@ -18,6 +20,8 @@ export interface RowsInUse {
   whenFree(work: () => void): void;
   /** The same, once no pointer is down. */
   whenLifted(work: () => void): void;
+  /** The same, once nobody writes in this row. */
+  whenLeft(rowId: string, work: () => void): void;
   /** Follows what is pressed and where the focus goes, until the returned function is called. */
   watch(): () => void;
 }
@@ -50,6 +54,8 @@ export function createRowsInUse({ rows, edit }: Pick<SessionStores, 'rows' | 'ed
     return findOpenId() ?? (focusedId === touchedId ? focusedId : undefined);
   }
 
+  const findWrittenId = () => edit.getState().cell?.rowId ?? findOpenId();
+
   const isHeld = () => isPressed || findId() !== undefined;
 
   function release(): void {
@@ -67,6 +73,7 @@ export function createRowsInUse({ rows, edit }: Pick<SessionStores, 'rows' | 'ed
 
   return {
     findId,
+    findWrittenId,
     isHeld,
     isPressed: () => isPressed,
 
@@ -76,6 +83,7 @@ export function createRowsInUse({ rows, edit }: Pick<SessionStores, 'rows' | 'ed
 
     whenFree: doWhen(() => !isHeld()),
     whenLifted: doWhen(() => !isPressed),
+    whenLeft: (rowId, work) => doWhen(() => !isPressed && findWrittenId() !== rowId)(work),
 
     watch() {
       let timer: ReturnType<typeof setTimeout> | undefined;

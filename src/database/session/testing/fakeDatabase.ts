@@ -115,7 +115,7 @@ export class FakeServer {
     const services = {
       ...databaseServices,
       databaseExists: async () => true,
-      isRowTrashed: async (rowId: string) => this.trashedIds.includes(rowId),
+      findTrashedRows: async (ids: readonly string[]) => this.trashedIds.filter((id) => ids.includes(id)),
       countOpenThreads: async () => ({}),
       views: {
         ...databaseServices.views,
