@@ -173,6 +173,27 @@ test('a change made offline is marked with its reason and kept, and the next one
   expect(rent?.properties).toMatchObject({ amount: 0, note: 'first' });
 });
 
+test.describe('in German', () => {
+  test.use({ locale: 'de-DE' });
+
+  test('a point in a typed number parts thousands, and a number that is gone on with stays what it was', async ({
+    page,
+    person,
+  }) => {
+    const id = await makeDatabase(person, ['Rent', 'Tea']);
+    await page.goto(`/files/editor/${id}`);
+    await write(page, 'Rent', 'Amount', '1.250');
+    await write(page, 'Tea', 'Amount', '12,3456');
+    await (await cell(page, 'Tea', 'Amount')).click();
+    await expect(page.getByRole('spinbutton')).toHaveValue('12,3456');
+    await page.keyboard.press('End');
+    await page.keyboard.press('Backspace');
+    await page.keyboard.press('Enter');
+    const amounts = async () => (await storedRows(person, id)).map(({ properties }) => properties.amount);
+    await expect.poll(amounts).toEqual([1250, 12.345]);
+  });
+});
+
 test.describe('in Tokyo', () => {
   test.use({ timezoneId: 'Asia/Tokyo' });
 
