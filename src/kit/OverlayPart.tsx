@@ -8,7 +8,7 @@ import {
   useRef,
   useState,
 } from 'react';
-import { TEXT_FIELD } from './focusHandover';
+import { TEXT_FIELD } from './keyOwner';
 import { isTouchFirst } from './keys';
 import styles from './OverlayPart.module.css';
 import { StatePanel } from './States';

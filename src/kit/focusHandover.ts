@@ -1,3 +1,4 @@
+import { TEXT_FIELD } from './keyOwner';
 import { tabStopsOf } from './keys';
 
 /** Screens and lists whose controls hand the focus over, each with a selector for those that do. */
@@ -113,9 +114,6 @@ export function watchPresses(): () => boolean {
   return () => hasPressed;
 }
 
-export const TEXT_FIELD =
-  'textarea, [contenteditable]:not([contenteditable="false"]), input:not([type="checkbox"], [type="radio"], [type="range"], [type="file"])';
-
 const MOST_VISITED = 20;
 
 /**
@@ -179,8 +177,9 @@ export function returnLostFocus(): () => void {
     // The cells of a table take typing without being texts: only those of the same row are kept.
     const row = visited.findLast((control) => control.closest('tr'))?.closest('tr');
     const isInOtherRow = (control: HTMLElement) => ![null, row].includes(control.closest('tr'));
+    // What Tab does not visit, such as a picture as a whole, had the focus for a press, and the next key could delete it.
     const earlier = visited
-      .filter((control) => control.isConnected && isKept(control) && !isInOtherRow(control))
+      .filter((control) => control.isConnected && control.tabIndex >= 0 && isKept(control) && !isInOtherRow(control))
       .reverse();
     const taker = focusFirstOf(path === window.location.pathname ? [...earlier, ...content] : content);
     // It may have scrolled out of sight since it was left.

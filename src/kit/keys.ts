@@ -17,6 +17,10 @@ export function isTypedKey({
   return [...key].length === 1 && key !== ' ' && !ctrlKey && !metaKey && !altKey;
 }
 
+/** A key that begins an entry where a value rests: a character, or what the clipboard holds. */
+export const beginsEntry = (event: Parameters<typeof isTypedKey>[0] & Pick<KeyboardEvent, 'shiftKey'>): boolean =>
+  isTypedKey(event) || ((event.ctrlKey || event.metaKey) && !event.altKey && !event.shiftKey && event.key === 'v');
+
 /** The elements of a floating surface that Tab visits, in order. */
 const TAB_STOPS =
   'button:not(:disabled), input:not(:disabled), select:not(:disabled), textarea:not(:disabled), a[href], [tabindex]:not([tabindex="-1"])';

@@ -4,6 +4,7 @@
  * can open.
  */
 
+import { TEXT_FIELD } from './keyOwner';
 import { rememberFocus } from './rememberFocus';
 
 const LONGEST_WAIT_MS = 15_000;
@@ -35,7 +36,7 @@ function noteKey(event: KeyboardEvent): void {
 }
 
 /** What the keys write into an empty field. */
-const toText = (keys: string): string => keys.replaceAll(ENTER, '\n').replaceAll(END, '');
+export const toText = (keys: string): string => keys.replaceAll(ENTER, '\n').replaceAll(END, '');
 
 interface Catching {
   label?: string;
@@ -142,11 +143,12 @@ function takeKeys(): string {
 /** What was typed for this place since. Take it when the place can have the focus. */
 export const takeTypedAhead = (place: Place): string => toText(takeKeysFor(place));
 
+const press = (target: Element | null, key: string) =>
+  target?.dispatchEvent(new KeyboardEvent('keydown', { key, bubbles: true, cancelable: true }));
+
 function pressEnter(): void {
   const target = document.activeElement;
-  const isFree = target?.dispatchEvent(
-    new KeyboardEvent('keydown', { key: 'Enter', code: 'Enter', bubbles: true, cancelable: true }),
-  );
+  const isFree = press(target, 'Enter');
   if (isFree && target instanceof HTMLTextAreaElement) document.execCommand('insertLineBreak');
   if (isFree && target instanceof HTMLInputElement) target.form?.requestSubmit();
 }
@@ -162,6 +164,11 @@ export async function typeAgain(keys: string): Promise<void> {
     const { activeElement: field } = document;
     if (part === ENTER) pressEnter();
     else if (part === END && field instanceof HTMLInputElement) field.selectionStart = field.value.length;
-    else if (toText(part) !== '') document.execCommand('insertText', false, part);
+    else if (toText(part) !== '') {
+      // A letter opens a field where another value or row begins.
+      if (!field?.matches(TEXT_FIELD)) press(field, part.slice(0, 1));
+      await null;
+      document.execCommand('insertText', false, part);
+    }
   }
 }

@@ -1,4 +1,4 @@
-import { TEXT_FIELD } from './focusHandover';
+import { TEXT_FIELD } from './keyOwner';
 import { rememberFocus } from './rememberFocus';
 
 const OVERLAY = '[role="menu"], [role$="dialog"]';

@@ -1,8 +1,9 @@
-import { type DragEvent, useEffect, useState } from 'react';
+import { type DragEvent, useEffect, useRef, useState } from 'react';
 import type { ModelOption } from '../../core/models';
 import { useNotification } from '../../core/notices/NotificationProvider';
 import { useSettings } from '../../core/settings/SettingsProvider';
 import { Spinner } from '../../kit';
+import { keysOnScreen, takesKeys } from '../../kit/keyOwner';
 import { isTextWithPicture } from '../../platform/clipboard';
 import { errorText } from '../../shared/errorText';
 import { choiceOf, forgetDeviceChoice } from '../models/savedModel';
@@ -32,11 +33,13 @@ export function MainChat({ modelOptions, mainSessionId, isSettled }: MainChatPro
   const isRegenerating = useChat(({ activity }) => activity?.kind === 'regenerating');
   const [isDraggedOver, setDraggedOver] = useState(false);
   const attach = useAttachImages();
+  const chat = useRef<HTMLElement>(null);
 
   useEffect(() => {
     const onPaste = (event: ClipboardEvent) => {
       const { clipboardData } = event;
       const images = [...(clipboardData?.files ?? [])].filter(({ type }) => type.startsWith('image/'));
+      if (keysOnScreen(chat.current) === null) return;
       if (!clipboardData || images.length === 0 || isTextWithPicture(clipboardData)) return;
       event.preventDefault();
       void attach(images);
@@ -54,8 +57,10 @@ export function MainChat({ modelOptions, mainSessionId, isSettled }: MainChatPro
 
   return (
     <section
+      ref={chat}
       className={styles.chat}
       aria-label="AI chat"
+      {...takesKeys}
       onDragEnter={(event) => setDraggedOver(holdsFiles(event))}
       onDragOver={(event) => holdsFiles(event) && event.preventDefault()}
       onDragLeave={({ currentTarget, relatedTarget }) => {

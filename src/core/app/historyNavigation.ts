@@ -1,5 +1,6 @@
 import type { MouseEvent } from 'react';
-import { TEXT_FIELD, watchPresses } from '../../kit/focusHandover';
+import { watchPresses } from '../../kit/focusHandover';
+import { TEXT_FIELD } from '../../kit/keyOwner';
 import { generateUuid } from '../../shared/ids';
 import { watchAccount } from '../accountCaches';
 

@@ -1,4 +1,4 @@
-import { TEXT_FIELD } from '../../kit/focusHandover';
+import { TEXT_FIELD } from '../../kit/keyOwner';
 import { isCatchingTyping } from '../../kit/typedAhead';
 import { desktopShell } from '../../platform/desktop';
 import { mobileShell } from '../../platform/mobile';

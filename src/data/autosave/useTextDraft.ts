@@ -10,13 +10,6 @@ interface TextDraftOptions {
   read?: (text: string) => string;
 }
 
-/** The browser also undoes in a field that was left, when the one with the focus has nothing to undo. It would be saved. */
-function keepLeftFields(event: InputEvent): void {
-  const isOpen = event.target instanceof Node && event.target.contains(document.activeElement);
-  if (event.inputType.startsWith('history') && !isOpen) event.preventDefault();
-}
-if (typeof document !== 'undefined') document.addEventListener('beforeinput', keepLeftFields, true);
-
 const trim = (text: string) => text.trim();
 
 /**

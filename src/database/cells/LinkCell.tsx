@@ -1,5 +1,6 @@
 import { Pencil } from 'lucide-react';
 import { linkValueToText } from '../../core/links/linkValues';
+import { beginsEntry } from '../../kit';
 import { extractTextFromRichText } from '../engine/values/text';
 import type { CellProps } from './cellContext';
 import styles from './cells.module.css';
@@ -24,8 +25,12 @@ export function LinkCell({ kind, ...props }: CellProps & { kind: LinkKind }) {
   const edit = () => props.onCellClick?.(props.row.id, props.property.property_id);
   return (
     // biome-ignore lint/a11y/noStaticElementInteractions: widens where the button beside the link can be pressed
-    // biome-ignore lint/a11y/useKeyWithClickEvents: as above
-    <div className={styles.link} title={text || EMPTY} onClick={edit}>
+    <div
+      className={styles.link}
+      title={text || EMPTY}
+      onClick={edit}
+      onKeyDown={(event) => beginsEntry(event) && edit()}
+    >
       {href ? (
         <a
           href={href}

@@ -1,5 +1,5 @@
 import type { KeyboardEvent, ReactNode } from 'react';
-import { cx, isTypedKey } from '../../kit';
+import { beginsEntry, cx } from '../../kit';
 import { Pressable } from '../../kit/Pressable';
 import type { CellProps } from './cellContext';
 import styles from './cells.module.css';
@@ -18,7 +18,7 @@ interface RestingCellProps extends Pick<CellProps, 'row' | 'property' | 'label' 
   children?: ReactNode;
 }
 
-/** A value that is not being edited. A click or any key that writes starts the edit, and the key is the first typed. */
+/** A value that is not being edited. A click or any key that begins an entry starts the edit, and is the first in it. */
 export function RestingCell({
   row,
   property,
@@ -34,7 +34,7 @@ export function RestingCell({
   const edit = () => onCellClick?.(row.id, property.property_id);
   const onKeyDown = (event: KeyboardEvent) => {
     // The field takes the focus before the browser writes the character.
-    if (isTypedKey(event)) edit();
+    if (beginsEntry(event)) edit();
   };
   return (
     <Pressable

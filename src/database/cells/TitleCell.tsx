@@ -2,7 +2,8 @@ import { dequal } from 'dequal';
 import { Maximize2, Pencil } from 'lucide-react';
 import { type KeyboardEvent, type MouseEvent, memo, useEffect, useLayoutEffect, useRef, useState } from 'react';
 import { useTextDraft } from '../../data/autosave/useTextDraft';
-import { cx } from '../../kit';
+import { beginsEntry, cx } from '../../kit';
+import { makesOne } from '../../kit/keys';
 import type { DatabaseRow } from '../../shared/databaseTypes';
 import type { CellInputRef, OpenRow } from '../session/cells/cellProps';
 import { restAfterKey, restAfterNewRow } from './restingFocus';
@@ -151,6 +152,7 @@ function TitleCellView({
     // biome-ignore lint/a11y/useKeyWithClickEvents: as above
     <div
       className={styles.cell}
+      {...makesOne}
       onClick={(event) => {
         if (event.target instanceof Element && !event.target.closest(OWN_ACTION)) open(event);
       }}
@@ -170,6 +172,7 @@ function TitleCellView({
         className={cx('title-cell-name', styles.name, value === '' && styles.placeholder)}
         onKeyDown={(event) => {
           if (event.key === 'Enter' || event.key === ' ') open(event);
+          else if (beginsEntry(event)) start();
         }}
       >
         {value || PLACEHOLDER}

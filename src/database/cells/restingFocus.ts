@@ -1,5 +1,6 @@
 import type { KeyboardEvent } from 'react';
-import { isTypedKey } from '../../kit';
+import { beginsEntry } from '../../kit';
+import { catchTyping, isCatchingTyping, takeKeysFor, typeAgain } from '../../kit/typedAhead';
 
 const CELL = '.notion-db-cell';
 
@@ -23,7 +24,7 @@ export const addsRow = {
   'data-adds-row': true,
   'data-once': true,
   onKeyDown: (event: KeyboardEvent<HTMLElement>) => {
-    if (!isTypedKey(event)) return;
+    if (!beginsEntry(event)) return;
     // With Shift, some are shortcuts elsewhere.
     event.stopPropagation();
     event.currentTarget.click();
@@ -38,7 +39,7 @@ function findAddsRow(element: Element): HTMLElement | null {
   let header = element.closest('tr')?.previousElementSibling;
   while (header && !header.matches('.notion-db-group-header')) header = header.previousElementSibling;
   for (let place: Element | null = header ?? element; place; place = place.parentElement) {
-    const buttons = [...place.querySelectorAll<HTMLElement>('[data-adds-row]')];
+    const buttons = [...place.querySelectorAll<HTMLElement>('[data-adds-row]:not(:disabled)')];
     // In an agenda, each day has its own above its events.
     const button = buttons.findLast((candidate) => isAbove(candidate, element)) ?? buttons[0];
     if (button) return button;
@@ -57,6 +58,28 @@ export function restAfterNewRow(target: EventTarget): () => void {
     // The heading of a long group or day stays where it is, or the view would jump with each name.
     if (button !== nearest || !isHeading) button?.scrollIntoView?.({ block: 'nearest', inline: 'nearest' });
   };
+}
+
+/**
+ * From the name of a database, one goes on with its rows: the next letter begins one. What is typed before they are loaded
+ * waits for them.
+ */
+export function goOnWithRows(around: HTMLElement): void {
+  const button = findAddsRow(around);
+  button?.focus({ preventScroll: true });
+  if (button) return;
+  const place = Symbol('row');
+  catchTyping(place, { label: 'Name of the new row' });
+  const loading = new MutationObserver(() => {
+    const loaded = findAddsRow(around);
+    if (!loaded && isCatchingTyping(place)) return;
+    loading.disconnect();
+    if (!loaded || !isCatchingTyping(place)) return;
+    const keys = takeKeysFor(place);
+    loaded.focus({ preventScroll: true });
+    void typeAgain(keys);
+  });
+  loading.observe(document.body, { subtree: true, childList: true, attributeFilter: ['disabled'] });
 }
 
 let entered: Element | null = null;

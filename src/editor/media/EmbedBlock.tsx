@@ -33,6 +33,11 @@ export function EmbedBlock({ data, onChange, readOnly }: BlockSlotProps) {
       setDraft(null);
       if (text.trim() !== url) onChange({ url: text.trim() });
     };
+    const commitAndGoOn = () => {
+      if (!text.trim()) return;
+      commit();
+      operations.handleAddBlock('paragraph', data);
+    };
     // Escape leaves the address as it is, with the focus on the block.
     const commitOnLeaving = ({ currentTarget, relatedTarget }: FocusEvent) => {
       // Only the window was left, such as to copy an address elsewhere.
@@ -51,12 +56,10 @@ export function EmbedBlock({ data, onChange, readOnly }: BlockSlotProps) {
             if (event.key === 'Escape' && url) setDraft(null);
             if (leave(event) || event.key !== 'Enter') return;
             event.preventDefault();
-            if (!text.trim()) return;
-            commit();
-            operations.handleAddBlock('paragraph', data);
+            commitAndGoOn();
           }}
         />
-        <Button size="sm" disabled={!text.trim()} onClick={commit} onBlur={commitOnLeaving}>
+        <Button size="sm" disabled={!text.trim()} onClick={commitAndGoOn} onBlur={commitOnLeaving}>
           Embed
         </Button>
       </div>

@@ -2,7 +2,8 @@ import { type KeyboardEvent, type PointerEvent, type RefObject, use, useRef } fr
 import { flushSync } from 'react-dom';
 import { AppPart, usePreload } from '../../core/app/AppPart';
 import { cx } from '../../kit/cx';
-import { isTypedKey } from '../../kit/keys';
+import { takesKeys } from '../../kit/keyOwner';
+import { beginsEntry, isTypedKey } from '../../kit/keys';
 import { OverlayPart } from '../../kit/OverlayPart';
 import { findBlock } from '../../shared/blocks/blockTree';
 import { AiReviewPanel } from '../ai/AiReviewPanel';
@@ -79,26 +80,36 @@ function Blocks() {
       handle.click();
       return;
     }
-    if ((event.ctrlKey || event.metaKey) && event.key.toLowerCase() === 'a') {
+    const command = event.ctrlKey || event.metaKey ? event.key.toLowerCase() : null;
+    const select = (selectedIds: string[]) => store.setSelection({ ...store.get().selection, selectedIds });
+    if (command === 'a') {
       // The browser would select the whole app.
       event.preventDefault();
-      store.setSelection({ ...store.get().selection, selectedIds: editor.blocks.map(({ id }) => id) });
+      select(editor.blocks.map(({ id }) => id));
+      return;
+    }
+    const data = findBlock(editor.blocks, blockId);
+    if (data && (command === 'c' || command === 'x') && document.getSelection()?.isCollapsed !== false) {
+      event.preventDefault();
+      if (command === 'x') select([blockId]);
+      void (command === 'x' ? operations.cutSelection() : operations.handleCopyBlock(data));
       return;
     }
     // Forwards, the buttons beside the block come first. Past them, its own editor would take the focus and keep it.
     if (event.key === 'Tab' && (event.shiftKey || !handle)) flushSync(() => store.setActive(null));
     // Several selected blocks have no line that a letter could go to.
     if (store.get().selection.selectedIds.length > 0 && (isTypedKey(event) || event.key === 'Enter')) return;
-    if (isTypedKey(event)) {
-      // The browser writes the letter where the focus is after this.
+    // What was just cut here comes back by itself.
+    if (isTypedKey(event) || (beginsEntry(event) && !editor.hasCut)) {
+      // The browser writes or pastes where the focus is after this.
       flushSync(() => {
         if (block.querySelector('[data-rich-text-display]')) editor.focusBlock(blockId, 'end');
-        else operations.handleAddBlock('paragraph', findBlock(editor.blocks, blockId));
+        else operations.handleAddBlock('paragraph', data);
       });
       return;
     }
     if (event.ctrlKey || event.metaKey || event.altKey || event.shiftKey) return;
-    if (event.key === 'Enter') operations.handleAddBlock('paragraph', findBlock(editor.blocks, blockId));
+    if (event.key === 'Enter') operations.handleAddBlock('paragraph', data);
     else if (event.key === 'Backspace' || event.key === 'Delete') {
       operations.handleDeleteBlock(blockId, { mergeWithPrevious: event.key === 'Backspace' });
     } else if (event.key === 'ArrowUp' || event.key === 'ArrowDown') {
@@ -112,7 +123,7 @@ function Blocks() {
   };
 
   return (
-    <div className="page-content-wrapper" {...handlers}>
+    <div className="page-content-wrapper" {...takesKeys} {...handlers}>
       <PageMenus />
       <AiReviewPanel />
       <div className={cx('page-content', mode)}>

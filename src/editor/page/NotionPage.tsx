@@ -15,6 +15,7 @@ import { SettingsContext } from '../../core/settings/SettingsProvider';
 import { useTheme } from '../../core/theme/ThemeProvider';
 import { getPageDatabaseId, getPageWidthMode, isSmallTextPage } from '../../data/pages/pageFlags';
 import { useShowsProperties } from '../../data/pages/shownProperties';
+import { goOnWithRows } from '../../database/cells/restingFocus';
 import { cx } from '../../kit/cx';
 import { useIsPrinting } from '../../kit/useIsPrinting';
 import { isBlockContentEmpty } from '../../shared/blockContent';
@@ -122,7 +123,8 @@ export function NotionPage(props: NotionPageProps) {
       focusFirstBlock: () => {
         // At once: the next key can arrive before any timer.
         const first = editor.blocks[0];
-        if (first) editor.focusBlock(first.id);
+        if (open.page.type === 'database' && root.current) goOnWithRows(root.current);
+        else if (first) editor.focusBlock(first.id);
       },
       beginWith: (lines: readonly string[]) => {
         const [first] = editor.blocks;

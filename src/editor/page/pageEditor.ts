@@ -160,6 +160,11 @@ export class PageEditor implements BlockEditingController, TextReader {
     return true;
   }
 
+  /** Whether the last step cut something. */
+  get hasCut(): boolean {
+    return this.editHistory.undo.at(-1)?.cut !== undefined;
+  }
+
   /** Brings back what the last step took out to make room for something else. */
   restoreReplaced(): void {
     const last = this.editHistory.undo.at(-1);

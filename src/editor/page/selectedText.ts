@@ -1,4 +1,5 @@
 import { type RefObject, useEffect, useState } from 'react';
+import { keysIn } from '../../kit/keyOwner';
 import type { TextRange } from '../model/textRange';
 import { blockElementOf } from '../text/caretHints';
 import { placeAtOffset } from '../text/fieldCaret';
@@ -9,8 +10,6 @@ export const DISPLAYED_TEXT = '[data-rich-text-display]';
 export const TEXT = `.rich-text-editor, ${DISPLAYED_TEXT}`;
 /** What a selection can take: texts and whole blocks, but no single column, which has its place beside the others. */
 const CONTENT = `${DISPLAYED_TEXT}, .block-container:not([data-block-type="column"])`;
-/** Some browsers keep the selection of the page while a field is typed in. */
-export const FIELD = 'input, textarea, select, [contenteditable="true"]';
 /** All that can stand at an edge of the page. The body of a toggle is no displayed text. */
 export const PARTS = '.block-container, .toggle-body';
 
@@ -114,8 +113,10 @@ export function useSelectedText(list: RefObject<HTMLElement | null>): SelectedTe
     const read = () => {
       const { activeElement } = document;
       if (isPressed || activeElement?.closest(`[${TEXT_TOOLS}]`)) return;
-      const isInField = activeElement?.matches(FIELD) && !activeElement.matches(TEXT);
-      setSelected(list.current && !isInField ? readSelectedText(list.current) : null);
+      const keys = keysIn(list.current);
+      // Some browsers keep the selection of the page while a field is typed in.
+      const isElsewhere = keys === null || (keys === 'text' && !activeElement?.matches(TEXT));
+      setSelected(list.current && !isElsewhere ? readSelectedText(list.current) : null);
     };
     const onPress = ({ target, pointerType }: PointerEvent) => {
       isPressed = pointerType !== 'touch' && target instanceof Node && list.current?.contains(target) === true;

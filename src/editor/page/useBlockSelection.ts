@@ -1,6 +1,7 @@
 import { type MouseEvent, type PointerEvent, type RefObject, useEffect, useMemo, useRef, useState } from 'react';
 import { flushSync } from 'react-dom';
 import { scrollAtEdges } from '../../kit/edgeScroll';
+import { keysIn } from '../../kit/keyOwner';
 import { createBlockOfType, getNestedBlocks, getTextRuns, isSplittableTextBlock } from '../../shared/blocks/blocks';
 import { findBlock } from '../../shared/blocks/blockTree';
 import { getBlockIdRange } from '../model/blockLists';
@@ -60,13 +61,11 @@ export function useBlockSelection(list: RefObject<HTMLElement | null>) {
     const onKeyDown = (event: KeyboardEvent) => {
       const { selectedIds } = editor.store.get().selection;
       if (selectedIds.length === 0 || event.defaultPrevented) return;
-      const { target } = event;
-      const block = target instanceof Element ? target.closest<HTMLElement>('[data-block-id]') : null;
-      const isOwn =
-        (block?.dataset.blockId !== undefined && selectedIds.includes(block.dataset.blockId)) ||
-        // The button that opened the colors gets the focus back from them.
-        isInside(target, '.block-selection-toolbar');
-      if ((isInside(target, EDITABLE) || isInside(target, INTERACTIVE)) && !isOwn) return;
+      const keys = keysIn(list.current);
+      // The tools of the selection stand in no block.
+      const blockId = document.activeElement?.closest<HTMLElement>('[data-block-id]')?.dataset.blockId;
+      const isElsewhere = blockId ? !selectedIds.includes(blockId) : keys === 'text';
+      if (keys === null || (keys !== 'place' && isElsewhere)) return;
       const command = event.ctrlKey || event.metaKey ? event.key.toLowerCase() : null;
       if (event.key === 'Escape') operations.clearBlockSelection();
       else if (command === 'c') void operations.copySelection();
@@ -95,7 +94,7 @@ export function useBlockSelection(list: RefObject<HTMLElement | null>) {
       document.removeEventListener('selectstart', onSelectStart);
       gesture.current?.endScroll?.();
     };
-  }, [editor, operations]);
+  }, [editor, operations, list]);
 
   // The menu belongs to what stood under the pointer.
   useEffect(() => {

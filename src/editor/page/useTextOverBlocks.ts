@@ -1,5 +1,6 @@
 import { type RefObject, useEffect } from 'react';
 import { flushSync } from 'react-dom';
+import { giveKeysTo, keysIn, keysOnScreen, TEXT_FIELD } from '../../kit/keyOwner';
 import { isMac } from '../../kit/keys';
 import { caretAt } from '../../shared/blocks/textSelection';
 import { BLOCK_CLIPBOARD_MIME } from '../model/clipboard';
@@ -15,15 +16,12 @@ import type { PageEditor } from './pageEditor';
 import {
   DISPLAYED_TEXT,
   displayedPlace,
-  FIELD,
   lengthUpTo,
   PARTS,
   placeInText,
   selectedTextRange,
   TEXT,
 } from './selectedText';
-
-const isInField = ({ target }: Event) => target instanceof Element && target.closest(FIELD) !== null;
 
 function reachesOverBlocks(list: HTMLElement): boolean {
   const { anchorNode, focusNode, isCollapsed } = document.getSelection() ?? {};
@@ -38,11 +36,13 @@ function reachesOverBlocks(list: HTMLElement): boolean {
 /** Code is a field of its own: a selection that begins or ends there cannot be changed as one. */
 function beginsOrEndsInField(): boolean {
   const { anchorNode, focusNode } = document.getSelection() ?? {};
-  return [anchorNode, focusNode].some((node) => (node instanceof Element ? node : node?.parentElement)?.closest(FIELD));
+  return [anchorNode, focusNode].some((node) =>
+    (node instanceof Element ? node : node?.parentElement)?.closest(TEXT_FIELD),
+  );
 }
 
 /** Nothing of the line that is written in is left to select, and there are others. */
-function isWholeLineSelected(list: HTMLElement, target: EventTarget | null): boolean {
+function isWholeLineSelected(list: HTMLElement, target: Element | null): boolean {
   const { anchorNode, anchorOffset, focusNode, focusOffset } = document.getSelection() ?? {};
   const from = placeInText(anchorNode, anchorOffset);
   const to = placeInText(focusNode, focusOffset);
@@ -160,12 +160,16 @@ function editSelectedText(
   operations: BlockOperations,
   signal: AbortSignal,
 ): void {
-  // A selection that was dragged over code may leave the focus there.
-  const rangeFor = (event: Event) =>
-    isInField(event) && (beginsOrEndsInField() || !reachesOverBlocks(list)) ? null : selectedTextRange(list);
+  const selectedRange = () => {
+    const keys = keysIn(list);
+    // A displayed text is a button as well, and has the focus after a press.
+    if (keys === null || (keys === 'control' && !document.activeElement?.matches(DISPLAYED_TEXT))) return null;
+    // A selection that was dragged over code may leave the focus there.
+    return keys === 'text' && (beginsOrEndsInField() || !reachesOverBlocks(list)) ? null : selectedTextRange(list);
+  };
 
   const onCopy = (event: ClipboardEvent) => {
-    const range = event.defaultPrevented ? null : rangeFor(event);
+    const range = event.defaultPrevented ? null : selectedRange();
     const blocks = range ? copyTextRange(editor.blocks, range) : [];
     if (!event.clipboardData || blocks.length === 0) return;
     writeBlocks(event.clipboardData, blocks, { isText: true });
@@ -191,20 +195,16 @@ function editSelectedText(
       event.stopPropagation();
       return;
     }
-    // A menu or dialog over the page has keys of its own.
-    const isOnPage = event.target instanceof Node && (event.target.contains(list) || list.contains(event.target));
-    const range = isOnPage && rangeFor(event);
-    // A page that was opened from the sidebar leaves the focus there.
-    const link = event.target instanceof HTMLElement && event.target.matches('[data-row-link]') && event.target;
-    if (
-      isAll &&
-      (range || link || (isOnPage && (!list.contains(event.target) || isWholeLineSelected(list, event.target))))
-    ) {
+    const range = selectedRange();
+    const { activeElement } = document;
+    const isBesideText =
+      keysIn(null) === 'control' || (keysOnScreen(list) === 'place' && !list.contains(activeElement));
+    if (isAll && (range || isBesideText || isWholeLineSelected(list, activeElement))) {
       // The browser would select the whole app, or nothing beyond the line.
       event.preventDefault();
       event.stopPropagation();
       flushSync(() => editor.store.setActive(null));
-      if (link) link.blur();
+      giveKeysTo(list);
       document.getSelection()?.selectAllChildren(list);
       return;
     }
@@ -234,11 +234,12 @@ function editSelectedText(
 
   const onPaste = (event: ClipboardEvent) => {
     const data = event.clipboardData;
+    if (keysIn(list) === null) return;
     // Nothing comes in place of what was taken out for it.
     if (data?.files.length === 0 && data.types.every((type) => data.getData(type) === '')) editor.restoreReplaced();
     const cut = data?.getData(BLOCK_CLIPBOARD_MIME);
     const block = event.target instanceof Element && list.contains(event.target) && blockElementOf(event.target);
-    if (!cut || !block || !editor.pasteBack(cut, block.dataset.blockId ?? '', isInField(event))) return;
+    if (!cut || !block || !editor.pasteBack(cut, block.dataset.blockId ?? '', keysIn(list) === 'text')) return;
     event.preventDefault();
     event.stopPropagation();
   };

@@ -3,7 +3,7 @@ import { flushSync } from 'react-dom';
 import { useTextDraft } from '../../data/autosave/useTextDraft';
 import { useUnsavedDraft } from '../../data/autosave/useUnsavedDraft';
 import { cx } from '../../kit/cx';
-import { isCatchingTyping, isTypingNewName, takeTypedAhead } from '../../kit/typedAhead';
+import { isCatchingTyping, isTypingNewName, takeKeysFor, toText, typeAgain } from '../../kit/typedAhead';
 import { extractTitle, isUntitledTitle } from '../../shared/titles';
 import { useEditor } from '../page/EditorContext';
 import type { PageChrome } from '../page/notionPageProps';
@@ -63,10 +63,16 @@ function Title({ chrome, onChange }: { chrome: PageChrome; onChange: PageChrome[
   const begin = useRef(() => {
     // A row that has a text but no name is named only when it was opened for that.
     if (isRow && chrome.hasContent && !isCatchingTyping(pageId)) return;
-    const typed = takeTypedAhead(pageId);
+    const keys = takeKeysFor(pageId);
     // Somebody types for something else by now.
     if (isCatchingTyping()) return;
-    const [line = '', ...below] = isDatabase ? [typed.replaceAll('\n', ' ').trimStart()] : typed.split('\n');
+    if (isDatabase) {
+      field.current?.focus({ preventScroll: true });
+      field.current?.select();
+      void typeAgain(keys);
+      return;
+    }
+    const [line = '', ...below] = toText(keys).split('\n');
     if (below.length > 0) {
       if (line !== '') onChange(line);
       chrome.beginWith(below);

@@ -2,6 +2,7 @@ import { PanelLeftClose, Plus } from 'lucide-react';
 import { type FocusEvent, useEffect, useRef } from 'react';
 import { cx } from '../../kit/cx';
 import { handOverFocus, leaveFocusTo } from '../../kit/focusHandover';
+import { keysIn } from '../../kit/keyOwner';
 import { useIsPhone } from '../../kit/viewport';
 import { setSidebarOpen, toggleSidebar, useFrame } from '../frame/frameStore';
 import { usePageTree } from '../pages';
@@ -68,10 +69,8 @@ export function Sidebar() {
     const opener = document.activeElement;
     close.current?.focus({ preventScroll: true });
     // Menus and dialogs, which lie above the sidebar, keep their Escape.
-    const closeByKey = ({ key, target }: KeyboardEvent) => {
-      if (key === 'Escape' && target instanceof Element && target.matches('body, .sidebar-backdrop')) {
-        setSidebarOpen(false);
-      }
+    const closeByKey = ({ key, defaultPrevented }: KeyboardEvent) => {
+      if (key === 'Escape' && !defaultPrevented && keysIn(null) !== null) setSidebarOpen(false);
     };
     document.addEventListener('keydown', closeByKey);
     return () => {
@@ -92,10 +91,7 @@ export function Sidebar() {
         hidden={!isOpen}
         // A click between rows keeps the focus in the sidebar.
         tabIndex={-1}
-        onKeyDown={(event) => {
-          if (event.key === 'Escape' && isPhone && !event.defaultPrevented) setSidebarOpen(false);
-          handleRowKeys(event);
-        }}
+        onKeyDown={handleRowKeys}
         onFocus={followFocus}
       >
         <div className={styles.brand}>

@@ -1,5 +1,5 @@
 import { type KeyboardEvent, type MouseEvent, useRef, useState } from 'react';
-import { isTypedKey } from '../../../kit';
+import { beginsEntry } from '../../../kit';
 import { letTabLeadOn } from '../restingFocus';
 import styles from './options.module.css';
 
@@ -32,7 +32,7 @@ export function useChoiceTrigger() {
       event.stopPropagation();
       if (isOpen) close();
       else setOpenedBy('key');
-    } else if (!isOpen && isTypedKey(event)) {
+    } else if (!isOpen && beginsEntry(event)) {
       // The search field takes the focus before the character is written, so that it lands there.
       event.stopPropagation();
       setOpenedBy('key');

@@ -1,12 +1,23 @@
-import { type ChangeEvent, type FocusEvent, type KeyboardEvent, useEffect, useEffectEvent, useRef } from 'react';
+import {
+  type ChangeEvent,
+  type FocusEvent,
+  type KeyboardEvent,
+  useEffectEvent,
+  useLayoutEffect,
+  useRef,
+  useState,
+} from 'react';
 import { useParams } from 'react-router';
 import { useStore } from 'zustand';
 import { useTextDraft } from '../../../data/autosave/useTextDraft';
 import { useUnsavedDraft } from '../../../data/autosave/useUnsavedDraft';
 import { namePlaceOf } from '../../../data/pages/typedTitle';
 import { cx } from '../../../kit';
+import { leaveFocusTo } from '../../../kit/focusHandover';
 import { GrowingTextarea } from '../../../kit/GrowingTextarea';
+import { leavesKeys } from '../../../kit/keyOwner';
 import { isCatchingTyping, takeKeysFor, typeAgain } from '../../../kit/typedAhead';
+import { goOnWithRows } from '../../cells/restingFocus';
 import { databaseDescriptionOf, databaseNameOf, isDefaultName } from '../../session/databaseBlock';
 import { useDatabaseSession } from '../../session/session';
 import styles from './screen.module.css';
@@ -38,18 +49,25 @@ function EditableText({
   const field = useRef<HTMLInputElement & HTMLTextAreaElement>(null);
   const { text: draft, ...edit } = useTextDraft(value, field);
   const isCanceled = useRef(false);
+  const line = useRef<HTMLButtonElement>(null);
+  /** Something new opens its name by itself. */
+  const [isNew, setNew] = useState(false);
   const endEdit = useUnsavedDraft(value, draft ?? value, onSave);
   const isOpen = draft !== null;
   const openForTyping = useEffectEvent(() => {
     if (place === undefined) return;
     if (isOpen) void typeAgain(takeKeysFor(place));
-    else if (isCatchingTyping(place)) edit.open();
+    else if (isCatchingTyping(place)) {
+      setNew(true);
+      edit.open();
+    }
   });
   // biome-ignore lint/correctness/useExhaustiveDependencies: the field is there once it is open
-  useEffect(() => openForTyping(), [isOpen]);
+  useLayoutEffect(() => openForTyping(), [isOpen]);
   if (draft === null) {
     return (
       <button
+        ref={line}
         type="button"
         className={cx(styles.line, value === '' && styles.lineEmpty, className)}
         aria-label={editLabel}
@@ -67,12 +85,14 @@ function EditableText({
       aria-label={fieldLabel}
       placeholder={placeholder}
       autoFocus
+      {...(isNew && draft === '' && leavesKeys)}
       value={draft}
       onFocus={(event: FocusEvent<HTMLInputElement | HTMLTextAreaElement>) => event.target.select()}
       onChange={(event: ChangeEvent<HTMLInputElement | HTMLTextAreaElement>) => edit.type(event.target.value)}
       onBlur={() => {
         endEdit(isCanceled.current);
         isCanceled.current = false;
+        setNew(false);
         edit.close();
       }}
       onKeyDown={(event: KeyboardEvent<HTMLElement>) => {
@@ -80,7 +100,10 @@ function EditableText({
         if (!isDone) return;
         event.preventDefault();
         isCanceled.current = event.key === 'Escape';
+        const header = event.currentTarget.closest('header');
         event.currentTarget.blur();
+        if (event.key === 'Enter' && header) goOnWithRows(header);
+        else leaveFocusTo(() => line.current);
       }}
     />
   );

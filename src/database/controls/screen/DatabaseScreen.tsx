@@ -1,6 +1,7 @@
 import { memo, useRef } from 'react';
 import { useStore } from 'zustand';
 import { cx } from '../../../kit';
+import { takesKeys } from '../../../kit/keyOwner';
 import { useDatabaseSession } from '../../session/session';
 import { currentViewOf } from '../../session/stores/viewStore';
 import { useLayoutComponent } from '../../views/useLayoutComponent';
@@ -40,7 +41,14 @@ export const DatabaseScreen = memo(function DatabaseScreen() {
   useDatabaseShortcuts(screen);
   useSelectionEnd();
   return (
-    <section ref={screen} className={cx(styles.database, loading.room)} aria-label="Database">
+    <section
+      ref={screen}
+      className={cx(styles.database, loading.room)}
+      aria-label="Database"
+      // A press between its parts keeps the keys here, and away from the page around it.
+      tabIndex={-1}
+      {...takesKeys}
+    >
       <DatabaseHeader />
       <DatabaseToolbar />
       <LoadingRows />

@@ -1,43 +1,30 @@
 import { type RefObject, useEffect } from 'react';
+import { keysIn, keysOnScreen } from '../../../kit/keyOwner';
 import { DATABASE_TOOLBAR_PANELS } from '../../engine/layouts/visibility';
 import { useDatabaseSession } from '../../session/session';
 
-/** The databases on the page in the order in which they were opened, and the one that was used last. */
+/** The databases on the screen, in the order in which they were opened. */
 const shown = new Set<HTMLElement>();
-let lastUsed: HTMLElement | null = null;
 
-function ownsShortcuts(screen: HTMLElement): boolean {
-  if (lastUsed && shown.has(lastUsed)) return lastUsed === screen;
-  const [first] = [...shown].sort((one, other) =>
-    one.compareDocumentPosition(other) & Node.DOCUMENT_POSITION_FOLLOWING ? -1 : 1,
-  );
-  return first === screen;
-}
+const isFirst = (screen: HTMLElement): boolean =>
+  [...shown].every((other) => (screen.compareDocumentPosition(other) & Node.DOCUMENT_POSITION_PRECEDING) === 0);
 
-const TEXT_INPUTS = 'input, textarea, select, [contenteditable]:not([contenteditable="false"])';
-const OVERLAYS = '[role="dialog"], [role="menu"], [role="listbox"]';
-
-/** Database-wide shortcuts. With several databases on a page, the one used last handles them, else the first. */
+/** Database-wide shortcuts. The first database of a screen also has them while no place there takes the keys. */
 export function useDatabaseShortcuts(screen: RefObject<HTMLElement | null>): void {
   const { panels, actions } = useDatabaseSession();
   useEffect(() => {
     const element = screen.current;
     if (!element) return;
     shown.add(element);
-    const listening = new AbortController();
-    const { signal } = listening;
-    const markUsed = (event: Event) => {
-      if (event.target instanceof Node && element.contains(event.target)) lastUsed = element;
-    };
     const onKey = (event: KeyboardEvent) => {
-      const { target, key } = event;
-      if (target instanceof Element && target.closest(TEXT_INPUTS)) return;
+      const { key } = event;
+      // A key that begins an entry has opened its field by now.
+      const keys = isFirst(element) ? keysOnScreen(element) : keysIn(element);
+      if (keys === null || keys === 'text') return;
       const isCommand = event.ctrlKey || event.metaKey;
-      if (isCommand === event.shiftKey || event.altKey || !ownsShortcuts(element)) return;
+      if (isCommand === event.shiftKey || event.altKey || event.defaultPrevented) return;
       if (event.shiftKey) {
-        // On a resting cell, a capital F starts an edit; in a menu or dialog it belongs to that.
-        const isTaken = event.defaultPrevented || (target instanceof Element && target.closest(OVERLAYS));
-        if (key.toLowerCase() !== 'f' || isTaken) return;
+        if (key.toLowerCase() !== 'f') return;
         event.preventDefault();
         actions.togglePanel(DATABASE_TOOLBAR_PANELS.FILTER);
       } else if (key.toLowerCase() === 'n') {
@@ -49,13 +36,10 @@ export function useDatabaseShortcuts(screen: RefObject<HTMLElement | null>): voi
         requestAnimationFrame(() => element.querySelector<HTMLInputElement>('[data-row-search]')?.focus());
       }
     };
-    document.addEventListener('pointerdown', markUsed, { signal, capture: true });
-    document.addEventListener('focusin', markUsed, { signal });
-    document.addEventListener('keydown', onKey, { signal });
+    document.addEventListener('keydown', onKey);
     return () => {
-      listening.abort();
+      document.removeEventListener('keydown', onKey);
       shown.delete(element);
-      if (lastUsed === element) lastUsed = null;
     };
   }, [screen, panels, actions]);
 }

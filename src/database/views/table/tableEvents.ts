@@ -1,5 +1,5 @@
 import type { KeyboardEvent, SyntheticEvent } from 'react';
-import { isTypedKey, tabStopsOf } from '../../../kit';
+import { beginsEntry, tabStopsOf } from '../../../kit';
 import { leadsOnByTab } from '../../cells/restingFocus';
 import { getPropertyValue } from '../../engine/values/values';
 import type { DatabaseSession } from '../../session/session';
@@ -105,7 +105,7 @@ export function moveByKey(event: KeyboardEvent<HTMLElement>, session: DatabaseSe
   }
   if (key === 'Tab' && !shiftKey && !isEdited) drawNextHandle(target, session);
   if (!from) return;
-  if (target.matches('td') && (key === 'Enter' || isTypedKey(event))) {
+  if (target.matches('td') && (key === 'Enter' || beginsEntry(event))) {
     // A character is written into the field that takes the focus here.
     if (key === 'Enter') event.preventDefault();
     actions.moveTo(from);
