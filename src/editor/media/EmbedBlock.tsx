@@ -36,7 +36,7 @@ export function EmbedBlock({ data, onChange, readOnly }: BlockSlotProps) {
     const commitAndGoOn = () => {
       if (!text.trim()) return;
       commit();
-      operations.handleAddBlock('paragraph', data);
+      operations.writeBelow(data);
     };
     // Escape leaves the address as it is, with the focus on the block.
     const commitOnLeaving = ({ currentTarget, relatedTarget }: FocusEvent) => {

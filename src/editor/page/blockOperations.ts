@@ -261,6 +261,14 @@ export function createBlockOperations(editor: PageEditor) {
       else editor.focusBlock(focusId);
     },
 
+    /** Goes on in the line below a block when that is empty, or else in a new one. */
+    writeBelow(block: EditorBlock): void {
+      const { siblings, block: found } = findBlockPlace(editor.blocks, block.id) ?? {};
+      const next = found && siblings?.[siblings.indexOf(found) + 1];
+      if (next?.type === 'paragraph' && runsLength(getTextRuns(next)) === 0) editor.focusBlock(next.id);
+      else operations.handleAddBlock('paragraph', block);
+    },
+
     /** A line of text below a block. Gives its id. */
     addLine(text: string, belowId: string): string {
       const line = { ...createBlockOfType('paragraph'), children: [{ text }] };
