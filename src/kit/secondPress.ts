@@ -1,4 +1,4 @@
-import { TEXT_FIELD } from './focusHandover';
+import { TEXT_FIELD } from './keyOwner';
 
 const CONTROL = 'button, a[href], summary, label, [role="button"], [role="option"], [role="tab"], [role^="menuitem"]';
 /** On what adds or removes something and stays in its place: a double click does it once. */

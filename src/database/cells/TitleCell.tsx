@@ -3,7 +3,6 @@ import { Maximize2, Pencil } from 'lucide-react';
 import { type KeyboardEvent, type MouseEvent, memo, useEffect, useLayoutEffect, useRef, useState } from 'react';
 import { useTextDraft } from '../../data/autosave/useTextDraft';
 import { beginsEntry, cx } from '../../kit';
-import { makesOne } from '../../kit/keys';
 import type { DatabaseRow } from '../../shared/databaseTypes';
 import type { CellInputRef, OpenRow } from '../session/cells/cellProps';
 import { restAfterKey, restAfterNewRow } from './restingFocus';
@@ -152,7 +151,6 @@ function TitleCellView({
     // biome-ignore lint/a11y/useKeyWithClickEvents: as above
     <div
       className={styles.cell}
-      {...makesOne}
       onClick={(event) => {
         if (event.target instanceof Element && !event.target.closest(OWN_ACTION)) open(event);
       }}
@@ -169,6 +167,7 @@ function TitleCellView({
       <div
         role="button"
         tabIndex={0}
+        data-once
         className={cx('title-cell-name', styles.name, value === '' && styles.placeholder)}
         onKeyDown={(event) => {
           if (event.key === 'Enter' || event.key === ' ') open(event);
