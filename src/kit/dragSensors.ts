@@ -1,39 +1,36 @@
 import { PointerActivationConstraints, type Sensors } from '@dnd-kit/dom';
 import { KeyboardSensor, PointerSensor } from '@dnd-kit/react';
+import { FINGER_REST, FINGER_TREMBLE, isSeen, MOUSE_WAY } from './pressToDrag';
 
 export const DRAG_HANDLE = '[data-drag-handle]';
 /** Dragging in these selects text or takes a link. */
 const CONTROLS = 'input, textarea, select, a[href]';
 
-interface SensorOptions {
-  /** Pixels that a mouse must move before a press becomes a drag. */
-  distance: number;
-  /** Where on an item a drag can begin. */
-  from: 'handle' | 'anywhere';
-}
-
-/** A finger must rest for a moment before it drags, so that it can still scroll. */
-export const createDragSensors = ({ distance, from }: SensorOptions): Sensors => [
-  PointerSensor.configure({
-    activatorElements: (source) => [source.element],
-    activationConstraints: ({ pointerType }) => [
-      pointerType === 'touch'
-        ? new PointerActivationConstraints.Delay({ value: 180, tolerance: 8 })
-        : new PointerActivationConstraints.Distance({ value: distance }),
-    ],
-    preventActivation: ({ target }) =>
-      !(target instanceof Element) ||
-      (from === 'handle' ? !target.closest(DRAG_HANDLE) : target.closest(CONTROLS) !== null),
-  }),
-  KeyboardSensor.configure({
-    preventActivation: ({ target }) => !(target instanceof Element && target.matches(DRAG_HANDLE)),
-  }),
+const begins = ({ pointerType }: PointerEvent, rest: number) => [
+  pointerType === 'touch'
+    ? new PointerActivationConstraints.Delay({ value: rest, tolerance: FINGER_TREMBLE })
+    : new PointerActivationConstraints.Distance({ value: MOUSE_WAY }),
 ];
+const isOnHandle = ({ target }: Event) => target instanceof Element && target.closest(DRAG_HANDLE) !== null;
+const isHidden = ({ target, pointerType }: PointerEvent) =>
+  pointerType === 'touch' && target instanceof Element && !isSeen(target);
 
-const ROW_SENSORS: Sensors = [
-  PointerSensor.configure({ activationConstraints: () => [new PointerActivationConstraints.Distance({ value: 8 })] }),
+/** For what is dragged by its handle. */
+export const HANDLE_SENSORS: Sensors = [
+  PointerSensor.configure({
+    activationConstraints: (event) => begins(event, FINGER_REST.handle),
+    preventActivation: isHidden,
+  }),
   KeyboardSensor,
 ];
 
-/** The sensors of table rows, gallery cards and list lines, which are dragged by their handles. */
-export const useRowDragSensors = () => ({ sensors: ROW_SENSORS });
+/** For entries that a pointer can take anywhere. */
+export const ENTRY_SENSORS: Sensors = [
+  PointerSensor.configure({
+    activatorElements: ({ element }) => [element],
+    activationConstraints: (event) => begins(event, isOnHandle(event) ? FINGER_REST.handle : FINGER_REST.anywhere),
+    preventActivation: (event) =>
+      isHidden(event) || !(event.target instanceof Element) || event.target.closest(CONTROLS) !== null,
+  }),
+  KeyboardSensor.configure({ preventActivation: (event) => !isOnHandle(event) }),
+];
