@@ -2,6 +2,7 @@ import { Menu } from '@base-ui/react/menu';
 import { type ReactNode, useId, useState } from 'react';
 import { cx } from './cx';
 import { DropdownMenuContent, focusFirstItem } from './DropdownMenu';
+import { TEXT_FIELD } from './focusHandover';
 import { containPresses, leavesByTab } from './keys';
 import { Backdrop } from './Popover';
 import type { PlacementOptions } from './placePopover';
@@ -96,7 +97,10 @@ export function AnchoredMenu({
           style={{ width, maxHeight: maxHeight && `min(${maxHeight}px, var(--available-height))` }}
           {...containPresses}
           onKeyDown={onKeyDown}
-          onContextMenu={(event) => event.preventDefault()}
+          onContextMenu={(event) => {
+            const isField = event.target instanceof Element && event.target.closest(TEXT_FIELD);
+            if (!isField) event.preventDefault();
+          }}
         >
           {children}
         </DropdownMenuContent>

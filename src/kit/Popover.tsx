@@ -10,6 +10,7 @@ import {
   useState,
 } from 'react';
 import { cx } from './cx';
+import { endPress } from './endPress';
 import { Portal } from './Floating';
 import { containPresses, focusNeighbor, isTouchFirst, leavesByTab, tabStopsOf } from './keys';
 import { FloatingPanel } from './Panel';
@@ -143,9 +144,10 @@ export function Popover({
         className={cx(styles.surface, styles.popover, className)}
         style={{ width }}
         onPlaced={takeFocus}
-        onOutsidePress={({ target }) => {
-          const isOnOpener = target instanceof Node && anchorElement(opener)?.contains(target);
-          if (!isOnOpener) onClose();
+        onOutsidePress={({ target, pointerType }) => {
+          if (target instanceof Node && anchorElement(opener)?.contains(target)) return;
+          if (pointerType === 'touch') endPress();
+          onClose();
         }}
         {...containPresses}
         onMouseDown={onMouseDown}

@@ -13,6 +13,8 @@ const FASTEST_SCROLL = 18;
 /** It takes this long to get going, or it would run away from whoever means the last thing in sight. */
 const START_MS = 1500;
 const FRAME_MS = 1000 / 60;
+/** Slow enough to stop at a single entry. */
+export const ENTRY_SCROLL = 10;
 
 interface EdgeScrollOptions {
   onScroll?: () => void;
@@ -32,7 +34,7 @@ interface EdgeScrollOptions {
  * or has left the edge in between. Returns what ends it.
  */
 export function scrollAtEdges(
-  scroller: HTMLElement,
+  scroller: Element,
   startedAt: number,
   pointerAt: () => number,
   {
@@ -80,3 +82,11 @@ export function scrollAtEdges(
   let frame = requestAnimationFrame(scroll);
   return () => cancelAnimationFrame(frame);
 }
+
+/** Scrolls a list while one of its entries is held at its upper or lower edge. */
+export const scrollHeldList = (list: Element, startedAt: number, pointerAt: () => number): (() => void) =>
+  scrollAtEdges(list, startedAt, pointerAt, {
+    startsAt: () => list.getBoundingClientRect().top,
+    endsAt: () => list.getBoundingClientRect().bottom,
+    fastest: ENTRY_SCROLL,
+  });

@@ -54,7 +54,8 @@ export function ignoreStraySecondPresses(): () => void {
   const options = { capture: true, signal: ended.signal };
   window.addEventListener('pointerdown', onPointerDown, options);
   window.addEventListener('mousedown', onMouseDown, options);
-  for (const type of ['mouseup', 'click', 'dblclick'] as const) window.addEventListener(type, ignore, options);
+  // Whoever only waits for the end of a press still hears of it.
+  for (const type of ['mouseup', 'click', 'dblclick'] as const) document.addEventListener(type, ignore, options);
   // Whoever has typed in between begins anew.
   window.addEventListener('keydown', () => (last = null), options);
   return () => ended.abort();

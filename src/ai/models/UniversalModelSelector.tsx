@@ -2,6 +2,7 @@ import { Search, X } from 'lucide-react';
 import { type KeyboardEvent, useId, useMemo, useRef, useState } from 'react';
 import type { ModelOption } from '../../core/models';
 import { cx, Floating, Input } from '../../kit';
+import { endPress } from '../../kit/endPress';
 import { ModelList, ProviderBadge, rowIdOf } from './ModelList';
 import { buildPickerOptions, filterPickerOptions, findSelectedModel, type PickerOption } from './pickerOptions';
 import styles from './UniversalModelSelector.module.css';
@@ -147,8 +148,10 @@ export function UniversalModelSelector({
           anchor={field}
           placement={PLACEMENT}
           className={cx('universal-model-selector-dropdown', styles.dropdown)}
-          onOutsidePress={({ target }) => {
-            if (target instanceof Node && !field.current?.parentElement?.contains(target)) setOpen(false);
+          onOutsidePress={({ target, pointerType }) => {
+            if (target instanceof Node && field.current?.parentElement?.contains(target)) return;
+            if (pointerType === 'touch') endPress();
+            setOpen(false);
           }}
           // The field keeps the focus.
           onMouseDown={(event) => event.preventDefault()}

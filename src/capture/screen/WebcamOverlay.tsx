@@ -1,9 +1,10 @@
 import { FlipHorizontal, Move, Settings } from 'lucide-react';
-import { type KeyboardEvent, type PointerEvent, useRef, useState } from 'react';
+import { type KeyboardEvent, type PointerEvent, useCallback, useRef, useState } from 'react';
 import { Button } from '../../kit/Button';
 import { Checkbox } from '../../kit/Checkbox';
 import { cx } from '../../kit/cx';
 import { Popover, usePopover } from '../../kit/Popover';
+import { dragHandle, followPress } from '../../kit/pressToDrag';
 import { SelectField } from '../../kit/Select';
 import { Slider } from '../../kit/Slider';
 import capture from '../capture.module.css';
@@ -82,11 +83,16 @@ type Grip = ResizeHandle | 'move';
 /** The camera over the preview, to drag and resize by pointer or arrow keys. It is laid out in percent of the preview. */
 export function WebcamOverlay({ webcamStream, screen, options, isRecording, onChange }: WebcamOverlayProps) {
   const box = useRef<HTMLDivElement>(null);
+  const setBox = useCallback((element: HTMLDivElement | null) => {
+    box.current = element;
+    return dragHandle(element);
+  }, []);
   const panel = usePopover();
   const [look, setLook] = useState<Look>({ borderStyle: 'rounded', radius: 8, isMirrored: false, snaps: true });
-  const [gesture, setGesture] = useState<{ grip: Grip; from: Point; start: typeof options } | null>(null);
+  const [gesture, setGesture] = useState<Grip | null>(null);
   const changeLook = (change: Partial<Look>) => setLook({ ...look, ...change });
 
+  const { webcamPosition: place, webcamSize } = options;
   const measure = ({ webcamPosition, webcamSize }: typeof options) => {
     const preview = box.current?.parentElement?.getBoundingClientRect() ?? screen;
     const scale = preview.width / screen.width;
@@ -105,13 +111,20 @@ export function WebcamOverlay({ webcamStream, screen, options, isRecording, onCh
     onChange({ webcamPosition: { x: (x / preview.width) * 100, y: (y / preview.height) * 100 } });
   };
   const gripProps = (grip: Grip) => ({
-    onPointerDown(event: PointerEvent) {
-      event.currentTarget.setPointerCapture(event.pointerId);
-      setGesture({ grip, from: { x: event.clientX, y: event.clientY }, start: options });
-    },
-    onPointerMove: ({ clientX, clientY }: PointerEvent) =>
-      gesture && shift(grip, gesture.start, { x: clientX - gesture.from.x, y: clientY - gesture.from.y }),
-    onLostPointerCapture: () => setGesture(null),
+    onPointerDown: ({ nativeEvent, clientX, clientY }: PointerEvent) =>
+      followPress(nativeEvent, {
+        way: 0,
+        onDrag() {
+          setGesture(grip);
+          return {
+            follow: (event) => shift(grip, options, { x: event.clientX - clientX, y: event.clientY - clientY }),
+            end(dropped) {
+              setGesture(null);
+              if (!dropped) onChange({ webcamPosition: place, webcamSize });
+            },
+          };
+        },
+      }),
     onKeyDown(event: KeyboardEvent) {
       const step = KEY_STEPS[event.key];
       if (!step) return;
@@ -120,14 +133,13 @@ export function WebcamOverlay({ webcamStream, screen, options, isRecording, onCh
     },
   });
 
-  const { webcamPosition: place, webcamSize } = options;
   const shown = gesture && measure(options);
-  const isDragging = gesture?.grip === 'move';
+  const isDragging = gesture === 'move';
   return (
     <>
       {isDragging && look.snaps && <div className={styles.grid} />}
       <div
-        ref={box}
+        ref={setBox}
         className={cx(
           'webcam-overlay webcam-overlay-professional',
           styles.overlay,

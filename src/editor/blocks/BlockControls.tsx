@@ -4,6 +4,7 @@ import { flushSync } from 'react-dom';
 import { AppPart } from '../../core/app/AppPart';
 import { cx } from '../../kit/cx';
 import { OverlayPart } from '../../kit/OverlayPart';
+import { dragHandle } from '../../kit/pressToDrag';
 import type { BlockAppearance } from '../../shared/contentColors';
 import type { EditorBlock } from '../../shared/records';
 import { blockMenu } from '../menus/menuParts';
@@ -70,6 +71,7 @@ export function BlockControls({ block, isNested, isVisible, appearance, backgrou
   return (
     // biome-ignore lint/a11y/noStaticElementInteractions: only hears the keys of the buttons inside
     <div
+      ref={dragHandle}
       className={cx('block-controls', isVisible && 'block-controls-visible', isMenuOpen && 'block-controls-menu-open')}
       data-block-selection-handle="true"
       data-block-control-surface="true"

@@ -1,11 +1,15 @@
 import { type KeyboardEvent, type PointerEvent, useRef, useState } from 'react';
 import { cx } from '../../kit';
+import { dragHandle, followPress } from '../../kit/pressToDrag';
 import { Slider } from '../../kit/Slider';
 import styles from './CoverDisplay.module.css';
 import { computeCoverDragPosition } from './coverMoves';
 import { type CoverPlacement, getCoverStyle } from './coverPlacement';
 
-const focusOnMount = (element: HTMLElement | null) => element?.focus({ preventScroll: true });
+const takeFocus = (surface: HTMLElement | null) => {
+  surface?.focus({ preventScroll: true });
+  return dragHandle(surface);
+};
 
 /** How far the arrow keys move the image, in parts of the band. */
 const KEY_MOVES: Readonly<Record<string, [right: number, down: number]>> = {
@@ -29,26 +33,21 @@ export function RepositionedCover({
   onFinish,
 }: RepositionedCoverProps) {
   const [draft, setDraft] = useState<CoverPlacement>({ position_x, position_y, zoom });
-  const drag = useRef<{ x: number; y: number; start: CoverPlacement } | null>(null);
   const image = useRef<HTMLImageElement>(null);
 
-  const beginCoverDrag = (event: PointerEvent) => {
-    event.currentTarget.setPointerCapture(event.pointerId);
-    drag.current = { x: event.clientX, y: event.clientY, start: draft };
-  };
   const moveImage = (start: CoverPlacement, right: number, down: number, band: Element) => {
     const { naturalWidth: width = 0, naturalHeight: height = 0 } = image.current ?? {};
     const size = { width: band.clientWidth, height: band.clientHeight };
     setDraft(computeCoverDragPosition(start, { right, down }, size, { width, height }));
   };
-  const follow = ({ clientX, clientY, currentTarget }: PointerEvent) => {
-    if (!drag.current) return;
-    const { x, y, start } = drag.current;
-    moveImage(start, clientX - x, clientY - y, currentTarget);
-  };
-  const endCoverDrag = () => {
-    drag.current = null;
-  };
+  const onPointerDown = ({ nativeEvent, clientX, clientY, currentTarget: band }: PointerEvent) =>
+    followPress(nativeEvent, {
+      way: 0,
+      onDrag: () => ({
+        follow: (event) => moveImage(draft, event.clientX - clientX, event.clientY - clientY, band),
+        end: (dropped) => dropped || setDraft(draft),
+      }),
+    });
   const onKeyDown = (event: KeyboardEvent) => {
     const move = KEY_MOVES[event.key];
     if (!move) return;
@@ -67,12 +66,10 @@ export function RepositionedCover({
     <div className={cx('page-cover', styles.cover)} style={getCoverStyle(address, draft)} onKeyDown={cancelOnEscape}>
       {address && <img ref={image} className={styles.probe} src={address} alt="" />}
       <button
-        ref={focusOnMount}
+        ref={takeFocus}
         type="button"
         className={styles.surface}
-        onPointerDown={beginCoverDrag}
-        onPointerMove={follow}
-        onLostPointerCapture={endCoverDrag}
+        onPointerDown={onPointerDown}
         onKeyDown={onKeyDown}
       >
         <span>Drag to reposition</span>

@@ -1,4 +1,5 @@
 import { type KeyboardEvent, type PointerEvent, type ReactNode, useRef, useState } from 'react';
+import { dragHandle, followPress } from '../../kit/pressToDrag';
 import { clampImageWidth, MAX_IMAGE_WIDTH, MIN_IMAGE_WIDTH } from './images';
 import styles from './media.module.css';
 
@@ -14,27 +15,33 @@ interface ResizableBoxProps {
 /** A centered box with a grip at its left and its right edge. */
 export function ResizableBox({ width, onResize, children }: ResizableBoxProps) {
   const box = useRef<HTMLDivElement>(null);
-  const [drag, setDrag] = useState<{ startX: number; startWidth: number; width: number } | null>(null);
+  const [draggedTo, setDraggedTo] = useState<number | null>(null);
   const clamp = (next: number) => clampImageWidth(next, box.current?.parentElement?.clientWidth || MAX_IMAGE_WIDTH);
   const shownWidth = () => box.current?.offsetWidth ?? width;
 
   const grip = (side: 'left' | 'right') => ({
+    ref: dragHandle,
     className: styles.grip,
     'data-side': side,
-    'data-dragging': drag ? '' : undefined,
+    'data-dragging': draggedTo === null ? undefined : '',
     onPointerDown(event: PointerEvent<HTMLElement>) {
       event.preventDefault();
       event.currentTarget.setPointerCapture(event.pointerId);
-      setDrag({ startX: event.clientX, startWidth: shownWidth(), width: shownWidth() });
-    },
-    onPointerMove({ clientX }: PointerEvent) {
+      const startX = event.clientX;
+      const startWidth = shownWidth();
       // The box is centered, so it grows at both edges and the grip stays under the pointer.
       const factor = side === 'left' ? -2 : 2;
-      if (drag) setDrag({ ...drag, width: clamp(drag.startWidth + factor * (clientX - drag.startX)) });
-    },
-    onLostPointerCapture() {
-      if (drag && drag.width !== drag.startWidth) onResize?.(drag.width);
-      setDrag(null);
+      const widthAt = (x: number) => clamp(startWidth + factor * (x - startX));
+      followPress(event.nativeEvent, {
+        way: 0,
+        onDrag: () => ({
+          follow: ({ clientX }) => setDraggedTo(widthAt(clientX)),
+          end(dropped) {
+            setDraggedTo(null);
+            if (dropped && widthAt(dropped.clientX) !== startWidth) onResize?.(widthAt(dropped.clientX));
+          },
+        }),
+      });
     },
   });
   const onKeyDown = (event: KeyboardEvent) => {
@@ -44,7 +51,7 @@ export function ResizableBox({ width, onResize, children }: ResizableBoxProps) {
   };
 
   return (
-    <div ref={box} className={styles.resizable} style={{ width: drag?.width ?? width }}>
+    <div ref={box} className={styles.resizable} style={{ width: draggedTo ?? width }}>
       {children}
       {onResize && (
         <>

@@ -1,9 +1,8 @@
 import { scrollAtEdges } from '../../kit/edgeScroll';
+import { followPress } from '../../kit/pressToDrag';
 import { type DropPlace, dropPlaceAt, findNearestBlockByY, scrollParentOf } from './blockGeometry';
 import type { EditorContextValue } from './EditorContext';
 
-/** Pointer travel from which on a press on the handle is a drag and no click. */
-const BLOCK_HANDLE_DRAG_THRESHOLD = 10;
 /** The picture of a drag shows no more of several blocks. */
 const MOST_SHOWN = 10;
 
@@ -73,11 +72,6 @@ export function startBlockDrag(
   const block = handle?.closest<HTMLElement>('[data-block-id]');
   if (!list || !block) return;
 
-  const listening = new AbortController();
-  const { signal } = listening;
-  let hasMoved = false;
-  let drag: { follow: (event: PointerEvent) => void; end: (drop: boolean) => void } | null = null;
-
   const begin = (event: PointerEvent, id: string) => {
     const { editor, operations } = context;
     onDragStart();
@@ -110,66 +104,28 @@ export function startBlockDrag(
       return isInside ? (over.dataset.blockId ?? null) : null;
     };
 
-    drag = {
-      follow: (next) => {
+    return {
+      follow: (next: PointerEvent) => {
         last = next;
         layer.follow(next);
         find();
       },
-      end: (drop) => {
+      end: (dropped: PointerEvent | null) => {
         endScroll();
         line.remove();
         layer.remove();
         for (const element of moved) element.classList.remove('block-container-dragging');
         editor.store.pinControls(null);
-        if (!drop) return;
+        if (!dropped) return;
         const callout = moved.length === 1 && calloutUnderPointer();
         if (callout && operations.moveImageIntoCallout(id, callout)) return;
         if (place) operations.dropBlock(id, place.besideId, place.placement);
       },
     };
-    drag.follow(event);
   };
 
-  const finish = (drop: boolean) => {
-    listening.abort();
-    drag?.end(drop);
-  };
-
-  window.addEventListener(
-    'pointermove',
-    (event) => {
-      if (event.pointerId !== start.pointerId) return;
-      event.preventDefault();
-      if (drag) {
-        drag.follow(event);
-        return;
-      }
-      const travel = Math.hypot(event.clientX - start.clientX, event.clientY - start.clientY);
-      if (travel <= BLOCK_HANDLE_DRAG_THRESHOLD) return;
-      hasMoved = true;
-      if (blockId !== null && !context.editor.isLocked) begin(event, blockId);
-    },
-    { signal },
-  );
-  window.addEventListener(
-    'pointerup',
-    (event) => {
-      if (event.pointerId !== start.pointerId) return;
-      finish(true);
-      if (!hasMoved) onPress();
-    },
-    { signal },
-  );
-  window.addEventListener('pointercancel', () => finish(false), { signal });
-  window.addEventListener(
-    'keydown',
-    (event) => {
-      if (event.key !== 'Escape' || !drag) return;
-      event.preventDefault();
-      event.stopPropagation();
-      finish(false);
-    },
-    { signal, capture: true },
-  );
+  followPress(start, {
+    onDrag: (event) => (blockId === null || context.editor.isLocked ? null : begin(event, blockId)),
+    onClick: onPress,
+  });
 }

@@ -1,6 +1,7 @@
-import { AutoScroller, Draggable, Feedback, PointerActivationConstraints } from '@dnd-kit/dom';
-import { DragDropProvider, DragOverlay, KeyboardSensor, PointerSensor, useInstance } from '@dnd-kit/react';
+import { Draggable, Feedback } from '@dnd-kit/dom';
+import { DragDropProvider, DragOverlay, useInstance } from '@dnd-kit/react';
 import { type RefObject, useEffect } from 'react';
+import { HANDLE_SENSORS } from '../../kit/dragSensors';
 import { VisuallyHidden } from '../../kit/VisuallyHidden';
 import { usePage } from '../pages';
 import styles from './PageDragArea.module.css';
@@ -14,16 +15,7 @@ import {
 } from './pageDrag';
 import { useSidebar } from './sidebarStore';
 
-/** How far the pointer must move before a press on a grip becomes a drag. */
-const DRAG_DISTANCE = 8;
-
-const SENSORS = [
-  PointerSensor.configure({
-    activationConstraints: () => [new PointerActivationConstraints.Distance({ value: DRAG_DISTANCE })],
-  }),
-  KeyboardSensor,
-];
-const PLUGINS = [AutoScroller, Feedback];
+const PLUGINS = [Feedback];
 
 /** The drag preview that follows the pointer. */
 function SidebarDragOverlay() {
@@ -95,9 +87,9 @@ function GripTracker({ area, lastEvent }: PageDraggingProps) {
 export function PageDragging({ area, lastEvent }: PageDraggingProps) {
   return (
     <DragDropProvider
-      sensors={SENSORS}
+      sensors={HANDLE_SENSORS}
       plugins={PLUGINS}
-      onDragStart={handleSidebarDragStart}
+      onDragStart={(event) => handleSidebarDragStart(event, area)}
       onDragMove={(event, manager) => handleSidebarDragMove(event, manager, area)}
       onDragEnd={handleSidebarDragEnd}
     >

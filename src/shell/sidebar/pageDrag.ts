@@ -1,4 +1,5 @@
 import type { DragDropManager, DragEndEvent, DragMoveEvent, DragStartEvent } from '@dnd-kit/dom';
+import { scrollHeldList } from '../../kit/edgeScroll';
 import { findPage, handleMovePage, pageStore, type SectionId } from '../pages';
 import { type DropPlace, dropPositionAt, listKeyboardStops, resolveDrop } from './dropPlaces';
 import { expandRow, sidebarStore } from './sidebarStore';
@@ -67,19 +68,22 @@ function moveByKey(event: DragMoveEvent, manager: DragDropManager, area: Element
 }
 
 let pointer: { x: number; y: number } | null = null;
+let endScrolling = () => {};
 
 /** The list can scroll while the pointer stands still. */
 export function followScroll(): void {
   if (pointer) showPlace(placeAt(pointer.x, pointer.y));
 }
 
-export function handleSidebarDragStart({ operation: { source, position } }: DragStartEvent): void {
+export function handleSidebarDragStart({ operation: { source, position } }: DragStartEvent, area: Element): void {
   if (!(source?.element instanceof HTMLElement)) return;
   const { pageId, row: sectionId } = source.element.dataset;
   if (!pageId || !sectionId) return;
   const { left, top } = source.element.getBoundingClientRect();
   const grip = { x: position.initial.x - left, y: position.initial.y - top };
   sidebarStore.setState({ dragged: { pageId, sectionId, grip }, dropPlace: null });
+  const startY = position.initial.y;
+  endScrolling = scrollHeldList(area, startY, () => pointer?.y ?? startY);
 }
 
 export function handleSidebarDragMove(event: DragMoveEvent, manager: DragDropManager, area: Element): void {
@@ -109,6 +113,7 @@ export function describePlace({ pageId, position }: DropPlace): string {
 export function handleSidebarDragEnd({ canceled, nativeEvent }: DragEndEvent): void {
   const { dragged, dropPlace } = sidebarStore.getState();
   pointer = null;
+  endScrolling();
   const move = !canceled && dragged && resolveDrop(dragged, dropPlace, pageStore.getState().byId);
   const dropOutcome = move && dropPlace ? `Dropped: ${describePlace(dropPlace)}` : 'Left at its own place';
   sidebarStore.setState({ dragged: null, dropPlace: null, dropOutcome });

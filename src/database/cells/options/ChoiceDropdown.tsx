@@ -10,6 +10,7 @@ import {
   useState,
 } from 'react';
 import { containPresses, cx, Floating, focusNeighbor, isTouchFirst, leavesByTab } from '../../../kit';
+import { endPress } from '../../../kit/endPress';
 import popup from '../../../kit/popup.module.css';
 import { optionDropdownPlacement, optionDropdownWidth } from './optionPlacement';
 import styles from './options.module.css';
@@ -60,8 +61,12 @@ export function ChoiceDropdown({
 
   const takeFocus = (surface: HTMLElement) =>
     (focusSearch || !isTouchFirst() ? searchField.current : surface)?.focus({ preventScroll: true });
-  const onOutsidePress = ({ target }: PointerEvent) => {
-    if (!(target instanceof Node && anchor.current?.contains(target))) onClose(false);
+  const onOutsidePress = ({ target, pointerType }: PointerEvent) => {
+    if (target instanceof Node && anchor.current?.contains(target)) return;
+    // A finger closes the list before it goes on, and a mouse goes from value to value.
+    const isFinger = pointerType === 'touch';
+    if (isFinger) endPress();
+    onClose(isFinger);
   };
 
   const onKeyDown = (event: KeyboardEvent<HTMLDivElement>) => {

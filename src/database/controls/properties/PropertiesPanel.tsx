@@ -1,12 +1,16 @@
+import { AutoScroller, defaultPreset } from '@dnd-kit/dom';
 import { DragDropProvider, type DragEndEvent } from '@dnd-kit/react';
 import { isSortable } from '@dnd-kit/react/sortable';
 import { Plus, Search, X } from 'lucide-react';
-import { useState } from 'react';
+import { useEffect, useRef, useState } from 'react';
 import { Popover, PopoverSeparator } from '../../../kit';
+import { HANDLE_SENSORS } from '../../../kit/dragSensors';
+import { scrollHeldList } from '../../../kit/edgeScroll';
 import popup from '../../../kit/popup.module.css';
 import type { SchemaProperty } from '../../../shared/databaseTypes';
 import { filterPropertiesByQuery, getTitleOrFirstPropertyId } from '../../engine/layouts/visibility';
 import styles from '../../views/columnMenus/menus.module.css';
+import { scrollParentOf } from '../../views/scrolling/scrollParentOf';
 import { SortablePropertyRow } from './SortablePropertyRow';
 
 export interface PropertyListActions {
@@ -34,6 +38,9 @@ interface PropertiesPanelProps extends PropertyListActions {
   onShowAllProperties: () => unknown;
   onHideAllProperties: () => unknown;
 }
+
+/** The package's own scrolling runs away from whoever means the last entry in sight. */
+const PLUGINS = defaultPreset.plugins.filter((plugin) => plugin !== AutoScroller);
 
 const PLACE = { margin: 10, gap: 4, align: 'end' } as const;
 
@@ -64,7 +71,10 @@ function OpenPanel({
   const others = choosablePropertyIds.filter((id) => id !== titleId);
   const visible = others.filter((id) => visiblePropertyIds.includes(id));
 
+  const endScrolling = useRef(() => {});
+  useEffect(() => () => endScrolling.current(), []);
   const onDragEnd = ({ canceled, operation: { source } }: DragEndEvent) => {
+    endScrolling.current();
     if (canceled || !isSortable(source)) return;
     const target = shown[source.index];
     if (source.index !== source.initialIndex && target) void onReorderProperty(String(source.id), target.property_id);
@@ -122,7 +132,16 @@ function OpenPanel({
         </fieldset>
       )}
       <PopoverSeparator />
-      <DragDropProvider onDragEnd={onDragEnd}>
+      <DragDropProvider
+        sensors={HANDLE_SENSORS}
+        plugins={PLUGINS}
+        onDragStart={({ operation: { source } }, { dragOperation: { position } }) => {
+          if (!source?.element) return;
+          const list = scrollParentOf(source.element);
+          endScrolling.current = scrollHeldList(list, position.initial.y, () => position.current.y);
+        }}
+        onDragEnd={onDragEnd}
+      >
         {shown.map((property, index) => {
           const id = property.property_id;
           return (

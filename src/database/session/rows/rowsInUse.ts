@@ -32,6 +32,9 @@ const OPEN_EDITOR = '[data-row-id] [data-property-id] [aria-haspopup][aria-expan
 /** The buttons that add a row, and the form in which a board names a new card. They stand for the row that was added last. */
 const ADDS_ROW = '[data-adds-row], [data-column-id] form';
 
+/** A finger that has gone further than this is no tap, and no click follows. */
+const TAP_PIXELS = 15;
+
 export function createRowsInUse({ rows, edit }: Pick<SessionStores, 'rows' | 'edit'>): RowsInUse {
   /** What is to be done, and whether it may be. */
   const waiting = new Map<() => void, () => boolean>();
@@ -92,14 +95,19 @@ export function createRowsInUse({ rows, edit }: Pick<SessionStores, 'rows' | 'ed
         clearTimeout(timer);
         timer = setTimeout(release);
       };
-      const touch = ({ type, target }: Event) => {
+      let from: PointerEvent | undefined;
+      const touch = (event: Event) => {
+        const { type, target } = event;
         isPressed ||= type === 'pointerdown';
+        if (event instanceof PointerEvent) from = event;
         // A press in a list of choices belongs to the row beside it.
         touchedId = idOf(target) ?? (touchedId && findOpenId());
       };
       const lift = (event: Event) => {
-        // The click of a finger follows some time after it was lifted.
-        if (event.type === 'pointerup' && event instanceof PointerEvent && event.pointerType === 'touch') return;
+        // The click of a finger follows some time after it was lifted, unless it has moved something.
+        if (event.type === 'pointerup' && event instanceof PointerEvent && event.pointerType === 'touch') {
+          if (from && Math.hypot(event.clientX - from.clientX, event.clientY - from.clientY) <= TAP_PIXELS) return;
+        }
         isPressed = false;
         releaseSoon();
       };

@@ -1,13 +1,12 @@
 import type { RefObject } from 'react';
+import { HANDLE_SENSORS } from '../../../kit/dragSensors';
 import { acceptsCards, type BoardColumnInfo } from '../../engine/layouts/board';
 import { useDatabaseSession } from '../../session/session';
 import { useCanReorderRows } from '../dragging/canReorderRows';
 import { type DragAreaProps, type Point, useDragStore } from '../dragging/DragArea';
-import { createDragSensors } from '../dragging/dragSensors';
 import { type BoardTarget, boardMove, boardTargetAfterKey, edgeBeside, findCard } from './boardDrop';
 import { COLUMN_GAP } from './boardPaging';
 
-const SENSORS = createDragSensors({ distance: 5, from: 'handle' });
 const LINE_HEIGHT = 2;
 
 /** The gap above the first rendered card whose middle is below the pointer; beyond the column, the nearest one in sight. */
@@ -44,7 +43,7 @@ export function useRowDragAndDrop(
   };
   return {
     store: useDragStore<BoardTarget>(),
-    sensors: SENSORS,
+    sensors: HANDLE_SENSORS,
     sideways: wrapper,
     targetAt(_rowId, _element, point, scroller) {
       const column = scroller?.closest<HTMLElement>('[data-column-id]');

@@ -1,6 +1,7 @@
 import { type CSSProperties, memo, useState } from 'react';
 import { useStore } from 'zustand';
 import { cx } from '../../../kit';
+import { ENTRY_SENSORS } from '../../../kit/dragSensors';
 import type { DatabaseRow } from '../../../shared/databaseTypes';
 import { getRowOptionColor } from '../../engine/layouts/cards';
 import { compileDayReader, type Day, formatDay, moveDateToDay, partsOfDay, today } from '../../engine/layouts/days';
@@ -11,14 +12,12 @@ import { RowCard } from '../cards/RowCard';
 import { RowTitle, useEditedRowId } from '../cards/RowTitle';
 import { titleOf } from '../cards/rowText';
 import { DragArea, DragHandle, type DragStore, useDragStore } from '../dragging/DragArea';
-import { createDragSensors } from '../dragging/dragSensors';
 import { useIsFirstPaint } from '../scrolling/useIsFirstPaint';
 import { NewOnDayButton } from '../shared/NewOnDayButton';
 import styles from './calendar.module.css';
 import type { CalendarSettings } from './calendarDays';
 
 const VALUE_LIMIT = 40;
-const SENSORS = createDragSensors({ distance: 8, from: 'anywhere' });
 const NO_EVENTS: readonly DatabaseRow[] = [];
 
 interface EventProps {
@@ -135,7 +134,7 @@ export function CalendarGrid({ days, currentDay, events, settings, onOpenDay }: 
   return (
     <DragArea
       store={drag}
-      sensors={SENSORS}
+      sensors={ENTRY_SENSORS}
       targetAt={(_rowId, element) => {
         const cell = element?.closest<HTMLElement>('[data-day]');
         return cell ? Number(cell.dataset.day) : null;

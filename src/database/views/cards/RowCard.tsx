@@ -37,8 +37,6 @@ export function RowCard({ row, label, className, style, ...props }: RowCardProps
       onContextMenu={(event) => {
         if (!(event.target instanceof Element) || event.target.closest('input, textarea, a')) return;
         event.preventDefault();
-        // The long press that starts a drag by finger also counts as a request for the menu.
-        if (document.querySelector('[data-drag-preview]')) return;
         panels.setState({ rowMenu: { x: event.clientX, y: event.clientY, row }, bulkMenu: null });
       }}
       {...props}

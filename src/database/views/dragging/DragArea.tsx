@@ -14,9 +14,10 @@ import {
 import { createPortal } from 'react-dom';
 import { createStore, type StoreApi, useStore } from 'zustand';
 import { VisuallyHidden } from '../../../kit';
+import { DRAG_HANDLE, ENTRY_SENSORS } from '../../../kit/dragSensors';
+import { endPress } from '../../../kit/endPress';
 import styles from '../cards/cards.module.css';
 import { useHeldScrolling } from '../scrolling/useHeldScrolling';
-import { DRAG_HANDLE } from './dragSensors';
 
 export interface Point {
   x: number;
@@ -72,16 +73,15 @@ const PLUGINS = [AutoScroller];
 const NO_PLUGINS: typeof PLUGINS = [];
 const itemOf = (target: EventTarget) => (target instanceof Element ? target.closest(ITEM) : null);
 
-/** Safari reports the end of a drag as a click on what was dragged, which would open it. */
-function ignoreClickOfDrag(): void {
-  const pressed = new AbortController();
-  const options = { capture: true, signal: pressed.signal };
-  window.addEventListener('click', (event) => event.detail > 0 && event.stopPropagation(), options);
-  window.addEventListener('pointerdown', () => pressed.abort(), options);
+interface ItemsProps {
+  pressed: RefObject<Element | null>;
+  /** The items can be taken anywhere. */
+  isFree: boolean;
+  children: ReactNode;
 }
 
 /** One draggable stands for the item under the pointer or the last key press: a thousand of them would be slow. */
-function Items({ pressed, children }: { pressed: RefObject<Element | null>; children: ReactNode }) {
+function Items({ pressed, isFree, children }: ItemsProps) {
   const draggable = useInstance((manager) => new Draggable({ id: 'item', register: false }, manager));
   const track = ({ target }: SyntheticEvent) => {
     const item = itemOf(target);
@@ -97,6 +97,14 @@ function Items({ pressed, children }: { pressed: RefObject<Element | null>; chil
       onPointerOver={track}
       onPointerMove={track}
       onKeyDownCapture={track}
+      onContextMenuCapture={(event) => {
+        // The long press of a finger is the beginning of a drag there.
+        const isFinger = event.nativeEvent instanceof PointerEvent && event.nativeEvent.pointerType === 'touch';
+        const place = event.target instanceof Element && event.target.closest(isFree ? ITEM : DRAG_HANDLE);
+        if (!isFinger || !place) return;
+        event.preventDefault();
+        event.stopPropagation();
+      }}
     >
       {children}
     </div>
@@ -186,7 +194,8 @@ export function DragArea<Target>(props: DragAreaProps<Target>) {
         grip.current = { box: item.getBoundingClientRect(), origin: position.initial };
         // The keyboard sensor moves only what has a shape.
         manager.dragOperation.shape = new DOMRectangle(item);
-        if (!isKeyboard) ignoreClickOfDrag();
+        // Safari reports the end of a drag as a click on what was dragged, which would open it.
+        if (!isKeyboard) endPress();
         onStart?.(id, position.initial);
         store.setState({ id, target: null, isKeyboard });
       }}
@@ -222,7 +231,9 @@ export function DragArea<Target>(props: DragAreaProps<Target>) {
       }}
     >
       <div ref={area}>
-        <Items pressed={pressed}>{children}</Items>
+        <Items pressed={pressed} isFree={sensors === ENTRY_SENSORS}>
+          {children}
+        </Items>
       </div>
       <DragFeedback {...props} grip={grip} preview={preview} />
     </DragDropProvider>

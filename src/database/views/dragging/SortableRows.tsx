@@ -1,6 +1,7 @@
 import { type ComponentProps, createContext, type ReactNode, use } from 'react';
 import { useStore } from 'zustand';
 import { cx } from '../../../kit';
+import { HANDLE_SENSORS } from '../../../kit/dragSensors';
 import type { DatabaseRow } from '../../../shared/databaseTypes';
 import { parseTableRowDragId, toTableRowDragId } from '../../session/rows/rowOrder';
 import { useDatabaseSession } from '../../session/session';
@@ -8,7 +9,6 @@ import styles from '../cards/cards.module.css';
 import { RowCard } from '../cards/RowCard';
 import { useCanReorderRows } from './canReorderRows';
 import { DragArea, DragHandle, type DragStore } from './DragArea';
-import { useRowDragSensors } from './dragSensors';
 
 /** The row whose place the dragged one takes, and on which side of it that is. */
 export interface SortTarget {
@@ -31,7 +31,6 @@ interface SortableRowsProps {
 /** Lets the `SortableViewItem`s inside change places. */
 export function SortableRows({ store, rows, columnCount = 1, renderPreview, children }: SortableRowsProps) {
   const { actions } = useDatabaseSession();
-  const { sensors } = useRowDragSensors();
   const indexOf = (dragId: unknown) => rows.findIndex(({ id }) => id === parseTableRowDragId(dragId));
   const targetAtIndex = (dragId: string, index: number): SortTarget | null => {
     const row = rows[index];
@@ -40,7 +39,7 @@ export function SortableRows({ store, rows, columnCount = 1, renderPreview, chil
   return (
     <DragArea
       store={store}
-      sensors={sensors}
+      sensors={HANDLE_SENSORS}
       targetAt={(id, element) => {
         const over = element?.closest('[data-drag-id]')?.getAttribute('data-drag-id');
         // In the gap between two cards the last target stays.

@@ -1,10 +1,7 @@
 import { type RefObject, useEffect, useEffectEvent, useRef } from 'react';
-import { SCROLL_EDGE, scrollAtEdges } from '../../../kit/edgeScroll';
+import { ENTRY_SCROLL, SCROLL_EDGE, scrollAtEdges } from '../../../kit/edgeScroll';
 import type { Point } from '../dragging/DragArea';
 import { scrollParentOf } from './scrollParentOf';
-
-/** Slow enough to stop at a card. */
-const CARD_SCROLL = 10;
 
 const canScroll = ({ scrollTop, scrollHeight, clientHeight }: HTMLElement, isBackwards: boolean) =>
   isBackwards ? scrollTop > 0 : scrollTop + clientHeight < scrollHeight - 1;
@@ -32,7 +29,7 @@ export function useHeldScrolling({ area, pointer, origin, sideways }: HeldScroll
     const end = scrollAtEdges(scroller, startedAt, () => pointer.current?.y ?? startedAt, {
       startsAt: () => Math.max(box().top, page.getBoundingClientRect().top, 0),
       endsAt: () => Math.min(box().bottom, window.innerHeight),
-      fastest: CARD_SCROLL,
+      fastest: ENTRY_SCROLL,
     });
     upright.current = { scroller, end };
   };
@@ -47,7 +44,7 @@ export function useHeldScrolling({ area, pointer, origin, sideways }: HeldScroll
       // Over the sidebar, or far above or below, nothing scrolls: the middle is near no edge.
       return isNear ? x : (left + right) / 2;
     };
-    endSideways.current = scrollAtEdges(frame, origin()?.x ?? 0, heldAt, { isSideways: true, fastest: CARD_SCROLL });
+    endSideways.current = scrollAtEdges(frame, origin()?.x ?? 0, heldAt, { isSideways: true, fastest: ENTRY_SCROLL });
   };
 
   const end = () => {

@@ -1,6 +1,7 @@
 import { type CSSProperties, useEffect, useMemo, useRef, useState } from 'react';
 import { useStore } from 'zustand';
 import { cx } from '../../../kit';
+import { TEXT_FIELD } from '../../../kit/focusHandover';
 import { useIsPhone } from '../../../kit/viewport';
 import { getColumnWidth, getTableRowHeight, getTableWrapCells } from '../../engine/layouts/viewFormats';
 import { getVisiblePropertyIds } from '../../engine/layouts/visibility';
@@ -91,6 +92,8 @@ export function DatabaseTable() {
   const session = useDatabaseSession();
   const { views, panels, rows, display } = session;
   const table = useRef<HTMLTableElement>(null);
+  /** What had the focus when the pointer went down. */
+  const focusedBefore = useRef<Element>(null);
   const columnIds = useColumnIds();
   const widths = useColumnWidths(columnIds);
   const isWrapped = useStore(views, (state) => getTableWrapCells(currentViewOf(state)?.format));
@@ -134,7 +137,13 @@ export function DatabaseTable() {
           onPointerMove={(event) => hoverRow(event, session)}
           onFocus={(event) => hoverRow(event, session)}
           onPointerLeave={(event) => leaveRows(event, session)}
+          onPointerDownCapture={() => {
+            focusedBefore.current = document.activeElement;
+          }}
           onContextMenu={(event) => {
+            // A field that one writes in keeps its own menu. For text that is selected by touch or keys, no button is pressed.
+            const isWriting = event.button < 0 || event.target === focusedBefore.current;
+            if (isWriting && event.target instanceof Element && event.target.matches(TEXT_FIELD)) return;
             const rowId = rowIdOf(event.target);
             const row = rowId && rows.getRow(rowId);
             if (!row) return;

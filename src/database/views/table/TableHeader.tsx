@@ -4,6 +4,7 @@ import { useStore } from 'zustand';
 import { cx } from '../../../kit';
 import { handOverFocus, leaveFocusTo } from '../../../kit/focusHandover';
 import { InlineRename } from '../../../kit/InlineRename';
+import { dragHandle } from '../../../kit/pressToDrag';
 import { isCatchingTyping, takeKeysFor, typeAgain } from '../../../kit/typedAhead';
 import type { SchemaProperty } from '../../../shared/databaseTypes';
 import { PropertyTypeIcon } from '../../cells/PropertyTypeIcon';
@@ -121,6 +122,7 @@ const SortableHeaderCell = memo(function SortableHeaderCell({ propertyId, isTitl
       </div>
       {/* biome-ignore lint/a11y/useSemanticElements: a line of the list could not be dragged */}
       <div
+        ref={dragHandle}
         role="separator"
         aria-orientation="vertical"
         aria-label={`Resize ${name} column`}

@@ -1,4 +1,5 @@
 import type { PointerEvent as ReactPointerEvent } from 'react';
+import { followPress } from '../../../kit/pressToDrag';
 import type { SchemaProperty } from '../../../shared/databaseTypes';
 import { clampColumnWidth, getColumnWidth, setColumnWidth } from '../../engine/layouts/viewFormats';
 import type { DatabaseActions } from '../../session/actions';
@@ -28,27 +29,20 @@ export function startColumnResize(
   const startWidth = getColumnWidth(property, format(), isTitle);
   const widthAt = (x: number) => clampColumnWidth(startWidth + x - startX, isTitle);
 
-  const listening = new AbortController();
-  const { signal } = listening;
   const show = (width: number) => {
     if (column) column.style.width = `${width}px`;
   };
-  const onMove = (move: PointerEvent) => {
-    move.preventDefault();
-    show(widthAt(move.clientX));
-  };
-  const onRelease = (release: PointerEvent) => {
-    listening.abort();
-    const width = widthAt(release.clientX);
-    if (width === startWidth) return;
-    const column_widths = setColumnWidth(format(), property.property_id, width, isTitle);
-    void actions.queueViewFormatUpdate({ column_widths });
-  };
-  const onCancel = () => {
-    listening.abort();
-    show(startWidth);
-  };
-  document.addEventListener('pointermove', onMove, { signal });
-  document.addEventListener('pointerup', onRelease, { signal });
-  document.addEventListener('pointercancel', onCancel, { signal });
+  followPress(event.nativeEvent, {
+    way: 0,
+    onDrag: () => ({
+      follow: ({ clientX }) => show(widthAt(clientX)),
+      end(dropped) {
+        const width = dropped ? widthAt(dropped.clientX) : startWidth;
+        show(width);
+        if (width === startWidth) return;
+        const column_widths = setColumnWidth(format(), property.property_id, width, isTitle);
+        void actions.queueViewFormatUpdate({ column_widths });
+      },
+    }),
+  });
 }

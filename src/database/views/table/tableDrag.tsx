@@ -2,10 +2,10 @@ import { Cursor, type DragDropManager, type DragMoveEvent, Feedback, PreventSele
 import { DragDropProvider, useDraggable } from '@dnd-kit/react';
 import { type ReactNode, useCallback, useEffect, useRef } from 'react';
 import { VisuallyHidden } from '../../../kit';
+import { HANDLE_SENSORS } from '../../../kit/dragSensors';
 import { scrollAtEdges } from '../../../kit/edgeScroll';
 import { parseTableRowDragId, toTableRowDragId } from '../../session/rows/rowOrder';
 import { useDatabaseSession } from '../../session/session';
-import { useRowDragSensors } from '../dragging/dragSensors';
 import { scrollParentOf } from '../scrolling/scrollParentOf';
 import styles from './table.module.css';
 
@@ -99,7 +99,6 @@ function bringIntoSight(rowId: string, table: Element): void {
  */
 export function TableDragArea({ children }: { children: ReactNode }) {
   const { selection, actions } = useDatabaseSession();
-  const { sensors } = useRowDragSensors();
   const area = useRef<HTMLDivElement>(null);
   const line = useRef<HTMLDivElement>(null);
   const liveRegion = useRef<HTMLSpanElement>(null);
@@ -181,7 +180,7 @@ export function TableDragArea({ children }: { children: ReactNode }) {
 
   return (
     <DragDropProvider
-      sensors={sensors}
+      sensors={HANDLE_SENSORS}
       plugins={PLUGINS}
       onDragStart={({ operation: { source, position } }) => {
         const rowId = parseTableRowDragId(source?.id);

@@ -4,6 +4,7 @@ import { defaultRangeExtractor, useVirtualizer } from '@tanstack/react-virtual';
 import { ChevronDown, ChevronRight } from 'lucide-react';
 import { type CSSProperties, useCallback, useEffect, useMemo, useRef } from 'react';
 import { useStore } from 'zustand';
+import { ENTRY_SENSORS } from '../../../kit/dragSensors';
 import { scaleWithText } from '../../../kit/scaleWithText';
 import { useIsPrinting } from '../../../kit/useIsPrinting';
 import { MS_PER_DAY, toWallTime } from '../../engine/dates/calendar';
@@ -13,7 +14,6 @@ import { toggleItem } from '../../engine/layouts/viewFormats';
 import { useDatabaseSession } from '../../session/session';
 import { useEditedRowId } from '../cards/RowTitle';
 import { DragArea, type Point, useDragStore } from '../dragging/DragArea';
-import { createDragSensors } from '../dragging/dragSensors';
 import { useElementWidth } from '../scrolling/useElementSize';
 import { useIndexesOf } from '../scrolling/VirtualList';
 import { useRevealNewRow } from '../shared/useNewRow';
@@ -36,7 +36,6 @@ const MIN_LANE_WIDTH = 480;
 const TRACK_INSET = 16;
 /** Where the track ends, the last date is written behind it. */
 const DATE_WIDTH = 56;
-const SENSORS = createDragSensors({ distance: 3, from: 'anywhere' });
 
 /** In pixels: how near the edge the pointer has to be for the chart to scroll on. */
 const SCROLL_ZONE = 24;
@@ -184,7 +183,7 @@ export function TimelineChart({ bars, edges, range, settings }: TimelineChartPro
   return (
     <DragArea
       store={drag}
-      sensors={SENSORS}
+      sensors={ENTRY_SENSORS}
       onStart={(_id, { x }) => {
         grabbedAt.current = percentAt(x);
       }}

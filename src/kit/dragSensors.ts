@@ -1,0 +1,36 @@
+import { PointerActivationConstraints, type Sensors } from '@dnd-kit/dom';
+import { KeyboardSensor, PointerSensor } from '@dnd-kit/react';
+import { FINGER_REST, FINGER_TREMBLE, isSeen, MOUSE_WAY } from './pressToDrag';
+
+export const DRAG_HANDLE = '[data-drag-handle]';
+/** Dragging in these selects text or takes a link. */
+const CONTROLS = 'input, textarea, select, a[href]';
+
+const begins = ({ pointerType }: PointerEvent, rest: number) => [
+  pointerType === 'touch'
+    ? new PointerActivationConstraints.Delay({ value: rest, tolerance: FINGER_TREMBLE })
+    : new PointerActivationConstraints.Distance({ value: MOUSE_WAY }),
+];
+const isOnHandle = ({ target }: Event) => target instanceof Element && target.closest(DRAG_HANDLE) !== null;
+const isHidden = ({ target, pointerType }: PointerEvent) =>
+  pointerType === 'touch' && target instanceof Element && !isSeen(target);
+
+/** For what is dragged by its handle. */
+export const HANDLE_SENSORS: Sensors = [
+  PointerSensor.configure({
+    activationConstraints: (event) => begins(event, FINGER_REST.handle),
+    preventActivation: isHidden,
+  }),
+  KeyboardSensor,
+];
+
+/** For entries that a pointer can take anywhere. */
+export const ENTRY_SENSORS: Sensors = [
+  PointerSensor.configure({
+    activatorElements: ({ element }) => [element],
+    activationConstraints: (event) => begins(event, isOnHandle(event) ? FINGER_REST.handle : FINGER_REST.anywhere),
+    preventActivation: (event) =>
+      isHidden(event) || !(event.target instanceof Element) || event.target.closest(CONTROLS) !== null,
+  }),
+  KeyboardSensor.configure({ preventActivation: (event) => !isOnHandle(event) }),
+];
