@@ -90,6 +90,31 @@ test('an update keeps rows and settings that no step was made for', async () => 
   expect(stored).toEqual({ rows: [...kept, { status: 'Done' }], settings: { ...long, taken_keys: ['status'] } });
 });
 
+test('an update leaves the date of a calendar open where its database has none yet', async () => {
+  await start(async (sql) => {
+    await goBackBefore(sql, '640');
+    await sql.query(`insert into talvo_mindra.blocks (id, type) values ('plans', 'database'), ('tasks', 'database')`);
+    await sql.query(
+      `insert into talvo_mindra.database_schemas (database_id, property_id, property_name, property_type)
+       values ('plans', 'made', 'Made', 'created_time'), ('tasks', 'made', 'Made', 'created_time'), ('tasks', 'due', 'Due', 'date')`,
+    );
+    await sql.query(
+      `insert into talvo_mindra.database_views (id, database_id, view_type, format) values
+         ('a', 'plans', 'calendar', '{"date_property": "made", "agenda_days": 7}'), ('b', 'plans', 'table', '{}'),
+         ('c', 'plans', 'timeline', '{"start_date_property": "made", "end_date_property": "made"}'),
+         ('d', 'tasks', 'calendar', '{"date_property": "made"}')`,
+    );
+  });
+  expect(await start((sql) => sql.query('select format from talvo_mindra.database_views order by id'))).toEqual(
+    [
+      { date_property: null, agenda_days: 7 },
+      {},
+      { start_date_property: null, end_date_property: null },
+      { date_property: 'made' },
+    ].map((format) => ({ format })),
+  );
+});
+
 test.skipIf(!TEST_POSTGRES)('an update waits for processes that are at work, whichever tables they need', async () => {
   await start((sql) => goBackBefore(sql, '460'));
   const { DATABASE_URL } = await postgresSettings(folder, TEST_POSTGRES ?? '');
