@@ -222,6 +222,13 @@ test('a row becomes the default template, and a color rule marks its copies', as
   await expect(page.locator('tr.notion-db-color-rule-row-blue')).toHaveText([/Row 2/, /Rent/]);
   await page.keyboard.press('Escape');
 
+  await button(page, 'Open new page menu').first().click();
+  await page.getByRole('menuitem', { name: 'Create empty page' }).click();
+  await page.keyboard.type('Water');
+  await page.keyboard.press('Enter');
+  await expect.poll(async () => (await storedRows(person, id))[3]?.properties.title).toEqual(runs('Water'));
+  expect((await storedRows(person, id))[3]?.properties.amount ?? null).toBeNull();
+
   // A chart shows no rows, so the new one opens beside it, by then with the name of its template.
   await page.getByRole('button', { name: 'Add a view' }).click();
   await page.getByRole('radio', { name: 'Chart view', exact: true }).check();
@@ -230,7 +237,7 @@ test('a row becomes the default template, and a color rule marks its copies', as
   await button(page, 'New page').first().click();
   await page.keyboard.type('Heating', { delay: 150 });
   await expect
-    .poll(async () => (await storedRows(person, id))[3]?.properties)
+    .poll(async () => (await storedRows(person, id))[4]?.properties)
     .toMatchObject({ title: runs('Heating'), amount: 2 });
 });
 

@@ -2,7 +2,7 @@ import { Menu } from '@base-ui/react/menu';
 import { type ReactNode, useId, useState } from 'react';
 import { cx } from './cx';
 import { DropdownMenuContent, focusFirstItem } from './DropdownMenu';
-import { TEXT_FIELD } from './focusHandover';
+import { TEXT_FIELD } from './keyOwner';
 import { containPresses, leavesByTab } from './keys';
 import { Backdrop } from './Popover';
 import type { PlacementOptions } from './placePopover';

@@ -30,6 +30,8 @@ export interface RowMove {
 export interface NewRowOptions {
   /** Shown only once it is stored, and given up when that fails. */
   isQuiet?: boolean;
+  /** Without the default template. */
+  isEmpty?: boolean;
   /** The fields of the form that it was entered in: those that were left empty get no default. */
   askedIds?: readonly string[];
   /** The date among its values that says on which day it was added. The dates of its template go there together. */

@@ -114,7 +114,7 @@ export function NewPageButton({ buttonText = 'New', variant = 'toolbar' }: NewPa
           <DropdownMenuItem
             icon={<File />}
             aria-label="Create empty page"
-            onClick={() => void actions.addDatabaseRow()}
+            onClick={() => void actions.addDatabaseRow({}, { isEmpty: true })}
           >
             Empty page
           </DropdownMenuItem>

@@ -27,7 +27,7 @@ export function createTemplateActions(context: TemplateContext): TemplateActions
 
   return {
     addDatabaseRow(given, options) {
-      const templateId = defaultTemplateIdOf(host.getState());
+      const templateId = options?.isEmpty ? null : defaultTemplateIdOf(host.getState());
       if (templateId && !options?.isQuiet) notify({ message: 'Applying default template...', type: 'info' });
       return addRow(given, { ...options, templateId, isDefault: true });
     },
