@@ -12,7 +12,7 @@ const OVERRIDES = 'talvoMindra.databaseViewOverrides';
 beforeEach(() => {
   server.mockReset();
   localStorage.clear();
-  signInAs();
+  signInAs('ann');
   vi.useFakeTimers();
   return () => vi.useRealTimers();
 });
@@ -63,7 +63,7 @@ it('keeps a change that the server cannot take on this device, until it takes on
   const stored = { id: 'v', name: 'Old', config: { icon: 'x' } };
   server.mockRejectedValueOnce(new ApiError('record "new" has no field "updated_at"', 500));
   expect(await updateView('v', { config: { view_order: 20 } })).toMatchObject({ id: 'v', is_local_only: true });
-  signInAs();
+  signInAs('ann');
   server.mockResolvedValueOnce({ views: [stored] });
   expect(await getDatabaseViews('d')).toMatchObject([
     { name: 'Old', config: { icon: 'x', view_order: 20 }, is_local_only: true },
