@@ -147,29 +147,43 @@ it('lets two people talk about a row that belongs to nobody', async () => {
   unsubscribe();
 });
 
-it('stores a comment and a teamspace once that are sent again because the reply got lost', async () => {
+it('makes a change once whose answer gets lost, and tells its outcome', async () => {
   vi.spyOn(services.logger, 'error').mockImplementation(() => {});
   const page = await services.PageService.createPage({ title: 'Letter' });
   const comment = { block_id: page.id, page_id: page.id, content: 'Is this right?' };
-  const create = [
+  const changes = [
     () => services.CommentService.createComment(comment),
     () => services.PageService.createTeamspace('Garden'),
+    async () =>
+      services.CommentService.deleteComment((await services.CommentService.getBlockComments(page.id))[0]?.id ?? ''),
   ];
   const counts = async () => [
     (await services.CommentService.getBlockComments(page.id)).length,
     (await signedIn.user.client.from('teamspaces').select('id').eq('name', 'Garden')).data?.length,
   ];
   const connection = globalThis.fetch;
+  let lost = 0;
   vi.stubGlobal('fetch', async (...request: Parameters<typeof fetch>) => {
-    await connection(...request);
+    const reply = await connection(...request);
+    if ((request[1]?.method ?? 'GET') === 'GET' || lost % 2 === 1) return reply;
+    lost += 1;
     throw new TypeError('Failed to fetch');
   });
-  for (const attempt of create) await expect(attempt()).rejects.toThrow();
+  const seen = [];
+  for (const change of changes) {
+    await change();
+    lost += 1;
+    seen.push(await counts());
+  }
   vi.stubGlobal('fetch', connection);
-  for (const attempt of create) await attempt();
-  expect(await counts()).toEqual([1, 1]);
-  for (const attempt of create) await attempt();
-  expect(await counts()).toEqual([2, 2]);
+  expect([lost, seen]).toEqual([
+    6,
+    [
+      [1, 0],
+      [1, 1],
+      [0, 1],
+    ],
+  ]);
 });
 
 it('takes a file for stored that the browser sent again because the reply got lost', async () => {

@@ -35,6 +35,8 @@ export function apiKeys({ database, now }: ServerContext): Hono<ApiEnv> {
     return { apiKeys: await listKeys(sql) };
   };
 
+  const onRepeat = async (sql: Sql) => ({ apiKeys: await listKeys(sql) });
+
   api.get('/v1/api-keys', async (c) => c.json({ apiKeys: await database.asUser(c.get('caller'), listKeys) }));
 
   api.post('/v1/api-keys', async (c) => {
@@ -54,7 +56,7 @@ export function apiKeys({ database, now }: ServerContext): Hono<ApiEnv> {
   api.patch('/v1/api-keys/:id', async (c) => {
     const params = [c.req.param('id'), readName(await readBody(c))];
     const rename = changeKey('update talvo_mindra.api_keys set name = $2 where id = $1', params);
-    return c.json(await database.asUser(c.get('caller'), rename));
+    return c.json(await database.asUser(c.get('caller'), rename, { onRepeat }));
   });
 
   api.delete('/v1/api-keys/:id', async (c) => {

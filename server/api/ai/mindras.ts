@@ -98,23 +98,25 @@ export function mindras(context: ServerContext): Hono<ApiEnv> {
 
   api.put('/:id', async (c) => {
     const changes = await parseBody(c, mindraChanges);
-    const mindra = await database.asUser(c.get('caller'), async (sql) => {
+    const update = async (sql: Sql) => {
       await sql.query(
         `update talvo_mindra.mindras set name = coalesce($1, name), description = coalesce($2, description),
            instructions = coalesce($3, instructions), scopes = scopes || $4::jsonb, updated_at = now() where id = $5`,
         [...valuesOf(changes), c.req.param('id')],
       );
       return findMindra(sql, c.req.param('id'));
-    });
-    return c.json({ mindra });
+    };
+    const onRepeat = (sql: Sql) => findMindra(sql, c.req.param('id'));
+    return c.json({ mindra: await database.asUser(c.get('caller'), update, { onRepeat }) });
   });
 
   api.delete('/:id', async (c) => {
-    const paths = await database.asUser(c.get('caller'), async (sql) => {
+    const remove = async (sql: Sql) => {
       const { files } = await findMindra(sql, c.req.param('id'));
       await sql.query('delete from talvo_mindra.mindras where id = $1', [c.req.param('id')]);
       return files.map(({ path }) => path);
-    });
+    };
+    const paths = await database.asUser(c.get('caller'), remove, { onRepeat: async () => [] });
     await removeMindraFiles(context, c.get('caller'), paths);
     return c.json({ success: true });
   });

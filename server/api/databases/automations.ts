@@ -49,7 +49,7 @@ export function automations(context: ServerContext): Hono<ApiEnv> {
 
   api.put('/database-automations/automation/:id', async (c) => {
     const body = await readBody(c);
-    const saved = await database.asUser(c.get('caller'), async (sql) => {
+    const save = async (sql: Sql) => {
       const [stored] = await sql.query<StoredAutomation & DatabaseAutomation>(
         `select ${COLUMNS} from talvo_mindra.database_automations where id = $1 for update`,
         [c.req.param('id')],
@@ -63,15 +63,20 @@ export function automations(context: ServerContext): Hono<ApiEnv> {
         [c.req.param('id'), ...readAutomation({ ...toAutomation(before), ...body })],
       );
       return activate(sql, existing(after), before, context.now());
-    });
+    };
+    const onRepeat = (sql: Sql) => findAutomation(sql, c.req.param('id'));
+    const saved = await database.asUser(c.get('caller'), save, { onRepeat });
     return c.json({ automation: toAutomation(existing(saved)) });
   });
 
   api.delete('/database-automations/automation/:id', async (c) => {
-    const [deleted] = await database.asUser(c.get('caller'), (sql) =>
-      sql.query('delete from talvo_mindra.database_automations where id = $1 returning id', [c.req.param('id')]),
-    );
-    existing(deleted);
+    const remove = async (sql: Sql) => {
+      const [deleted] = await sql.query('delete from talvo_mindra.database_automations where id = $1 returning id', [
+        c.req.param('id'),
+      ]);
+      existing(deleted);
+    };
+    await database.asUser(c.get('caller'), remove, { onRepeat: async () => {} });
     return c.json({ success: true });
   });
 

@@ -82,16 +82,18 @@ export function databaseSchemas(context: ServerContext): Hono<ApiEnv> {
   api.put('/database-schema/:databaseId/reorder', async (c) => {
     const { properties } = await readBody(c);
     const databaseId = c.req.param('databaseId');
-    const related = await database.asUser(c.get('caller'), (sql) =>
-      storeProperties(sql, databaseId, Array.isArray(properties) ? properties.map(asRecord) : []),
-    );
+    const store = (sql: Sql) =>
+      storeProperties(sql, databaseId, Array.isArray(properties) ? properties.map(asRecord) : []);
+    const related = await database.asUser(c.get('caller'), store, { onRepeat: async () => [] });
     return c.json({ success: true, related_database_ids: related });
   });
 
   api.put('/database-schema/:databaseId/:propertyId', async (c) => {
     const { databaseId, propertyId } = c.req.param();
     const body = await readBody(c);
-    const result = await database.asUser(c.get('caller'), (sql) => updateProperty(sql, databaseId, propertyId, body));
+    const update = (sql: Sql) => updateProperty(sql, databaseId, propertyId, body);
+    const onRepeat = (sql: Sql) => findProperty(sql, databaseId, propertyId);
+    const result = await database.asUser(c.get('caller'), update, { onRepeat });
     if (body.property_type === 'unique_id') await numberExistingRows(database, c.get('caller'), result.schema);
     return c.json(result);
   });
@@ -100,14 +102,16 @@ export function databaseSchemas(context: ServerContext): Hono<ApiEnv> {
   api.patch('/database-schema/:databaseId/:propertyId', async (c) => {
     const { databaseId, propertyId } = c.req.param();
     const change = readPropertyChange(await readBody(c));
-    const result = await database.asUser(c.get('caller'), (sql) => changeProperty(sql, databaseId, propertyId, change));
+    const update = (sql: Sql) => changeProperty(sql, databaseId, propertyId, change);
+    const onRepeat = (sql: Sql) => findProperty(sql, databaseId, propertyId);
+    const result = await database.asUser(c.get('caller'), update, { onRepeat });
     if (change.type === 'unique_id') await numberExistingRows(database, c.get('caller'), result.schema);
     return c.json(result);
   });
 
   api.delete('/database-schema/:databaseId/:propertyId', async (c) => {
     const { databaseId, propertyId } = c.req.param();
-    const related = await database.asUser(c.get('caller'), async (sql) => {
+    const remove = async (sql: Sql) => {
       await requireDatabase(sql, databaseId);
       const changed = await deleteRelationProperty(sql, databaseId, propertyId);
       await sql.query('delete from talvo_mindra.database_schemas where database_id = $1 and property_id = $2', [
@@ -117,7 +121,8 @@ export function databaseSchemas(context: ServerContext): Hono<ApiEnv> {
       await removeFromBlock(sql, databaseId, propertyId);
       await removeFromViews(sql, databaseId, propertyId);
       return changed;
-    });
+    };
+    const related = await database.asUser(c.get('caller'), remove, { onRepeat: async () => [] });
     return c.json({ receipt: { property_id: propertyId, related_database_ids: related } });
   });
 
@@ -187,10 +192,15 @@ async function createProperty(sql: Sql, body: JsonRecord) {
     return { schema: created, related_database_ids: await syncRelationProperty(sql, created) };
   }
   // Several windows may add the same system properties at once; the first insert wins.
+  return findProperty(sql, databaseId, id);
+}
+
+async function findProperty(sql: Sql, databaseId: string, id: string) {
   const [schema] = await sql.query<StoredProperty>(
     `select ${PROPERTY_COLUMNS} from talvo_mindra.database_schemas where database_id = $1 and property_id = $2`,
     [databaseId, id],
   );
+  if (!schema) throw new ApiFailure(404, 'This property does not exist.', 'not_found');
   return { schema, related_database_ids: [] };
 }
 

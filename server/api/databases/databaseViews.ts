@@ -27,14 +27,19 @@ export function databaseViews(context: ServerContext): Hono<ApiEnv> {
   api.put('/database-views/view/:viewId', async (c) => {
     const viewId = c.req.param('viewId');
     const patch = await readBody(c);
-    return c.json({ view: await database.asUser(c.get('caller'), (sql) => updateView(sql, viewId, patch)) });
+    const onRepeat = (sql: Sql) => findView(sql, viewId);
+    const view = await database.asUser(c.get('caller'), (sql) => updateView(sql, viewId, patch), { onRepeat });
+    return c.json({ view });
   });
 
   api.delete('/database-views/view/:viewId', async (c) => {
-    const deleted = await database.asUser(c.get('caller'), (sql) =>
-      sql.query('delete from talvo_mindra.database_views where id = $1 returning id', [c.req.param('viewId')]),
-    );
-    if (deleted.length === 0) throw new ApiFailure(404, 'This view does not exist.', 'not_found');
+    const remove = async (sql: Sql) => {
+      const deleted = await sql.query('delete from talvo_mindra.database_views where id = $1 returning id', [
+        c.req.param('viewId'),
+      ]);
+      if (deleted.length === 0) throw viewNotFound();
+    };
+    await database.asUser(c.get('caller'), remove, { onRepeat: async () => {} });
     return c.json({ success: true });
   });
 
@@ -50,10 +55,23 @@ export function databaseViews(context: ServerContext): Hono<ApiEnv> {
   api.post('/database-views/:databaseId', async (c) => {
     const databaseId = c.req.param('databaseId');
     const body = await readBody(c);
-    return c.json({ view: await database.asUser(c.get('caller'), (sql) => createView(sql, databaseId, body)) }, 201);
+    const onRepeat = (sql: Sql) => findView(sql, String(body.id));
+    const create = (sql: Sql) => createView(sql, databaseId, body);
+    const options = nonEmptyText(body.id) ? { onRepeat } : {};
+    return c.json({ view: await database.asUser(c.get('caller'), create, options) }, 201);
   });
 
   return api;
+}
+
+const viewNotFound = () => new ApiFailure(404, 'This view does not exist.', 'not_found');
+
+async function findView(sql: Sql, id: string): Promise<StoredView> {
+  const [view] = await sql.query<StoredView>(`select ${VIEW_COLUMNS} from talvo_mindra.database_views where id = $1`, [
+    id,
+  ]);
+  if (!view) throw viewNotFound();
+  return view;
 }
 
 export const listViews = (sql: Sql, databaseId: string): Promise<StoredView[]> =>
@@ -167,7 +185,7 @@ async function updateView(sql: Sql, viewId: string, given: JsonRecord): Promise<
       Array.isArray(patch.changed_keys),
     ],
   );
-  if (!view) throw new ApiFailure(404, 'This view does not exist.', 'not_found');
+  if (!view) throw viewNotFound();
   if (patch.is_default === true) await keepOneDefault(sql, view);
   return view;
 }

@@ -103,7 +103,7 @@ export function templates(context: ServerContext): Hono<ApiEnv> {
 
   api.delete('/v1/templates/:id', async (c) => {
     const id = c.req.param('id');
-    await database.asUser(c.get('caller'), async (sql) => {
+    const remove = async (sql: Sql) => {
       const [deleted] = await sql.query<BlockRecord>(
         `delete from talvo_mindra.blocks where id = $1 and properties #>> '{metadata,is_template}' = 'true'
          returning database_id, properties`,
@@ -113,7 +113,8 @@ export function templates(context: ServerContext): Hono<ApiEnv> {
       if (deleted.database_id && asRecord(deleted.properties.metadata).is_default === true) {
         await rememberDefault(sql, deleted.database_id, null);
       }
-    });
+    };
+    await database.asUser(c.get('caller'), remove, { onRepeat: async () => {} });
     return c.json({ success: true });
   });
 

@@ -1,7 +1,9 @@
 import { type Context, Hono } from 'hono';
 import { generateUuid } from '../../../src/shared/ids';
 import type { ServerContext } from '../../context';
+import type { Sql } from '../../database/database';
 import { bearerToken, readBody } from '../../http/body';
+import { withChange } from '../../http/changes';
 import { hasLeft } from '../../http/closing';
 import { refusalFor } from '../../http/refusal';
 import { senderOf } from '../../http/sender';
@@ -9,6 +11,7 @@ import { MailFailure } from '../../mail';
 import type { SignedInCaller } from '../../sessions';
 import { ConcurrencyLimit } from '../../shares/waiting';
 import {
+  type Account,
   accountByEmail,
   accountById,
   createAccount,
@@ -43,6 +46,14 @@ const textOf = (body: Body, key: string) => {
 };
 const recordOf = (value: unknown): Body =>
   typeof value === 'object' && value !== null && !Array.isArray(value) ? { ...value } : {};
+
+interface AccountChange {
+  userId: string;
+  sessionId: string;
+  /** The name of the request, by which it is known when it comes again. */
+  name: string | undefined;
+  body: Body;
+}
 
 function checkPassword(password: string): void {
   const fault = passwordProblem(password);
@@ -224,10 +235,32 @@ export function authRoutes(context: ServerContext): Hono {
 
   routes.put('/user', async (c) => {
     const { userId, sessionId } = await callerOf(c);
+    const name = withChange(c, { userId, email: null }).change?.name;
     const body = await readBody(c);
+    const account = await changeAccount(c, { userId, sessionId, name, body }).catch(async (error: unknown) => {
+      // Sent again because its answer got lost, the request names a password that was the current one before it.
+      const changed = name && (await database.asService((sql) => findChanged(sql, userId, name)));
+      if (!changed) throw error;
+      return changed;
+    });
+    return c.json(describeAccount(account));
+  });
+
+  async function findChanged(sql: Sql, userId: string, name: string): Promise<Account | null> {
+    const done = await sql.query('select from talvo_mindra.named_changes where user_id = $1 and name = $2', [
+      userId,
+      name,
+    ]);
+    return done.length > 0 ? accountById(sql, userId) : null;
+  }
+
+  async function changeAccount(c: Context, { userId, sessionId, name, body }: AccountChange): Promise<Account> {
     const password = textOf(body, 'password');
     const change = password ? await newPassword(userId, sessionId, password, body) : null;
     const account = await database.asService(async (sql) => {
+      if (name) {
+        await sql.query('insert into talvo_mindra.named_changes (user_id, name) values ($1, $2)', [userId, name]);
+      }
       await sql.query(
         `update auth.users set raw_user_meta_data = raw_user_meta_data || $2,
            encrypted_password = coalesce($3, encrypted_password), updated_at = now() where id = $1`,
@@ -248,8 +281,8 @@ export function authRoutes(context: ServerContext): Hono {
       return changed;
     });
     if (!account) throw new AuthFailure(404, 'user_not_found', 'User not found');
-    return c.json(describeAccount(account));
-  });
+    return account;
+  }
 
   async function newPassword(userId: string, sessionId: string, password: string, body: Body) {
     checkPassword(password);

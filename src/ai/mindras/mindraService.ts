@@ -1,5 +1,5 @@
 import { type ApiRequestOptions, apiRequest } from '../../core/backend/apiRequest';
-import { createWithId, describeFile } from '../../data/createWithId';
+import { makeOnce } from '../../data/autosave/reconnect';
 import { asRecord, type JsonRecord, nonEmptyText } from '../../shared/json';
 
 export interface MindraFile {
@@ -75,8 +75,12 @@ export const mindraService = {
   },
 
   async createMindra(fields: MindraFields): Promise<MindraItem> {
-    const reply = await createWithId('Mindra', fields, (request_id) =>
-      mindraRequest('', 'Failed to create Mindra', { method: 'POST', body: { ...fields, request_id } }),
+    const reply = await makeOnce((change) =>
+      mindraRequest('', 'Failed to create Mindra', {
+        method: 'POST',
+        body: { ...fields, request_id: change.name },
+        change,
+      }),
     );
     return normalizeMindra(reply.mindra);
   },
@@ -84,12 +88,16 @@ export const mindraService = {
   /** Changes these fields and no others. */
   async updateMindra(id: string, body: MindraEdits): Promise<MindraItem> {
     return normalizeMindra(
-      (await mindraRequest(pathOf(id), 'Failed to update Mindra', { method: 'PUT', body })).mindra,
+      (
+        await makeOnce((change) =>
+          mindraRequest(pathOf(id), 'Failed to update Mindra', { method: 'PUT', body, change }),
+        )
+      ).mindra,
     );
   },
 
   async deleteMindra(id: string): Promise<void> {
-    await mindraRequest(pathOf(id), 'Failed to delete Mindra', { method: 'DELETE' });
+    await makeOnce((change) => mindraRequest(pathOf(id), 'Failed to delete Mindra', { method: 'DELETE', change }));
   },
 
   async generateMindraDraft(body: { prompt: string; context: Omit<MindraFields, 'scopes'> }): Promise<MindraItem> {
@@ -98,9 +106,9 @@ export const mindraService = {
   },
 
   async uploadMindraFiles(id: string, files: readonly File[]): Promise<MindraItem> {
-    const reply = await createWithId('Mindra files', { id, files: files.map(describeFile) }, (requestId) => {
+    const reply = await makeOnce(({ name }) => {
       const body = new FormData();
-      body.append('request_id', requestId);
+      body.append('request_id', name);
       for (const file of files) body.append('files', file);
       return mindraRequest(`${pathOf(id)}/files`, 'Failed to upload Mindra files', { method: 'POST', body });
     });

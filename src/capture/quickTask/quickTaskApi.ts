@@ -1,5 +1,5 @@
 import { apiRequest } from '../../core/backend/apiRequest';
-import { createWithId } from '../../data/createWithId';
+import { makeOnce } from '../../data/autosave/reconnect';
 import { deviceTimeZone } from '../../platform/deviceZone';
 import type { JsonRecord } from '../../shared/json';
 import type {
@@ -38,7 +38,7 @@ export const previewQuickTask = (input: QuickTaskInput) =>
   request<QuickTaskPreview>('from-natural-language/preview', buildQuickTaskRequest(input));
 
 export const createQuickTask = (input: QuickTaskInput) =>
-  createWithId('quick task', input, (request_id) =>
+  makeOnce(({ name: request_id }) =>
     request<QuickTaskCreation>('from-natural-language', { ...buildQuickTaskRequest(input), request_id }),
   );
 

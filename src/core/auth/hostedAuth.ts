@@ -3,6 +3,8 @@ import { desktopShell } from '../../platform/desktop';
 import { isDesktopShell } from '../../platform/shells';
 import { asRecord } from '../../shared/json';
 import { logger } from '../../shared/logger';
+import { noteWait } from '../accountSaves';
+import { changeHeaders } from '../backend/changeNames';
 import { config } from '../config';
 import { AUTH_TOKEN_KEY } from './keys';
 
@@ -49,6 +51,23 @@ async function sendRefresh(send: (init: { signal: AbortSignal }) => Promise<Resp
   }
 }
 
+/** Changes the account once: without an answer, the request is sent again under the same name until there is one. */
+const sendChange: typeof fetch = async (input, init) => {
+  const headers = new Headers(init?.headers);
+  for (const [name, value] of Object.entries(changeHeaders(init?.method))) headers.set(name, value);
+  let endWait: (() => void) | undefined;
+  try {
+    for (;;) {
+      const reply = await backendFetch(input, { ...init, headers }).catch(() => null);
+      if (reply && !UNAVAILABLE.includes(reply.status)) return reply;
+      endWait ??= noteWait();
+      await new Promise((resolve) => setTimeout(resolve, LONGEST_PAUSE_MS));
+    }
+  } finally {
+    endWait?.();
+  }
+};
+
 const TEMPORARY_REFUSALS = [408, 425, 429, 500];
 
 /**
@@ -58,6 +77,7 @@ const TEMPORARY_REFUSALS = [408, 425, 429, 500];
 const authFetch: typeof fetch = async (input, init) => {
   const address = input instanceof Request ? input.url : String(input);
   if (isForgetting && address.includes('/logout')) return new Response(null, { status: 204 });
+  if (init?.method === 'PUT') return sendChange(input, init);
   if (!address.includes('grant_type=refresh_token')) return backendFetch(input, init);
   const response = await sendRefresh((once) => backendFetch(input, { ...init, ...once }));
   if (!TEMPORARY_REFUSALS.includes(response.status)) return response;

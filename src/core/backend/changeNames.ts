@@ -7,6 +7,9 @@ export interface NamedChange {
   replaced?: readonly string[];
 }
 
+/** For a query on a table: `query.setHeader(...nameHeader(change))`. */
+export const nameHeader = ({ name }: NamedChange): [string, string] => ['Idempotency-Key', name];
+
 /** The headers of a request that changes something. Whoever does not send it again themselves gives it no name. */
 export function changeHeaders(
   method = 'GET',

@@ -22,22 +22,6 @@ export const isUnreachable = (error: unknown): boolean =>
 /** Whether the same save may succeed later: the server was away, or broke off without refusing it. */
 export const isTemporary = (error: unknown): boolean => isUnreachable(error) || Number(asRecord(error).status) >= 500;
 
-const REPEAT_AFTER_MS = 1000;
-
-/**
- * Sends a request again when the server could not be reached: it may have done its work, with only the reply lost. The
- * request needs an id by which the server knows it again.
- */
-export async function repeatUnanswered<Reply>(send: () => Promise<Reply>, repeats = 1): Promise<Reply> {
-  try {
-    return await send();
-  } catch (error) {
-    if (repeats === 0 || !isUnreachable(error)) throw error;
-    await new Promise((resolve) => setTimeout(resolve, REPEAT_AFTER_MS));
-    return repeatUnanswered(send, repeats - 1);
-  }
-}
-
 /** Repeats a save until the server can be reached, as the account that it belongs to. */
 export async function saveWhenReachable<Result>(
   save: () => Promise<Result>,

@@ -1,12 +1,12 @@
 import { apiFetch, readApiError } from '../../core/backend/apiRequest';
 import { BackendClient } from '../../core/backend/BackendClient';
+import { nameHeader } from '../../core/backend/changeNames';
 import type { BackendResult } from '../../core/backend/types';
 import { createSharedRequest } from '../../core/sharedRequest';
 import { errorText } from '../../shared/errorText';
 import { logger } from '../../shared/logger';
 import { storableText } from '../../shared/storableJson';
-import { saveAsWriter } from '../autosave/leaveGuard';
-import { createWithId } from '../createWithId';
+import { makeOnce } from '../autosave/reconnect';
 import { requireUserId } from '../currentUser';
 import { subscribeToTable } from '../live/tableChanges';
 
@@ -152,12 +152,15 @@ const comments = () => BackendClient.from<CommentRecord>('comments');
 const now = () => new Date().toISOString();
 
 async function changeComment(doing: string, done: string, id: string, values: () => Promise<object> | object) {
-  const comment = await write(doing, done, async () =>
-    comments()
-      .update({ ...(await values()), updated_at: now() })
-      .eq('id', id)
-      .select(COMMENT_COLUMNS)
-      .single(),
+  const comment = await makeOnce((change) =>
+    write(doing, done, async () =>
+      comments()
+        .update({ ...(await values()), updated_at: now() })
+        .eq('id', id)
+        .setHeader(...nameHeader(change))
+        .select(COMMENT_COLUMNS)
+        .single(),
+    ),
   );
   if (!comment) throw new Error('The comment was not returned');
   return comment;
@@ -172,14 +175,13 @@ async function createComment({ block_id, page_id, content, parent_comment_id }: 
     parent_comment_id: parent_comment_id ?? null,
     created_by,
   };
-  const comment = await createWithId('comment', values, (id) =>
-    saveAsWriter(() =>
-      write('creating', 'Created', () =>
-        comments()
-          .upsert({ id, ...values })
-          .select(COMMENT_COLUMNS)
-          .single(),
-      ),
+  const comment = await makeOnce((change) =>
+    write('creating', 'Created', () =>
+      comments()
+        .upsert({ id: change.name, ...values })
+        .setHeader(...nameHeader(change))
+        .select(COMMENT_COLUMNS)
+        .single(),
     ),
   );
   if (!comment) throw new Error('The new comment was not returned');
@@ -201,7 +203,14 @@ const unresolveComment = (id: string): Promise<CommentRecord> =>
 
 /** A comment's replies are deleted with it. */
 async function deleteComment(id: string): Promise<true> {
-  await write('deleting', 'Deleted', () => comments().delete().eq('id', id));
+  await makeOnce((change) =>
+    write('deleting', 'Deleted', () =>
+      comments()
+        .delete()
+        .eq('id', id)
+        .setHeader(...nameHeader(change)),
+    ),
+  );
   return true;
 }
 

@@ -1,10 +1,11 @@
 import { apiRequest } from '../../core/backend/apiRequest';
 import { BackendClient } from '../../core/backend/BackendClient';
+import { nameHeader } from '../../core/backend/changeNames';
 import { logger } from '../../shared/logger';
 import { findPageIcon, getPageIconDisplay } from '../../shared/pageIcons';
 import type { BlockRecord } from '../../shared/records';
 import { extractTitleFromProperties } from '../../shared/titles';
-import { createWithId } from '../createWithId';
+import { makeOnce } from '../autosave/reconnect';
 import { requireUserId } from '../currentUser';
 import { logged as loggedAs } from '../logged';
 import { findOpenPage } from '../pages/openPages';
@@ -177,9 +178,10 @@ function createMention(mention: NewMention): Promise<MentionRecord> {
       position_end: mention.position_end ?? null,
       created_by: await requireUserId(),
     };
-    const data = await createWithId('mention', values, async (id) => {
+    const data = await makeOnce(async (change) => {
       const { data, error } = await mentions()
-        .upsert({ id, ...values })
+        .upsert({ id: change.name, ...values })
+        .setHeader(...nameHeader(change))
         .select('*')
         .single();
       if (error || !data) throw error ?? new Error('The new mention was not returned');

@@ -1,6 +1,6 @@
-import { apiRequest } from '../../core/backend/apiRequest';
+import { type ApiRequestOptions, apiRequest } from '../../core/backend/apiRequest';
 import { type AutomationRun, type DatabaseAutomation, normalizeAutomation } from '../../shared/automationRecords';
-import { createWithId } from '../createWithId';
+import { makeOnce } from '../autosave/reconnect';
 
 interface AutomationReply {
   automation?: Partial<DatabaseAutomation>;
@@ -8,10 +8,7 @@ interface AutomationReply {
   runs?: AutomationRun[];
 }
 
-async function automationRequest(
-  path: string,
-  options: { method?: 'POST' | 'PUT' | 'DELETE'; body?: unknown } = {},
-): Promise<AutomationReply> {
+async function automationRequest(path: string, options: ApiRequestOptions = {}): Promise<AutomationReply> {
   const reply = await apiRequest<AutomationReply | null>(`/database-automations${path}`, {
     ...options,
     fallbackMessage: (status) => `Database automation request failed with status ${status}`,
@@ -32,13 +29,15 @@ export const DatabaseAutomationService = {
   listAutomations: async (databaseId: string) =>
     ((await automationRequest(databasePath(databaseId))).automations ?? []).map(normalizeAutomation),
   createAutomation: (databaseId: string, automation: DatabaseAutomation) =>
-    createWithId('automation', { databaseId, automation }, (request_id) =>
-      automationRequest(databasePath(databaseId), { method: 'POST', body: { ...automation, request_id } }),
-    ).then(automationOf),
+    makeOnce((change) => {
+      const body = { ...automation, request_id: change.name };
+      return automationRequest(databasePath(databaseId), { method: 'POST', body, change });
+    }).then(automationOf),
   getAutomation: (id: string) => automationRequest(automationPath(id)).then(automationOf),
   /** Changes these fields and no others. */
   updateAutomation: (id: string, body: Partial<DatabaseAutomation>) =>
-    automationRequest(automationPath(id), { method: 'PUT', body }).then(automationOf),
-  deleteAutomation: (id: string) => automationRequest(automationPath(id), { method: 'DELETE' }).then(() => true),
+    makeOnce((change) => automationRequest(automationPath(id), { method: 'PUT', body, change })).then(automationOf),
+  deleteAutomation: (id: string) =>
+    makeOnce((change) => automationRequest(automationPath(id), { method: 'DELETE', change })).then(() => true),
   listRuns: async (id: string) => (await automationRequest(`${automationPath(id)}/runs`)).runs ?? [],
 };

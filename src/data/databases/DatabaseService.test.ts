@@ -304,9 +304,11 @@ describe('a database’s properties', () => {
       return Promise.resolve(Response.json({ error: 'Down for a moment' }, { status: 503 }));
     });
     await expect(operations.loadProperties(databaseId)).rejects.toThrow('Down for a moment');
-    await expect(operations.addProperty(databaseId, 'text', [])).rejects.toThrow('Down for a moment');
-    vi.stubGlobal('fetch', connection);
+    const adding = operations.addProperty(databaseId, 'text', []);
+    await vi.waitFor(() => expect(sent.length).toBeGreaterThan(1));
     expect(new Set(sent)).toEqual(new Set(['GET']));
+    vi.stubGlobal('fetch', connection);
+    await services.DatabaseService.deleteDatabaseProperty(databaseId, (await adding).property_id);
   });
 
   it('are added under a free name, and only once where a database has one of a kind', async () => {

@@ -1,10 +1,12 @@
 import { BackendClient } from '../../core/backend/BackendClient';
+import { nameHeader } from '../../core/backend/changeNames';
 import { stripUiState } from '../../database/engine/rows/rows';
 import { chunksOf, IDS_PER_REQUEST } from '../../shared/chunks';
 import type { RowProperties, SchemaProperty } from '../../shared/databaseTypes';
 import { asRecord } from '../../shared/json';
 import type { BlockRecord, JsonRecord } from '../../shared/records';
 import { withUnloadGuard } from '../autosave/leaveGuard';
+import { makeOnce } from '../autosave/reconnect';
 import { getAvailableDatabases, updatePage } from '../pages/pageWrites';
 import { buildNewRowData, createBlock, createRow, duplicateRow, queryRows } from './databaseRows';
 import {
@@ -47,11 +49,14 @@ async function trashRows(
 ): Promise<void> {
   const ids = typeof rowIds === 'string' ? [rowIds] : rowIds;
   for (const chunk of chunksOf(ids, IDS_PER_REQUEST)) {
-    const { error, status } = await BackendClient.from('blocks')
-      .update({ in_trash: true, updated_at: now, last_edited_by: userId })
-      .in('id', chunk)
-      .eq('type', 'database_row');
-    if (error) throw withStatus(error, status);
+    await makeOnce(async (change) => {
+      const { error, status } = await BackendClient.from('blocks')
+        .update({ in_trash: true, updated_at: now, last_edited_by: userId })
+        .in('id', chunk)
+        .eq('type', 'database_row')
+        .setHeader(...nameHeader(change));
+      if (error) throw withStatus(error, status);
+    });
   }
 }
 

@@ -1,5 +1,6 @@
 import { registerAccountCache } from '../../core/accountCaches';
-import { apiRequest } from '../../core/backend/apiRequest';
+import { type ApiRequestOptions, apiRequest } from '../../core/backend/apiRequest';
+import type { NamedChange } from '../../core/backend/changeNames';
 import { onMissedChanges } from '../../core/backend/missedChanges';
 import { createSharedRequest, WHILE_IN_FLIGHT } from '../../core/sharedRequest';
 import type { ViewType } from '../../database/engine/layouts/layouts';
@@ -7,9 +8,7 @@ import type { FilterRule, FilterTree, GroupEntry, SortEntry, ViewFormat } from '
 import { errorText } from '../../shared/errorText';
 import { asRecord } from '../../shared/json';
 import type { EditOrigin, JsonRecord } from '../../shared/records';
-import { saveAsWriter } from '../autosave/leaveGuard';
-import { repeatUnanswered } from '../autosave/reconnect';
-import { createWithId } from '../createWithId';
+import { makeOnce } from '../autosave/reconnect';
 import { onDatabaseSchemaChanged } from './databaseSchemas';
 import { addViewOverride, findViewOverride, mergeView, removeViewOverride } from './viewOverrides';
 
@@ -63,18 +62,12 @@ export const VIEW_PERMISSION_BACKOFF_MS = 30_000;
 const backoffUntil = new Map<string, number>();
 registerAccountCache(() => backoffUntil.clear());
 
-async function databaseViewRequest(
-  path: string,
-  options: { method?: 'POST' | 'PUT' | 'DELETE'; body?: unknown } = {},
-): Promise<ViewReply> {
-  const send = () =>
-    apiRequest<ViewReply | null>(`/database-views${path}`, {
-      ...options,
-      fallbackMessage: (status) => `Database view request failed with status ${status}`,
-    });
-  if (!options.method) return (await send()) ?? {};
-  const reply = await saveAsWriter(send);
-  viewReads.clear();
+async function databaseViewRequest(path: string, options: ApiRequestOptions = {}): Promise<ViewReply> {
+  const reply = await apiRequest<ViewReply | null>(`/database-views${path}`, {
+    ...options,
+    fallbackMessage: (status) => `Database view request failed with status ${status}`,
+  });
+  if (options.method) viewReads.clear();
   return reply ?? {};
 }
 
@@ -188,9 +181,9 @@ function createView(databaseId: string, view: ViewPatch, { ifNone = false } = {}
     async () => {
       const path = `/${encodeURIComponent(databaseId)}`;
       const body = { ...toStored(view), ...(ifNone && { if_none: true }) };
-      return createWithId('view', { databaseId, body }, async (id) =>
-        storedView(await databaseViewRequest(path, { method: 'POST', body: { id, ...body } })),
-      );
+      const send = (change: NamedChange) =>
+        databaseViewRequest(path, { method: 'POST', body: { id: change.name, ...body }, change });
+      return storedView(await makeOnce(send));
     },
     () => createLocalView(databaseId, view),
   );
@@ -204,7 +197,7 @@ async function updateView(viewId: string, patch: ViewPatch, changes: SettingsCha
   const stored = toStored(patch);
   try {
     const body = { ...stored, ...changes };
-    const reply = await repeatUnanswered(() => databaseViewRequest(viewPath(viewId), { method: 'PUT', body }));
+    const reply = await makeOnce((change) => databaseViewRequest(viewPath(viewId), { method: 'PUT', body, change }));
     removeViewOverride(viewId);
     return storedView(reply);
   } catch (error) {
@@ -215,7 +208,7 @@ async function updateView(viewId: string, patch: ViewPatch, changes: SettingsCha
 }
 
 async function deleteView(viewId: string): Promise<true> {
-  await databaseViewRequest(viewPath(viewId), { method: 'DELETE' });
+  await makeOnce((change) => databaseViewRequest(viewPath(viewId), { method: 'DELETE', change }));
   return true;
 }
 

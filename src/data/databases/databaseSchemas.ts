@@ -1,5 +1,6 @@
-import { apiRequest } from '../../core/backend/apiRequest';
+import { type ApiRequestOptions, apiRequest } from '../../core/backend/apiRequest';
 import { BackendClient } from '../../core/backend/BackendClient';
+import type { NamedChange } from '../../core/backend/changeNames';
 import { onMissedChanges } from '../../core/backend/missedChanges';
 import { createSharedRequest } from '../../core/sharedRequest';
 import type { PropertyReader } from '../../database/engine/formula/readers';
@@ -9,9 +10,7 @@ import { asRecord, isPlainRecord, nonEmptyText } from '../../shared/json';
 import { logger } from '../../shared/logger';
 import type { BlockRecord, JsonRecord, SchemaProperty } from '../../shared/records';
 import { runSerially } from '../../shared/runSerially';
-import { saveAsWriter } from '../autosave/leaveGuard';
-import { saveWhenReachable } from '../autosave/reconnect';
-import { createWithId } from '../createWithId';
+import { makeOnce } from '../autosave/reconnect';
 import { legacyColumnsToProperties } from './legacyColumns';
 
 export interface PropertyDraft {
@@ -41,7 +40,7 @@ interface SchemaReply {
 /** A request to the schema resource as the signed-in user. */
 export function schemaApiRequest(
   path: string,
-  options: { method?: 'POST' | 'PUT' | 'PATCH' | 'DELETE'; body?: unknown } = {},
+  options: Pick<ApiRequestOptions, 'method' | 'body' | 'change'> = {},
 ): Promise<SchemaReply> {
   return apiRequest<SchemaReply>(`/database-schema${path}`, {
     ...options,
@@ -142,10 +141,10 @@ export function invalidateSchemaCaches(databaseId: string): void {
 async function changeSchema(
   action: 'creating' | 'updating' | 'deleting',
   databaseId: string,
-  request: () => Promise<SchemaReply>,
+  request: (change: NamedChange) => Promise<SchemaReply>,
 ): Promise<SchemaProperty | undefined> {
   try {
-    const { schema, related_database_ids, receipt } = await saveAsWriter(request);
+    const { schema, related_database_ids, receipt } = await makeOnce(request);
     const related = related_database_ids ?? receipt?.related_database_ids ?? [];
     for (const id of new Set([databaseId, ...related])) invalidateSchemaCaches(id);
     return schema;
@@ -169,20 +168,13 @@ const definition = ({ name, type, config }: PropertyDraft) => ({
 
 export async function createDatabaseProperty(databaseId: string, draft: PropertyDraft): Promise<SavedProperty> {
   const property = definition(draft);
-  const schema = await createWithId('property', { databaseId, ...property }, (id) =>
-    changeSchema('creating', databaseId, async () => {
-      const last = (await getDatabaseSchema(databaseId)).at(-1);
-      return schemaApiRequest('/', {
-        method: 'POST',
-        body: {
-          database_id: databaseId,
-          property_id: draft.id || draft.property_id || `prop_${id}`,
-          ...property,
-          property_position: (last?.property_position || 0) + 1,
-        },
-      });
-    }),
-  );
+  const schema = await changeSchema('creating', databaseId, async (change) => {
+    const last = (await getDatabaseSchema(databaseId)).at(-1);
+    const property_id = draft.id || draft.property_id || `prop_${change.name}`;
+    const property_position = (last?.property_position || 0) + 1;
+    const body = { database_id: databaseId, property_id, ...property, property_position };
+    return schemaApiRequest('/', { method: 'POST', body, change });
+  });
   return { ...toSaved(schema), position: schema?.property_position };
 }
 
@@ -195,7 +187,9 @@ const changeProperty = (
   runSerially(`property ${databaseId} ${propertyId}`, async () => {
     const path = `${databasePath(databaseId)}/${encodeURIComponent(propertyId)}`;
     const options = await request();
-    return toSaved(await changeSchema('updating', databaseId, () => schemaApiRequest(path, options)));
+    return toSaved(
+      await changeSchema('updating', databaseId, (change) => schemaApiRequest(path, { ...options, change })),
+    );
   });
 
 /**
@@ -216,17 +210,11 @@ export const updateDatabaseProperty = (
     return { method: 'PATCH', body: before && after ? findPropertyChange(before, after) : {} };
   });
 
-/**
- * Adds an option once the server can be reached. Nobody is told of the wait: the value that the option was made for
- * waits too, and says so.
- */
 export const addPropertyOption = (databaseId: string, propertyId: string, option: SelectOption) =>
-  saveWhenReachable(() =>
-    changeProperty(databaseId, propertyId, async () => ({
-      method: 'PATCH',
-      body: { options: { [option.id]: option } },
-    })),
-  );
+  changeProperty(databaseId, propertyId, async () => ({
+    method: 'PATCH',
+    body: { options: { [option.id]: option } },
+  }));
 
 /** What would lack a property's values if it was deleted, wherever that stands. */
 export async function getPropertyReaders(databaseId: string, propertyId: string): Promise<PropertyReader[]> {
@@ -246,6 +234,6 @@ export async function getPageReaders(pageId: string): Promise<PropertyReader[]> 
 
 export async function deleteDatabaseProperty(databaseId: string, propertyId: string): Promise<true> {
   const path = `${databasePath(databaseId)}/${encodeURIComponent(propertyId)}`;
-  await changeSchema('deleting', databaseId, () => schemaApiRequest(path, { method: 'DELETE' }));
+  await changeSchema('deleting', databaseId, (change) => schemaApiRequest(path, { method: 'DELETE', change }));
   return true;
 }

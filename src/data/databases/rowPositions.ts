@@ -1,7 +1,9 @@
 import { ApiError } from '../../core/backend/apiRequest';
 import { BackendClient } from '../../core/backend/BackendClient';
+import { nameHeader } from '../../core/backend/changeNames';
 import { chunksOf, IDS_PER_REQUEST } from '../../shared/chunks';
 import type { BlockRecord } from '../../shared/records';
+import { makeOnce } from '../autosave/reconnect';
 
 export interface RowAuthor {
   userId?: string | null;
@@ -42,20 +44,23 @@ export async function storeRowPositions(
   const stored = await Promise.all(chunksOf([...wanted.keys()], IDS_PER_REQUEST).map(readPositions));
   const moved = stored.flat().filter((row) => row.position !== wanted.get(row.id));
   await Promise.all(
-    chunksOf(moved, ROWS_PER_REQUEST).map(async (rows) => {
-      const { error, status } = await BackendClient.from('blocks')
-        .upsert(
-          rows.map(({ id, database_id }) => ({
-            id,
-            type: 'database_row',
-            database_id,
-            position: wanted.get(id),
-            updated_at: now,
-            last_edited_by: userId,
-          })),
-        )
-        .select('id');
-      if (error) throw withStatus(error, status);
-    }),
+    chunksOf(moved, ROWS_PER_REQUEST).map((rows) =>
+      makeOnce(async (change) => {
+        const { error, status } = await BackendClient.from('blocks')
+          .upsert(
+            rows.map(({ id, database_id }) => ({
+              id,
+              type: 'database_row',
+              database_id,
+              position: wanted.get(id),
+              updated_at: now,
+              last_edited_by: userId,
+            })),
+          )
+          .setHeader(...nameHeader(change))
+          .select('id');
+        if (error) throw withStatus(error, status);
+      }),
+    ),
   );
 }

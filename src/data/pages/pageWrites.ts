@@ -1,14 +1,13 @@
 import { ApiError, type ApiFetchOptions, apiFetch, apiRequest } from '../../core/backend/apiRequest';
 import { BackendClient } from '../../core/backend/BackendClient';
-import type { NamedChange } from '../../core/backend/changeNames';
+import { type NamedChange, nameHeader } from '../../core/backend/changeNames';
 import { generateUuid } from '../../shared/ids';
 import { asRecord } from '../../shared/json';
 import { logger } from '../../shared/logger';
 import { toListedPage, transformBlockToPage } from '../../shared/pageRecords';
 import type { BlockRecord, JsonRecord, PageRecord } from '../../shared/records';
 import { extractTitleFromProperties } from '../../shared/titles';
-import { saveAsWriter } from '../autosave/leaveGuard';
-import { repeatUnanswered } from '../autosave/reconnect';
+import { makeOnce } from '../autosave/reconnect';
 import { buildVisibilityFilter, requireUserId } from '../currentUser';
 import { failedReply, pagePath } from './pageApi';
 import { clearNativePageListCache } from './pageList';
@@ -51,7 +50,7 @@ export function createPage(
     };
     const send = () => apiFetch('/v1/pages', { method: 'POST', body, isRepeatable: true, keepalive });
     // Whoever brings an id of their own sends it again by themselves.
-    const reply = await (fields.request_id ? send() : repeatUnanswered(send));
+    const reply = await (fields.request_id ? send() : makeOnce(send));
     if (!reply.ok) throw await failedReply(reply, 'Failed to create page');
     clearNativePageListCache();
     return reply.json();
@@ -121,11 +120,14 @@ function deletePage(
   return logged(
     permanent ? 'Error permanently deleting page:' : 'Error moving page to trash:',
     async () => {
-      const reply = await apiRequest<JsonRecord>(pagePath(pageId), {
-        method: 'DELETE',
-        query: { permanent: permanent ? 'true' : null, ...(condition && { [condition]: 'true' }) },
-        fallbackMessage: permanent ? 'Failed to permanently delete page' : 'Failed to move page to trash',
-      });
+      const reply = await makeOnce((change) =>
+        apiRequest<JsonRecord>(pagePath(pageId), {
+          method: 'DELETE',
+          query: { permanent: permanent ? 'true' : null, ...(condition && { [condition]: 'true' }) },
+          change,
+          fallbackMessage: permanent ? 'Failed to permanently delete page' : 'Failed to move page to trash',
+        }),
+      );
       clearNativePageListCache();
       return reply;
     },
@@ -133,7 +135,7 @@ function deletePage(
   );
 }
 
-export const moveToTrash = (pageId: string): Promise<JsonRecord> => saveAsWriter(() => deletePage(pageId, false));
+export const moveToTrash = (pageId: string): Promise<JsonRecord> => deletePage(pageId, false);
 
 /**
  * Moves a database to the trash whose block was removed from a page. False when it was left alone: it stands below
@@ -155,13 +157,17 @@ export const deletePermanently = (pageId: string, { onlyFromTrash = false } = {}
 export function restoreFromTrash(pageId: string): Promise<PageRecord> {
   return logged('Error restoring page from trash:', async () => {
     const userId = await requireUserId();
-    const { data, error } = await BackendClient.from<BlockRecord>('blocks')
-      .update({ in_trash: false, last_edited_by: userId, updated_at: new Date().toISOString() })
-      .eq('id', pageId)
-      .or(buildVisibilityFilter(userId))
-      .select('*')
-      .maybeSingle();
-    if (error) throw error;
+    const data = await makeOnce(async (change) => {
+      const { data, error } = await BackendClient.from<BlockRecord>('blocks')
+        .update({ in_trash: false, last_edited_by: userId, updated_at: new Date().toISOString() })
+        .eq('id', pageId)
+        .or(buildVisibilityFilter(userId))
+        .setHeader(...nameHeader(change))
+        .select('*')
+        .maybeSingle();
+      if (error) throw error;
+      return data;
+    });
     if (!data) throw new Error(`Page with ID ${pageId} not found or access denied`);
     logger.debug('[PageService] Successfully restored from trash:', pageId);
     clearNativePageListCache();

@@ -1,8 +1,8 @@
 import { BackendClient } from '../../core/backend/BackendClient';
+import { nameHeader } from '../../core/backend/changeNames';
 import { logger } from '../../shared/logger';
 import type { Teamspace } from '../../shared/records';
-import { saveAsWriter } from '../autosave/leaveGuard';
-import { createWithId } from '../createWithId';
+import { makeOnce } from '../autosave/reconnect';
 import { requireUserId } from '../currentUser';
 
 /** All teamspaces by name. A failure is raised: an empty list would make them vanish from the sidebar. */
@@ -18,16 +18,15 @@ export async function getTeamspaces(): Promise<Teamspace[]> {
 export async function createTeamspace(name: string, icon: string | null = null): Promise<Teamspace> {
   try {
     const values = { name, created_by: await requireUserId(), ...(icon !== null && { icon }) };
-    return await createWithId('teamspace', values, (id) =>
-      saveAsWriter(async () => {
-        const { data, error } = await BackendClient.from<Teamspace>('teamspaces')
-          .upsert({ id, ...values })
-          .select('*')
-          .single();
-        if (error || !data) throw error ?? new Error('The new teamspace was not returned');
-        return data;
-      }),
-    );
+    return await makeOnce(async (change) => {
+      const { data, error } = await BackendClient.from<Teamspace>('teamspaces')
+        .upsert({ id: change.name, ...values })
+        .setHeader(...nameHeader(change))
+        .select('*')
+        .single();
+      if (error || !data) throw error ?? new Error('The new teamspace was not returned');
+      return data;
+    });
   } catch (error) {
     logger.error('Error creating teamspace:', error);
     throw error;

@@ -1,6 +1,6 @@
 import { type ApiRequestOptions, apiRequest } from '../../core/backend/apiRequest';
 import type { JsonRecord, PageRecord } from '../../shared/records';
-import { createWithId } from '../createWithId';
+import { makeOnce } from '../autosave/reconnect';
 import { logged } from '../logged';
 
 /** A page or row that the server keeps as a pattern. Its description, category and tags are in `properties.metadata`. */
@@ -32,7 +32,7 @@ export const TemplateService = {
 
   /** Creates a page from a template, or a row when the parent is a database. */
   instantiateTemplate: (templateId: string, parentId?: string | null) =>
-    createWithId('page from a template', { templateId, parentId }, (id) =>
+    makeOnce(({ name: id }) =>
       request<PageRecord>('instantiating template', 'Failed to instantiate template', [templateId, 'instantiate'], {
         method: 'POST',
         body: { parentId: parentId || undefined, id },
@@ -41,7 +41,7 @@ export const TemplateService = {
 
   /** Fills an existing page with a template. */
   applyTemplateToBlock: (templateId: string, blockId: string) =>
-    createWithId('text from a template', { templateId, blockId }, (request_id) =>
+    makeOnce(({ name: request_id }) =>
       request<PageRecord>('applying template', 'Failed to apply template', [templateId, 'apply', blockId], {
         method: 'POST',
         body: { request_id },
@@ -50,7 +50,7 @@ export const TemplateService = {
 
   /** Saves a copy of a page or row as a template. */
   createTemplateFromBlock: (blockId: string) =>
-    createWithId('template', { blockId }, (request_id) =>
+    makeOnce(({ name: request_id }) =>
       request<TemplateRecord>('creating template', 'Failed to create template', [blockId, 'create-template'], {
         method: 'POST',
         body: { request_id },
@@ -58,7 +58,7 @@ export const TemplateService = {
     ),
 
   createDatabaseTemplate: (databaseId: string, template: JsonRecord) =>
-    createWithId('database template', { databaseId, template }, (request_id) =>
+    makeOnce(({ name: request_id }) =>
       request<TemplateRecord>('creating database template', 'Failed to create database template', [], {
         method: 'POST',
         body: { ...template, template_type: 'database_row', database_id: databaseId, request_id },

@@ -6,7 +6,6 @@ import { navigateInApp } from '../../core/links/openLink';
 import { onLeave, withUnloadGuard } from '../../data/autosave/leaveGuard';
 import { makeOnce, saveWhenReachable } from '../../data/autosave/reconnect';
 import { recordCopiedMentions } from '../../data/comments/copiedMentions';
-import { createWithId } from '../../data/createWithId';
 import { expectNewPage, findDocument, onOpenPageChange } from '../../data/pages/openPages';
 import { PageService } from '../../data/pages/PageService';
 import { toPageSummary } from '../../data/pages/pageSummary';
@@ -277,7 +276,7 @@ async function inHomeDatabase(fields: JsonRecord, isLeaving: boolean): Promise<J
 
 /** Puts a copy of a page, with its text, beside it. Rejects with the reason. */
 export async function duplicatePage(pageId: string, suffix = ' copy'): Promise<PageRecord> {
-  const copy = await createWithId('copy of a page', { pageId, suffix }, async (request_id) =>
+  const copy = await makeOnce(async ({ name: request_id }) =>
     PageService.createPage({
       request_id,
       ...buildDuplicatePagePayload(await PageService.getPage(pageId), suffix),

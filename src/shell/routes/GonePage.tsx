@@ -1,6 +1,6 @@
 import { useState } from 'react';
 import { watchWaiting } from '../../core/app/historyNavigation';
-import { createWithId } from '../../data/createWithId';
+import { makeOnce } from '../../data/autosave/reconnect';
 import { findDocument } from '../../data/pages/openPages';
 import { PageService } from '../../data/pages/PageService';
 import { Button } from '../../kit/Button';
@@ -19,7 +19,7 @@ export function GonePage({ pageId }: { pageId: string }) {
       const open = findDocument(pageId);
       if (!open) return;
       const { edits } = open;
-      const page = await createWithId('replacement of a page', { pageId, edits }, (request_id) =>
+      const page = await makeOnce(({ name: request_id }) =>
         PageService.createPage({ request_id, ...buildReplacementPage(open.toLoadedPage()) }),
       );
       await open.queue.flushQueue();

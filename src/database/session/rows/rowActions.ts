@@ -1,7 +1,6 @@
 import { watchWaiting } from '../../../core/app/historyNavigation';
 import type { Notifications } from '../../../core/notices/NotificationProvider';
-import { isTemporary, isUnreachable, saveWhenReachable } from '../../../data/autosave/reconnect';
-import { createWithId } from '../../../data/createWithId';
+import { isTemporary, isUnreachable, makeOnce, saveWhenReachable } from '../../../data/autosave/reconnect';
 import type { DatabaseOperations } from '../../../data/databases/databaseOperations';
 import type { DuplicateRowOptions } from '../../../data/databases/databaseRows';
 import { getPage } from '../../../data/pages/pageApi';
@@ -290,7 +289,7 @@ export function createRowActions(context: RowActionContext): Actions {
 
     if (isQuiet) {
       try {
-        const row = await createWithId('row', { databaseId, given }, storeLinked);
+        const row = await makeOnce(({ name }) => storeLinked(name));
         rows.add([row]);
         return row;
       } catch (error) {
