@@ -73,10 +73,11 @@ it('keeps the event stream open only while the channel is down', async () => {
   expect(await streams('SUBSCRIBED', 60_000)).toEqual([0, 0]);
   expect(await streams('CHANNEL_ERROR', 1000)).toEqual([0, 0]);
   expect(await streams('CHANNEL_ERROR', 60_000)).toEqual([1, 0]);
+  // From then on it has told of all changes, until the channel does.
   createEventStream.mock.lastCall?.[0].onOpen?.();
   expect(onJoin.mock.calls).toEqual([[false], [true]]);
   expect(await streams('SUBSCRIBED', 60_000)).toEqual([1, 1]);
-  expect(onJoin.mock.calls).toEqual([[false], [true], [true]]);
+  expect(onJoin.mock.calls).toEqual([[false], [true], [false]]);
   stop();
   await vi.advanceTimersByTimeAsync(60_000);
   expect(createEventStream).toHaveBeenCalledTimes(1);

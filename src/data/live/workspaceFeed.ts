@@ -63,6 +63,7 @@ export function subscribeWorkspaceChanges({
 }: WorkspaceFeedOptions): () => void {
   const name = `workspace:${userId}`;
   let stream: ReturnType<typeof createRetryingEventStream> | undefined;
+  let isStreaming = false;
   let timer: ReturnType<typeof setTimeout> | undefined;
 
   const openStream = () => {
@@ -74,9 +75,12 @@ export function subscribeWorkspaceChanges({
         // The server names the payload's form by the event.
         if (eventName === 'postgres_changes') onPayload(payload as WorkspaceChangeEvent);
       },
-      // Until then, nobody told of changes.
-      onOpen: () => onJoin(true),
+      onOpen() {
+        isStreaming = true;
+        onJoin(true);
+      },
       onStatus: (status, error) => {
+        isStreaming = false;
         if (status === 'CHANNEL_ERROR') {
           logger.warn('[ProtectedRoutes] API realtime workspace channel reconnecting', error);
         }
@@ -88,6 +92,7 @@ export function subscribeWorkspaceChanges({
     timer = undefined;
     stream?.unsubscribe();
     stream = undefined;
+    isStreaming = false;
   };
   const awaitChannel = () => {
     timer ??= setTimeout(openStream, CHANNEL_PATIENCE_MS);
@@ -104,8 +109,8 @@ export function subscribeWorkspaceChanges({
     if (status === 'CHANNEL_ERROR') logger.warn('[ProtectedRoutes] Direct realtime workspace channel failed');
     if (isStopped) return;
     if (status === 'SUBSCRIBED') {
+      onJoin(wasLost && !isStreaming);
       closeStream();
-      onJoin(wasLost);
     } else awaitChannel();
     wasLost = status !== 'SUBSCRIBED';
   });

@@ -37,7 +37,8 @@ export function keepComputedValuesCurrent({
         const isRelated = computedProperties().some(({ property_config }) => property_config.database_id === changedId);
         if (changedId === databaseId || isRelated) refreshSoon();
       },
-      () => refreshSoon(),
+      // All rows are read again anyway.
+      () => {},
     ),
     followLinks(
       () => refreshSoon(),
