@@ -17,7 +17,8 @@ async function loadServices() {
   const { createDatabaseOperations } = await import('./databaseOperations');
   const { PageService } = await import('../pages/PageService');
   const { createRowBatch } = await import('./rowBatches');
-  return { createRowBatch, logger, DatabaseService, createDatabaseOperations, PageService };
+  const { takeBackValue } = await import('./rowWrites');
+  return { takeBackValue, createRowBatch, logger, DatabaseService, createDatabaseOperations, PageService };
 }
 
 beforeAll(async () => {
@@ -102,6 +103,16 @@ describe('saving a cell', () => {
     await operations.updateCell(row.id, 'done', false, [row]);
     if (late) await connection(...late);
     expect(await storedRow(row.id)).toMatchObject({ done: false });
+  });
+
+  it('stores no later what got no answer and was then taken back', async () => {
+    vi.spyOn(services.logger, 'error').mockImplementation(() => {});
+    const row = await addRow({ place: 'Rome', done: false });
+    vi.spyOn(globalThis, 'fetch').mockRejectedValueOnce(new TypeError('Failed to fetch'));
+    await expect(operations.updateCell(row.id, 'place', 'Paris', [row])).rejects.toThrow('Failed to fetch');
+    services.takeBackValue(row.id, 'place');
+    await operations.updateCell(row.id, 'done', true, [row]);
+    expect(await storedRow(row.id)).toMatchObject({ place: 'Rome', done: true });
   });
 
   it('fails for a row that is gone', async () => {
