@@ -104,12 +104,17 @@ test('a new page that is closed a moment later keeps what was typed', async ({ p
   await expect.poll(async () => [await storedTitle(), await storedLines(person, id)]).toEqual(['Recipe', 'two eggs']);
 });
 
-test('a page that is still being created keeps the name typed for it when the window is hidden, and closed there', async ({
+test('a page that is still being created keeps what is typed for it when the window is hidden, and closed there', async ({
   page,
   person,
 }) => {
-  const listNames = async () =>
-    (await person.api<PageRecord[]>('/v1/pages?includeDatabaseRowsInGlobalList=true')).map(extractTitle);
+  const list = () => person.api<PageRecord[]>('/v1/pages?includeDatabaseRowsInGlobalList=true');
+  const listNames = async () => (await list()).map(extractTitle);
+  const textOf = async (name: string) => {
+    const { id } = (await list()).find((made) => extractTitle(made) === name) ?? {};
+    const { content } = await person.api<PageRecord>(`/v1/pages/${id}`);
+    return [...String(content).matchAll(/"text":"([^"]*)"/g)].map(([, text]) => text);
+  };
   let requests = 0;
   const held: Route[] = [];
   await page.route('**/api/v1/pages', (route) => {
@@ -118,9 +123,11 @@ test('a page that is still being created keeps the name typed for it when the wi
     // The first request of a page is still on its way when the window is hidden.
     return requests % 2 === 1 ? void held.push(route) : route.continue();
   });
-  const startPage = async (name: string) => {
+  const startPage = async (name: string, line: string) => {
     await page.getByRole('button', { name: 'Add a page' }).first().click();
     await page.keyboard.type(name);
+    await page.keyboard.press('Enter');
+    await page.keyboard.type(line);
     await expect.poll(() => held.length).toBe(Math.ceil((requests + 1) / 2));
     await page.evaluate(() => {
       Object.defineProperty(document, 'visibilityState', { get: () => 'hidden', configurable: true });
@@ -128,18 +135,20 @@ test('a page that is still being created keeps the name typed for it when the wi
     });
   };
   await page.goto('/dashboard');
-  await startPage('Trip to');
-  await expect.poll(listNames).toContain('Trip to');
-  await page.keyboard.type(' Rome');
+  await startPage('Trip', 'Pack warm');
+  await expect.poll(listNames).toContain('Trip');
+  expect(await textOf('Trip')).toEqual(['Pack warm']);
+  await page.keyboard.type(' shoes');
   await held[0]?.continue();
-  await expect(page.getByLabel('Page title')).toHaveValue('Trip to Rome');
+  await expect(page.getByLabel('Page title')).toHaveValue('Trip');
   await waitUntilSaved(page);
-  await expect.poll(listNames).toContain('Trip to Rome');
+  await expect.poll(() => textOf('Trip')).toEqual(['Pack warm shoes']);
 
-  await startPage('Milk');
+  await startPage('Milk', 'Two bottles');
   await expect.poll(() => requests).toBe(4);
   await page.close();
   await expect.poll(listNames).toContain('Milk');
+  expect(await textOf('Milk')).toEqual(['Two bottles']);
   expect((await listNames()).filter((name) => /^(Trip|Milk|New Page|Untitled)/.test(name))).toHaveLength(2);
 });
 

@@ -1,4 +1,5 @@
 import { Hono } from 'hono';
+import { isBlankPage, prepareBlocks } from '../../../src/shared/blocks/pageBlocks';
 import { asRecord, nonEmptyText } from '../../../src/shared/json';
 import { toListedPage } from '../../../src/shared/pageRecords';
 import type { BlockRecord, JsonRecord } from '../../../src/shared/records';
@@ -32,6 +33,11 @@ const TEXT_UNLESS_LONG = `case when octet_length(content) <= ${LONG_TEXT_BYTES} 
   octet_length(content) as bytes`;
 
 const EDITED_COLUMNS = `${PAGE_COLUMNS}, saves`;
+
+/** No text that is longer holds one empty line alone. */
+const LONGEST_BLANK = 1000;
+const isStillBlank = ({ content }: BlockRecord) =>
+  typeof content !== 'string' || (content.length < LONGEST_BLANK && isBlankPage(prepareBlocks(content)));
 
 export function pages(context: ServerContext): Hono<ApiEnv> {
   const api = new Hono<ApiEnv>();
@@ -83,9 +89,11 @@ export function pages(context: ServerContext): Hono<ApiEnv> {
     const edit = { caller, now: context.now() };
     const page = await database.asUser(caller, async (sql) => {
       const created = await createOnce(sql, body.request_id, () => createPage(sql, body, caller, edit.now, mentions));
-      // A window that closes repeats its request with the name that was typed since.
+      // A window that closes repeats its request with the name and the text that were typed since.
       const isNamedSince = isUntitledTitle(extractTitle(created)) && !isUntitledTitle(nonEmptyText(body.title));
-      return isNamedSince ? updatePage(sql, created.id, readSave({ title: body.title }, PAGE_COLUMNS), edit) : created;
+      if (!isNamedSince) return created;
+      const typed = { title: body.title, ...(isStillBlank(created) && { content: body.content }) };
+      return updatePage(sql, created.id, readSave(typed, PAGE_COLUMNS), edit);
     });
     return sendPage(c, toPage(page), 201);
   });

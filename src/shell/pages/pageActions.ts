@@ -9,9 +9,10 @@ import { recordCopiedMentions } from '../../data/comments/copiedMentions';
 import { createWithId } from '../../data/createWithId';
 import { expectNewPage, findDocument, onOpenPageChange } from '../../data/pages/openPages';
 import { PageService } from '../../data/pages/PageService';
+import { openDocument } from '../../data/pages/pageDocument';
 import { toPageSummary } from '../../data/pages/pageSummary';
 import { TalvoDocsHomeService } from '../../data/pages/TalvoDocsHomeService';
-import { catchTitle, saveTyped } from '../../data/pages/typedTitle';
+import { catchTitle, saveTyped, splitTyped } from '../../data/pages/typedTitle';
 import { isTouchFirst } from '../../kit/keys';
 import {
   catchTyping,
@@ -22,6 +23,8 @@ import {
   moveTyping,
   readTypedAhead,
 } from '../../kit/typedAhead';
+import { createBlockOfType } from '../../shared/blocks/blocks';
+import { writeLinesAbove } from '../../shared/blocks/pageBlocks';
 import { errorText } from '../../shared/errorText';
 import { generateUuid } from '../../shared/ids';
 import { logger } from '../../shared/logger';
@@ -206,6 +209,7 @@ export async function createAndOpenPage(
 ): Promise<PageRecord | null> {
   // One request id makes one page, however often it is sent.
   const request_id = generateUuid();
+  const writer = writerHere() ?? '';
   catchTyping(place, {
     // It may have got the beginning of its name when the window was hidden.
     isRenaming: true,
@@ -220,12 +224,19 @@ export async function createAndOpenPage(
       }),
   });
   const isWaiting = watchWaiting();
-  const create = async (isLeaving: boolean, name?: JsonRecord) =>
-    PageService.createPage({ request_id, ...(await findFields(isLeaving)), ...name }, { keepalive: isLeaving });
+  const create = async (isLeaving: boolean, typed?: JsonRecord) =>
+    PageService.createPage({ request_id, ...(await findFields(isLeaving)), ...typed }, { keepalive: isLeaving });
   let creation = createPage(() => create(false));
   const stopNaming = onLeave(() => {
-    const title = readTypedAhead(place).replaceAll('\n', ' ');
-    if (title !== '') creation = createPage(() => create(true, { title }));
+    const { title, lines } = splitTyped(readTypedAhead(place));
+    if (title === '') return;
+    const blank = createBlockOfType('paragraph');
+    const content = lines.length > 0 && JSON.stringify(writeLinesAbove(blank, lines));
+    creation = createPage(() => create(true, { title, ...(content && { content }) })).then((page) => {
+      // The window was only hidden: everything that was typed is written again.
+      if (page && content) openDocument(page, writer).edit([blank]);
+      return page;
+    });
   });
   await notifyWhileSlow('Creating your page...', creation);
   stopNaming();
