@@ -25,6 +25,8 @@ it('shows edits over what is stored, and makes what could not be saved an edit a
   act(() => store.setState({ settings: { ...stored, speech: true } }));
   expect(result.current.values).toEqual({ model: 'small', width: 'full', speech: true });
   expect(result.current.edits).toEqual({ width: 'full' });
+  act(() => store.setState({ settings: { ...stored, width: 'narrow', speech: true } }));
+  expect([result.current.values.width, result.current.isEdited]).toEqual(['narrow', false]);
 
   act(() => store.setState({ settings: { model: 'large', width: 'full', speech: true }, unsaved: failed }));
   expect([result.current.isEdited, result.current.outcome.line]).toEqual([false, expect.anything()]);

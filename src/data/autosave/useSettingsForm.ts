@@ -1,3 +1,4 @@
+import { dequal } from 'dequal';
 import { useState } from 'react';
 import { useSettings } from '../../core/settings/SettingsProvider';
 import type { UserSettings } from '../../core/settings/userSettings';
@@ -15,17 +16,24 @@ interface SettingsFormOptions<Values> {
   failure?: string;
 }
 
-/** A form for stored settings: what was edited, over what is stored. The edits are kept when the form is left. */
+/**
+ * A form for stored settings: what was edited, over what is stored. The edits are kept when the form is left. A field starts
+ * over when it is changed on the server or in another window.
+ */
 export function useSettingsForm<Values extends JsonRecord>(
   name: string,
   { keys, read, failure = 'Save failed' }: SettingsFormOptions<Values>,
 ) {
   const { settings, takeBack } = useSettings();
   const stored = read(settings);
+  const [source, setSource] = useState(stored);
   const [typed, setTyped] = useState<Partial<Values>>({});
   const edits = differences(typed, stored);
-  // What was saved must not come back when another window changes it.
-  if (Object.keys(edits).length < Object.keys(typed).length) setTyped(edits);
+  if (!dequal(source, stored)) {
+    for (const field in differences(stored, source)) delete edits[field];
+    setSource(stored);
+    setTyped(edits);
+  }
   const values: Values = { ...stored, ...edits };
   const [isSaving, setSaving] = useState(false);
   const outcome = useOutcome();
@@ -42,6 +50,7 @@ export function useSettingsForm<Values extends JsonRecord>(
       // What could not be saved is an edit again: it must not be stored behind the back of whoever changes it.
       const before = takeBack(keys);
       const unsaved = before ? differences(stored, read(before)) : {};
+      if (before) setSource(read(before));
       setTyped((latest) => ({ ...unsaved, ...latest, ...change({ ...stored, ...latest }) }));
       outcome.clear();
     },
