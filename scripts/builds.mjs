@@ -22,13 +22,18 @@ const used = new Map();
 const exists = (path) => statSync(path, { throwIfNoEntry: false }) !== undefined;
 
 /** Removes what no process uses. The newest stays, as it may be started by its name. */
-function removeUnused(dist, name, tryLock) {
+function removeUnused(dist, name, draft, tryLock) {
   const newest = statSync(join(dist, name), { throwIfNoEntry: false })?.ino;
   for (const entry of readdirSync(dist)) {
     const folder = join(dist, entry);
     if (!entry.startsWith(`${name}-`) || entry.endsWith('.lock') || statSync(folder).ino === newest) continue;
     const lock = openSync(`${folder}.lock`, 'a');
-    if (tryLock(lock)) for (const path of [folder, `${folder}.lock`]) rmSync(path, { recursive: true, force: true });
+    if (tryLock(lock)) {
+      // Half removed, it must not pass for a whole one.
+      renameSync(folder, draft);
+      rmSync(draft, { recursive: true });
+      rmSync(`${folder}.lock`);
+    }
     closeSync(lock);
   }
 }
@@ -53,11 +58,11 @@ export async function takeBuild(name, fingerprint, make, dist = DIST) {
   const turn = openSync(join(dist, `${name}.lock`), 'a');
   await waitForLock(turn);
   try {
-    removeUnused(dist, name, tryLock);
+    const draft = join(dist, `${name}-draft`);
+    rmSync(draft, { recursive: true, force: true });
+    removeUnused(dist, name, draft, tryLock);
     const folder = join(dist, `${name}-${fingerprint.slice(0, 16)}`);
     if (!exists(folder)) {
-      const draft = join(dist, `${name}-draft`);
-      rmSync(draft, { recursive: true, force: true });
       await make(draft);
       renameSync(draft, folder);
     }
