@@ -6,7 +6,7 @@ import type { DatabaseRow } from '../src/shared/databaseTypes';
 import type { JsonRecord, PageRecord } from '../src/shared/records';
 import { menuViolations } from './accessibility';
 import { expect, type Person, test } from './fixtures';
-import { asksBeforeLeaving, createTable } from './testData';
+import { asksBeforeLeaving, createTable, waitUntilSaved } from './testData';
 
 /* The layouts of a database: what people do in them, and what is stored of it. */
 
@@ -392,6 +392,7 @@ test('the name of a new page is typed at once in every layout, also where the vi
     await expect(field.last()).toBeInViewport({ ratio: 1 });
     await page.keyboard.press('Enter');
     await page.context().setOffline(false);
+    await waitUntilSaved(page);
   }
   const names = ['Tea', ...Object.keys(HIDING_VIEWS).map((view_type) => `Milk for the ${view_type}`)];
   // They were all made at the same moment.
