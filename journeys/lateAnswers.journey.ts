@@ -142,7 +142,8 @@ test('a name that was typed for a new column, or for a page that is still openin
   await page.keyboard.type('Price');
   await page.getByRole('tab', { name: 'Second' }).click();
   await waitUntilSaved(page);
-  await expect(columns).toHaveText(['Name', 'Note']);
+  // Every table shows it.
+  await expect(columns).toHaveText(['Name', 'Note', 'Price']);
   await page.getByRole('tab', { name: 'First' }).click();
   await expect(columns).toHaveText(['Name', 'Note', 'Price']);
 

@@ -142,7 +142,8 @@ test('signing out leaves the other account in the list', async ({ page, person }
   await page.goto('/');
   await expect(page.getByRole('heading', { name: 'Signed Out' })).toBeVisible();
   await page.getByRole('button', { name: 'Continue to Sign In' }).click();
-  await page.getByRole('button', { name: person.email }).click();
+  // A click at once, in the same place, would count as the second one of a double click.
+  await page.getByRole('button', { name: person.email }).press('Enter');
   await expect(page).toHaveURL(/\/dashboard$/);
   await page.reload();
   await expect(page.getByRole('button', { name: 'User menu' })).toBeVisible();
