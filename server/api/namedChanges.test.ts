@@ -79,12 +79,33 @@ it('a repeated request changes nothing, and is answered with what is stored now'
   }
 });
 
-it('a deletion that is repeated is no failure', async () => {
-  const { id } = await newPage();
-  for (let count = 0; count < 2; count += 1) {
-    expect(await change('delete', 'DELETE', `/api/v1/pages/${id}?permanent=true`)).toMatchObject({ status: 200 });
+it('a deletion that is repeated is no failure, and deletes nothing that came since', async () => {
+  const { id: tasks } = await newPage({ title: 'Tasks', type: 'database' });
+  const page = await newPage();
+  const { view } = await anna.send<{ view: { id: string } }>('POST', `/database-views/${tasks}`, { name: 'Board' });
+  const made = await anna.send<{ automation: { id: string } }>('POST', `/database-automations/${tasks}`, { name: 'A' });
+  const { mindra } = await anna.send<{ mindra: { id: string } }>('POST', '/v1/mindras', {
+    name: 'A',
+    instructions: 'B',
+  });
+  const column = { database_id: tasks, property_id: 'state', property_name: 'State', property_type: 'text' };
+  const addColumn = () => anna.send('POST', '/database-schema', column);
+  await addColumn();
+  for (const path of [
+    `/v1/pages/${page.id}?permanent=true`,
+    `/database-views/view/${view.id}`,
+    `/database-automations/automation/${made.automation.id}`,
+    `/v1/mindras/${mindra.id}`,
+  ]) {
+    const remove = (name: string) => change(`${name} ${path}`, 'DELETE', `/api${path}`).then(({ status }) => status);
+    expect([await remove('once'), await remove('once'), await remove('again')], path).toEqual([200, 200, 404]);
   }
-  expect((await change('another', 'DELETE', `/api/v1/pages/${id}?permanent=true`)).status).toBe(404);
+  const removeColumn = () => change('column', 'DELETE', `/api/database-schema/${tasks}/state`);
+  await removeColumn();
+  await addColumn();
+  expect((await removeColumn()).status).toBe(200);
+  const { schemas } = await anna.send<{ schemas: object[] }>('GET', `/database-schema/${tasks}`);
+  expect(schemas).toContainEqual(expect.objectContaining({ property_id: 'state' }));
 });
 
 it('of several tries at the same time one is stored', async () => {

@@ -167,6 +167,23 @@ test('a new password needs the current one; other data of the account does not',
   expect(data.user?.user_metadata).toMatchObject({ avatar_url: '/me.png' });
 });
 
+test('a new password that is sent again because its answer got lost is not refused', async () => {
+  const user = await server.signUp('late@example.com');
+  const change = (name: string, passwords: object) =>
+    fetch(`${server.address}/auth/v1/user`, {
+      method: 'PUT',
+      headers: {
+        Authorization: `Bearer ${user.accessToken}`,
+        'Content-Type': 'application/json',
+        'Idempotency-Key': name,
+      },
+      body: JSON.stringify(passwords),
+    }).then(({ status }) => status);
+  const passwords = { password: 'another long password', current_password: TEST_PASSWORD };
+  expect([await change('first', passwords), await change('first', passwords)]).toEqual([200, 200]);
+  expect(await change('second', { ...passwords, password: 'a third long password' })).toBe(400);
+});
+
 type Browser = ReturnType<typeof browser>;
 
 async function startGoogle(client: Browser, redirectTo: string): Promise<string> {

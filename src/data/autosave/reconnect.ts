@@ -22,17 +22,21 @@ export const isUnreachable = (error: unknown): boolean =>
 /** Whether the same save may succeed later: the server was away, or broke off without refusing it. */
 export const isTemporary = (error: unknown): boolean => isUnreachable(error) || Number(asRecord(error).status) >= 500;
 
-/** Repeats a save until the server can be reached, as the account that it belongs to. */
+/**
+ * Sends a change until it is answered, as the account that it belongs to. It has the same name each time, so it is made
+ * once; the name may also be the id of what it makes.
+ */
 export async function saveWhenReachable<Result>(
-  save: () => Promise<Result>,
+  save: (change: NamedChange) => Promise<Result>,
   onWait?: () => void,
   isRepeated = isUnreachable,
 ): Promise<Result> {
   const writer = writerHere();
+  const change = { name: generateUuid() };
   return withUnloadGuard(async () => {
     for (let isFirst = true; ; isFirst = false) {
       try {
-        return await saveAs(writer, save);
+        return await saveAs(writer, () => save(change));
       } catch (error) {
         if (!isRepeated(error)) throw error;
         if (isFirst) onWait?.();
@@ -42,15 +46,11 @@ export async function saveWhenReachable<Result>(
   });
 }
 
-/**
- * Makes a change once, and tells its outcome when that is known: without an answer, the request goes out again under the
- * same name, which may also be the id of what it makes. A banner says meanwhile that it waits.
- */
-export async function makeOnce<Result>(send: (change: NamedChange) => Promise<Result>): Promise<Result> {
-  const change = { name: generateUuid() };
+/** The same for what somebody waits for: a banner says meanwhile that there is no connection. */
+export async function makeOnce<Result>(save: (change: NamedChange) => Promise<Result>): Promise<Result> {
   let endWait = () => {};
   const onWait = () => {
     endWait = noteWait();
   };
-  return saveWhenReachable(() => send(change), onWait).finally(() => endWait());
+  return saveWhenReachable(save, onWait).finally(() => endWait());
 }

@@ -1,5 +1,5 @@
 import { BackendClient } from '../../core/backend/BackendClient';
-import { nameHeader } from '../../core/backend/changeNames';
+import { type NamedChange, nameHeader } from '../../core/backend/changeNames';
 import { stripUiState } from '../../database/engine/rows/rows';
 import { chunksOf, IDS_PER_REQUEST } from '../../shared/chunks';
 import type { RowProperties, SchemaProperty } from '../../shared/databaseTypes';
@@ -29,8 +29,9 @@ export interface DatabaseBlockUpdate extends Pick<RowChange, 'typedOver'> {
 async function updateDatabaseBlock(
   databaseId: string,
   { properties = {}, typedOver = {} }: DatabaseBlockUpdate,
+  change?: NamedChange,
 ): Promise<Pick<BlockRecord, 'id' | 'properties'>> {
-  const saved = await withUnloadGuard(() => updatePage(databaseId, { properties, typed_over: typedOver }));
+  const saved = await withUnloadGuard(() => updatePage(databaseId, { properties, typed_over: typedOver }, { change }));
   return { id: databaseId, properties: asRecord(saved.properties) };
 }
 

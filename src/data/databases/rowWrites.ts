@@ -11,7 +11,7 @@ import type { BlockRecord, EditOrigin } from '../../shared/records';
 import { runSerially } from '../../shared/runSerially';
 import { sendEdits } from '../autosave/editOrigins';
 import { withUnloadGuard } from '../autosave/leaveGuard';
-import { isUnreachable } from '../autosave/reconnect';
+import { isUnreachable, makeOnce } from '../autosave/reconnect';
 import { dispatchRowPropertiesUpdated } from '../live/rowSyncEvents';
 
 /** Changed values of a row, by their property. */
@@ -189,5 +189,7 @@ function* requestsFor(changes: ReadonlyMap<string, RowProperties>): Generator<Re
 /** Stores changed values of many rows in few requests. */
 export const saveValuesOfRows = (changes: ReadonlyMap<string, RowProperties>): Promise<void> =>
   withUnloadGuard(async () => {
-    for (const request of requestsFor(changes)) await patchRows({ changes: request });
+    for (const request of requestsFor(changes)) {
+      await makeOnce((change) => patchRows({ changes: request }, { change }));
+    }
   });

@@ -11,6 +11,7 @@ import type { EditOrigin, EditorBlock, JsonRecord, PageCover, PageIcon, PageReco
 import { extractTitle, isUntitledTitle } from '../../shared/titles';
 import { type AutosaveClock, AutosaveQueue, PAGE_GONE } from '../autosave/autosaveQueue';
 import { sendEdits } from '../autosave/editOrigins';
+import { makeOnce } from '../autosave/reconnect';
 import { addDocument, announceChange, findDocument, updateRegistry } from './openPages';
 import { type DatabaseTrash, type NotifyOfPage, PageDatabases } from './pageDatabases';
 import { keepUnsaved, toPageSummary } from './pageSummary';
@@ -39,7 +40,7 @@ export const pageServices: DocumentServices = {
   trash: {
     moveToTrash: (id, pageId) => moveToTrashFrom(pageId, id),
     restoreFromTrash: restoreIfTrashed,
-    moveBelow: (id, pageId) => updatePage(id, { parent_id: pageId }),
+    moveBelow: (id, pageId) => makeOnce((change) => updatePage(id, { parent_id: pageId }, { change })),
   },
 };
 

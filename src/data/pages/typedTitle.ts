@@ -34,7 +34,7 @@ export async function beginTextWith(pageId: string, lines: readonly string[]): P
 export async function saveTyped(pageId: string, typed: string, notify: Notify): Promise<void> {
   const { title, lines } = splitTyped(typed);
   try {
-    if (title !== '') await saveWhenReachable(() => PageService.updatePage(pageId, { title }));
+    if (title !== '') await saveWhenReachable((change) => PageService.updatePage(pageId, { title }, { change }));
     await beginTextWith(pageId, lines);
   } catch (error) {
     logger.error('Error saving what was typed for a page:', error);

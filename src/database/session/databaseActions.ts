@@ -1,4 +1,5 @@
 import { signedInUser } from '../../core/accountCaches';
+import type { NamedChange } from '../../core/backend/changeNames';
 import type { Notifications } from '../../core/notices/NotificationProvider';
 import { sendEdits } from '../../data/autosave/editOrigins';
 import { saveWhenReachable } from '../../data/autosave/reconnect';
@@ -37,7 +38,11 @@ export function createDatabaseActions({
 }: {
   host: HostStore;
   schema: SchemaStore;
-  updateDatabaseBlock: (id: string, changes: DatabaseBlockUpdate) => Promise<Pick<BlockRecord, 'properties'>>;
+  updateDatabaseBlock: (
+    id: string,
+    values: DatabaseBlockUpdate,
+    change: NamedChange,
+  ) => Promise<Pick<BlockRecord, 'properties'>>;
   refreshRows: () => Promise<void>;
   notify: Notifications['showNotification'];
 }): DatabaseInfoActions {
@@ -53,9 +58,9 @@ export function createDatabaseActions({
       origin,
       value: extractTextFromRichText(changes[key]),
     }));
-    const update = () => {
+    const update = (change: NamedChange) => {
       const typedOver = structuredClone(origins);
-      return sendEdits(edits, () => updateDatabaseBlock(blockId, { properties: sent, typedOver }));
+      return sendEdits(edits, () => updateDatabaseBlock(blockId, { properties: sent, typedOver }, change));
     };
     const onWait = () =>
       notify({ message: `${failure}. Keep this window open, and your change is saved later.`, type: 'error' });

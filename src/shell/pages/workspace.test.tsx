@@ -485,7 +485,7 @@ describe('what is done here', () => {
     await created;
     const ids = create.mock.calls.map(([fields]) => fields?.request_id);
     expect(ids).toEqual([expect.any(String), ids[0]]);
-    expect(rename).toHaveBeenLastCalledWith('new', { title: 'Milk' });
+    expect(rename).toHaveBeenLastCalledWith('new', { title: 'Milk' }, { change: expect.anything() });
     leaveTyping('elsewhere');
   });
 
