@@ -7,6 +7,7 @@ import { runSerially } from '../../shared/runSerially';
 import type { AutosaveQueue } from '../autosave/autosaveQueue';
 import { saveWhenReachable } from '../autosave/reconnect';
 import { removedDatabases } from './removedDatabases';
+import { expectReturn } from './trashState';
 
 /** Databases live on when their block leaves a page: in the trash, from where undo or a paste brings them back. */
 export interface DatabaseTrash {
@@ -82,12 +83,14 @@ export class PageDatabases {
     this.#own.add(id);
     removedDatabases.delete(id);
     removed?.hideNotice();
-    this.#queueTrashAction(id, 'Could not bring back the database. You find it in the trash.', async (trash) => {
+    const failure = 'Could not bring back the database. You find it in the trash.';
+    const restored = this.#queueTrashAction(id, failure, async (trash) => {
       if (removed && removed.pageId !== pageId) await trash.moveBelow(id, pageId);
       // A merge may have taken it off the page again.
       if (!this.#isShown(id)) return;
       await trash.restoreFromTrash(id);
     });
+    expectReturn(id, restored);
   }
 
   #remove(id: string): void {
@@ -117,12 +120,16 @@ export class PageDatabases {
   }
 
   /** One after another for each database, so that a quick undo never overtakes the removal. */
-  #queueTrashAction(databaseId: string, failure: string, action: (trash: DatabaseTrash) => Promise<unknown>): void {
+  #queueTrashAction(
+    databaseId: string,
+    failure: string,
+    action: (trash: DatabaseTrash) => Promise<unknown>,
+  ): Promise<void> {
     const save = async () => {
       await this.page.queue.flushQueue();
       await action(this.page.trash);
     };
-    runSerially(`trash ${databaseId}`, () => saveWhenReachable(save)).catch((error: unknown) => {
+    return runSerially(`trash ${databaseId}`, () => saveWhenReachable(save)).catch((error: unknown) => {
       logger.error(`[NotionPage] ${failure}`, error);
       this.page.notify('error', failure);
     });

@@ -5,7 +5,7 @@ import { BackendClient } from '../../core/backend/BackendClient';
 import { reportMissedChanges } from '../../core/backend/missedChanges';
 import { hasFailedRequests, repeatFailedRequests } from '../../kit/failedRequests';
 import { logger } from '../../shared/logger';
-import { useTrashPlace } from './trashState';
+import { expectReturn, useTrashPlace } from './trashState';
 
 /** The pages that the server has, with the one that took each to the trash. */
 let stored: Record<string, string | null> = {};
@@ -55,5 +55,17 @@ it('asks again when the server is back, and no sooner than somebody looks at the
   await pass();
   expect([result.current, hasFailedRequests()]).toEqual([null, true]);
   await act(async () => repeatFailedRequests());
+  expect(result.current).toEqual({ trashedWith: 'stock' });
+});
+
+it('counts what this window brings back as returned, unless that fails', async () => {
+  stored = { stock: 'stock' };
+  let fail = () => {};
+  expectReturn('stock', new Promise<void>((resolve) => (fail = resolve)));
+  const { result } = renderHook(() => useTrashPlace('stock'));
+  await pass();
+  expect(result.current).toBeNull();
+  fail();
+  await pass();
   expect(result.current).toEqual({ trashedWith: 'stock' });
 });

@@ -60,6 +60,7 @@ export async function refreshTrashState(): Promise<void> {
 function show(pageIds: readonly string[], found: ReadonlyMap<string, string | null>): void {
   const before = places.getState();
   const findPlace = (id: string): TrashPlace | null | undefined => {
+    if (returning.has(id)) return null;
     const trashedWith = found.get(id);
     if (trashedWith !== undefined) return trashedWith === null ? null : { trashedWith };
     // What was never there may be about to be made.
@@ -72,6 +73,17 @@ function show(pageIds: readonly string[], found: ReadonlyMap<string, string | nu
     const in_trash = place === 'deleted' || trashed_with === id;
     findDocument(id)?.show((page) => ({ ...page, in_trash, trashed_with }));
   }
+}
+
+/** The pages that this window is bringing back. They count as returned. */
+const returning = new Map<string, Promise<unknown>>();
+
+export function expectReturn(pageId: string, returned: Promise<unknown>): void {
+  returning.set(pageId, returned);
+  void returned.finally(() => {
+    if (returning.get(pageId) === returned) returning.delete(pageId);
+    refreshTrashStateSoon();
+  });
 }
 
 const REFRESH_DELAY_MS = 150;

@@ -17,7 +17,6 @@ export function usePageLinkPreview(pageId: string, known: PageLinkPreview | null
   useEffect(() => {
     let isCurrent = true;
     let stopHolding = () => {};
-    const fail = () => setLoaded({ preview: null, error: 'Could not load page preview' });
     const load = () => {
       stopHolding();
       PageService.getPage(pageId).then(
@@ -27,8 +26,12 @@ export function usePageLinkPreview(pageId: string, known: PageLinkPreview | null
         (error: unknown) => {
           logger.error('Error loading page preview:', error);
           if (!isCurrent) return;
-          fail();
-          if (isUnreachable(error)) stopHolding = holdFailedRequest(load);
+          const isLost = isUnreachable(error);
+          // What was known stays until the server answers.
+          setLoaded((before) =>
+            isLost && before.preview ? before : { preview: null, error: 'Could not load page preview' },
+          );
+          if (isLost) stopHolding = holdFailedRequest(load);
         },
       );
     };
