@@ -1,5 +1,6 @@
 import { dequal } from 'dequal';
 import { saveAs } from '../../core/accountSaves';
+import { nameReaders } from '../../database/engine/formula/readerNames';
 import { toRichText } from '../../database/engine/values/text';
 import { deviceTimeZone } from '../../platform/deviceZone';
 import { blocksToJson } from '../../shared/blocks/blockIdentity';
@@ -13,6 +14,7 @@ import { type AutosaveClock, AutosaveQueue, PAGE_GONE } from '../autosave/autosa
 import { sendEdits } from '../autosave/editOrigins';
 import { addDocument, announceChange, findDocument, updateRegistry } from './openPages';
 import { type DatabaseTrash, type NotifyOfPage, PageDatabases } from './pageDatabases';
+import { getPageReaders } from './pageReaders';
 import { keepUnsaved, toPageSummary } from './pageSummary';
 import { PageText } from './pageText';
 import { moveToTrashFrom, restoreIfTrashed, updatePage } from './pageWrites';
@@ -40,6 +42,7 @@ export const pageServices: DocumentServices = {
     moveToTrash: (id, pageId) => moveToTrashFrom(pageId, id),
     restoreFromTrash: restoreIfTrashed,
     moveBelow: (id, pageId) => updatePage(id, { parent_id: pageId }),
+    nameReaders: (id) => getPageReaders(id).then(nameReaders, () => ''),
   },
 };
 
