@@ -21,7 +21,12 @@ const services: DocumentServices = {
     new AutosaveQueue(pageId, {
       save: async (patch) => window.savedPages.push(patch),
     }),
-  trash: { moveToTrash: async () => true, restoreFromTrash: async () => {}, moveBelow: async () => {} },
+  trash: {
+    moveToTrash: async () => true,
+    restoreFromTrash: async () => {},
+    moveBelow: async () => {},
+    nameReaders: async () => '',
+  },
   follow: () => () => {},
 };
 

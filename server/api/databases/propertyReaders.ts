@@ -1,4 +1,5 @@
-import { findReaders, type PropertyReader } from '../../../src/database/engine/formula/readers';
+import type { PropertyReader } from '../../../src/database/engine/formula/readerNames';
+import { findReaders } from '../../../src/database/engine/formula/readers';
 import { doSettingsName } from '../../../src/database/engine/rows/automations';
 import type { SchemaProperty } from '../../../src/shared/databaseTypes';
 import type { Sql } from '../../database/database';

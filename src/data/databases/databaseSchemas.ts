@@ -3,7 +3,7 @@ import { BackendClient } from '../../core/backend/BackendClient';
 import type { NamedChange } from '../../core/backend/changeNames';
 import { onMissedChanges } from '../../core/backend/missedChanges';
 import { createSharedRequest } from '../../core/sharedRequest';
-import type { PropertyReader } from '../../database/engine/formula/readers';
+import type { PropertyReader } from '../../database/engine/formula/readerNames';
 import { normalizeSchemaProperties, normalizeSchemaProperty } from '../../database/engine/values/schema';
 import type { SelectOption } from '../../shared/databaseTypes';
 import { asRecord, isPlainRecord, nonEmptyText } from '../../shared/json';
@@ -221,14 +221,6 @@ export async function getPropertyReaders(databaseId: string, propertyId: string)
   const { readers = [] } = await schemaApiRequest(
     `${databasePath(databaseId)}/${encodeURIComponent(propertyId)}/readers`,
   );
-  return readers;
-}
-
-/** The columns of other databases that would lack something without a page and the databases in it. */
-export async function getPageReaders(pageId: string): Promise<PropertyReader[]> {
-  const { readers = [] } = await apiRequest<SchemaReply>(`/v1/pages/${encodeURIComponent(pageId)}/readers`, {
-    fallbackMessage: 'Could not look for what reads this page',
-  });
   return readers;
 }
 

@@ -15,6 +15,8 @@ export interface DatabaseTrash {
   moveToTrash(databaseId: string, pageId: string): Promise<boolean>;
   restoreFromTrash(databaseId: string): Promise<unknown>;
   moveBelow(databaseId: string, pageId: string): Promise<unknown>;
+  /** The columns of other databases that lack something without this one, in words; empty where none does. */
+  nameReaders(databaseId: string): Promise<string>;
 }
 
 export type NotifyOfPage = (type: 'info' | 'error', message: string, until?: Promise<unknown>) => void;
@@ -108,8 +110,10 @@ export class PageDatabases {
       this.#queueTrashAction(id, failure, async (trash) => {
         // An undo or a merge with another window's text may have brought it back by now.
         if (this.#isShown(id) || !(await trash.moveToTrash(id, pageId))) return;
+        const readers = await trash.nameReaders(id);
         const isOver = new Promise((resolve) => setTimeout(resolve, TRASH_NOTICE_MS));
-        const message = 'Database moved to trash. Undo or paste brings it back.';
+        const lacking = readers && ` Until then, it is missing in ${readers}.`;
+        const message = `Database moved to trash. Undo or paste brings it back.${lacking}`;
         this.page.notify('info', message, Promise.race([isBack, isOver]));
       });
     // The server leaves it alone while the stored text shows it. Meanwhile it may be pasted into another page.

@@ -1,5 +1,6 @@
 import { dequal } from 'dequal';
 import { saveAs } from '../../core/accountSaves';
+import { nameReaders } from '../../database/engine/formula/readerNames';
 import { toRichText } from '../../database/engine/values/text';
 import { deviceTimeZone } from '../../platform/deviceZone';
 import { blocksToJson } from '../../shared/blocks/blockIdentity';
@@ -14,6 +15,7 @@ import { sendEdits } from '../autosave/editOrigins';
 import { makeOnce } from '../autosave/reconnect';
 import { addDocument, announceChange, findDocument, updateRegistry } from './openPages';
 import { type DatabaseTrash, type NotifyOfPage, PageDatabases } from './pageDatabases';
+import { getPageReaders } from './pageReaders';
 import { keepUnsaved, toPageSummary } from './pageSummary';
 import { PageText } from './pageText';
 import { moveToTrashFrom, restoreIfTrashed, updatePage } from './pageWrites';
@@ -41,6 +43,7 @@ export const pageServices: DocumentServices = {
     moveToTrash: (id, pageId) => moveToTrashFrom(pageId, id),
     restoreFromTrash: restoreIfTrashed,
     moveBelow: (id, pageId) => makeOnce((change) => updatePage(id, { parent_id: pageId }, { change })),
+    nameReaders: (id) => getPageReaders(id).then(nameReaders, () => ''),
   },
 };
 

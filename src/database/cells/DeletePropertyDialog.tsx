@@ -4,7 +4,8 @@ import { DatabaseService } from '../../data/databases/DatabaseService';
 import { logged } from '../../data/logged';
 import { ConfirmTrashDialog } from '../../kit/ConfirmTrashDialog';
 import type { SchemaProperty } from '../../shared/databaseTypes';
-import { findReaders, nameReaders, type PropertyReader } from '../engine/formula/readers';
+import { nameReaders, type PropertyReader } from '../engine/formula/readerNames';
+import { findReaders } from '../engine/formula/readers';
 
 interface DeletePropertyDialogProps {
   databaseId: string;

@@ -7,7 +7,7 @@ import { databaseSnapshotCache } from '../engine/rows/rowSync';
 import { watchCellComments } from './cells/cellComments';
 import { showUnsavedCells } from './cells/unsavedCells';
 import { createActions } from './createActions';
-import { databaseIdOf } from './databaseBlock';
+import { databaseIdOf } from './databaseId';
 import { withLock } from './lockedActions';
 import { keepComputedValuesCurrent } from './rows/computedRefresh';
 import { createDisplay } from './rows/displayedRows';

@@ -11,13 +11,8 @@ import { runSerially } from '../../shared/runSerially';
 import { normalizeDatabaseAccessConfig } from '../engine/rows/access';
 import { extractTextFromRichText, toRichText } from '../engine/values/text';
 import type { DatabaseInfoActions } from './actions';
-import {
-  cleanDatabaseName,
-  databaseAccessOf,
-  databaseDescriptionOf,
-  databaseIdOf,
-  databaseNameOf,
-} from './databaseBlock';
+import { cleanDatabaseName, databaseAccessOf, databaseDescriptionOf, databaseNameOf } from './databaseBlock';
+import { databaseIdOf } from './databaseId';
 import type { HostState, HostStore } from './stores/hostStore';
 import type { SchemaStore } from './stores/schemaStore';
 

@@ -35,6 +35,7 @@ function open(page: PageRecord, save: Save = () => {}) {
       moveToTrash: async (id) => trash.add(id).has(id),
       restoreFromTrash: async (id) => trash.delete(id),
       moveBelow: async () => {},
+      nameReaders: async () => '',
     },
   });
   const { editor, operations } = showOn(document);

@@ -42,6 +42,7 @@ function open(blocks: EditorBlock[], { isLocked = false } = {}) {
     moveToTrash: vi.fn(async () => true),
     restoreFromTrash: vi.fn(async () => {}),
     moveBelow: vi.fn(async () => {}),
+    nameReaders: vi.fn(async () => 'the rollup "Total" of "Clients"'),
   };
   const notices: string[] = [];
   const selected: TextRange[] = [];
@@ -383,6 +384,7 @@ describe('operations', () => {
 
     operations.handleDeleteBlock('db');
     await vi.waitFor(() => expect(notifySaving).toHaveBeenCalled());
+    expect(notifySaving.mock.calls[0]?.[1]).toMatch(/brings it back\. Until then, it is missing in the rollup "Total"/);
     const hide = vi.fn();
     void notifySaving.mock.calls[0]?.[2]?.then(hide);
     expect(hide).not.toHaveBeenCalled();

@@ -4,7 +4,7 @@ import { isPageTrashed } from '../../data/pages/pageFlags';
 import { useTrashPlace } from '../../data/pages/trashState';
 import { NotionDatabase, preloadDatabase } from '../../database/controls';
 import { toRichText } from '../../database/engine/values/text';
-import { databaseIdOf } from '../../database/session/databaseBlock';
+import { databaseIdOf } from '../../database/session/databaseId';
 import { findBlock, replaceBlock } from '../../shared/blocks/blockTree';
 import { asRecord } from '../../shared/json';
 import type { EditorBlock } from '../../shared/records';

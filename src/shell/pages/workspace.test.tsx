@@ -206,7 +206,7 @@ describe('what is done here', () => {
     const document = new PageDocument(page, 'me', {
       openQueue: ({ pageId }) => new AutosaveQueue(pageId, { save }),
       follow: () => () => {},
-      trash: { moveToTrash: vi.fn(), restoreFromTrash: vi.fn(), moveBelow: vi.fn() },
+      trash: { moveToTrash: vi.fn(), restoreFromTrash: vi.fn(), moveBelow: vi.fn(), nameReaders: vi.fn() },
     });
     addDocument(document);
     document.hold(() => {});

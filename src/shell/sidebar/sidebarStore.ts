@@ -2,7 +2,7 @@ import { useStore } from 'zustand';
 import { useShallow } from 'zustand/react/shallow';
 import { createStore } from 'zustand/vanilla';
 import { registerAccountCache } from '../../core/accountCaches';
-import type { PropertyReader } from '../../database/engine/formula/readers';
+import type { PropertyReader } from '../../database/engine/formula/readerNames';
 import type { PageRecord } from '../../shared/records';
 import {
   createSidebarPage,

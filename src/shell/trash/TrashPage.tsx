@@ -195,7 +195,7 @@ export function TrashPage() {
         variant="delete"
         isLoading={running === 'delete'}
         description={describe(pendingDelete)}
-        note={readers && `That is missing for good in ${readers}.`}
+        note={readers && `What is deleted will be missing for good in ${readers}.`}
       />
     </div>
   );

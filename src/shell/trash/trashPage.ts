@@ -1,4 +1,4 @@
-import { getPageReaders } from '../../data/databases/databaseSchemas';
+import { getPageReaders } from '../../data/pages/pageReaders';
 import { logger } from '../../shared/logger';
 import type { PageRecord } from '../../shared/records';
 import { mayTrashPage, movePageToTrash, notify } from '../pages';

@@ -1,7 +1,7 @@
 import { useQuery } from '@tanstack/react-query';
-import { getPageReaders } from '../../data/databases/databaseSchemas';
 import { logged } from '../../data/logged';
-import { nameReaders, type PropertyReader } from '../../database/engine/formula/readers';
+import { getPageReaders } from '../../data/pages/pageReaders';
+import { nameReaders, type PropertyReader } from '../../database/engine/formula/readerNames';
 
 /** What would lack something without some pages, in words; empty where nothing would. `known` holds until the server answers. */
 export function useReaderNames(pageIds: readonly string[], known: readonly PropertyReader[] = []): string {

@@ -2,7 +2,7 @@ import { RelationEngine } from '../../../data/computed/RelationEngine';
 import { DatabaseService } from '../../../data/databases/DatabaseService';
 import { ConfirmTrashDialog } from '../../../kit';
 import { nonEmptyText } from '../../../shared/json';
-import { nameReaders, type PropertyReader } from '../../engine/formula/readers';
+import { nameReaders, type PropertyReader } from '../../engine/formula/readerNames';
 import type { EditedDraft } from './propertyDefinitions';
 
 /** What a change of a relation takes from its related database, and from what reads it there. */

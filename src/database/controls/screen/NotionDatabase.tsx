@@ -8,7 +8,8 @@ import { useDatabaseOperations } from '../../../data/databases/useDatabaseOperat
 import { StatePanel } from '../../../kit/States';
 import { getViewIdFromSearch, setViewInSearch } from '../../../shared/pagePaths';
 import { createSession } from '../../session/createSession';
-import { databaseIdOf, withoutAccess } from '../../session/databaseBlock';
+import { withoutAccess } from '../../session/databaseBlock';
+import { databaseIdOf } from '../../session/databaseId';
 import { type DatabaseRecord, initializeDatabase, setupState, subscribeToSetup } from '../../session/databaseSetup';
 import { DatabaseSessionContext, useDatabaseSession } from '../../session/session';
 import type { DatabasePlace, DatabaseProps } from '../../session/stores/hostStore';

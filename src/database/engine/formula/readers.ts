@@ -4,17 +4,6 @@ import { expressionOf } from './evaluate';
 import { compileFormulaReader } from './references';
 import { ifReadable, type Schemas } from './rename';
 
-const MOST_NAMED = 12;
-
-/** Something that would lack the values of a property. */
-export interface PropertyReader {
-  /** Of a property, or "automation" or "view". */
-  type: string;
-  name: string;
-  /** The title of its database, where that is another one. */
-  place?: string;
-}
-
 /** The formulas, rollups and buttons that read some properties, also by way of others. */
 export function findReaders(schemas: Schemas, isRead: (property: SchemaProperty) => boolean): SchemaProperty[] {
   const all = [...schemas.values()].flat();
@@ -46,12 +35,4 @@ export function findReaders(schemas: Schemas, isRead: (property: SchemaProperty)
     for (const reader of all) if (reads(reader, read)) found.add(reader);
   }
   return [...found].slice(readCount);
-}
-
-/** The readers in words, such as `the formula "Total" and the view "Open" of "Tasks"`. */
-export function nameReaders(readers: readonly PropertyReader[]): string {
-  const names = readers.map(({ type, name, place }) => `the ${type} "${name}"${place ? ` of "${place}"` : ''}`);
-  const more = names.length - MOST_NAMED;
-  const named = more > 0 ? [...names.slice(0, MOST_NAMED), `${more} more`] : names;
-  return new Intl.ListFormat('en').format(named);
 }
