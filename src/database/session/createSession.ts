@@ -52,7 +52,7 @@ export function createSession(
   const host = createHostStore(props);
   const { rows, newRows } = restoreRows(databaseId);
   const schema = createSchemaStore(snapshot?.properties);
-  const views = createViewStore({ ...lastShownViews(databaseId), ...place });
+  const views = createViewStore({ ...lastShownViews(databaseId), ...place?.view });
   const edit = createEditStore();
   const inUse = createRowsInUse({ rows, edit });
   const { display, follow } = createDisplay({ rows, schema, views, host, inUse, isNativeAndroid });
@@ -120,6 +120,7 @@ export function createSession(
         return () => listeners.delete(listener);
       },
       editInputRef: { current: null },
+      scrolled: place?.scrolled ?? new Map(),
     },
 
     start() {

@@ -1,4 +1,5 @@
 import { createContext, use } from 'react';
+import type { ScrollPlace } from '../../kit/scrollPlace';
 import type { DatabaseActions } from './actions';
 import type { CellInputRef } from './cells/cellProps';
 import type { CommentStore } from './stores/commentStore';
@@ -40,6 +41,8 @@ export interface DatabaseSession extends SessionStores {
   subscribe: (listener: () => void) => () => void;
   /** The input of the cell being edited. */
   editInputRef: CellInputRef;
+  /** How far the parts of each view are scrolled. */
+  scrolled: Map<string, ScrollPlace>;
 }
 
 export const DatabaseSessionContext = createContext<DatabaseSession | null>(null);

@@ -66,7 +66,9 @@ function OpenDatabase(props: DatabaseProps & { database: DatabaseRecord }) {
     return stop;
   }, [start, stop]);
   useEffect(() => {
-    const remember = ({ currentViewId, pageIndex }: DatabasePlace) => note({ currentViewId, pageIndex });
+    const { scrolled } = session;
+    const remember = ({ currentViewId, search, pageIndex, calendarDay }: DatabasePlace['view']) =>
+      note({ view: { currentViewId, search, pageIndex, calendarDay }, scrolled });
     remember(session.views.getState());
     return session.views.subscribe(remember);
   }, [session, note]);

@@ -1,5 +1,6 @@
 import { createStore, type StoreApi } from 'zustand/vanilla';
 import type { DatabaseOperations } from '../../../data/databases/databaseOperations';
+import type { ScrollPlace } from '../../../kit/scrollPlace';
 import type { DatabaseRow } from '../../../shared/databaseTypes';
 import type { EditorBlock, JsonRecord } from '../../../shared/records';
 import type { DatabaseRecord } from '../databaseSetup';
@@ -26,8 +27,11 @@ export interface DatabaseProps {
   parentPageTitle?: string;
 }
 
-/** Where somebody is in a database: the view, and the page of its rows. */
-export type DatabasePlace = Pick<ViewState, 'currentViewId' | 'pageIndex'>;
+/** Where somebody is in a database: the view, the part of its rows, and how far that is scrolled. */
+export interface DatabasePlace {
+  view: Pick<ViewState, 'currentViewId' | 'search' | 'pageIndex' | 'calendarDay'>;
+  scrolled: Map<string, ScrollPlace>;
+}
 
 export interface SessionProps extends DatabaseProps {
   operations: DatabaseOperations;

@@ -1,5 +1,5 @@
 import { Plus } from 'lucide-react';
-import type { ReactNode } from 'react';
+import { type ReactNode, useRef } from 'react';
 import { useStore } from 'zustand';
 import { cx } from '../../../kit';
 import { addsRow } from '../../cells/restingFocus';
@@ -8,6 +8,7 @@ import { useDatabaseSession } from '../../session/session';
 import cards from '../cards/cards.module.css';
 import { useEditedRowId } from '../cards/RowTitle';
 import type { DragStore } from '../dragging/DragArea';
+import { useScrollMemory } from '../scrolling/useScrollMemory';
 import { useIndexesOf, VirtualList } from '../scrolling/VirtualList';
 import { BoardCard, BoardCardContent } from './BoardCard';
 import { columnColorStyle } from './BoardColumnHeader';
@@ -34,6 +35,8 @@ interface BoardColumnProps {
 
 export function BoardColumn({ column, settings, drag, isDeferred, quickAdd, onOpenQuickAdd }: BoardColumnProps) {
   const { id, rows } = column;
+  const list = useRef<HTMLDivElement>(null);
+  useScrollMemory(list, `column ${id}`);
   const target = useStore(drag, (state) => (state.target?.columnId === id ? state.target : null));
   const draggedId = useStore(drag, (state) => state.id);
   const kept = useIndexesOf(rows, useEditedRowId(), draggedId);
@@ -58,7 +61,7 @@ export function BoardColumn({ column, settings, drag, isDeferred, quickAdd, onOp
       data-column-id={id}
       data-drop={target && (gap === null || rows.length === 0) ? 'inside' : undefined}
     >
-      <div className={cx(styles.cards, rows.length > LONG_COLUMN && styles.long)}>
+      <div ref={list} className={cx(styles.cards, rows.length > LONG_COLUMN && styles.long)}>
         {(gap === null || rows.length === 0) && guest}
         {rows.length === 0 && <p className={styles.empty}>{target ? 'Drop here' : 'No pages'}</p>}
         <VirtualList

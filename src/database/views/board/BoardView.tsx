@@ -8,6 +8,7 @@ import cards from '../cards/cards.module.css';
 import { DragArea } from '../dragging/DragArea';
 import type { DatabaseViewProps } from '../registry';
 import { useIsFirstPaint } from '../scrolling/useIsFirstPaint';
+import { useScrollMemory } from '../scrolling/useScrollMemory';
 import { useDisplayedRows } from '../shared/useDisplayedRows';
 import { useRevealNewRow } from '../shared/useNewRow';
 import { BoardCardContent } from './BoardCard';
@@ -51,6 +52,7 @@ export function BoardView({ view: { id: viewId, format }, properties }: Database
   const wrapper = useRef<HTMLElement>(null);
   const dragging = useRowDragAndDrop(columns, settings.group?.property_id, wrapper);
   const drag = dragging.store;
+  useScrollMemory(wrapper, 'board');
   const { frame, strip } = useBoardScroll(wrapper, isPaged, drag);
   const openQuickAdd = (columnId: string) => {
     // The one used last opens again when somebody comes back.

@@ -9,6 +9,7 @@ import { useDatabaseSession } from '../../session/session';
 import { currentViewOf } from '../../session/stores/viewStore';
 import { NewPageButton } from '../NewPageButton';
 import { useIsFirstPaint } from '../scrolling/useIsFirstPaint';
+import { useScrollMemory } from '../scrolling/useScrollMemory';
 import { EditFocus } from './EditFocus';
 import { TableBody } from './TableBody';
 import { TableFooter } from './TableFooter';
@@ -109,6 +110,7 @@ export function DatabaseTable() {
   };
   const height = useStore(views, (state) => getTableRowHeight(currentViewOf(state)?.format));
   const frame = useFrameHeight();
+  useScrollMemory(frame, 'table');
   const drawnColumns = useDrawnColumns(frame, columnIds, widths, isWrapped);
   const rowCount = useStore(display, (state) => state.entries.length);
 

@@ -15,6 +15,7 @@ import { useDatabaseSession } from '../../session/session';
 import { useEditedRowId } from '../cards/RowTitle';
 import { DragArea, type Point, useDragStore } from '../dragging/DragArea';
 import { useElementWidth } from '../scrolling/useElementSize';
+import { useScrollMemory } from '../scrolling/useScrollMemory';
 import { useIndexesOf } from '../scrolling/VirtualList';
 import { useRevealNewRow } from '../shared/useNewRow';
 import { DependencyLinks } from './DependencyLinks';
@@ -105,6 +106,7 @@ export function TimelineChart({ bars, edges, range, settings }: TimelineChartPro
   );
   const xOf = (percent: number) => trackLeft + (percent * trackWidth) / 100;
 
+  useScrollMemory(scroller, 'timeline');
   const { focusDay } = settings;
   const hiddenWidth = sideWidth + laneWidth - width;
   // Where the tracks scroll sideways, the focus day comes into sight.
