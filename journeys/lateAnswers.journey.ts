@@ -1,7 +1,7 @@
 import type { Page } from '@playwright/test';
 import type { PageRecord } from '../src/shared/records';
 import { addAccount, chooseAccount, expect, signInWithForm, switchAccount, test } from './fixtures';
-import { cellOf, createPage, createTable, storedRows, waitUntilSaved } from './testData';
+import { addInDialog, cellOf, createPage, createTable, storedRows, waitUntilSaved } from './testData';
 
 /* What somebody writes while the server answers late, or not at all. */
 
@@ -187,4 +187,38 @@ test('a new view that comes late stands once among the others, and takes no cell
   await expect(page.getByRole('tab')).toHaveCount(2);
   await waitUntilSaved(page);
   expect((await storedRows(person, id))[0]?.properties.note).toBe('By train');
+});
+
+test('a column and a deleted view are waited for when their answers get lost, and the screen says so', async ({
+  page,
+  person,
+}) => {
+  const { id } = await createTable(person, 'Stock', 1);
+  for (const name of ['Main', 'Extra']) await person.api(`/database-views/${id}`, { name, view_type: 'table' });
+  await page.goto(`/files/editor/${id}`);
+  const isWaiting = page.getByText('Waiting for a connection to the server');
+  const loseAnswer = (address: string, method: string) =>
+    page.route(address, (route) =>
+      route.request().method() === method ? route.fetch().then(() => route.abort()) : route.fallback(),
+    );
+
+  const columns = '**/api/database-schema/';
+  await loseAnswer(columns, 'POST');
+  const adding = addInDialog(page, 'text', 'Color');
+  await expect(isWaiting).toBeVisible();
+  await page.unroute(columns);
+  await adding;
+  await expect(isWaiting).toBeHidden();
+  const { schemas } = await person.api<{ schemas: { property_name: string }[] }>(`/database-schema/${id}`);
+  expect(schemas.filter(({ property_name }) => property_name === 'Color')).toHaveLength(1);
+
+  const views = '**/api/database-views/view/*';
+  await loseAnswer(views, 'DELETE');
+  await page.getByRole('tab', { name: /Extra/ }).click({ button: 'right' });
+  await page.getByRole('menuitem', { name: /Delete/ }).click();
+  await expect(isWaiting).toBeVisible();
+  await page.unroute(views);
+  await expect(isWaiting).toBeHidden();
+  await expect(page.getByText(/error/i)).toHaveCount(0);
+  await expect(page.getByRole('tab', { name: /Extra/ })).toHaveCount(0);
 });

@@ -160,6 +160,8 @@ export default function PropertyEditor({
             autoComplete="off"
             aria-invalid={Boolean(errors.name)}
             value={draft.name}
+            // What is typed after it was sent would be lost.
+            readOnly={isSaving}
             onChange={(name) => {
               setDraft({ ...draft, name });
               setErrors({ ...errors, name: undefined });
