@@ -17,6 +17,8 @@ async function drag(page: Page, element: Locator, [right, down]: [number, number
   await touch('touchStart', 0);
   await page.waitForTimeout(restMs);
   for (let part = 0.1; part <= 1; part += 0.1) await touch('touchMove', part);
+  // Lifted at once, it would leave the page scrolling on.
+  await page.waitForTimeout(100);
   await session.send('Input.dispatchTouchEvent', { type: 'touchEnd', touchPoints: [] });
   await session.detach();
 }
