@@ -122,7 +122,7 @@ function selectAcrossEditor(list: HTMLElement, editor: PageEditor, signal: Abort
   const onKeyDown = (event: KeyboardEvent) => {
     const { key, shiftKey, ctrlKey, metaKey, altKey } = event;
     const isDown = key === 'ArrowDown';
-    if (!shiftKey || ctrlKey || metaKey || altKey || !(isDown || key === 'ArrowUp')) return;
+    if (!shiftKey || ctrlKey || metaKey || altKey || !(isDown || key === 'ArrowUp') || keysIn(list) === null) return;
     const selection = document.getSelection();
     const from = placeInText(selection?.anchorNode, selection?.anchorOffset);
     const reached = placeInText(selection?.focusNode, selection?.focusOffset);
