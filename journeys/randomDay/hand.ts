@@ -77,43 +77,52 @@ export function findStrangeChanges(before: Map<string, string>, after: Map<strin
     .map((part) => `${part}: ${before.get(part)} became ${after.get(part)}`);
 }
 
-/** What the next key may change, as beginnings of parts; null for a button, which does what it says. */
-export const findHeldParts = ({ page }: Desk, key: string): Promise<string[] | null> =>
-  page.evaluate((pressed) => {
-    const focused = document.activeElement;
-    const isButton = focused?.matches('button, a, [role="button"], [role="tab"], [role="option"]') ?? false;
-    const within = (selector: string) => focused?.closest<HTMLElement>(selector);
-    const row = within('[data-row-id]')?.dataset.rowId;
-    const property = within('[data-property-id]')?.dataset.propertyId;
-    const isPressed = ['Enter', 'Space'].includes(pressed);
-    // A name opens its row.
-    if (row && property)
-      return isPressed && focused?.matches('.title-cell-name, button') ? null : [`row ${row} ${property}`, 'new row'];
-    if (focused?.matches('[data-adds-row]')) return ['new row'];
-    const list = document.querySelector('.block-editor-container');
-    const isOnPage = focused === document.body || focused?.matches('main') || list?.contains(focused);
-    if (within('[aria-label="Database"]') || !isOnPage) {
-      if (isPressed && isButton) return null;
-      if (focused?.matches('[aria-label="Page title"]')) return ['title'];
-      const database = within('[data-block-type="database"]')?.dataset.blockId;
-      return focused?.matches('[aria-label="Database name"]') ? [`page ${database}`] : [];
-    }
-    const isText = focused?.matches('[data-rich-text-display]');
-    if (isPressed && isButton && !isText) return null;
-    const isControl = focused?.matches('button, input');
-    const hasHighlight = document.getSelection()?.toString().includes('\n') && !isControl;
-    const isSelecting = document.querySelector('.block-selection-toolbar') !== null;
-    if (hasHighlight || isSelecting || /Control\+[axzyv]/.test(pressed)) return ['block', 'new block', 'row', 'page'];
-    const blocks = [...(list?.querySelectorAll<HTMLElement>('.block-container') ?? [])];
-    const at = blocks.findIndex((block) => block.contains(focused));
-    const around = at < 0 ? [] : blocks.slice(Math.max(0, at - 1), at + 2);
-    return [
-      'new block',
-      ...around
-        .filter((block) => block.dataset.blockType !== 'database')
-        .map((block) => `block ${block.dataset.blockId}`),
-    ];
-  }, key);
+/**
+ * What the next key may change, as beginnings of parts; null for a button, which does what it says. `isTextPlace` says whose the
+ * keys are while nothing has the focus.
+ */
+export const findHeldParts = ({ page }: Desk, key: string, isTextPlace: boolean): Promise<string[] | null> =>
+  page.evaluate(
+    ([pressed, isTextPlace]) => {
+      const focused = document.activeElement;
+      const isButton = focused?.matches('button, a, [role="button"], [role="tab"], [role="option"]') ?? false;
+      const within = (selector: string) => focused?.closest<HTMLElement>(selector);
+      const row = within('[data-row-id]')?.dataset.rowId;
+      const property = within('[data-property-id]')?.dataset.propertyId;
+      const isPressed = ['Enter', 'Space'].includes(pressed);
+      // A name opens its row.
+      if (row && property)
+        return isPressed && focused?.matches('.title-cell-name, button') ? null : [`row ${row} ${property}`, 'new row'];
+      if (focused?.matches('[data-adds-row]')) return ['new row'];
+      const list = document.querySelector('.block-editor-container');
+      const isFree = focused === document.body || focused?.matches('main');
+      const lines = document.getSelection()?.toString().includes('\n') ?? false;
+      // Where nothing else has the keys, "select all" is for the text.
+      const isOnPage = isFree ? isTextPlace || lines || pressed === 'Control+a' : list?.contains(focused);
+      if (within('[aria-label="Database"]') || !isOnPage) {
+        if (isPressed && isButton) return null;
+        if (focused?.matches('[aria-label="Page title"]')) return ['title'];
+        const database = within('[data-block-type="database"]')?.dataset.blockId;
+        return focused?.matches('[aria-label="Database name"]') ? [`page ${database}`] : [];
+      }
+      const isText = focused?.matches('[data-rich-text-display]');
+      if (isPressed && isButton && !isText) return null;
+      const isControl = focused?.matches('button, input');
+      const hasHighlight = lines && !isControl;
+      const isSelecting = document.querySelector('.block-selection-toolbar') !== null;
+      if (hasHighlight || isSelecting || /Control\+[axzyv]/.test(pressed)) return ['block', 'new block', 'row', 'page'];
+      const blocks = [...(list?.querySelectorAll<HTMLElement>('.block-container') ?? [])];
+      const at = blocks.findIndex((block) => block.contains(focused));
+      const around = at < 0 ? [] : blocks.slice(Math.max(0, at - 1), at + 2);
+      return [
+        'new block',
+        ...around
+          .filter((block) => block.dataset.blockType !== 'database')
+          .map((block) => `block ${block.dataset.blockId}`),
+      ];
+    },
+    [key, isTextPlace] as const,
+  );
 
 const button = (place: Page | Locator, name: string | RegExp) => place.getByRole('button', { name }).first();
 const database = (page: Page) => page.getByRole('region', { name: 'Database' });
@@ -131,8 +140,10 @@ async function selectLines({ page }: Desk): Promise<void> {
   await page.mouse.up();
 }
 
-/** How one gets to a place; nothing but the words that were typed before is stored by that. */
-export const PLACES: Record<string, (desk: Desk) => Promise<unknown>> = {
+type Places = Record<string, (desk: Desk) => Promise<unknown>>;
+
+/** How one gets to a place in the text. Nothing is stored by that. */
+export const TEXT_PLACES: Places = {
   'a line': (desk) => line(desk).click(),
   'lines that are highlighted': selectLines,
   'a task beside highlighted lines': async (desk) => {
@@ -152,10 +163,15 @@ export const PLACES: Record<string, (desk: Desk) => Promise<unknown>> = {
     await desk.page.keyboard.press('Escape');
   },
   'the picture': ({ page }) => page.locator('[data-block-type="image"] img').first().click(),
+  'free room beside the text': ({ page }) => page.mouse.click(1270, 400),
+};
+
+/** And how to one beside it. */
+export const OTHER_PLACES: Places = {
   'a text in the table': (desk) => value(desk, 'note').getByRole('textbox').click(),
-  'a number in the table': (desk) => button(value(desk, 'amount'), /Edit/).click(),
+  'a number in the table': (desk) => value(desk, 'amount').locator('[role="button"], input').first().click(),
   'a number that was left with Escape': async (desk) => {
-    await button(value(desk, 'amount'), /Edit/).click();
+    await value(desk, 'amount').locator('[role="button"], input').first().click();
     await desk.page.keyboard.press('Escape');
   },
   'a date in the table': (desk) => value(desk, 'due').getByRole('button').first().focus(),
@@ -192,13 +208,21 @@ export const PLACES: Record<string, (desk: Desk) => Promise<unknown>> = {
     await page.getByLabel('Task description').waitFor();
     await page.keyboard.press('Escape');
   },
-  'free room beside the text': ({ page }) => page.mouse.click(1270, 400),
 };
 
+/** What hands do by reflex. */
 export const KEYS = [
-  ...['x', 'F', '7', 'Space', 'Enter', 'Backspace', 'Delete', 'Tab', 'Shift+Tab', 'Escape'],
-  ...['ArrowUp', 'ArrowDown', 'ArrowLeft', 'ArrowRight', 'Shift+ArrowDown', 'Home', 'End'],
-  ...['Control+a', 'Control+x', 'Control+c', 'Control+v', 'Control+z', 'Control+y', 'Control+b'],
+  ...['x', 'F', '7', 'Space', 'Enter', 'Backspace', 'Delete', 'Tab', 'Shift+Tab', 'Escape', 'Control+x', 'Control+v'],
+  ...[
+    'Control+z Control+z',
+    'Control+y',
+    'Control+a x',
+    'Control+a Backspace',
+    'Control+a Enter',
+    'Control+a Control+x',
+  ],
+  ...['Enter x', 'Tab x', 'ArrowDown x', 'ArrowUp Backspace', 'Escape Backspace', 'Escape x', 'Shift+ArrowDown x'],
+  ...['Control+c Control+v', 'Home Backspace', 'End Delete', 'Control+b', 'Shift+Tab Space'],
 ];
 
 /** Leaves what has the focus, and waits until that is stored. What was typed for a new task is never stored here. */
@@ -207,3 +231,10 @@ export async function rest({ page }: Desk): Promise<void> {
   await page.waitForTimeout(250);
   for (let turn = 0; turn < 15 && (await asksBeforeLeaving(page)); turn += 1) await page.waitForTimeout(200);
 }
+
+/** Whether nothing lies over the page, and its table shows its rows. */
+export const isDeskFree = async ({ page, pageId, table }: Desk): Promise<boolean> =>
+  page.url().endsWith(pageId) &&
+  (await page.locator('[role="dialog"], [role="menu"]').count()) === 0 &&
+  (await page.locator(`[data-row-id="${table.rowIds[0]}"]`).count()) > 0 &&
+  (await page.getByRole('button', { name: 'Search database' }).count()) > 0;

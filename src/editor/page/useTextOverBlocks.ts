@@ -50,6 +50,14 @@ function isWholeLineSelected(list: HTMLElement, target: Element | null): boolean
   return Math.abs(from.offset - to.offset) === from.length && list.querySelectorAll(PARTS).length > 1;
 }
 
+/** Whether "select all" is for the whole page: nothing is left of a line, or no other place takes the keys. */
+function isPageMeant(list: HTMLElement): boolean {
+  const { activeElement } = document;
+  if (!activeElement || list.contains(activeElement)) return isWholeLineSelected(list, activeElement);
+  // A page that was opened from the sidebar leaves the focus on its link there.
+  return keysOnScreen(list) === 'place' || activeElement.matches('[aria-current="page"]');
+}
+
 /** The browser lets no selection into an editor or out of it: one that leads across goes on without the editor. */
 function selectAcrossEditor(list: HTMLElement, editor: PageEditor, signal: AbortSignal): void {
   const { store } = editor;
@@ -114,7 +122,7 @@ function selectAcrossEditor(list: HTMLElement, editor: PageEditor, signal: Abort
   const onKeyDown = (event: KeyboardEvent) => {
     const { key, shiftKey, ctrlKey, metaKey, altKey } = event;
     const isDown = key === 'ArrowDown';
-    if (!shiftKey || ctrlKey || metaKey || altKey || !(isDown || key === 'ArrowUp')) return;
+    if (!shiftKey || ctrlKey || metaKey || altKey || !(isDown || key === 'ArrowUp') || keysIn(list) === null) return;
     const selection = document.getSelection();
     const from = placeInText(selection?.anchorNode, selection?.anchorOffset);
     const reached = placeInText(selection?.focusNode, selection?.focusOffset);
@@ -196,10 +204,7 @@ function editSelectedText(
       return;
     }
     const range = selectedRange();
-    const { activeElement } = document;
-    const isBesideText =
-      keysIn(null) === 'control' || (keysOnScreen(list) === 'place' && !list.contains(activeElement));
-    if (isAll && (range || isBesideText || isWholeLineSelected(list, activeElement))) {
+    if (isAll && (range || isPageMeant(list))) {
       // The browser would select the whole app, or nothing beyond the line.
       event.preventDefault();
       event.stopPropagation();

@@ -1,0 +1,98 @@
+import type { Page } from '@playwright/test';
+import { extractTextFromRichText } from '../src/database/engine/values/text';
+import { expect, type Person, test } from './fixtures';
+import { cellOf, createPage, createTable, storedRows } from './testData';
+
+/* A key acts where the hand is: letters, pastes and Enter in a table and beside it. */
+
+const DRAWING =
+  'data:image/png;base64,iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mNk+M9QDwADhgGAWjR9awAAAABJRU5ErkJggg==';
+
+const namesOf = async (person: Person, databaseId: string) =>
+  (await storedRows(person, databaseId)).map(({ properties }) => extractTextFromRichText(properties.title)).sort();
+
+const copyText = (page: Page, text: string) => page.evaluate((words) => navigator.clipboard.writeText(words), text);
+
+test('from the name of a database, Enter leads to its rows, however quickly one types', async ({ page, person }) => {
+  const typed = 'Stock\nChairs\nTables\n';
+  for (const [index, kind] of ['Inline', 'Full Page'].entries()) {
+    const pageId = await createPage(person, 'Office', ['Plan']);
+    await page.goto(`/files/editor/${pageId}`);
+    await page.getByText('Plan', { exact: true }).click();
+    await page.keyboard.press('End');
+    await page.keyboard.type('\n/database');
+    await page.getByRole('option', { name: new RegExp(kind) }).click();
+    await page.keyboard.type(typed, { delay: index * 60 });
+    await expect(page.getByText('Tables', { exact: true })).toBeVisible();
+    const pages = await person.api<{ id: string; type: string; title?: string }[]>('/v1/pages');
+    const database = pages.find(({ type, title }) => type === 'database' && title === 'Stock');
+    await expect.poll(() => namesOf(person, database?.id ?? '')).toEqual(['Chairs', 'Tables']);
+    await person.api(`/v1/pages/${database?.id}`, undefined, 'DELETE');
+  }
+});
+
+test('a letter or a paste begins an entry wherever a value rests, and a capital F opens no filter', async ({
+  page,
+  person,
+  context,
+}) => {
+  await context.grantPermissions(['clipboard-read', 'clipboard-write']);
+  const { id, rowIds } = await createTable(person, 'Stock', 2);
+  await page.goto(`/files/editor/${id}`);
+  const rest = (property: string) => cellOf(page, rowIds[0], property).locator('[role="button"]').first().focus();
+  await rest('due');
+  await page.keyboard.type('February 9, 2027');
+  await page.keyboard.press('Enter');
+  await rest('title');
+  await page.keyboard.type('Fix');
+  await page.keyboard.press('Enter');
+  // The next name goes on like that.
+  await page.keyboard.type('!');
+  await page.keyboard.press('Enter');
+  await copyText(page, '42');
+  await rest('amount');
+  await page.keyboard.press('Control+v');
+  await page.keyboard.press('Enter');
+  await expect(page.getByTitle('Add filter').first()).toHaveAttribute('aria-expanded', 'false');
+  await expect.poll(() => namesOf(person, id)).toEqual(['Row 1Fix', 'Row 2!']);
+  await expect
+    .poll(async () => (await storedRows(person, id)).find((row) => row.id === rowIds[0])?.properties)
+    .toMatchObject({ amount: 42, due: { start: '2027-02-09' } });
+});
+
+test('a picture is copied by the keys that are pressed on it', async ({ page, person, context }) => {
+  await context.grantPermissions(['clipboard-read', 'clipboard-write']);
+  const content = JSON.stringify([{ id: crypto.randomUUID(), type: 'image', url: DRAWING, children: [{ text: '' }] }]);
+  await page.goto(`/files/editor/${await createPage(person, 'Office', [], { content })}`);
+  const pictures = page.locator('[data-block-type="image"] img');
+  await pictures.click();
+  await page.keyboard.press('Control+c');
+  await expect(page.getByText('Block copied')).toBeVisible();
+  await page.keyboard.press('Control+v');
+  await expect(pictures).toHaveCount(2);
+});
+
+test('a picture that is pasted into the search does not join the message behind it', async ({
+  page,
+  person: _person,
+}) => {
+  await page.goto('/ai-chat');
+  /** Whether somebody took it. */
+  const paste = () =>
+    page.evaluate(async (address) => {
+      const transfer = new DataTransfer();
+      const picture = await (await fetch(address)).blob();
+      transfer.items.add(new File([picture], 'plan.png', { type: 'image/png' }));
+      const event = new ClipboardEvent('paste', { clipboardData: transfer, bubbles: true, cancelable: true });
+      document.activeElement?.dispatchEvent(event);
+      return event.defaultPrevented;
+    }, DRAWING);
+  const chat = page.getByRole('region', { name: 'AI chat' });
+  const composer = chat.locator('textarea').first();
+  await expect(composer).toBeVisible();
+  await page.getByRole('searchbox', { name: 'Universal search' }).click();
+  expect(await paste()).toBe(false);
+  await composer.click();
+  expect(await paste()).toBe(true);
+  await expect(chat.locator('img')).toHaveCount(1);
+});
