@@ -9,6 +9,7 @@ import type { BlockRecord, JsonRecord } from '../../../src/shared/records';
 import { storedJson } from '../../../src/shared/storableJson';
 import type { ServerContext } from '../../context';
 import { preferIndexScans, type Sql } from '../../database/database';
+import { withoutStored } from '../earlierChanges';
 import { type ApiEnv, ApiFailure, readBody } from '../frame';
 import { remindOfSavedDates } from '../reminders/dateReminders';
 
@@ -39,7 +40,7 @@ export function rowEdits(context: ServerContext): Hono<ApiEnv> {
   const api = new Hono<ApiEnv>();
 
   api.patch('/v1/database-rows', async (c) => {
-    const { changes, typed_over, revisions, reminder_timezone } = await readBody(c);
+    const { changes, typed_over, sent_in, revisions, reminder_timezone } = await readBody(c);
     const edits = Object.entries(asRecord(changes)).map(([id, values]): [string, RowProperties] => [
       id,
       asRecord(values),
@@ -47,13 +48,14 @@ export function rowEdits(context: ServerContext): Hono<ApiEnv> {
     if (edits.length > MAX_ROWS) throw new ApiFailure(400, `Send at most ${MAX_ROWS} rows.`, 'invalid_rows');
     const room = { ...roomForTexts(), ...roomForEntries() };
     const origins = { typedOver: asRecord(typed_over), revisions: asRecord(revisions), room };
-    const given = new Map(edits);
     const stored: StoredEdits = { rows: [], conflicts: [] };
     for (const [part, slice] of chunksOf(edits, EDIT_SLICE).entries()) {
       const store = async (sql: Sql) => {
-        const result = await storeEdits(sql, slice, origins);
+        const given = await withoutStored(sql, Object.fromEntries(slice), sent_in);
+        const values = slice.map(([id]): [string, RowProperties] => [id, asRecord(given[id])]);
+        const result = await storeEdits(sql, values, origins);
         for (const row of result.rows) {
-          const dates = { changed: given.get(row.id) ?? {}, timezone: reminder_timezone, isPicked: true };
+          const dates = { changed: asRecord(given[row.id]), timezone: reminder_timezone, isPicked: true };
           await remindOfSavedDates(context, sql, row, dates);
         }
         return result;

@@ -16,6 +16,7 @@ import type { ServerContext } from '../../context';
 import type { Caller, Database, Sql } from '../../database/database';
 import { slicedTask } from '../../jobs/slicedTask';
 import { runBounded } from '../../workers/runBounded';
+import { withoutStored } from '../earlierChanges';
 import { ApiFailure } from '../frame';
 import { remindOfSavedDates } from '../reminders/dateReminders';
 import { applyBlockChanges, type BlockChanges, lockSeveralPages, readBlockChanges } from './blockChanges';
@@ -59,11 +60,12 @@ export async function savePage(
   context: ServerContext,
   caller: Caller,
   id: string,
-  request: JsonRecord,
+  { sent_in, ...request }: JsonRecord,
   columns: string,
 ): Promise<BlockRecord> {
   const { database } = context;
-  let patch = request;
+  const unsaved = sent_in ? await database.asUser(caller, (sql) => withoutStored(sql, request, sent_in)) : request;
+  let patch = unsaved;
   for (let merges = 0; ; merges += 1) {
     const save = readSave(patch, columns);
     if (save.parent !== undefined) save.texts = await prepareTexts(database, caller, id, save.parent);
@@ -83,7 +85,7 @@ export async function savePage(
       );
     } catch (error) {
       const merged =
-        isConflict(error) && merges < MOST_MERGES ? await mergeWithStored(database, caller, id, request) : null;
+        isConflict(error) && merges < MOST_MERGES ? await mergeWithStored(database, caller, id, unsaved) : null;
       if (!merged) throw error;
       patch = merged;
     }

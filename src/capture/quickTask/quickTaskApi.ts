@@ -1,4 +1,5 @@
 import { apiRequest } from '../../core/backend/apiRequest';
+import type { NamedChange } from '../../core/backend/changeNames';
 import { makeOnce } from '../../data/autosave/reconnect';
 import { deviceTimeZone } from '../../platform/deviceZone';
 import type { JsonRecord } from '../../shared/json';
@@ -27,19 +28,22 @@ export function buildQuickTaskRequest(input: QuickTaskInput): QuickTaskRequest {
   };
 }
 
-const request = <Reply>(path: string, body?: QuickTaskRequest): Promise<Reply> =>
+const request = <Reply>(path: string, body?: QuickTaskRequest, change?: NamedChange): Promise<Reply> =>
   apiRequest(`/v1/tasks/${path}`, {
     method: body ? 'POST' : 'GET',
     body,
+    change,
     fallbackMessage: (status, text) => text || `Quick Task request failed with status ${status}`,
   });
 
 export const previewQuickTask = (input: QuickTaskInput) =>
   request<QuickTaskPreview>('from-natural-language/preview', buildQuickTaskRequest(input));
 
-export const createQuickTask = (input: QuickTaskInput) =>
-  makeOnce(({ name: request_id }) =>
-    request<QuickTaskCreation>('from-natural-language', { ...buildQuickTaskRequest(input), request_id }),
+export const createQuickTask = (input: QuickTaskInput) => {
+  const task = buildQuickTaskRequest(input);
+  return makeOnce((change) =>
+    request<QuickTaskCreation>('from-natural-language', { ...task, request_id: change.name }, change),
   );
+};
 
 export const getQuickTaskDatabaseOptions = () => request<QuickTaskDatabaseOptions>('database-options');

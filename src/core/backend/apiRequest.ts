@@ -33,6 +33,7 @@ export interface ApiFetchOptions {
   /** Entries without a value are left out. */
   query?: Record<string, string | number | boolean | null | undefined>;
   headers?: Record<string, string>;
+  /** Given by whoever sends the change until it is answered. Over a dead connection it fails, to be sent again. */
   change?: NamedChange;
   /** What the user reads when nobody is signed in. */
   noSessionMessage?: string;
@@ -125,7 +126,8 @@ async function sendAsUser(path: string, options: ApiFetchOptions): Promise<Respo
     const sendOnce = (init: RequestInit) => fetch(url, { credentials: 'include', ...request, ...init });
     if (isSave) return sendSave(sendOnce, request.body, signal);
     // On a slow network, sending a long body once more would only delay it.
-    return isRepeatable && length < LONG_BODY ? sendRead(sendOnce, signal) : sendOnce({ signal });
+    if (isRepeatable && length < LONG_BODY) return sendRead(sendOnce, signal);
+    return change ? sendSave(sendOnce, request.body, signal, true) : sendOnce({ signal });
   };
 
   if (accessToken) return send(accessToken);

@@ -1,6 +1,7 @@
 // @vitest-environment jsdom
 import { afterAll, afterEach, beforeAll, describe, expect, it, vi } from 'vitest';
 import { startTestServer, TEST_PASSWORD, type TestServer } from '../../../server/testing';
+import { repeatFailedRequests } from '../../kit/failedRequests';
 import type { AuthSession, Backend } from './types';
 
 let server: TestServer;
@@ -60,6 +61,26 @@ it('makes no change as somebody who was signed in by another window meanwhile', 
   const change = api.apiRequest('/v1/pages/plan', { method: 'PUT', body: { title: 'Plan' }, isSave: true });
   await expect(change).rejects.toThrow('User not authenticated');
   expect(sent).not.toHaveBeenCalled();
+});
+
+it('gives up a named change that gets no answer, however long the server answers others, so that it is sent again', async () => {
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
+  const sent = vi.spyOn(globalThis, 'fetch').mockImplementation(
+    (_, init) =>
+      new Promise((_, reject) => {
+        init?.signal?.addEventListener('abort', () => reject(init.signal?.reason));
+      }),
+  );
+  const outcome = vi.fn();
+  api.apiRequest('/v1/pages/plan', { method: 'DELETE', change: { name: 'a' } }).catch(outcome);
+  await vi.advanceTimersByTimeAsync(40_000);
+  repeatFailedRequests();
+  await vi.advanceTimersByTimeAsync(10_000);
+  expect([sent.mock.calls.length, outcome.mock.calls.length], 'while the server may be at work').toEqual([1, 0]);
+  await vi.advanceTimersByTimeAsync(10_000);
+  expect(outcome).toHaveBeenCalledWith(new TypeError('Failed to fetch'));
+  vi.useRealTimers();
+  vi.restoreAllMocks();
 });
 
 describe('a 401', () => {

@@ -1,10 +1,16 @@
 import { generateUuid } from '../../shared/ids';
+import type { JsonRecord } from '../../shared/json';
 
 /** A change that is kept here until it is answered. The server makes it once, however often it is sent. */
 export interface NamedChange {
   name: string;
   /** Earlier ones that it holds as well: they may still arrive, and must not be made after it. */
   replaced?: readonly string[];
+  /**
+   * In the place of each field that an earlier one held as well, the name of the first that did. When only its answer got
+   * lost, others may have changed the field since, and it stays as it is.
+   */
+  sentIn?: JsonRecord;
 }
 
 /** For a query on a table: `query.setHeader(...nameHeader(change))`. */

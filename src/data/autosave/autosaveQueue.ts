@@ -11,6 +11,7 @@ import {
   dropOversizedContentSnapshot,
   LONGEST_WAIT_MS,
   mergePageMetaPayload,
+  nameSentFields,
   type PayloadSource,
 } from './autosaveRules';
 import { isUnreachable, RECONNECT_INTERVAL_MS } from './reconnect';
@@ -183,11 +184,13 @@ export class AutosaveQueue {
 
   /** Everything that the server may not have yet, as one change to be sent at once; null when that is nothing. */
   sendUnsaved(): SentPatch | null {
-    if (this.#page) {
-      const { name, replaced = [] } = this.#sent ?? {};
-      const patch = resolvePage(this.#unsaved);
-      this.#sent = { name: generateUuid(), patch, replaced: name ? [name, ...replaced] : [] };
-      this.#page = null;
+    if (!this.#page) return this.#sent;
+    const [earlier, patch] = [this.#sent, this.#takePage()];
+    this.#sent = { name: generateUuid(), patch };
+    if (earlier) {
+      this.#sent.patch = mergePageMetaPayload(earlier.patch, patch);
+      this.#sent.replaced = [earlier.name, ...(earlier.replaced ?? [])];
+      this.#sent.sentIn = nameSentFields(earlier, patch);
     }
     return this.#sent;
   }

@@ -1,4 +1,5 @@
-import { isPlainRecord } from '../../shared/json';
+import type { NamedChange } from '../../core/backend/changeNames';
+import { asRecord, isPlainRecord, nonEmptyText } from '../../shared/json';
 import { logger } from '../../shared/logger';
 import type { JsonRecord } from '../../shared/records';
 
@@ -18,15 +19,32 @@ export function addPayload(payloads: readonly PayloadSource[], source: PayloadSo
   return [...payloads.filter((queued) => queued !== source), source];
 }
 
+const MERGED_PARTS = ['metadata', 'properties', 'page_chrome_action'];
+
 /** A newer page patch over the queued one; `metadata`, `properties` and the like are merged one level deeper. */
 export function mergePageMetaPayload(queued: JsonRecord, newer: JsonRecord): JsonRecord {
   const merged = { ...queued, ...newer };
-  for (const key of ['metadata', 'properties', 'page_chrome_action']) {
+  for (const key of MERGED_PARTS) {
     const before = queued[key];
     const after = newer[key];
     if (isPlainRecord(before) && isPlainRecord(after)) merged[key] = { ...before, ...after };
   }
   return merged;
+}
+
+/** For each field of a sent patch that a newer one leaves as it is, the name under which it first went out. */
+export function nameSentFields({ name, patch, sentIn = {} }: NamedChange & { patch: JsonRecord }, newer: JsonRecord) {
+  const nameFields = (fields: JsonRecord, changed: JsonRecord, earlier: JsonRecord): JsonRecord =>
+    Object.fromEntries(
+      Object.keys(fields).flatMap((key) => (key in changed ? [] : [[key, nonEmptyText(earlier[key]) ?? name]])),
+    );
+  // The saves of a text have names of their own.
+  const { content: _, ...fields } = patch;
+  const parts = MERGED_PARTS.map((part) => [
+    part,
+    nameFields(asRecord(patch[part]), asRecord(newer[part]), asRecord(sentIn[part])),
+  ]);
+  return { ...nameFields(fields, newer, sentIn), ...Object.fromEntries(parts) };
 }
 
 /** The page patch without content that is too long for some backends. Use it once a server has refused the content. */

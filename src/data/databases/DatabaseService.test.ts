@@ -17,8 +17,16 @@ async function loadServices() {
   const { createDatabaseOperations } = await import('./databaseOperations');
   const { PageService } = await import('../pages/PageService');
   const { createRowBatch } = await import('./rowBatches');
-  const { takeBackValue } = await import('./rowWrites');
-  return { takeBackValue, createRowBatch, logger, DatabaseService, createDatabaseOperations, PageService };
+  const { sendBeforeClosing, takeBackValue } = await import('./rowWrites');
+  return {
+    sendBeforeClosing,
+    takeBackValue,
+    createRowBatch,
+    logger,
+    DatabaseService,
+    createDatabaseOperations,
+    PageService,
+  };
 }
 
 beforeAll(async () => {
@@ -113,6 +121,27 @@ describe('saving a cell', () => {
     services.takeBackValue(row.id, 'place');
     await operations.updateCell(row.id, 'done', true, [row]);
     expect(await storedRow(row.id)).toMatchObject({ place: 'Rome', done: true });
+  });
+
+  it('is not repeated by a window that closes with more to save, when somebody has changed the cell since', async () => {
+    vi.spyOn(services.logger, 'error').mockImplementation(() => {});
+    const row = await addRow({ status: 'open' });
+    const connection = globalThis.fetch;
+    vi.spyOn(globalThis, 'fetch').mockImplementationOnce(async (...request) => {
+      await connection(...request);
+      throw new TypeError('Failed to fetch');
+    });
+    const saving = operations.updateCell(row.id, 'status', 'done', [row], { edit: 'first' });
+    await expect(saving).rejects.toThrow('Failed to fetch');
+    await services.PageService.updatePage(row.id, { properties: { status: 'doing' } });
+    const close = (values: RowProperties) =>
+      services.sendBeforeClosing(row.id, { values, edits: { status: 'first', amount: 'second', note: 'third' } });
+    // A window that is hidden sends all it has, and goes on.
+    vi.spyOn(globalThis, 'fetch').mockRejectedValueOnce(new TypeError('Failed to fetch'));
+    close({ status: 'done', amount: 5 });
+    close({ status: 'done', amount: 5, note: 'Milk' });
+    await expect.poll(() => storedRow(row.id)).toMatchObject({ amount: 5, note: 'Milk' });
+    expect(await storedRow(row.id)).toMatchObject({ status: 'doing' });
   });
 
   it('fails for a row that is gone', async () => {

@@ -27,6 +27,7 @@ type StoredRow = Pick<BlockRecord, 'id' | 'database_id' | 'updated_at'> & { prop
 
 /** Values that go out together. */
 interface RowRequest extends NamedChange, Required<RowChange> {
+  sentIn: Readonly<Record<string, string>>;
   isRefused?: boolean;
 }
 
@@ -64,12 +65,13 @@ const toStored = (values: RowProperties): RowProperties =>
     ]),
   );
 
-function toRequest(changes: ReadonlyMap<string, RowChange>): JsonRecord {
-  const each = (read: (change: RowChange) => unknown) =>
+function toRequest(changes: ReadonlyMap<string, RowRequest>): JsonRecord {
+  const each = (read: (change: RowRequest) => unknown) =>
     Object.fromEntries([...changes].map(([rowId, change]) => [rowId, read(change)]));
   return {
     changes: each(({ values }) => toStored(values)),
     typed_over: each(({ typedOver }) => typedOver),
+    sent_in: each(({ sentIn }) => sentIn),
     reminder_timezone: deviceTimeZone(),
   };
 }
@@ -105,6 +107,11 @@ function orRefusal(error: unknown): undefined {
 const newRequest = (change: Required<RowChange>, last?: RowRequest): RowRequest => ({
   ...{ ...change, name: generateUuid() },
   replaced: last ? [last.name, ...(last.replaced ?? [])].slice(0, MOST_REPLACED) : [],
+  sentIn: Object.fromEntries(
+    Object.entries(change.edits).flatMap(([id, edit]) =>
+      last?.edits[id] === edit ? [[id, last.sentIn[id] ?? last.name]] : [],
+    ),
+  ),
 });
 
 /** The changes that an earlier request does not hold. */

@@ -42,6 +42,29 @@ describe('PageService', () => {
     expect(found.map((page) => page.id)).toEqual([id]);
   });
 
+  it('leaves what others have changed since a lost answer, when the window is hidden with newer changes', async () => {
+    const { openDocument } = await import('./pageDocument');
+    const page = await PageService.createPage({ title: 'Plan' });
+    const document = openDocument(page, workspace.user.id);
+    const connection = globalThis.fetch;
+    const sent = vi.spyOn(globalThis, 'fetch').mockImplementationOnce(async (...request) => {
+      await connection(...request);
+      throw new TypeError('Failed to fetch');
+    });
+    document.changeIcon('🎯');
+    document.changeProperties({ owner: 'Ann' });
+    void document.queue.flushQueue();
+    const stored = async () => (await PageService.getPage(page.id)).properties;
+    await vi.waitFor(() => expect(sent.mock.settledResults[0]?.type).toBe('rejected'));
+    await PageService.updatePage(page.id, { icon: '🚀', properties: { owner: 'Ben' } });
+    document.changeProperties({ place: 'Rome' });
+    document.sendUnsaved();
+    await expect.poll(stored).toMatchObject({ place: 'Rome' });
+    expect(await stored()).toMatchObject({ icon: '🚀', owner: 'Ben' });
+    document.queue.retry();
+    await document.queue.whenSaved();
+  });
+
   it('says with status and code why an update was refused', async () => {
     const { id } = await PageService.createPage();
     for (const patch of [{ title: 'New' }, { content: '[]' }]) {

@@ -72,7 +72,7 @@ export function updatePage(
       const content = typeof patch.content === 'string' ? patch.content : undefined;
       const page = await apiRequest<PageRecord>(pagePath(pageId), {
         method: 'PUT',
-        body: patch,
+        body: change?.sentIn ? { ...patch, sent_in: change.sentIn } : patch,
         // The text that is sent need not come back, and a conflict comes without an error in the browser's console.
         ...(content !== undefined && { headers: { Prefer: 'return=minimal, conflict=reply' } }),
         fallbackMessage: 'Failed to update page',

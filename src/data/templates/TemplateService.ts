@@ -32,36 +32,40 @@ export const TemplateService = {
 
   /** Creates a page from a template, or a row when the parent is a database. */
   instantiateTemplate: (templateId: string, parentId?: string | null) =>
-    makeOnce(({ name: id }) =>
+    makeOnce((change) =>
       request<PageRecord>('instantiating template', 'Failed to instantiate template', [templateId, 'instantiate'], {
         method: 'POST',
-        body: { parentId: parentId || undefined, id },
+        body: { parentId: parentId || undefined, id: change.name },
+        change,
       }),
     ),
 
   /** Fills an existing page with a template. */
   applyTemplateToBlock: (templateId: string, blockId: string) =>
-    makeOnce(({ name: request_id }) =>
+    makeOnce((change) =>
       request<PageRecord>('applying template', 'Failed to apply template', [templateId, 'apply', blockId], {
         method: 'POST',
-        body: { request_id },
+        body: { request_id: change.name },
+        change,
       }),
     ),
 
   /** Saves a copy of a page or row as a template. */
   createTemplateFromBlock: (blockId: string) =>
-    makeOnce(({ name: request_id }) =>
+    makeOnce((change) =>
       request<TemplateRecord>('creating template', 'Failed to create template', [blockId, 'create-template'], {
         method: 'POST',
-        body: { request_id },
+        body: { request_id: change.name },
+        change,
       }),
     ),
 
   createDatabaseTemplate: (databaseId: string, template: JsonRecord) =>
-    makeOnce(({ name: request_id }) =>
+    makeOnce((change) =>
       request<TemplateRecord>('creating database template', 'Failed to create database template', [], {
         method: 'POST',
-        body: { ...template, template_type: 'database_row', database_id: databaseId, request_id },
+        body: { ...template, template_type: 'database_row', database_id: databaseId, request_id: change.name },
+        change,
       }),
     ),
 

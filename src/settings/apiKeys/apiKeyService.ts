@@ -20,9 +20,10 @@ async function apiKeyRequest(id: string | null, options: ApiRequestOptions): Pro
 export const listApiKeys = () => apiKeyRequest(null, { fallbackMessage: 'Failed to load API keys' });
 
 export const createApiKey = (name: string) =>
-  makeOnce(({ name: request_id }) =>
-    apiKeyRequest(null, { method: 'POST', body: { name, request_id }, fallbackMessage: 'Failed to create API key' }),
-  );
+  makeOnce((change) => {
+    const body = { name, request_id: change.name };
+    return apiKeyRequest(null, { method: 'POST', body, change, fallbackMessage: 'Failed to create API key' });
+  });
 
 export const renameApiKey = (id: string, name: string) =>
   makeOnce((change) =>
