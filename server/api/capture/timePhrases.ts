@@ -22,6 +22,9 @@ const END_CLOCK = '(?<endHour>\\d\\d?)(?::(?<endMinute>[0-5]\\d))?';
 const END_HALF = '(?: ?(?<endHalf>[ap])\\.?m\\b\\.?)';
 const END_OF_DAY = '(?:eod|cob|close of business|(?:the )?end of (?:the )?day)';
 
+/** "At 0800 123 456" and "at 01 42 68 53 00" name phone numbers. */
+const NO_PHONE = '(?!0\\d+(?: \\d{2,}){2}|\\d{4} \\d{3,}\\b(?![-/.]))';
+
 function timeOf(hour = '', minute = '0', half?: string): TimeOfDay | null {
   const [hours, minutes] = [hour, minute].map((text) => (/^\d/.test(text) ? Number(text) : readCount(text)));
   if (hours === undefined || minutes === undefined || hours > (half ? 12 : 24)) return null;
@@ -75,11 +78,11 @@ export const TIME_PHRASES: readonly Phrase[] = [
   ['(?<hour>[01]?\\d|2[0-3]):(?<minute>[0-5]\\d)(?!:)h?', readTime],
   // "17.30", "1730", "17h" and "17h30"
   [
-    `(?<=\\b(?:at|by|from|until|till|${DAY_NAME}) )(?<hour>[01]?\\d|2[0-3])(?:(?:\\.| ?h|(?<=\\d\\d))(?<minute>[0-5]\\d)| ?h)(?:${HALF}|${END})`,
+    `(?<=\\b(?:at|by|from|until|till|${DAY_NAME}) )${NO_PHONE}(?<hour>[01]?\\d|2[0-3])(?:(?:\\.| ?h|(?<=\\d\\d))(?<minute>[0-5]\\d)| ?h)(?:${HALF}|${END})`,
     readTime,
   ],
   [
-    `(?<=\\b(?:at|around|about|before|after|until|till|from|(?:alarm|reminder) for) |@ ?)(?:about |around )?(?<hour>${NUMBER_OR_WORD})(?: (?<minute>${MINUTE_WORD}))?(?:${HALF}|(?:${O_CLOCK}| sharp)?${END})`,
+    `(?<=\\b(?:at|around|about|before|after|until|till|from|(?:alarm|reminder) for) |@ ?)(?:about |around )?${NO_PHONE}(?<hour>${NUMBER_OR_WORD})(?: (?<minute>${MINUTE_WORD}))?(?:${HALF}|(?:${O_CLOCK}| sharp)?${END})`,
     readTime,
   ],
   // "Cut the price by ten" names no time.

@@ -85,7 +85,12 @@ export function createSession(
   });
   const queries = createRowQueries({
     ...context,
-    placeRows: createHiddenRowTeller({ ...context, openRow: (row) => actions.openRow(undefined, row) }),
+    placeRows: createHiddenRowTeller({
+      ...context,
+      newRows,
+      findTrashedRows: services.findTrashedRows,
+      openRow: (row) => actions.openRow(undefined, row),
+    }),
     limit,
     isNativeAndroid,
     queryRows: services.rows.queryRows,

@@ -659,6 +659,26 @@ describe('the rows of a view', () => {
     stop();
   });
 
+  it('tell of a new one that the filter hides also when the view is left at once, unless it was deleted meanwhile', async () => {
+    const filter = [{ property: 'amount', condition: 'greater_than', value: 2 }];
+    const server = new FakeServer(makeRows(5), undefined, { query: { filter, sorts: [], groups: [] } });
+    const first = await openDatabase(server);
+    const [, shelf] = [
+      await first.actions.addDatabaseRow({ title: 'Lamp' }),
+      await first.actions.addDatabaseRow({ title: 'Shelf' }),
+    ];
+    first.stop();
+    server.trashedIds = [shelf?.id ?? ''];
+    for (let times = 0; times < 2; times++) {
+      const again = server.open();
+      again.start();
+      await vi.waitFor(() => expect(again.session.rows.getState().order).toEqual(['row-3', 'row-4']));
+      await settled();
+      expect(server.notices).toEqual(['"Lamp" was added, but the filter hides it.']);
+      again.stop();
+    }
+  });
+
   it('keep a new row whose value could not be saved', async () => {
     const filter = [{ property: 'amount', condition: 'greater_than', value: 2 }];
     const sorts = [{ id: 'sort', property_id: 'title', property: 'title', direction: 'asc' as const, order_index: 0 }];

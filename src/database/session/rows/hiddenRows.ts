@@ -4,6 +4,7 @@ import { extractTitle, UNTITLED } from '../../../shared/titles';
 import { ON_DEVICE } from '../../engine/dates/calendar';
 import { compileFilter } from '../../engine/query/filter';
 import type { SessionStores } from '../session';
+import type { NewRows } from './newRows';
 import { mergedFilter } from './rowQuery';
 
 /** Long enough to read it and to press its button. */
@@ -31,6 +32,8 @@ export function hiddenRowNotice(
 interface HiddenRowContext extends Pick<SessionStores, 'rows' | 'display' | 'views' | 'host' | 'schema' | 'edit'> {
   notify: Notifications['showNotification'];
   openRow: (row: DatabaseRow) => void;
+  newRows: NewRows;
+  findTrashedRows: (rowIds: readonly string[]) => Promise<string[]>;
 }
 
 /**
@@ -38,9 +41,7 @@ interface HiddenRowContext extends Pick<SessionStores, 'rows' | 'display' | 'vie
  * Layouts tell of what they hide themselves: see `useRevealNewRow`.
  */
 export function createHiddenRowTeller(context: HiddenRowContext) {
-  const { rows, display, views, host, schema, edit, notify, openRow } = context;
-  /** Those that an answer has placed. What moves them later is somebody's wish. */
-  const placed = new Set<string>();
+  const { rows, display, views, host, schema, edit, notify, openRow, newRows, findTrashedRows } = context;
 
   function findReason(row: DatabaseRow): string | undefined {
     if (rows.getState().rows.has(row.id)) {
@@ -52,21 +53,27 @@ export function createHiddenRowTeller(context: HiddenRowContext) {
     return test ? 'the filter hides' : undefined;
   }
 
+  async function tell(added: readonly DatabaseRow[], reason: string): Promise<void> {
+    // Somebody may have left the view, and deleted a row on its own page.
+    const trashedIds = await findTrashedRows(added.map(({ id }) => id)).catch((): string[] => []);
+    const [last, ...others] = added.filter(({ id }) => !trashedIds.includes(id));
+    if (last) notify(hiddenRowNotice(last, reason, openRow, others.length));
+  }
+
   return (answer: readonly DatabaseRow[], takeAnswer: () => void): void => {
-    const added = views.getState().addedIds.flatMap((id) => (placed.has(id) ? [] : (rows.getRow(id) ?? [])));
+    const added = [...newRows.unplaced].flatMap((id) => rows.getRow(id) ?? []);
     takeAnswer();
     const answered = new Set(added.length > 0 ? answer.map(({ id }) => id) : []);
     const hidden = new Map<string, DatabaseRow[]>();
     for (const row of added) {
       // One that the server did not know yet when it answered stays where it is.
       if (!answered.has(row.id) && rows.getState().rows.has(row.id)) continue;
-      placed.add(row.id);
+      // What moves it later is somebody's wish.
+      newRows.unplaced.delete(row.id);
       const reason = findReason(row);
       if (reason) hidden.set(reason, [row, ...(hidden.get(reason) ?? [])]);
       else edit.setState({ placedId: row.id });
     }
-    for (const [reason, [last, ...others]] of hidden) {
-      if (last) notify(hiddenRowNotice(last, reason, openRow, others.length));
-    }
+    for (const [reason, hiddenRows] of hidden) void tell(hiddenRows, reason);
   };
 }

@@ -11,6 +11,8 @@ export interface NewRows {
   /** Resolves once the row is stored (at once for a row that is not new); retries an insert that failed. */
   stored(rowId: string): Promise<void>;
   isWaiting(rowId: string): boolean;
+  /** Those for which no answer has told yet where the view shows them, also when it was left and opened again meanwhile. */
+  unplaced: Set<string>;
   /** Gives up a row that is not stored. Resolves when none of its requests is on its way any more. */
   discard(rowId: string): Promise<void>;
 }
@@ -72,6 +74,7 @@ export function createNewRows(rows: RowStore): NewRows {
     },
     stored,
     isWaiting: (rowId) => waiting.has(rowId),
+    unplaced: new Set(),
     discard,
   };
 }

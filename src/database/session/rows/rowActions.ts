@@ -88,6 +88,7 @@ export function createRowActions(context: RowActionContext): Actions {
   function addToPage(rowId: string): string | undefined {
     const { paging, entries } = display.getState();
     views.setState(({ addedIds }) => ({ addedIds: [...addedIds, rowId] }));
+    newRows.unplaced.add(rowId);
     return paging.end - paging.start < paging.pageSize ? undefined : entries.at(-1)?.id;
   }
 
