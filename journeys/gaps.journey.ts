@@ -121,8 +121,16 @@ test('whoever was away sees what is stored within ten seconds after the connecti
     'a database that went to the trash': {
       at: editor(stock.id),
       before: 'Row 1',
+      async prepare(screen) {
+        await screen.getByRole('button', { name: 'Show or hide database properties' }).click();
+        await screen.getByRole('button', { name: 'New property', exact: true }).click();
+        await screen.getByLabel('Property Name').fill('Color');
+      },
       meanwhile: () => trash(stock.id),
       async after(screen) {
+        await expect(screen.getByRole('alert')).toHaveText(/This database was deleted/, { timeout: 10_000 });
+        await expect(screen.getByRole('button', { name: 'Create', exact: true })).toBeDisabled();
+        await screen.getByRole('button', { name: 'Cancel', exact: true }).click();
         await see(screen, 'This database is in the trash.');
         await screen.getByRole('button', { name: 'New page', exact: true }).last().click();
         await expect(screen.getByText('This page is read-only')).toBeVisible();

@@ -2,6 +2,7 @@ import { ChevronRight, MessageSquare, X } from 'lucide-react';
 import { Fragment, useId, useLayoutEffect, useRef, useState } from 'react';
 import { useAuth } from '../core/auth/useAuth';
 import { type CommentNode, CommentService } from '../data/comments/CommentService';
+import { useTrashPlace } from '../data/pages/trashState';
 import { Button, ConfirmTrashDialog, cx, isTouchFirst, StateLine } from '../kit';
 import { CommentForm } from './CommentForm';
 import { type CommentActions, CommentItem, draftKey } from './CommentItem';
@@ -46,6 +47,9 @@ function OpenThread({
   const userId = useAuth().user?.id ?? null;
   const thread = useCommentThread(blockId, pageId, onCommentCountChange);
   const { comments, isLoading, isSaving, saveError, change } = thread;
+  const place = useTrashPlace(pageId);
+  // What would be posted now goes when the trash is emptied. Unsent text stays a draft.
+  const isHeld = isSaving || place !== null;
   const [replyingTo, setReplyingTo] = useState<string | null>(null);
   const [editing, setEditing] = useState<string | null>(null);
   const [pendingDelete, setPendingDelete] = useState<CommentNode | null>(null);
@@ -99,7 +103,7 @@ function OpenThread({
     );
   const actions: CommentActions = {
     userId,
-    isSaving,
+    isSaving: isHeld,
     replyingTo,
     editing,
     setReplyingTo,
@@ -204,7 +208,7 @@ function OpenThread({
             draftKey={key}
             label="Unsent text"
             submitLabel="Post as comment"
-            isSaving={isSaving}
+            isSaving={isHeld}
             onSubmit={(text) => add(text, null, FAILURES.add)}
             onClose={() => void thread.reload()}
           />
@@ -212,12 +216,19 @@ function OpenThread({
       ))}
 
       {saveError && !pendingDelete && <StateLine state="failed">{saveError}</StateLine>}
+      {place && (
+        <StateLine state="failed">
+          {place === 'deleted'
+            ? 'This page was permanently deleted. Nothing can be posted here any more.'
+            : 'This page is in the trash. Restore it to comment on it.'}
+        </StateLine>
+      )}
       <CommentForm
         draftKey={`comment ${blockId}`}
         label="New comment"
         placeholder="Add a comment..."
         submitLabel="Comment"
-        isSaving={isSaving}
+        isSaving={isHeld}
         onSubmit={(text) => add(text, null, FAILURES.add)}
       />
       {isSaving && (

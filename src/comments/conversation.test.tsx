@@ -8,12 +8,22 @@ import { BacklinkService } from '../data/comments/BacklinkService';
 import { type CommentNode, CommentService } from '../data/comments/CommentService';
 import { MentionService, type MentionTarget } from '../data/comments/MentionService';
 import { subscribeToTable } from '../data/live/tableChanges';
+import { refreshTrashState } from '../data/pages/trashState';
 import { BacklinksPanel } from './BacklinksPanel';
 import { CommentThread } from './CommentThread';
 import { formatCommentTime } from './commentTime';
 import { MentionPopup } from './MentionPopup';
 
-vi.mock('../core/backend/BackendClient', () => ({ BackendClient: {} }));
+/** The page that the comments are about lies in the trash with this one. */
+const trash = vi.hoisted(() => ({ trashed_with: null as string | null }));
+vi.mock('../core/backend/BackendClient', () => ({
+  BackendClient: {
+    rpc: async (_: string, { page_ids }: { page_ids: string[] }) => ({
+      data: page_ids.map((page_id) => ({ page_id, ...trash })),
+      error: null,
+    }),
+  },
+}));
 vi.mock('../data/live/tableChanges', () => ({ subscribeToTable: vi.fn(() => () => {}) }));
 afterEach(cleanup);
 
@@ -124,6 +134,27 @@ describe('the comment thread', () => {
     act(() => finish(comment('x')));
     await waitFor(() => expect(field().value).toBe(''));
     expect(asksBeforeLeaving()).toBe(false);
+  });
+
+  it('posts nothing about a page in the trash, and keeps the text until it is restored', async () => {
+    const create = vi.spyOn(CommentService, 'createComment').mockResolvedValue(comment('x'));
+    render(<SignedInThread />);
+    await screen.findByText('Text of mine');
+    const field = screen.getByRole<HTMLTextAreaElement>('textbox', { name: 'New comment' });
+    await userEvent.type(field, 'Hello');
+    const button = screen.getByRole('button', { name: 'Comment' });
+    const move = (trashed_with: string | null) => {
+      trash.trashed_with = trashed_with;
+      return act(refreshTrashState);
+    };
+    await move('office');
+    expect(screen.getByText('This page is in the trash. Restore it to comment on it.')).toBeTruthy();
+    await userEvent.click(button);
+    expect(create).not.toHaveBeenCalled();
+    await move(null);
+    expect(field.value).toBe('Hello');
+    await userEvent.click(button);
+    expect(create).toHaveBeenCalledTimes(1);
   });
 
   it('tells of a comment that fails once its panel is closed, and keeps what is typed behind one that is being sent', async () => {

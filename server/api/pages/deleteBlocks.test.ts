@@ -68,12 +68,14 @@ test.each(['the trash', 'a table request'])(
     await vi.waitFor(() => expect(answers).not.toEqual([]));
     stop();
 
-    expect(await Promise.all(answers)).toEqual([200, 200, 200, 201]);
+    // Nobody can move a page into the trash by moving it below another one.
+    const putBelow = way === 'the trash' ? [] : [`c${CHAPTERS - 1}`, 'Note'];
+    expect(await Promise.all(answers)).toEqual([200, putBelow.length > 0 ? 200 : 409, 200, 201]);
     const moved = [CHAPTERS, ...Array.from({ length: SECTIONS }, (_, n) => `${CHAPTERS} s${n + 1}`)];
     expect(await titlesBelow(shelf)).toEqual(['Shelf', ...moved.map((name) => `c${name}`)].sort());
     const last = `c${CHAPTERS - 2}`;
     expect(await titlesBelow(book)).toEqual(
-      ['Book', `c${CHAPTERS - 1}`, 'Note', last, `${last} s1`, `c${CHAPTERS - 3}`, 'New'].sort(),
+      ['Book', ...putBelow, last, `${last} s1`, `c${CHAPTERS - 3}`, 'New'].sort(),
     );
   },
   60_000,

@@ -527,6 +527,18 @@ describe('moving', () => {
     expect((await load(grandchild)).teamspace_id).toBeNull();
   });
 
+  it('leaves a page where it is when the one that should hold it went to the trash, also with another', async () => {
+    const office = await create({ title: 'Office' });
+    const plans = await create({ title: 'Plans', parent_id: office.id });
+    const page = await create({ title: 'Page' });
+    await anna.api(`/v1/pages/${office.id}`, { method: 'DELETE' });
+    const move = { method: 'PUT', body: { parent_id: plans.id } };
+    expect((await anna.api(`/v1/pages/${page.id}`, move)).status).toBe(409);
+    expect(await load(page)).toMatchObject({ parent_id: null });
+    await anna.client.from('blocks').update({ in_trash: false }).eq('id', office.id);
+    expect((await anna.api(`/v1/pages/${page.id}`, move)).status).toBe(200);
+  });
+
   it('leaves a subpage alone that is moved away while the many others follow their page', async () => {
     const { data: teamspace } = await anna.client.from('teamspaces').insert({ name: 'Archive' }).select().single();
     const page = await create({ title: 'Page' });

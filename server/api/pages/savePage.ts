@@ -288,6 +288,10 @@ async function findPlace(
   if (above.some((page) => page.id === stored.id)) {
     throw new ApiFailure(400, 'A page cannot be moved into itself or one of its subpages.', 'invalid_move');
   }
+  // Nobody would see it there, and it would go when the trash is emptied.
+  if (!stored.in_trash && above.some((page) => page.in_trash)) {
+    throw new ApiFailure(409, 'A page cannot be moved into one that is in the trash.', 'in_trash');
+  }
   return { parent_id, teamspace_id: teamspace === undefined ? above[0].teamspace_id : teamspace };
 }
 

@@ -148,8 +148,10 @@ describe('saving a cell', () => {
     vi.spyOn(services.logger, 'error').mockImplementation(() => {});
     const row = await addRow();
     await services.PageService.deletePermanently(row.id);
-    await expect(operations.updateCell(row.id, 'status', 'done', [row])).rejects.toThrow('not found');
-    expect(notices).toEqual(['Failed to update cell: This row was not found. Reload and try again.']);
+    await expect(operations.updateCell(row.id, 'status', 'done', [row])).rejects.toThrow('no longer exists');
+    expect(notices).toEqual([
+      'Failed to update cell: This row no longer exists. Copy what you wrote before you close this window.',
+    ]);
     expect(await operations.updateCell('unknown', 'status', 'done', [row])).toBeUndefined();
   });
 });

@@ -90,7 +90,7 @@ async function send(rowId: string, request: RowRequest, keepalive = false): Prom
   failed.set(key, request);
   try {
     const { rows } = await sendEdits(editsOf(request), () => patchRows<{ rows: StoredRow[] }>(body, options));
-    if (!rows[0]) throw new Error('This row was not found. Reload and try again.');
+    if (!rows[0]) throw new Error('This row no longer exists. Copy what you wrote before you close this window.');
     if (failed.get(key) === request) failed.delete(key);
     return rows[0];
   } catch (error) {

@@ -27,7 +27,7 @@ import { createHostStore, type DatabasePlace, type SessionProps } from './stores
 import { createPagingStore } from './stores/pagingStore';
 import { createPanelStore } from './stores/panelStore';
 import { createSchemaStore } from './stores/schemaStore';
-import { createSelectionStore } from './stores/selectionStore';
+import { createSelectionStore, keepSelectionCurrent } from './stores/selectionStore';
 import { createTemplateStore } from './stores/templateStore';
 import { createViewStore } from './stores/viewStore';
 import { resetPageOnQueryChange } from './views/pageReset';
@@ -159,6 +159,7 @@ export function createSession(
         follow(),
         inUse.watch(),
         followEditedRow(stores),
+        keepSelectionCurrent(stores.selection, rows),
         ...[rows, schema, views, edit, selection, comments].map((store) => store.subscribe(notifyListeners)),
         resetPageOnQueryChange(views),
         keepComputedValuesCurrent({ ...context, refreshRows: queries.refreshLoadedRows }),

@@ -67,6 +67,18 @@ it('selects and clears a range of rows, from the row that was toggled last', asy
   expect(toggle(3, true, true)).toEqual([3]);
 });
 
+it('selects no row any more that was deleted elsewhere or has left the view', async () => {
+  const { server, session, actions, stop } = await openDatabase();
+  for (const rowId of ['row-0', 'row-2', 'row-3']) actions.toggleRow(rowId, true);
+  const selected = () => [...session.selection.getState().selectedIds];
+  dispatchDatabaseRowSync({ type: 'row-trashed', databaseId: 'db', rowId: 'row-2' });
+  expect(selected()).toEqual(['row-0', 'row-3']);
+  server.rows = server.rows.filter(({ id }) => id !== 'row-3');
+  await actions.refreshLoadedRows();
+  expect(selected()).toEqual(['row-0']);
+  stop();
+});
+
 it('asks for the rows again when a property got another type, as the filter reads it otherwise then', async () => {
   const { server, session, actions, stop } = await openDatabase();
   server.schema = server.schema.map((one) => (one.property_id === 'note' ? property('note', 'checkbox') : one));

@@ -1,6 +1,7 @@
 import { type FormEvent, useRef, useState } from 'react';
 import { DatabaseService } from '../../../data/databases/DatabaseService';
 import type { SavedProperty } from '../../../data/databases/databaseSchemas';
+import { useTrashPlace } from '../../../data/pages/trashState';
 import { Button, Dialog, DialogContent, DialogFooter, DialogTitle } from '../../../kit';
 import type { SchemaProperty } from '../../../shared/databaseTypes';
 import { errorText } from '../../../shared/errorText';
@@ -110,6 +111,8 @@ export default function PropertyEditor({
   /** The names of the options that go out of the rows, once somebody has to be asked. */
   const [lostOptions, setLostOptions] = useState<string[]>([]);
   const nameField = useRef<HTMLInputElement>(null);
+  // It may have gone there since the dialog was opened.
+  const place = useTrashPlace(databaseId);
   const others = properties.filter(({ property_id }) => property_id !== existing?.property_id);
   const Settings = SETTINGS_SECTIONS[draft.type];
 
@@ -153,6 +156,7 @@ export default function PropertyEditor({
         <DialogTitle>{existing ? 'Edit Property' : 'Add Property'}</DialogTitle>
         <form className={styles.form} noValidate onSubmit={submit}>
           {errors.general && <Alert>{errors.general}</Alert>}
+          {place && <Alert>This database was deleted. Its properties cannot be changed.</Alert>}
           <TextField
             ref={nameField}
             label="Property Name"
@@ -199,7 +203,7 @@ export default function PropertyEditor({
             <Button variant="outline" onClick={onClose}>
               Cancel
             </Button>
-            <Button type="submit" disabled={isSaving}>
+            <Button type="submit" disabled={isSaving || place !== null}>
               {isSaving ? 'Saving...' : existing ? 'Update' : 'Create'}
             </Button>
           </DialogFooter>

@@ -109,10 +109,6 @@ export function createRowActions(context: RowActionContext): Actions {
   function removeRows(rowIds: readonly string[]): void {
     rows.remove(rowIds);
     discardUnsavedCells(rows, rowIds);
-    const { selectedIds } = selection.getState();
-    if (rowIds.some((id) => selectedIds.has(id))) {
-      selection.setState({ selectedIds: new Set([...selectedIds].filter((id) => !rowIds.includes(id))) });
-    }
     const { cell } = context.edit.getState();
     if (cell && rowIds.includes(cell.rowId)) context.edit.setState({ cell: null, draft: null });
   }

@@ -1,5 +1,6 @@
 import { createStore, type StoreApi } from 'zustand/vanilla';
 import type { CellId } from './editStore';
+import type { RowStore } from './rowStore';
 
 interface SelectionState {
   /** In the order in which the rows were ticked. */
@@ -29,3 +30,11 @@ export const createSelectionStore = (): SelectionStore =>
     hoveredCell: null,
     draggedRowId: null,
   }));
+
+/** A row that was deleted or has left the view is not selected any more, until the returned function is called. */
+export const keepSelectionCurrent = (selection: SelectionStore, rows: RowStore): (() => void) =>
+  rows.subscribe(({ rows: held }) => {
+    const ids = [...selection.getState().selectedIds];
+    const heldIds = ids.filter((id) => held.has(id));
+    if (heldIds.length < ids.length) selection.setState({ selectedIds: new Set(heldIds) });
+  });
