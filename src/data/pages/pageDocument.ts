@@ -296,7 +296,9 @@ export class PageDocument {
   show(change: (page: PageRecord) => PageRecord, saving?: Promise<unknown>): void {
     if (saving) {
       this.#savedElsewhere.add(change);
-      void saving.catch(() => {}).finally(() => this.#savedElsewhere.delete(change));
+      const end = () => this.#savedElsewhere.delete(change);
+      // Before whoever waits for the answer shows what is stored.
+      void saving.then(end, end);
     }
     const before = this.#page;
     this.#page = change(before);

@@ -306,7 +306,9 @@ export async function handleToggleFavorite(pageOrId?: string | { id?: unknown } 
   const mark = { is_favorite: !isPageFavorite(page) };
   const save = (change: NamedChange) => PageService.updatePage(page.id, { properties: mark }, { change });
   try {
-    await changePage(page.id, { ...mark, metadata: mark, properties: mark }, save);
+    // Where the server keeps none beside the properties, no answer would take it away again.
+    const beside = 'is_favorite' in page ? mark : {};
+    await changePage(page.id, { ...beside, metadata: mark, properties: mark }, save);
   } catch (error) {
     logger.error('[handleToggleFavorite] Error updating favorite status:', error);
     notify('Failed to update favorite. Please try again.');

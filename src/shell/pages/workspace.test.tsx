@@ -275,6 +275,28 @@ describe('what is done here', () => {
     expect(titles('a')).toEqual(['From elsewhere', 'From elsewhere']);
   });
 
+  it('shows what is stored when an answer comes so late that somebody else has changed it back', async () => {
+    const page = samplePage('a');
+    await load([page]);
+    const document = openInEditor({ ...page, content: text('a') });
+    const properties = { is_favorite: false };
+    vi.spyOn(PageService, 'updatePage').mockImplementation(async () => {
+      // Told before the answer.
+      handleWorkspaceChange({
+        eventType: 'UPDATE',
+        table: 'blocks',
+        new: rowOf({ ...page, properties, updated_at: later(1) }),
+      });
+      return { ...page, properties, updated_at: later(1) };
+    });
+    await handleToggleFavorite('a');
+    expect([findPage('a'), document.page, pageStore.getState().selectedPage].map(isPageFavorite)).toEqual([
+      false,
+      false,
+      false,
+    ]);
+  });
+
   it('shows what is changed in the menus on the open page at once, and for as long as that is being saved', async () => {
     const page = samplePage('a');
     await load([page]);
