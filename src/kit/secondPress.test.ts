@@ -37,11 +37,13 @@ it.each([
   expect(pressed).toEqual([first, second].slice(0, count));
 });
 
-it('counts presses that only follow quickly, elsewhere or after a key', () => {
+it('counts presses that only follow quickly, elsewhere, after a key or after a drag', () => {
   press('red');
   press('tan', 1, 160);
   press('new');
   document.body.dispatchEvent(new KeyboardEvent('keydown', { key: 'a', bubbles: true }));
   press('new');
-  expect(pressed).toEqual(['red', 'tan', 'new', 'new']);
+  document.body.dispatchEvent(new MouseEvent('pointerup', { bubbles: true, clientX: 300 }));
+  press('new');
+  expect(pressed).toEqual(['red', 'tan', 'new', 'new', 'new']);
 });

@@ -23,17 +23,20 @@ export function ignoreStraySecondPresses(): () => void {
     !control ||
     !(target instanceof Element) ||
     (control.contains(target) ? !control.matches(ONCE) : !!target.closest(TEXT_FIELD));
+  const isNearLast = ({ clientX, clientY }: PointerEvent) =>
+    last !== null && Math.hypot(clientX - last.clientX, clientY - last.clientY) < DOUBLE_PIXELS;
   const onPointerDown = (event: PointerEvent) => {
-    const { target, timeStamp, clientX, clientY } = event;
-    const isSecond =
-      last !== null &&
-      timeStamp - last.timeStamp < DOUBLE_MS &&
-      Math.hypot(clientX - last.clientX, clientY - last.clientY) < DOUBLE_PIXELS;
+    const { target, timeStamp } = event;
+    const isSecond = last !== null && timeStamp - last.timeStamp < DOUBLE_MS && isNearLast(event);
     last = event;
     earlier = control;
     if (!isSecond) control = target instanceof Element ? target.closest(CONTROL) : null;
     isStray = isSecond && !isMeantFor(target);
     if (isStray) event.stopPropagation();
+  };
+  const onPointerUp = (event: PointerEvent) => {
+    // Whoever has dragged something begins anew.
+    if (!isNearLast(event)) last = null;
   };
   const onMouseDown = (event: MouseEvent) => {
     // The system may take slower presses for a double click.
@@ -53,10 +56,11 @@ export function ignoreStraySecondPresses(): () => void {
   const ended = new AbortController();
   const options = { capture: true, signal: ended.signal };
   window.addEventListener('pointerdown', onPointerDown, options);
+  window.addEventListener('pointerup', onPointerUp, options);
   window.addEventListener('mousedown', onMouseDown, options);
   // Whoever only waits for the end of a press still hears of it.
   for (const type of ['mouseup', 'click', 'dblclick'] as const) document.addEventListener(type, ignore, options);
-  // Whoever has typed in between begins anew.
+  // So does whoever has typed in between.
   window.addEventListener('keydown', () => (last = null), options);
   return () => ended.abort();
 }
