@@ -1,3 +1,4 @@
+import { randomUUID } from 'node:crypto';
 import { mkdtemp, rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
@@ -19,7 +20,14 @@ async function savesPerSecond(users: TestUser[]): Promise<number> {
   await Promise.all(
     users.map(async (user, index) => {
       for (; performance.now() - start < SECONDS * 1000; saves++) {
-        await user.send('PUT', `/v1/pages/${pages[index]?.id}`, { content: CONTENT });
+        const headers = { 'Idempotency-Key': randomUUID() };
+        const saved = await user.api(`/v1/pages/${pages[index]?.id}`, {
+          method: 'PUT',
+          body: { content: CONTENT },
+          headers,
+        });
+        if (!saved.ok) throw new Error(await saved.text());
+        await saved.json();
       }
     }),
   );
