@@ -24,10 +24,14 @@ test('from the name of a database, Enter leads to its rows, however quickly one 
     await page.getByRole('option', { name: new RegExp(kind) }).click();
     await page.keyboard.type(typed, { delay: index * 60 });
     await expect(page.getByText('Tables', { exact: true })).toBeVisible();
-    const pages = await person.api<{ id: string; type: string; title?: string }[]>('/v1/pages');
-    const database = pages.find(({ type, title }) => type === 'database' && title === 'Stock');
-    await expect.poll(() => namesOf(person, database?.id ?? '')).toEqual(['Chairs', 'Tables']);
-    await person.api(`/v1/pages/${database?.id}`, undefined, 'DELETE');
+    const findStock = async () => {
+      const pages = await person.api<{ id: string; type: string; title?: string }[]>('/v1/pages');
+      return pages.find(({ type, title }) => type === 'database' && title === 'Stock')?.id;
+    };
+    await expect.poll(findStock).toBeDefined();
+    const id = (await findStock()) ?? '';
+    await expect.poll(() => namesOf(person, id)).toEqual(['Chairs', 'Tables']);
+    await person.api(`/v1/pages/${id}`, undefined, 'DELETE');
   }
 });
 
