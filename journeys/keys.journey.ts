@@ -1,7 +1,7 @@
 import type { Page } from '@playwright/test';
 import { extractTextFromRichText } from '../src/database/engine/values/text';
 import { expect, type Person, test } from './fixtures';
-import { cellOf, createPage, createTable, storedRows } from './testData';
+import { cellOf, createPage, createTable, storedRows, waitUntilSaved } from './testData';
 
 /* A key acts where the hand is: letters, pastes and Enter in a table and beside it. */
 
@@ -11,6 +11,11 @@ const DRAWING =
 const namesOf = async (person: Person, databaseId: string) =>
   (await storedRows(person, databaseId)).map(({ properties }) => extractTextFromRichText(properties.title)).sort();
 
+const copyPicture = (page: Page) =>
+  page.evaluate(async (address) => {
+    const picture = await (await fetch(address)).blob();
+    await navigator.clipboard.write([new ClipboardItem({ [picture.type]: picture })]);
+  }, DRAWING);
 const copyText = (page: Page, text: string) => page.evaluate((words) => navigator.clipboard.writeText(words), text);
 
 test('from the name of a database, Enter leads to its rows, however quickly one types', async ({ page, person }) => {
@@ -62,6 +67,20 @@ test('a letter or a paste begins an entry wherever a value rests, and a capital 
   await expect
     .poll(async () => (await storedRows(person, id)).find((row) => row.id === rowIds[0])?.properties)
     .toMatchObject({ amount: 42, due: { start: '2027-02-09' } });
+});
+
+test('a pasted picture leaves the value that it cannot replace', async ({ page, person, context }) => {
+  await context.grantPermissions(['clipboard-read', 'clipboard-write']);
+  const { id, rowIds } = await createTable(person, 'Stock', 1);
+  await page.goto(`/files/editor/${id}`);
+  const value = cellOf(page, rowIds[0], 'amount').locator('[role="button"]').first();
+  await value.focus();
+  await copyPicture(page);
+  await page.keyboard.press('Control+v');
+  await page.locator('input:focus').press('Enter');
+  await expect(value).toHaveText('1');
+  await waitUntilSaved(page);
+  expect((await storedRows(person, id))[0]?.properties).toMatchObject({ amount: 1 });
 });
 
 test('a picture is copied by the keys that are pressed on it', async ({ page, person, context }) => {

@@ -40,6 +40,13 @@ function keepLeftText(event: InputEvent): void {
   event.stopPropagation();
 }
 
+/** The browser replaces what is selected in a field even when no words are pasted, as from a copied picture. */
+function keepFromEmptyPaste(event: ClipboardEvent): void {
+  const { target, clipboardData } = event;
+  const isField = target instanceof HTMLInputElement || target instanceof HTMLTextAreaElement;
+  if (isField && target.value !== '' && clipboardData?.getData('text/plain') === '') event.preventDefault();
+}
+
 if (typeof document !== 'undefined') {
   const notePress = ({ target }: Event) => {
     lastPlace = target instanceof Element ? placeOf(target) : null;
@@ -50,6 +57,7 @@ if (typeof document !== 'undefined') {
   document.addEventListener('pointerdown', notePress, true);
   document.addEventListener('focusin', noteFocus, true);
   document.addEventListener('beforeinput', keepLeftText, true);
+  document.addEventListener('paste', keepFromEmptyPaste, true);
 }
 
 type Keys = 'text' | 'control' | 'place' | null;
