@@ -47,6 +47,7 @@ const header = (page: Page) => page.getByRole('button', { name: 'Switch chat ses
 
 async function pickModel(page: Page, model: string): Promise<void> {
   await page.getByRole('combobox', { name: /AI model/ }).fill(model);
+  await expect(page.getByRole('option').first()).toBeVisible();
   await page.keyboard.press('Enter');
 }
 
