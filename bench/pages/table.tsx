@@ -1,5 +1,6 @@
 import '../../src/kit/base.css';
 import { createRoot } from 'react-dom/client';
+import { NotificationProvider } from '../../src/core/notices/NotificationProvider';
 import { DatabaseSessionContext } from '../../src/database/session/session';
 import { FakeServer, makeRows, property } from '../../src/database/session/testing/fakeDatabase';
 import { DatabaseTable } from '../../src/database/views/table/DatabaseTable';
@@ -45,9 +46,11 @@ await new Promise<void>((resolve) => {
 await session.actions.loadAllRows();
 
 createRoot(document.querySelector('#root') ?? document.body).render(
-  <DatabaseSessionContext value={session}>
-    <main style={{ height: '100vh', overflow: 'auto', padding: '80px 60px' }}>
-      <DatabaseTable />
-    </main>
-  </DatabaseSessionContext>,
+  <NotificationProvider>
+    <DatabaseSessionContext value={session}>
+      <main style={{ height: '100vh', overflow: 'auto', padding: '80px 60px' }}>
+        <DatabaseTable />
+      </main>
+    </DatabaseSessionContext>
+  </NotificationProvider>,
 );

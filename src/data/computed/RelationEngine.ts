@@ -6,7 +6,7 @@ import { batched } from '../../shared/batched';
 import { chunksOf, IDS_PER_REQUEST } from '../../shared/chunks';
 import type { BlockRecord } from '../../shared/records';
 import { BacklinkService } from '../comments/BacklinkService';
-import { onDatabaseSchemaChanged } from '../databases/databaseSchemas';
+import { onDatabaseSchemaChanged } from '../databases/schemaChanges';
 import { subscribeToTable } from '../live/tableChanges';
 import { logged } from '../logged';
 import {

@@ -9,7 +9,7 @@ import { errorText } from '../../shared/errorText';
 import { asRecord } from '../../shared/json';
 import type { EditOrigin, JsonRecord } from '../../shared/records';
 import { makeOnce } from '../autosave/reconnect';
-import { onDatabaseSchemaChanged } from './databaseSchemas';
+import { onDatabaseSchemaChanged } from './schemaChanges';
 import { addViewOverride, findViewOverride, mergeView, removeViewOverride } from './viewOverrides';
 
 export interface ViewConfig extends JsonRecord {

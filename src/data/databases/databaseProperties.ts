@@ -10,8 +10,9 @@ import { asRecord } from '../../shared/json';
 import { logger } from '../../shared/logger';
 import type { BlockRecord, JsonRecord } from '../../shared/records';
 import { buildVisibilityFilter } from '../currentUser';
-import { invalidateSchemaCaches, onDatabaseSchemaChanged, rememberSchema, schemaApiRequest } from './databaseSchemas';
+import { rememberSchema, schemaApiRequest } from './databaseSchemas';
 import { legacyColumnsToProperties } from './legacyColumns';
+import { invalidateSchemaCaches, onDatabaseSchemaChanged } from './schemaChanges';
 
 /** Normalizes a stored property and fills in its short aliases (`name`, `type`, `config`, `position`). */
 function toProperty(databaseId: string, input: SchemaPropertyInput, fallbackType = 'text'): SchemaProperty {

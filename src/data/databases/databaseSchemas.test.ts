@@ -3,8 +3,9 @@ import { apiRequest } from '../../core/backend/apiRequest';
 import { signInAs } from '../../core/testing/signInAs';
 import { logger } from '../../shared/logger';
 import type { JsonRecord } from '../../shared/records';
-import { createDatabaseProperty, getDatabaseSchema, invalidateSchemaCaches } from './databaseSchemas';
+import { createDatabaseProperty, getDatabaseSchema } from './databaseSchemas';
 import { validatePropertyConfig } from './propertyConfigs';
+import { invalidateSchemaCaches } from './schemaChanges';
 
 /** What the tables hold, for databases that the schema resource does not know. */
 const stored = vi.hoisted(() => ({ properties: {} as object, schemaRows: [] as object[] }));

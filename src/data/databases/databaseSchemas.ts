@@ -12,6 +12,7 @@ import type { BlockRecord, JsonRecord, SchemaProperty } from '../../shared/recor
 import { runSerially } from '../../shared/runSerially';
 import { makeOnce } from '../autosave/reconnect';
 import { legacyColumnsToProperties } from './legacyColumns';
+import { invalidateSchemaCaches, onDatabaseSchemaChanged } from './schemaChanges';
 
 export interface PropertyDraft {
   id?: string;
@@ -110,6 +111,7 @@ async function loadSchema(databaseId: string): Promise<{ schema: SchemaProperty[
 
 const schemas = createSharedRequest({ lifetime: Number.POSITIVE_INFINITY, load: loadSchema });
 onMissedChanges(schemas.clear);
+onDatabaseSchemaChanged(schemas.forget);
 
 /** A database's properties in their order. */
 export async function getDatabaseSchema(databaseId: string | null | undefined): Promise<SchemaProperty[]> {
@@ -123,20 +125,6 @@ export async function getDatabaseSchema(databaseId: string | null | undefined): 
 /** Keeps properties that were read for a screen, so that they need not be asked for again. */
 export const rememberSchema = (databaseId: string, schema: SchemaProperty[]): void =>
   schemas.set({ schema, isCurrent: true }, databaseId);
-
-const changeListeners = new Set<(databaseId: string) => void>();
-
-/** Tells caches that depend on a database's properties, such as those of relations, that these changed. */
-export function onDatabaseSchemaChanged(listener: (databaseId: string) => void): () => void {
-  changeListeners.add(listener);
-  return () => changeListeners.delete(listener);
-}
-
-/** Invalidates a database's cached schema, including a request in flight. */
-export function invalidateSchemaCaches(databaseId: string): void {
-  schemas.forget(databaseId);
-  for (const listener of changeListeners) listener(databaseId);
-}
 
 async function changeSchema(
   action: 'creating' | 'updating' | 'deleting',

@@ -3,7 +3,7 @@ import { withSystemProperties } from '../../database/engine/rows/rows';
 import { normalizeSchemaProperties } from '../../database/engine/values/schema';
 import type { BlockRecord, EditorBlock, SchemaProperty } from '../../shared/records';
 import { normalizeViewRecord, type ViewRecord } from './DatabaseViewService';
-import { invalidateSchemaCaches } from './databaseSchemas';
+import { invalidateSchemaCaches } from './schemaChanges';
 
 interface SetupReply {
   block: Pick<BlockRecord, 'id' | 'properties'>;

@@ -1,10 +1,3 @@
-import {
-  addPropertyOption,
-  createDatabaseProperty,
-  deleteDatabaseProperty,
-  getDatabaseSchema,
-  updateDatabaseProperty,
-} from '../databases/databaseSchemas';
 import { getPage, getPageViaApi, getVersionHistory, probePageAccess } from './pageApi';
 import { getAllPages } from './pageList';
 import { appendToPage, exportPage } from './pageSharing';
@@ -36,12 +29,6 @@ export const PageService = {
   deletePermanently,
   moveBlock,
   createTeamspace,
-
-  getDatabaseSchema,
-  createDatabaseProperty,
-  updateDatabaseProperty,
-  addPropertyOption,
-  deleteDatabaseProperty,
 
   appendToPage,
   exportPage,

@@ -1,5 +1,10 @@
+import {
+  addPropertyOption,
+  createDatabaseProperty,
+  deleteDatabaseProperty,
+  updateDatabaseProperty,
+} from '../../data/databases/databaseSchemas';
 import { dispatchDatabaseRowSync } from '../../data/live/rowSyncEvents';
-import { PageService } from '../../data/pages/PageService';
 import { getUniquePropertyName } from '../../database/engine/layouts/visibility';
 import { getDefaultPropertyConfig } from '../../database/engine/rows/firstSettings';
 import { hasOption } from '../../database/engine/values/options';
@@ -11,7 +16,7 @@ import { loadRowSchema } from './useRowSchema';
 
 export async function createRowProperty(databaseId: string, name: string, type: PropertyType): Promise<void> {
   const draft = { name: name.trim(), type, config: getDefaultPropertyConfig(type) };
-  const saved = await PageService.createDatabaseProperty(databaseId, draft);
+  const saved = await createDatabaseProperty(databaseId, draft);
   const property: SchemaProperty = {
     database_id: databaseId,
     property_id: saved.property_id,
@@ -45,7 +50,7 @@ export async function renameRowProperty(databaseId: string, property: SchemaProp
   const others = (await loadRowSchema(databaseId)).filter(({ property_id }) => property_id !== propertyId);
   const shown = definitionOf(property);
   const draft = { ...shown, name: getUniquePropertyName(name.trim(), others) };
-  const saved = await PageService.updateDatabaseProperty(databaseId, propertyId, draft, shown);
+  const saved = await updateDatabaseProperty(databaseId, propertyId, draft, shown);
   dispatchDatabaseRowSync({ type: 'schema-property-renamed', databaseId, propertyId, propertyName: saved.name });
   dispatchDatabaseRowSync({ type: 'schema-property-updated', databaseId, propertyId, config: saved.config });
 }
@@ -60,13 +65,13 @@ export async function configureRowProperty(
   const propertyId = property.property_id;
   const shown = definitionOf(property);
   const saved = added
-    ? await PageService.addPropertyOption(databaseId, propertyId, added)
-    : await PageService.updateDatabaseProperty(databaseId, propertyId, { ...shown, config }, shown);
+    ? await addPropertyOption(databaseId, propertyId, added)
+    : await updateDatabaseProperty(databaseId, propertyId, { ...shown, config }, shown);
   dispatchDatabaseRowSync({ type: 'schema-property-updated', databaseId, propertyId, config: saved.config });
   return !added || hasOption(saved.config, added);
 }
 
 export async function deleteRowProperty(databaseId: string, propertyId: string): Promise<void> {
-  await PageService.deleteDatabaseProperty(databaseId, propertyId);
+  await deleteDatabaseProperty(databaseId, propertyId);
   dispatchDatabaseRowSync({ type: 'schema-property-deleted', databaseId, propertyId });
 }

@@ -1,7 +1,7 @@
 import { useEffect, useState } from 'react';
 import { registerAccountCache } from '../../core/accountCaches';
+import { getDatabaseSchema } from '../../data/databases/databaseSchemas';
 import { followRowSync } from '../../data/live/rowSyncEvents';
-import { PageService } from '../../data/pages/PageService';
 import { applySchemaSyncEvent } from '../../database/engine/rows/rowSync';
 import { normalizeSchemaProperties } from '../../database/engine/values/schema';
 import type { SchemaProperty } from '../../shared/databaseTypes';
@@ -18,7 +18,7 @@ export async function loadRowSchema(
   failureLog = '[NotionPage] Failed to load database row property schema:',
 ): Promise<SchemaProperty[]> {
   try {
-    const schema = normalizeSchemaProperties(await PageService.getDatabaseSchema(databaseId));
+    const schema = normalizeSchemaProperties(await getDatabaseSchema(databaseId));
     seen.set(databaseId, schema);
     return schema;
   } catch (error) {

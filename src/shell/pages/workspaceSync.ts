@@ -3,7 +3,7 @@ import { BackendClient } from '../../core/backend/BackendClient';
 import { areLiveChangesPaused, deliverLiveChange } from '../../core/backend/liveChanges';
 import { reportMissedChanges } from '../../core/backend/missedChanges';
 import { resolveApiBaseUrl } from '../../core/config';
-import { invalidateSchemaCaches } from '../../data/databases/databaseSchemas';
+import { invalidateSchemaCaches } from '../../data/databases/schemaChanges';
 import {
   dispatchDatabaseRowSync,
   dispatchRowInserted,
