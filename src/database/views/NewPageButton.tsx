@@ -10,7 +10,7 @@ import {
   DropdownMenuTrigger,
 } from '../../kit';
 import { asRecord, nonEmptyText } from '../../shared/json';
-import { addsRow } from '../cells/restingFocus';
+import { addsRow } from '../cells/addsRow';
 import { extractTextFromRichText } from '../engine/values/text';
 import { defaultTemplateIdOf } from '../session/databaseBlock';
 import { useDatabaseSession } from '../session/session';

@@ -15,7 +15,7 @@ import { SettingsContext } from '../../core/settings/SettingsProvider';
 import { useTheme } from '../../core/theme/ThemeProvider';
 import { getPageDatabaseId, getPageWidthMode, isSmallTextPage } from '../../data/pages/pageFlags';
 import { useShowsProperties } from '../../data/pages/shownProperties';
-import { goOnWithRows } from '../../database/cells/restingFocus';
+import { goOnWithRows } from '../../database/cells/addsRow';
 import { cx } from '../../kit/cx';
 import { useIsPrinting } from '../../kit/useIsPrinting';
 import { isBlockContentEmpty } from '../../shared/blockContent';

@@ -2,7 +2,7 @@ import { flushSync } from 'react-dom';
 import type { PageDocument } from '../../data/pages/pageDocument';
 import { isPageLocked, isPageTrashed } from '../../data/pages/pageFlags';
 import { namePlaceOf } from '../../data/pages/typedTitle';
-import { resolveRowOpenMode } from '../../database/engine/values/schema';
+import { resolveRowOpenMode } from '../../database/engine/values/rowPages';
 import { catchTyping, isCatchingTyping } from '../../kit/typedAhead';
 import { mobilePlatform } from '../../platform/shells';
 import { createImageTransfers } from '../media/imageTransfers';

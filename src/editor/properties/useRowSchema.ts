@@ -1,9 +1,7 @@
 import { useEffect, useState } from 'react';
 import { registerAccountCache } from '../../core/accountCaches';
-import { getDatabaseSchema } from '../../data/databases/databaseSchemas';
 import { followRowSync } from '../../data/live/rowSyncEvents';
 import { applySchemaSyncEvent } from '../../database/engine/rows/rowSync';
-import { normalizeSchemaProperties } from '../../database/engine/values/schema';
 import type { SchemaProperty } from '../../shared/databaseTypes';
 import { logger } from '../../shared/logger';
 
@@ -18,7 +16,9 @@ export async function loadRowSchema(
   failureLog = '[NotionPage] Failed to load database row property schema:',
 ): Promise<SchemaProperty[]> {
   try {
-    const schema = normalizeSchemaProperties(await getDatabaseSchema(databaseId));
+    // Most pages are no rows, and need none of this.
+    const { getDatabaseSchema } = await import('../../data/databases/databaseSchemas');
+    const schema = await getDatabaseSchema(databaseId);
     seen.set(databaseId, schema);
     return schema;
   } catch (error) {

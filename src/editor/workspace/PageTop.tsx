@@ -7,7 +7,7 @@ import { dispatchRowPropertiesUpdated } from '../../data/live/rowSyncEvents';
 import { getMergedPageMetadata, isPageTrashed } from '../../data/pages/pageFlags';
 import { toggleProperties, useShowsProperties } from '../../data/pages/shownProperties';
 import { useTrashPlace } from '../../data/pages/trashState';
-import { getTitlePropertyId } from '../../database/engine/values/schema';
+import { getTitlePropertyId } from '../../database/engine/values/rowPages';
 import { toRichText } from '../../database/engine/values/text';
 import { lazyComponent } from '../../kit/lazyComponent';
 import { buildPagePath } from '../../shared/pagePaths';

@@ -1,6 +1,6 @@
 import { useCallback, useMemo, useRef } from 'react';
 import { useLocation, useNavigate } from 'react-router';
-import { canOpenFullPage } from '../../database/engine/values/schema';
+import { canOpenFullPage } from '../../database/engine/values/rowPages';
 import { asRecord } from '../../shared/json';
 import { logger } from '../../shared/logger';
 import { buildPagePath } from '../../shared/pagePaths';

@@ -17,7 +17,7 @@ import { leaveFocusTo } from '../../../kit/focusHandover';
 import { GrowingTextarea } from '../../../kit/GrowingTextarea';
 import { leavesKeys } from '../../../kit/keyOwner';
 import { isCatchingTyping, takeKeysFor, typeAgain } from '../../../kit/typedAhead';
-import { goOnWithRows } from '../../cells/restingFocus';
+import { goOnWithRows } from '../../cells/addsRow';
 import { databaseDescriptionOf, databaseNameOf, isDefaultName } from '../../session/databaseBlock';
 import { useDatabaseSession } from '../../session/session';
 import styles from './screen.module.css';

@@ -9,7 +9,7 @@ import {
   getPlaceProperties,
 } from '../values/propertyLists';
 import { kindOf, type ValueKind } from '../values/propertyTypes';
-import { ROW_OPEN_MODES } from '../values/schema';
+import { ROW_OPEN_MODES } from '../values/rowPages';
 
 export const ROW_HEIGHTS = ['compact', 'medium', 'tall'] as const;
 export const LIST_DENSITIES = ['compact', 'comfortable', 'spacious'] as const;

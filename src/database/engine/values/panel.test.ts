@@ -1,7 +1,8 @@
 import { describe, expect, it } from 'vitest';
 import { property, row } from '../testing';
 import { buildPropertyPanelItems, formatPanelValue } from './panel';
-import { getTitlePropertyId, normalizeSchemaProperties } from './schema';
+import { getTitlePropertyId } from './rowPages';
+import { normalizeSchemaProperties } from './schema';
 import { getPropertyValue } from './values';
 
 describe('the property panel', () => {
@@ -16,7 +17,7 @@ describe('the property panel', () => {
     };
     const items = buildPropertyPanelItems(row('1', { price: '5', stray: 'x' }), normalizeSchemaProperties(schema));
     expect(items.map(({ label }) => label)).toEqual(['state', 'Price', 'made']);
-    expect(getTitlePropertyId(schema)).toBe('name');
+    expect(getTitlePropertyId(normalizeSchemaProperties(schema))).toBe('name');
     expect(normalizeSchemaProperties('none')).toEqual([]);
   });
 

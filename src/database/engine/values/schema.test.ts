@@ -1,5 +1,6 @@
 import { expect, it } from 'vitest';
-import { canOpenFullPage, normalizeSchemaProperty, resolveRowOpenMode } from './schema';
+import { canOpenFullPage, resolveRowOpenMode } from './rowPages';
+import { normalizeSchemaProperty } from './schema';
 
 it('normalizes a schema property from either set of names and keeps its other keys', () => {
   const stored = { id: 'a', name: 'A', type: 'link', config: { x: 1 }, position: 3, later: true };

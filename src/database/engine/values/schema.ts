@@ -1,8 +1,6 @@
 import type { JsonRecord, SchemaProperty, SchemaPropertyInput } from '../../../shared/databaseTypes';
-import { isOneOf, isRecord } from '../../../shared/objects';
+import { isRecord } from '../../../shared/objects';
 import { normalizePropertyType } from './propertyTypes';
-
-/* What pages need to know of a database before its values are read. */
 
 /**
  * Fills the five canonical keys from whatever names a stored property uses; every other key stays. Called where a schema
@@ -37,37 +35,4 @@ export function normalizeSchemaProperties(schema: unknown): SchemaProperty[] {
   return Object.entries(byId).flatMap(([id, property]) =>
     isRecord(property) ? normalizeSchemaProperty(property, id) : [],
   );
-}
-
-export function getTitlePropertyId(schema: unknown): string {
-  const title = normalizeSchemaProperties(schema).find(
-    (property) => property.property_type === 'title' || property.property_id === 'title',
-  );
-  return title?.property_id ?? 'title';
-}
-
-export const ROW_OPEN_MODES = ['side_peek', 'center_peek', 'full_page'] as const;
-export type RowOpenMode = (typeof ROW_OPEN_MODES)[number];
-
-/** How a row opens; the native Android app has room for full pages only. */
-export function resolveRowOpenMode({
-  requestedOpenMode,
-  isNativeAndroid = false,
-}: {
-  requestedOpenMode?: unknown;
-  isNativeAndroid?: boolean;
-}): RowOpenMode {
-  if (isNativeAndroid) return 'full_page';
-  return isOneOf(ROW_OPEN_MODES, requestedOpenMode) ? requestedOpenMode : 'side_peek';
-}
-
-/** A row opens as a full page only on a user action, never programmatically. */
-export function canOpenFullPage({
-  openMode = 'side_peek',
-  event,
-}: {
-  openMode?: string;
-  event?: { isTrusted?: boolean; nativeEvent?: { isTrusted?: boolean } } | null;
-}): boolean {
-  return openMode === 'full_page' && Boolean(event?.isTrusted || event?.nativeEvent?.isTrusted);
 }

@@ -2,7 +2,7 @@ import { Plus } from 'lucide-react';
 import { type ReactNode, useRef } from 'react';
 import { useStore } from 'zustand';
 import { cx } from '../../../kit';
-import { addsRow } from '../../cells/restingFocus';
+import { addsRow } from '../../cells/addsRow';
 import type { BoardColumnInfo } from '../../engine/layouts/board';
 import { useDatabaseSession } from '../../session/session';
 import cards from '../cards/cards.module.css';

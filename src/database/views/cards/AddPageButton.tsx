@@ -1,6 +1,6 @@
 import { Plus } from 'lucide-react';
 import { cx } from '../../../kit';
-import { addsRow } from '../../cells/restingFocus';
+import { addsRow } from '../../cells/addsRow';
 import { useDatabaseSession } from '../../session/session';
 import styles from './cards.module.css';
 

@@ -1,6 +1,6 @@
 import { Plus } from 'lucide-react';
 import type { SchemaProperty } from '../../../shared/databaseTypes';
-import { addsRow } from '../../cells/restingFocus';
+import { addsRow } from '../../cells/addsRow';
 import { type Day, dayKey, today } from '../../engine/layouts/days';
 import { useDatabaseSession } from '../../session/session';
 import { BarButton } from './ViewBar';

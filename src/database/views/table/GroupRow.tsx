@@ -9,8 +9,8 @@ import {
   DropdownMenuTrigger,
 } from '../../../kit';
 import type { GroupHeaderEntry } from '../../../shared/databaseTypes';
+import { addsRow } from '../../cells/addsRow';
 import { PropertyTypeIcon } from '../../cells/PropertyTypeIcon';
-import { addsRow } from '../../cells/restingFocus';
 import { useUserNames } from '../../cells/values/UserDisplay';
 import { holdsUserIds, userNamesOf } from '../../cells/values/valueTexts';
 import { formatFormulaValue } from '../../engine/computed/display';
