@@ -194,8 +194,9 @@ it('adds nothing to a database that went to the trash with its page', async () =
   const { id: office } = await anna.send<{ id: string }>('POST', '/v1/pages', { title: 'Office', type: 'page' });
   await anna.send('PUT', `/v1/pages/${databaseId}`, { parent_id: office });
   const review = await automate(ADDED, { type: 'add_page', config: { properties: { title: 'Review' } } });
-  const id = await addRow({});
+  // The server may look for work at any moment, so the page is gone before there is some.
   await anna.send('DELETE', `/v1/pages/${office}`);
+  const id = await addRow({});
   await sweep();
   expect(await rowIds()).toEqual([id]);
   expect(await runsOf(review)).toMatchObject([{ status: 'skipped' }]);
