@@ -1,7 +1,7 @@
 import { Menu } from '@base-ui/react/menu';
 import { type ReactNode, useId, useState } from 'react';
 import { cx } from './cx';
-import { DropdownMenuContent, focusFirstItem } from './DropdownMenu';
+import { DropdownMenuContent, opensOnFirstItem } from './DropdownMenu';
 import { TEXT_FIELD } from './keyOwner';
 import { containPresses, leavesByTab } from './keys';
 import { Backdrop } from './Popover';
@@ -84,7 +84,7 @@ export function AnchoredMenu({
         <Menu.Trigger id={triggerId} hidden />
         {backdrop && <Backdrop label={backdrop} onClick={onClose} />}
         <DropdownMenuContent
-          ref={focusFirstItem}
+          {...opensOnFirstItem}
           aria-label={label}
           aria-labelledby={undefined}
           anchor={() => virtualElement(anchor)}

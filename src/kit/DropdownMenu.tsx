@@ -22,18 +22,33 @@ export const DropdownMenuSub = Menu.SubmenuRoot;
 export const DropdownMenuRadioGroup = Menu.RadioGroup;
 export const DropdownMenuSeparator = styled(Menu.Separator, styles.separator);
 
-/** The ref of a menu without a trigger of its own, where nothing else puts the focus on an item. */
-export function focusFirstItem(menu: HTMLElement | null): void {
-  if (!menu) return;
-  const find = (selector: string) => menu.querySelectorAll<HTMLElement>(selector);
-  // The items get their place in the menu's order only after this commit.
-  queueMicrotask(() =>
-    focusFirstOf([
-      ...find('[role="menuitemradio"][aria-checked="true"]'),
-      ...find('[role^="menuitem"]:not([data-disabled])'),
-    ]),
-  );
-}
+/** For the content of a menu without a trigger of its own, where nothing else puts the focus on an item. */
+export const opensOnFirstItem = {
+  ref(menu: HTMLElement | null) {
+    if (!menu) return;
+    const find = (selector: string) => menu.querySelectorAll<HTMLElement>(selector);
+    // The items get their place in the menu's order only after this commit.
+    queueMicrotask(() =>
+      focusFirstOf([
+        ...find('[role="menuitemradio"][aria-checked="true"]'),
+        ...find('[role^="menuitem"]:not([data-disabled])'),
+      ]),
+    );
+  },
+  // The package would focus the first item again in the next frame, when an arrow key may have left it.
+  initialFocus: () => false,
+};
+
+/** Arrow keys go round at the ends. The package moves the focus a frame later there, when Enter may have chosen already. */
+const goRoundAtOnce = ((event) => {
+  if (event.key !== 'ArrowUp' && event.key !== 'ArrowDown') return;
+  const items = [...event.currentTarget.querySelectorAll<HTMLElement>('[role^="menuitem"]')];
+  const [from, to] = event.key === 'ArrowUp' ? [0, -1] : [-1, 0];
+  if (event.target !== items.at(from)) return;
+  event.preventDefault();
+  event.preventBaseUIHandler();
+  items.at(to)?.focus();
+}) satisfies Menu.Popup.Props['onKeyDown'];
 
 type Place = Pick<
   ComponentProps<typeof Menu.Positioner>,
@@ -49,6 +64,7 @@ export function DropdownMenuContent({
   side,
   sideOffset = 4,
   className,
+  onKeyDown,
   ...props
 }: DropdownMenuContentProps) {
   return (
@@ -57,7 +73,14 @@ export function DropdownMenuContent({
         className={styles.positioner}
         {...{ align, alignOffset, anchor, collisionPadding, side, sideOffset }}
       >
-        <Menu.Popup className={mergeClassName(cx(styles.popup, styles.list), className)} {...props} />
+        <Menu.Popup
+          className={mergeClassName(cx(styles.popup, styles.list), className)}
+          onKeyDown={(event) => {
+            goRoundAtOnce(event);
+            onKeyDown?.(event);
+          }}
+          {...props}
+        />
       </Menu.Positioner>
     </Menu.Portal>
   );

@@ -1,6 +1,6 @@
 import { CornerUpRight, Plus, Star, Trash2 } from 'lucide-react';
 import { type KeyboardEvent, useRef } from 'react';
-import { DropdownMenu, DropdownMenuContent, DropdownMenuItem, focusFirstItem } from '../../kit/DropdownMenu';
+import { DropdownMenu, DropdownMenuContent, DropdownMenuItem, opensOnFirstItem } from '../../kit/DropdownMenu';
 import { handleToggleFavorite, isPageFavorite, mayTrashPage, usePage } from '../pages';
 import styles from './RowMenu.module.css';
 import { addSubPage, openDialog, openRowMenu, sidebarStore, useSidebar } from './sidebarStore';
@@ -23,7 +23,7 @@ export function RowMenu() {
   return (
     <DropdownMenu open={menu !== null} onOpenChange={(open) => !open && openRowMenu(null)}>
       <DropdownMenuContent
-        ref={focusFirstItem}
+        {...opensOnFirstItem}
         aria-label="Page actions"
         anchor={shown.current?.anchor}
         finalFocus={() => !sidebarStore.getState().dialog && shown.current?.anchor}

@@ -1,5 +1,5 @@
 // @vitest-environment happy-dom
-import { act, cleanup, render, screen, waitFor, within } from '@testing-library/react';
+import { cleanup, render, screen, waitFor, within } from '@testing-library/react';
 import userEvent from '@testing-library/user-event';
 import { useRef, useState } from 'react';
 import { afterEach, describe, expect, it, vi } from 'vitest';
@@ -170,8 +170,6 @@ it('picks what stands below a column with the arrow keys, going round at the end
     'Percent checked',
   ]);
   await waitFor(() => expect(document.activeElement?.textContent).toBe('None'));
-  // The menu focuses that item once more in its next frame.
-  await act(() => new Promise((resolve) => requestAnimationFrame(() => setTimeout(resolve))));
   await userEvent.keyboard('{ArrowUp}{Enter}');
   expect(onSelect).toHaveBeenCalledWith('Done', 'percent_checked');
 });
