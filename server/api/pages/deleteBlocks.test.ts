@@ -109,3 +109,19 @@ test('whoever empties the trash also gets rid of a large page that lay below ano
   stop();
   expect(await titlesBelow(book)).toEqual([]);
 }, 60_000);
+
+test('a large deletion that is asked for again while it runs is answered when all is gone', async () => {
+  const book = await createBook();
+  await ada.send('DELETE', `/v1/pages/${book}`);
+  const headers = { 'Idempotency-Key': 'empty the trash' };
+  const remove = () => ada.api(`/v1/pages/${book}?permanent=true`, { method: 'DELETE', headers });
+  let left: Promise<[number, string[]]> | undefined;
+  const stop = server.context.database.onCommit((changes) => {
+    if (changes.some(({ type }) => type === 'DELETE')) {
+      left ??= remove().then(async ({ status }) => [status, await titlesBelow(book)]);
+    }
+  });
+  expect((await remove()).status).toBe(200);
+  stop();
+  expect(await left).toEqual([200, []]);
+}, 60_000);

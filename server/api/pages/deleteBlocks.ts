@@ -154,6 +154,16 @@ export async function beginDeletion(sql: Sql, caller: Caller, id: string, now: D
   return { since };
 }
 
+/** What this request has begun to delete before, unless all of it is gone. */
+export async function findBegun(sql: Sql, { change }: Caller, id: string): Promise<MeantBlocks | undefined> {
+  const [begun] = await sql.query<MeantBlocks>(
+    `select noted_at as since from talvo_mindra.named_changes
+     where name = $1 and exists (select from talvo_mindra.blocks where id = $2)`,
+    [change?.name, id],
+  );
+  return begun;
+}
+
 export const finishDeletionJob: Job = {
   name: 'finish-deletion',
   async run({ database }, { payload, signal }) {

@@ -19,7 +19,7 @@ import { copyReminders } from '../reminders/copyReminders';
 import { BLOCK_COLUMNS, findChildren, findLineage, findPage, PAGE_COLUMNS, toPage } from './blockRecords';
 import { findMentionsToCopy, mentionCopying } from './copyMentions';
 import { createOnce } from './createOnce';
-import { beginDeletion, deleteBlocks, isLargeDeletion } from './deleteBlocks';
+import { beginDeletion, deleteBlocks, findBegun, isLargeDeletion } from './deleteBlocks';
 import { HOME_REFUSAL, rescueHome } from './home';
 import { prepareTexts, readTextBeside } from './inlineDatabases';
 import { listPages } from './listPages';
@@ -157,6 +157,8 @@ export function pages(context: ServerContext): Hono<ApiEnv> {
       return 'deleted';
     };
     const onRepeat = async (sql: Sql) => {
+      // A large deletion may still run, or have ended with the server: it is taken up as it was meant.
+      if (permanent) return (await findBegun(sql, caller, id)) ?? 'deleted';
       const shown = await sql.query('select from talvo_mindra.blocks where id = $1 and not in_trash', [id]);
       return unlessShown && shown.length > 0 ? 'kept' : 'deleted';
     };
