@@ -206,6 +206,9 @@ test('a column and a deleted view are waited for when their answers get lost, an
   await loseAnswer(columns, 'POST');
   const adding = addInDialog(page, 'text', 'Color');
   await expect(isWaiting).toBeVisible();
+  // The dialog takes no more changes, which would be lost.
+  await page.getByLabel('Property Type').selectOption('number');
+  await expect(page.getByLabel('Property Type')).toHaveValue('text');
   await page.unroute(columns);
   await adding;
   await expect(isWaiting).toBeHidden();

@@ -116,6 +116,13 @@ export default function PropertyEditor({
   const others = properties.filter(({ property_id }) => property_id !== existing?.property_id);
   const Settings = SETTINGS_SECTIONS[draft.type];
 
+  const change = (changes: Partial<EditedDraft>, mended: DraftErrors) => {
+    // What is changed after it was sent would be lost.
+    if (isSaving) return;
+    setDraft({ ...draft, ...changes });
+    setErrors(mended);
+  };
+
   const submit = (event: FormEvent) => {
     event.preventDefault();
     void save(false);
@@ -164,12 +171,8 @@ export default function PropertyEditor({
             autoComplete="off"
             aria-invalid={Boolean(errors.name)}
             value={draft.name}
-            // What is typed after it was sent would be lost.
             readOnly={isSaving}
-            onChange={(name) => {
-              setDraft({ ...draft, name });
-              setErrors({ ...errors, name: undefined });
-            }}
+            onChange={(name) => change({ name }, { ...errors, name: undefined })}
           />
           {errors.name && <Alert>{errors.name}</Alert>}
           <div className={styles.described}>
@@ -178,10 +181,7 @@ export default function PropertyEditor({
               options={getTypeOptions(property?.property_type)}
               value={draft.type}
               disabled={PROPERTY_TYPE_CONFIGS[property?.property_type ?? 'text']?.isComputed}
-              onValueChange={(type) => {
-                setDraft({ ...draft, type, config: getConfigForNewType(type, existing) });
-                setErrors({});
-              }}
+              onValueChange={(type) => change({ type, config: getConfigForNewType(type, existing) }, {})}
             />
             {TYPE_DESCRIPTIONS[draft.type] && <Hint>{TYPE_DESCRIPTIONS[draft.type]}</Hint>}
           </div>
@@ -192,10 +192,7 @@ export default function PropertyEditor({
               type={draft.type}
               config={draft.config}
               others={others}
-              onChange={(config) => {
-                setDraft({ ...draft, config: { ...config } });
-                setErrors({ ...errors, config: undefined });
-              }}
+              onChange={(config) => change({ config: { ...config } }, { ...errors, config: undefined })}
             />
           )}
           {errors.config && <Alert>{errors.config}</Alert>}
