@@ -2,6 +2,7 @@
 // the scripts of its screens and its threads while another version is built beside it.
 import {
   closeSync,
+  cpSync,
   lstatSync,
   mkdirSync,
   openSync,
@@ -40,8 +41,11 @@ function removeUnused(dist, name, draft, tryLock) {
 
 /** Lets `dist/<name>` lead to a build. */
 function makeNewest(link, folder) {
-  // Earlier versions built into a folder of that name.
-  if (lstatSync(link, { throwIfNoEntry: false })?.isDirectory()) rmSync(link, { recursive: true });
+  if (lstatSync(link, { throwIfNoEntry: false })?.isDirectory()) {
+    // Earlier versions built into a folder of that name, where one that still runs looks for the scripts of its screens.
+    cpSync(link, folder, { recursive: true, force: false });
+    rmSync(link, { recursive: true });
+  }
   rmSync(`${link}.next`, { force: true });
   symlinkSync(basename(folder), `${link}.next`);
   renameSync(`${link}.next`, link);

@@ -61,3 +61,11 @@ test('processes that start together build once, and a build that failed is made 
   expect(one).toBe(other);
   expect(make).toHaveBeenCalledTimes(2);
 });
+
+test('a server of an earlier version, which was built into the folder of that name, still finds its scripts', async () => {
+  mkdirSync(join(dist, 'client'));
+  for (const name of ['earlier.js', 'main.js']) writeFileSync(join(dist, 'client', name), 'earlier');
+  await takeBuild('client', 'first', make, dist);
+  const read = (name: string) => readFileSync(join(dist, 'client', name), 'utf8');
+  expect([read('earlier.js'), read('main.js')]).toEqual(['earlier', expect.stringContaining('draft')]);
+});
