@@ -240,6 +240,12 @@ for (const [timezoneId, month, monthName] of [
       await expect
         .poll(() => storedValue('Launch', 'due'))
         .toEqual({ start: `2026-${month}-02`, end: `2026-${month}-06` });
+      // A slip there does not open the page, which would cover the chart.
+      const edge = await pointOn(bar.locator('[data-drag-id^="resize-end"]'));
+      await page.mouse.move(edge.x, edge.y);
+      await page.mouse.down();
+      await page.mouse.move(edge.x + 4, edge.y);
+      await page.mouse.up();
 
       const allowAgain = await refuseWrites(page);
       await bar.press('Shift+ArrowRight');

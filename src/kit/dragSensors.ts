@@ -6,10 +6,15 @@ export const DRAG_HANDLE = '[data-drag-handle]';
 /** Dragging in these selects text or takes a link. */
 const CONTROLS = 'input, textarea, select, a[href]';
 
-const begins = ({ pointerType }: PointerEvent, rest: number) => [
+/** What is pulled to change a length. Nobody clicks there, so a mouse drags as soon as it moves. */
+const EDGE = '[data-drag-edge]';
+
+const begins = ({ pointerType, target }: PointerEvent, rest: number) => [
   pointerType === 'touch'
     ? new PointerActivationConstraints.Delay({ value: rest, tolerance: FINGER_TREMBLE })
-    : new PointerActivationConstraints.Distance({ value: MOUSE_WAY }),
+    : new PointerActivationConstraints.Distance({
+        value: target instanceof Element && target.matches(EDGE) ? 0 : MOUSE_WAY,
+      }),
 ];
 const isOnHandle = ({ target }: Event) => target instanceof Element && target.closest(DRAG_HANDLE) !== null;
 const isHidden = ({ target, pointerType }: PointerEvent) =>
