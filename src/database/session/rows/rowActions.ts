@@ -80,7 +80,8 @@ type Outcome = 'stored' | 'kept' | 'refused';
 type Actions = Pick<RowActions, 'duplicateRow' | 'deleteRow'> & SelectionActions & { addRow: AddRow };
 
 export function createRowActions(context: RowActionContext): Actions {
-  const { databaseId, rows, newRows, schema, views, selection, panels, display, operations, service, notify } = context;
+  const { databaseId, rows, newRows, schema, views, edit, selection, panels, display } = context;
+  const { inUse, operations, service, notify } = context;
   const properties = () => schema.getState().properties;
   const titleId = () => titlePropertyOf(properties())?.property_id ?? 'title';
 
@@ -109,14 +110,14 @@ export function createRowActions(context: RowActionContext): Actions {
   function removeRows(rowIds: readonly string[]): void {
     rows.remove(rowIds);
     discardUnsavedCells(rows, rowIds);
-    const { cell } = context.edit.getState();
-    if (cell && rowIds.includes(cell.rowId)) context.edit.setState({ cell: null, draft: null });
+    const { cell } = edit.getState();
+    if (cell && rowIds.includes(cell.rowId)) edit.setState({ cell: null, draft: null });
   }
 
   /** Removes a new row that could not be stored, unless the user has typed in it: then it stays, to be retried. */
   function discardUnwrittenRow(rowId: string): void {
     if (!newRows.isWaiting(rowId)) return;
-    if (rows.getState().edits.has(rowId) || context.edit.getState().draft?.rowId === rowId) return;
+    if (rows.getState().edits.has(rowId) || edit.getState().draft?.rowId === rowId) return;
     newRows.discard(rowId);
     removeRows([rowId]);
   }
@@ -139,8 +140,12 @@ export function createRowActions(context: RowActionContext): Actions {
     { afterId, isWritten, isFromTemplate }: { afterId?: string; isWritten?: boolean; isFromTemplate?: boolean } = {},
   ): Promise<Outcome> {
     newRows.add(row, store, afterId);
-    try {
+    const stored = async () => {
       await newRows.stored(row.id);
+      inUse.whenLeft(row.id, () => edit.setState(({ completeIds }) => ({ completeIds: [...completeIds, row.id] })));
+    };
+    try {
+      await stored();
       return 'stored';
     } catch (error) {
       if (!newRows.isWaiting(row.id)) return 'stored';
@@ -149,7 +154,7 @@ export function createRowActions(context: RowActionContext): Actions {
       // A template may still give the row its name, which an empty one must not replace.
       if (isWritten || (isKept && !isFromTemplate)) markUnsaved(row.id);
       const discard = () => discardUnwrittenRow(row.id);
-      if (isKept) saveWhenReachable(() => newRows.stored(row.id), undefined, isTemporary).catch(discard);
+      if (isKept) saveWhenReachable(stored, undefined, isTemporary).catch(discard);
       else discard();
       return isKept ? 'kept' : 'refused';
     }
@@ -311,8 +316,8 @@ export function createRowActions(context: RowActionContext): Actions {
       isWritten,
       isFromTemplate: Boolean(templateId),
     });
-    context.edit.setState({ addedId: id });
-    if (keepsCursor) context.inUse.begin(id);
+    edit.setState({ addedId: id });
+    if (keepsCursor) inUse.begin(id);
     else context.focusRow(id);
     const outcome = await storing;
     reportUnstored(outcome, failureMessage);

@@ -13,8 +13,8 @@ interface EditState {
   isPassing: boolean;
   /** The row that was added last. */
   addedId: string | null;
-  /** The added row that got its place among the others last. */
-  placedId: string | null;
+  /** The added rows that have their first values and their names, until the layout has told of those that it hides. */
+  completeIds: readonly string[];
   /** What was typed into a cell and is not saved yet; it never enters the rows. */
   draft: (CellId & { value: PropertyValue }) | null;
 }
@@ -22,7 +22,7 @@ interface EditState {
 export type EditStore = StoreApi<EditState>;
 
 export const createEditStore = (): EditStore =>
-  createStore<EditState>(() => ({ cell: null, isPassing: false, addedId: null, placedId: null, draft: null }));
+  createStore<EditState>(() => ({ cell: null, isPassing: false, addedId: null, completeIds: [], draft: null }));
 
 export const isSameCell = (one: CellId | null, other: CellId | null): boolean =>
   one === other || (one?.rowId === other?.rowId && one?.propertyId === other?.propertyId);

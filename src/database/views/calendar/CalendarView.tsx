@@ -1,24 +1,26 @@
 import { ChevronLeft, ChevronRight } from 'lucide-react';
 import { useMemo, useState } from 'react';
+import { useNotification } from '../../../core/notices/NotificationProvider';
 import { compileDayReader, type Day, formatDay, partsOfDay } from '../../engine/layouts/days';
 import { useDatabaseSession } from '../../session/session';
 import { RowPanel } from '../cards/RowList';
+import { titleOf } from '../cards/rowText';
 import type { DatabaseViewProps } from '../registry';
 import { useDisplayedRows } from '../shared/useDisplayedRows';
-import { useRevealNewRow } from '../shared/useNewRow';
+import { useCompleteRows, useRevealNewRow } from '../shared/useNewRow';
 import { BarButton, ColorLegend, ViewBar } from '../shared/ViewBar';
 import { CalendarAgenda } from './CalendarAgenda';
 import { CalendarGrid } from './CalendarGrid';
 import styles from './calendar.module.css';
 import { CALENDAR_MODES, groupByDay, periodTitle, readCalendarSettings } from './calendarDays';
 import { useCalendarNavigation } from './useCalendarNavigation';
-import { useLeavingPages } from './useLeavingPages';
 
 const MODE_LABELS = { month: 'Month', week: 'Week', agenda: 'Agenda' };
 
 /** The rows on the days of a month, a week or an agenda. */
 export function CalendarView({ view: { format }, properties }: DatabaseViewProps) {
   const { actions } = useDatabaseSession();
+  const { showNotification } = useNotification();
   const rows = useDisplayedRows();
   const settings = useMemo(() => readCalendarSettings(format, properties), [format, properties]);
   const { mode } = settings;
@@ -30,7 +32,12 @@ export function CalendarView({ view: { format }, properties }: DatabaseViewProps
     const isOnWeekend = day !== null && partsOfDay(day).weekday % 6 === 0;
     return isOnWeekend && !days.includes(day) ? { show_weekends: true } : undefined;
   });
-  useLeavingPages(rows, settings, days);
+  // A template can date a new page on a day that is not shown.
+  useCompleteRows((row) => {
+    const day = compileDayReader(settings.date)(row);
+    if (day === null || days.includes(day)) return;
+    showNotification({ message: `"${titleOf(row, settings.title)}" is on ${formatDay(day, 'long')}.`, type: 'info' });
+  });
   const [openDay, setOpenDay] = useState<Day | null>(null);
 
   return (

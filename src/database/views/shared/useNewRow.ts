@@ -3,8 +3,11 @@ import { useStore } from 'zustand';
 import { useNotification } from '../../../core/notices/NotificationProvider';
 import { takeKeysFor, typeAgain } from '../../../kit/typedAhead';
 import type { DatabaseRow, ViewFormat } from '../../../shared/databaseTypes';
+import { ON_DEVICE } from '../../engine/dates/calendar';
 import { showsRows } from '../../engine/layouts/layouts';
+import { compileFilter } from '../../engine/query/filter';
 import { hiddenRowNotice } from '../../session/rows/hiddenRows';
+import { mergedFilter } from '../../session/rows/rowQuery';
 import { useDatabaseSession } from '../../session/session';
 import { currentViewOf } from '../../session/stores/viewStore';
 
@@ -21,14 +24,29 @@ function useAddedRow() {
 }
 
 /**
+ * Calls this once with each row that was added here and passes the filter, when it has its first values and its name. The
+ * layout may have been drawn only then.
+ */
+export function useCompleteRows(tellOf: (row: DatabaseRow) => void): void {
+  const { edit, rows, host, views, schema } = useDatabaseSession();
+  const completeIds = useStore(edit, (state) => state.completeIds);
+  const tell = useEffectEvent(() => {
+    if (completeIds.length === 0) return;
+    const isFound = compileFilter(mergedFilter(host, views), schema.getState().properties, ON_DEVICE);
+    for (const row of completeIds.flatMap((id) => rows.getRow(id) ?? [])) if (isFound?.(row) !== false) tellOf(row);
+  });
+  // biome-ignore lint/correctness/useExhaustiveDependencies: each new row is told of once
+  useEffect(() => tell(), [completeIds]);
+}
+
+/**
  * For a layout that can hide rows: the settings that bring a new one into sight, if they hide it. One that gets out of sight
  * with its first values is told of.
  */
 export function useRevealNewRow(findSettings: (row: DatabaseRow) => ViewFormat | undefined): void {
-  const { actions, edit, rows } = useDatabaseSession();
+  const { actions } = useDatabaseSession();
   const { showNotification } = useNotification();
   const { addedId, getRow } = useAddedRow();
-  const placedId = useStore(edit, (state) => state.placedId);
   const reveal = useEffectEvent(() => {
     const row = getRow();
     const settings = row && findSettings(row);
@@ -36,13 +54,10 @@ export function useRevealNewRow(findSettings: (row: DatabaseRow) => ViewFormat |
   });
   // biome-ignore lint/correctness/useExhaustiveDependencies: each new row is shown once
   useLayoutEffect(() => reveal(), [addedId]);
-  const tell = useEffectEvent(() => {
-    const row = placedId ? rows.getRow(placedId) : undefined;
-    if (!row || !findSettings(row)) return;
+  useCompleteRows((row) => {
+    if (!findSettings(row)) return;
     showNotification(hiddenRowNotice(row, 'a hidden part of this view holds', () => actions.openRow(undefined, row)));
   });
-  // biome-ignore lint/correctness/useExhaustiveDependencies: each new row is told of once
-  useEffect(() => tell(), [placedId]);
 }
 
 /**
@@ -69,4 +84,9 @@ export function useNewRow(isViewDrawn: boolean): void {
     // By then, the layout has drawn what it had to reveal.
     queueMicrotask(show);
   }, [addedId, isViewDrawn]);
+  const completeIds = useStore(edit, (state) => state.completeIds);
+  useEffect(() => {
+    // The layout's own effects come first, and have told of them.
+    if (isViewDrawn && completeIds.length > 0) edit.setState({ completeIds: [] });
+  }, [completeIds, isViewDrawn, edit]);
 }
