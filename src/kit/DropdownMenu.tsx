@@ -39,15 +39,16 @@ export const opensOnFirstItem = {
   initialFocus: () => false,
 };
 
-/** Arrow keys go round at the ends. The package moves the focus a frame later there, when Enter may have chosen already. */
-const goRoundAtOnce = ((event) => {
+/** The package moves the focus round the ends a frame late, when Enter may have chosen already. */
+const moveAtOnce = ((event) => {
   if (event.key !== 'ArrowUp' && event.key !== 'ArrowDown') return;
   const items = [...event.currentTarget.querySelectorAll<HTMLElement>('[role^="menuitem"]')];
-  const [from, to] = event.key === 'ArrowUp' ? [0, -1] : [-1, 0];
-  if (event.target !== items.at(from)) return;
+  const at = items.findIndex((item) => item === event.target);
+  if (at < 0) return;
   event.preventDefault();
   event.preventBaseUIHandler();
-  items.at(to)?.focus();
+  const others = [...items.slice(at + 1), ...items.slice(0, at)];
+  focusFirstOf(event.key === 'ArrowUp' ? others.reverse() : others)?.scrollIntoView?.({ block: 'nearest' });
 }) satisfies Menu.Popup.Props['onKeyDown'];
 
 type Place = Pick<
@@ -76,7 +77,7 @@ export function DropdownMenuContent({
         <Menu.Popup
           className={mergeClassName(cx(styles.popup, styles.list), className)}
           onKeyDown={(event) => {
-            goRoundAtOnce(event);
+            moveAtOnce(event);
             onKeyDown?.(event);
           }}
           {...props}
