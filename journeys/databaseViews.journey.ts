@@ -423,6 +423,21 @@ test('a name is typed to its end while the default template takes the new page e
     await expect.poll(() => storedValue(`${layout} and heating`, 'status')).toBe('done');
   }
   await expect(page.getByText('"Calendar and heating" is on May 5, 2031.')).toBeVisible();
+
+  // A table moves it when nobody works there any more.
+  const { view } = await person.api<{ view: { id: string } }>(`/database-views/${rent?.database_id}`, {
+    name: 'Grouped',
+    view_type: 'table',
+    query: { groups: [{ property_id: 'status' }] },
+    format: { collapsed_group_keys: ['Done'] },
+  });
+  await page.goto(`/files/editor/${rent?.database_id}?view=${view.id}`);
+  await page.getByRole('button', { name: 'New page', exact: true }).first().click();
+  await page.keyboard.type('Table');
+  await page.keyboard.press('Enter');
+  await expect.poll(() => storedValue('Table', 'status')).toBe('done');
+  await page.getByRole('tab', { name: 'Grouped' }).focus();
+  await expect(page.getByText('"Table" was added, but a hidden part of this view holds it.')).toHaveCount(1);
 });
 
 test('the name of a card that is not added yet waits on its board, and no reload loses it', async ({

@@ -29,7 +29,7 @@ export function hiddenRowNotice(
   };
 }
 
-interface HiddenRowContext extends Pick<SessionStores, 'rows' | 'display' | 'views' | 'host' | 'schema'> {
+interface HiddenRowContext extends Pick<SessionStores, 'rows' | 'display' | 'views' | 'host' | 'schema' | 'edit'> {
   notify: Notifications['showNotification'];
   openRow: (row: DatabaseRow) => void;
   newRows: NewRows;
@@ -41,7 +41,7 @@ interface HiddenRowContext extends Pick<SessionStores, 'rows' | 'display' | 'vie
  * Layouts tell of what they hide themselves: see `useRevealNewRow`.
  */
 export function createHiddenRowTeller(context: HiddenRowContext) {
-  const { rows, display, views, host, schema, notify, openRow, newRows, findTrashedRows } = context;
+  const { rows, display, views, host, schema, edit, notify, openRow, newRows, findTrashedRows } = context;
 
   function findReason(row: DatabaseRow): string | undefined {
     if (rows.getState().rows.has(row.id)) {
@@ -72,6 +72,7 @@ export function createHiddenRowTeller(context: HiddenRowContext) {
       newRows.unplaced.delete(row.id);
       const reason = findReason(row);
       if (reason) hidden.set(reason, [row, ...(hidden.get(reason) ?? [])]);
+      else edit.setState(({ arrivedIds }) => ({ arrivedIds: [...arrivedIds, row.id] }));
     }
     for (const [reason, hiddenRows] of hidden) void tell(hiddenRows, reason);
   };

@@ -142,7 +142,11 @@ export function createRowActions(context: RowActionContext): Actions {
     newRows.add(row, store, afterId);
     const stored = async () => {
       await newRows.stored(row.id);
-      inUse.whenLeft(row.id, () => edit.setState(({ completeIds }) => ({ completeIds: [...completeIds, row.id] })));
+      inUse.whenLeft(row.id, () => {
+        // Whether a search hides it is known only when the server has answered.
+        if (!views.getState().search.trim())
+          edit.setState(({ arrivedIds }) => ({ arrivedIds: [...arrivedIds, row.id] }));
+      });
     };
     try {
       await stored();

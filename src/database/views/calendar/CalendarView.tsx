@@ -1,13 +1,13 @@
 import { ChevronLeft, ChevronRight } from 'lucide-react';
 import { useMemo, useState } from 'react';
-import { useNotification } from '../../../core/notices/NotificationProvider';
+import type { DatabaseRow } from '../../../shared/databaseTypes';
 import { compileDayReader, type Day, formatDay, partsOfDay } from '../../engine/layouts/days';
 import { useDatabaseSession } from '../../session/session';
 import { RowPanel } from '../cards/RowList';
 import { titleOf } from '../cards/rowText';
 import type { DatabaseViewProps } from '../registry';
 import { useDisplayedRows } from '../shared/useDisplayedRows';
-import { useCompleteRows, useRevealNewRow } from '../shared/useNewRow';
+import { useRevealNewRow } from '../shared/useNewRow';
 import { BarButton, ColorLegend, ViewBar } from '../shared/ViewBar';
 import { CalendarAgenda } from './CalendarAgenda';
 import { CalendarGrid } from './CalendarGrid';
@@ -20,24 +20,28 @@ const MODE_LABELS = { month: 'Month', week: 'Week', agenda: 'Agenda' };
 /** The rows on the days of a month, a week or an agenda. */
 export function CalendarView({ view: { format }, properties }: DatabaseViewProps) {
   const { actions } = useDatabaseSession();
-  const { showNotification } = useNotification();
   const rows = useDisplayedRows();
   const settings = useMemo(() => readCalendarSettings(format, properties), [format, properties]);
   const { mode } = settings;
   const { currentDate, navigateCalendar, generateCalendarDays } = useCalendarNavigation(settings);
   const days = useMemo(generateCalendarDays, [generateCalendarDays]);
   const events = useMemo(() => groupByDay(rows, settings.date), [rows, settings.date]);
-  useRevealNewRow((row) => {
+  const findHiddenDay = (row: DatabaseRow) => {
     const day = compileDayReader(settings.date)(row);
-    const isOnWeekend = day !== null && partsOfDay(day).weekday % 6 === 0;
-    return isOnWeekend && !days.includes(day) ? { show_weekends: true } : undefined;
-  });
-  // A template can date a new page on a day that is not shown.
-  useCompleteRows((row) => {
-    const day = compileDayReader(settings.date)(row);
-    if (day === null || days.includes(day)) return;
-    showNotification({ message: `"${titleOf(row, settings.title)}" is on ${formatDay(day, 'long')}.`, type: 'info' });
-  });
+    return day === null || days.includes(day) ? null : day;
+  };
+  useRevealNewRow(
+    (row) => {
+      const day = findHiddenDay(row);
+      return day !== null && partsOfDay(day).weekday % 6 === 0 ? { show_weekends: true } : undefined;
+    },
+    // A template can date it on another day than the one where it was added.
+    (row) => {
+      const day = findHiddenDay(row);
+      if (day === null) return undefined;
+      return { message: `"${titleOf(row, settings.title)}" is on ${formatDay(day, 'long')}.`, type: 'info' };
+    },
+  );
   const [openDay, setOpenDay] = useState<Day | null>(null);
 
   return (

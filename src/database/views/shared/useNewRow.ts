@@ -1,6 +1,6 @@
-import { useEffect, useEffectEvent, useLayoutEffect } from 'react';
+import { useEffect, useEffectEvent, useLayoutEffect, useRef } from 'react';
 import { useStore } from 'zustand';
-import { useNotification } from '../../../core/notices/NotificationProvider';
+import { type TextNotice, useNotification } from '../../../core/notices/NotificationProvider';
 import { takeKeysFor, typeAgain } from '../../../kit/typedAhead';
 import type { DatabaseRow, ViewFormat } from '../../../shared/databaseTypes';
 import { ON_DEVICE } from '../../engine/dates/calendar';
@@ -24,27 +24,15 @@ function useAddedRow() {
 }
 
 /**
- * Calls this once with each row that was added here and passes the filter, when it has its first values and its name. The
- * layout may have been drawn only then.
- */
-export function useCompleteRows(tellOf: (row: DatabaseRow) => void): void {
-  const { edit, rows, host, views, schema } = useDatabaseSession();
-  const completeIds = useStore(edit, (state) => state.completeIds);
-  const tell = useEffectEvent(() => {
-    if (completeIds.length === 0) return;
-    const isFound = compileFilter(mergedFilter(host, views), schema.getState().properties, ON_DEVICE);
-    for (const row of completeIds.flatMap((id) => rows.getRow(id) ?? [])) if (isFound?.(row) !== false) tellOf(row);
-  });
-  // biome-ignore lint/correctness/useExhaustiveDependencies: each new row is told of once
-  useEffect(() => tell(), [completeIds]);
-}
-
-/**
  * For a layout that can hide rows: the settings that bring a new one into sight, if they hide it. One that gets out of sight
- * with its first values is told of.
+ * with its first values, or when it gets its place, is told of.
  */
-export function useRevealNewRow(findSettings: (row: DatabaseRow) => ViewFormat | undefined): void {
-  const { actions } = useDatabaseSession();
+export function useRevealNewRow(
+  findSettings: (row: DatabaseRow) => ViewFormat | undefined,
+  findNotice = (row: DatabaseRow, openRow: () => void): TextNotice | undefined =>
+    findSettings(row) && hiddenRowNotice(row, 'a hidden part of this view holds', openRow),
+): void {
+  const { actions, edit, rows, host, views, schema } = useDatabaseSession();
   const { showNotification } = useNotification();
   const { addedId, getRow } = useAddedRow();
   const reveal = useEffectEvent(() => {
@@ -54,10 +42,22 @@ export function useRevealNewRow(findSettings: (row: DatabaseRow) => ViewFormat |
   });
   // biome-ignore lint/correctness/useExhaustiveDependencies: each new row is shown once
   useLayoutEffect(() => reveal(), [addedId]);
-  useCompleteRows((row) => {
-    if (!findSettings(row)) return;
-    showNotification(hiddenRowNotice(row, 'a hidden part of this view holds', () => actions.openRow(undefined, row)));
+
+  const arrivedIds = useStore(edit, (state) => state.arrivedIds);
+  const toldIds = useRef(new Set<string>());
+  const tell = useEffectEvent(() => {
+    if (arrivedIds.length === 0) return;
+    const isFound = compileFilter(mergedFilter(host, views), schema.getState().properties, ON_DEVICE);
+    for (const row of arrivedIds.flatMap((id) => rows.getRow(id) ?? [])) {
+      if (toldIds.current.has(row.id) || isFound?.(row) === false) continue;
+      const notice = findNotice(row, () => actions.openRow(undefined, row));
+      if (!notice) continue;
+      toldIds.current.add(row.id);
+      showNotification(notice);
+    }
   });
+  // biome-ignore lint/correctness/useExhaustiveDependencies: each new row is told of once
+  useEffect(() => tell(), [arrivedIds]);
 }
 
 /**
@@ -84,9 +84,9 @@ export function useNewRow(isViewDrawn: boolean): void {
     // By then, the layout has drawn what it had to reveal.
     queueMicrotask(show);
   }, [addedId, isViewDrawn]);
-  const completeIds = useStore(edit, (state) => state.completeIds);
+  const arrivedIds = useStore(edit, (state) => state.arrivedIds);
   useEffect(() => {
     // The layout's own effects come first, and have told of them.
-    if (isViewDrawn && completeIds.length > 0) edit.setState({ completeIds: [] });
-  }, [completeIds, isViewDrawn, edit]);
+    if (isViewDrawn && arrivedIds.length > 0) edit.setState({ arrivedIds: [] });
+  }, [arrivedIds, isViewDrawn, edit]);
 }
