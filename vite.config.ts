@@ -43,6 +43,14 @@ const NEEDLESS: Record<string, string> = {
   '@juggle/resize-observer': 'export const { ResizeObserver } = globalThis;',
   // A client for tables of analytics, in the one for files.
   'iceberg-js': 'export class IcebergRestCatalog {}',
+  // Signing in with passkeys, which the server does not offer.
+  './lib/webauthn': `
+    export class WebAuthnApi {}
+    const refuse = () => { throw new Error('Passkeys are not supported.'); };
+    export {
+      refuse as deserializeCredentialCreationOptions, refuse as deserializeCredentialRequestOptions,
+      refuse as serializeCredentialCreationResponse, refuse as serializeCredentialRequestResponse,
+    };`,
 };
 const withoutNeedless: Plugin = {
   name: 'without-needless',
