@@ -85,7 +85,7 @@ export function imageBlock(url: string, caption: string, width?: number): Editor
   return newBlock('image', { url, ...(width && { width }), children: [{ text: caption }] });
 }
 
-const isItem = ({ type }: EditorBlock) => traitsOf(type).item !== undefined;
+export const isItem = ({ type }: EditorBlock) => traitsOf(type).item !== undefined;
 const isLine = ({ type }: EditorBlock) => traitsOf(type).text === 'line';
 
 export const indentOf = (block: EditorBlock): number => Number(asRecord(block.properties).indent ?? 0);
@@ -99,7 +99,7 @@ const indented = (block: EditorBlock): EditorBlock =>
  * stays a block of the page.
  */
 export function listItemBlocks(item: EditorBlock, below: readonly EditorBlock[]): EditorBlock[] {
-  const holdsThem = item.type === 'numbered-list' || (item.type === 'bulleted-list' && !below.every(isItem));
+  const holdsThem = item.type === 'numbered-list' || (item.type !== 'to_do' && !below.every(isItem));
   const hasDatabase = below.some(({ type }) => type === 'database');
   return holdsThem && !hasDatabase
     ? [{ ...item, children: [...spansOf(item), ...below] }]
@@ -108,9 +108,9 @@ export function listItemBlocks(item: EditorBlock, below: readonly EditorBlock[])
 
 export const isNestedBlock = (child: EditorBlock | RichTextSpan): child is EditorBlock => 'type' in child;
 
-/** A list item and all that it holds, one after the other. */
+/** A line and all that it holds, one after the other. */
 function flattenItem(block: EditorBlock): EditorBlock[] {
-  if (!isItem(block)) return [block];
+  if (!isLine(block)) return [block];
   let below = (block.children ?? []).filter(isNestedBlock).flatMap(flattenItem);
   for (let depth = 0; depth <= indentOf(block); depth += 1) below = below.map(indented);
   return [block, ...below];

@@ -21,7 +21,8 @@ import {
   tableBlocks,
   textBlock,
 } from './blockBuilders';
-import { keepNumbers, listItem } from './listNumbers';
+import { getIndent } from './blocks/blocks';
+import { keepNumbers, listItem, placeInItems, withIndent } from './listNumbers';
 import { equationsAsCode, keepProducts, mapProse, splitIntoChunks } from './markdownSource';
 import type { EditorBlock, RichTextSpan } from './records';
 import { UNTITLED } from './titles';
@@ -57,14 +58,15 @@ const typedStars: Extension = {
   transforms: [(tree) => void tree.children.forEach(restoreAddresses)],
 };
 
-/** What stands before the words of each list item. The parser itself only tells the number of a list's first one. */
+/** The numbers before list items, of which the parser itself only tells a list's first one, and pluses. */
 const writtenMarks = new WeakMap<Nodes, string>();
 
 const listMarks: Extension = {
   exit: {
     listItemPrefix(token) {
       const item = this.stack.at(-1);
-      if (item?.type === 'listItem') writtenMarks.set(item, this.sliceSerialize(token));
+      const mark = this.sliceSerialize(token);
+      if (item?.type === 'listItem' && /^[\d+]/.test(mark)) writtenMarks.set(item, mark);
     },
   },
 };
@@ -133,21 +135,36 @@ function isolateAsideTags(markdown: string): string {
   );
 }
 
+const settleLists = (blocks: readonly EditorBlock[] = []) => placeInItems(keepNumbers(blocks));
+
 function readNodes(nodes: Iterable<RootContent>, reading: Reading): EditorBlock[] {
   /** The blocks outside, then those of each callout that is open. */
   const levels: EditorBlock[][] = [[]];
   const add = (blocks: EditorBlock[]) => {
     for (const block of blocks) if (!joinCaption(block, levels.at(-1)?.at(-1))) levels.at(-1)?.push(block);
   };
-  const closeCallout = () => add(readCallout(keepNumbers(levels.pop() ?? [])));
+  const closeCallout = () => add(readCallout(settleLists(levels.pop())));
+  /** Where the marks of the items stand that the next node can be below. */
+  let columns: number[] = [];
   for (const node of nodes) {
     const tag = node.type === 'html' ? node.value.trim() : '';
-    if (tag === '<aside>') levels.push([]);
-    else if (tag !== '</aside>') add(readNode(node, reading));
-    else if (levels.length > 1) closeCallout();
+    if (tag === '<aside>' || tag === '</aside>') {
+      columns = [];
+      if (tag === '<aside>') levels.push([]);
+      else if (levels.length > 1) closeCallout();
+      continue;
+    }
+    for (const part of node.type === 'list' ? node.children : [node]) {
+      // The parser asks for more white space below a number than many write.
+      const column = part.position?.start.column ?? 1;
+      columns = columns.filter((other) => other + 2 <= column);
+      const level = columns.length;
+      add(readNode(part, reading).map((block) => (level > 0 ? withIndent(block, getIndent(block) + level) : block)));
+      if (part.type === 'listItem') columns.push(column);
+    }
   }
   while (levels.length > 1) closeCallout();
-  return keepNumbers(levels[0] ?? []);
+  return settleLists(levels[0]);
 }
 
 const lettersOf = (block: EditorBlock) => spansText(spansOf(block)).replace(/[\s*]+/g, '');
@@ -180,10 +197,10 @@ function readNode(node: RootContent, reading: Reading): EditorBlock[] {
   switch (node.type) {
     case 'paragraph':
       return readParagraph(node, reading);
+    case 'listItem':
+      return readItem(node, reading);
     case 'heading':
       return [textBlock(headingType(node.depth), readSpans(node.children, reading))];
-    case 'list':
-      return node.children.flatMap((item) => readItem(item, node.ordered === true, reading));
     case 'blockquote':
       return quoteBlocks(readNodes(node.children, reading));
     case 'code':
@@ -219,7 +236,7 @@ function readMarkup(markup: string, reading: Reading): EditorBlock[] {
   return [textBlock('paragraph', [{ text: text.trim() }]), ...readNodes(parse(rest, reading), reading)];
 }
 
-function readItem(item: ListItem, isOrdered: boolean, reading: Reading): EditorBlock[] {
+function readItem(item: ListItem, reading: Reading): EditorBlock[] {
   const [first, ...others] = item.children;
   const spans = first?.type === 'paragraph' ? readSpans(first.children, reading) : [];
   const below = readNodes(first?.type === 'paragraph' ? others : item.children, reading);
@@ -227,10 +244,11 @@ function readItem(item: ListItem, isOrdered: boolean, reading: Reading): EditorB
   const emptyBox = /^\[([ xX])\]$/.exec(spansText(spans).trim())?.[1];
   if (emptyBox) return listItemBlocks(textBlock('to_do', [], { checked: emptyBox !== ' ' }), below);
   if (spans[0]) spans[0].text = spans[0].text.trimStart();
+  const written = writtenMarks.get(item);
   const block =
     typeof item.checked === 'boolean'
       ? textBlock('to_do', spans, { checked: item.checked })
-      : listItem(isOrdered ? 'numbered-list' : 'bulleted-list', spans, writtenMarks.get(item) ?? '');
+      : listItem(/^\d/.test(written ?? '') ? 'numbered-list' : 'bulleted-list', spans, written);
   return listItemBlocks(block, below);
 }
 

@@ -1,4 +1,5 @@
 import type { ClipboardEvent } from 'react';
+import { getNestedBlocks } from '../../shared/blocks/blocks';
 import type { EditorBlock } from '../../shared/records';
 import { readBlockClipboard } from '../model/clipboard';
 import { continueList } from '../model/pasteBlocks';
@@ -31,7 +32,9 @@ export function pasteIntoBlock(
     // Into an item goes a list of its own, which that one's list takes over.
     above: isItem ? [] : operations.blocksAbove(block.id),
   });
-  if (lines.length < 2) return false;
-  operations.replaceByPasted(block.id, isItem ? continueList(block, lines) : lines, text.length - selectionEnd);
+  const last = lines.at(-1);
+  if (!last) return false;
+  const pasted = isItem ? continueList(block, lines) : lines;
+  operations.replaceByPasted(block.id, pasted, text.length - selectionEnd, getNestedBlocks(last).at(-1) ?? last);
   return true;
 }

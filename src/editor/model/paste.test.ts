@@ -20,15 +20,18 @@ const paragraph = (id: string, text: string): EditorBlock => ({ id, type: 'parag
 const transfer = (plain: string, html = '') => ({
   getData: (type: string) => ({ 'text/plain': plain, 'text/html': html })[type] ?? '',
 });
-const pasted = (plain: string, html = '') =>
+/** `type+indent: text <held blocks>` */
+function show({ type, properties, children = [] }: EditorBlock): string {
+  const indent = properties?.indent ? `+${properties.indent}` : '';
+  return `${type}${indent}: ${children.map((child) => ('type' in child ? ` <${show(child)}>` : child.text)).join('')}`;
+}
+const pasted = (plain: string, html = '', above: EditorBlock[] = []) =>
   splitPastedTextIntoBlocks({
     pastedText: getPastedPlainText(transfer(plain, html)),
     currentBlock: paragraph('here', ''),
     currentText: '',
-  }).map((block) => {
-    const indent = block.properties?.indent ? `+${block.properties.indent}` : '';
-    return `${block.type}${indent}: ${(block.children as Array<{ text: string }>).map((run) => run.text).join('')}`;
-  });
+    above,
+  }).map(show);
 
 describe('pasted text becomes blocks', () => {
   it.each([
@@ -63,20 +66,64 @@ describe('pasted text becomes blocks', () => {
       ['paragraph: $ make', 'numbered-list: build', 'bulleted-list+1: test'],
     ],
     [
-      'an account, where no list would show the same figures and signs',
-      '1914. War\n12. May\n1. a\n2. b\n  4. d\n1) e\n- 20 EUR\n+ 5 °C\n* 1932 in Rome\n- 2 eggs',
+      'an account, whose figures and signs say something',
+      '1914. War\n12. May\n1. a\n2. b\n  4. d\n  5. e\n3. c\n- 20 EUR\n+ 5 °C\n+ 19 % tax\n* 1932 in Rome\n+ VAT',
       '',
       [
-        ...['paragraph: 1914. War', 'paragraph: 12. May', 'numbered-list: a', 'numbered-list: b', 'paragraph:   4. d'],
-        ...['paragraph: 1) e', 'paragraph: - 20 EUR', 'paragraph: + 5 °C', 'paragraph: * 1932 in Rome'],
-        'bulleted-list: 2 eggs',
+        ...['paragraph: 1914. War', 'paragraph: 12. May', 'numbered-list: a'],
+        ...['numbered-list: b <paragraph: 4. d> <paragraph: 5. e>', 'numbered-list: c', 'paragraph: - 20 EUR'],
+        ...['paragraph: + 5 °C', 'paragraph: + 19 % tax', 'paragraph: * 1932 in Rome', 'paragraph: + VAT'],
       ],
     ],
     [
-      'a web page whose lists begin later, count with letters or hold figures',
-      'a\nb\nc\nd\n20',
-      '<ol start="4"><li>a</li></ol><ol type="i"><li>b</li></ol><ol><li>c</li><li value="7">d</li></ol><ul><li>20</li></ul>',
-      ['paragraph: 4. a', 'paragraph: i. b', 'numbered-list: c', 'paragraph: 7. d', 'bulleted-list: 20'],
+      'a numbering with a gap, which is no list as a whole',
+      '1. a\n2. b\n4. c\n\n0. d\n1. e',
+      '',
+      ['paragraph: 1. a', 'paragraph: 2. b', 'paragraph: 4. c', 'paragraph: 0. d', 'paragraph: 1. e'],
+    ],
+    [
+      'lists of all marks, one below the other',
+      '1. a\n1. b\n1. c\n2. d\n1) e\n2) f\n+ g\n+ 2 h\n\ni\n- j\n- 2 kg\n\nk\n* 2 cups of flour',
+      '',
+      [
+        ...['a', 'b', 'c', 'd', 'e', 'f'].map((text) => `numbered-list: ${text}`),
+        ...['bulleted-list: g', 'bulleted-list: 2 h', 'paragraph: i', 'bulleted-list: j', 'bulleted-list: 2 kg'],
+        ...['paragraph: k', 'bulleted-list: 2 cups of flour'],
+      ],
+    ],
+    [
+      'pros and cons, whose signs tell them apart',
+      '+ a\n+ b\n- c',
+      '',
+      ['paragraph: + a', 'paragraph: + b', 'bulleted-list: c'],
+    ],
+    [
+      'a list with more lines in its items',
+      '1. a\n   if b:\n     c\n2. d\n  - e\n    f\n3. g\nh',
+      '',
+      [
+        ...[
+          'numbered-list: a <paragraph: if b:> <paragraph:   c>',
+          'numbered-list: d',
+          'bulleted-list+1: e <paragraph: f>',
+        ],
+        ...['numbered-list: g', 'paragraph: h'],
+      ],
+    ],
+    [
+      'a web page whose lists count with letters or hold more lines, and whose heading has a number',
+      '3. Plan\na\nb\nc\nd\ne\n20',
+      '<h2>3. Plan</h2><ol><li><p>a</p><ol type="a" start="3"><li>b<p>c</p></li><li>d</li></ol></li><li>e</li></ol><ul><li>20</li></ul>',
+      [
+        ...['paragraph: 3. Plan', 'numbered-list: a', 'numbered-list+1: b <paragraph: c>', 'numbered-list+1: d'],
+        ...['numbered-list: e', 'bulleted-list: 20'],
+      ],
+    ],
+    [
+      'a web page whose lists begin later',
+      'a\nb\nc\nd',
+      '<ol start="4"><li>a</li></ol><p>b</p><ol><li value="5">c</li><li>d</li></ol>',
+      ['paragraph: 4. a', 'paragraph: b', 'paragraph: 5. c', 'paragraph: 6. d'],
     ],
     ['one paragraph whose source has line breaks', 'A long line', '<p>A long\nline</p>', []],
   ])('from %s', (_name, plain, html, expected) => {
@@ -104,13 +151,13 @@ describe('pasted text becomes blocks', () => {
     expect(blocks[0]).toEqual({ id: 'here', type: 'paragraph', children: [{ text: 'abcone' }] });
   });
 
-  it('goes on with the numbers of the list above', () => {
+  it.each([
+    ['1. c\n2. d', ['numbered-list: c', 'numbered-list: d']],
+    ['3. c\n4. d', ['numbered-list: c', 'numbered-list: d']],
+    ['4. c\n5. d', ['paragraph: 4. c', 'paragraph: 5. d']],
+  ])('below a list of two: %j', (text, expected) => {
     const items = ['x', 'y'].map((id) => ({ ...paragraph(id, id), type: 'numbered-list' }));
-    const target = { currentBlock: paragraph('here', ''), currentText: '', above: items };
-    const typesOf = (pastedText: string) =>
-      splitPastedTextIntoBlocks({ ...target, pastedText }).map(({ type }) => type);
-    expect(typesOf('3. c\n4. d')).toEqual(['numbered-list', 'numbered-list']);
-    expect(typesOf('1. c\n4. d')).toEqual(['paragraph', 'paragraph']);
+    expect(pasted(text, '', items)).toEqual(expected);
   });
 
   it.each([

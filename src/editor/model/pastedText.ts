@@ -1,8 +1,7 @@
 import { spansOf, spansText, textBlock } from '../../shared/blockBuilders';
 import { getIndent, getNestedBlocks } from '../../shared/blocks/blocks';
-import { isPlainRecord } from '../../shared/json';
-import { keepNumbers, listItem, markupNumber } from '../../shared/listNumbers';
-import type { EditorBlock, JsonRecord } from '../../shared/records';
+import { keepNumbers, listItem, markupNumbers, placeInItems, withIndent } from '../../shared/listNumbers';
+import type { EditorBlock } from '../../shared/records';
 import { linkifyRichText } from '../../shared/textLinks';
 
 const BLOCK_LEVEL_TAGS = new Set(
@@ -18,9 +17,14 @@ function normalizeLineBreaks(text: string): string {
   return text.replace(/\r\n?/g, '\n').replaceAll('\u00a0', ' ');
 }
 
+const indentLines = (text: string) => text.replace(/^(?=.)/gm, '  ');
+
 /** Collects text; `ensureBreaks` never doubles a break that is there already. */
 class TextCollector {
   private text = '';
+
+  /** @param blockBreaks the line breaks around a block */
+  constructor(readonly blockBreaks = 2) {}
 
   add(text: string): void {
     this.text += text;
@@ -33,6 +37,7 @@ class TextCollector {
   }
 
   ensureBreaks(count: number): void {
+    if (this.text === '') return;
     const trailing = this.text.length - this.text.replace(/\n+$/, '').length;
     this.text += '\n'.repeat(Math.max(0, count - trailing));
   }
@@ -45,38 +50,42 @@ class TextCollector {
 const keepsWhiteSpace = (node: Node) =>
   node.parentElement?.closest('pre, textarea, [style*="white-space: pre"], [style*="white-space:pre"]') != null;
 
-const isList = (element: Element) => element.tagName === 'OL' || element.tagName === 'UL';
-
-/** A bullet is written as such, since a dash before a figure would be a minus. */
-function listMarker(item: Element): string {
-  const list = item.parentElement;
-  if (list?.tagName !== 'OL') return '• ';
-  const items = Array.from(list.children).filter((child) => child.tagName === 'LI');
-  const start = Number(list.getAttribute('start') ?? 1);
-  const number = Number(item.getAttribute('value')) || start + items.indexOf(item);
-  return markupNumber(number, list.getAttribute('type') ?? '');
+function appendChildren(parent: Element, output: TextCollector): void {
+  for (const child of parent.childNodes) appendDomNodeText(child, output);
 }
 
-function appendListItemChildren(item: Element, output: TextCollector, depth: number): void {
-  for (const child of item.childNodes) {
-    if (!(child.nodeType === 1)) {
-      appendDomNodeText(child, output, depth);
-      continue;
-    }
-    const element = child as Element;
-    if (isList(element)) {
-      output.ensureBreaks(1);
-      appendDomNodeText(element, output, depth + 1);
-    } else if (BLOCK_LEVEL_TAGS.has(element.tagName) && element.tagName !== 'PRE') {
-      appendListItemChildren(element, output, depth);
-      output.ensureBreaks(1);
+/** An item's further lines are indented below it. Its bullet is written as such: a dash before a figure would be a minus. */
+function appendItem(item: Element, output: TextCollector, marker = '• '): void {
+  const content = new TextCollector(1);
+  appendChildren(item, content);
+  output.ensureBreaks(1);
+  output.add(marker + indentLines(content.toString().replace(/^\n+/, '').trimEnd()).slice(2));
+  output.ensureBreaks(1);
+}
+
+function appendList(list: Element, output: TextCollector): void {
+  const items = Array.from(list.children).filter(({ tagName }) => tagName === 'LI');
+  const values = items.map((item) => item.getAttribute('value'));
+  const numbers =
+    list.tagName === 'OL' ? markupNumbers(list.getAttribute('type'), list.getAttribute('start'), values) : [];
+  const markers = numbers.values();
+  output.ensureBreaks(1);
+  for (const child of list.childNodes) {
+    if (child.nodeName === 'LI') {
+      appendItem(child as Element, output, markers.next().value);
+    } else if (child.nodeName === 'OL' || child.nodeName === 'UL') {
+      // Some word processors put an inner list beside the item that it belongs to.
+      const inner = new TextCollector();
+      appendList(child as Element, inner);
+      output.add(indentLines(inner.toString()));
     } else {
-      appendDomNodeText(element, output, depth);
+      appendDomNodeText(child, output);
     }
   }
+  output.ensureBreaks(1);
 }
 
-function appendDomNodeText(node: Node, output: TextCollector, depth = 0): void {
+function appendDomNodeText(node: Node, output: TextCollector): void {
   if (node.nodeType === 3) {
     const text = normalizeLineBreaks(node.nodeValue ?? '');
     if (keepsWhiteSpace(node)) output.add(text);
@@ -85,29 +94,22 @@ function appendDomNodeText(node: Node, output: TextCollector, depth = 0): void {
   }
   if (node.nodeType !== 1) return;
   const element = node as Element;
-  // Some word processors put an inner list beside the item that it belongs to.
-  const isInnerList = isList(element) && element.parentElement !== null && isList(element.parentElement);
-  const appendChildren = () => {
-    for (const child of element.childNodes) appendDomNodeText(child, output, isInnerList ? depth + 1 : depth);
-  };
   if (SILENT_TAGS.has(element.tagName)) return;
   if (element.tagName === 'BR') {
     output.add('\n');
   } else if (element.tagName === 'TD' || element.tagName === 'TH') {
     if (element.previousElementSibling) output.add('\t');
-    appendChildren();
+    appendChildren(element, output);
   } else if (element.tagName === 'LI') {
-    output.ensureBreaks(1);
-    output.add('  '.repeat(depth) + listMarker(element));
-    appendListItemChildren(element, output, depth);
-    output.ensureBreaks(1);
+    appendItem(element, output);
+  } else if (element.tagName === 'OL' || element.tagName === 'UL') {
+    appendList(element, output);
   } else if (BLOCK_LEVEL_TAGS.has(element.tagName)) {
-    const breaks = isList(element) ? 1 : 2;
-    output.ensureBreaks(breaks);
-    appendChildren();
-    output.ensureBreaks(breaks);
+    output.ensureBreaks(output.blockBreaks);
+    appendChildren(element, output);
+    output.ensureBreaks(output.blockBreaks);
   } else {
-    appendChildren();
+    appendChildren(element, output);
   }
 }
 
@@ -124,24 +126,22 @@ export function htmlToPlainText(markup: string): string {
     .trim();
 }
 
-/** Before a bare figure, a dash is a minus; before any, a star can mean a birth or a footnote. */
-const BULLET_LINE = /^(\s*)((?:•|-(?!\s+[^\p{L}]*\d[^\p{L}]*\p{L}{0,3}$)|\*(?!\s+\d))\s+)(.+)$/u;
-const NUMBER_LINE = /^(\s*)(\d+[.)]\s+)(.+)$/;
+const LIST_LINE = /^(\s*)((?:[-+*•]|\d+[.)])\s+)(.+)$/;
 
-const looksLikeList = (text: string) => /^\s*(?:[-*•]|\d+[.)])\s/m.test(normalizeLineBreaks(text));
+const countListLines = (text: string) => text.split('\n').filter((line) => LIST_LINE.test(line)).length;
 
 /** The part of a clipboard or drop that pasting reads. */
 export interface PastedData {
   getData(type: string): string;
 }
 
-/** What a paste says in plain text: the markup's own text when only that knows the lists or the lines. */
+/** What a paste says in plain text: the markup's own text when only that knows all lists or the lines. */
 export function getPastedPlainText(transfer: PastedData | null | undefined): string {
   if (!transfer) return '';
   const plain = normalizeLineBreaks(transfer.getData('text/plain'));
   const markup = htmlToPlainText(transfer.getData('text/html'));
   const markupHasStructure =
-    (looksLikeList(markup) && !looksLikeList(plain)) || (markup.includes('\n') && !plain.includes('\n'));
+    countListLines(markup) > countListLines(plain) || (markup.includes('\n') && !plain.includes('\n'));
   if (markup !== '' && markupHasStructure) return markup;
   return plain === '' ? markup : plain;
 }
@@ -151,14 +151,10 @@ function indentOf(whiteSpace: string): number {
 }
 
 function parsePastedLine(line: string): EditorBlock {
-  for (const [pattern, type] of [
-    [BULLET_LINE, 'bulleted-list'],
-    [NUMBER_LINE, 'numbered-list'],
-  ] as const) {
-    const [, space = '', mark = '', text] = pattern.exec(line) ?? [];
-    if (text) return listItem(type, [{ text }], space + mark, { indent: indentOf(space) });
-  }
-  return textBlock('paragraph', [{ text: line }]);
+  const [, space = '', mark = '', text] = LIST_LINE.exec(line) ?? [];
+  if (!text) return textBlock('paragraph', [{ text: line }], { indent: indentOf(/^\s*/.exec(line)?.[0] ?? '') });
+  const type = /\d/.test(mark) ? 'numbered-list' : 'bulleted-list';
+  return listItem(type, [{ text }], space + mark, { indent: indentOf(space) });
 }
 
 export interface PastedTextTarget {
@@ -169,12 +165,6 @@ export interface PastedTextTarget {
   selectionEnd?: number;
   /** The blocks above, whose list the lines may go on with. */
   above?: readonly EditorBlock[];
-}
-
-function withIndent(properties: unknown, indent: number): JsonRecord | undefined {
-  const { indent: _old, ...rest } = isPlainRecord(properties) ? properties : {};
-  if (indent > 0) return { ...rest, indent };
-  return Object.keys(rest).length > 0 ? rest : undefined;
 }
 
 /** One block a line, the first in place of the current block. An empty list means: this is no paste of several lines. */
@@ -198,13 +188,13 @@ export function splitPastedTextIntoBlocks({
   const read = lines.map((line, index) =>
     index === 0 && isWithinLine ? textBlock('paragraph', [{ text: line }]) : parsePastedLine(line),
   );
-  return keepNumbers(read, above).map((block, index) => {
+  const blocks = keepNumbers(read, above).map((block, index) => {
     const before = index === 0 ? currentText.slice(0, start) : '';
     const after = index === lines.length - 1 ? currentText.slice(end) : '';
     const runs = linkifyRichText([{ text: before + spansText(spansOf(block)) + after }]);
     const children = index === 0 ? [...runs, ...getNestedBlocks(currentBlock)] : runs;
-    const { properties: oldProperties, ...kept }: EditorBlock = index === 0 ? currentBlock : block;
-    const properties = withIndent(oldProperties, getIndent(block));
-    return { ...kept, type: block.type, children, ...(properties && { properties }) };
+    const { properties, ...kept }: EditorBlock = index === 0 ? currentBlock : block;
+    return withIndent({ ...kept, properties, type: block.type, children }, getIndent(block));
   });
+  return placeInItems(blocks);
 }

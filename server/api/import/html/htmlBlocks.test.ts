@@ -54,12 +54,20 @@ it.each<[string, string, object[]]>([
     ],
   ],
   [
-    'lists that go on in others, and those that count otherwise',
-    '<div><ol start="1"><li>a</li></ol></div><div><ol start="2"><li>b<ol type="a"><li>c</li></ol></li></ol></div><ol start="1914"><li>d</li></ol>',
+    'lists that go on in others, letters, and numbers that say something',
+    '<div><ol start="1"><li>a</li></ol></div><div><ol start="2"><li>b<ol type="a"><li>c<ol type="i" start="2"><li>d</li></ol></li></ol></li></ol></div><p id="1">e</p><ol><li value="1914">f</li><li>g</li></ol>',
     [
       { type: 'numbered-list', ...words('a') },
-      { type: 'numbered-list', children: [{ text: 'b' }, { type: 'paragraph', ...words('a. c') }] },
-      { type: 'paragraph', ...words('1914. d') },
+      {
+        type: 'numbered-list',
+        children: [
+          { text: 'b' },
+          { type: 'numbered-list', children: [{ text: 'c' }, { type: 'numbered-list', ...words('d') }] },
+        ],
+      },
+      words('e'),
+      { type: 'paragraph', ...words('1914. f') },
+      { type: 'paragraph', ...words('1915. g') },
     ],
   ],
   [

@@ -14,7 +14,7 @@ import {
   textBlock,
   tidySpans,
 } from '../../../../src/shared/blockBuilders';
-import { keepNumbers, listItem, markupNumber } from '../../../../src/shared/listNumbers';
+import { keepNumbers, listItem, markupNumbers } from '../../../../src/shared/listNumbers';
 import type { EditorBlock, JsonRecord, RichTextSpan } from '../../../../src/shared/records';
 import type { PageLinks } from '../pageLinks';
 import {
@@ -131,7 +131,7 @@ function readBlock(element: Element, links: PageLinks): EditorBlock[] {
       return [textBlock('paragraph', readSpans(childNodes, links), appearanceOf(element))];
     case 'ul':
     case 'ol':
-      return childElements(element).flatMap((item, at) => readItem(item, element, links, at));
+      return readList(element, links);
     case 'blockquote':
       return quoteBlocks(readBlocks(childNodes, links), appearanceOf(element));
     case 'details':
@@ -156,13 +156,14 @@ function readBlock(element: Element, links: PageLinks): EditorBlock[] {
   return readFlow(childNodes, links);
 }
 
-function writtenMark(item: Element, list: Element, at: number): string {
-  if (list.tagName !== 'ol') return '• ';
-  const start = Number(attribute(list, 'start') || 1);
-  return markupNumber(Number(attribute(item, 'value')) || start + at, attribute(list, 'type'));
+function readList(list: Element, links: PageLinks): EditorBlock[] {
+  const items = childElements(list);
+  const values = items.map((item) => attribute(item, 'value'));
+  const numbers = list.tagName === 'ol' ? markupNumbers(attribute(list, 'type'), attribute(list, 'start'), values) : [];
+  return items.flatMap((item, at) => readItem(item, list, links, numbers[at]));
 }
 
-function readItem(item: Element, list: Element, links: PageLinks, at: number): EditorBlock[] {
+function readItem(item: Element, list: Element, links: PageLinks, number: string | undefined): EditorBlock[] {
   const details = hasClass(list, 'toggle') && find(item, 'details');
   if (details) return readToggle(details, links, appearanceOf(list));
   const box = childElements(item).find((child) => hasClass(child, 'checkbox'));
@@ -173,12 +174,7 @@ function readItem(item: Element, list: Element, links: PageLinks, at: number): E
   const properties = appearanceOf(list);
   const block = box
     ? textBlock('to_do', spans, { ...properties, checked: hasClass(box, 'checkbox-on') })
-    : listItem(
-        list.tagName === 'ol' ? 'numbered-list' : 'bulleted-list',
-        spans,
-        writtenMark(item, list, at),
-        properties,
-      );
+    : listItem(list.tagName === 'ol' ? 'numbered-list' : 'bulleted-list', spans, number, properties);
   return listItemBlocks(block, readBlocks(nodes, links));
 }
 
