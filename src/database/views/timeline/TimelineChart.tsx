@@ -7,6 +7,7 @@ import { useStore } from 'zustand';
 import { ENTRY_SENSORS } from '../../../kit/dragSensors';
 import { scaleWithText } from '../../../kit/scaleWithText';
 import { useIsPrinting } from '../../../kit/useIsPrinting';
+import { useMinutes } from '../../../kit/useMinutes';
 import { MS_PER_DAY, toWallTime } from '../../engine/dates/calendar';
 import { dateOfDay } from '../../engine/layouts/days';
 import { computeCriticalPath, type DependencyEdge } from '../../engine/layouts/timeline';
@@ -70,6 +71,13 @@ function ScrollPace({ width, dayWidth, heldAt }: ScrollPaceProps) {
     });
   }, [manager, width, dayWidth]);
   return null;
+}
+
+/** `xOf` places a day with the time as its fraction. */
+function TodayLine({ xOf }: { xOf: (day: number) => number }) {
+  useMinutes();
+  const left = xOf(toWallTime(Date.now(), 'local') / MS_PER_DAY);
+  return <span className={styles.today} role="img" aria-label="Today in timeline" style={{ left }} />;
 }
 
 interface TimelineChartProps {
@@ -212,12 +220,7 @@ export function TimelineChart({ bars, edges, range, settings }: TimelineChartPro
             {ticks.map(({ left }) => (
               <span key={left} className={styles.gridLine} style={{ left: xOf(left) }} />
             ))}
-            <span
-              className={styles.today}
-              role="img"
-              aria-label="Today in timeline"
-              style={{ left: xOf(percentOf(toWallTime(Date.now(), 'local') / MS_PER_DAY, range)) }}
-            />
+            <TodayLine xOf={(day) => xOf(percentOf(day, range))} />
             {settings.showDependencies && (
               <DependencyLinks
                 edges={edges}
