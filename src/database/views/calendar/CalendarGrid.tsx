@@ -1,7 +1,6 @@
 import { type CSSProperties, memo, useState } from 'react';
 import { useStore } from 'zustand';
 import { cx } from '../../../kit';
-import { ENTRY_SENSORS } from '../../../kit/dragSensors';
 import type { DatabaseRow } from '../../../shared/databaseTypes';
 import { getRowOptionColor } from '../../engine/layouts/cards';
 import { compileDayReader, type Day, formatDay, moveDateToDay, partsOfDay } from '../../engine/layouts/days';
@@ -136,7 +135,7 @@ export function CalendarGrid({ days, currentDay, events, settings, onOpenDay }: 
   return (
     <DragArea
       store={drag}
-      sensors={ENTRY_SENSORS}
+      draggedBy="entry"
       targetAt={(_rowId, element) => {
         const cell = element?.closest<HTMLElement>('[data-day]');
         return cell ? Number(cell.dataset.day) : null;

@@ -4,7 +4,6 @@ import { defaultRangeExtractor, useVirtualizer } from '@tanstack/react-virtual';
 import { ChevronDown, ChevronRight } from 'lucide-react';
 import { type CSSProperties, useCallback, useEffect, useMemo, useRef } from 'react';
 import { useStore } from 'zustand';
-import { ENTRY_SENSORS } from '../../../kit/dragSensors';
 import { scaleWithText } from '../../../kit/scaleWithText';
 import { useIsPrinting } from '../../../kit/useIsPrinting';
 import { useMinutes } from '../../../kit/useMinutes';
@@ -193,7 +192,7 @@ export function TimelineChart({ bars, edges, range, settings }: TimelineChartPro
   return (
     <DragArea
       store={drag}
-      sensors={ENTRY_SENSORS}
+      draggedBy="bar"
       onStart={(_id, { x }) => {
         grabbedAt.current = percentAt(x);
       }}
