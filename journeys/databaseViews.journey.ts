@@ -240,12 +240,14 @@ for (const [timezoneId, month, monthName] of [
       await expect
         .poll(() => storedValue('Launch', 'due'))
         .toEqual({ start: `2026-${month}-02`, end: `2026-${month}-06` });
-      // A slip there does not open the page, which would cover the chart.
-      const edge = await pointOn(bar.locator('[data-drag-id^="resize-end"]'));
-      await page.mouse.move(edge.x, edge.y);
-      await page.mouse.down();
-      await page.mouse.move(edge.x + 4, edge.y);
-      await page.mouse.up();
+      // A slip does not open the page, which would cover the chart.
+      for (const place of [bar, bar.locator('[data-drag-id^="resize-end"]')]) {
+        const { x, y } = await pointOn(place);
+        await page.mouse.move(x, y);
+        await page.mouse.down();
+        await page.mouse.move(x + 4, y);
+        await page.mouse.up();
+      }
 
       const allowAgain = await refuseWrites(page);
       await bar.press('Shift+ArrowRight');
@@ -268,6 +270,26 @@ for (const [timezoneId, month, monthName] of [
     });
   });
 }
+
+test.describe('overnight', () => {
+  test.use({ timezoneId: 'UTC' });
+  test('an open calendar and timeline follow midnight', async ({ page, person }) => {
+    await page.clock.install({ time: '2026-03-15T23:55:00Z' });
+    const { storedValue } = await openDatabase(page, person, {});
+    await addView(page, 'Calendar');
+    const today = page.locator('[data-day][aria-current="date"] [title]').first();
+    await expect(today).toHaveAttribute('title', 'March 15, 2026');
+    await page.clock.fastForward('10:00');
+    await expect(today).toHaveAttribute('title', 'March 16, 2026');
+
+    await addView(page, 'Gantt / Timeline');
+    await page.clock.setSystemTime('2026-03-17T00:00:01Z');
+    await page.getByRole('button', { name: 'New timeline page' }).click();
+    await page.keyboard.type('Breakfast');
+    await page.keyboard.press('Enter');
+    await expect.poll(() => storedValue('Breakfast', 'due')).toEqual({ start: '2026-03-17' });
+  });
+});
 
 test('a card that is held above or below a long column makes it scroll, and lands at its end', async ({
   page,

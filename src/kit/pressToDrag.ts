@@ -2,8 +2,10 @@
 export const FINGER_REST = { handle: 250, anywhere: 500 };
 /** How far it may tremble meanwhile. One that goes further scrolls. */
 export const FINGER_TREMBLE = 8;
-/** How far a mouse moves before a press is no click. */
-export const MOUSE_WAY = 8;
+
+/** Whether a pointer has left the place where it went down. */
+export const hasMoved = (from: PointerEvent, to: PointerEvent, way = FINGER_TREMBLE): boolean =>
+  Math.hypot(to.clientX - from.clientX, to.clientY - from.clientY) > way;
 
 /** Some handles lie there unseen until a mouse is over them. A finger means what it sees. */
 export const isSeen = (element: Element): boolean => element.checkVisibility?.({ opacityProperty: true }) ?? true;
@@ -26,7 +28,7 @@ interface Drag {
 }
 
 interface PressOptions {
-  /** How far a mouse moves before it drags. */
+  /** How far a mouse moves before it drags; at once where nothing else can be meant. */
   way?: number;
   /** The pointer begins to drag; null where nothing can be dragged. */
   onDrag: (event: PointerEvent) => Drag | null;
@@ -35,7 +37,7 @@ interface PressOptions {
 }
 
 /** Follows a press on a handle: a mouse drags as soon as it moves, a finger once it has rested. Escape cancels. */
-export function followPress(start: PointerEvent, { way = MOUSE_WAY, onDrag, onClick }: PressOptions): void {
+export function followPress(start: PointerEvent, { way = 0, onDrag, onClick }: PressOptions): void {
   const isFinger = start.pointerType === 'touch';
   if (isFinger && start.target instanceof Element && !isSeen(start.target)) return;
   const listening = new AbortController();
@@ -56,12 +58,11 @@ export function followPress(start: PointerEvent, { way = MOUSE_WAY, onDrag, onCl
     window.addEventListener(type, (event) => event.pointerId === start.pointerId && act(event), options);
 
   listen('pointermove', (event) => {
-    const travel = Math.hypot(event.clientX - start.clientX, event.clientY - start.clientY);
     if (isFinger && !isHeld) {
-      if (travel > FINGER_TREMBLE) end(null);
+      if (hasMoved(start, event)) end(null);
       return;
     }
-    if (!drag && travel <= way) return;
+    if (!drag && !hasMoved(start, event, way)) return;
     event.preventDefault();
     drag ??= onDrag(event);
     if (drag) drag.follow(event);

@@ -113,7 +113,6 @@ export function WebcamOverlay({ webcamStream, screen, options, isRecording, onCh
   const gripProps = (grip: Grip) => ({
     onPointerDown: ({ nativeEvent, clientX, clientY }: PointerEvent) =>
       followPress(nativeEvent, {
-        way: 0,
         onDrag() {
           setGesture(grip);
           return {

@@ -1,5 +1,6 @@
 import type { Notifications } from '../../core/notices/NotificationProvider';
 import { dispatchDatabaseRowSync } from '../../data/live/rowSyncEvents';
+import { onEachMinute } from '../../kit/useMinutes';
 import { isDesktopShell, mobilePlatform } from '../../platform/shells';
 import { logger } from '../../shared/logger';
 import { getRowPageSize } from '../engine/query/pagination';
@@ -161,6 +162,7 @@ export function createSession(
         followEditedRow(stores),
         keepSelectionCurrent(stores.selection, rows),
         ...[rows, schema, views, edit, selection, comments].map((store) => store.subscribe(notifyListeners)),
+        onEachMinute(notifyListeners),
         resetPageOnQueryChange(views),
         keepComputedValuesCurrent({ ...context, refreshRows: queries.refreshLoadedRows }),
         queries.stop,

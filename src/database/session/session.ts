@@ -37,7 +37,10 @@ export interface DatabaseSession extends SessionStores {
   databaseId: string;
   viewList: ViewList;
   actions: DatabaseActions;
-  /** The listener is called on every change in any of the stores that a row or a cell is drawn from. */
+  /**
+   * The listener is called on every change in any of the stores that a row or a cell is drawn from, and every minute: a window
+   * may stay open overnight, and then another day is today.
+   */
   subscribe: (listener: () => void) => () => void;
   /** The input of the cell being edited. */
   editInputRef: CellInputRef;

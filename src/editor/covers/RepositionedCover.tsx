@@ -42,7 +42,6 @@ export function RepositionedCover({
   };
   const onPointerDown = ({ nativeEvent, clientX, clientY, currentTarget: band }: PointerEvent) =>
     followPress(nativeEvent, {
-      way: 0,
       onDrag: () => ({
         follow: (event) => moveImage(draft, event.clientX - clientX, event.clientY - clientY, band),
         end: (dropped) => dropped || setDraft(draft),

@@ -33,7 +33,6 @@ export function ResizableBox({ width, onResize, children }: ResizableBoxProps) {
       const factor = side === 'left' ? -2 : 2;
       const widthAt = (x: number) => clamp(startWidth + factor * (x - startX));
       followPress(event.nativeEvent, {
-        way: 0,
         onDrag: () => ({
           follow: ({ clientX }) => setDraggedTo(widthAt(clientX)),
           end(dropped) {

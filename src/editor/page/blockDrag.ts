@@ -3,6 +3,8 @@ import { followPress } from '../../kit/pressToDrag';
 import { type DropPlace, dropPlaceAt, findNearestBlockByY, scrollParentOf } from './blockGeometry';
 import type { EditorContextValue } from './EditorContext';
 
+/** In pixels: how far the pointer goes on the handle before a press is no click. */
+const HANDLE_WAY = 10;
 /** The picture of a drag shows no more of several blocks. */
 const MOST_SHOWN = 10;
 
@@ -125,6 +127,7 @@ export function startBlockDrag(
   };
 
   followPress(start, {
+    way: HANDLE_WAY,
     onDrag: (event) => (blockId === null || context.editor.isLocked ? null : begin(event, blockId)),
     onClick: onPress,
   });

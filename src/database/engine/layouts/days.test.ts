@@ -1,6 +1,6 @@
 import { afterEach, expect, it, vi } from 'vitest';
 import { property, row } from '../testing';
-import { compileDayReader, dayKey, moveDatesTo, moveDateToDay, parseDay } from './days';
+import { compileDayReader, dayKey, moveDatesTo, moveDateTo, moveDateToDay, parseDay } from './days';
 
 afterEach(() => vi.unstubAllEnvs());
 
@@ -32,6 +32,28 @@ it.each([
 ])('a date moved across a clock change keeps its length, its time and its form (%#)', (dateProperty, value, moved) => {
   vi.stubEnv('TZ', 'America/Los_Angeles');
   expect(moveDateToDay(row('a', { due: value }), dateProperty, parseDay('2025-03-12', 'local') ?? 0)).toEqual(moved);
+});
+
+it.each([
+  ['a meeting', '2025-03-07T18:00Z', '2025-03-07T19:30Z', '2025-03-07T22:00Z', '2025-03-07T23:30:00.000Z'],
+  ['one past midnight', '2025-03-08T06:00Z', '2025-03-08T10:15Z', '2025-03-07T17:00Z', '2025-03-07T21:15:00.000Z'],
+  [
+    'one on the other side of a clock change',
+    '2025-03-07T18:00Z',
+    '2025-03-07T19:00Z',
+    '2025-03-10T21:00Z',
+    '2025-03-10T22:00:00.000Z',
+  ],
+  ['some days', '2025-03-07T18:00Z', '2025-03-09', '2025-03-10T21:00Z', '2025-03-12'],
+  ['a day that gets a time', '2025-03-07', '2025-03-07T19:00Z', '2025-03-07T20:00Z', '2025-03-08T07:00:00.000Z'],
+  ['an end that cannot be read', '2025-03-07T18:00Z', 'late', '2025-03-07T22:00Z', 'late'],
+])('%s keeps its length at another time', (_what, start, end, to, expected) => {
+  vi.stubEnv('TZ', 'America/Los_Angeles');
+  expect(moveDateTo({ start, end, reminder: 'none' }, to, 'local')).toEqual({
+    start: to,
+    end: expected,
+    reminder: 'none',
+  });
 });
 
 it('the dates of a template move together to the day on which a row is added', () => {

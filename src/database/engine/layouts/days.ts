@@ -123,7 +123,12 @@ export function moveDateTo(value: PropertyValue, start: string, zone: Zone): Pro
   const to = parseDay(start, zone);
   const moved = from === null || to === null ? value : shiftDate(value, to - from, zone);
   if (from !== null && isBareDay(start)) return moved;
-  return isRecord(moved) ? { ...moved, start } : start;
+  if (!isRecord(moved)) return start;
+  // On its new day, the end goes on by as much as the start does.
+  const clockOf = (text: unknown) => toWallTime(readInstant(text, zone), zone);
+  const end = clockOf(moved.end) + clockOf(start) - clockOf(moved.start);
+  const isTimed = !isBareDay(moved.end) && !Number.isNaN(end);
+  return { ...moved, start, ...(isTimed && { end: new Date(fromWallTime(end, zone)).toISOString() }) };
 }
 
 /** A row's date with one of its ends on another day, while the other end stays. */

@@ -4,8 +4,8 @@ import { isRecord } from '../../../shared/objects';
 import { MS_PER_DAY } from '../dates/calendar';
 import { normalizeSchemaProperty } from '../values/schema';
 import { extractTextFromRichText } from '../values/text';
-import { compileAccessor, compileRawAccessor, propertyStub } from '../values/values';
-import { compileDayReader, moveDate, moveDateEdge } from './days';
+import { compileAccessor, compileRawAccessor, getPropertyValue, propertyStub } from '../values/values';
+import { compileDayReader, moveDate, moveDateEdge, moveDateToDay } from './days';
 
 export interface DependencyEdge {
   /** The blocking row. */
@@ -111,8 +111,8 @@ export interface BarChange {
 }
 
 /**
- * What a row stores after its bar was changed: what was stored, some days later, and not what was drawn. The start
- * property holds the end as well where the end property is empty.
+ * What a row stores after its bar was changed: what was stored, some days later, and not what was drawn. An edge that is
+ * pulled sets an end, which belongs in the end property, unless the start property holds the range already.
  */
 export function changeBarDates(
   row: DatabaseRow,
@@ -120,13 +120,15 @@ export function changeBarDates(
   end: SchemaProperty,
   { mode, days }: BarChange,
 ): RowProperties {
-  const hasOwnEnd = end !== start && compileDayReader(end)(row) !== null;
-  const edge = mode === 'resize-start' ? 'start' : 'end';
-  if (mode !== 'move' && !hasOwnEnd) return { [start.property_id]: moveDateEdge(row, start, edge, days) };
-  return {
-    ...(mode !== 'resize-end' && { [start.property_id]: moveDate(row, start, days) }),
-    ...(mode !== 'resize-start' && hasOwnEnd && { [end.property_id]: moveDate(row, end, days) }),
-  };
+  const endDay = end === start ? null : compileDayReader(end)(row);
+  const later = { [start.property_id]: moveDate(row, start, days) };
+  if (mode === 'move') return endDay === null ? later : { ...later, [end.property_id]: moveDate(row, end, days) };
+  if (endDay === null && (end === start || asRecord(getPropertyValue(row, start)).end)) {
+    return { [start.property_id]: moveDateEdge(row, start, mode === 'resize-start' ? 'start' : 'end', days) };
+  }
+  const from = endDay ?? compileDayReader(start)(row) ?? 0;
+  if (mode === 'resize-end') return { [end.property_id]: moveDateToDay(row, end, from + days) };
+  return endDay === null ? { ...later, [end.property_id]: moveDateToDay(row, end, from) } : later;
 }
 
 export interface TimelineEntry {

@@ -256,6 +256,14 @@ describe('buttons', () => {
     expect(onUpdateCell).toHaveBeenCalledExactlyOnceWith('r', 'due', { ...moved, ...kept });
   });
 
+  it('sets a day as its midnight where a column has times, and the row has none yet', () => {
+    const onUpdateCell = vi.fn();
+    const action = { type: 'set_property', target_property_id: 'due', value: '2024-06-03' };
+    const properties = [property('due', 'date', { include_time: true, timezone: 'UTC' })];
+    handleButtonClick({ row: row('r'), property: property('go', 'button', { action }), properties, onUpdateCell });
+    expect(onUpdateCell).toHaveBeenCalledExactlyOnceWith('r', 'due', '2024-06-03T00:00:00.000Z');
+  });
+
   it('sets the name of an option on a property that has become one of texts', () => {
     const onUpdateCell = vi.fn();
     const options = { had_other_type: true, kept_options: [{ id: 'option_food_1', name: 'Food' }] };

@@ -1,6 +1,6 @@
 import type { DatabaseRow, PropertyValue, SchemaProperty, TimeContext } from '../../../shared/databaseTypes';
 import { isBareDay } from '../dates/calendar';
-import { normalizeDateConfig, zoneOfConfig } from '../dates/dates';
+import { normalizeDateConfig, readStart, toStartDate, zoneOfConfig } from '../dates/dates';
 import { moveDateTo } from '../layouts/days';
 import type { readTypedList } from '../transfer/typedLists';
 import { compileValueReader, getWritableProperties } from '../values/formValues';
@@ -54,9 +54,11 @@ export function toConfiguredValue(
   const stored = compileValueReader(property, time)(value);
   if (stored === undefined) throw new AutomationError(`"${value}" is not a value for "${name}"`);
   if (kind !== 'date' || !row || typeof stored !== 'string') return stored;
-  // A day without a time leaves the time as it is.
-  const start = isBareDay(value) ? value : stored;
-  return moveDateTo(getPropertyValue(row, property), start, zoneOfConfig(normalizeDateConfig(config), time));
+  const zone = zoneOfConfig(normalizeDateConfig(config), time);
+  const before = getPropertyValue(row, property);
+  // A day without a time leaves the time as it is, where there is one.
+  const keepsTime = isBareDay(value) && !isBareDay(readStart(before)) && toStartDate(before, zone) !== null;
+  return moveDateTo(before, keepsTime ? value : stored, zone);
 }
 
 /** A name alone could be taken for the id of a deleted option, so the id is stored. */

@@ -1,3 +1,4 @@
+import { hasMoved } from '../../../kit/pressToDrag';
 import type { SessionStores } from '../session';
 
 /**
@@ -31,9 +32,6 @@ const OPEN_EDITOR = '[data-row-id] [data-property-id] [aria-haspopup][aria-expan
 
 /** The buttons that add a row, and the form in which a board names a new card. They stand for the row that was added last. */
 const ADDS_ROW = '[data-adds-row], [data-column-id] form';
-
-/** A finger that has gone further than this is no tap, and no click follows. */
-const TAP_PIXELS = 15;
 
 export function createRowsInUse({ rows, edit }: Pick<SessionStores, 'rows' | 'edit'>): RowsInUse {
   /** What is to be done, and whether it may be. */
@@ -106,7 +104,7 @@ export function createRowsInUse({ rows, edit }: Pick<SessionStores, 'rows' | 'ed
       const lift = (event: Event) => {
         // The click of a finger follows some time after it was lifted, unless it has moved something.
         if (event.type === 'pointerup' && event instanceof PointerEvent && event.pointerType === 'touch') {
-          if (from && Math.hypot(event.clientX - from.clientX, event.clientY - from.clientY) <= TAP_PIXELS) return;
+          if (from && !hasMoved(from, event)) return;
         }
         isPressed = false;
         releaseSoon();

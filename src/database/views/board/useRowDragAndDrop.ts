@@ -1,5 +1,4 @@
 import type { RefObject } from 'react';
-import { HANDLE_SENSORS } from '../../../kit/dragSensors';
 import { acceptsCards, type BoardColumnInfo } from '../../engine/layouts/board';
 import { useDatabaseSession } from '../../session/session';
 import { useCanReorderRows } from '../dragging/canReorderRows';
@@ -43,7 +42,6 @@ export function useRowDragAndDrop(
   };
   return {
     store: useDragStore<BoardTarget>(),
-    sensors: HANDLE_SENSORS,
     sideways: wrapper,
     targetAt(_rowId, _element, point, scroller) {
       const column = scroller?.closest<HTMLElement>('[data-column-id]');

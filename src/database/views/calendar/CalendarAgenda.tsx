@@ -1,10 +1,11 @@
 import { useMemo } from 'react';
 import type { DatabaseRow } from '../../../shared/databaseTypes';
-import { type Day, formatDay, today } from '../../engine/layouts/days';
+import { type Day, formatDay } from '../../engine/layouts/days';
 import { RowButton } from '../cards/RowList';
 import { RowTitle, useEditedRowId } from '../cards/RowTitle';
 import { VirtualList } from '../scrolling/VirtualList';
 import { NewOnDayButton } from '../shared/NewOnDayButton';
+import { useToday } from '../shared/useToday';
 import styles from './calendar.module.css';
 import type { CalendarSettings } from './calendarDays';
 
@@ -31,6 +32,7 @@ export function CalendarAgenda({ days, events, settings }: CalendarAgendaProps) 
       }),
     [days, events],
   );
+  const today = useToday();
   const editedId = useEditedRowId();
   // The button of each day stays as well: it takes the focus after the name of a new event, for the next one.
   const kept = useMemo(
@@ -51,7 +53,7 @@ export function CalendarAgenda({ days, events, settings }: CalendarAgendaProps) 
         );
         if (day === undefined) return event;
         return (
-          <div className={styles.agendaDay} aria-current={day === today() ? 'date' : undefined}>
+          <div className={styles.agendaDay} aria-current={day === today ? 'date' : undefined}>
             <h4>
               {formatDay(day, 'weekday')} <span>{formatDay(day, 'short')}</span>
             </h4>

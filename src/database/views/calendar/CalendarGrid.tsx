@@ -1,10 +1,9 @@
 import { type CSSProperties, memo, useState } from 'react';
 import { useStore } from 'zustand';
 import { cx } from '../../../kit';
-import { ENTRY_SENSORS } from '../../../kit/dragSensors';
 import type { DatabaseRow } from '../../../shared/databaseTypes';
 import { getRowOptionColor } from '../../engine/layouts/cards';
-import { compileDayReader, type Day, formatDay, moveDateToDay, partsOfDay, today } from '../../engine/layouts/days';
+import { compileDayReader, type Day, formatDay, moveDateToDay, partsOfDay } from '../../engine/layouts/days';
 import { useDatabaseSession } from '../../session/session';
 import cards from '../cards/cards.module.css';
 import { PropertyLines } from '../cards/PropertyLines';
@@ -14,6 +13,7 @@ import { titleOf } from '../cards/rowText';
 import { DragArea, DragHandle, type DragStore, useDragStore } from '../dragging/DragArea';
 import { useIsFirstPaint } from '../scrolling/useIsFirstPaint';
 import { NewOnDayButton } from '../shared/NewOnDayButton';
+import { useToday } from '../shared/useToday';
 import styles from './calendar.module.css';
 import type { CalendarSettings } from './calendarDays';
 
@@ -60,6 +60,7 @@ interface DayCellProps {
 }
 
 function DayCell({ day, isOutside, events, settings, drag, onOpenDay }: DayCellProps) {
+  const today = useToday();
   const isTarget = useStore(drag, (state) => state.target === day);
   const editedId = useEditedRowId();
   // A new page on a full day is shown while its title is typed, and does not vanish when that is done.
@@ -75,7 +76,7 @@ function DayCell({ day, isOutside, events, settings, drag, onOpenDay }: DayCellP
       className={cx(styles.day, isOutside && styles.outside)}
       data-day={day}
       data-drop={isTarget ? 'inside' : undefined}
-      aria-current={day === today() ? 'date' : undefined}
+      aria-current={day === today ? 'date' : undefined}
     >
       <div className={styles.dayHeader}>
         <span className={styles.number} title={longDate}>
@@ -134,7 +135,7 @@ export function CalendarGrid({ days, currentDay, events, settings, onOpenDay }: 
   return (
     <DragArea
       store={drag}
-      sensors={ENTRY_SENSORS}
+      draggedBy="entry"
       targetAt={(_rowId, element) => {
         const cell = element?.closest<HTMLElement>('[data-day]');
         return cell ? Number(cell.dataset.day) : null;

@@ -1,4 +1,4 @@
-import { AutoScroller, Draggable, type Sensors } from '@dnd-kit/dom';
+import { AutoScroller, Draggable } from '@dnd-kit/dom';
 import { DOMRectangle } from '@dnd-kit/dom/utilities';
 import { DragDropProvider, useInstance } from '@dnd-kit/react';
 import { dequal } from 'dequal';
@@ -14,7 +14,7 @@ import {
 import { createPortal } from 'react-dom';
 import { createStore, type StoreApi, useStore } from 'zustand';
 import { VisuallyHidden } from '../../../kit';
-import { DRAG_HANDLE, ENTRY_SENSORS } from '../../../kit/dragSensors';
+import { DRAG_HANDLE, SENSORS } from '../../../kit/dragSensors';
 import { endPress } from '../../../kit/endPress';
 import styles from '../cards/cards.module.css';
 import { useHeldScrolling } from '../scrolling/useHeldScrolling';
@@ -45,7 +45,8 @@ export function useDragStore<Target>(): DragStore<Target> {
 
 export interface DragAreaProps<Target> {
   store: DragStore<Target>;
-  sensors: Sensors;
+  /** What a pointer takes the items by: their handle, unless told otherwise. */
+  draggedBy?: keyof typeof SENSORS;
   /** `origin` is where the press began. */
   onStart?: (id: string, origin: Point) => void;
   /** `element` is the element of this area under the pointer, if any, and `scroller` what `scrollerAt` found there. */
@@ -148,7 +149,8 @@ function DragFeedback<Target>({ store, describe, renderPreview, grip, preview }:
 
 /** Lets the elements with `data-drag-id` inside be dragged by mouse, finger or keyboard. */
 export function DragArea<Target>(props: DragAreaProps<Target>) {
-  const { store, sensors, onStart, targetAt, scrollerAt, sideways, targetAfterKey, describe, onDrop, children } = props;
+  const { store, draggedBy = 'handle', children } = props;
+  const { onStart, targetAt, scrollerAt, sideways, targetAfterKey, describe, onDrop } = props;
   const area = useRef<HTMLDivElement>(null);
   const pointer = useRef<Point | null>(null);
   const grip = useRef<Grip | null>(null);
@@ -184,7 +186,7 @@ export function DragArea<Target>(props: DragAreaProps<Target>) {
 
   return (
     <DragDropProvider
-      sensors={sensors}
+      sensors={SENSORS[draggedBy]}
       plugins={scrollerAt ? NO_PLUGINS : PLUGINS}
       onDragStart={({ operation: { source, position, activatorEvent } }, manager) => {
         const isKeyboard = activatorEvent instanceof KeyboardEvent;
@@ -231,7 +233,7 @@ export function DragArea<Target>(props: DragAreaProps<Target>) {
       }}
     >
       <div ref={area}>
-        <Items pressed={pressed} isFree={sensors === ENTRY_SENSORS}>
+        <Items pressed={pressed} isFree={draggedBy !== 'handle'}>
           {children}
         </Items>
       </div>

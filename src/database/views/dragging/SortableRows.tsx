@@ -1,7 +1,6 @@
 import { type ComponentProps, createContext, type ReactNode, use } from 'react';
 import { useStore } from 'zustand';
 import { cx } from '../../../kit';
-import { HANDLE_SENSORS } from '../../../kit/dragSensors';
 import type { DatabaseRow } from '../../../shared/databaseTypes';
 import { parseTableRowDragId, toTableRowDragId } from '../../session/rows/rowOrder';
 import { useDatabaseSession } from '../../session/session';
@@ -39,7 +38,6 @@ export function SortableRows({ store, rows, columnCount = 1, renderPreview, chil
   return (
     <DragArea
       store={store}
-      sensors={HANDLE_SENSORS}
       targetAt={(id, element) => {
         const over = element?.closest('[data-drag-id]')?.getAttribute('data-drag-id');
         // In the gap between two cards the last target stays.

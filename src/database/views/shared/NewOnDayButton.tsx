@@ -3,10 +3,12 @@ import type { SchemaProperty } from '../../../shared/databaseTypes';
 import { addsRow } from '../../cells/addsRow';
 import { type Day, dayKey, today } from '../../engine/layouts/days';
 import { useDatabaseSession } from '../../session/session';
+import { useToday } from './useToday';
 import { BarButton } from './ViewBar';
 
 interface NewOnDayButtonProps {
-  day: Day;
+  /** Without it, the day on which the button is pressed. */
+  day?: Day;
   dateProperty: SchemaProperty | null;
   label: string;
   className?: string;
@@ -16,9 +18,10 @@ interface NewOnDayButtonProps {
 export function NewOnDayButton({ day, dateProperty, label, className }: NewOnDayButtonProps) {
   const { actions } = useDatabaseSession();
   const dateId = dateProperty?.property_type === 'date' ? dateProperty.property_id : undefined;
-  if (!dateId && !(dateProperty && day === today())) return null;
+  const now = useToday();
+  if (!dateId && !(dateProperty && (day ?? now) === now)) return null;
   const add = () => {
-    void actions.addDatabaseRow(dateId ? { [dateId]: { start: dayKey(day) } } : {}, { dayOf: dateId });
+    void actions.addDatabaseRow(dateId ? { [dateId]: { start: dayKey(day ?? today()) } } : {}, { dayOf: dateId });
   };
   return (
     <BarButton className={className} aria-label={label} {...addsRow} onClick={add}>

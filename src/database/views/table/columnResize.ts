@@ -33,7 +33,6 @@ export function startColumnResize(
     if (column) column.style.width = `${width}px`;
   };
   followPress(event.nativeEvent, {
-    way: 0,
     onDrag: () => ({
       follow: ({ clientX }) => show(widthAt(clientX)),
       end(dropped) {

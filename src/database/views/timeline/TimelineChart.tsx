@@ -4,9 +4,9 @@ import { defaultRangeExtractor, useVirtualizer } from '@tanstack/react-virtual';
 import { ChevronDown, ChevronRight } from 'lucide-react';
 import { type CSSProperties, useCallback, useEffect, useMemo, useRef } from 'react';
 import { useStore } from 'zustand';
-import { ENTRY_SENSORS } from '../../../kit/dragSensors';
 import { scaleWithText } from '../../../kit/scaleWithText';
 import { useIsPrinting } from '../../../kit/useIsPrinting';
+import { useMinutes } from '../../../kit/useMinutes';
 import { MS_PER_DAY, toWallTime } from '../../engine/dates/calendar';
 import { dateOfDay } from '../../engine/layouts/days';
 import { computeCriticalPath, type DependencyEdge } from '../../engine/layouts/timeline';
@@ -70,6 +70,13 @@ function ScrollPace({ width, dayWidth, heldAt }: ScrollPaceProps) {
     });
   }, [manager, width, dayWidth]);
   return null;
+}
+
+/** `xOf` places a day with the time as its fraction. */
+function TodayLine({ xOf }: { xOf: (day: number) => number }) {
+  useMinutes();
+  const left = xOf(toWallTime(Date.now(), 'local') / MS_PER_DAY);
+  return <span className={styles.today} role="img" aria-label="Today in timeline" style={{ left }} />;
 }
 
 interface TimelineChartProps {
@@ -185,7 +192,7 @@ export function TimelineChart({ bars, edges, range, settings }: TimelineChartPro
   return (
     <DragArea
       store={drag}
-      sensors={ENTRY_SENSORS}
+      draggedBy="bar"
       onStart={(_id, { x }) => {
         grabbedAt.current = percentAt(x);
       }}
@@ -212,12 +219,7 @@ export function TimelineChart({ bars, edges, range, settings }: TimelineChartPro
             {ticks.map(({ left }) => (
               <span key={left} className={styles.gridLine} style={{ left: xOf(left) }} />
             ))}
-            <span
-              className={styles.today}
-              role="img"
-              aria-label="Today in timeline"
-              style={{ left: xOf(percentOf(toWallTime(Date.now(), 'local') / MS_PER_DAY, range)) }}
-            />
+            <TodayLine xOf={(day) => xOf(percentOf(day, range))} />
             {settings.showDependencies && (
               <DependencyLinks
                 edges={edges}

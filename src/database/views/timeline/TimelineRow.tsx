@@ -98,12 +98,8 @@ export const TimelineRow = memo(function TimelineRow(props: TimelineRowProps) {
             )}
             <span>{label}</span>
           </span>
-          {settings.canMove && (
-            <span className={styles.startHandle} data-drag-id={`resize-start:${row.id}`} data-drag-edge />
-          )}
-          {settings.canMove && (
-            <span className={styles.endHandle} data-drag-id={`resize-end:${row.id}`} data-drag-edge />
-          )}
+          {settings.canMove && <span className={styles.startHandle} data-drag-id={`resize-start:${row.id}`} />}
+          {settings.canMove && <span className={styles.endHandle} data-drag-id={`resize-end:${row.id}`} />}
         </RowCard>
       </div>
     </>

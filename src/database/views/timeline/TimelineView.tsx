@@ -83,7 +83,7 @@ export function TimelineView({ view: { format }, properties }: DatabaseViewProps
             </span>
           </>
         )}
-        <NewOnDayButton day={today()} dateProperty={settings.start} label="New timeline page" />
+        <NewOnDayButton dateProperty={settings.start} label="New timeline page" />
       </ViewBar>
       {range && <ColorLegend format={format} properties={properties} />}
       {range && <TimelineChart bars={bars} edges={edges} range={range} settings={settings} />}
