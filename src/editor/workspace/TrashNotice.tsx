@@ -14,13 +14,13 @@ import styles from './TrashNotice.module.css';
 
 interface TrashNoticeProps {
   pageId: string;
-  /** What is shown there. */
-  what: 'page' | 'database';
+  isDatabase: boolean;
   place: TrashPlace;
 }
 
 /** Says that what is shown is in the trash or gone, and offers to bring it back, or to save its text as a new page. */
-export function TrashNotice({ pageId, what, place }: TrashNoticeProps) {
+export function TrashNotice({ pageId, isDatabase, place }: TrashNoticeProps) {
+  const what = isDatabase ? 'database' : 'page';
   const { showNotification } = useNotification();
   const [isBusy, setBusy] = useState(false);
   // A banner offers the same for a page with unsaved edits.
@@ -39,7 +39,7 @@ export function TrashNotice({ pageId, what, place }: TrashNoticeProps) {
   const offer =
     place !== 'deleted'
       ? { name: 'Restore', work: () => restore(place.trashedWith), failure: 'Failed to restore page' }
-      : what === 'page' && !isOffered
+      : !isDatabase && !isOffered
         ? { name: 'Save as a new page', work: saveAsNewPage, failure: 'Failed to create page. Please try again.' }
         : null;
   const accept = async ({ work, failure }: NonNullable<typeof offer>) => {
@@ -52,7 +52,7 @@ export function TrashNotice({ pageId, what, place }: TrashNoticeProps) {
       <Trash2 aria-hidden />
       <span>
         {place === 'deleted'
-          ? `This ${what} was permanently deleted, or an older backup was restored.`
+          ? `This ${what} no longer exists on the server.`
           : place.trashedWith === pageId
             ? `This ${what} is in the trash.`
             : `This ${what} is in the trash, with the page that holds it.`}
