@@ -6,7 +6,7 @@ const USERS = 10_000;
 
 /** The operators' list of users: how soon it shows, and how quickly its search follows the keys. */
 export async function benchAdmin(): Promise<Figure[]> {
-  const server = await startTestServer({ settings: {}, clientDir: 'dist/client' });
+  const server = await startTestServer({ settings: {}, clientDir: 'dist/builds/client' });
   const browser = await launchUnthrottled();
   try {
     const owner = await server.signUp('owner@example.com');

@@ -116,7 +116,7 @@ async function typingWhileStreaming(server: TestServer, user: TestUser, provider
 
 export async function benchAssistant(): Promise<Figure[]> {
   const providers = await startMockProviders();
-  const server = await startTestServer({ settings: providers.settings, clientDir: 'dist/client' });
+  const server = await startTestServer({ settings: providers.settings, clientDir: 'dist/builds/client' });
   try {
     const user = await server.signUp('chatter@example.com');
     await user.send('PUT', '/v1/ai/provider-credentials/openai', { credential: 'bench-key' });

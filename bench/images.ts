@@ -31,7 +31,7 @@ async function typingTime(page: Page): Promise<number> {
 
 /** A page of many stored images, beside the same page without them. */
 export async function benchImages(): Promise<Figure[]> {
-  const server = await startTestServer({ settings: {}, clientDir: 'dist/client' });
+  const server = await startTestServer({ settings: {}, clientDir: 'dist/builds/client' });
   const browser = await launchUnthrottled();
   try {
     const user = await server.signUp('viewer@example.com');

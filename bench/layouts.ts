@@ -122,7 +122,7 @@ async function benchBoardDrag(page: Page) {
 
 /** Every layout over 10,000 rows, in the whole application with the server behind it. */
 export async function benchLayouts(): Promise<Figure[]> {
-  const server = await startTestServer({ settings: {}, clientDir: 'dist/client' });
+  const server = await startTestServer({ settings: {}, clientDir: 'dist/builds/client' });
   const browser = await launchUnthrottled();
   const figures: Figure[] = [];
   const add = (name: string, value: number, budget: number, unit = 'ms') =>

@@ -27,7 +27,7 @@ async function timeToFirstText(pageId: string): Promise<number> {
 
 /** Opening a long page in the whole application, with the server behind it. */
 export async function benchOpenPages(): Promise<Figure[]> {
-  const server = await startTestServer({ settings: {}, clientDir: 'dist/client' });
+  const server = await startTestServer({ settings: {}, clientDir: 'dist/builds/client' });
   const browser = await chromium.launch({ executablePath: findChromium() });
   try {
     const user = await server.signUp('reader@example.com');

@@ -25,7 +25,7 @@ async function scriptKilobytes(page: Page): Promise<number> {
 
 /** All script of the sign-in screen, and of a window that was opened on a page and typed in. */
 export async function benchScriptSizes(): Promise<Figure[]> {
-  const server = await startTestServer({ settings: {}, clientDir: 'dist/client' });
+  const server = await startTestServer({ settings: {}, clientDir: 'dist/builds/client' });
   const browser = await chromium.launch({ executablePath: findChromium() });
   try {
     const person = await signUp(server.address, 'writer');

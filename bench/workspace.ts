@@ -143,7 +143,7 @@ async function fillWorkspace(server: TestServer, user: TestUser): Promise<void> 
 
 /** A workspace of 10,000 pages: loading it, and finding one's way in it. */
 export async function benchWorkspace(): Promise<Figure[]> {
-  const server = await startTestServer({ settings: {}, clientDir: 'dist/client' });
+  const server = await startTestServer({ settings: {}, clientDir: 'dist/builds/client' });
   const browser = await launchUnthrottled();
   try {
     const user = await server.signUp('pages@example.com');

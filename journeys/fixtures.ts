@@ -8,7 +8,7 @@ import { setTimeout as sleep } from 'node:timers/promises';
 import { PGlite } from '@electric-sql/pglite';
 import { test as base, expect, type Page, type Route } from '@playwright/test';
 
-const SERVER = 'dist/server/main.js';
+const SERVER = 'dist/builds/server/main.js';
 /** How much later each answer comes than on this machine, so that all journeys can be played on a slow line. */
 const LATE_MS = Number(process.env.JOURNEY_LATE_MS ?? 0);
 export const PASSWORD = 'correct horse battery';

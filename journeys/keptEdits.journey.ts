@@ -348,6 +348,24 @@ test('text typed in a page that the server no longer has gets a new page', async
   expect(await asksBeforeLeaving(page)).toBe(false);
 });
 
+test('a page that the server no longer has can be saved as a new one wherever it still shows', async ({
+  page,
+  person,
+}) => {
+  const id = await createPage(person, 'Letter', ['Dear Ada']);
+  await open(page, id);
+  await expect(page.getByText('Dear Ada')).toBeVisible();
+  await person.api(`/v1/pages/${id}?permanent=true`, undefined, 'DELETE');
+  const save = page.getByRole('button', { name: 'Save as a new page' });
+  await save.click();
+  await expect(page).not.toHaveURL(new RegExp(id));
+  expect(await storedLines(person, page.url().split('/').at(-1) ?? '')).toBe('Dear Ada');
+
+  await page.goBack();
+  await expect(save).toBeVisible();
+  await expect(page.getByText('Dear Ada')).toBeVisible();
+});
+
 test('a description that is being typed is saved when the page is left by going back', async ({ page, person }) => {
   const id = await createPage(person, 'Letter', ['Dear Ada']);
   await page.getByRole('link', { name: 'Letter' }).first().click();

@@ -1,17 +1,7 @@
 // Each build lies in a folder of its own, named by what it was made from, and never changes. So a running server keeps
-// the scripts of its screens and its threads while another version is built beside it.
-import {
-  closeSync,
-  cpSync,
-  lstatSync,
-  mkdirSync,
-  openSync,
-  readdirSync,
-  renameSync,
-  rmSync,
-  statSync,
-  symlinkSync,
-} from 'node:fs';
+// the scripts of its screens and its threads while another version is built beside it. All lie in `dist/builds`, as earlier
+// versions write into `dist/server` and `dist/client`, and run what they find there.
+import { closeSync, mkdirSync, openSync, readdirSync, renameSync, rmSync, statSync, symlinkSync } from 'node:fs';
 import { basename, dirname, join } from 'node:path';
 import { fileURLToPath } from 'node:url';
 
@@ -23,10 +13,10 @@ const used = new Map();
 const exists = (path) => statSync(path, { throwIfNoEntry: false }) !== undefined;
 
 /** Removes what no process uses. The newest stays, as it may be started by its name. */
-function removeUnused(dist, name, draft, tryLock) {
-  const newest = statSync(join(dist, name), { throwIfNoEntry: false })?.ino;
-  for (const entry of readdirSync(dist)) {
-    const folder = join(dist, entry);
+function removeUnused(builds, name, draft, tryLock) {
+  const newest = statSync(join(builds, name), { throwIfNoEntry: false })?.ino;
+  for (const entry of readdirSync(builds)) {
+    const folder = join(builds, entry);
     if (!entry.startsWith(`${name}-`) || entry.endsWith('.lock') || statSync(folder).ino === newest) continue;
     const lock = openSync(`${folder}.lock`, 'a');
     if (tryLock(lock)) {
@@ -39,13 +29,8 @@ function removeUnused(dist, name, draft, tryLock) {
   }
 }
 
-/** Lets `dist/<name>` lead to a build. */
+/** Lets `dist/builds/<name>` lead to a build. */
 function makeNewest(link, folder) {
-  if (lstatSync(link, { throwIfNoEntry: false })?.isDirectory()) {
-    // Earlier versions built into a folder of that name, where one that still runs looks for the scripts of its screens.
-    cpSync(link, folder, { recursive: true, force: false });
-    rmSync(link, { recursive: true });
-  }
   rmSync(`${link}.next`, { force: true });
   symlinkSync(basename(folder), `${link}.next`);
   renameSync(`${link}.next`, link);
@@ -57,15 +42,16 @@ function makeNewest(link, folder) {
  */
 export async function takeBuild(name, fingerprint, make, dist = DIST) {
   const { tryLock, waitForLock } = await import('fs-native-extensions');
-  mkdirSync(dist, { recursive: true });
+  const builds = join(dist, 'builds');
+  mkdirSync(builds, { recursive: true });
   // Processes that start together wait here, and then find the work done.
-  const turn = openSync(join(dist, `${name}.lock`), 'a');
+  const turn = openSync(join(builds, `${name}.lock`), 'a');
   await waitForLock(turn);
   try {
-    const draft = join(dist, `${name}-draft`);
+    const draft = join(builds, `${name}-draft`);
     rmSync(draft, { recursive: true, force: true });
-    removeUnused(dist, name, draft, tryLock);
-    const folder = join(dist, `${name}-${fingerprint.slice(0, 16)}`);
+    removeUnused(builds, name, draft, tryLock);
+    const folder = join(builds, `${name}-${fingerprint.slice(0, 16)}`);
     if (!exists(folder)) {
       await make(draft);
       renameSync(draft, folder);
@@ -74,7 +60,7 @@ export async function takeBuild(name, fingerprint, make, dist = DIST) {
     await waitForLock(lock, { shared: true });
     if (used.has(name)) closeSync(used.get(name));
     used.set(name, lock);
-    makeNewest(join(dist, name), folder);
+    makeNewest(join(builds, name), folder);
     return folder;
   } finally {
     closeSync(turn);

@@ -1,6 +1,6 @@
 import { fork } from 'node:child_process';
 import { once } from 'node:events';
-import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
@@ -45,7 +45,7 @@ test('a build stays for as long as a process uses it, and its name leads to the 
   const others = [];
   for (const version of ['second', 'third', 'fourth']) others.push(await takeBuild('server', version, make, dist));
   expect([running.folder, ...others].map(existsSync)).toEqual([true, false, true, true]);
-  expect(readFileSync(join(dist, 'server/main.js'), 'utf8')).toContain('draft');
+  expect(readFileSync(join(dist, 'builds/server/main.js'), 'utf8')).toContain('draft');
 
   await running.stop();
   await takeBuild('server', 'fifth', make, dist);
@@ -62,10 +62,10 @@ test('processes that start together build once, and a build that failed is made 
   expect(make).toHaveBeenCalledTimes(2);
 });
 
-test('a server of an earlier version, which was built into the folder of that name, still finds its scripts', async () => {
+test('what an earlier version has built stays as it is, for its own next start', async () => {
   mkdirSync(join(dist, 'client'));
-  for (const name of ['earlier.js', 'main.js']) writeFileSync(join(dist, 'client', name), 'earlier');
+  writeFileSync(join(dist, 'client/main.js'), 'earlier');
   await takeBuild('client', 'first', make, dist);
-  const read = (name: string) => readFileSync(join(dist, 'client', name), 'utf8');
-  expect([read('earlier.js'), read('main.js')]).toEqual(['earlier', expect.stringContaining('draft')]);
+  expect(readdirSync(dist).sort()).toEqual(['builds', 'client']);
+  expect(readFileSync(join(dist, 'client/main.js'), 'utf8')).toBe('earlier');
 });

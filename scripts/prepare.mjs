@@ -86,13 +86,13 @@ function bundle(name, entries, sources) {
   });
 }
 
-/** Gives the folder of the build, which `dist/server` leads to. */
+/** Gives the folder of the build, which `dist/builds/server` leads to. */
 export const buildServer = () => bundle('server', ['server/main.ts'], SERVER_SOURCES);
 
 export const buildBench = () =>
   bundle('bench', ['bench/main.ts', 'bench/saver.ts'], ['bench', 'server', 'src', 'scripts']);
 
-/** The client, whose settings are built into it. Gives the folder of the build, which `dist/client` leads to. */
+/** The client, whose settings are built into it. Gives the folder of the build, which `dist/builds/client` leads to. */
 export async function buildClient() {
   const settings = Object.entries(process.env)
     .filter(([name]) => name.startsWith('VITE_'))

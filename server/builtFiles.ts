@@ -8,7 +8,7 @@ const here = import.meta.dirname;
 export const schemaFolder = join(here, 'schema');
 
 /** Under test, code that runs from its source uses the threads of the newest build. */
-const bundles = existsSync(join(here, 'main.ts')) ? join(here, '../dist/server') : here;
+const bundles = existsSync(join(here, 'main.ts')) ? join(here, '../dist/builds/server') : here;
 
 /** Where the build puts a file `<name>.worker.ts`. */
 export const workerFile = (name: string) => pathToFileURL(join(bundles, `${name}.worker.js`));

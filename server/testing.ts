@@ -163,7 +163,7 @@ export interface ServerProcess {
 
 /** The built server in a process of its own. */
 export async function startServerProcess(settings: Record<string, string>): Promise<ServerProcess> {
-  const child = spawn(process.execPath, ['dist/server/main.js'], {
+  const child = spawn(process.execPath, ['dist/builds/server/main.js'], {
     env: { ...process.env, DATABASE_URL: '', PORT: '0', ...settings },
     stdio: ['ignore', 'pipe', 'inherit'],
   });

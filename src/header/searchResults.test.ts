@@ -43,6 +43,12 @@ test.each([
   expect(labels('paris', [row])).toEqual([label]);
 });
 
+it('finds a page however its name is written, the same name first', () => {
+  const pages = [page('1', 'Visit to O’Brien'), page('2', 'O’Brien')];
+  expect(labels("o'brien", pages)).toEqual(['O’Brien', 'Visit to O’Brien']);
+  expect(labels('Zoë', [page('3', 'Zoe\u0308')])).toHaveLength(1);
+});
+
 it('finds nothing for blanks', () => {
   expect(labels('  ', [page('1', ' ')])).toEqual([]);
 });

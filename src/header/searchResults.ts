@@ -1,4 +1,5 @@
 import { isPlainRecord } from '../shared/json';
+import { toPlainText } from '../shared/plainText';
 import { flattenSearchText, normalizeSearchText, type SearchablePage, searchTextsOf } from './searchText';
 
 interface AppEntry {
@@ -63,7 +64,7 @@ export type UniversalSearchResult =
 function pickPropertySearchText(properties: unknown, query: string): string {
   if (!isPlainRecord(properties)) return '';
   const texts = Object.values(properties).map((value) => flattenSearchText(value).trim());
-  const found = query ? texts.find((text) => text.toLowerCase().includes(query)) : undefined;
+  const found = query ? texts.find((text) => toPlainText(text).includes(query)) : undefined;
   return found ?? texts.find((text) => text !== '') ?? '';
 }
 
@@ -74,7 +75,7 @@ function getSearchResultTypeLabel(type: string | undefined): string {
 
 /** 0 for the title itself, 1 for its beginning, 2 for a part of it, 3 for anything else in the page. */
 function rankPageSearchResult(label: string, query: string): 0 | 1 | 2 | 3 {
-  const title = label.toLowerCase();
+  const title = toPlainText(label);
   if (title === query) return 0;
   if (title.startsWith(query)) return 1;
   return title.includes(query) ? 2 : 3;
@@ -94,7 +95,7 @@ export function buildUniversalSearchResults(
   const sought = normalizeSearchText(query);
   if (!sought) return [];
   const apps = UNIVERSAL_SEARCH_APP_ENTRIES.filter(({ label, description, keywords }) =>
-    [label, description, ...keywords].some((text) => text.toLowerCase().includes(sought)),
+    [label, description, ...keywords].some((text) => toPlainText(text).includes(sought)),
   ).map(({ keywords: _keywords, ...entry }): UniversalSearchResult => ({ ...entry, group: 'Apps' }));
 
   // Only as many of each rank as can be shown are kept, in the order in which they came.

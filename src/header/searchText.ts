@@ -1,3 +1,4 @@
+import { toPlainText } from '../shared/plainText';
 import { extractTitle } from '../shared/titles';
 
 /** What the search finds: a page the workspace holds, or a row the server found. */
@@ -24,12 +25,12 @@ export function flattenSearchText(value: unknown, seen = new Set<object>()): str
   return text;
 }
 
-export const normalizeSearchText = (value: unknown): string => flattenSearchText(value).trim().toLowerCase();
+export const normalizeSearchText = (value: unknown): string => toPlainText(flattenSearchText(value).trim());
 
 export interface SearchTexts {
   /** As it is shown; empty for a page without one. */
   title: string;
-  /** Everything the page is found by, in lower case. */
+  /** Everything the page is found by, in its plain form. */
   all: string;
 }
 
@@ -41,7 +42,7 @@ export function searchTextsOf(page: SearchablePage): SearchTexts {
   if (known) return known;
   const { title, type, content, properties, metadata } = page;
   const all = [title, type, content, properties, metadata].map((value) => flattenSearchText(value)).join('\n');
-  const texts = { title: extractTitle(page).trim(), all: all.toLowerCase() };
+  const texts = { title: extractTitle(page).trim(), all: toPlainText(all) };
   pageTexts.set(page, texts);
   return texts;
 }

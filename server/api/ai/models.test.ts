@@ -120,18 +120,21 @@ it('never gives a key back, by the API or by the table', async () => {
   expect(JSON.stringify(stored)).not.toContain('test-key');
 });
 
-it("uses the stored temperature and the operators' base prompt, and logs no text", async () => {
+it("uses the stored temperature and not the operators' prompts, and logs no text", async () => {
   await anna.client
     .from('user_settings')
     .upsert({ user_id: anna.id, settings: { temperature: 0 } }, { onConflict: 'user_id' });
   await anna.client.from('prompt_overrides').insert({ overrides: { base: 'Speak like a sailor.' } });
-  providers.mock.onMessage('Hello', { content: 'Ahoy' });
+  providers.mock.onMessage('Hello', { content: 'Good day' });
   await readAnswer(await stream(anna, 'openai', { model: 'gpt-4o' }));
   expect(JSON.parse(providers.requests[0]?.body ?? '')).toMatchObject({
     temperature: 0,
-    messages: [{ role: 'system', content: 'Speak like a sailor.' }, { content: 'Hello' }],
+    messages: [
+      { role: 'system', content: expect.stringContaining('personal knowledge workspace') },
+      { content: 'Hello' },
+    ],
   });
-  expect(JSON.stringify(await anna.send('GET', '/v1/ai/logs?pageSize=100'))).not.toMatch(/Hello|Ahoy|test-key/);
+  expect(JSON.stringify(await anna.send('GET', '/v1/ai/logs?pageSize=100'))).not.toMatch(/Hello|Good day|test-key/);
 });
 
 it('sends a generated image as one piece, and asks a text model for its title', async () => {

@@ -5,6 +5,7 @@ import { asRecord, nonEmptyText } from '../../../src/shared/json';
 import { storableText } from '../../../src/shared/storableJson';
 import type { ServerContext } from '../../context';
 import type { Caller } from '../../database/database';
+import { readUserSettings } from '../capture/storedSettings';
 import { ApiFailure } from '../frame';
 import { connect, providerWithKey } from './connections';
 import { failureOfReply, interrupted, toProviderFailure } from './providerFailures';
@@ -17,7 +18,7 @@ export interface ModelRequest {
   /** Left out, the user's default provider and model are used. */
   provider?: string | undefined;
   model?: string | undefined;
-  /** Follows the operators' base prompt in the system prompt. */
+  /** Follows the base prompt in the system prompt. */
   instructions?: string | undefined;
   history?: readonly { role: 'user' | 'assistant'; content: string }[] | undefined;
   prompt: string;
@@ -32,7 +33,8 @@ export interface ModelRequest {
   signal?: AbortSignal | undefined;
 }
 
-const DEFAULT_BASE_PROMPT =
+/** That of the operators is for the mail add-in alone (`composePrompt`). */
+const BASE_PROMPT =
   "You are the assistant in TalvoMindra, a personal knowledge workspace. Be accurate and concise, and answer in the user's language.";
 const DEFAULT_TEMPERATURE = 0.7;
 const AUTOMATIC_MODEL = MODEL_PROVIDERS.openrouter.defaultModel;
@@ -51,17 +53,9 @@ interface Target {
   temperature: number;
 }
 
-/** Completes a request with the user's settings and the operators' base prompt. */
+/** Completes a request with the user's settings. */
 async function resolveTarget(context: ServerContext, caller: Caller, request: ModelRequest): Promise<Target> {
-  // As the service, because only operators may read the overrides.
-  const [stored] = await context.database.asService((sql) =>
-    sql.query<{ settings: unknown; base: string | null }>(
-      `select (select settings from talvo_mindra.user_settings where user_id = $1) as settings,
-         (select overrides ->> 'base' from talvo_mindra.prompt_overrides order by updated_at desc limit 1) as base`,
-      [caller.userId],
-    ),
-  );
-  const settings = asRecord(stored?.settings);
+  const settings = await context.database.asUser(caller, readUserSettings);
   const chosen = parseProvider(request.provider || (nonEmptyText(settings.selectedLLM) ?? 'openrouter'));
   const chosenModel = request.model || (request.provider ? null : nonEmptyText(settings.defaultModel));
   // A new account starts with the automatic choice, whichever provider its first key is for.
@@ -75,7 +69,7 @@ async function resolveTarget(context: ServerContext, caller: Caller, request: Mo
     provider,
     // Titles and page operations also ask for text while an image model is selected.
     model: !request.isImageGeneration && images?.ids.test(asked) ? defaultModel : asked,
-    system: [stored?.base?.trim() || DEFAULT_BASE_PROMPT, request.instructions].filter(Boolean).join('\n\n'),
+    system: [BASE_PROMPT, request.instructions].filter(Boolean).join('\n\n'),
     temperature: request.temperature ?? storedTemperature,
   };
 }

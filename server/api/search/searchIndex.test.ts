@@ -1,6 +1,7 @@
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { startTestServer, type TestServer, type TestUser } from '../../testing';
 import { updateSearchIndex } from './searchIndex';
+import { signatureOf } from './searchText';
 
 let server: TestServer;
 let ada: TestUser;
@@ -52,6 +53,20 @@ test('a page is not found by the letters of a picture in its text', async () => 
   ];
   const { id } = await ada.send<{ id: string }>('POST', '/v1/pages', { content });
   expect([await find('zebra'), await find('a giraffe')]).toEqual([[], [id]]);
+});
+
+test('a page is found however its accents, quotation marks, dashes and blanks are written', async () => {
+  const content = [{ text: 'A “well\u2011known”, naïve plan for 10\u00a0km' }];
+  const { id } = await ada.send<{ id: string }>('POST', '/v1/pages', { title: 'Zoe\u0308 O’Brien', content });
+  for (const search of ["Zoë O'Brien", 'ZOE O’BRIEN', '"well-known", naive', '10 km'])
+    expect([search, await find(search)]).toEqual([search, [id]]);
+  expect(await find('\u0308')).toEqual([]);
+
+  // The entry as an earlier version has made it.
+  const earlier = ['naïve', `\\x${signatureOf('naïve').toString('hex')}`, id];
+  const sql = 'update search.pages set body = $1, signature = $2 where id = $3';
+  await server.context.database.asService((database) => database.query(sql, earlier));
+  expect(await find('Naïve')).toEqual([id]);
 });
 
 test('many new rows are indexed soon, before anybody searches', async () => {

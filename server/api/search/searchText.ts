@@ -1,11 +1,12 @@
+import { toPlainText } from '../../../src/shared/plainText';
 import { RESERVED_ROW_KEYS } from '../../../src/shared/records';
 import { storableText } from '../../../src/shared/storableJson';
 
 /** Keys of a page's properties that hold its settings and files, in which nobody searches. */
 export const UNSEARCHED_KEYS = [...RESERVED_ROW_KEYS, 'audioFilePath', 'mimeType', 'recordedAt'];
 
-/** The form in which texts are indexed and searched for. */
-export const normalizeSearchText = (text: string) => storableText(text).toLowerCase();
+/** The form in which texts are indexed and searched for. A change of it must index all pages anew. */
+export const normalizeSearchText = (text: string) => toPlainText(storableText(text));
 
 /** Leaves out pictures and files: their megabytes of letters would match nearly every short word. */
 const withoutFiles = (text: string): string =>

@@ -1,5 +1,6 @@
 import { toListedPage } from '../../../src/shared/pageRecords';
 import type { BlockRecord, PageRecord } from '../../../src/shared/records';
+import { storableText } from '../../../src/shared/storableJson';
 import { type Caller, type Database, preferIndexScans, type Sql } from '../../database/database';
 import { quicklySearched, toRegularExpression } from '../../database/longTexts';
 import { slicesOf } from '../../database/slicesOf';
@@ -77,22 +78,26 @@ async function readMatches(sql: Sql, ids: string[], text: string, limit: number,
  */
 export async function searchWorkspace(database: Database, caller: Caller, search: string, limit: number) {
   await updateSearchIndex(database, caller.userId);
-  const text = normalizeSearchText(search).slice(0, LONGEST_SEARCH);
+  // Entries of an earlier version hold texts in lower case only. That comes first, as they are being made anew meanwhile.
+  const forms = [storableText(search).toLowerCase(), normalizeSearchText(search)];
   const found: PageRecord[] = [];
   let room = MAX_BODY_BYTES;
-  const seen = new Set<string>();
-  for (const most of MAX_CANDIDATES) {
-    const candidates = await database.asUser(caller, (sql) => findCandidates(sql, text, most));
-    const unseen = candidates.filter(({ id }) => !seen.has(id));
-    for (const ids of slicesOf(unseen, SLICE)) {
-      const matches = await database.asUser(caller, (sql) => readMatches(sql, ids, text, limit - found.length, room));
-      room -= matches.at(-1)?.bytes ?? 0;
-      // A page's body is returned only when the match is in it.
-      for (const { bytes, ...row } of matches) found.push(row.content === null ? toListedPage(row) : toPage(row));
-      if (found.length === limit) return found;
-      for (const id of ids) seen.add(id);
+  for (const text of new Set(forms.map((form) => form.slice(0, LONGEST_SEARCH)))) {
+    const seen = new Set(found.map(({ id }) => id));
+    // Accents alone have no plain form.
+    for (const most of text ? MAX_CANDIDATES : []) {
+      const candidates = await database.asUser(caller, (sql) => findCandidates(sql, text, most));
+      const unseen = candidates.filter(({ id }) => !seen.has(id));
+      for (const ids of slicesOf(unseen, SLICE)) {
+        const matches = await database.asUser(caller, (sql) => readMatches(sql, ids, text, limit - found.length, room));
+        room -= matches.at(-1)?.bytes ?? 0;
+        // A page's body is returned only when the match is in it.
+        for (const { bytes, ...row } of matches) found.push(row.content === null ? toListedPage(row) : toPage(row));
+        if (found.length === limit) return found;
+        for (const id of ids) seen.add(id);
+      }
+      if (candidates.length < most) break;
     }
-    if (candidates.length < most) break;
   }
   return found;
 }

@@ -65,6 +65,10 @@ export function ChatGptCard({ option, credential, unavailable, isRemoving, onRem
   const [callbackUrl, setCallbackUrl] = useState('');
   const isBusy = isRemoving || connecting || login !== null || browser.isBusy;
   const startState = { busy: isBusy, disabled: Boolean(unavailable) };
+  const remove = () => {
+    setStatus(null);
+    onRemove();
+  };
   const signInButton = useRef<HTMLButtonElement>(null);
   // Cancelling and removing take their own button away, and the focus with it.
   const thenFocusSignIn = (action: () => void) => () => {
@@ -129,7 +133,7 @@ export function ChatGptCard({ option, credential, unavailable, isRemoving, onRem
           {isBusy ? 'Connecting...' : credential ? 'Reconnect ChatGPT' : 'Sign in with ChatGPT'}
         </SettingsActionButton>
         {credential && (
-          <SettingsActionButton tone="danger" busy={isBusy} onClick={thenFocusSignIn(onRemove)}>
+          <SettingsActionButton tone="danger" busy={isBusy} onClick={thenFocusSignIn(remove)}>
             Remove connection
           </SettingsActionButton>
         )}

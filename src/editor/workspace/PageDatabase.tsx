@@ -1,5 +1,6 @@
 import { dequal } from 'dequal';
 import { memo, type ReactNode, use, useEffect, useMemo, useState } from 'react';
+import { AppPart } from '../../core/app/AppPart';
 import { isPageTrashed } from '../../data/pages/pageFlags';
 import { useTrashPlace } from '../../data/pages/trashState';
 import { NotionDatabase, preloadDatabase } from '../../database/controls';
@@ -16,8 +17,8 @@ import {
   useEditor,
   useRowView,
 } from '../page/EditorContext';
+import { trashNotice } from './noticePart';
 import styles from './PageDatabase.module.css';
-import { TrashNotice } from './TrashNotice';
 
 /** What nobody has scrolled to yet, by the functions that show it. */
 const unseen = new Set<() => void>();
@@ -109,7 +110,7 @@ export const PageDatabase = memo(function PageDatabase(props: DatabaseSlotProps)
     <>
       {place && !isPageTrashed(page()) && (
         <div className={styles.notice}>
-          <TrashNotice pageId={databaseId} what="database" place={place} />
+          <AppPart part={trashNotice} props={{ pageId: databaseId, isDatabase: true, place }} />
         </div>
       )}
       <WhenNear>{database}</WhenNear>

@@ -1,7 +1,7 @@
 import { Suspense, use, useEffect } from 'react';
 import { BacklinksPanel } from '../../comments/BacklinksPanel';
 import { PageActivitySummary } from '../../comments/PageActivitySummary';
-import { AppPart, createPart } from '../../core/app/AppPart';
+import { AppPart, createPart, usePreload } from '../../core/app/AppPart';
 import { navigateInApp } from '../../core/links/openLink';
 import { dispatchRowPropertiesUpdated } from '../../data/live/rowSyncEvents';
 import { getMergedPageMetadata, isPageTrashed } from '../../data/pages/pageFlags';
@@ -21,10 +21,10 @@ import { useRowSchema } from '../properties/useRowSchema';
 import { PageTemplates } from '../templates/PageTemplates';
 import { TemplateBar } from '../templates/TemplateBar';
 import { followMentions } from './mentions';
+import { PRELOADED, trashNotice } from './noticePart';
 import { NotionPageHeader } from './PageHeader';
 import { RoutePageHostContext } from './routePageHost';
 import { SaveStatus } from './SaveStatus';
-import { TrashNotice } from './TrashNotice';
 
 const PagePropertiesPanel = lazyComponent(() => import('../properties/PagePropertiesPanel'));
 const rowProperties = createPart(async () => (await import('../properties/RowProperties')).RowProperties);
@@ -44,6 +44,7 @@ export function PageTop({ chrome }: PageTopProps) {
   const place = useTrashPlace(isTrashed ? page.id : null) ?? { trashedWith: page.trashed_with ?? page.id };
   const { editor } = useEditor();
   useEffect(() => followMentions(editor), [editor]);
+  usePreload(PRELOADED);
   const onTitleChange: PageChrome['changeTitle'] = (title) => {
     changeTitle(title);
     // Tables that show the row follow its name as it is typed.
@@ -52,7 +53,7 @@ export function PageTop({ chrome }: PageTopProps) {
   return (
     <>
       {isTrashed && (
-        <TrashNotice pageId={page.id} what={page.type === 'database' ? 'database' : 'page'} place={place} />
+        <AppPart part={trashNotice} props={{ pageId: page.id, isDatabase: page.type === 'database', place }} />
       )}
       {isPeek && <SaveStatus />}
       {isTemplatePage(page) && (

@@ -4,6 +4,7 @@ import { findDocument, findNewPage, subscribeToOpenPages } from '../../data/page
 import { readStoredPage } from '../../data/pages/pageApi';
 import { openDocument, type PageDocument } from '../../data/pages/pageDocument';
 import { getPageDatabaseId } from '../../data/pages/pageFlags';
+import { refreshTrashStateSoon } from '../../data/pages/trashState';
 import { logger } from '../../shared/logger';
 import type { PageRecord } from '../../shared/records';
 import { loadRowSchema } from '../properties/useRowSchema';
@@ -67,7 +68,13 @@ export function useOpenPage(
       (error: unknown) => {
         if (!isCurrent) return;
         logger.warn(failureLog, pageId, error);
-        setState(error instanceof ApiError && [403, 404].includes(error.status) ? 'refused' : 'failed');
+        const status = error instanceof ApiError ? error.status : 0;
+        const known = findDocument(pageId);
+        if (status === 404 && known && known.page.type !== 'database') {
+          // Its text may be here alone. The page says that it is gone.
+          refreshTrashStateSoon();
+          setState('ready');
+        } else setState([403, 404].includes(status) ? 'refused' : 'failed');
       },
     );
     return () => {

@@ -47,11 +47,3 @@ export function buildDuplicatePagePayload(page: PageRecord, suffix: string, now 
     },
   };
 }
-
-/** The fields of a top-level page for the text of one that is gone; its parent may be gone too. */
-export const buildReplacementPage = (gone: PageRecord): JsonRecord => ({
-  type: 'page',
-  title: extractTitle(gone),
-  icon: gone.icon,
-  content: JSON.stringify(copyBlocks(parsePageContent(gone.content))),
-});

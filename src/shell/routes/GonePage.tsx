@@ -1,12 +1,10 @@
 import { useState } from 'react';
 import { watchWaiting } from '../../core/app/historyNavigation';
-import { makeOnce } from '../../data/autosave/reconnect';
 import { findDocument } from '../../data/pages/openPages';
-import { PageService } from '../../data/pages/PageService';
+import { createReplacementPage } from '../../data/pages/replacementPage';
 import { Button } from '../../kit/Button';
 import { errorText } from '../../shared/errorText';
 import { handleNewPage, openPage } from '../pages/pageActions';
-import { buildReplacementPage } from '../pages/pageCopy';
 import { notify } from '../pages/workspaceNotices';
 
 /** Says that an edited page is no longer on the server, and offers its text a new page. */
@@ -18,13 +16,7 @@ export function GonePage({ pageId }: { pageId: string }) {
     try {
       const open = findDocument(pageId);
       if (!open) return;
-      const { edits } = open;
-      const page = await makeOnce(({ name: request_id }) =>
-        PageService.createPage({ request_id, ...buildReplacementPage(open.toLoadedPage()) }),
-      );
-      await open.queue.flushQueue();
-      // More may have been typed meanwhile.
-      if (open.edits === edits) open.queue.discard();
+      const page = await createReplacementPage(open);
       handleNewPage(page);
       if (isWaiting()) openPage(page.id);
     } catch (error) {
