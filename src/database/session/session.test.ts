@@ -671,6 +671,36 @@ describe('the rows of a view', () => {
     stop();
   });
 
+  it.each([
+    ['is named at once', false, ['"Lamp" was added, but the filter hides it.']],
+    // Its place was known, and what moves it now is somebody's wish.
+    ['is left and renamed later', true, []],
+  ])('tell of a new one once an answer knows its name: one that %s', async (_, isLeft, notices) => {
+    const filter = [{ property: 'title', condition: 'contains', value: 'Task' }];
+    const server = new FakeServer(makeRows(3), undefined, { query: { filter, sorts: [], groups: [] } });
+    const { session, actions, type, stop } = await openDatabase(server);
+    session.hiddenRows.isDrawn = true;
+    const id = (await actions.addDatabaseRow({ title: 'Task' }))?.id ?? '';
+    await actions.refreshLoadedRows();
+    if (isLeft) {
+      actions.moveTo(null);
+      await settled();
+    }
+    type(id, 'title', 'Lamp');
+    server.held = [];
+    actions.moveTo(null);
+    await settled();
+    expect(server.notices).toEqual([]);
+    for (const answer of server.held) answer();
+    server.held = null;
+    await settled();
+    for (let times = 0; times < 2; times++) await actions.refreshLoadedRows();
+    await settled();
+    expect(session.rows.getState().order).not.toContain(id);
+    expect(server.notices).toEqual(notices);
+    stop();
+  });
+
   it('tell of a new one that the filter hides also when the view is left at once, unless it was deleted meanwhile', async () => {
     const filter = [{ property: 'amount', condition: 'greater_than', value: 2 }];
     const server = new FakeServer(makeRows(5), undefined, { query: { filter, sorts: [], groups: [] } });

@@ -26,6 +26,7 @@ import { type SchemaStore, titlePropertyOf } from '../stores/schemaStore';
 import type { SelectionStore } from '../stores/selectionStore';
 import { currentViewOf, isAwaitingView, loadedView, type ViewStore } from '../stores/viewStore';
 import { copyLinks, findNamedLinks } from './copyLinks';
+import type { HiddenRows } from './hiddenRows';
 import type { NewRows } from './newRows';
 import { buildNewRowDefaults, getLinkedNames, nameMaker, newRowDay } from './newRowValues';
 import type { RowsInUse } from './rowsInUse';
@@ -39,6 +40,7 @@ interface RowActionContext extends Pick<CellSaves, 'saveCell'> {
   databaseId: string;
   rows: RowStore;
   newRows: NewRows;
+  hiddenRows: HiddenRows;
   schema: SchemaStore;
   /** The properties once they have been loaded. */
   loadedSchema: () => Promise<readonly SchemaProperty[]>;
@@ -142,11 +144,7 @@ export function createRowActions(context: RowActionContext): Actions {
     newRows.add(row, store, afterId);
     const stored = async () => {
       await newRows.stored(row.id);
-      inUse.whenLeft(row.id, () => {
-        // Whether a search hides it is known only when the server has answered.
-        if (!views.getState().search.trim())
-          edit.setState(({ arrivedIds }) => ({ arrivedIds: [...arrivedIds, row.id] }));
-      });
+      inUse.whenLeft(row.id, () => context.hiddenRows.look());
     };
     try {
       await stored();
