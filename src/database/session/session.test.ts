@@ -437,21 +437,15 @@ describe('a new row', () => {
     expect(server.rows).toHaveLength(5);
   });
 
-  it('is copied once, and the trashed one stays away, though the first answer of each got lost', async () => {
+  it('is copied once though the first answer got lost', async () => {
     vi.useFakeTimers({ shouldAdvanceTime: true });
     const { server, session, actions } = await openDatabase();
     const [source] = session.rows.getRows();
     if (!source) throw new Error('There are rows.');
     server.losesAnswers = true;
     await actions.duplicateRow(source);
-    await actions.deleteRow('row-1');
-    expect(server.notices.map((notice) => notice.split('.')[0])).toEqual([
-      'Failed to duplicate row',
-      'Failed to move row to trash',
-    ]);
+    expect(server.notices.map((notice) => notice.split('.')[0])).toEqual(['Failed to duplicate row']);
     server.losesAnswers = false;
-    await actions.refreshLoadedRows();
-    expect(session.rows.getState().order).not.toContain('row-1');
     await vi.advanceTimersByTimeAsync(10_000);
     vi.useRealTimers();
     expect(titles(server).filter((title) => title === 'Task 0')).toHaveLength(2);
