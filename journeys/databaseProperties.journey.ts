@@ -254,17 +254,22 @@ test('a value outlives text typed over its number, and a change of its type and 
   await page.keyboard.type('Urgent');
   await page.keyboard.press('Enter');
   await page.keyboard.press('Escape');
-  const changeType = async (type: string) => {
+  const changeType = async (type: string, question?: string) => {
     await header(page, 'Select').hover();
     await page.getByRole('button', { name: 'Open column actions for Select', exact: true }).click();
     await page.getByRole('menuitem', { name: 'Edit property' }).click();
     await page.getByLabel('Property Type').selectOption(type);
     await page.getByRole('button', { name: 'Update' }).click();
+    if (question) {
+      const dialog = page.getByRole('alertdialog', { name: 'Change type' });
+      await expect(dialog).toContainText(question);
+      await dialog.getByRole('button', { name: 'Change type' }).click();
+    }
     await expect(page.getByRole('dialog')).toHaveCount(0);
   };
   await changeType('text');
   await expect((await cell(page, 'Select')).getByRole('textbox')).toHaveValue('Urgent');
-  await changeType('number');
+  await changeType('number', '1 value of "Select" cannot be shown as "Number" and will be blank.');
   await changeType('status');
   await expect(await cell(page, 'Select')).toContainText('Urgent');
 

@@ -244,7 +244,12 @@ export class ShapedTable {
     await this.columnMenu(column, 'Edit property', window);
     await change(window);
     await window.getByRole('button', { name: 'Update', exact: true }).click();
-    await expect(window.getByRole('dialog')).toHaveCount(0);
+    // It asks first where values cannot be read as the new type.
+    const agree = window.getByRole('alertdialog').getByRole('button', { name: 'Change type' });
+    await expect(async () => {
+      if (await agree.isVisible()) await agree.click();
+      expect(await window.getByRole('dialog').count()).toBe(0);
+    }).toPass();
   }
 
   async rowMenu(rowId: string, item: 'Duplicate' | 'Delete'): Promise<void> {

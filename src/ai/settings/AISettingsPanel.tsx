@@ -3,8 +3,8 @@ import { type ReactNode, useState } from 'react';
 import { isOwnerOrAdminRole } from '../../core/auth/roles';
 import { useAuth } from '../../core/auth/useAuth';
 import { useSettings } from '../../core/settings/SettingsProvider';
-import { useUnsavedReport } from '../../core/settings/useUnsavedReport';
-import { differences, useUnsavedForm } from '../../data/autosave/useUnsavedForm';
+import type { UserSettings } from '../../core/settings/userSettings';
+import { useSettingsForm } from '../../data/autosave/useSettingsForm';
 import { Slider, Switch } from '../../kit';
 import {
   SettingsActionButton,
@@ -16,10 +16,9 @@ import {
 } from '../../kit/SettingsPanel';
 import { StateLine } from '../../kit/States';
 import { UnsavedOffer } from '../../kit/UnsavedOffer';
-import { useOutcome } from '../../kit/useOutcome';
 import { AI_PROVIDERS } from '../../shared/aiProviders';
-import { errorText } from '../../shared/errorText';
-import { choiceOf, forgetDeviceChoice, type ModelChoice } from '../models/savedModel';
+import type { JsonRecord } from '../../shared/json';
+import { choiceOf, forgetDeviceChoice } from '../models/savedModel';
 import { UniversalModelSelector } from '../models/UniversalModelSelector';
 import { type ModelOptionsState, useModelOptions } from '../models/useModelOptions';
 import styles from './AISettings.module.css';
@@ -27,9 +26,15 @@ import { ProviderCredentials } from './ProviderCredentials';
 import { ProviderDiagnosticsDialog } from './ProviderDiagnosticsDialog';
 
 const DEFAULT_TEMPERATURE = 0.7;
-const EDITED_SETTINGS = ['defaultModel', 'selectedLLM', 'temperature', 'readAloud'];
+const SAVED_SETTINGS = ['defaultModel', 'selectedLLM', 'temperature', 'readAloud'];
 
-type Edits = Partial<ModelChoice> & { temperature?: number; readAloud?: boolean };
+const readValues = ({ defaultModel, selectedLLM, temperature, readAloud }: UserSettings) => ({
+  // A model belongs to its provider: they change together.
+  model: { defaultModel, selectedLLM },
+  // A record can also hold null.
+  temperature: temperature ?? DEFAULT_TEMPERATURE,
+  readAloud,
+});
 
 function ListFailures({ offer, diagnostics }: { offer: ModelOptionsState; diagnostics: ReactNode }) {
   const { failures, models, reload } = offer;
@@ -55,37 +60,14 @@ function ListFailures({ offer, diagnostics }: { offer: ModelOptionsState; diagno
 }
 
 function DefaultsForm({ diagnostics }: { diagnostics: ReactNode }) {
-  const { settings, updateSettings, takeBack } = useSettings();
+  const { updateSettings } = useSettings();
   const offer = useModelOptions(AI_PROVIDERS);
-  const [edits, setEdits] = useState<Edits>({});
-  const [isSaving, setSaving] = useState(false);
-  const outcome = useOutcome();
-  useUnsavedReport(EDITED_SETTINGS, outcome, 'Failed to save settings');
-  const unsaved = useUnsavedForm('ai-settings', { ...settings, ...edits }, settings);
-  const edit = (changes: Edits) => {
-    const before = takeBack(EDITED_SETTINGS);
-    const failed: Edits = before ? differences(settings, before) : {};
-    setEdits((earlier) => ({ ...failed, ...earlier, ...changes }));
-    outcome.clear();
-  };
-  const { defaultModel, selectedLLM, readAloud, ...shown } = { ...settings, ...edits };
-  // A record can also hold null.
-  const temperature = shown.temperature ?? DEFAULT_TEMPERATURE;
-
-  // Only edited values are written: the others may still be defaults, if the stored settings have not arrived.
+  const failure = 'Failed to save settings';
+  const form = useSettingsForm('ai-settings', { keys: SAVED_SETTINGS, read: readValues, failure });
+  const { model, temperature, readAloud } = form.values;
   const save = async () => {
-    outcome.clear();
-    setSaving(true);
-    if (edits.defaultModel) forgetDeviceChoice();
-    try {
-      await updateSettings(edits);
-    } catch (failure) {
-      outcome.fail(`Failed to save settings: ${errorText(failure, 'Unknown error')}`);
-    } finally {
-      // What could not be stored is in the settings all the same, and is sent again.
-      setEdits((now) => (now === edits ? {} : now));
-      setSaving(false);
-    }
+    const { model, ...changes } = form.edits;
+    await updateSettings({ ...changes, ...model });
   };
 
   return (
@@ -93,10 +75,10 @@ function DefaultsForm({ diagnostics }: { diagnostics: ReactNode }) {
       className="settings-panel-body"
       onSubmit={(event) => {
         event.preventDefault();
-        void save();
+        void form.submit(save);
       }}
     >
-      <UnsavedOffer form={unsaved} onRestore={(earlier) => setEdits({ ...edits, ...earlier })} />
+      <UnsavedOffer<JsonRecord> form={form.unsaved} onRestore={form.restore} />
       <SettingsSection
         title="Default Model"
         description="Search across connected providers and pick the model TalvoMindra should prefer. Video generation is currently unavailable."
@@ -105,11 +87,14 @@ function DefaultsForm({ diagnostics }: { diagnostics: ReactNode }) {
         {!offer.loading && offer.failures.length > 0 && <ListFailures offer={offer} diagnostics={diagnostics} />}
         <UniversalModelSelector
           models={offer.models}
-          selectedModel={defaultModel}
-          selectedProvider={selectedLLM}
+          selectedModel={model.defaultModel}
+          selectedProvider={model.selectedLLM}
           // A list that failed is loaded again and again, which must not close the open picker.
           disabled={offer.loading && offer.models.length === 0}
-          onSelectModel={(option) => edit(choiceOf(option))}
+          onSelectModel={(option) => {
+            forgetDeviceChoice();
+            form.edit(() => ({ model: choiceOf(option) }));
+          }}
         />
       </SettingsSection>
       <SettingsSection
@@ -124,7 +109,7 @@ function DefaultsForm({ diagnostics }: { diagnostics: ReactNode }) {
             max={1}
             step={0.1}
             value={[temperature]}
-            onValueChange={([value]) => edit({ temperature: value })}
+            onValueChange={([value = temperature]) => form.edit(() => ({ temperature: value }))}
           />
           <span>{Number(temperature).toFixed(1)}</span>
         </div>
@@ -136,12 +121,16 @@ function DefaultsForm({ diagnostics }: { diagnostics: ReactNode }) {
           htmlFor="read-aloud"
           hint='"Play audio" under an answer sends its text to ElevenLabs, with the key you add below.'
         >
-          <Switch id="read-aloud" checked={readAloud} onCheckedChange={(isOn) => edit({ readAloud: isOn })} />
+          <Switch
+            id="read-aloud"
+            checked={readAloud}
+            onCheckedChange={(isOn) => form.edit(() => ({ readAloud: isOn }))}
+          />
         </SettingsField>
       </SettingsSection>
-      {outcome.line}
+      {form.outcome.line}
       <SettingsActions>
-        <SettingsActionButton tone="primary" type="submit" busy={isSaving}>
+        <SettingsActionButton tone="primary" type="submit" busy={form.isSaving}>
           Save Changes
         </SettingsActionButton>
       </SettingsActions>

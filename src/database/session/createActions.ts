@@ -7,6 +7,7 @@ import { createEditActions } from './cells/editActions';
 import { createScheduleActions } from './cells/scheduleSave';
 import { createDatabaseActions } from './databaseActions';
 import { createPropertyActions } from './propertyActions';
+import type { HiddenRows } from './rows/hiddenRows';
 import type { NewRows } from './rows/newRows';
 import { createRowActions } from './rows/rowActions';
 import { createRowMoves } from './rows/rowMoves';
@@ -28,6 +29,7 @@ import type { ViewPatches } from './views/viewPatches';
 interface ActionParts extends SessionStores, SchemaLoader {
   databaseId: string;
   newRows: NewRows;
+  hiddenRows: HiddenRows;
   inUse: RowsInUse;
   queries: RowQueries;
   patches: ViewPatches;

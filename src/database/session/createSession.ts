@@ -13,7 +13,7 @@ import { withLock } from './lockedActions';
 import { keepComputedValuesCurrent } from './rows/computedRefresh';
 import { createDisplay } from './rows/displayedRows';
 import { followEditedRow } from './rows/editedRow';
-import { createHiddenRowTeller } from './rows/hiddenRows';
+import { createHiddenRows } from './rows/hiddenRows';
 import { restoreRows, retainRowsOnClose } from './rows/retainedRows';
 import { createRowQueries } from './rows/rowQuery';
 import { listenToRowSync } from './rows/rowSyncListener';
@@ -70,7 +70,13 @@ export function createSession(
     panels: createPanelStore(),
     templates: createTemplateStore(),
   };
-  const context = { ...stores, inUse, databaseId, notify };
+  const hiddenRows = createHiddenRows({
+    ...stores,
+    ...{ inUse, newRows, notify },
+    findTrashedRows: services.findTrashedRows,
+    openRow: (row) => actions.openRow(undefined, row),
+  });
+  const context = { ...stores, inUse, hiddenRows, databaseId, notify };
 
   const loader = createSchemaLoader({ ...context, operations: () => host.getState().operations });
   const patches = createViewPatches({ store: views, updateView: services.views.updateView, notify });
@@ -86,12 +92,6 @@ export function createSession(
   });
   const queries = createRowQueries({
     ...context,
-    placeRows: createHiddenRowTeller({
-      ...context,
-      newRows,
-      findTrashedRows: services.findTrashedRows,
-      openRow: (row) => actions.openRow(undefined, row),
-    }),
     limit,
     isNativeAndroid,
     queryRows: services.rows.queryRows,
@@ -120,6 +120,7 @@ export function createSession(
       ...stores,
       databaseId,
       viewList,
+      hiddenRows,
       actions,
       subscribe: (listener) => {
         listeners.add(listener);

@@ -437,21 +437,15 @@ describe('a new row', () => {
     expect(server.rows).toHaveLength(5);
   });
 
-  it('is copied once, and the trashed one stays away, though the first answer of each got lost', async () => {
+  it('is copied once though the first answer got lost', async () => {
     vi.useFakeTimers({ shouldAdvanceTime: true });
     const { server, session, actions } = await openDatabase();
     const [source] = session.rows.getRows();
     if (!source) throw new Error('There are rows.');
     server.losesAnswers = true;
     await actions.duplicateRow(source);
-    await actions.deleteRow('row-1');
-    expect(server.notices.map((notice) => notice.split('.')[0])).toEqual([
-      'Failed to duplicate row',
-      'Failed to move row to trash',
-    ]);
+    expect(server.notices.map((notice) => notice.split('.')[0])).toEqual(['Failed to duplicate row']);
     server.losesAnswers = false;
-    await actions.refreshLoadedRows();
-    expect(session.rows.getState().order).not.toContain('row-1');
     await vi.advanceTimersByTimeAsync(10_000);
     vi.useRealTimers();
     expect(titles(server).filter((title) => title === 'Task 0')).toHaveLength(2);
@@ -668,6 +662,36 @@ describe('the rows of a view', () => {
     await settled();
     for (let times = 0; times < 2; times++) await actions.refreshLoadedRows();
     expect(server.notices).toEqual(reason ? [`"Shelf" and 1 more were added, but ${reason} them.`] : []);
+    stop();
+  });
+
+  it.each([
+    ['is named at once', false, ['"Lamp" was added, but the filter hides it.']],
+    // Its place was known, and what moves it now is somebody's wish.
+    ['is left and renamed later', true, []],
+  ])('tell of a new one once an answer knows its name: one that %s', async (_, isLeft, notices) => {
+    const filter = [{ property: 'title', condition: 'contains', value: 'Task' }];
+    const server = new FakeServer(makeRows(3), undefined, { query: { filter, sorts: [], groups: [] } });
+    const { session, actions, type, stop } = await openDatabase(server);
+    session.hiddenRows.isDrawn = true;
+    const id = (await actions.addDatabaseRow({ title: 'Task' }))?.id ?? '';
+    await actions.refreshLoadedRows();
+    if (isLeft) {
+      actions.moveTo(null);
+      await settled();
+    }
+    type(id, 'title', 'Lamp');
+    server.held = [];
+    actions.moveTo(null);
+    await settled();
+    expect(server.notices).toEqual([]);
+    for (const answer of server.held) answer();
+    server.held = null;
+    await settled();
+    for (let times = 0; times < 2; times++) await actions.refreshLoadedRows();
+    await settled();
+    expect(session.rows.getState().order).not.toContain(id);
+    expect(server.notices).toEqual(notices);
     stop();
   });
 

@@ -2,6 +2,7 @@ import { createContext, use } from 'react';
 import type { ScrollPlace } from '../../kit/scrollPlace';
 import type { DatabaseActions } from './actions';
 import type { CellInputRef } from './cells/cellProps';
+import type { HiddenRows } from './rows/hiddenRows';
 import type { CommentStore } from './stores/commentStore';
 import type { DisplayStore } from './stores/displayStore';
 import type { EditStore } from './stores/editStore';
@@ -36,6 +37,7 @@ export interface SessionStores {
 export interface DatabaseSession extends SessionStores {
   databaseId: string;
   viewList: ViewList;
+  hiddenRows: HiddenRows;
   actions: DatabaseActions;
   /**
    * The listener is called on every change in any of the stores that a row or a cell is drawn from, and every minute: a window

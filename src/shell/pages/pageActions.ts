@@ -1,9 +1,8 @@
 import { writerHere } from '../../core/accountCaches';
-import { saveAs } from '../../core/accountSaves';
 import { currentPath, watchWaiting } from '../../core/app/historyNavigation';
 import type { NamedChange } from '../../core/backend/changeNames';
 import { navigateInApp } from '../../core/links/openLink';
-import { onLeave, withUnloadGuard } from '../../data/autosave/leaveGuard';
+import { onLeave, saveAsWriter, withUnloadGuard } from '../../data/autosave/leaveGuard';
 import { makeOnce, saveWhenReachable } from '../../data/autosave/reconnect';
 import { recordCopiedMentions } from '../../data/comments/copiedMentions';
 import { expectNewPage, findDocument, onOpenPageChange } from '../../data/pages/openPages';
@@ -116,9 +115,7 @@ export async function changePage(
   patch: PagePatch,
   save: (change: NamedChange) => Promise<PageRecord>,
 ): Promise<void> {
-  const writer = writerHere();
-  const send = () => saveAs(writer, () => makeOnce(save));
-  const saving = withUnloadGuard(() => runSerially(`page ${pageId}`, send));
+  const saving = saveAsWriter(() => runSerially(`page ${pageId}`, () => makeOnce(save)));
   const page = findPage(pageId) ?? findDocument(pageId)?.page;
   if (!page) return void (await saving);
   const release = holdPatch(page, patch);

@@ -3,7 +3,7 @@ import { DatabaseService } from '../../../data/databases/DatabaseService';
 import type { SavedProperty } from '../../../data/databases/databaseSchemas';
 import { useTrashPlace } from '../../../data/pages/trashState';
 import { Button, Dialog, DialogContent, DialogFooter, DialogTitle } from '../../../kit';
-import type { SchemaProperty } from '../../../shared/databaseTypes';
+import type { DatabaseRow, PropertyType, SchemaProperty } from '../../../shared/databaseTypes';
 import { errorText } from '../../../shared/errorText';
 import { logger } from '../../../shared/logger';
 import { DeleteOptionDialog } from '../../cells/options/DeleteOptionDialog';
@@ -12,11 +12,13 @@ import { readDayOrder } from '../../engine/transfer/csvDates';
 import { decimalSignOf, findDecimalSign } from '../../engine/values/numberText';
 import { PROPERTY_TYPE_CONFIGS } from '../../engine/values/propertyTypes';
 import { extractTextFromRichText } from '../../engine/values/text';
+import { compileRawAccessor } from '../../engine/values/values';
 import { readColumn } from '../../session/cells/readColumn';
 import { restoreReminders } from '../../session/restoreReminders';
 import type { EditedProperty } from '../../session/stores/panelStore';
 import { Alert, Hint, SelectField, TextField } from '../forms/fields';
 import { findLostSide, type LostSide, LostSideDialog } from './LostSideDialog';
+import { findLostValues, type LostValues, LostValuesDialog } from './LostValuesDialog';
 import {
   becomesChoice,
   type DraftErrors,
@@ -44,16 +46,20 @@ export interface PropertyEditorProps {
   onClose: () => void;
 }
 
+/** A column as it is read once it has become another type. */
+const asOtherType = (
+  stored: SchemaProperty,
+  property_type: PropertyType,
+  config = stored.property_config,
+): SchemaProperty => ({ ...stored, property_type, property_config: { ...config, had_other_type: true } });
+
 /**
  * How a column writes its dates or numbers when it becomes one of them: "03/04/2026" and "1.250" mean what the other rows
  * show, the day or the month and thousands or decimals.
  */
-async function readWriting(databaseId: string, stored: SchemaProperty, { type, config }: EditedDraft) {
-  if (type === stored.property_type || (type !== 'date' && type !== 'number')) return {};
-  const property_config = { ...stored.property_config, had_other_type: true };
-  const asText: SchemaProperty = { ...stored, property_type: 'text', property_config };
-  const values = await readColumn(DatabaseService.queryRows, databaseId, asText);
-  const texts = [...values.values()].map(extractTextFromRichText);
+function findWriting(stored: SchemaProperty, { type, config }: EditedDraft, rows: readonly DatabaseRow[]) {
+  if (type !== 'date' && type !== 'number') return {};
+  const texts = rows.map(compileRawAccessor(asOtherType(stored, 'text'))).map(extractTextFromRichText);
   if (type === 'number') {
     const sign = findDecimalSign(texts);
     return (sign === 'unknown' ? decimalSignOf() : sign) === 'comma' ? { has_decimal_comma: true } : {};
@@ -61,7 +67,34 @@ async function readWriting(databaseId: string, stored: SchemaProperty, { type, c
   return readDayOrder({ ...stored, property_config: config }, texts) === 'day first' ? { is_day_first: true } : {};
 }
 
-async function updateProperty(databaseId: string, id: string, draft: EditedDraft, opened: EditedDraft) {
+/** Adds to the settings of a column that becomes another type what its rows say of them. Gives what it will not show. */
+async function retype(databaseId: string, stored: SchemaProperty, saved: EditedDraft): Promise<LostValues | null> {
+  const { property_id: id, property_config: config } = stored;
+  // Without these settings, the values are read as they are stored.
+  const plain: SchemaProperty = {
+    ...stored,
+    property_type: 'text',
+    property_config: { taken_keys: config.taken_keys },
+  };
+  const values = await readColumn(DatabaseService.queryRows, databaseId, plain);
+  const rows = [...values].map(([rowId, value]): DatabaseRow => ({ id: rowId, properties: { [id]: value } }));
+  if (becomesChoice(saved.type, stored.property_type)) {
+    const property = asOtherType(stored, saved.type, saved.config);
+    const options = withOptionsOfRows(property, rows.map(compileRawAccessor(property)), config.had_other_type === true);
+    saved.config = { ...saved.config, options };
+  }
+  saved.config = { ...saved.config, ...findWriting(stored, saved, rows) };
+  return findLostValues(databaseId, stored, asOtherType(stored, saved.type, saved.config), rows);
+}
+
+/** Stores nothing where somebody has to be asked first. */
+async function updateProperty(
+  databaseId: string,
+  id: string,
+  draft: EditedDraft,
+  opened: EditedDraft,
+  ask?: (lost: LostValues) => void,
+): Promise<SavedProperty | undefined> {
   const schema = await DatabaseService.getDatabaseSchema(databaseId);
   const stored = schema.find(({ property_id }) => property_id === id);
   const saved = normalizePropertyForSave(draft, stored);
@@ -71,14 +104,11 @@ async function updateProperty(databaseId: string, id: string, draft: EditedDraft
       saved.name,
       schema.filter(({ property_id }) => property_id !== id),
     );
-  if (stored && becomesChoice(saved.type, stored.property_type)) {
-    const config = { ...saved.config, had_other_type: true };
-    const property = { ...stored, property_type: saved.type, property_config: config };
-    const values = await readColumn(DatabaseService.queryRows, databaseId, property);
-    const holdsIds = stored.property_config.had_other_type === true;
-    saved.config = { ...saved.config, options: withOptionsOfRows(property, values.values(), holdsIds) };
+  const lost = stored && saved.type !== stored.property_type && (await retype(databaseId, stored, saved));
+  if (lost && ask) {
+    ask(lost);
+    return undefined;
   }
-  if (stored) saved.config = { ...saved.config, ...(await readWriting(databaseId, stored, saved)) };
   const result = await DatabaseService.updateDatabaseProperty(databaseId, id, saved, opened);
   if (stored) {
     // A long column takes a while, and nobody has to wait for it.
@@ -110,6 +140,8 @@ export default function PropertyEditor({
   const [lostSide, setLostSide] = useState<LostSide | null>(null);
   /** The names of the options that go out of the rows, once somebody has to be asked. */
   const [lostOptions, setLostOptions] = useState<string[]>([]);
+  /** What the column does not show with its new type, once somebody has to be asked. */
+  const [lostValues, setLostValues] = useState<LostValues | null>(null);
   const nameField = useRef<HTMLInputElement>(null);
   // It may have gone there since the dialog was opened.
   const place = useTrashPlace(databaseId);
@@ -142,11 +174,11 @@ export default function PropertyEditor({
         const lost = await findLostSide(databaseId, existing.property_id, opened, draft);
         if (lost) return setLostSide(lost);
       }
-      onSave(
-        existing
-          ? await updateProperty(databaseId, existing.property_id, draft, opened)
-          : await DatabaseService.createDatabaseProperty(databaseId, normalizePropertyForSave(draft)),
-      );
+      const saved = existing
+        ? await updateProperty(databaseId, existing.property_id, draft, opened, isAgreed ? undefined : setLostValues)
+        : await DatabaseService.createDatabaseProperty(databaseId, normalizePropertyForSave(draft));
+      if (!saved) return;
+      onSave(saved);
       onClose();
     } catch (error) {
       logger.error('Error saving property:', error);
@@ -212,6 +244,16 @@ export default function PropertyEditor({
             onClose={() => setLostSide(null)}
             onConfirm={() => {
               setLostSide(null);
+              void save(true);
+            }}
+          />
+        )}
+        {lostValues && (
+          <LostValuesDialog
+            lost={lostValues}
+            onClose={() => setLostValues(null)}
+            onConfirm={() => {
+              setLostValues(null);
               void save(true);
             }}
           />

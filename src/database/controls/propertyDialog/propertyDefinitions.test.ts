@@ -1,9 +1,11 @@
 import { expect, it } from 'vitest';
+import type { PropertyValue } from '../../../shared/databaseTypes';
 import { ON_DEVICE } from '../../engine/dates/calendar';
 import { compileFormula } from '../../engine/formula/evaluate';
 import { getDefaultPropertyConfig } from '../../engine/rows/firstSettings';
 import { property, row } from '../../engine/testing';
 import {
+  countUnreadable,
   getConfigForNewType,
   getFormulaPropertyChips,
   getRollupFunctionOptions,
@@ -101,4 +103,21 @@ it('offers for a formula what means the property, wherever it stands', () => {
   expect(written.map((expression) => compileFormula(expression, schema, ON_DEVICE)(row('1', values)))).toEqual([
     120, 3, 5,
   ]);
+});
+
+it.each<[string, PropertyValue[], string, number]>([
+  ['text', ['120', 'about ninety', 'three hundred', '', undefined], 'number', 2],
+  ['text', ['yes', 'no', 'maybe'], 'checkbox', 1],
+  ['text', ['2026-05-01', 'soon'], 'date', 1],
+  ['text', ['Ann', 'Ben'], 'relation', 2],
+  ['text', ['a', 'b'], 'select', 0],
+  ['number', [12, 0], 'checkbox', 0],
+  ['number', [12], 'text', 0],
+  // An empty tick is no value that somebody would miss.
+  ['checkbox', [true, false], 'date', 1],
+  ['multi_select', [['a'], []], 'number', 1],
+])('counts what a column of the type %s with %j does not show as a %s', (from, values, to, count) => {
+  const rows = values.map((value, index) => row(String(index), { A: value }));
+  const config = { ...getDefaultPropertyConfig(to), had_other_type: true };
+  expect(countUnreadable(property('A', from), property('A', to, config), rows)).toBe(count);
 });

@@ -1,5 +1,6 @@
 import { validatePropertyConfig } from '../../../data/databases/propertyConfigs';
 import type {
+  DatabaseRow,
   JsonRecord,
   PropertyType,
   PropertyValue,
@@ -19,9 +20,10 @@ import { normalizeUniqueIdConfig } from '../../engine/rows/rows';
 import { withImportedOptions } from '../../engine/transfer/importedOptions';
 import { normalizeNumberConfig } from '../../engine/values/format';
 import { isOptionId, normalizeSelectOptions, validateSelectOptions } from '../../engine/values/options';
-import { PROPERTY_TYPE_CONFIGS, type TypeWithSettings, typesHolding } from '../../engine/values/propertyTypes';
+import { parseFormBoolean } from '../../engine/values/plainValues';
+import { kindOf, PROPERTY_TYPE_CONFIGS, type TypeWithSettings, typesHolding } from '../../engine/values/propertyTypes';
 import { normalizeRelationConfig } from '../../engine/values/relations';
-import { normalizePlaceConfig } from '../../engine/values/values';
+import { compileAccessor, isComputedProperty, isEmptyValue, normalizePlaceConfig } from '../../engine/values/values';
 
 /** A property as the dialog edits it. */
 export interface EditedDraft {
@@ -102,6 +104,21 @@ export function withOptionsOfRows(
   });
   const options = withImportedOptions(property, [{ [property.property_id]: texts }]) ?? known;
   return options.map((option, index) => (index < known.length ? option : { ...option, value: option.name }));
+}
+
+/** How many values a property shows and would not show as another type, in rows that hold what is stored of it. */
+export function countUnreadable(before: SchemaProperty, after: SchemaProperty, rows: readonly DatabaseRow[]): number {
+  const { property_type: type } = after;
+  const [shown, read] = [compileAccessor(before), compileAccessor(after)];
+  const textOf = compileAccessor({ ...after, property_type: 'text' });
+  const isRead = (row: DatabaseRow): boolean => {
+    if (PROPERTY_TYPE_CONFIGS[type]?.isComputed || isComputedProperty(after)) return false;
+    // A word that means neither yes nor no is shown like a no.
+    if (kindOf(type) === 'checkbox')
+      return typeof shown(row) === 'number' || parseFormBoolean(textOf(row)) !== undefined;
+    return !isEmptyValue(read(row));
+  };
+  return rows.filter((row) => shown(row) !== false && !isEmptyValue(shown(row)) && !isRead(row)).length;
 }
 
 export const toDraft = ({ property_name, property_type, property_config }: SchemaProperty): EditedDraft => ({

@@ -1,6 +1,6 @@
 import { watchWaiting } from '../../../core/app/historyNavigation';
 import type { Notifications } from '../../../core/notices/NotificationProvider';
-import { isTemporary, isUnreachable, makeOnce, saveWhenReachable } from '../../../data/autosave/reconnect';
+import { isTemporary, makeOnce, saveWhenReachable } from '../../../data/autosave/reconnect';
 import type { DatabaseOperations } from '../../../data/databases/databaseOperations';
 import type { DuplicateRowOptions } from '../../../data/databases/databaseRows';
 import { getPage } from '../../../data/pages/pageApi';
@@ -26,6 +26,7 @@ import { type SchemaStore, titlePropertyOf } from '../stores/schemaStore';
 import type { SelectionStore } from '../stores/selectionStore';
 import { currentViewOf, isAwaitingView, loadedView, type ViewStore } from '../stores/viewStore';
 import { copyLinks, findNamedLinks } from './copyLinks';
+import type { HiddenRows } from './hiddenRows';
 import type { NewRows } from './newRows';
 import { buildNewRowDefaults, getLinkedNames, nameMaker, newRowDay } from './newRowValues';
 import type { RowsInUse } from './rowsInUse';
@@ -39,6 +40,7 @@ interface RowActionContext extends Pick<CellSaves, 'saveCell'> {
   databaseId: string;
   rows: RowStore;
   newRows: NewRows;
+  hiddenRows: HiddenRows;
   schema: SchemaStore;
   /** The properties once they have been loaded. */
   loadedSchema: () => Promise<readonly SchemaProperty[]>;
@@ -142,11 +144,7 @@ export function createRowActions(context: RowActionContext): Actions {
     newRows.add(row, store, afterId);
     const stored = async () => {
       await newRows.stored(row.id);
-      inUse.whenLeft(row.id, () => {
-        // Whether a search hides it is known only when the server has answered.
-        if (!views.getState().search.trim())
-          edit.setState(({ arrivedIds }) => ({ arrivedIds: [...arrivedIds, row.id] }));
-      });
+      inUse.whenLeft(row.id, () => context.hiddenRows.look());
     };
     try {
       await stored();
@@ -187,37 +185,29 @@ export function createRowActions(context: RowActionContext): Actions {
     return storeNewRow(copy, store, { afterId });
   }
 
-  /** Takes rows away at once, and moves them to the trash when the server can be reached. */
-  async function trashLater(rowIds: readonly string[], isReady?: Promise<unknown>): Promise<void> {
+  /** Takes new rows away at once. The server is told as well, as it may have them although its answer got lost. */
+  async function discardNewRows(rowIds: readonly string[]): Promise<void> {
     const release = rows.hide(rowIds);
     removeRows(rowIds);
-    try {
-      await isReady;
-      await saveWhenReachable(() => service.trashRows(rowIds, { userId: context.userId() }));
-      release();
-    } catch (error) {
-      release();
-      logger.error('Error moving rows to trash:', error);
-      notify({ message: 'Failed to move rows to trash', type: 'error' });
-      await context.refreshRows().catch(() => {});
-    }
+    await Promise.all(rowIds.map(newRows.discard));
+    await service.trashRows(rowIds, { userId: context.userId() }).finally(release);
   }
 
-  async function trashRows(rowIds: readonly string[]): Promise<Outcome> {
-    // A new row just goes. The server is told as well, as it may have the row although its answer got lost.
-    const unsaved = rowIds.filter(newRows.isWaiting);
-    if (unsaved.length > 0) void trashLater(unsaved, Promise.all(unsaved.map(newRows.discard)));
-    const stored = rowIds.filter((id) => !unsaved.includes(id));
-    if (stored.length === 0) return 'stored';
-    try {
-      await service.trashRows(stored, { userId: context.userId() });
-      removeRows(stored);
-      return 'stored';
-    } catch (error) {
+  async function trashRows(rowIds: readonly string[], failureMessage: string): Promise<boolean> {
+    const reportFailure = (error: unknown) => {
       logger.error('Error moving rows to trash:', error);
-      if (!isUnreachable(error)) return 'refused';
-      void trashLater(stored);
-      return 'kept';
+      notify({ message: failureMessage, type: 'error' });
+    };
+    const unsaved = rowIds.filter(newRows.isWaiting);
+    if (unsaved.length > 0) discardNewRows(unsaved).catch(reportFailure);
+    const stored = rowIds.filter((id) => !unsaved.includes(id));
+    try {
+      if (stored.length > 0) await service.trashRows(stored, { userId: context.userId() });
+      removeRows(stored);
+      return true;
+    } catch (error) {
+      reportFailure(error);
+      return false;
     }
   }
 
@@ -344,10 +334,8 @@ export function createRowActions(context: RowActionContext): Actions {
 
     async deleteRow(rowId) {
       const isNew = newRows.isWaiting(rowId);
-      const outcome = await trashRows([rowId]);
-      reportUnstored(outcome, 'Failed to move row to trash', 'it is moved');
-      if (outcome === 'refused') return;
-      if (outcome === 'stored' && !isNew) notify({ message: 'Row moved to trash successfully', type: 'success' });
+      if (!(await trashRows([rowId], 'Failed to move row to trash'))) return;
+      if (!isNew) notify({ message: 'Row moved to trash successfully', type: 'success' });
       panels.setState({ rowMenu: null });
     },
 
@@ -389,11 +377,9 @@ export function createRowActions(context: RowActionContext): Actions {
 
     deleteSelectedRows: onceAtATime(async () => {
       const ids = [...selection.getState().selectedIds];
-      const outcome = await trashRows(ids);
-      reportUnstored(outcome, 'Failed to move rows to trash', 'they are moved');
-      if (outcome === 'refused') return;
+      if (!(await trashRows(ids, 'Failed to move rows to trash'))) return;
       clearSelection();
-      if (outcome === 'stored') notify({ message: `${ids.length} rows moved to trash successfully`, type: 'success' });
+      notify({ message: `${ids.length} rows moved to trash successfully`, type: 'success' });
     }),
 
     async copyLinksToAll() {

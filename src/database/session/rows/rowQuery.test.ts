@@ -10,7 +10,7 @@ let close = () => {};
 afterEach(() => close());
 
 async function open(count: number, view: Partial<ViewRecord>) {
-  signInAs();
+  signInAs('ann');
   databaseSnapshotCache.clear();
   const server = new FakeServer(makeRows(count), undefined, view);
   const { session, start, stop } = server.open();

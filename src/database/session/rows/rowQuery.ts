@@ -15,6 +15,7 @@ import type { PagingStore } from '../stores/pagingStore';
 import type { RowStore } from '../stores/rowStore';
 import type { SchemaStore } from '../stores/schemaStore';
 import { currentViewOf, type ViewStore } from '../stores/viewStore';
+import type { HiddenRows } from './hiddenRows';
 import type { RowsInUse } from './rowsInUse';
 
 const QUERY_DELAY_MS = 150;
@@ -61,7 +62,7 @@ export function createRowQueries({
   inUse,
   queryRows,
   onRowsMissing,
-  placeRows,
+  hiddenRows,
   notify,
 }: {
   databaseId: string;
@@ -75,8 +76,7 @@ export function createRowQueries({
   inUse: RowsInUse;
   /** Somebody works in the view, and an answer lacks rows that are shown. */
   onRowsMissing: (rowIds: readonly string[]) => void;
-  /** Takes an answer, and knows what it hides. */
-  placeRows: (answer: readonly DatabaseRow[], takeAnswer: () => void) => void;
+  hiddenRows: HiddenRows;
   queryRows: (query: DatabaseQuery) => Promise<DatabaseQueryResult>;
   notify: Notifications['showNotification'];
 }): RowQueries {
@@ -120,7 +120,8 @@ export function createRowQueries({
     if (!waiting) return;
     const { answer, hasMore, ...options } = waiting;
     waiting = null;
-    placeRows(answer, () => rows.receive(answer, { ...options, keptIds: hasMore ? findLaterIds() : [] }));
+    const keptIds = hasMore ? findLaterIds() : [];
+    hiddenRows.look(options.askedAt, () => rows.receive(answer, { ...options, keptIds }));
   }
 
   /** Shows the new rows below the one that somebody works in. */

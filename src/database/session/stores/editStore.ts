@@ -13,11 +13,6 @@ interface EditState {
   isPassing: boolean;
   /** The row that was added last. */
   addedId: string | null;
-  /**
-   * The added rows that have just got their first values and names, or their places among the others. The layout tells of
-   * those that it hides, and forgets them.
-   */
-  arrivedIds: readonly string[];
   /** What was typed into a cell and is not saved yet; it never enters the rows. */
   draft: (CellId & { value: PropertyValue }) | null;
 }
@@ -25,7 +20,7 @@ interface EditState {
 export type EditStore = StoreApi<EditState>;
 
 export const createEditStore = (): EditStore =>
-  createStore<EditState>(() => ({ cell: null, isPassing: false, addedId: null, arrivedIds: [], draft: null }));
+  createStore<EditState>(() => ({ cell: null, isPassing: false, addedId: null, draft: null }));
 
 export const isSameCell = (one: CellId | null, other: CellId | null): boolean =>
   one === other || (one?.rowId === other?.rowId && one?.propertyId === other?.propertyId);

@@ -46,6 +46,8 @@ export interface RowStore extends StoreApi<RowState> {
   getRows(): readonly DatabaseRow[];
   /** A logical timestamp for `receive`, to be read before the request is sent. */
   now(): number;
+  /** Whether the server knew all that was done here to a row when it was asked. */
+  isKnown(rowId: string, askedAt: number): boolean;
   /**
    * Takes the rows of a response of the server in its order, which is the view's if that `isSorted`, else that of their
    * positions. Local saves, additions and removals made after `askedAt` win over it. A row that it lacks goes, unless the
@@ -199,6 +201,8 @@ export function createRowStore(rows: readonly DatabaseRow[] = []): RowStore {
   }
 
   const isNewer = (rowId: string, askedAt: number) => (touchedAt.get(rowId) ?? 0) > askedAt;
+  const isKnown = (rowId: string, askedAt: number) =>
+    !heldIds.has(rowId) && !getState().edits.has(rowId) && !isNewer(rowId, askedAt);
 
   /** A row of an answer as it is to be held; nothing when it was removed here. */
   function mergeAnswered(row: DatabaseRow, askedAt: number): DatabaseRow | undefined {
@@ -230,6 +234,7 @@ export function createRowStore(rows: readonly DatabaseRow[] = []): RowStore {
     ...store,
     getRow,
     remove,
+    isKnown,
 
     getRows() {
       const state = getState();
@@ -245,7 +250,7 @@ export function createRowStore(rows: readonly DatabaseRow[] = []): RowStore {
     now: () => clock,
 
     receive(answer, { askedAt, append = false, isSorted = false, keptIds = [] }) {
-      const { rows: held, order, edits } = getState();
+      const { rows: held, order } = getState();
       const next = new Map(append ? held : []);
       const answered = append ? [...order] : [];
       for (const row of answer) {
@@ -254,8 +259,8 @@ export function createRowStore(rows: readonly DatabaseRow[] = []): RowStore {
         next.set(row.id, merged);
         answered.push(row.id);
       }
-      const kept = new Set([...keptIds, ...heldIds, ...edits.keys()]);
-      for (const [id, row] of held) if (!next.has(id) && (kept.has(id) || isNewer(id, askedAt))) next.set(id, row);
+      for (const [id, row] of held)
+        if (!next.has(id) && (keptIds.includes(id) || !isKnown(id, askedAt))) next.set(id, row);
       // What stays goes on standing below the row that it stood below.
       const newOrder = insertBelow(
         answered,

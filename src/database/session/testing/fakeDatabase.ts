@@ -1,4 +1,5 @@
 import { ApiError } from '../../../core/backend/apiRequest';
+import { makeOnce } from '../../../data/autosave/reconnect';
 import type { DatabaseBlockUpdate, RowUpdate } from '../../../data/databases/DatabaseService';
 import type { SettingsChange, ViewPatch, ViewRecord } from '../../../data/databases/DatabaseViewService';
 import { createDatabaseOperations, type RowContext } from '../../../data/databases/databaseOperations';
@@ -181,9 +182,11 @@ export class FakeServer {
             return copy;
           }),
         trashRows: (rowIds: string | readonly string[]) =>
-          this.answer(() => {
-            this.trashedIds.push(...[rowIds].flat());
-          }),
+          makeOnce(() =>
+            this.answer(() => {
+              this.trashedIds = [...new Set([...this.trashedIds, ...[rowIds].flat()])];
+            }),
+          ),
         updateDatabaseBlock: (id: string, { properties = {}, typedOver = {} }: DatabaseBlockUpdate) =>
           this.answer(() => {
             Object.assign(this.block, joinTypedTexts(properties, typedOver, this.block));

@@ -1,13 +1,9 @@
-import { useEffect, useEffectEvent, useLayoutEffect, useRef } from 'react';
+import { useEffect, useEffectEvent, useLayoutEffect } from 'react';
 import { useStore } from 'zustand';
-import { type TextNotice, useNotification } from '../../../core/notices/NotificationProvider';
 import { takeKeysFor, typeAgain } from '../../../kit/typedAhead';
 import type { DatabaseRow, ViewFormat } from '../../../shared/databaseTypes';
-import { ON_DEVICE } from '../../engine/dates/calendar';
 import { showsRows } from '../../engine/layouts/layouts';
-import { compileFilter } from '../../engine/query/filter';
-import { hiddenRowNotice } from '../../session/rows/hiddenRows';
-import { mergedFilter } from '../../session/rows/rowQuery';
+import type { HiddenRows } from '../../session/rows/hiddenRows';
 import { useDatabaseSession } from '../../session/session';
 import { currentViewOf } from '../../session/stores/viewStore';
 
@@ -24,16 +20,14 @@ function useAddedRow() {
 }
 
 /**
- * For a layout that can hide rows: the settings that bring a new one into sight, if they hide it. One that gets out of sight
- * with its first values, or when it gets its place, is told of.
+ * For a layout that can hide rows: the settings that bring a new one into sight, if they hide it, and why one is out of sight
+ * that gets there with its first values, or when it gets its place.
  */
 export function useRevealNewRow(
   findSettings: (row: DatabaseRow) => ViewFormat | undefined,
-  findNotice = (row: DatabaseRow, openRow: () => void): TextNotice | undefined =>
-    findSettings(row) && hiddenRowNotice(row, 'a hidden part of this view holds', openRow),
+  findReason: HiddenRows['findReason'] = (row) => findSettings(row) && 'a hidden part of this view holds',
 ): void {
-  const { actions, edit, rows, host, views, schema } = useDatabaseSession();
-  const { showNotification } = useNotification();
+  const { actions, hiddenRows } = useDatabaseSession();
   const { addedId, getRow } = useAddedRow();
   const reveal = useEffectEvent(() => {
     const row = getRow();
@@ -42,22 +36,12 @@ export function useRevealNewRow(
   });
   // biome-ignore lint/correctness/useExhaustiveDependencies: each new row is shown once
   useLayoutEffect(() => reveal(), [addedId]);
-
-  const arrivedIds = useStore(edit, (state) => state.arrivedIds);
-  const toldIds = useRef(new Set<string>());
-  const tell = useEffectEvent(() => {
-    if (arrivedIds.length === 0) return;
-    const isFound = compileFilter(mergedFilter(host, views), schema.getState().properties, ON_DEVICE);
-    for (const row of arrivedIds.flatMap((id) => rows.getRow(id) ?? [])) {
-      if (toldIds.current.has(row.id) || isFound?.(row) === false) continue;
-      const notice = findNotice(row, () => actions.openRow(undefined, row));
-      if (!notice) continue;
-      toldIds.current.add(row.id);
-      showNotification(notice);
-    }
+  useEffect(() => {
+    hiddenRows.findReason = findReason;
+    return () => {
+      hiddenRows.findReason = undefined;
+    };
   });
-  // biome-ignore lint/correctness/useExhaustiveDependencies: each new row is told of once
-  useEffect(() => tell(), [arrivedIds]);
 }
 
 /**
@@ -65,7 +49,7 @@ export function useRevealNewRow(
  * selected, so that typing replaces it. Where the view shows no rows, the row opens beside it.
  */
 export function useNewRow(isViewDrawn: boolean): void {
-  const { edit, views, actions, editInputRef } = useDatabaseSession();
+  const { edit, views, actions, hiddenRows, editInputRef } = useDatabaseSession();
   const { addedId, getRow } = useAddedRow();
   const show = useEffectEvent(() => {
     const row = getRow();
@@ -83,10 +67,7 @@ export function useNewRow(isViewDrawn: boolean): void {
   useEffect(() => {
     // By then, the layout has drawn what it had to reveal.
     queueMicrotask(show);
+    hiddenRows.isDrawn = isViewDrawn;
+    hiddenRows.look();
   }, [addedId, isViewDrawn]);
-  const arrivedIds = useStore(edit, (state) => state.arrivedIds);
-  useEffect(() => {
-    // The layout's own effects come first, and have told of them.
-    if (isViewDrawn && arrivedIds.length > 0) edit.setState({ arrivedIds: [] });
-  }, [arrivedIds, isViewDrawn, edit]);
 }

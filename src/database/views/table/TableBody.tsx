@@ -21,7 +21,7 @@ function useGroups(entries: readonly DisplayedEntry[]) {
   const { views, display, actions } = useDatabaseSession();
   const stored = useStore(views, (state) => currentViewOf(state)?.format?.collapsed_group_keys);
   const keys = useMemo(() => readCollapsedKeys(stored), [stored]);
-  useRevealNewRow((row) => withRowOpen(entries, keys, row.id));
+  useRevealNewRow((row) => withRowOpen(display.getState().entries, keys, row.id));
   const toggle = useCallback(
     (key: string) => {
       const before = readCollapsedKeys(currentViewOf(views.getState())?.format?.collapsed_group_keys);
