@@ -8,6 +8,9 @@ import type { Language } from './csvDates';
 /** "1.250" and "12.000", which are thousands where the comma begins the decimals. */
 const AMBIGUOUS_POINT = /^\D*[1-9]\d{0,2}\.\d{3}\D*$/;
 
+/** "€2,000", as the screens show it. Files with decimal commas put the currency behind the number, or a blank between. */
+const ENGLISH_PRICE = /^-?\p{Sc}-?\d/u;
+
 const POINT = 46;
 const BLANK = 32;
 
@@ -41,15 +44,16 @@ export function compileNumberTextReader(
   findSign: () => DecimalSign,
   { locale }: Language,
 ): (text: string) => number | undefined {
-  let sign: DecimalSign | undefined;
+  let signs: { ofColumn: DecimalSign; ofPrices: DecimalSign } | undefined;
   return (text) => {
     const own = toNumberValue(text) ?? undefined;
     if (own === undefined ? text === '' : isPlain(text)) return own;
-    if (!sign) {
+    if (!signs) {
       const found = findSign();
-      sign = found === 'unknown' ? decimalSignIn(property, locale) : found;
+      const ofPrices = decimalSignIn(property, found === 'unknown' ? decimalSignOf(locale) : found);
+      signs = { ofColumn: found === 'unknown' ? ofPrices : found, ofPrices };
     }
-    return readWrittenNumber(text, sign) ?? undefined;
+    return readWrittenNumber(text, ENGLISH_PRICE.test(text) ? signs.ofPrices : signs.ofColumn) ?? undefined;
   };
 }
 

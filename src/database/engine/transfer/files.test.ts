@@ -355,12 +355,21 @@ it('reads a number with two readings as the language writes it where nothing els
   expect(mapCsvRecords(records, mapping, schema, { ...ON_DEVICE, locale: 'de-DE' })[0]?.Size).toBe(1.25);
 });
 
-it('reads a number as the column shows it where nothing else in the file tells', () => {
+it.each([
+  [
+    ['€2,000', '1,250', '1.250'],
+    [2000, 1250, 1250],
+  ],
+  [
+    ['€2,000', '1,255', '12,5'],
+    [2000, 1.255, 12.5],
+  ],
+])('reads %j in a CSV file with decimal commas for a column of prices', (texts, numbers) => {
   const schema = [property('Cost', 'number', { format: 'euro' })];
-  const records = [{ Cost: '€2,000' }, { Cost: '1.250' }];
+  const records = texts.map((Cost) => ({ Cost }));
   const mapping = buildCsvImportMapping(['Cost'], schema);
   const rows = mapCsvRecords(records, mapping, schema, { ...ON_DEVICE, locale: 'de-DE' });
-  expect(rows.map(({ Cost }) => Cost)).toEqual([2000, 1250]);
+  expect(rows.map(({ Cost }) => Cost)).toEqual(numbers);
 });
 
 it.each(['en-US', 'de-DE'])('reads the numbers of an exported file as they were where the language is %s', (locale) => {

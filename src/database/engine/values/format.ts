@@ -74,11 +74,10 @@ function decimalsOf(number: number, { format, precision }: NumberConfig): [numbe
 const partsThousands = ({ format }: NumberConfig): boolean => format !== 'number';
 
 /**
- * Where decimals begin in what is typed for a property: as in the device's language, or another one. But "€2,000", as
+ * Where decimals begin in what is typed for a property: as in the device's language, or as `sign` tells. But "€2,000", as
  * the property itself shows a number, means that number in every language.
  */
-export function decimalSignIn({ property_type, property_config }: SchemaProperty, locale?: string): DecimalSign {
-  const sign = decimalSignOf(locale);
+export function decimalSignIn({ property_type, property_config }: SchemaProperty, sign = decimalSignOf()): DecimalSign {
   const settings = normalizeNumberConfig(property_config);
   const showsThousands = property_type === 'rollup' || partsThousands(settings);
   return sign === 'comma' && showsThousands && (settings.precision ?? 0) < 3 ? 'both' : sign;

@@ -66,7 +66,7 @@ it.each<[string, object, number]>([
   ['12,50', { format: 'euro' }, 12.5],
   ['1.250', { format: 'euro' }, 1250],
 ])('reads %j where commas begin decimals and the column is %j', (text, config, number) => {
-  const sign = decimalSignIn(property('it', 'number', config), 'de-DE');
+  const sign = decimalSignIn(property('it', 'number', config), 'comma');
   expect(readTypedNumber(text, sign)).toBe(number);
   // A field shows the number so that it is read as the same again.
   for (const stored of [number, 1.255, -0.125]) {
