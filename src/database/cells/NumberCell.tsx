@@ -21,14 +21,14 @@ interface NumberFieldProps extends CellProps {
   onRefuse: (text: string | undefined) => void;
 }
 
-const toValue = (typed: string) => {
-  const number = readNumberField(typed);
-  return number === null ? '' : number;
-};
-
 function NumberField({ refused, onRefuse, ...props }: NumberFieldProps) {
-  const { inputProps } = useCellInput<HTMLInputElement>(props, refused ?? numberFieldText(props.value), toValue);
-  const { isOnRowPage = false } = props;
+  const { property, isOnRowPage = false } = props;
+  const read = (typed: string) => readNumberField(typed, property);
+  const text = refused ?? numberFieldText(props.value, property);
+  const { inputProps } = useCellInput<HTMLInputElement>(props, text, (typed) => {
+    const number = read(typed);
+    return number === null ? '' : number;
+  });
   const [isTyping, setTyping] = useState(false);
   const problem = refused !== undefined && !isTyping ? NOT_A_NUMBER : undefined;
   useBeforeUnloadGuard(refused !== undefined);
@@ -46,7 +46,7 @@ function NumberField({ refused, onRefuse, ...props }: NumberFieldProps) {
         const { value } = event.target;
         event.target.setCustomValidity('');
         setTyping(true);
-        onRefuse(readNumberField(value) === undefined ? value : undefined);
+        onRefuse(read(value) === undefined ? value : undefined);
         inputProps.onChange(event);
       }}
       onBlur={(event) => {

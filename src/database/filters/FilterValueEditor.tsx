@@ -26,10 +26,15 @@ const CHECKED = [
 ];
 
 /** Reads a number as cells do. While there is none in what is typed, the rule keeps the last one. */
-function NumberField({ value, onChange, ...input }: Pick<FilterValueEditorProps, 'onChange'> & { value: string }) {
+function NumberField({
+  property,
+  value,
+  onChange,
+  ...input
+}: Pick<FilterValueEditorProps, 'onChange'> & { property: SchemaProperty; value: string }) {
   const [typed, setTyped] = useState<string | null>(null);
-  const text = typed ?? numberFieldText(value);
-  const isRefused = readNumberField(text) === undefined;
+  const text = typed ?? numberFieldText(value, property);
+  const isRefused = readNumberField(text, property) === undefined;
   return (
     <Input
       {...input}
@@ -40,7 +45,7 @@ function NumberField({ value, onChange, ...input }: Pick<FilterValueEditorProps,
       title={isRefused ? NOT_A_NUMBER : undefined}
       onChange={({ target }) => {
         setTyped(target.value);
-        const number = readNumberField(target.value);
+        const number = readNumberField(target.value, property);
         if (number !== undefined) onChange(String(number ?? ''));
       }}
       onBlur={() => !isRefused && setTyped(null)}
@@ -75,7 +80,7 @@ export function FilterValueEditor({ label, rule, property, rows, emptyChoice, on
     const value = String(isChecked(rule.value));
     return <NativeSelect {...field} value={value} options={CHECKED} onValueChange={onChange} />;
   }
-  if (kind === 'number') return <NumberField {...field} onChange={onChange} />;
+  if (kind === 'number') return <NumberField {...field} property={property} onChange={onChange} />;
   if (kind === 'text' || kind === 'date') {
     const placeholder = kind === 'text' ? 'Enter value...' : undefined;
     return <Input {...field} type={kind} placeholder={placeholder} onChange={({ target }) => onChange(target.value)} />;

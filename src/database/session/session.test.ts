@@ -1187,6 +1187,6 @@ describe('work on many rows', () => {
     expect(session.edit.getState().cell).toBeNull();
 
     await actions.mergeCsvIntoDatabase(new File(['title,amount\nGas,a lot\nTax,\nFee,0\n'], 'plan.csv'));
-    expect(server.notices.at(-1)).toBe('Unreadable values left empty: 1 in amount');
+    expect(server.notices.at(-1)).toBe('Unreadable values left empty: 1 in amount (Gas)');
   });
 });

@@ -80,7 +80,7 @@ export function buildDatabase(databaseId: string, table: Table, setting: Databas
         typeColumn(
           namedType,
           filled.map(({ cell }) => cell),
-          { ...setting, hasGaps: filled.length < built.size },
+          setting,
         ),
       );
       continue;

@@ -1,6 +1,7 @@
 import { expect, it } from 'vitest';
 import { ON_DEVICE, zoneNamed } from '../../../../src/database/engine/dates/calendar';
 import { property, row } from '../../../../src/database/engine/testing';
+import { readNumberText } from '../../../../src/database/engine/values/numberText';
 import { getPropertyValue } from '../../../../src/database/engine/values/values';
 import { compileValueText } from '../../../../src/database/engine/values/valueText';
 import { ODD_FIGURES } from '../../../../src/shared/testing';
@@ -18,7 +19,9 @@ it.each<[string[], string, object?, unknown?]>([
   [['1.5', '-20', '0.125'], 'number', { format: 'number' }, 1.5],
   [['1.50', '2.25'], 'number', { format: 'number', precision: 2 }, 1.5],
   [['1.1', '1.10', '1.11'], 'text'],
-  [['1.1234567', '2'], 'text'],
+  [['1.9', '1.10'], 'text'],
+  [['12.50', '8', '3.99'], 'number', { format: 'number', precision: 2 }, 12.5],
+  [['52.5200066', '13.404954'], 'number', { format: 'number' }, 52.5200066],
   [['-$1200.50', '$3.00'], 'number', { format: 'dollar', precision: 2 }, -1200.5],
   [['$1,200.50', '$3.00'], 'number', { format: 'dollar', precision: 2 }, 1200.5],
   [['12%', '5%'], 'number', { format: 'percent' }, 12],
@@ -55,18 +58,13 @@ it.each<[string[], string, object?, unknown?]>([
   expect({ ...column, value: column.read(cellOf(texts[0] ?? '')) }).toMatchObject({ type, config, value });
 });
 
-it.each(ODD_FIGURES)('shows %s in a column as it was written', (text) => {
+it.each(ODD_FIGURES)('keeps %s in a column as it was written', (text) => {
   const { type, config, read } = typeColumn(undefined, [cellOf(text)], setting);
   const column = property('it', type, config);
   const value = getPropertyValue(row('a', { it: read(cellOf(text)) }), column);
   if (type === 'date') expect(value).toMatchObject({ start: expect.stringMatching(/^\d{4}-\d\d-\d\d$/) });
+  else if (type === 'number') expect(value).toBe(readNumberText(text));
   else expect(compileValueText(column, ON_DEVICE)(value)).toBe(text);
-});
-
-it('takes yes and no for ticks only where every row has an answer', () => {
-  const answers = ['Yes', 'No', 'Yes'].map(cellOf);
-  expect(typeColumn(undefined, answers, { ...setting, hasGaps: true }).type).toBe('select');
-  expect(typeColumn('checkbox', answers, { ...setting, hasGaps: true }).type).toBe('checkbox');
 });
 
 it('keeps as text what does not fit the type that the export names', () => {

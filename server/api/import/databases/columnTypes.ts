@@ -1,7 +1,6 @@
 /** The type of a column: the one that the export names if all values fit it, else the first that they all fit. */
 import { isBareDay } from '../../../../src/database/engine/dates/calendar';
 import { findDayOrder, readDate } from '../../../../src/database/engine/dates/writtenDates';
-import { formatNumberValue } from '../../../../src/database/engine/values/format';
 import { toRichText } from '../../../../src/database/engine/values/text';
 import { cellText, isSafeLink } from '../../../../src/shared/blockBuilders';
 import type { JsonRecord, KnownPropertyType, PropertyValue, Zone } from '../../../../src/shared/databaseTypes';
@@ -19,8 +18,6 @@ export interface ColumnSetting {
   findFile(href: string, folder: string): { name: string; url: string } | null;
   /** The whole address here of the export's page that a link names. */
   findPage(href: string): string | null;
-  /** Whether rows have no value there, which is another answer than "No". */
-  hasGaps?: boolean;
 }
 
 /** Gets the cells that are not empty, and gives null when one of them does not fit. */
@@ -46,8 +43,8 @@ const textColumn = (setting: ColumnSetting): TypedColumn => ({
   read: (cell) => toRichText(withAddresses(cell, setting)),
 });
 
-const checkbox: Reader = (cells, { hasGaps }, isNamed) =>
-  (isNamed || !hasGaps) && cells.every(({ text }) => text === 'Yes' || text === 'No')
+const checkbox: Reader = (cells) =>
+  cells.every(({ text }) => text === 'Yes' || text === 'No')
     ? { type: 'checkbox', config: {}, read: ({ text }) => text === 'Yes' }
     : null;
 
@@ -62,28 +59,26 @@ function readNumber(text: string) {
   const value = Number(`${sign}${digits}.${decimals}`);
   const isExact = digits.length + decimals.length <= EXACT_DIGITS || String(value) === text;
   if (!whole || !isExact || (currency && percent) || digits.length > EXACT_DIGITS) return null;
-  return { value, unit: currency || percent || '', decimals: decimals.length, hasCommas: digits !== integer };
+  return { value, unit: currency || percent || '', decimals, hasCommas: digits !== integer };
 }
 
-/** Whether a column of this look shows the number as it came. Only where the sign and the commas stand may differ. */
-function isShownAs(text: string, value: unknown, config: JsonRecord): boolean {
-  const shown = formatNumberValue(value, config);
-  const toPlain = (amount: string) => amount.replaceAll(',', '').replace(/^-(\D)/, '$1-');
-  return shown === text || (/[^\d.,-]/.test(text) && toPlain(shown) === toPlain(text));
-}
-
-/** Chapters 1.1 and 1.10 would be one number, so the values are numbers only if the column can show each as it came. */
+/** Chapters 1.1 and 1.10 would be one number. Zeros that the column adds, as in "12.50, 8", take nothing away. */
 const number: Reader = (cells, _setting, isNamed) => {
-  const numbers = cells.map(({ text }) => readNumber(text));
+  const numbers = cells.flatMap(({ text }) => readNumber(text) ?? []);
   const unit = numbers[0]?.unit ?? '';
-  if (numbers.some((read) => read?.unit !== unit)) return null;
-  const hasCommas = numbers.some((read) => read?.hasCommas);
-  const format = UNIT_FORMATS.get(unit) ?? (hasCommas ? 'number_with_commas' : 'number');
-  const precision = Math.min(6, Math.max(0, ...numbers.map((read) => read?.decimals ?? 0)));
-  const looks = [{ format }, { format, precision }];
-  const fitting = looks.find((look) => cells.every(({ text }, at) => isShownAs(text, numbers[at]?.value, look)));
-  const config = fitting ?? (isNamed ? looks[0] : undefined);
-  return config ? { type: 'number', config, read: ({ text }) => readNumber(text)?.value } : null;
+  if (numbers.length < cells.length || numbers.some((read) => read.unit !== unit)) return null;
+  const fractions = numbers.map(({ decimals }) => decimals).filter(Boolean);
+  const lengths = new Set(fractions.map(({ length }) => length));
+  const hasZeros = fractions.some((decimals) => decimals.endsWith('0'));
+  if (!isNamed && hasZeros && lengths.size > 1) return null;
+  const format =
+    UNIT_FORMATS.get(unit) ?? (numbers.some(({ hasCommas }) => hasCommas) ? 'number_with_commas' : 'number');
+  // On their own, prices show cents where there are some, and other numbers the decimals that they need.
+  const isPrice = unit !== '' && unit !== '%';
+  const isShownWhole = isPrice ? fractions.every((decimals) => /^(?!00)\d\d$/.test(decimals)) : !hasZeros;
+  const precision = Math.min(6, Math.max(0, ...lengths));
+  const config = isShownWhole ? { format } : { format, precision };
+  return { type: 'number', config, read: ({ text }) => readNumber(text)?.value };
 };
 
 const date: Reader = (cells, { zone }) => {

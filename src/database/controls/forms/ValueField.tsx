@@ -16,9 +16,13 @@ export function ValueField({ property, onChange, ...field }: ValueFieldProps) {
   const choices = valueChoices(property, field.value);
   if (!choices && property && kindOf(property.property_type) === 'number') {
     // Every device reads the setting, and a token stays one.
-    const toStored = (typed: string) => String(readNumberField(typed) ?? typed);
+    const toStored = (typed: string) => String(readNumberField(typed, property) ?? typed);
     return (
-      <TextField {...field} value={numberFieldText(field.value)} onChange={(typed) => onChange(toStored(typed))} />
+      <TextField
+        {...field}
+        value={numberFieldText(field.value, property)}
+        onChange={(typed) => onChange(toStored(typed))}
+      />
     );
   }
   if (!choices) return <TextField {...field} onChange={onChange} />;

@@ -6,9 +6,12 @@ import { type DayOrder, dayOrderOf, findDayOrder, readDate, withFullYears } from
 import { toDateInputValue } from '../values/format';
 import { compileValueReader } from '../values/formValues';
 
-/** The language that tells day and month apart where a whole column doesn't; the device's when left out. */
+/** What tells day and month, thousands and decimals apart where the texts of a file don't. */
 export interface Language {
+  /** The device's when left out. */
   locale?: string;
+  /** Whether the form of the file tells that points begin its decimals. */
+  hasDecimalPoints?: boolean;
 }
 export type CsvContext = TimeContext & Language;
 

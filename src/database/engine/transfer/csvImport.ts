@@ -1,8 +1,11 @@
 import type { PropertyType, RowProperties, SchemaProperty } from '../../../shared/databaseTypes';
 import { memoizeByText } from '../../../shared/objects';
+import { truncatePreviewText } from '../layouts/cards';
 import { compileValueReader, getWritableProperties } from '../values/formValues';
 import type { DecimalSign } from '../values/numberText';
 import { kindOf } from '../values/propertyTypes';
+import { getTitlePropertyId } from '../values/rowPages';
+import { extractTextFromRichText } from '../values/text';
 import { getPropertyOptions } from '../values/values';
 import { type CsvContext, compileDateTextReader, describeAssumedOrder, type Language } from './csvDates';
 import { compileNumberTextReader, decimalSignsOf, describeAssumedPoint } from './csvNumbers';
@@ -70,7 +73,7 @@ export function mapCsvRecords(
   schema: readonly SchemaProperty[],
   context: CsvContext,
 ): RowProperties[] {
-  const signOf = numberSignsOf(records, mapping, schema);
+  const signOf = numberSignsOf(records, mapping, schema, context);
   const columns = getWritableProperties(schema).flatMap((property) => {
     const id = property.property_id;
     const source = mapping.findLast((entry) => entry.action === 'map' && entry.target_property_id === id)?.source;
@@ -91,6 +94,9 @@ export function mapCsvRecords(
   });
 }
 
+/** The rows that are named, of those with a value that could not be read. */
+const MOST_NAMES = 3;
+
 /** What the person should know about a merge besides its rows. `rows` holds one entry per record. */
 export function describeMerge(
   records: readonly CsvRecord[],
@@ -107,7 +113,7 @@ export function describeMerge(
   const skipped = mapping
     .filter((entry) => entry.source && !used.includes(entry))
     .map(({ source, action }) => (action === 'map' ? `${source} (named twice)` : source));
-  const signOf = numberSignsOf(records, used, schema);
+  const signOf = numberSignsOf(records, used, schema, language);
   const assumed = used.flatMap(({ source, target_property_id: id }) => {
     const property = schema.find(({ property_id }) => property_id === id);
     const texts = () => textsOf(records, source);
@@ -115,11 +121,17 @@ export function describeMerge(
       return describeAssumedPoint(source, texts(), signOf, language) ?? [];
     return (property?.property_type === 'date' && describeAssumedOrder(source, property, texts(), language)) || [];
   });
+  const titleId = getTitlePropertyId(schema);
   const unread = used.flatMap(({ source, target_property_id: id }) => {
-    const isUnread = (record: CsvRecord, line: number) =>
-      textOf(record, source).trim() !== '' && rows[line]?.[id ?? ''] === undefined;
-    const count = records.filter(isUnread).length;
-    return count > 0 ? `${count} in ${source}` : [];
+    const isUnread = (_row: RowProperties, line: number) =>
+      textOf(records[line] ?? {}, source).trim() !== '' && rows[line]?.[id ?? ''] === undefined;
+    const lacking = rows.filter(isUnread);
+    const names = lacking
+      .slice(0, MOST_NAMES)
+      .map((row) => truncatePreviewText(extractTextFromRichText(row[titleId])) || 'Untitled');
+    const others = lacking.length - names.length;
+    const more = others > 0 ? ` and ${others} more` : '';
+    return names.length > 0 ? `${lacking.length} in ${source} (${names.join(', ')}${more})` : [];
   });
   return [
     ...(skipped.length > 0 ? [`Columns not imported: ${skipped.join(', ')}`] : []),
@@ -140,6 +152,7 @@ function numberSignsOf(
   records: readonly CsvRecord[],
   mapping: readonly CsvImportMapping[],
   schema: readonly SchemaProperty[],
+  { hasDecimalPoints }: Language = {},
 ): (source: string) => DecimalSign {
   const ids = new Set(
     schema.filter((property) => kindOf(property.property_type) === 'number').map((one) => one.property_id),
@@ -147,7 +160,7 @@ function numberSignsOf(
   const columns = mapping
     .filter(({ target_property_id: id }) => id !== null && ids.has(id))
     .map(({ source }) => source);
-  return decimalSignsOf(columns, (column) => textsOf(records, column));
+  return decimalSignsOf(columns, (column) => textsOf(records, column), hasDecimalPoints ? 'point' : 'unknown');
 }
 
 function compileFieldReader(
@@ -161,7 +174,7 @@ function compileFieldReader(
     case 'date':
       return compileDateTextReader(property, texts, context);
     case 'number':
-      return compileNumberTextReader(findSign, context);
+      return compileNumberTextReader(property, findSign, context);
     case 'options':
     case 'people': {
       const split = compileListSplitter(property);

@@ -1,10 +1,15 @@
+import type { SchemaProperty } from '../../../shared/databaseTypes';
 import { memoizeByText } from '../../../shared/objects';
+import { decimalSignIn } from '../values/format';
 import { type DecimalSign, decimalSignOf, findDecimalSign, readWrittenNumber } from '../values/numberText';
 import { toNumberValue } from '../values/plainValues';
 import type { Language } from './csvDates';
 
 /** "1.250" and "12.000", which are thousands where the comma begins the decimals. */
 const AMBIGUOUS_POINT = /^\D*[1-9]\d{0,2}\.\d{3}\D*$/;
+
+/** "€2,000", as the screens show it. Files with decimal commas put the currency behind the number, or a blank between. */
+const ENGLISH_PRICE = /^-?\p{Sc}-?\d/u;
 
 const POINT = 46;
 const BLANK = 32;
@@ -13,35 +18,42 @@ const BLANK = 32;
 const isPlain = (text: string): boolean =>
   text.charCodeAt(text.length - 4) !== POINT && text.charCodeAt(text.length - 1) !== BLANK;
 
-const signOrOwn = (sign: DecimalSign, locale?: string) => (sign === 'unknown' ? decimalSignOf(locale) : sign);
-
-/** Tells the decimal sign of each number column of a file: where one holds no hint, the others show it if they agree. */
+/**
+ * Tells the decimal sign of each number column of a file: where one holds no hint, the others show it if they agree, and
+ * else the form of the file.
+ */
 export function decimalSignsOf(
   columns: readonly string[],
   textsOf: (column: string) => readonly string[],
+  signOfFile: DecimalSign,
 ): (column: string) => DecimalSign {
   const ownSign = memoizeByText((column) => findDecimalSign(textsOf(column)));
   return (column) => {
     if (ownSign(column) !== 'unknown') return ownSign(column);
     const others = new Set(columns.map(ownSign).filter((sign) => sign !== 'unknown'));
-    return (others.size === 1 && [...others][0]) || 'unknown';
+    return (others.size === 1 && [...others][0]) || signOfFile;
   };
 }
 
 /**
  * Reads numbers as exports hold them and as spreadsheets write them. `findSign` tells the column's decimal sign; where
- * nothing in the file does, the language counts.
+ * nothing in the file does, a number means what it does when it is typed.
  */
 export function compileNumberTextReader(
+  property: SchemaProperty,
   findSign: () => DecimalSign,
   { locale }: Language,
 ): (text: string) => number | undefined {
-  let sign: DecimalSign | undefined;
+  let signs: { ofColumn: DecimalSign; ofPrices: DecimalSign } | undefined;
   return (text) => {
     const own = toNumberValue(text) ?? undefined;
     if (own === undefined ? text === '' : isPlain(text)) return own;
-    sign ??= signOrOwn(findSign(), locale);
-    return readWrittenNumber(text, sign) ?? undefined;
+    if (!signs) {
+      const found = findSign();
+      const ofPrices = decimalSignIn(property, found === 'unknown' ? decimalSignOf(locale) : found);
+      signs = { ofColumn: found === 'unknown' ? ofPrices : found, ofPrices };
+    }
+    return readWrittenNumber(text, ENGLISH_PRICE.test(text) ? signs.ofPrices : signs.ofColumn) ?? undefined;
   };
 }
 

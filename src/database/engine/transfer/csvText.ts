@@ -8,6 +8,7 @@ export type CsvRecord = Record<string, string>;
 export interface CsvContent {
   headers: string[];
   records: CsvRecord[];
+  delimiter: string;
 }
 
 /** A malformed file. The message names the line and is meant for the user. */
@@ -31,12 +32,24 @@ function parseLines(text: string, delimiter: string, options: { preview?: number
   return Papa.parse<string[]>(even, { delimiter, newline: '\n', ...options });
 }
 
-export const parseCsvFile = (bytes: ArrayBuffer): CsvContent => parseCsvText(decodeText(new Uint8Array(bytes)));
+const UTF_8_MARK = [0xef, 0xbb, 0xbf];
+
+/**
+ * A file that says that it is UTF-8 and has commas between its columns comes from here or from a spreadsheet that begins
+ * decimals with a point. The others put semicolons there.
+ */
+export function parseCsvFile(file: ArrayBuffer): CsvContent & { hasDecimalPoints: boolean } {
+  const bytes = new Uint8Array(file);
+  const content = parseCsvText(decodeText(bytes));
+  const isMarked = UTF_8_MARK.every((byte, at) => bytes[at] === byte);
+  return { ...content, hasDecimalPoints: isMarked && content.delimiter === ',' && content.headers.length > 1 };
+}
 
 /** Parses a CSV file whose first line holds the headers. Empty lines are skipped; of two equal headers the later wins. */
 export function parseCsvText(text: string): CsvContent {
   const content = text.replace(/^\ufeff/, '');
-  const { data, errors } = parseLines(content, detectDelimiter(content.slice(0, SAMPLE_LENGTH)));
+  const delimiter = detectDelimiter(content.slice(0, SAMPLE_LENGTH));
+  const { data, errors } = parseLines(content, delimiter);
   const [error] = errors;
   if (error) {
     const line = lineNumberOf(data, error.row ?? 0);
@@ -61,7 +74,7 @@ export function parseCsvText(text: string): CsvContent {
       record[headers[column] ?? ''] = unescapeFormula(fields[column] ?? '');
     records.push(record);
   });
-  return { headers, records };
+  return { headers, records, delimiter };
 }
 
 /** Spreadsheets also write lines of delimiters alone, for rows that were cleared. */

@@ -147,7 +147,7 @@ describe('reading CSV files', () => {
     const mapping = buildCsvImportMapping(headers, schema);
     expect(describeMerge(records, mapping, importCsv(csv, schema), schema)).toEqual([
       'Columns not imported:  name , F, Other',
-      'Unreadable values left empty: 1 in Due',
+      'Unreadable values left empty: 1 in Due (first)',
     ]);
     expect(importCsv(csv, schema)).toEqual([
       { Name: [{ type: 'text', text: { content: 'first' }, plain_text: 'first' }], Ok: true },
@@ -290,8 +290,10 @@ describe('form values', () => {
       e: 'a@b.c',
       c: false,
     });
-    const words = [' Yes', 'X', 'off', 0, 'nein', {}, ''];
+    const words = [' Yes', 'X', 'off', 0, 'maybe', {}, ''];
     expect(words.map(parseFormBoolean)).toEqual([true, true, false, false, undefined, true, false]);
+    expect(['WAHR', 'Ja', 'si\u0301', 'ИСТИНА'].map(parseFormBoolean)).toEqual([true, true, true, true]);
+    expect(['FALSCH', 'Nein', 'não', 'EPÄTOSI'].map(parseFormBoolean)).toEqual([false, false, false, false]);
   });
 
   it('are taken from those who may submit', () => {
@@ -313,6 +315,8 @@ it.each([
   ['\u22125 €', -5],
   ['0,125', 0.125],
   ["CHF 1'234.50", 1234.5],
+  ['(1,250.00)', -1250],
+  ['1,250.00-', -1250],
   ['1\u202f234\u202f567,5 €', 1_234_567.5],
   ['1e5', 1e5],
   ['12,34,56', undefined],
@@ -349,6 +353,38 @@ it('reads a number with two readings as the language writes it where nothing els
     'Numbers in Size, such as 1.250, were read as thousands',
   ]);
   expect(mapCsvRecords(records, mapping, schema, { ...ON_DEVICE, locale: 'de-DE' })[0]?.Size).toBe(1.25);
+});
+
+it.each([
+  [
+    ['€2,000', '1,250', '1.250'],
+    [2000, 1250, 1250],
+  ],
+  [
+    ['€2,000', '1,255', '12,5'],
+    [2000, 1.255, 12.5],
+  ],
+])('reads %j in a CSV file with decimal commas for a column of prices', (texts, numbers) => {
+  const schema = [property('Cost', 'number', { format: 'euro' })];
+  const records = texts.map((Cost) => ({ Cost }));
+  const mapping = buildCsvImportMapping(['Cost'], schema);
+  const rows = mapCsvRecords(records, mapping, schema, { ...ON_DEVICE, locale: 'de-DE' });
+  expect(rows.map(({ Cost }) => Cost)).toEqual(numbers);
+});
+
+it.each(['en-US', 'de-DE'])('reads the numbers of an exported file as they were where the language is %s', (locale) => {
+  const schema = [property('Name', 'title'), property('Size', 'number')];
+  const sizes = [1.255, 8, 2000];
+  const exported = buildCsvExport(
+    sizes.map((Size) => row('', { Size })),
+    schema,
+    ON_DEVICE,
+  );
+  const { headers, records, hasDecimalPoints } = parseCsvFile(new TextEncoder().encode(`\ufeff${exported}`).buffer);
+  const mapping = buildCsvImportMapping(headers, schema);
+  const rows = mapCsvRecords(records, mapping, schema, { ...ON_DEVICE, locale, hasDecimalPoints });
+  expect(rows.map(({ Size }) => Size)).toEqual(sizes);
+  expect(describeMerge(records, mapping, rows, schema, { locale, hasDecimalPoints })).toEqual([]);
 });
 
 it('tells thousands from decimals by the other columns of a CSV file where one shows nothing', () => {
@@ -410,6 +446,7 @@ describe('dates in a CSV file', () => {
 
   it.each(['13/13/2026', '2024-02-30', '2024-02-30T00:00:00.000Z', '2024-13-01', '2026-12-25 → soon', 'soon'])(
     'stay empty for %s',
-    (text) => expect(read([text])).toEqual({ first: undefined, notes: ['Unreadable values left empty: 1 in Due'] }),
+    (text) =>
+      expect(read([text])).toEqual({ first: undefined, notes: ['Unreadable values left empty: 1 in Due (Untitled)'] }),
   );
 });

@@ -13,6 +13,7 @@ import {
 import { MONTHS } from '../dates/dateNames';
 import { normalizeDateConfig, readStart, toStartDate, zoneOfConfig } from '../dates/dates';
 import { withoutNoise } from './figures';
+import { type DecimalSign, decimalSignOf } from './numberText';
 import { toNumberValue } from './plainValues';
 import { extractTextFromRichText } from './text';
 
@@ -70,12 +71,24 @@ function decimalsOf(number: number, { format, precision }: NumberConfig): [numbe
   return [0, MAX_PRECISION];
 }
 
+const partsThousands = ({ format }: NumberConfig): boolean => format !== 'number';
+
+/**
+ * Where decimals begin in what is typed for a property: as in the device's language, or as `sign` tells. But "€2,000", as
+ * the property itself shows a number, means that number in every language.
+ */
+export function decimalSignIn({ property_type, property_config }: SchemaProperty, sign = decimalSignOf()): DecimalSign {
+  const settings = normalizeNumberConfig(property_config);
+  const showsThousands = property_type === 'rollup' || partsThousands(settings);
+  return sign === 'comma' && showsThousands && (settings.precision ?? 0) < 3 ? 'both' : sign;
+}
+
 export function formatNumberValue(value: unknown, config?: unknown): string {
   const number = toNumberValue(value);
   if (number === null) return '';
   const settings = normalizeNumberConfig(config);
   const { format } = settings;
-  const text = numberFormatter(decimalsOf(number, settings), format !== 'number').format(number);
+  const text = numberFormatter(decimalsOf(number, settings), partsThousands(settings)).format(number);
   return `${CURRENCY_SIGNS[format] ?? ''}${text}${format === 'percent' ? '%' : ''}`;
 }
 

@@ -3,14 +3,21 @@ import { toNumberValue } from './plainValues';
 const CURRENCY = String.raw`\p{Sc}|CHF|EUR|GBP|USD`;
 const UNIT_BEFORE = new RegExp(String.raw`^([-+]?)(?:${CURRENCY})\s*`, 'u');
 const UNIT_BEHIND = new RegExp(`(?:${CURRENCY}|%)$`, 'u');
-const WITH_POINT = /^[-+]?(?:\d+|[1-9]\d{0,2}([,'’\s])\d{3}(?:\1\d{3})*)(?:\.\d+)?$/;
-const WITH_COMMA = /^[-+]?(?:\d+|[1-9]\d{0,2}([.'’\s])\d{3}(?:\1\d{3})*)(?:,\d+)?$/;
+const WITH_POINT = /^[-+]?(?:\d+|[1-9]\d{0,2}([,'’\p{Zs}])\d{3}(?:\1\d{3})*)(?:\.\d+)?$/u;
+const WITH_COMMA = /^[-+]?(?:\d+|[1-9]\d{0,2}([.'’\p{Zs}])\d{3}(?:\1\d{3})*)(?:,\d+)?$/u;
 
 /** Most numbers are whole or as ambiguous as "1,250". Passing over them here is much faster. */
 const WITHOUT_HINT = /^\D*(?:\d+|[1-9]\d{0,2}[.,]\d{3})\D*$/;
 
+/** Bookkeeping writes "(1,250.00)" and "1,250.00-" for less than nothing. But "2-" is a grade, and "1990-" a beginning. */
+const NEGATIVE = /^\((?![-+])(.*)\)$|^(?![-+])(.*\d[.,]\d.*)-$/;
+
+const withoutUnit = (text: string): string => text.replace(UNIT_BEFORE, '$1').replace(UNIT_BEHIND, '').trim();
 const toAmount = (text: string): string =>
-  text.trim().replace('\u2212', '-').replace(UNIT_BEFORE, '$1').replace(UNIT_BEHIND, '').trim();
+  withoutUnit(text.trim().replace('\u2212', '-')).replace(
+    NEGATIVE,
+    (_, inside?: string, before = '') => `-${withoutUnit(inside ?? before)}`,
+  );
 const fromDecimalComma = (amount: string): number => Number(amount.replace(/[^\d,-]/g, '').replace(',', '.'));
 
 /**
@@ -30,11 +37,23 @@ export function readDecimalComma(text: string): number | null {
   return WITH_COMMA.test(amount) ? fromDecimalComma(amount) : null;
 }
 
-export type DecimalSign = 'comma' | 'point' | 'unknown';
+/** With "both", a comma begins the decimals, but parts the thousands in "1,250". */
+export type DecimalSign = 'comma' | 'point' | 'both' | 'unknown';
+
+const COMMA_THOUSAND = /^\D*[1-9]\d{0,2},\d{3}\D*$/;
+
+const beginsWithComma = (text: string, sign: DecimalSign): boolean =>
+  sign === 'comma' || (sign === 'both' && !COMMA_THOUSAND.test(text));
 
 /** The number that a text means: "1.250" and "1,250" have two readings, and `sign` tells where the decimals begin. */
 export const readWrittenNumber = (text: string, sign: DecimalSign): number | null =>
-  (sign === 'comma' ? readDecimalComma(text) : null) ?? toNumberValue(text) ?? readNumberText(text);
+  (beginsWithComma(text, sign) ? readDecimalComma(text) : null) ?? toNumberValue(text) ?? readNumberText(text);
+
+/** Writes "1.5" with the sign that begins decimals, so that `readWrittenNumber` gives the same number. */
+export function withDecimalSign(number: string, sign: DecimalSign): string {
+  const text = sign === 'comma' || sign === 'both' ? number.replace('.', ',') : number;
+  return text === number || beginsWithComma(text, sign) ? text : `${text}0`;
+}
 
 /** What follows a number: the unit in "12 kg". */
 const WORDS_BEHIND = /\s*\p{L}\D*$/u;

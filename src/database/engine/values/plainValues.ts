@@ -19,15 +19,20 @@ export function isChecked(value: unknown): boolean {
   return value === true || value === 'true';
 }
 
-const YES = ['true', 'yes', 'y', '1', 'checked', 'on', 'x', '✓', '✔', '☑'];
-const NO = ['false', 'no', 'n', '0', 'unchecked', 'off'];
+const wordsOf = (words: string): ReadonlySet<string> => new Set(words.split(/\s+/));
+
+/* What people and spreadsheets write, in the languages in which dates are read. */
+const YES = wordsOf(`true yes y 1 checked on x ✓ ✔ ☑ ja j wahr oui vrai sí si verdadero sim verdadeiro sì vero waar
+  sant sand sann kyllä tosi да истина`);
+const NO = wordsOf(`false no n 0 unchecked off nein falsch non faux falso não nao nee onwaar nej falskt falsk nei usann
+  ei epätosi нет ложь`);
 
 /** Whether a typed or imported word means a tick; undefined for one that means neither yes nor no. */
 export function parseFormBoolean(value: unknown): boolean | undefined {
   if (typeof value !== 'string') return Boolean(value);
-  const word = value.trim().toLowerCase();
-  if (YES.includes(word)) return true;
-  return word === '' || NO.includes(word) ? false : undefined;
+  const word = value.trim().toLowerCase().normalize();
+  if (YES.has(word)) return true;
+  return word === '' || NO.has(word) ? false : undefined;
 }
 
 /** A whole number of at least 1, also from its text. */

@@ -1,5 +1,7 @@
 import { expect, it } from 'vitest';
-import { decimalSignOf } from './numberText';
+import { property } from '../testing';
+import { decimalSignIn } from './format';
+import { decimalSignOf, withDecimalSign } from './numberText';
 import { readTypedNumber } from './typedNumbers';
 
 it.each<[string, number | null | undefined]>([
@@ -28,7 +30,12 @@ it.each<[string, number | null | undefined]>([
   ['1/2', undefined],
   ['10:30', undefined],
   ['1.234.567', undefined],
-  ['$(1,200.00)', undefined],
+  ['$(1,200.00)', -1200],
+  ['(1,250.00)', -1250],
+  ['1.250,00- €', -1250],
+  ['(-5)', undefined],
+  ['1990-', undefined],
+  ['12\t500', undefined],
   ['11\t22', undefined],
   ['3 m²', undefined],
   ['0x10', undefined],
@@ -48,4 +55,21 @@ it.each<[string, number | undefined]>([
 ])('reads %j as %j in a language that begins decimals with a comma', (text, number) => {
   expect([decimalSignOf('de-DE'), decimalSignOf('en-US')]).toEqual(['comma', 'point']);
   expect(readTypedNumber(text, 'comma')).toBe(number);
+});
+
+it.each<[string, object, number]>([
+  ['€2,000', { format: 'euro' }, 2000],
+  ['(1,250)', { format: 'number_with_commas' }, -1250],
+  ['2,000', { format: 'number' }, 2],
+  ['2,000', { format: 'euro', precision: 3 }, 2],
+  ['1234,567', { format: 'euro' }, 1234.567],
+  ['12,50', { format: 'euro' }, 12.5],
+  ['1.250', { format: 'euro' }, 1250],
+])('reads %j where commas begin decimals and the column is %j', (text, config, number) => {
+  const sign = decimalSignIn(property('it', 'number', config), 'comma');
+  expect(readTypedNumber(text, sign)).toBe(number);
+  // A field shows the number so that it is read as the same again.
+  for (const stored of [number, 1.255, -0.125]) {
+    expect(readTypedNumber(withDecimalSign(String(stored), sign), sign)).toBe(stored);
+  }
 });

@@ -73,7 +73,7 @@ export function FormField(props: FormFieldProps) {
     );
   }
   const isTitle = type === 'title';
-  const isNoNumber = kind === 'number' && readNumberField(text) === undefined;
+  const isNoNumber = kind === 'number' && readNumberField(text, property) === undefined;
   if (kind !== 'option' && kind !== 'people' && !isTyped(type)) return <p className={styles.label}>{name}</p>;
   return (
     <div className={styles.field}>

@@ -46,7 +46,7 @@ export function FormView({ view, properties }: DatabaseViewProps) {
     setPhase('submitting');
     const numbers = fields
       .filter(({ property_type }) => kindOf(property_type) === 'number')
-      .map(({ property_id: id }) => [id, readNumberField(String(values[id] ?? ''))]);
+      .map((property) => [property.property_id, readNumberField(String(values[property.property_id] ?? ''), property)]);
     const properties = buildRowPropertiesFromValues(fields, { ...values, ...Object.fromEntries(numbers) }, ON_DEVICE);
     const row = await actions.addDatabaseRow(properties, {
       isQuiet: true,
