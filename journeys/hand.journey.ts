@@ -125,7 +125,8 @@ test.describe('on a phone', () => {
     await expect(list).toBeHidden();
     await page.waitForTimeout(500);
     await expect(page).toHaveURL(new RegExp(databaseId));
-    await page.touchscreen.tap((name?.x ?? 0) + 10, (name?.y ?? 0) + 10);
+    // What the row offers once it was touched must not take the place of the name's end before that.
+    await page.touchscreen.tap((name?.x ?? 0) + (name?.width ?? 0) - 10, (name?.y ?? 0) + 10);
     await expect(page).not.toHaveURL(new RegExp(databaseId));
   });
 });

@@ -14,17 +14,17 @@ async function createPages(person: Person, ...pages: Array<[title: string, posit
   );
 }
 
-/** Drags a row by its grip to a height on another one: 0 is its upper edge, 1 its lower one. */
+/** Drags a row straight up or down by the left of its grip to a height on another one: 0 is its upper edge, 1 its lower one. */
 async function drag(page: Page, line: Locator, target: Locator, height: number): Promise<void> {
   await line.hover();
   await expect(page.locator('[data-dnd-overlay]')).toBeAttached();
   const grip = await line.getByRole('button', { name: /^Move / }).boundingBox();
   const place = await target.boundingBox();
   if (!grip || !place) throw new Error('The pages are not on screen.');
-  await page.mouse.move(grip.x + 6, grip.y + 8);
+  await page.mouse.move(grip.x + 2, grip.y + 8);
   await page.mouse.down();
-  await page.mouse.move(grip.x + 6, grip.y + 20);
-  await page.mouse.move(place.x + 80, place.y + place.height * height, { steps: 4 });
+  await page.mouse.move(grip.x + 2, grip.y + 20);
+  await page.mouse.move(grip.x + 2, place.y + place.height * height, { steps: 4 });
   await page.mouse.up();
 }
 

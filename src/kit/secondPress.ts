@@ -4,19 +4,18 @@ const CONTROL = 'button, a[href], summary, label, [role="button"], [role="option
 /** On what adds or removes something and stays in its place: a double click does it once. */
 const ONCE = '[data-once]';
 
-/** What browsers count as a double click. They tell of it too late for whoever listens to the pointer, and not for every finger. */
-const DOUBLE_MS = 400;
+/** Browsers tell of a double click too late for whoever listens to the pointer, not for every finger, and of steady presses, too. */
+const DOUBLE_MS = 250;
 const DOUBLE_PIXELS = 8;
 
 /**
  * For the whole window: the second press of a double click is meant for the control that got the first. What has moved under
  * the pointer meanwhile, as the next tag does when one is removed, does not notice it. In a text that has taken the control's
- * place, it selects a word.
+ * place, it selects a word. The press after one that was ignored begins anew.
  */
 export function ignoreStraySecondPresses(): () => void {
   let last: PointerEvent | null = null;
-  let control: Element | null | undefined;
-  let earlier: typeof control;
+  let control: Element | null = null;
   let isStray = false;
 
   const isMeantFor = (target: EventTarget | null) =>
@@ -28,23 +27,17 @@ export function ignoreStraySecondPresses(): () => void {
   const onPointerDown = (event: PointerEvent) => {
     const { target, timeStamp } = event;
     const isSecond = last !== null && timeStamp - last.timeStamp < DOUBLE_MS && isNearLast(event);
-    last = event;
-    earlier = control;
-    if (!isSecond) control = target instanceof Element ? target.closest(CONTROL) : null;
     isStray = isSecond && !isMeantFor(target);
-    if (isStray) event.stopPropagation();
+    if (isStray) {
+      event.stopPropagation();
+      return;
+    }
+    last = event;
+    control = target instanceof Element ? target.closest(CONTROL) : null;
   };
   const onPointerUp = (event: PointerEvent) => {
     // Whoever has dragged something begins anew.
     if (!isNearLast(event)) last = null;
-  };
-  const onMouseDown = (event: MouseEvent) => {
-    // The system may take slower presses for a double click.
-    if (event.detail > 1 && !isStray) {
-      control = earlier;
-      isStray = !isMeantFor(event.target);
-    }
-    ignore(event);
   };
   const ignore = (event: MouseEvent) => {
     // A key also clicks.
@@ -57,7 +50,7 @@ export function ignoreStraySecondPresses(): () => void {
   const options = { capture: true, signal: ended.signal };
   window.addEventListener('pointerdown', onPointerDown, options);
   window.addEventListener('pointerup', onPointerUp, options);
-  window.addEventListener('mousedown', onMouseDown, options);
+  window.addEventListener('mousedown', ignore, options);
   // Whoever only waits for the end of a press still hears of it.
   for (const type of ['mouseup', 'click', 'dblclick'] as const) document.addEventListener(type, ignore, options);
   // So does whoever has typed in between.

@@ -1,5 +1,5 @@
 import { FileText, Sparkles } from 'lucide-react';
-import { useRef } from 'react';
+import { type MouseEvent, useRef } from 'react';
 import { useStore } from 'zustand';
 import { Checkbox, cx, Input, Textarea } from '../../kit';
 import {
@@ -76,10 +76,10 @@ export function MindraForm({ editor }: { editor: MindraEditor }) {
     onChange: ({ target }: { target: { value: string } }) => editor.edit({ [key]: target.value }),
   });
 
-  // The next Mindra takes this one's place: a held key must not delete that too.
+  // The next Mindra takes this one's place: neither a slow double click nor a held key may delete that too.
   const saveButton = useRef<HTMLButtonElement>(null);
-  const remove = () => {
-    void editor.remove();
+  const remove = (event: MouseEvent) => {
+    if (event.detail <= 1) void editor.remove();
     saveButton.current?.focus();
   };
 

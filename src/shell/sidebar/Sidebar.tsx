@@ -93,6 +93,10 @@ export function Sidebar() {
         tabIndex={-1}
         onKeyDown={handleRowKeys}
         onFocus={followFocus}
+        onMouseDown={(event) => {
+          // The second press of a slow double click leaves the focus in the page that the first one made.
+          if (event.detail > 1 && !event.currentTarget.contains(document.activeElement)) event.preventDefault();
+        }}
       >
         <div className={styles.brand}>
           <img src="/logo.svg" alt="" width={22} height={22} />

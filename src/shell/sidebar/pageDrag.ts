@@ -10,8 +10,10 @@ const TARGETS = '[data-row], [data-empty]';
 const sectionOf = (element: Element): SectionId | null =>
   element.closest<HTMLElement>('[data-section]')?.dataset.section ?? null;
 
+/** In the list, the height alone tells the place: a grip reaches out of its row. */
 function placeAt(x: number, y: number): DropPlace | null {
-  const under = document.elementFromPoint(x, y);
+  const list = document.elementFromPoint(x, y)?.closest('[data-scrolls]')?.getBoundingClientRect();
+  const under = list && document.elementFromPoint(list.left + list.width / 2, y);
   const sectionId = under && sectionOf(under);
   if (!sectionId) return null;
   const row = under.closest<HTMLElement>('[data-row]');

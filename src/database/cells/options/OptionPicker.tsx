@@ -1,5 +1,6 @@
 import { ChevronDown, Plus } from 'lucide-react';
-import { cx } from '../../../kit';
+import { useState } from 'react';
+import { cx, isTouchFirst } from '../../../kit';
 import { isRecord } from '../../../shared/objects';
 import { ChosenValues } from './ChosenValues';
 import { OptionDropdown } from './OptionDropdown';
@@ -16,6 +17,8 @@ export function OptionPicker(host: OptionHost) {
   const { property, value } = host;
   const list = useOptionList(host);
   const { anchor, trigger, dropdown } = useChoiceTrigger();
+  // Until the mouse leaves, the next tag is as wide as the removed one: its cross lies under the pointer, too.
+  const [held, setHeld] = useState<{ index: number; width?: number } | null>(null);
 
   const entries = Array.isArray(value) ? value : [];
   const chosen = list.isMultiple ? null : resolveSelectOption(value, list.options);
@@ -24,14 +27,23 @@ export function OptionPicker(host: OptionHost) {
   const names = list.isMultiple ? entryNames.join(', ') || 'Empty' : nameOf(chosen);
 
   return (
-    <div ref={anchor} className={cx(styles.picker, list.isMultiple && styles.multiple)}>
+    <div
+      ref={anchor}
+      className={cx(styles.picker, list.isMultiple && styles.multiple)}
+      onPointerLeave={() => setHeld(null)}
+    >
       <button {...trigger} type="button" aria-label={names ? `${label}: ${names}` : label} />
       <ChosenValues names={entryNames}>
         {list.isMultiple ? (
           <>
             {entries.map((entry, index) => (
-              // biome-ignore lint/suspicious/noArrayIndexKey: the same option can be stored twice, and a click removes one
-              <OptionPill key={index} name={nameOf(entry)} color={isRecord(entry) ? entry.color : undefined}>
+              <OptionPill
+                // biome-ignore lint/suspicious/noArrayIndexKey: the same option can be stored twice, and a click removes one
+                key={index}
+                name={nameOf(entry)}
+                color={isRecord(entry) ? entry.color : undefined}
+                width={held?.index === index ? held.width : undefined}
+              >
                 <button
                   type="button"
                   className={styles.removeEntry}
@@ -40,6 +52,7 @@ export function OptionPicker(host: OptionHost) {
                   aria-label={`Remove ${nameOf(entry)}`}
                   onClick={(event) => {
                     event.stopPropagation();
+                    if (!isTouchFirst()) setHeld({ index, width: event.currentTarget.parentElement?.offsetWidth });
                     host.onUpdate?.(entries.filter((_, place) => place !== index));
                   }}
                 />

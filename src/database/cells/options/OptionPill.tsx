@@ -5,13 +5,14 @@ import styles from './options.module.css';
 interface OptionPillProps {
   name: string;
   color?: unknown;
+  width?: number;
   children?: ReactNode;
 }
 
-export function OptionPill({ name, color, children }: OptionPillProps) {
+export function OptionPill({ name, color, width, children }: OptionPillProps) {
   const background = getOptionColor(typeof color === 'string' ? color : undefined);
   return (
-    <span className={styles.pill} style={{ background }} title={name}>
+    <span className={styles.pill} style={{ background, width }} title={name}>
       <span className={styles.pillName}>{name}</span>
       {children}
     </span>

@@ -126,6 +126,17 @@ describe('choosing', () => {
     expect(onUpdate.mock.calls).toEqual([[expected]]);
   });
 
+  it('keeps the cross of the next tag under the pointer until that leaves', async () => {
+    vi.spyOn(HTMLElement.prototype, 'offsetWidth', 'get').mockReturnValue(43);
+    render(<Host type="multi_select" start={[DONE, LATER]} />);
+    await press('Remove Done');
+    const tag = screen.getByTitle('Later');
+    expect(tag.style.width).toBe('43px');
+    await userEvent.unhover(tag);
+    expect(tag.style.width).toBe('');
+    vi.restoreAllMocks();
+  });
+
   it('adds to several tags, takes one out again, and closes on Escape', async () => {
     render(<Host type="multi_select" start={['option_done']} />);
     await open();

@@ -133,11 +133,11 @@ export function DatabaseTable() {
           )}
           aria-rowcount={rowCount + 1}
           onKeyDown={(event) => moveByKey(event, session, columnIds)}
-          // A tap moves no pointer.
-          onPointerDown={(event) => hoverRow(event, session)}
+          // Nothing appears below a finger before its tap has done its work.
+          onClickCapture={(event) => event.detail > 0 && hoverRow(event, session)}
           // Rows that scroll past below a resting pointer do not count.
-          onPointerMove={(event) => hoverRow(event, session)}
-          onFocus={(event) => hoverRow(event, session)}
+          onPointerMove={(event) => event.pointerType !== 'touch' && hoverRow(event, session)}
+          onFocus={(event) => event.target.matches(':focus-visible') && hoverRow(event, session)}
           onPointerLeave={(event) => leaveRows(event, session)}
           onPointerDownCapture={() => {
             focusedBefore.current = document.activeElement;
