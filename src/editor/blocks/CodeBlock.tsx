@@ -101,8 +101,11 @@ export function CodeBlock({ data, onChange, isActive, onFocus, readOnly }: Block
       document.execCommand('insertText', false, '  ');
       return;
     }
-    const next = indentLines(readLines(element), selected, isBack);
-    showLines(element, next.text);
+    const code = readLines(element);
+    const next = indentLines(code, selected, isBack);
+    if (next.text === code) return;
+    // A last line that has lost its spaces is still there.
+    showLines(element, next.text.endsWith('\n') && !code.endsWith('\n') ? `${next.text}\n` : next.text);
     const [start, end] = [placeAtOffset(element, next.start), placeAtOffset(element, next.end)];
     document.getSelection()?.setBaseAndExtent(start.node, start.offset, end.node, end.offset);
     reportText(element);
