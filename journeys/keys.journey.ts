@@ -69,6 +69,39 @@ test('a letter or a paste begins an entry wherever a value rests, and a capital 
     .toMatchObject({ amount: 42, due: { start: '2027-02-09' } });
 });
 
+test('what closes hands the keys back, and nobody writes where the focus only came back', async ({
+  page,
+  person,
+  context,
+}) => {
+  await context.grantPermissions(['clipboard-read', 'clipboard-write']);
+  const { id, rowIds } = await createTable(person, 'Stock', 2);
+  const content = JSON.stringify([{ id: crypto.randomUUID(), type: 'paragraph', children: [{ text: 'Words' }] }]);
+  await person.api(`/v1/pages/${rowIds[1]}`, { content }, 'PUT');
+  await page.goto(`/files/editor/${id}`);
+  await page.getByRole('textbox', { name: 'Page title' }).press('Enter');
+  await page.keyboard.type('x');
+  await page.getByRole('button', { name: 'Row 2', exact: true }).click();
+  const row = page.getByRole('dialog', { name: 'Database row side peek' });
+  await row.getByText('Words', { exact: true }).click();
+  await page.keyboard.press('End');
+  await page.keyboard.type(' more');
+  // In the panel, but beside the text.
+  await row.locator('[data-scrolls]').click({ position: { x: 4, y: 4 } });
+  await page.keyboard.press('Control+z');
+  await expect(row.getByText('Words', { exact: true })).toBeVisible();
+  await page.keyboard.press('Control+a');
+  expect(await page.evaluate(() => String(document.getSelection()).trim())).toBe('Words');
+  await row.getByRole('button', { name: 'Close row peek' }).click();
+  await expect(row).toBeHidden();
+  await page.keyboard.type('q');
+  await cellOf(page, rowIds[0], 'amount').locator('[role="button"]').first().focus();
+  await page.keyboard.press('Control+c');
+  await expect.poll(() => page.evaluate(() => navigator.clipboard.readText())).toBe('1');
+  await waitUntilSaved(page);
+  expect(await namesOf(person, id)).toEqual(['Row 1', 'Row 2']);
+});
+
 test('a pasted picture leaves the value that it cannot replace', async ({ page, person, context }) => {
   await context.grantPermissions(['clipboard-read', 'clipboard-write']);
   const { id, rowIds } = await createTable(person, 'Stock', 1);

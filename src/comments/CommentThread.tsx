@@ -4,6 +4,7 @@ import { useAuth } from '../core/auth/useAuth';
 import { type CommentNode, CommentService } from '../data/comments/CommentService';
 import { useTrashPlace } from '../data/pages/trashState';
 import { Button, ConfirmTrashDialog, cx, isTouchFirst, StateLine } from '../kit';
+import { holdEntry } from '../kit/keyOwner';
 import { CommentForm } from './CommentForm';
 import { type CommentActions, CommentItem, draftKey } from './CommentItem';
 import styles from './CommentThread.module.css';
@@ -67,7 +68,7 @@ function OpenThread({
       // The first comment on a cell puts another button in the place of the one that was pressed.
       const place = opener?.isConnected ? opener : around;
       if (!hasFocus || !(place instanceof HTMLElement)) return;
-      place.focus({ preventScroll: true });
+      holdEntry(place).focus({ preventScroll: true });
       // The comments may stand far below what they are about.
       place.scrollIntoView?.({ block: 'nearest' });
     };

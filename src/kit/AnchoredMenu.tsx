@@ -2,7 +2,7 @@ import { Menu } from '@base-ui/react/menu';
 import { type ReactNode, useId, useState } from 'react';
 import { cx } from './cx';
 import { DropdownMenuContent, opensOnFirstItem } from './DropdownMenu';
-import { TEXT_FIELD } from './keyOwner';
+import { holdEntry, TEXT_FIELD } from './keyOwner';
 import { containPresses, leavesByTab } from './keys';
 import { Backdrop } from './Popover';
 import type { PlacementOptions } from './placePopover';
@@ -50,7 +50,7 @@ export function AnchoredMenu({
 
   const returnFocus = () => {
     const target = anchorElement(opener) ?? focusedBefore;
-    if (target instanceof HTMLElement) target.focus({ preventScroll: true });
+    if (target instanceof HTMLElement) holdEntry(target).focus({ preventScroll: true });
   };
 
   const onOpenChange: Menu.Root.Props['onOpenChange'] = (isOpen, { reason, event }) => {

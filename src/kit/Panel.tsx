@@ -1,5 +1,6 @@
 import { type ComponentProps, type KeyboardEvent, type RefObject, useEffect, useRef } from 'react';
 import { Floating, type FloatingProps } from './Floating';
+import { holdEntry } from './keyOwner';
 
 /* Dialogs that hold work in progress: unlike a popover, they stay open when something beside them is pressed. */
 
@@ -38,7 +39,7 @@ export function Panel({ label, modal = false, onClose, ...props }: PanelProps) {
     const opener = document.activeElement;
     panel.current?.focus({ preventScroll: true });
     return () => {
-      if (opener instanceof HTMLElement) opener.focus({ preventScroll: true });
+      if (opener instanceof HTMLElement) holdEntry(opener).focus({ preventScroll: true });
     };
   }, []);
 

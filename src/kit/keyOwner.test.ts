@@ -16,19 +16,24 @@ document.body.innerHTML = `
       </section>
     </section>
   </main>
-  <section id="chat" data-takes-keys></section>
+  <div role="dialog" id="panel" tabindex="-1">
+    <button id="close"></button>
+    <input id="count" data-keeps-keys />
+    <section id="row" data-takes-keys><p id="words"></p></section>
+  </div>
+  <button id="bar"></button>
   <div id="menu" role="menu"><button id="item"></button></div>
   <div role="dialog"><input id="task-text" /></div>`;
 
-const find = (id: string) => document.getElementById(id);
+const find = (id: string) => document.getElementById(id) ?? document.body;
 
-/** Whom a key is for when an element has the focus: the page, the table in it, or nobody, whose keys the chat takes. */
-const owners = () => ({
-  page: keysIn(find('page')),
-  table: keysIn(find('table')),
-  screen: keysOnScreen(find('chat')),
-});
-const NOBODY = { page: null, table: null, screen: null };
+/** Whom a key is for when an element has the focus: the page, or the table in it. */
+const owners = () => ({ page: keysIn(find('page')), table: keysIn(find('table')) });
+const NOBODY = { page: null, table: null };
+const press = (id: string) => {
+  find(id).dispatchEvent(new Event('pointerdown', { bubbles: true }));
+  if (document.activeElement instanceof HTMLElement) document.activeElement.blur();
+};
 
 it.each([
   ['text', { ...NOBODY, page: 'text' }],
@@ -42,24 +47,44 @@ it.each([
   ['task-text', NOBODY],
   ['search', NOBODY],
 ])('gives the keys to the nearest place around what has the focus: %s', (id, expected) => {
-  find(id)?.focus();
+  find(id).focus();
   expect(owners()).toEqual(expected);
 });
 
 it('gives the keys to the place that was used last while nothing in it has the focus', () => {
-  const press = (id: string) => {
-    find(id)?.dispatchEvent(new Event('pointerdown', { bubbles: true }));
-    if (document.activeElement instanceof HTMLElement) document.activeElement.blur();
-  };
   press('line');
   expect(owners()).toEqual({ ...NOBODY, page: 'place' });
-  find('main')?.focus();
+  find('main').focus();
   expect(owners()).toEqual({ ...NOBODY, page: 'place' });
   press('cell');
   expect(owners()).toEqual({ ...NOBODY, table: 'place' });
   press('item');
-  find('menu')?.remove();
-  expect(owners()).toEqual({ ...NOBODY, screen: 'place' });
-  giveKeysTo(document.querySelector('p') ?? document.body);
+  expect(owners()).toEqual(NOBODY);
+  // What has closed hands them back to where it was opened from.
+  find('menu').remove();
+  expect(owners()).toEqual({ ...NOBODY, table: 'place' });
+  giveKeysTo(find('line'));
   expect(owners()).toEqual({ ...NOBODY, page: 'place' });
+});
+
+it('gives a page also the keys of what stands around it, unless a text or a value there has them', () => {
+  const pages = () => [keysOnScreen(find('line')), keysOnScreen(find('words'))];
+  press('line');
+  find('bar').focus();
+  expect(pages()).toEqual(['control', null]);
+  find('search').focus();
+  expect(pages()).toEqual([null, null]);
+  find('panel').focus();
+  expect(pages()).toEqual([null, 'place']);
+  find('close').focus();
+  expect(pages()).toEqual([null, 'control']);
+  find('count').focus();
+  expect(pages()).toEqual([null, null]);
+  // Of two pages, the one that was used last.
+  press('words');
+  find('bar').focus();
+  expect(pages()).toEqual([null, 'control']);
+  press('cell');
+  find('bar').focus();
+  expect(pages()).toEqual(['control', null]);
 });

@@ -7,13 +7,25 @@ const CONTROL =
 
 /** For a part of the app that takes the keys of all that is in it, as a page and a database do. */
 export const takesKeys = { 'data-takes-keys': true };
-const PLACE = '[data-takes-keys], [role$="dialog"], [role="menu"], [role="listbox"]';
+const OWNER = '[data-takes-keys]';
+
+/** For a value that stands beside the text of a page: what was changed last there is no change of the text. */
+export const keepsKeys = { 'data-keeps-keys': true };
+const PLACE = `${OWNER}, [data-keeps-keys], [role$="dialog"], [role="menu"], [role="listbox"]`;
 
 /** For a field in such a part that has nothing yet which keys could change: they are for what is around the part. */
 export const leavesKeys = { 'data-leaves-keys': true };
 const LEAVING = '[data-leaves-keys]';
 
-let lastPlace: Element | null = null;
+/** The places that were used, the latest last; null stands for what belongs to none. */
+let used: (Element | null)[] = [];
+
+function noteUse(place: Element | null): void {
+  used = [...used.filter((other) => other !== place && other?.isConnected !== false), place];
+}
+
+/** A place that is gone has handed the keys back to the one that it was opened from. */
+const lastPlace = () => used.findLast((place) => place?.isConnected !== false) ?? null;
 
 function placeOf(part: Element | null): Element | null {
   const place = part?.closest(PLACE) ?? null;
@@ -25,11 +37,11 @@ function placeOfHighlight(): Element | null {
   return isCollapsed ? null : placeOf(anchorNode instanceof Element ? anchorNode : (anchorNode?.parentElement ?? null));
 }
 
-/** Where only the window's body has the focus, or what else surrounds it, the keys are for the place that was used last. */
+/** Where only what surrounds a place has the focus, such as the window's body, the keys are for the one that was used last. */
 function placeOfFocus({ activeElement } = document): Element | null {
   const place = placeOf(activeElement);
-  if (place || !activeElement) return place;
-  return [placeOfHighlight(), lastPlace].find((used) => used && activeElement.contains(used)) ?? null;
+  if (!activeElement || (place && place !== activeElement)) return place;
+  return [placeOfHighlight(), lastPlace()].find((inner) => inner && activeElement.contains(inner)) ?? place;
 }
 
 /** The browser also undoes in a text that was left, when what has the focus has nothing to undo. */
@@ -47,12 +59,24 @@ function keepFromEmptyPaste(event: ClipboardEvent): void {
   if (isField && target.value !== '' && clipboardData?.getData('text/plain') === '') event.preventDefault();
 }
 
+let held: Element | null = null;
+
+/** For what is about to get the focus back although nobody goes there: until somebody does, no key begins an entry in it. */
+export function holdEntry<Target extends Element>(target: Target): Target {
+  held = target;
+  return target;
+}
+
+export const isEntryHeld = (): boolean => held !== null && held === document.activeElement;
+
 if (typeof document !== 'undefined') {
   const notePress = ({ target }: Event) => {
-    lastPlace = target instanceof Element ? placeOf(target) : null;
+    held = null;
+    noteUse(target instanceof Element ? placeOf(target) : null);
   };
   const noteFocus = () => {
-    lastPlace = placeOfFocus();
+    if (!isEntryHeld()) held = null;
+    noteUse(placeOfFocus());
   };
   document.addEventListener('pointerdown', notePress, true);
   document.addEventListener('focusin', noteFocus, true);
@@ -74,14 +98,23 @@ export function keysIn(part: Element | null): Keys {
   return activeElement?.matches(CONTROL) ? 'control' : 'place';
 }
 
-/** Takes the focus from what has it: the next keys are for the place that `part` belongs to. */
+/** The next keys are for the place that `part` belongs to; what surrounds it goes on with keys of its own, such as Escape. */
 export function giveKeysTo(part: Element): void {
-  if (document.activeElement instanceof HTMLElement) document.activeElement.blur();
-  lastPlace = placeOf(part);
+  const around = part.closest<HTMLElement>('[tabindex="-1"]');
+  if (around) around.focus({ preventScroll: true });
+  else if (document.activeElement instanceof HTMLElement) document.activeElement.blur();
+  noteUse(placeOf(part));
 }
 
-/** As `keysIn`, for the main part of a screen, which also takes the keys that are for no place, as after a press beside it. */
-export function keysOnScreen(part: Element | null): Keys {
-  const free = keysIn(null);
-  return keysIn(part) ?? (free === 'text' ? null : free);
+/**
+ * As `keysIn`, for a page or a chat, which also takes the keys of what stands around it, unless they go into a text there:
+ * of its panel, its header and the bars of the app. Beside several of them, they are for the one that was used last.
+ */
+export function keysOnScreen(part: Element): Keys {
+  const place = placeOfFocus();
+  const own = placeOf(part);
+  const latest = used.findLast((other) => other?.isConnected && other.matches(OWNER));
+  const isAround = place ? place.contains(own) : !latest || own?.contains(latest);
+  const keys = keysIn(place);
+  return place === own || (isAround && keys !== 'text') ? keys : null;
 }

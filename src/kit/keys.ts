@@ -1,4 +1,5 @@
 import type { KeyboardEvent, SyntheticEvent } from 'react';
+import { isEntryHeld } from './keyOwner';
 
 const stop = (event: SyntheticEvent) => event.stopPropagation();
 
@@ -19,7 +20,8 @@ export function isTypedKey({
 
 /** A key that begins an entry where a value rests: a character, or what the clipboard holds. */
 export const beginsEntry = (event: Parameters<typeof isTypedKey>[0] & Pick<KeyboardEvent, 'shiftKey'>): boolean =>
-  isTypedKey(event) || ((event.ctrlKey || event.metaKey) && !event.altKey && !event.shiftKey && event.key === 'v');
+  !isEntryHeld() &&
+  (isTypedKey(event) || ((event.ctrlKey || event.metaKey) && !event.altKey && !event.shiftKey && event.key === 'v'));
 
 /** The elements of a floating surface that Tab visits, in order. */
 const TAB_STOPS =

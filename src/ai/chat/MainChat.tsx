@@ -39,7 +39,7 @@ export function MainChat({ modelOptions, mainSessionId, isSettled }: MainChatPro
     const onPaste = (event: ClipboardEvent) => {
       const { clipboardData } = event;
       const images = [...(clipboardData?.files ?? [])].filter(({ type }) => type.startsWith('image/'));
-      if (keysOnScreen(chat.current) === null) return;
+      if (!chat.current || keysOnScreen(chat.current) === null) return;
       if (!clipboardData || images.length === 0 || isTextWithPicture(clipboardData)) return;
       event.preventDefault();
       void attach(images);

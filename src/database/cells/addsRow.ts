@@ -1,4 +1,5 @@
 import type { KeyboardEvent } from 'react';
+import { giveKeysTo } from '../../kit/keyOwner';
 import { beginsEntry } from '../../kit/keys';
 import { catchTyping, isCatchingTyping, takeKeysFor, typeAgain } from '../../kit/typedAhead';
 
@@ -31,13 +32,14 @@ export function findAddsRow(element: Element): HTMLElement | null {
 }
 
 /**
- * From the name of a database, one goes on with its rows: the next letter begins one. What is typed before they are loaded
- * waits for them.
+ * From the first name of a new database, one goes on with its rows: the next letter begins one. What is typed before they
+ * are loaded waits for them. Another name for a database asks for no row.
  */
-export function goOnWithRows(around: HTMLElement): void {
+export function goOnWithRows(around: HTMLElement, isNew: boolean): void {
   const button = findAddsRow(around);
-  button?.focus({ preventScroll: true });
-  if (button) return;
+  if (!isNew) giveKeysTo(button ?? around);
+  else button?.focus({ preventScroll: true });
+  if (button || !isNew) return;
   const place = Symbol('row');
   catchTyping(place, { label: 'Name of the new row' });
   const loading = new MutationObserver(() => {

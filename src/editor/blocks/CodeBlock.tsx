@@ -4,7 +4,16 @@ import type { EditorBlock } from '../../shared/records';
 import { runText } from '../../shared/textRuns';
 import { blockElementOf, takeCaretHint } from '../text/caretHints';
 import { BlockEditingContext } from '../text/editing';
-import { enterField, fieldSelection, placeFieldCaret, readLines, rewriteField, showLines } from '../text/fieldCaret';
+import {
+  enterField,
+  fieldSelection,
+  placeAtOffset,
+  placeFieldCaret,
+  readLines,
+  rewriteField,
+  showLines,
+} from '../text/fieldCaret';
+import { indentLines } from '../text/indentLines';
 import { useFieldKeys } from '../text/useFieldKeys';
 import type { BlockComponentProps } from './blockProps';
 
@@ -80,6 +89,28 @@ export function CodeBlock({ data, onChange, isActive, onFocus, readOnly }: Block
     if (selection) controller?.selectionChanged({ blockId: data.id, ...selection }, contentChanged);
   };
 
+  const reportText = (element: HTMLElement) => {
+    onChange({ children: [{ text: textToCodeMarkup(readLines(element)) }], language });
+    reportCaret(element, true);
+  };
+
+  const onTab = (element: HTMLElement, isBack: boolean) => {
+    const selected = fieldSelection(element);
+    if (!selected) return;
+    if (!isBack && selected.start === selected.end) {
+      document.execCommand('insertText', false, '  ');
+      return;
+    }
+    const code = readLines(element);
+    const next = indentLines(code, selected, isBack);
+    if (next.text === code) return;
+    // A last line that has lost its spaces is still there.
+    showLines(element, next.text.endsWith('\n') && !code.endsWith('\n') ? `${next.text}\n` : next.text);
+    const [start, end] = [placeAtOffset(element, next.start), placeAtOffset(element, next.end)];
+    document.getSelection()?.setBaseAndExtent(start.node, start.offset, end.node, end.offset);
+    reportText(element);
+  };
+
   const onPaste = (event: ClipboardEvent<HTMLElement>) => {
     event.preventDefault();
     const element = event.currentTarget;
@@ -143,17 +174,16 @@ export function CodeBlock({ data, onChange, isActive, onFocus, readOnly }: Block
           onPaste={onPaste}
           onInput={(event) => {
             isWriting.current = true;
-            onChange({ children: [{ text: textToCodeMarkup(readLines(event.currentTarget)) }], language });
-            reportCaret(event.currentTarget, true);
+            reportText(event.currentTarget);
           }}
           onKeyDown={(event) => {
             reportCaret(event.currentTarget, false);
             if (handleFieldKey(event)) return;
             if (event.key === 'Backspace' && controller?.merge(data.id, 'backward')) event.preventDefault();
             if (event.key !== 'Tab' || !isWriting.current || readOnly) return;
-            if (event.shiftKey || event.ctrlKey || event.metaKey || event.altKey) return;
+            if (event.ctrlKey || event.metaKey || event.altKey) return;
             event.preventDefault();
-            document.execCommand('insertText', false, '  ');
+            onTab(event.currentTarget, event.shiftKey);
           }}
         />
       </pre>

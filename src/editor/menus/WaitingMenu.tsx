@@ -16,8 +16,9 @@ export function WaitingMenu({ button, onLeave }: WaitingMenuProps) {
   });
   useEffect(() => {
     const leave = () => latest.current();
-    document.addEventListener('keydown', leave);
-    return () => document.removeEventListener('keydown', leave);
+    // The key that opened it is still on its way up through the document.
+    document.addEventListener('keydown', leave, true);
+    return () => document.removeEventListener('keydown', leave, true);
   }, []);
   return (
     <Floating

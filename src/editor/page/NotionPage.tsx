@@ -120,10 +120,10 @@ export function NotionPage(props: NotionPageProps) {
       changeMetadata: open.changeMetadata.bind(open),
       flushQueue: () => open.queue.flushQueue(),
       focusTitle: () => root.current?.querySelector<HTMLElement>('.page-title-editable')?.focus(),
-      focusFirstBlock: () => {
+      focusFirstBlock: (isNew = false) => {
         // At once: the next key can arrive before any timer.
         const first = editor.blocks[0];
-        if (open.page.type === 'database' && root.current) goOnWithRows(root.current);
+        if (open.page.type === 'database' && root.current) goOnWithRows(root.current, isNew);
         else if (first) editor.focusBlock(first.id);
       },
       beginWith: (lines: readonly string[]) => {

@@ -42,7 +42,8 @@ export interface PageChrome {
   changeProperties: (properties: JsonRecord) => void;
   flushQueue: () => Promise<boolean>;
   focusTitle: () => void;
-  focusFirstBlock: () => void;
+  /** `isNew`: from the first name of a new page. */
+  focusFirstBlock: (isNew?: boolean) => void;
   /** Puts text that was typed before the page was there into it, and the caret behind it. */
   beginWith: (lines: readonly string[]) => void;
 }

@@ -1,7 +1,7 @@
 import { type MouseEvent, type PointerEvent, type RefObject, useEffect, useMemo, useRef, useState } from 'react';
 import { flushSync } from 'react-dom';
 import { scrollAtEdges } from '../../kit/edgeScroll';
-import { keysIn } from '../../kit/keyOwner';
+import { giveKeysTo, keysIn } from '../../kit/keyOwner';
 import { createBlockOfType, getNestedBlocks, getTextRuns, isSplittableTextBlock } from '../../shared/blocks/blocks';
 import { findBlock } from '../../shared/blocks/blockTree';
 import { getBlockIdRange } from '../model/blockLists';
@@ -219,7 +219,7 @@ export function useBlockSelection(list: RefObject<HTMLElement | null>) {
         if (!isInControls(event.target)) {
           event.preventDefault();
           window.getSelection()?.removeAllRanges();
-          if (document.activeElement instanceof HTMLElement) document.activeElement.blur();
+          giveKeysTo(event.currentTarget);
         }
         gesture.current = {
           pointerId: event.pointerId,

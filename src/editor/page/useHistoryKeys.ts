@@ -1,15 +1,15 @@
 import { type RefObject, useEffect } from 'react';
-import { keysIn } from '../../kit/keyOwner';
+import { keysOnScreen } from '../../kit/keyOwner';
 import { historyKey } from '../text/editing';
 import { useEditor } from './EditorContext';
 
-/** Undo and redo where no text has the keys: after a drag, with blocks selected, on a button of the page. */
+/** Undo and redo where no text has the keys: after a drag, with blocks selected, on a button of the page or beside it. */
 export function useHistoryKeys(list: RefObject<HTMLElement | null>): void {
   const { editor } = useEditor();
   useEffect(() => {
     const onKeyDown = (event: KeyboardEvent) => {
       const direction = historyKey(event);
-      const keys = direction && !event.defaultPrevented && keysIn(list.current);
+      const keys = direction && !event.defaultPrevented && list.current && keysOnScreen(list.current);
       // An empty field has nothing to undo but the page's last change.
       if (!keys || (keys === 'text' && !(event.target instanceof HTMLInputElement && event.target.value === '')))
         return;

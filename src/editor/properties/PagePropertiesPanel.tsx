@@ -1,10 +1,13 @@
 import { Plus, Trash2, X } from 'lucide-react';
 import { type KeyboardEvent, type ReactNode, useEffect, useLayoutEffect, useRef, useState } from 'react';
 import { flushSync } from 'react-dom';
+import { useNotification } from '../../core/notices/NotificationProvider';
 import { EditableCell } from '../../database/cells';
 import { PropertyTypeIcon } from '../../database/controls';
+import { copyValue } from '../../database/views/cards/copyValue';
 import { PropertyTypeMenu } from '../../database/views/columnMenus/PropertyTypeMenu';
 import { Button, cx, useOutsidePress } from '../../kit';
+import { keepsKeys } from '../../kit/keyOwner';
 import { StateLine } from '../../kit/States';
 import type { SchemaProperty } from '../../shared/databaseTypes';
 import type { PageChrome } from '../page/notionPageProps';
@@ -19,11 +22,13 @@ function Item({
   property,
   isLocked,
   onDelete,
+  onKeyDown,
   children,
 }: {
   property: SchemaProperty;
   isLocked: boolean;
   onDelete?: () => void;
+  onKeyDown: (event: KeyboardEvent) => void;
   children: ReactNode;
 }) {
   return (
@@ -37,7 +42,7 @@ function Item({
           </button>
         )}
       </dt>
-      <dd className="notion-db-cell" inert={isLocked}>
+      <dd className="notion-db-cell" inert={isLocked} {...keepsKeys} onKeyDown={onKeyDown}>
         {children}
       </dd>
     </div>
@@ -55,6 +60,7 @@ export default function PagePropertiesPanel({
   const { page, isLocked } = chrome;
   const panel = useRef<HTMLElement>(null);
   const addButton = useRef<HTMLButtonElement>(null);
+  const { showNotification } = useNotification();
   const [isAdding, setAdding] = useState(false);
   const { properties, isLoading, ...actions } = usePanelProperties(chrome);
   const listed = [...SYSTEM_PROPERTIES, ...properties];
@@ -148,6 +154,7 @@ export default function PagePropertiesPanel({
             key={property.property_id}
             property={property}
             isLocked={isLocked}
+            onKeyDown={(event) => copyValue(event, cells.row, property, showNotification)}
             onDelete={
               isLocked || SYSTEM_PROPERTIES.includes(property) || property.property_type === 'title'
                 ? undefined

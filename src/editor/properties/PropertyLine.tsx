@@ -6,8 +6,10 @@ import { EditableCell } from '../../database/cells';
 import { cellCommentsOf, commentsButtonName } from '../../database/cells/cellText';
 import { DeletePropertyDialog } from '../../database/cells/DeletePropertyDialog';
 import { PropertyTypeIcon } from '../../database/controls';
+import { copyValue } from '../../database/views/cards/copyValue';
 import { Button, type ButtonProps } from '../../kit/Button';
 import { cx } from '../../kit/cx';
+import { keepsKeys } from '../../kit/keyOwner';
 import type { DatabaseRow, SchemaProperty } from '../../shared/databaseTypes';
 import { errorText } from '../../shared/errorText';
 import styles from './RowProperties.module.css';
@@ -92,6 +94,8 @@ export function PropertyLine({
           styles.value,
         )}
         inert={isLocked}
+        {...keepsKeys}
+        onKeyDown={(event) => copyValue(event, row, property, showNotification)}
       >
         <EditableCell
           actions={actions}

@@ -60,6 +60,7 @@ function Title({ chrome, onChange }: { chrome: PageChrome; onChange: PageChrome[
   const isBlank = title === '' && !chrome.isLocked && (isRow || !chrome.hasContent);
   const pageId = chrome.page.id;
   const isNew = useRef(isDatabase ? isCatchingTyping(pageId) : isBlank || isTypingNewName(pageId));
+  const isFirstName = useRef(isNew.current);
   const begin = useRef(() => {
     // A row that has a text but no name is named only when it was opened for that.
     if (isRow && chrome.hasContent && !isCatchingTyping(pageId)) return;
@@ -94,7 +95,7 @@ function Title({ chrome, onChange }: { chrome: PageChrome; onChange: PageChrome[
     if (event.key !== 'Enter' && !isLeaving) return;
     event.preventDefault();
     event.stopPropagation();
-    chrome.focusFirstBlock();
+    chrome.focusFirstBlock(isFirstName.current);
   };
   return (
     // The copy of the title behind the field makes it as high as its lines.
@@ -111,6 +112,7 @@ function Title({ chrome, onChange }: { chrome: PageChrome; onChange: PageChrome[
         onFocus={() => draft.open()}
         onBlur={() => {
           draft.close();
+          isFirstName.current = false;
           // The name that tables show of a row must not wait for the text that is typed next.
           void open.queue.flushQueue();
         }}

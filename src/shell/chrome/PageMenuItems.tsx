@@ -13,7 +13,7 @@ import {
   Trash2,
   Undo2,
 } from 'lucide-react';
-import { Suspense, use } from 'react';
+import { Suspense, use, useState } from 'react';
 import { SettingsContext } from '../../core/settings/SettingsProvider';
 import { getPageWidthMode, isPageLocked, isSmallTextPage } from '../../data/pages/pageFlags';
 import { toggleProperties, useShowsProperties } from '../../data/pages/shownProperties';
@@ -45,6 +45,8 @@ function EditingItems({ page }: { page: PageRecord }) {
   const { undo, redo, hasStep, insertTableOfContents } = useEditorCommands();
   const isLocked = isPageLocked(page);
   const isSmall = isSmallTextPage(page);
+  /** Only a pointer that passes leaves the focus in the menu. */
+  const [entersBackground, setEntersBackground] = useState(false);
   const isFull = getPageWidthMode(page, use(SettingsContext)?.settings.editorPageWidth) === 'full';
   return (
     <>
@@ -67,13 +69,13 @@ function EditingItems({ page }: { page: PageRecord }) {
       >
         Full width
       </DropdownMenuCheckboxItem>
-      <DropdownMenuSub>
+      <DropdownMenuSub onOpenChange={(_isOpen, { reason }) => setEntersBackground(reason !== 'trigger-hover')}>
         <DropdownMenuSubTrigger aria-haspopup="dialog" disabled={isLocked}>
           <PaintBucket aria-hidden /> Page background
         </DropdownMenuSubTrigger>
         <DropdownMenuSubContent role="dialog" aria-orientation={undefined} aria-label="Page background">
           <Suspense fallback={<StateLine state="loading">Loading...</StateLine>}>
-            <PageBackground />
+            <PageBackground takesFocus={entersBackground} />
           </Suspense>
         </DropdownMenuSubContent>
       </DropdownMenuSub>

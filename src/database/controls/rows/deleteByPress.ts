@@ -1,5 +1,6 @@
 import type { MouseEvent } from 'react';
 import { leaveFocusTo } from '../../../kit/focusHandover';
+import { holdEntry } from '../../../kit/keyOwner';
 import { getRowSelector } from '../../engine/layouts/selection';
 
 /** Deletes rows. After a key press, the focus goes on to the row behind them, or else to the one before. */
@@ -14,6 +15,6 @@ export function deleteByPress(
   const shown = [...(database?.querySelectorAll<HTMLElement>('[data-row-id]') ?? [])];
   const isDeleted = (row: HTMLElement) => deleted.has(row.dataset.rowId);
   const neighbor = shown[shown.findLastIndex(isDeleted) + 1] ?? shown.findLast((row) => !isDeleted(row));
-  leaveFocusTo(() => neighbor?.querySelector('.title-cell-name') ?? neighbor);
+  leaveFocusTo(() => neighbor && holdEntry(neighbor.querySelector('.title-cell-name') ?? neighbor));
   return remove();
 }

@@ -102,7 +102,7 @@ function EditableText({
         isCanceled.current = event.key === 'Escape';
         const header = event.currentTarget.closest('header');
         event.currentTarget.blur();
-        if (event.key === 'Enter' && header) goOnWithRows(header);
+        if (event.key === 'Enter' && header) goOnWithRows(header, isNew);
         else leaveFocusTo(() => line.current);
       }}
     />

@@ -1,7 +1,9 @@
 import { type RefObject, useEffect } from 'react';
-import { keysIn, keysOnScreen } from '../../../kit/keyOwner';
+import { useNotification } from '../../../core/notices/NotificationProvider';
+import { keysIn } from '../../../kit/keyOwner';
 import { DATABASE_TOOLBAR_PANELS } from '../../engine/layouts/visibility';
 import { useDatabaseSession } from '../../session/session';
+import { copyValue } from '../../views/cards/copyValue';
 
 /** The databases on the screen, in the order in which they were opened. */
 const shown = new Set<HTMLElement>();
@@ -9,9 +11,10 @@ const shown = new Set<HTMLElement>();
 const isFirst = (screen: HTMLElement): boolean =>
   [...shown].every((other) => (screen.compareDocumentPosition(other) & Node.DOCUMENT_POSITION_PRECEDING) === 0);
 
-/** Database-wide shortcuts. The first database of a screen also has them while no place there takes the keys. */
+/** Database-wide shortcuts, and copying of the value that has the focus. The first database of a screen also has them while no place there takes the keys. */
 export function useDatabaseShortcuts(screen: RefObject<HTMLElement | null>): void {
-  const { panels, actions } = useDatabaseSession();
+  const { panels, actions, rows, schema } = useDatabaseSession();
+  const { showNotification } = useNotification();
   useEffect(() => {
     const element = screen.current;
     if (!element) return;
@@ -19,7 +22,7 @@ export function useDatabaseShortcuts(screen: RefObject<HTMLElement | null>): voi
     const onKey = (event: KeyboardEvent) => {
       const { key } = event;
       // A key that begins an entry has opened its field by now.
-      const keys = isFirst(element) ? keysOnScreen(element) : keysIn(element);
+      const keys = keysIn(element) ?? (isFirst(element) ? keysIn(null) : null);
       if (keys === null || keys === 'text') return;
       const isCommand = event.ctrlKey || event.metaKey;
       if (isCommand === event.shiftKey || event.altKey || event.defaultPrevented) return;
@@ -34,6 +37,11 @@ export function useDatabaseShortcuts(screen: RefObject<HTMLElement | null>): voi
         event.preventDefault();
         panels.setState({ isSearchOpen: true });
         requestAnimationFrame(() => element.querySelector<HTMLInputElement>('[data-row-search]')?.focus());
+      } else {
+        const cell = document.activeElement?.closest<HTMLElement>('[data-property-id]');
+        const row = rows.getRow(cell?.closest<HTMLElement>('[data-row-id]')?.dataset.rowId ?? '');
+        const property = schema.getState().byId.get(cell?.dataset.propertyId ?? '');
+        if (row && property) copyValue(event, row, property, showNotification);
       }
     };
     document.addEventListener('keydown', onKey);
@@ -41,5 +49,5 @@ export function useDatabaseShortcuts(screen: RefObject<HTMLElement | null>): voi
       document.removeEventListener('keydown', onKey);
       shown.delete(element);
     };
-  }, [screen, panels, actions]);
+  }, [screen, panels, actions, rows, schema, showNotification]);
 }

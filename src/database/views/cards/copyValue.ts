@@ -1,0 +1,26 @@
+import type { Notifications } from '../../../core/notices/NotificationProvider';
+import { TEXT_FIELD } from '../../../kit/keyOwner';
+import { copyTextToClipboard } from '../../../platform/clipboard';
+import type { DatabaseRow, SchemaProperty } from '../../../shared/databaseTypes';
+import { logger } from '../../../shared/logger';
+import { previewTextOf } from './rowText';
+
+type Pressed = Pick<KeyboardEvent, 'key' | 'ctrlKey' | 'metaKey' | 'shiftKey' | 'altKey' | 'target' | 'preventDefault'>;
+
+/** Ctrl+C on a value that nobody writes in: the browser would copy only text that is selected. */
+export function copyValue(
+  event: Pressed,
+  row: DatabaseRow,
+  property: SchemaProperty,
+  notify: Notifications['showNotification'],
+): void {
+  const isCopy =
+    (event.ctrlKey || event.metaKey) && !event.shiftKey && !event.altKey && event.key.toLowerCase() === 'c';
+  const isWriting = event.target instanceof Element && event.target.matches(TEXT_FIELD);
+  if (!isCopy || isWriting || document.getSelection()?.isCollapsed === false) return;
+  event.preventDefault();
+  copyTextToClipboard(previewTextOf(row, property, Number.POSITIVE_INFINITY)).catch((error: unknown) => {
+    logger.error('Could not copy a value:', error);
+    notify({ message: 'Failed to copy the value', type: 'error' });
+  });
+}
