@@ -115,7 +115,7 @@ export const findOvertakenFields = (
   { metadata, properties, title, typed_over }: JsonRecord,
   page: PageRecord,
 ): string[] =>
-  findOvertaken({ ...asRecord(metadata), ...asRecord(properties), title }, asRecord(typed_over), {
+  findOvertaken({ title, ...asRecord(metadata), ...asRecord(properties) }, asRecord(typed_over), {
     values: { ...page.metadata, title: page.title },
     changedMsAgo: 0,
   });
