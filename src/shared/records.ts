@@ -62,6 +62,8 @@ export interface BlockRecord {
   in_trash: boolean | null;
   has_children?: boolean;
   saves?: unknown;
+  /** How long ago it was changed when it was read, by the server's clock. Told only where that counts. */
+  changed_ms_ago?: number;
 }
 
 /** A page's icon: an emoji, a picture's address, or the record an older client stored. */
@@ -105,6 +107,10 @@ export interface PageRecord {
   children?: BlockRecord[];
   /** Whose words the text holds: see `readSaves`. Older servers don't tell. */
   saves?: unknown;
+  /** How long ago it was changed when it was read, by the server's clock; told along with its text. */
+  changed_ms_ago?: number;
+  /** In the answer to a save: the fields in which a later change stays, as this one had waited. */
+  overtaken?: readonly string[];
 }
 
 export interface Teamspace {
@@ -140,16 +146,26 @@ export const RESERVED_ROW_KEYS: ReadonlySet<string> = new Set([
   '_uiState',
 ]);
 
-/** What the server had where a text, or a list of options, people or files, was changed. */
+/** A moment by two clocks of a device: one stands still while it sleeps, and the other one can be set anew. */
+export type Moment = readonly [steady: number, set: number];
+
+/** What the server had where a value was changed. */
 export interface EditOrigin {
   from: unknown;
   /** What was sent since, and may have arrived with only the answer lost. */
   sent: readonly unknown[];
   /** The stored value that reads as the text in `from`, where the column had another type and it is no such text. */
   stored?: unknown;
+  /** Set for a value that takes the place of others. Texts, and lists of options, people or files, are laid together. */
+  isWhole?: boolean;
+  /** The latest edit. */
+  editedAt?: Moment;
+  /** What is edited, and how its values read: people are told which ones a later change has overtaken. */
+  name?: string;
+  toText?: (value: unknown) => string;
 }
 
-/** That of a short text. Whoever saves the text keeps this up to date. */
+/** That of a short text, as it is sent. Whoever saves the text keeps this up to date. */
 export interface TextOrigin extends EditOrigin {
   from: string;
   sent: readonly string[];

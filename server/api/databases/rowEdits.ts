@@ -1,6 +1,7 @@
 import { isDeepStrictEqual } from 'node:util';
 import { Hono } from 'hono';
 import { joinChosenEntries, roomForEntries } from '../../../src/database/engine/values/chosenEntries';
+import { findOvertaken, withoutOvertaken } from '../../../src/database/engine/values/overtakenValues';
 import { joinTypedTexts, roomForTexts } from '../../../src/database/engine/values/typedTexts';
 import { chunksOf } from '../../../src/shared/chunks';
 import type { RowProperties } from '../../../src/shared/databaseTypes';
@@ -11,18 +12,25 @@ import type { ServerContext } from '../../context';
 import { preferIndexScans, type Sql } from '../../database/database';
 import { withoutStored } from '../earlierChanges';
 import { type ApiEnv, ApiFailure, readBody } from '../frame';
+import { CHANGED_MS_AGO } from '../pages/blockRecords';
 import { remindOfSavedDates } from '../reminders/dateReminders';
 
 const MAX_ROWS = 1000;
 /** Edited rows per transaction: a save waits for one of them at most. */
 export const EDIT_SLICE = 40;
 
-type StoredRow = Pick<BlockRecord, 'id' | 'type' | 'database_id' | 'properties' | 'updated_at'>;
+type StoredRow = Pick<BlockRecord, 'id' | 'type' | 'database_id' | 'properties' | 'updated_at'> & {
+  /** The given values that waited on their device while somebody else changed the same ones: the later change stays. */
+  overtaken?: string[];
+};
 const ROW_COLUMNS = 'id, type, database_id, properties, updated_at';
 
 /** What a request tells of its changes, by row. */
 interface EditOrigins {
-  /** What texts and lists were changed from, by property: what somebody else has written there since stays. */
+  /**
+   * What texts and lists were changed from, by property: what somebody else has written there since stays. Of a change that
+   * has waited, also for how many milliseconds, and what any other value was.
+   */
   typedOver?: JsonRecord;
   /** The last `updated_at` that the sender knew. After a later change the row is left alone, and the sender asks again. */
   revisions?: JsonRecord;
@@ -70,6 +78,13 @@ export function rowEdits(context: ServerContext): Hono<ApiEnv> {
     const found = new Set([...rows, ...conflicts].map(({ id }) => id));
     const missing = edits.flatMap(([id]) => (found.has(id) ? [] : id));
     const wantsRows = (c.req.header('Prefer') ?? '').split(/,\s*/).includes('return=representation');
+    // Also of a repeated request, and of values that an earlier one has brought.
+    const [givenValues, told] = [new Map(edits), roomForTexts()];
+    for (const row of wantsRows ? rows : []) {
+      const state = { values: row.properties, changedMsAgo: 0 };
+      const overtaken = findOvertaken(givenValues.get(row.id) ?? {}, asRecord(origins.typedOver[row.id]), state, told);
+      if (overtaken.length > 0) row.overtaken = overtaken;
+    }
     return c.json({
       success: conflicts.length + missing.length === 0,
       ...(missing.length > 0 && { missing }),
@@ -80,9 +95,9 @@ export function rowEdits(context: ServerContext): Hono<ApiEnv> {
   return api;
 }
 
-const findRows = (sql: Sql, edits: readonly [string, RowProperties][], lock = '') =>
-  sql.query<StoredRow>(
-    `select ${ROW_COLUMNS} from talvo_mindra.blocks
+const findRows = <Row = StoredRow>(sql: Sql, edits: readonly [string, RowProperties][], columns = '', lock = '') =>
+  sql.query<Row>(
+    `select ${ROW_COLUMNS} ${columns} from talvo_mindra.blocks
      where id = any($1::text[]) and type = 'database_row' order by id ${lock}`,
     [edits.map(([id]) => id)],
   );
@@ -95,14 +110,21 @@ export async function storeEdits(
 ): Promise<StoredEdits> {
   if (edits.length === 0) return { rows: [], conflicts: [] };
   await preferIndexScans(sql);
-  const found = await findRows(sql, edits, 'for no key update');
-  const given = new Map(edits);
+  const locked = await findRows<StoredRow & { changed_ms_ago: number }>(
+    sql,
+    edits,
+    `, ${CHANGED_MS_AGO}`,
+    'for no key update',
+  );
+  const [given, found, rivals] = [new Map(edits), [] as StoredRow[], roomForTexts()];
   const changes = new Map<string, RowProperties>();
   const conflicts: StoredRow[] = [];
-  for (const row of found) {
+  for (const { changed_ms_ago: changedMsAgo, ...row } of locked) {
+    found.push(row);
     const { id, properties, updated_at } = row;
     const [before, origins, revision] = [asRecord(properties), asRecord(typedOver[id]), revisions[id]];
-    const values = joinChosenEntries(joinTypedTexts(given.get(id) ?? {}, origins, before, room), origins, before, room);
+    const lasting = withoutOvertaken(given.get(id) ?? {}, origins, { values: before, changedMsAgo }, rivals);
+    const values = joinChosenEntries(joinTypedTexts(lasting, origins, before, room), origins, before, room);
     const isHeld = Object.entries(values).every(([key, value]) => isDeepStrictEqual(before[key], value));
     // A request that was given up may still arrive, behind newer ones. So each makes a new revision, also without a change.
     const isCurrent = Date.parse(String(revision)) === Date.parse(updated_at);

@@ -1,9 +1,14 @@
 import { z } from 'zod';
+import { getTextRuns } from '../../../src/shared/blocks/blocks';
+import { withInnerBlocks } from '../../../src/shared/blocks/blockTree';
 import { mergeTexts, withKnownIds } from '../../../src/shared/blocks/mergeBlocks';
+import { giveWay } from '../../../src/shared/blocks/overtakenLines';
 import { prepareBlocks } from '../../../src/shared/blocks/pageBlocks';
 import { getBlockPlainText } from '../../../src/shared/blocks/plainText';
 import { findRowChanges, type RowChanges } from '../../../src/shared/blocks/rowChanges';
 import { lastSaveOf, readSaveName, type SaveName } from '../../../src/shared/blocks/saveNames';
+import { generateUuid } from '../../../src/shared/ids';
+import { asRecord } from '../../../src/shared/json';
 import { findEdits } from '../../../src/shared/mergeText';
 import { mergePageChildrenIntoContent } from '../../../src/shared/pageRecords';
 import type { BlockRecord, EditorBlock, JsonRecord, PageRecord } from '../../../src/shared/records';
@@ -66,7 +71,16 @@ export function mergeLastText(
   const held = Array.isArray(patch.sent_saves)
     ? sent[patch.sent_saves.indexOf(last)]
     : findClosest(sent, common, stored);
-  const merged = mergeTexts(held ?? common, own, stored, !name);
+  const base = held ?? common;
+  const [waited, { changed_ms_ago = Number.POSITIVE_INFINITY }] = [asRecord(patch.text_waited), page];
+  const [lasting, overtaken] = giveWay(base, own, stored, !name, ({ id }) => Number(waited[id]) > changed_ms_ago);
+  // Nobody is left to be told: what others have overtaken stands below their words.
+  const withOvertaken = lasting.flatMap((block) => {
+    const ids = withInnerBlocks(block).map(({ id }) => id);
+    const lines = overtaken.filter(({ id }) => ids.includes(id));
+    return [block, ...lines.map((line) => ({ ...line, id: generateUuid(), children: getTextRuns(line) }))];
+  });
+  const merged = mergeTexts(base, withOvertaken, stored, !name);
   if (merged.length === 0) return null;
 
   const ids = new Set(rows.flatMap(({ id, type }) => (type === 'database' ? [] : id)));

@@ -1,10 +1,11 @@
 import { isDeepStrictEqual } from 'node:util';
 import { normalizeDatabaseAccessConfig } from '../../../src/database/engine/rows/access';
 import { joinChosenEntries } from '../../../src/database/engine/values/chosenEntries';
+import { findOvertaken, withoutOvertaken } from '../../../src/database/engine/values/overtakenValues';
 import { joinTypedTexts } from '../../../src/database/engine/values/typedTexts';
 import { generateUuid } from '../../../src/shared/ids';
 import { asRecord, isPlainRecord, nonEmptyText } from '../../../src/shared/json';
-import type { JsonRecord } from '../../../src/shared/records';
+import type { JsonRecord, PageRecord } from '../../../src/shared/records';
 import { storableText, storedJson } from '../../../src/shared/storableJson';
 import { MAX_PAGE_BYTES, pageTooLong } from '../../http/jsonShape';
 import { Refusal } from '../../http/refusal';
@@ -88,19 +89,36 @@ function changeAccess(stored: JsonRecord, changes: JsonRecord): JsonRecord {
 
 /**
  * `typed_over` tells of short texts, lists and records in the request, by their property, what the server had where they
- * were changed. Where somebody else has changed one since, the words or entries of both stay.
+ * were changed. Where somebody else has changed one since, the words or entries of both stay. What has waited meanwhile and
+ * cannot stand beside the later change is left out.
  */
-export function keepOthersWords(stored: JsonRecord, patch: JsonRecord): JsonRecord {
+export function keepOthersWords(
+  stored: JsonRecord,
+  patch: JsonRecord,
+  changedMsAgo = Number.POSITIVE_INFINITY,
+): JsonRecord {
   const typedOver = asRecord(patch.typed_over);
-  const join = (values: unknown, before: JsonRecord) =>
-    keepOthersEntries(joinTypedTexts(asRecord(values), typedOver, before), typedOver, before);
+  const join = (given: unknown, before: JsonRecord) => {
+    const values = withoutOvertaken(asRecord(given), typedOver, { values: before, changedMsAgo });
+    return keepOthersEntries(joinTypedTexts(values, typedOver, before), typedOver, before);
+  };
   const properties = join(patch.properties, stored);
   // Pages keep values of their own there.
   const metadata = join(patch.metadata, asRecord(stored.metadata));
   if (typeof patch.title !== 'string') return { ...patch, properties, metadata };
-  const { title } = joinTypedTexts({ title: patch.title }, typedOver, stored);
+  const { title = stored.title } = join({ title: patch.title }, stored);
   return { ...patch, properties, title, metadata: 'title' in metadata ? { ...metadata, title } : metadata };
 }
+
+/** The fields of a request that a later change has overtaken, as the saved page tells. */
+export const findOvertakenFields = (
+  { metadata, properties, title, typed_over }: JsonRecord,
+  page: PageRecord,
+): string[] =>
+  findOvertaken({ title, ...asRecord(metadata), ...asRecord(properties) }, asRecord(typed_over), {
+    values: { ...page.metadata, title: page.title },
+    changedMsAgo: 0,
+  });
 
 /** Lists and records among values, with what somebody else has changed in them since `changedFrom`. */
 export const keepOthersEntries = (values: JsonRecord, changedFrom: JsonRecord, stored: JsonRecord): JsonRecord =>

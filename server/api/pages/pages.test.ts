@@ -250,6 +250,15 @@ describe('saving a page', () => {
     ]);
   });
 
+  it('puts the last words of a closing window below the later ones where they had waited for longer', async () => {
+    const common = ['Meet on Monday', 'end'];
+    const page = await create({ title: 'Plan', content: JSON.stringify(lines(...common)) });
+    await saveAs(page, ['b', 1], null, ['Meet on Friday', 'the end']);
+    const more = { text_base: [lines(...common)], text_waited: { 'named-0': 60_000 } };
+    await saveAs(page, ['a', 1], null, ['Meet on Sunday', 'end'], more);
+    expect(await textsOf(page)).toEqual(['Meet on Friday', 'Meet on Sunday', 'the end']);
+  });
+
   it.each<[string, typed: string, from: string, sent: string[], stored: string, kept: string]>([
     ['nobody else was there', 'Milk, eggs', 'Milk', [], 'Milk', 'Milk, eggs'],
     ['somebody else wrote more', 'Milk and eggs', 'Milk', [], 'Oat Milk', 'Oat Milk and eggs'],
@@ -269,6 +278,24 @@ describe('saving a page', () => {
       typed_over: { title: { from, sent }, description: { from, sent }, prop_1: { from, sent }, icon: 'no record' },
     });
     expect(saved).toMatchObject({ title: kept, properties: { description: kept }, metadata: { prop_1: kept } });
+  });
+
+  it('keeps later changes of a name and of properties that were edited before them, and says so', async () => {
+    const page = await create({ title: 'Trip', metadata: { day: '2027-01-04', cost: 9 } });
+    await change(page, { title: 'Journey', metadata: { title: 'Journey', day: '2027-01-05' } });
+    const waited = 60_000;
+    const saved = await change(page, {
+      title: 'Tour',
+      metadata: { title: 'Tour', day: '2027-01-06', cost: 10 },
+      typed_over: {
+        title: { from: 'Trip', sent: [], waited },
+        day: { was: ['2027-01-04'], waited },
+        cost: { was: [9], waited },
+      },
+    });
+    const kept = { title: 'Journey', metadata: { title: 'Journey', day: '2027-01-05', cost: 10 } };
+    expect(saved).toMatchObject({ ...kept, overtaken: ['title', 'day'] });
+    expect(await load(page)).toMatchObject({ ...kept, changed_ms_ago: expect.any(Number) });
   });
 
   it('keeps the properties that two windows define or remove in a page at the same time', async () => {

@@ -16,7 +16,15 @@ import { copyRelationLinks } from '../databases/relationProperties';
 import { withUniqueIds } from '../databases/uniqueIds';
 import { type ApiEnv, ApiFailure, readBody } from '../frame';
 import { copyReminders } from '../reminders/copyReminders';
-import { BLOCK_COLUMNS, findChildren, findLineage, findPage, PAGE_COLUMNS, toPage } from './blockRecords';
+import {
+  BLOCK_COLUMNS,
+  CHANGED_MS_AGO,
+  findChildren,
+  findLineage,
+  findPage,
+  PAGE_COLUMNS,
+  toPage,
+} from './blockRecords';
 import { findMentionsToCopy, mentionCopying } from './copyMentions';
 import { createOnce } from './createOnce';
 import { beginDeletion, deleteBlocks, findBegun, isLargeDeletion } from './deleteBlocks';
@@ -24,7 +32,7 @@ import { HOME_REFUSAL, rescueHome } from './home';
 import { prepareTexts, readTextBeside } from './inlineDatabases';
 import { listPages } from './listPages';
 import { moveAlong } from './moveSubpages';
-import { applyPageChange, bodyText, readPlace } from './pageChanges';
+import { applyPageChange, bodyText, findOvertakenFields, readPlace } from './pageChanges';
 import { CONFLICT, isConflict, readSave, savePage, updatePage, writeText } from './savePage';
 
 /** Longer texts wait until there is room for them in memory. */
@@ -67,16 +75,16 @@ export function pages(context: ServerContext): Hono<ApiEnv> {
         page: await findPage<BlockRecord & { bytes?: number }>(sql, id, columns),
         children: withChildren ? await findChildren(sql, id) : undefined,
       }));
-      // An editor also needs to know whose words the text holds.
-      const more = withChildren ? { ...details, saves: page.saves } : details;
+      // An editor also needs to know whose words the text holds, and how old they are.
+      const more = withChildren ? { ...details, saves: page.saves, changed_ms_ago: page.changed_ms_ago } : details;
       return { page: { ...toPage(page), ...more }, bytes: page.bytes ?? 0 };
     };
-    const { page, bytes } = await read(`${BLOCK_COLUMNS}, saves, ${TEXT_UNLESS_LONG}`);
+    const { page, bytes } = await read(`${BLOCK_COLUMNS}, saves, ${CHANGED_MS_AGO}, ${TEXT_UNLESS_LONG}`);
     if (bytes <= LONG_TEXT_BYTES) return sendPage(c, page);
     // Its text is there several times while it is sent.
     const memory = await accountMemory.holdSoon(caller.userId, 4 * bytes);
     try {
-      return await sendLongPage(c, context, (await read(EDITED_COLUMNS)).page);
+      return await sendLongPage(c, context, (await read(`${EDITED_COLUMNS}, ${CHANGED_MS_AGO}`)).page);
     } finally {
       memory.release();
     }
@@ -111,8 +119,10 @@ export function pages(context: ServerContext): Hono<ApiEnv> {
     });
     if (!saved) return c.json({ code: CONFLICT });
     const page = isMinimal ? toListedPage(saved) : toPage(saved);
+    const overtaken = patch.typed_over ? findOvertakenFields(patch, page) : [];
     return sendPage(c, {
       ...page,
+      ...(overtaken.length > 0 && { overtaken }),
       ...(patch.block_changes ? { block_changes_saved: true } : null),
       ...(patch.save ? { saves: saved.saves } : null),
     });

@@ -20,7 +20,16 @@ import { withoutStored } from '../earlierChanges';
 import { ApiFailure } from '../frame';
 import { remindOfSavedDates } from '../reminders/dateReminders';
 import { applyBlockChanges, type BlockChanges, lockSeveralPages, readBlockChanges } from './blockChanges';
-import { BLOCK_COLUMNS, findChildren, findLineage, findPage, PAGE_COLUMNS, pageNotFound, toPage } from './blockRecords';
+import {
+  BLOCK_COLUMNS,
+  CHANGED_MS_AGO,
+  findChildren,
+  findLineage,
+  findPage,
+  PAGE_COLUMNS,
+  pageNotFound,
+  toPage,
+} from './blockRecords';
 import { type PreparedTexts, prepareTexts, readTextBeside } from './inlineDatabases';
 import { mergeLastText } from './mergeLastText';
 import { moveSubpages, subpageMoving } from './moveSubpages';
@@ -151,7 +160,7 @@ export async function writeText(sql: Sql, id: string, content: unknown, edit: Ed
 
 async function lockPage(sql: Sql, id: string): Promise<BlockRecord> {
   const [page] = await sql.query<BlockRecord>(
-    `select ${BLOCK_COLUMNS}, saves from talvo_mindra.blocks where id = $1 for no key update`,
+    `select ${BLOCK_COLUMNS}, saves, ${CHANGED_MS_AGO} from talvo_mindra.blocks where id = $1 for no key update`,
     [id],
     { prepared: true },
   );
@@ -174,7 +183,7 @@ async function storePage(
     type,
     // An icon stored in the `icon` column moves into the properties.
     stored: stored.icon ? { ...before, icon: stored.icon } : before,
-    patch: named.typed_over ? keepOthersWords(before, named) : named,
+    patch: named.typed_over ? keepOthersWords(before, named, stored.changed_ms_ago) : named,
     editor: caller.email ?? caller.userId,
     now,
   });
@@ -327,10 +336,11 @@ async function holdsText(sql: Sql, id: string, digests: unknown): Promise<boolea
 async function mergeWithStored(database: Database, caller: Caller, id: string, patch: JsonRecord) {
   if (!patch.text_base) return null;
   const { stored, rows } = await database.asUser(caller, async (sql) => ({
-    stored: await findPage(sql, id, `${PAGE_COLUMNS}, saves`),
+    stored: await findPage(sql, id, `${PAGE_COLUMNS}, saves, ${CHANGED_MS_AGO}`),
     rows: await findChildren(sql, id),
   }));
-  const [page, saves] = [toPage(stored), readSaves(stored.saves)];
+  const { changed_ms_ago } = stored;
+  const [page, saves] = [{ ...toPage(stored), changed_ms_ago }, readSaves(stored.saves)];
   const merged = await runBounded(caller.userId, 'mergeLastText', mergeLastText, patch, page, rows, saves);
   if (!merged) return null;
   const { content, blockChanges } = merged;

@@ -10,9 +10,11 @@ import {
   useRef,
   useState,
 } from 'react';
+import { useStore } from 'zustand';
 import { onLoadDelayed } from '../../kit/lazyComponent';
 import { registerAccountCache } from '../accountCaches';
 import { Notices } from './Notices';
+import { forgetOvertaken, overtakenEdits } from './overtakenEdits';
 
 export type NoticeType = 'error' | 'info' | 'success' | 'warning';
 
@@ -55,6 +57,10 @@ const NotificationContext = createContext<Notifications | null>(null);
 const LOAD_DELAYED = 'There is no connection to the server. This opens as soon as there is one.';
 const DEFAULT_DURATION = 5000;
 
+/** One notice for all edits that gave way to later ones. It stays until it is closed. */
+const OVERTAKEN = { id: 0, type: 'info', title: 'Later changes were kept' } as const;
+const OVERTAKEN_TEXT = 'This was edited here without a connection, and changed elsewhere since. You had entered:';
+
 /** A notice that leads somewhere or follows some work is about one account's things. A plain text may explain a sign-out. */
 const outlivesAccount = (notice: Notice) => 'message' in notice && !notice.action && !notice.until;
 
@@ -95,10 +101,15 @@ export function NotificationProvider({ children }: { children: ReactNode }) {
   useEffect(() => onLoadDelayed(() => value.showNotification({ type: 'warning', message: LOAD_DELAYED })), [value]);
   useEffect(() => registerAccountCache(() => setNotices((shown) => shown.filter(outlivesAccount))), []);
 
+  const overtaken = useStore(overtakenEdits);
+  const message = [OVERTAKEN_TEXT, ...overtaken.values()].join('\n');
   return (
     <NotificationContext value={value}>
       {children}
-      <Notices notices={notices} onClose={hideNotification} />
+      <Notices
+        notices={overtaken.size > 0 ? [{ ...OVERTAKEN, message }, ...notices] : notices}
+        onClose={(id) => (id === OVERTAKEN.id ? forgetOvertaken() : hideNotification(id))}
+      />
     </NotificationContext>
   );
 }

@@ -4,7 +4,7 @@ import { stripUiState } from '../../database/engine/rows/rows';
 import { chunksOf, IDS_PER_REQUEST } from '../../shared/chunks';
 import type { RowProperties, SchemaProperty } from '../../shared/databaseTypes';
 import { asRecord } from '../../shared/json';
-import type { BlockRecord, JsonRecord } from '../../shared/records';
+import type { BlockRecord, JsonRecord, PageRecord } from '../../shared/records';
 import { withUnloadGuard } from '../autosave/leaveGuard';
 import { makeOnce } from '../autosave/reconnect';
 import { getAvailableDatabases, updatePage } from '../pages/pageWrites';
@@ -20,9 +20,11 @@ import {
 import { type RowAuthor, storeRowPositions, withStatus } from './rowPositions';
 import { type RowChange, saveRowValues, saveValuesOfRows } from './rowWrites';
 
-export interface DatabaseBlockUpdate extends Pick<RowChange, 'typedOver'> {
+export interface DatabaseBlockUpdate {
   /** The changed keys; of `metadata`, and of its `database_access`, the changed ones too. */
   properties?: JsonRecord;
+  /** What the texts among them were made from, as `sendEdits` tells it. */
+  typedOver?: JsonRecord;
 }
 
 /** Changes some settings of a database, such as its title or who may see it; what was stored besides them stays. */
@@ -30,9 +32,9 @@ async function updateDatabaseBlock(
   databaseId: string,
   { properties = {}, typedOver = {} }: DatabaseBlockUpdate,
   change?: NamedChange,
-): Promise<Pick<BlockRecord, 'id' | 'properties'>> {
+): Promise<Pick<BlockRecord, 'id' | 'properties'> & Pick<PageRecord, 'overtaken'>> {
   const saved = await withUnloadGuard(() => updatePage(databaseId, { properties, typed_over: typedOver }, { change }));
-  return { id: databaseId, properties: asRecord(saved.properties) };
+  return { id: databaseId, properties: asRecord(saved.properties), overtaken: saved.overtaken };
 }
 
 export interface RowUpdate extends Omit<RowChange, 'values'> {

@@ -17,13 +17,16 @@ import { dispatchRowPropertiesUpdated } from '../live/rowSyncEvents';
 /** Changed values of a row, by their property. */
 export interface RowChange {
   values: RowProperties;
-  /** Of the typed texts and the lists among them. */
+  /** What they were changed from. */
   typedOver?: Readonly<Record<string, EditOrigin>>;
   /** What tells the change of each value from a later one to the same value. */
   edits?: Readonly<Record<string, string>>;
 }
 
-type StoredRow = Pick<BlockRecord, 'id' | 'database_id' | 'updated_at'> & { properties: RowProperties };
+type StoredRow = Pick<BlockRecord, 'id' | 'database_id' | 'updated_at'> & {
+  properties: RowProperties;
+  overtaken?: readonly string[];
+};
 
 /** Values that go out together. */
 interface RowRequest extends NamedChange, Required<RowChange> {
@@ -65,34 +68,35 @@ const toStored = (values: RowProperties): RowProperties =>
     ]),
   );
 
-function toRequest(changes: ReadonlyMap<string, RowRequest>): JsonRecord {
-  const each = (read: (change: RowRequest) => unknown) =>
-    Object.fromEntries([...changes].map(([rowId, change]) => [rowId, read(change)]));
-  return {
-    changes: each(({ values }) => toStored(values)),
-    typed_over: each(({ typedOver }) => typedOver),
-    sent_in: each(({ sentIn }) => sentIn),
-    reminder_timezone: deviceTimeZone(),
-  };
+/** A changed value as its origin names it. */
+function readEdited({ isWhole, from }: EditOrigin, value: unknown): unknown {
+  if (isWhole) return value;
+  return typeof from === 'string' ? extractTextFromRichText(value) : entriesOf(value);
 }
 
-/** The texts and lists among changed values, as their origins name them. */
-const editsOf = ({ values, typedOver = {} }: RowChange) =>
-  Object.entries(typedOver).map(([id, origin]) => ({
-    origin,
-    value: typeof origin.from === 'string' ? extractTextFromRichText(values[id]) : entriesOf(values[id]),
-  }));
+const editsOf = ({ values, typedOver }: RowRequest) =>
+  Object.fromEntries(
+    Object.entries(typedOver).map(([id, origin]) => [id, { origin, value: readEdited(origin, values[id]) }]),
+  );
 
 async function send(rowId: string, request: RowRequest, keepalive = false): Promise<StoredRow> {
   const key = keyOf(rowId);
   const options = { isSave: true, change: request, headers: { Prefer: 'return=representation' }, keepalive };
-  const body = structuredClone(toRequest(new Map([[rowId, request]])));
   failed.set(key, request);
   try {
-    const { rows } = await sendEdits(editsOf(request), () => patchRows<{ rows: StoredRow[] }>(body, options));
-    if (!rows[0]) throw new Error('This row no longer exists. Copy what you wrote before you close this window.');
+    const row = await sendEdits(editsOf(request), async (typedOver) => {
+      const body = {
+        changes: { [rowId]: structuredClone(toStored(request.values)) },
+        typed_over: { [rowId]: typedOver },
+        sent_in: { [rowId]: request.sentIn },
+        reminder_timezone: deviceTimeZone(),
+      };
+      const { rows } = await patchRows<{ rows: StoredRow[] }>(body, options);
+      if (!rows[0]) throw new Error('This row no longer exists. Copy what you wrote before you close this window.');
+      return rows[0];
+    });
     if (failed.get(key) === request) failed.delete(key);
-    return rows[0];
+    return row;
   } catch (error) {
     request.isRefused = !isUnreachable(error);
     throw error;

@@ -143,8 +143,9 @@ it('tells of each short text what it was made from, unless a template fills the 
   vi.mocked(updatePage).mockResolvedValue(samplePage('trip', { title: '' }));
   const lastSave = () => vi.mocked(updatePage).mock.lastCall?.[1];
   const { document } = open('trip', { title: '', metadata: { way: 'train', stops: ['Rome'], cost: 9 } });
-  document.changeMetadata({ way: 'night train', cost: 10 }, { way: 'train' });
-  document.changeMetadata({ stops: ['Rome', 'Oslo'] }, { stops: ['Rome'] });
+  const cost = { from: 9, sent: [], isWhole: true };
+  document.changeMetadata({ way: 'night train', cost: 10 }, { way: { from: 'train', sent: [] }, cost });
+  document.changeMetadata({ stops: ['Rome', 'Oslo'] }, { stops: { from: ['Rome'], sent: [] } });
   await pass(1000);
   expect(lastSave()?.typed_over).toEqual({ way: { from: 'train', sent: [] }, stops: { from: ['Rome'], sent: [] } });
 

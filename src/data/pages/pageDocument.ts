@@ -1,17 +1,29 @@
 import { dequal } from 'dequal';
 import { saveAs } from '../../core/accountSaves';
+import { tellOvertaken } from '../../core/notices/overtakenEdits';
 import { nameReaders } from '../../database/engine/formula/readerNames';
 import { toRichText } from '../../database/engine/values/text';
 import { deviceTimeZone } from '../../platform/deviceZone';
-import { blocksToJson } from '../../shared/blocks/blockIdentity';
+import { blocksToJson, findChangedParts } from '../../shared/blocks/blockIdentity';
+import { getTextRuns } from '../../shared/blocks/blocks';
 import { mergeTexts } from '../../shared/blocks/mergeBlocks';
+import { giveWay } from '../../shared/blocks/overtakenLines';
 import { blocksOfPage } from '../../shared/blocks/pageBlocks';
+import { getRichTextPlainText } from '../../shared/blocks/plainText';
 import { asRecord } from '../../shared/json';
 import { logger } from '../../shared/logger';
-import type { EditOrigin, EditorBlock, JsonRecord, PageCover, PageIcon, PageRecord } from '../../shared/records';
-import { extractTitle, isUntitledTitle } from '../../shared/titles';
+import type {
+  EditOrigin,
+  EditorBlock,
+  JsonRecord,
+  Moment,
+  PageCover,
+  PageIcon,
+  PageRecord,
+} from '../../shared/records';
+import { extractTitle, isUntitledTitle, UNTITLED } from '../../shared/titles';
 import { type AutosaveClock, AutosaveQueue, PAGE_GONE } from '../autosave/autosaveQueue';
-import { sendEdits } from '../autosave/editOrigins';
+import { momentNow, sendEdits, waitedSince } from '../autosave/editOrigins';
 import { makeOnce } from '../autosave/reconnect';
 import { addDocument, announceChange, findDocument, updateRegistry } from './openPages';
 import { type DatabaseTrash, type NotifyOfPage, PageDatabases } from './pageDatabases';
@@ -84,8 +96,10 @@ export class PageDocument {
   /** The newest stored page, while something is unsaved here. */
   #toldMeanwhile: PageRecord | null = null;
   #isFilling = false;
-  /** What the unsaved texts, lists and definitions besides the page's own text were made from. */
+  /** What the unsaved values, names and definitions besides the page's own text were made from. */
   readonly #origins = new Map<string, EditOrigin>();
+  /** When the blocks of the text were edited last, by their ids. */
+  readonly #editedAt = new Map<string, Moment>();
 
   constructor(
     loaded: PageRecord,
@@ -164,6 +178,9 @@ export class PageDocument {
   /** Somebody writes, on a screen or elsewhere. */
   edit(blocks: EditorBlock[], by?: TextReader): void {
     const before = this.#blocks;
+    const [had, has] = findChangedParts(before, blocks);
+    const [known, editedAt] = [new Set(had), momentNow()];
+    for (const block of has) if (!known.has(block)) this.#editedAt.set(block.id, editedAt);
     this.showText(blocks, by);
     this.saveText();
     this.databases.follow(before, blocks);
@@ -190,7 +207,13 @@ export class PageDocument {
 
   merge(page: PageRecord, stored: Blocks, base: Blocks, mayHoldOurs: boolean): void {
     const ours = this.#blocks;
-    const merged = mergeTexts(base, ours, stored, mayHoldOurs);
+    const { changed_ms_ago = Number.POSITIVE_INFINITY } = page;
+    const isEarlier = (block: EditorBlock) => this.#waitOf(block) > changed_ms_ago;
+    const [lasting, overtaken] = giveWay(base, ours, stored, mayHoldOurs, isEarlier);
+    for (const line of overtaken) {
+      tellOvertaken(line.id, `${extractTitle(page) || UNTITLED}, a line`, getRichTextPlainText(getTextRuns(line)));
+    }
+    const merged = mergeTexts(base, lasting, stored, mayHoldOurs);
     if (merged.length === 0) return;
     if (blocksToJson(merged) !== blocksToJson(ours)) this.showText(merged);
     this.databases.followMerge(base, stored);
@@ -202,6 +225,12 @@ export class PageDocument {
       return was && !dequal(children, was.children);
     };
     if (stored.some(isOutdatedRemoval)) for (const reader of this.#readers) reader.forgetHistory();
+  }
+
+  /** For how long the last edit of a block has waited. */
+  #waitOf({ id }: EditorBlock): number {
+    const editedAt = this.#editedAt.get(id);
+    return editedAt ? waitedSince(editedAt) : 0;
   }
 
   // The other fields
@@ -216,7 +245,7 @@ export class PageDocument {
     const title = typed.trim();
     // A row keeps its title among its values.
     const isRow = this.#page.type === 'database_row';
-    this.#keepOrigin('title', extractTitle(this.#page));
+    this.#keepOrigin('title', { from: extractTitle(this.#page), sent: [], name: 'title' });
     this.#save({ title, ...(!isRow && { metadata: { title } }) });
     this.show((page) => ({
       ...page,
@@ -243,17 +272,19 @@ export class PageDocument {
 
   changeProperties(properties: JsonRecord): void {
     for (const [key, value] of Object.entries(properties)) {
-      if (typeof value === 'string') this.#keepOrigin(key, String(this.#page.properties[key] ?? ''));
+      const from = String(this.#page.properties[key] ?? '');
+      if (typeof value === 'string') this.#keepOrigin(key, { from, sent: [], name: key });
     }
     this.#save({ properties });
     this.show((page) => ({ ...page, properties: { ...page.properties, ...properties } }));
   }
 
-  /** `madeFrom` holds the earlier texts and lists among the values, which are laid together with what others write. */
-  changeMetadata(metadata: JsonRecord, madeFrom: Record<string, string | unknown[]> = {}): void {
-    for (const [key, from] of Object.entries(madeFrom)) this.#keepOrigin(key, from);
+  /** `madeFrom` tells of the values among them what they were changed from. */
+  changeMetadata(metadata: JsonRecord, madeFrom: Record<string, EditOrigin> = {}): void {
+    for (const [key, origin] of Object.entries(madeFrom)) this.#keepOrigin(key, origin);
     // Another window may define a property at the same time.
-    if ('_properties' in metadata) this.#keepOrigin('_properties', asRecord(this.#page.metadata._properties));
+    if ('_properties' in metadata)
+      this.#keepOrigin('_properties', { from: asRecord(this.#page.metadata._properties), sent: [] });
     // A date reminds of its page, as one of a database does of its row.
     this.#save({ metadata, reminder_timezone: deviceTimeZone() });
     this.show((page) => ({ ...page, metadata: { ...page.metadata, ...metadata } }));
@@ -271,24 +302,32 @@ export class PageDocument {
     }
   }
 
-  /** All that is typed in a text until it is saved was made from what stood there before. */
-  #keepOrigin(key: string, from: string | unknown[] | JsonRecord): void {
+  /** All that is done to a value until it is saved was made from what stood there before. */
+  #keepOrigin(key: string, origin: EditOrigin): void {
     if (this.queue.holdsField(key)) return;
-    if (this.#isFilling && typeof from === 'string' && isUntitledTitle(from)) this.#origins.delete(key);
-    else this.#origins.set(key, { from, sent: [] });
+    if (this.#isFilling && typeof origin.from === 'string' && isUntitledTitle(origin.from)) this.#origins.delete(key);
+    else this.#origins.set(key, origin);
   }
 
-  /** Saves fields of the page. With its texts, lists and definitions goes what they were made from. */
-  send<Reply>(patch: JsonRecord, save: (patch: JsonRecord) => Promise<Reply>): Promise<Reply> {
+  /** Saves fields of the page. With its values, names and definitions goes what they were made from. */
+  send(patch: JsonRecord, save: (patch: JsonRecord) => Promise<PageRecord>): Promise<PageRecord> {
     const values: JsonRecord = { ...asRecord(patch.metadata), ...asRecord(patch.properties), title: patch.title };
-    const typed = [...this.#origins].filter(([key]) => (values[key] ?? null) !== null);
-    const typedOver = structuredClone(Object.fromEntries(typed));
-    const edits = typed.map(([key, origin]) => ({ origin, value: values[key] }));
-    return sendEdits(edits, () => save({ ...patch, ...(typed.length > 0 && { typed_over: typedOver }) }));
+    const edits = [...this.#origins].flatMap(([key, origin]) => {
+      const value = values[key];
+      return value === undefined || (value === null && !origin.isWhole) ? [] : [[key, { origin, value }]];
+    });
+    return sendEdits(Object.fromEntries(edits), (typedOver) =>
+      save({ ...patch, ...(Object.keys(typedOver).length > 0 && { typed_over: typedOver }) }),
+    );
   }
 
   #save(patch: JsonRecord): void {
     this.edits += 1;
+    const editedAt = momentNow();
+    for (const key in { ...patch, ...asRecord(patch.metadata), ...asRecord(patch.properties) }) {
+      const origin = this.#origins.get(key);
+      if (origin) origin.editedAt = editedAt;
+    }
     this.queue.enqueuePageMetaUpdate({ updated_at: new Date().toISOString(), ...patch });
   }
 
@@ -346,7 +385,14 @@ export class PageDocument {
   /** The window may be gone before any answer comes, also the one to a save that is running. */
   sendUnsaved(): void {
     const change = this.queue.sendUnsaved();
-    if (change) void this.send(change.patch, (patch) => this.text.saveLast(patch, change)).catch(() => {});
+    if (!change) return;
+    const waited = this.#blocks.flatMap((block) => {
+      const wait = this.#waitOf(block);
+      return wait > 0 && this.text.isUnsaved(block) ? [[block.id, wait]] : [];
+    });
+    void this.send(change.patch, (patch) => this.text.saveLast(patch, change, Object.fromEntries(waited))).catch(
+      () => {},
+    );
   }
 }
 

@@ -3,7 +3,7 @@ import type { PageRecord } from '../../shared/records';
 /** A page as lists hold it: without its text, and without what only its editor needs. */
 export function toPageSummary(page: PageRecord): PageRecord {
   if (!('content' in page || 'children' in page || 'saves' in page)) return page;
-  const { content, children, saves, ...summary } = page;
+  const { content, children, saves, changed_ms_ago, ...summary } = page;
   const { content: _copy, ...properties } = page.properties ?? {};
   return { ...summary, properties };
 }

@@ -149,13 +149,14 @@ export class PageText {
 
   /**
    * Saves beside any other save, for a window that may be gone before an answer comes. The server lays the text together
-   * with what others have written, as nobody may be left here to do it.
+   * with what others have written, as nobody may be left here to do it. `waited` tells for how many milliseconds blocks
+   * have waited, by their ids.
    */
-  saveLast = (patch: JsonRecord, change?: NamedChange): Promise<PageRecord> => {
+  saveLast = (patch: JsonRecord, change?: NamedChange, waited?: JsonRecord): Promise<PageRecord> => {
     if (!('content' in patch)) return updatePage(this.#pageId, patch, { change, keepalive: true });
     const sent = [...this.#unanswered.values()].map((read) => read());
     const text_base = [this.#common, ...sent].map((base) => packTextBase(base, this.open.blocks));
-    const last = { ...patch, text_base, sent_saves: [...this.#unanswered.keys()] };
+    const last = { ...patch, text_base, text_waited: waited, sent_saves: [...this.#unanswered.keys()] };
     return this.#send(outlivesWindow(last) ? last : patch, { ...nameBesideText(patch, change), keepalive: true });
   };
 

@@ -1,12 +1,12 @@
 import { signedInUser } from '../../core/accountCaches';
 import type { NamedChange } from '../../core/backend/changeNames';
 import type { Notifications } from '../../core/notices/NotificationProvider';
-import { sendEdits } from '../../data/autosave/editOrigins';
+import { momentNow, sendEdits } from '../../data/autosave/editOrigins';
 import { saveWhenReachable } from '../../data/autosave/reconnect';
 import type { DatabaseBlockUpdate } from '../../data/databases/DatabaseService';
 import { asRecord } from '../../shared/json';
 import { logger } from '../../shared/logger';
-import type { BlockRecord, EditOrigin, JsonRecord } from '../../shared/records';
+import type { EditOrigin, JsonRecord, PageRecord } from '../../shared/records';
 import { runSerially } from '../../shared/runSerially';
 import { normalizeDatabaseAccessConfig } from '../engine/rows/access';
 import { extractTextFromRichText, toRichText } from '../engine/values/text';
@@ -37,7 +37,7 @@ export function createDatabaseActions({
     id: string,
     values: DatabaseBlockUpdate,
     change: NamedChange,
-  ) => Promise<Pick<BlockRecord, 'properties'>>;
+  ) => Promise<Pick<PageRecord, 'properties' | 'overtaken'>>;
   refreshRows: () => Promise<void>;
   notify: Notifications['showNotification'];
 }): DatabaseInfoActions {
@@ -49,14 +49,11 @@ export function createDatabaseActions({
   ): Promise<boolean> {
     host.setState(({ unsaved }) => ({ unsaved: [...unsaved, changes] }));
     const settle = (state: HostState) => ({ unsaved: state.unsaved.filter((one) => one !== changes) });
-    const edits = Object.entries(origins).map(([key, origin]) => ({
-      origin,
-      value: extractTextFromRichText(changes[key]),
-    }));
-    const update = (change: NamedChange) => {
-      const typedOver = structuredClone(origins);
-      return sendEdits(edits, () => updateDatabaseBlock(blockId, { properties: sent, typedOver }, change));
-    };
+    const edits = Object.fromEntries(
+      Object.entries(origins).map(([key, origin]) => [key, { origin, value: extractTextFromRichText(changes[key]) }]),
+    );
+    const update = (change: NamedChange) =>
+      sendEdits(edits, (typedOver) => updateDatabaseBlock(blockId, { properties: sent, typedOver }, change));
     const onWait = () =>
       notify({ message: `${failure}. Keep this window open, and your change is saved later.`, type: 'error' });
     try {
@@ -90,7 +87,8 @@ export function createDatabaseActions({
   function saveText(key: 'title' | 'description', value: unknown, textOf: (state: HostState) => string) {
     const state = host.getState();
     const known = state.unsaved.some((changes) => key in changes) ? origins.get(key) : undefined;
-    const origin = known ?? { from: textOf(state), sent: [] };
+    const origin = known ?? { from: textOf(state), sent: [], name: key };
+    origin.editedAt = momentNow();
     origins.set(key, origin);
     return saveDatabaseBlock({ [key]: value }, `Failed to update database ${key}`, { origins: { [key]: origin } });
   }

@@ -1,7 +1,7 @@
 import { useNotification } from '../../core/notices/NotificationProvider';
 import { useDatabaseOperations } from '../../data/databases/useDatabaseOperations';
+import { originOfValue } from '../../data/databases/valueOrigins';
 import { dispatchDatabaseRowSync } from '../../data/live/rowSyncEvents';
-import { compileJoinedReader } from '../../database/engine/values/joinedValues';
 import type { PropertyType, PropertyValue, SchemaProperty } from '../../shared/databaseTypes';
 import type { JsonRecord } from '../../shared/records';
 import { useEditor } from '../page/EditorContext';
@@ -32,8 +32,7 @@ export function usePanelProperties({ page, userId, changeMetadata }: PageChrome)
 
     async updatePanelPropertyValue(property: SchemaProperty, value: PropertyValue = null): Promise<boolean> {
       const { property_id: id } = property;
-      const earlier = compileJoinedReader(property)?.(metadata()[id]);
-      changeMetadata({ [id]: value }, earlier === undefined ? {} : { [id]: earlier });
+      changeMetadata({ [id]: value }, { [id]: originOfValue(property, metadata()[id]) });
       return true;
     },
 

@@ -19,6 +19,28 @@ const isOrigin = (value: unknown): value is TextOrigin =>
   value.sent.length <= MOST_SENT &&
   [value.from, ...value.sent].every((text) => typeof text === 'string' && text.length <= LONGEST_JOINED);
 
+/**
+ * The versions to be laid together where somebody else has changed a text since it was typed over: what both were made
+ * from, what was typed, and what is stored. Nothing where that is too much.
+ */
+export function findVersions(
+  origin: unknown,
+  value: unknown,
+  storedValue: unknown,
+  room: ReturnType<typeof roomForTexts>,
+): [common: string, typed: string, current: string] | undefined {
+  if (!isOrigin(origin) || value === undefined) return;
+  const typed = extractTextFromRichText(value);
+  const isUnchanged = origin.stored !== undefined && dequal(origin.stored, storedValue);
+  const current = isUnchanged ? origin.from : extractTextFromRichText(storedValue);
+  const length = Math.max(typed.length, origin.from.length, current.length);
+  if (length > Math.min(LONGEST_JOINED, room.characters) || isUntitledTitle(current)) return;
+  if ([typed, origin.from].some((known) => known.trim() === current.trim())) return;
+  room.characters -= length * (1 + origin.sent.length);
+  // Browsers repeat a request by themselves when the connection closes without an answer, so it may be stored already.
+  return [findOrigin(origin.from, [...origin.sent, typed], current), typed, current];
+}
+
 /** Values to be stored. Where somebody else has changed a text since it was typed over, the words of both stay. */
 export function joinTypedTexts(
   values: RowProperties,
@@ -28,17 +50,10 @@ export function joinTypedTexts(
 ): RowProperties {
   const joined = { ...values };
   for (const [id, origin] of Object.entries(typedOver)) {
-    if (!isOrigin(origin) || values[id] === undefined) continue;
-    const typed = extractTextFromRichText(values[id]);
-    const isUnchanged = origin.stored !== undefined && dequal(origin.stored, stored[id]);
-    const current = isUnchanged ? origin.from : extractTextFromRichText(stored[id]);
-    const length = Math.max(typed.length, origin.from.length, current.length);
-    if (length > Math.min(LONGEST_JOINED, room.characters) || isUntitledTitle(current)) continue;
-    if ([typed, origin.from].some((known) => known.trim() === current.trim())) continue;
-    room.characters -= length * (1 + origin.sent.length);
-    // Browsers repeat a request by themselves when the connection closes without an answer, so it may be stored already.
-    const text = mergePlainText(findOrigin(origin.from, [...origin.sent, typed], current), typed, current);
-    if (text !== typed) joined[id] = typeof values[id] === 'string' ? text : toRichText(text);
+    const versions = findVersions(origin, values[id], stored[id], room);
+    if (!versions) continue;
+    const text = mergePlainText(...versions);
+    if (text !== versions[1]) joined[id] = typeof values[id] === 'string' ? text : toRichText(text);
   }
   return joined;
 }

@@ -1,15 +1,16 @@
 import { dequal } from 'dequal';
+import { momentNow } from '../../../data/autosave/editOrigins';
 import { isTemporary } from '../../../data/autosave/reconnect';
 import type { DatabaseOperations } from '../../../data/databases/databaseOperations';
 import { failureMessage } from '../../../data/databases/networkFailure';
 import { takeBackValue } from '../../../data/databases/rowWrites';
+import { originOfValue } from '../../../data/databases/valueOrigins';
 import type { DatabaseRow, PropertyValue, SchemaProperty } from '../../../shared/databaseTypes';
 import { generateUuid } from '../../../shared/ids';
 import { asRecord } from '../../../shared/json';
 import { logger } from '../../../shared/logger';
 import type { EditOrigin } from '../../../shared/records';
-import { entriesOf } from '../../engine/values/chosenEntries';
-import { compileJoinedReader } from '../../engine/values/joinedValues';
+import { TEXTS } from '../../engine/values/joinedValues';
 import { extractTextFromRichText } from '../../engine/values/text';
 import { compileStoredAccessor, getRawPropertyValue } from '../../engine/values/values';
 import type { NewRows } from '../rows/newRows';
@@ -27,16 +28,16 @@ export interface CellSaves {
   retryCell(rowId: string, propertyId: string): Promise<boolean>;
 }
 
-/** What the server has where a text or a list is changed. All edits of the cell share it until they are saved. */
+/** What the server has where a value is changed. All edits of the cell share it until they are saved. */
 function originOf(property: SchemaProperty, row: DatabaseRow, unsaved: CellEdit | undefined): EditOrigin | undefined {
-  const read = compileJoinedReader(property);
-  if (!read) return undefined;
-  const isList = read === entriesOf;
-  const stored = isList ? row.properties[property.property_id] : compileStoredAccessor(property)(row);
-  const from = read(stored);
-  // The texts of a template may still arrive, and are replaced by what is typed.
-  if (from === '' && asRecord(row.properties._uiState).isNew === true) return undefined;
-  return unsaved?.origin ?? { from, sent: [], ...(!isList && from !== extractTextFromRichText(stored) && { stored }) };
+  const isText = TEXTS.has(property.property_type);
+  const stored = isText ? compileStoredAccessor(property)(row) : row.properties[property.property_id];
+  const origin = unsaved?.origin ?? originOfValue(property, stored);
+  // The values of a template may still arrive, and are replaced by what is typed.
+  if ((origin.isWhole || origin.from === '') && asRecord(row.properties._uiState).isNew === true) return undefined;
+  if (isText && !unsaved?.origin && origin.from !== extractTextFromRichText(stored)) origin.stored = stored;
+  origin.editedAt = momentNow();
+  return origin;
 }
 
 /** The one way in which a value of a row is saved: from a table, any other layout, or the row's page. */

@@ -8,7 +8,7 @@ import type { RowPositionUpdate } from '../rows/rowOrder';
 
 /**
  * A cell whose newest value the server does not have. Each change of it has an id, and keeps that when it is sent again.
- * `origin` belongs to a typed text or a list.
+ * `origin` says what it was made from.
  */
 export type CellEdit = { id: string; value: PropertyValue; origin?: EditOrigin } & (
   | { state: 'pending' }
