@@ -3,10 +3,6 @@ export const FINGER_REST = { handle: 250, anywhere: 500 };
 /** How far it may tremble meanwhile. One that goes further scrolls. */
 export const FINGER_TREMBLE = 8;
 
-/** Whether a pointer has left the place where it went down. */
-export const hasMoved = (from: PointerEvent, to: PointerEvent, way = FINGER_TREMBLE): boolean =>
-  Math.hypot(to.clientX - from.clientX, to.clientY - from.clientY) > way;
-
 /** Some handles lie there unseen until a mouse is over them. A finger means what it sees. */
 export const isSeen = (element: Element): boolean => element.checkVisibility?.({ opacityProperty: true }) ?? true;
 
@@ -58,12 +54,15 @@ export function followPress(start: PointerEvent, { way = 0, onDrag, onClick }: P
     window.addEventListener(type, (event) => event.pointerId === start.pointerId && act(event), options);
 
   listen('pointermove', (event) => {
+    const travel = Math.hypot(event.clientX - start.clientX, event.clientY - start.clientY);
     if (isFinger && !isHeld) {
-      if (hasMoved(start, event)) end(null);
+      if (travel > FINGER_TREMBLE) end(null);
       return;
     }
-    if (!drag && !hasMoved(start, event, way)) return;
+    if (!drag && travel <= way) return;
     event.preventDefault();
+    // No click follows. Whoever waits for one sees whose the pointer is, as when the drag library takes it.
+    if (isFinger && !drag) document.body.setPointerCapture(event.pointerId);
     drag ??= onDrag(event);
     if (drag) drag.follow(event);
     else end(null);

@@ -1,4 +1,3 @@
-import { hasMoved } from '../../../kit/pressToDrag';
 import type { SessionStores } from '../session';
 
 /**
@@ -93,19 +92,16 @@ export function createRowsInUse({ rows, edit }: Pick<SessionStores, 'rows' | 'ed
         clearTimeout(timer);
         timer = setTimeout(release);
       };
-      let from: PointerEvent | undefined;
       const touch = (event: Event) => {
         const { type, target } = event;
         isPressed ||= type === 'pointerdown';
-        if (event instanceof PointerEvent) from = event;
         // A press in a list of choices belongs to the row beside it.
         touchedId = idOf(target) ?? (touchedId && findOpenId());
       };
       const lift = (event: Event) => {
-        // The click of a finger follows some time after it was lifted, unless it has moved something.
-        if (event.type === 'pointerup' && event instanceof PointerEvent && event.pointerType === 'touch') {
-          if (from && !hasMoved(from, event)) return;
-        }
+        // The click of a finger follows some time after it was lifted, unless it has dragged something: that takes the pointer.
+        const isFinger = event instanceof PointerEvent && event.pointerType === 'touch';
+        if (isFinger && event.type === 'pointerup' && event.target !== document.body) return;
         isPressed = false;
         releaseSoon();
       };
