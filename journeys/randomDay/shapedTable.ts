@@ -248,7 +248,7 @@ export class ShapedTable {
     const agree = window.getByRole('alertdialog').getByRole('button', { name: 'Change type' });
     await expect(async () => {
       if (await agree.isVisible()) await agree.click();
-      expect(await window.getByRole('dialog').count()).toBe(0);
+      expect(await window.locator('[role="dialog"], [role="alertdialog"]').count()).toBe(0);
     }).toPass();
   }
 
