@@ -125,8 +125,9 @@ test.describe('on a phone', () => {
     await expect(list).toBeHidden();
     await page.waitForTimeout(500);
     await expect(page).toHaveURL(new RegExp(databaseId));
-    // What the row offers once it was touched must not take the place of the name's end before that.
-    await page.touchscreen.tap((name?.x ?? 0) + (name?.width ?? 0) - 10, (name?.y ?? 0) + 10);
+    // What a row offers once it was touched must not take the place of its name's end before that.
+    const next = await page.getByRole('button', { name: 'Row 7', exact: true }).boundingBox();
+    await page.touchscreen.tap((next?.x ?? 0) + (next?.width ?? 0) - 10, (next?.y ?? 0) + 10);
     await expect(page).not.toHaveURL(new RegExp(databaseId));
   });
 });

@@ -133,8 +133,8 @@ export function DatabaseTable() {
           )}
           aria-rowcount={rowCount + 1}
           onKeyDown={(event) => moveByKey(event, session, columnIds)}
-          // Nothing appears below a finger before its tap has done its work.
-          onClickCapture={(event) => event.detail > 0 && hoverRow(event, session)}
+          // Nothing appears below a finger before it has lifted, and no cell keeps this from the table.
+          onMouseUp={(event) => hoverRow(event, session)}
           // Rows that scroll past below a resting pointer do not count.
           onPointerMove={(event) => event.pointerType !== 'touch' && hoverRow(event, session)}
           onFocus={(event) => event.target.matches(':focus-visible') && hoverRow(event, session)}
