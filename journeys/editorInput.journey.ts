@@ -929,6 +929,17 @@ test('pastes become blocks, copied blocks stay blocks, and nothing in them runs'
   expect(await page.evaluate(() => 'hacked' in window)).toBe(false);
 });
 
+test('the caret stands behind the last pasted line, however deep in a list it lies', async ({ page, context }) => {
+  await context.grantPermissions(['clipboard-read', 'clipboard-write']);
+  await writeIntoEmptyPage(page);
+  await page.keyboard.type('Z');
+  await page.keyboard.press('ArrowLeft');
+  await page.evaluate(() => navigator.clipboard.writeText('1. a\n   - b\n     c'));
+  await page.keyboard.press('Control+v');
+  await page.keyboard.type('|');
+  await expect(page.locator('.rich-text-editor')).toHaveText('c|Z');
+});
+
 test('a block is moved by its handle, by hand and by keyboard', async ({ page }) => {
   await open(page);
   const order = () =>

@@ -102,7 +102,7 @@ export function listItemBlocks(item: EditorBlock, below: readonly EditorBlock[])
   const holdsThem = item.type === 'numbered-list' || (item.type !== 'to_do' && !below.every(isItem));
   const hasDatabase = below.some(({ type }) => type === 'database');
   return holdsThem && !hasDatabase
-    ? [{ ...item, children: [...spansOf(item), ...below] }]
+    ? [{ ...item, children: [...(item.children ?? []), ...below] }]
     : [item, ...below.map(indented)];
 }
 

@@ -52,6 +52,11 @@ it.each<[string, string, string[]]>([
     ['bulleted-list: a', 'bulleted-list(1): b <paragraph: c>'],
   ],
   [
+    'a further line below an item that holds blocks, indented by less than they are',
+    '1. a\n   - b\n\n  c\n\n2. d',
+    ['numbered-list: a <bulleted-list: b> <paragraph: c>', 'numbered-list: d'],
+  ],
+  [
     'numbers that say something',
     '1914. War *begins*\n1918. War ends\n\n12. May 2027\n    - Rome\n\n1. a\n\n   3. b\n\n      5. c\n      - d\n2. e\n\n---\n\n1. f\n3. g',
     [

@@ -1,5 +1,5 @@
 import type { ClipboardEvent } from 'react';
-import { getNestedBlocks } from '../../shared/blocks/blocks';
+import { withInnerBlocks } from '../../shared/blocks/blockTree';
 import type { EditorBlock } from '../../shared/records';
 import { readBlockClipboard } from '../model/clipboard';
 import { continueList } from '../model/pasteBlocks';
@@ -32,9 +32,8 @@ export function pasteIntoBlock(
     // Into an item goes a list of its own, which that one's list takes over.
     above: isItem ? [] : operations.blocksAbove(block.id),
   });
-  const last = lines.at(-1);
-  if (!last) return false;
+  if (lines.length === 0) return false;
   const pasted = isItem ? continueList(block, lines) : lines;
-  operations.replaceByPasted(block.id, pasted, text.length - selectionEnd, getNestedBlocks(last).at(-1) ?? last);
+  operations.replaceByPasted(block.id, pasted, text.length - selectionEnd, pasted.flatMap(withInnerBlocks).at(-1));
   return true;
 }
