@@ -176,10 +176,12 @@ test('a change made offline is marked with its reason and kept, and the next one
 test.describe('in German', () => {
   test.use({ locale: 'de-DE' });
 
-  test('a point in a typed number parts thousands, and a number that is gone on with stays what it was', async ({
+  test('a point in a typed number parts thousands, and a number that is gone on with or copied stays what it was', async ({
     page,
     person,
+    context,
   }) => {
+    await context.grantPermissions(['clipboard-read', 'clipboard-write']);
     const id = await makeDatabase(person, ['Rent', 'Tea']);
     await page.goto(`/files/editor/${id}`);
     await write(page, 'Rent', 'Amount', '1.250');
@@ -191,6 +193,13 @@ test.describe('in German', () => {
     await page.keyboard.press('Enter');
     const amounts = async () => (await storedRows(person, id)).map(({ properties }) => properties.amount);
     await expect.poll(amounts).toEqual([1250, 12.345]);
+    const resting = async (name: string) => (await cell(page, name, 'Amount')).getByRole('button').first();
+    await (await resting('Tea')).focus();
+    await page.keyboard.press('Control+c');
+    await (await resting('Rent')).focus();
+    await page.keyboard.press('Control+v');
+    await page.keyboard.press('Enter');
+    await expect.poll(amounts).toEqual([12.345, 12.345]);
   });
 });
 

@@ -1,6 +1,6 @@
 // @vitest-environment happy-dom
 import { expect, it } from 'vitest';
-import { giveKeysTo, keysIn, keysOnScreen } from './keyOwner';
+import { giveKeysTo, keysIn, keysOnScreen, undoKeysOnScreen } from './keyOwner';
 
 document.body.innerHTML = `
   <input id="search" />
@@ -87,4 +87,25 @@ it('gives a page also the keys of what stands around it, unless a text or a valu
   press('cell');
   find('bar').focus();
   expect(pages()).toEqual(['control', null]);
+});
+
+it.each([
+  ['line', 'bar', 'control'],
+  ['line', 'picture', 'place'],
+  // What was changed last is no change of the text.
+  ['cell', 'bar', null],
+  ['cell', 'picture', 'place'],
+])('undoes in a page after a press on %s and then on %s: %s', (used, next, expected) => {
+  press(used);
+  find(next).focus();
+  expect(undoKeysOnScreen(find('line'))).toBe(expected);
+});
+
+it('leaves the text of a panel alone after a value above it was changed', () => {
+  press('words');
+  find('close').focus();
+  expect(undoKeysOnScreen(find('words'))).toBe('control');
+  find('count').focus();
+  find('close').focus();
+  expect(undoKeysOnScreen(find('words'))).toBeNull();
 });

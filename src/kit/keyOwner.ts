@@ -11,7 +11,8 @@ const OWNER = '[data-takes-keys]';
 
 /** For a value that stands beside the text of a page: what was changed last there is no change of the text. */
 export const keepsKeys = { 'data-keeps-keys': true };
-const PLACE = `${OWNER}, [data-keeps-keys], [role$="dialog"], [role="menu"], [role="listbox"]`;
+const HOLDS_VALUES = `${OWNER}, [data-keeps-keys]`;
+const PLACE = `${HOLDS_VALUES}, [role$="dialog"], [role="menu"], [role="listbox"]`;
 
 /** For a field in such a part that has nothing yet which keys could change: they are for what is around the part. */
 export const leavesKeys = { 'data-leaves-keys': true };
@@ -23,6 +24,8 @@ let used: (Element | null)[] = [];
 function noteUse(place: Element | null): void {
   used = [...used.filter((other) => other !== place && other?.isConnected !== false), place];
 }
+
+const lastOf = (kind: string) => used.findLast((place) => place?.isConnected && place.matches(kind));
 
 /** A place that is gone has handed the keys back to the one that it was opened from. */
 const lastPlace = () => used.findLast((place) => place?.isConnected !== false) ?? null;
@@ -113,8 +116,17 @@ export function giveKeysTo(part: Element): void {
 export function keysOnScreen(part: Element): Keys {
   const place = placeOfFocus();
   const own = placeOf(part);
-  const latest = used.findLast((other) => other?.isConnected && other.matches(OWNER));
+  const latest = lastOf(OWNER);
   const isAround = place ? place.contains(own) : !latest || own?.contains(latest);
   const keys = keysIn(place);
   return place === own || (isAround && keys !== 'text') ? keys : null;
+}
+
+/**
+ * As `keysOnScreen`, for undo and redo. From around a page, they are for its text only if that was used last: what was changed
+ * in a table or a value since is no change of the text.
+ */
+export function undoKeysOnScreen(part: Element): Keys {
+  const latest = lastOf(HOLDS_VALUES);
+  return !latest || latest === placeOf(part) ? keysOnScreen(part) : keysIn(part);
 }

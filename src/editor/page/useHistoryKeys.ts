@@ -1,5 +1,5 @@
 import { type RefObject, useEffect } from 'react';
-import { keysOnScreen } from '../../kit/keyOwner';
+import { undoKeysOnScreen } from '../../kit/keyOwner';
 import { historyKey } from '../text/editing';
 import { useEditor } from './EditorContext';
 
@@ -9,7 +9,7 @@ export function useHistoryKeys(list: RefObject<HTMLElement | null>): void {
   useEffect(() => {
     const onKeyDown = (event: KeyboardEvent) => {
       const direction = historyKey(event);
-      const keys = direction && !event.defaultPrevented && list.current && keysOnScreen(list.current);
+      const keys = direction && !event.defaultPrevented && list.current && undoKeysOnScreen(list.current);
       // An empty field has nothing to undo but the page's last change.
       if (!keys || (keys === 'text' && !(event.target instanceof HTMLInputElement && event.target.value === '')))
         return;

@@ -54,6 +54,8 @@ export function OptionPicker(host: OptionHost) {
                     event.stopPropagation();
                     if (!isTouchFirst()) setHeld({ index, width: event.currentTarget.parentElement?.offsetWidth });
                     host.onUpdate?.(entries.filter((_, place) => place !== index));
+                    // Enter on this cross would remove the next tag.
+                    trigger.ref.current?.focus({ preventScroll: true });
                   }}
                 />
               </OptionPill>

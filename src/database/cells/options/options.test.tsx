@@ -137,6 +137,13 @@ describe('choosing', () => {
     vi.restoreAllMocks();
   });
 
+  it('removes one tag, whatever is typed after a press on its cross', async () => {
+    render(<Host type="multi_select" start={[DONE, LATER]} />);
+    await press('Remove Done');
+    await userEvent.keyboard('Other{Enter}');
+    expect(onUpdate.mock.calls).toEqual([[[LATER]]]);
+  });
+
   it('adds to several tags, takes one out again, and closes on Escape', async () => {
     render(<Host type="multi_select" start={['option_done']} />);
     await open();

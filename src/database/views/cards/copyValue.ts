@@ -3,9 +3,18 @@ import { TEXT_FIELD } from '../../../kit/keyOwner';
 import { copyTextToClipboard } from '../../../platform/clipboard';
 import type { DatabaseRow, SchemaProperty } from '../../../shared/databaseTypes';
 import { logger } from '../../../shared/logger';
+import { numberFieldText } from '../../cells/values/numberFields';
+import { kindOf } from '../../engine/values/propertyTypes';
+import { getPropertyValue } from '../../engine/values/values';
 import { previewTextOf } from './rowText';
 
 type Pressed = Pick<KeyboardEvent, 'key' | 'ctrlKey' | 'metaKey' | 'shiftKey' | 'altKey' | 'target' | 'preventDefault'>;
+
+/** Numbers are copied as their fields show them: pasted into another one, "1.234" could mean a thousand and more. */
+const copiedTextOf = (row: DatabaseRow, property: SchemaProperty): string =>
+  kindOf(property.property_type) === 'number'
+    ? numberFieldText(getPropertyValue(row, property), property)
+    : previewTextOf(row, property, Number.POSITIVE_INFINITY);
 
 /** Ctrl+C on a value that nobody writes in: the browser would copy only text that is selected. */
 export function copyValue(
@@ -19,7 +28,7 @@ export function copyValue(
   const isWriting = event.target instanceof Element && event.target.matches(TEXT_FIELD);
   if (!isCopy || isWriting || document.getSelection()?.isCollapsed === false) return;
   event.preventDefault();
-  copyTextToClipboard(previewTextOf(row, property, Number.POSITIVE_INFINITY)).catch((error: unknown) => {
+  copyTextToClipboard(copiedTextOf(row, property)).catch((error: unknown) => {
     logger.error('Could not copy a value:', error);
     notify({ message: 'Failed to copy the value', type: 'error' });
   });
