@@ -1,5 +1,5 @@
 import { PanelLeftClose, Plus } from 'lucide-react';
-import { type FocusEvent, useEffect, useRef } from 'react';
+import { type FocusEvent, type MouseEvent, useEffect, useRef } from 'react';
 import { cx } from '../../kit/cx';
 import { handOverFocus, leaveFocusTo } from '../../kit/focusHandover';
 import { keysIn } from '../../kit/keyOwner';
@@ -57,6 +57,17 @@ function followFocus({ target }: FocusEvent<HTMLElement>): void {
 /** A page that is deleted from its row leaves the focus to its neighbor. */
 const handOverRowFocus = (sidebar: HTMLElement | null) => handOverFocus(sidebar, '[data-hands-over-focus]');
 
+/**
+ * The first press of a slow double click has made a page and gone there, and the sidebar has moved: the second one is not
+ * meant for what lies under the pointer now.
+ */
+function ignoreSlowSecondPress(event: MouseEvent<HTMLElement>): void {
+  const { activeElement, body } = document;
+  if (event.detail < 2 || activeElement === body || event.currentTarget.contains(activeElement)) return;
+  event.preventDefault();
+  event.stopPropagation();
+}
+
 /** The workspace's pages beside the content; on a phone, over it. */
 export function Sidebar() {
   const isOpen = useFrame((state) => state.isSidebarOpen);
@@ -93,10 +104,8 @@ export function Sidebar() {
         tabIndex={-1}
         onKeyDown={handleRowKeys}
         onFocus={followFocus}
-        onMouseDown={(event) => {
-          // The second press of a slow double click leaves the focus in the page that the first one made.
-          if (event.detail > 1 && !event.currentTarget.contains(document.activeElement)) event.preventDefault();
-        }}
+        onMouseDownCapture={ignoreSlowSecondPress}
+        onClickCapture={ignoreSlowSecondPress}
       >
         <div className={styles.brand}>
           <img src="/logo.svg" alt="" width={22} height={22} />

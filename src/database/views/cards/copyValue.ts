@@ -4,17 +4,23 @@ import { copyTextToClipboard } from '../../../platform/clipboard';
 import type { DatabaseRow, SchemaProperty } from '../../../shared/databaseTypes';
 import { logger } from '../../../shared/logger';
 import { numberFieldText } from '../../cells/values/numberFields';
-import { kindOf } from '../../engine/values/propertyTypes';
+import { decimalSignOf } from '../../engine/values/numberText';
+import { readTypedNumber } from '../../engine/values/typedNumbers';
 import { getPropertyValue } from '../../engine/values/values';
 import { previewTextOf } from './rowText';
 
 type Pressed = Pick<KeyboardEvent, 'key' | 'ctrlKey' | 'metaKey' | 'shiftKey' | 'altKey' | 'target' | 'preventDefault'>;
 
-/** Numbers are copied as their fields show them: pasted into another one, "1.234" could mean a thousand and more. */
-const copiedTextOf = (row: DatabaseRow, property: SchemaProperty): string =>
-  kindOf(property.property_type) === 'number'
-    ? numberFieldText(getPropertyValue(row, property), property)
-    : previewTextOf(row, property, Number.POSITIVE_INFINITY);
+/**
+ * What a value shows. A number that would be read as another one, as "1.234" where a comma begins decimals, is copied as its
+ * field shows it.
+ */
+function copiedTextOf(row: DatabaseRow, property: SchemaProperty): string {
+  const shown = previewTextOf(row, property, Number.POSITIVE_INFINITY);
+  const value = getPropertyValue(row, property);
+  const isOther = typeof value === 'number' && readTypedNumber(shown, decimalSignOf()) !== value;
+  return isOther ? numberFieldText(value, property) : shown;
+}
 
 /** Ctrl+C on a value that nobody writes in: the browser would copy only text that is selected. */
 export function copyValue(
