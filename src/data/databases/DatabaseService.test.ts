@@ -98,6 +98,17 @@ describe('saving a cell', () => {
     expect(await storedRow(row.id)).toMatchObject({ a: 'text', b: 'text', f: 'text' });
   });
 
+  it('goes out together with what got no answer before, which would look like a later change of the row', async () => {
+    vi.spyOn(services.logger, 'error').mockImplementation(() => {});
+    const row = await addRow();
+    vi.spyOn(globalThis, 'fetch').mockRejectedValueOnce(new TypeError('Failed to fetch'));
+    await expect(operations.updateCell(row.id, 'size', 2, [row])).rejects.toThrow('Failed to fetch');
+    signedIn.requests.length = 0;
+    await operations.updateCell(row.id, 'amount', 5, [row]);
+    expect(signedIn.requests.map(({ method }) => method)).toEqual(['PATCH']);
+    expect(await storedRow(row.id)).toMatchObject({ size: 2, amount: 5 });
+  });
+
   it('is not undone by an earlier change that was given up and arrives after all', async () => {
     vi.spyOn(services.logger, 'error').mockImplementation(() => {});
     const row = await addRow({ done: false });

@@ -45,8 +45,8 @@ const waiting = new Map<string, Required<RowChange> & { result: Promise<StoredRo
 registerAccountCache(() => waiting.clear());
 
 /**
- * The last request of each row and account that has failed. Without an answer it may be stored, and goes out again before
- * any other. One that was refused may still arrive: the next one replaces it.
+ * The last request of each row and account that has failed. Without an answer it may be stored, and its values go out again
+ * with the next ones. One that was refused may still arrive: the next one replaces it.
  */
 const failed = new Map<string, RowRequest>();
 const keyOf = (rowId: string) => `${signedInUser()} ${rowId}`;
@@ -103,7 +103,7 @@ async function send(rowId: string, request: RowRequest, keepalive = false): Prom
   }
 }
 
-/** What was refused can go out again together with newer values. */
+/** What was refused must not keep newer values back. */
 function orRefusal(error: unknown): undefined {
   if (isUnreachable(error)) throw error;
 }
@@ -118,19 +118,22 @@ const newRequest = (change: Required<RowChange>, last?: RowRequest): RowRequest 
   ),
 });
 
-/** The changes that an earlier request does not hold. */
-function withoutThoseOf({ edits: sent }: RowRequest, change: Required<RowChange>): Required<RowChange> {
-  const pick = <Value>(part: Readonly<Record<string, Value>>) =>
-    Object.fromEntries(Object.entries(part).filter(([id]) => change.edits[id] !== sent[id]));
-  return { values: pick(change.values), typedOver: pick(change.typedOver), edits: pick(change.edits) };
-}
-
 const withEdits = ({ values, typedOver = {}, edits = {} }: RowChange): Required<RowChange> => ({
   ...{ values: { ...values }, typedOver: { ...typedOver } },
   edits: Object.fromEntries(Object.keys(values).map((id) => [id, edits[id] ?? generateUuid()])),
 });
 
 const isEmpty = ({ values }: RowChange) => Object.keys(values).length === 0;
+
+/**
+ * All that a row still waits for, in one request. Apart, the first one would look like a change that came after the edits
+ * in the second.
+ */
+function withUnanswered(change: Required<RowChange>, last: RowRequest): RowRequest {
+  if (Object.entries(change.edits).every(([id, edit]) => last.edits[id] === edit)) return last;
+  const join = <Part extends 'values' | 'typedOver' | 'edits'>(part: Part) => ({ ...last[part], ...change[part] });
+  return newRequest({ values: join('values'), typedOver: join('typedOver'), edits: join('edits') }, last);
+}
 
 /**
  * Stores changed values of a row, and leaves all others as they are. The server joins texts and lists with what others
@@ -149,9 +152,8 @@ export function saveRowValues(rowId: string, given: RowChange): Promise<StoredRo
       if (writer !== signedInUser()) throw new Error('Another account has been signed in.');
       waiting.delete(rowId);
       const last = failed.get(keyOf(rowId));
-      const answer = last && !last.isRefused && (await send(rowId, last).catch(orRefusal));
-      const rest = answer ? withoutThoseOf(last, change) : change;
-      const saved = answer && isEmpty(rest) ? answer : await send(rowId, newRequest(rest, failed.get(keyOf(rowId))));
+      const answer = last && !last.isRefused && (await send(rowId, withUnanswered(change, last)).catch(orRefusal));
+      const saved = answer || (await send(rowId, newRequest(change, failed.get(keyOf(rowId)))));
       const stored = Object.keys(change.values).map((id) => [id, saved.properties[id]]);
       dispatchRowPropertiesUpdated(saved.database_id, rowId, Object.fromEntries(stored), saved.updated_at);
       return saved;
@@ -176,8 +178,8 @@ export function takeBackValue(rowId: string, propertyId: string): void {
 export function sendBeforeClosing(rowId: string, given: RowChange): void {
   const change = withEdits(given);
   const last = failed.get(keyOf(rowId));
-  const isSent = last && !last.isRefused && isEmpty(withoutThoseOf(last, change));
-  const sent = send(rowId, isSent ? last : newRequest(change, last), true).catch(() => {});
+  const request = last && !last.isRefused ? withUnanswered(change, last) : newRequest(change, last);
+  const sent = send(rowId, request, true).catch(() => {});
   // If the window stays, later changes must not arrive before these.
   void runSerially(`row ${rowId}`, () => sent);
 }
