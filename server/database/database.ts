@@ -25,6 +25,8 @@ export interface Caller {
   apiKeyId?: string;
   /** Set when the request only deletes. On a nearly full disk that must still work, as it is how people make room. */
   onlyDeletes?: boolean;
+  /** The window that asks, if it tells. */
+  window?: string;
   change?: NamedChange;
 }
 

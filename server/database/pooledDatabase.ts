@@ -107,8 +107,8 @@ export abstract class PooledDatabase implements Database {
   abstract catchUp(): Promise<void>;
 
   async asUser<T>(caller: Caller, work: Work<T>, { onRepeat, part, ...options }: ChangeOptions<T> = {}): Promise<T> {
-    const { userId: sub, email, apiKeyId, sessionId, change } = caller;
-    const claims = { sub, email, api_key_id: apiKeyId, session_id: sessionId };
+    const { userId: sub, email, apiKeyId, sessionId, window, change } = caller;
+    const claims = { sub, email, api_key_id: apiKeyId, session_id: sessionId, window };
     const writer = caller.onlyDeletes ? 'deletion' : 'user';
     const run = <R>(task: Work<R>, named?: NamedChange) =>
       this.#run('authenticated', claims, task, { ...options, writer, change: named });

@@ -12,5 +12,6 @@ export function withChange(c: Context, caller: Caller): Caller {
   if ([name ?? '', ...replaced].some(({ length }) => length > LONGEST_NAME) || replaced.length > MOST_REPLACED) {
     throw new Refusal(400, 'invalid_idempotency_key', `An Idempotency-Key has at most ${LONGEST_NAME} characters.`);
   }
-  return { ...caller, onlyDeletes: c.req.method === 'DELETE', change: name ? { name, replaced } : undefined };
+  const window = c.req.header('X-TalvoMindra-Window')?.slice(0, LONGEST_NAME);
+  return { ...caller, window, onlyDeletes: c.req.method === 'DELETE', change: name ? { name, replaced } : undefined };
 }

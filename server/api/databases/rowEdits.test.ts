@@ -1,3 +1,4 @@
+import { setTimeout as sleep } from 'node:timers/promises';
 import { afterAll, beforeAll, describe, expect, it } from 'vitest';
 import { generateUuid } from '../../../src/shared/ids';
 import type { JsonRecord, PageRecord } from '../../../src/shared/records';
@@ -21,10 +22,14 @@ async function startRow(before: JsonRecord, later: JsonRecord) {
   const { id: database_id } = await ann.send<PageRecord>('POST', '/v1/pages', { title: 'Stock', type: 'database' });
   const place = { type: 'database_row', database_id, parent_id: database_id };
   const { id } = await ann.send<PageRecord>('POST', '/v1/pages', { ...place, properties: before });
-  const edit = async (values: JsonRecord, typedOver: JsonRecord = {}, name = generateUuid()) => {
+  const edit = async (values: JsonRecord, typedOver: JsonRecord = {}, name = generateUuid(), window = '') => {
     const reply = await ann.api('/v1/database-rows', {
       method: 'PATCH',
-      headers: { Prefer: 'return=representation', 'Idempotency-Key': name },
+      headers: {
+        Prefer: 'return=representation',
+        'Idempotency-Key': name,
+        ...(window && { 'X-TalvoMindra-Window': window }),
+      },
       body: { changes: { [id]: values }, typed_over: { [id]: typedOver } },
     });
     const { rows }: Answer = await reply.json();
@@ -83,5 +88,15 @@ describe('an edit that has waited while the row was changed', () => {
     const row = await edit(values, typedOver);
     expect(row.properties).toMatchObject(kept);
     expect(row.overtaken).toBeUndefined();
+  });
+
+  it('does not give way to what its own window has saved since', async () => {
+    const edit = await startRow({ count: 1 }, { count: 3 });
+    await sleep(300);
+    const editThere = (values: JsonRecord, typedOver = {}) => edit(values, typedOver, generateUuid(), 'phone');
+    for (const other of [1, 2]) await editThere({ other });
+    expect(await editThere({ count: 2 }, { count: { was: [1], waited: 200 } })).toMatchObject({
+      properties: { count: 2 },
+    });
   });
 });

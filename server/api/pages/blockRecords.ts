@@ -19,8 +19,9 @@ export const SUMMARY_COLUMNS = `id, type, parent_id, database_id, teamspace_id, 
 
 export const PAGE_COLUMNS = `${BLOCK_COLUMNS}, content`;
 
-/** How long ago a block was changed last, by the clock that dates the changes. */
-export const CHANGED_MS_AGO = 'extract(epoch from clock_timestamp() - updated_at)::float8 * 1000 as changed_ms_ago';
+/** How long ago others than the asking window have changed a block last, by the clock that dates the changes. */
+export const CHANGED_MS_AGO = `extract(epoch from clock_timestamp()
+  - case when changed_in = auth.jwt() ->> 'window' then others_changed_at else updated_at end)::float8 * 1000 as changed_ms_ago`;
 
 const IS_PAGE = "type in ('page', 'database', 'database_row')";
 

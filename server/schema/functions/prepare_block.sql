@@ -49,6 +49,12 @@ begin
     if current_setting('access.moves_along', true) = 'yes' then
       new.updated_at := old.updated_at;
     end if;
+    if new.updated_at <> old.updated_at then
+      new.changed_in := auth.jwt() ->> 'window';
+      if new.changed_in is null or new.changed_in is distinct from old.changed_in then
+        new.others_changed_at := old.updated_at;
+      end if;
+    end if;
   end if;
 
   -- A foreign key sees every row; a page of somebody else is no place for a block.

@@ -1,4 +1,5 @@
 import { UNAVAILABLE_TEXT } from '../../shared/errorText';
+import { generateUuid } from '../../shared/ids';
 import { asRecord, firstText, type JsonRecord } from '../../shared/json';
 import { accountHere, answerTo } from '../accountCaches';
 import { buildApiUrl } from '../config';
@@ -63,6 +64,9 @@ export interface ApiRequestOptions extends ApiFetchOptions {
 
 const LONG_BODY = 100_000;
 
+/** The server tells a window's own changes from those of others. */
+const OWN_WINDOW = { 'X-TalvoMindra-Window': generateUuid() };
+
 /** Browsers send only 64 kB at a time on behalf of windows that are gone, and refuse more. */
 const MOST_KEPT_ALIVE = 60_000;
 let keptAlive = 0;
@@ -108,7 +112,7 @@ async function sendAsUser(path: string, options: ApiFetchOptions): Promise<Respo
     if (value !== null && value !== undefined) url.searchParams.set(key, String(value));
   }
   const isRaw = body instanceof FormData || body instanceof Blob;
-  const named = { ...changeHeaders(rest.method, change), ...headers };
+  const named = { ...OWN_WINDOW, ...changeHeaders(rest.method, change), ...headers };
   const send = async (token: string | undefined) => {
     const request = {
       ...rest,
