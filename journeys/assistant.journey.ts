@@ -270,10 +270,15 @@ test('a key and a model chosen in the settings reach the chat, and an answer is 
     await card.getByRole('button', { name: 'Save' }).click();
     await expect(card).toContainText('Saved (••••1234)');
   }
+  // What this device put in the place of a missing model stays until another one is saved.
+  const deviceChoice = () => page.evaluate(() => localStorage.getItem('defaultModel'));
+  await page.evaluate(() => localStorage.setItem('defaultModel', 'gpt-5.5'));
   await pickModel(page, 'gpt-4o');
   await page.getByRole('slider', { name: 'Creativity' }).press('ArrowLeft');
   await page.getByRole('switch', { name: 'Read answers aloud' }).click();
+  expect(await deviceChoice()).toBe('gpt-5.5');
   await page.getByRole('button', { name: 'Save Changes' }).click();
+  await expect.poll(deviceChoice).toBeNull();
   const storedSettings = async () => {
     const headers = { Authorization: `Bearer ${person.accessToken}`, 'Accept-Profile': 'talvo_mindra' };
     return (await page.request.get('/rest/v1/user_settings', { headers })).json();

@@ -1,5 +1,5 @@
 import { Sparkles } from 'lucide-react';
-import { type ReactNode, useState } from 'react';
+import { type ReactNode, useRef, useState } from 'react';
 import { isOwnerOrAdminRole } from '../../core/auth/roles';
 import { useAuth } from '../../core/auth/useAuth';
 import { useSettings } from '../../core/settings/SettingsProvider';
@@ -65,8 +65,12 @@ function DefaultsForm({ diagnostics }: { diagnostics: ReactNode }) {
   const failure = 'Failed to save settings';
   const form = useSettingsForm('ai-settings', { keys: SAVED_SETTINGS, read: readValues, failure });
   const { model, temperature, readAloud } = form.values;
+  // Also the stored model can be picked, in place of the one that this device put there.
+  const isModelPicked = useRef(false);
   const save = async () => {
     const { model, ...changes } = form.edits;
+    if (model || isModelPicked.current) forgetDeviceChoice();
+    isModelPicked.current = false;
     await updateSettings({ ...changes, ...model });
   };
 
@@ -92,7 +96,7 @@ function DefaultsForm({ diagnostics }: { diagnostics: ReactNode }) {
           // A list that failed is loaded again and again, which must not close the open picker.
           disabled={offer.loading && offer.models.length === 0}
           onSelectModel={(option) => {
-            forgetDeviceChoice();
+            isModelPicked.current = true;
             form.edit(() => ({ model: choiceOf(option) }));
           }}
         />
