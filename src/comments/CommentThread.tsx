@@ -4,7 +4,7 @@ import { useAuth } from '../core/auth/useAuth';
 import { type CommentNode, CommentService } from '../data/comments/CommentService';
 import { useTrashPlace } from '../data/pages/trashState';
 import { Button, ConfirmTrashDialog, cx, isTouchFirst, StateLine } from '../kit';
-import { holdEntry } from '../kit/keyOwner';
+import { holdEntry } from '../kit/hand/keyOwner';
 import { CommentForm } from './CommentForm';
 import { type CommentActions, CommentItem, draftKey } from './CommentItem';
 import styles from './CommentThread.module.css';

@@ -3,7 +3,7 @@ import { type KeyboardEvent, useId, useState } from 'react';
 import { AppPart, createPart, usePreload } from '../core/app/AppPart';
 import { watchScreen } from '../core/app/historyNavigation';
 import { navigateInApp } from '../core/links/openLink';
-import { makeFocusable } from '../kit/focusHandover';
+import { makeFocusable } from '../kit/hand/focusHandover';
 import type { PageRecord } from '../shared/records';
 import type { UniversalSearchResult } from './searchResults';
 import styles from './UniversalSearch.module.css';

@@ -3,9 +3,9 @@ import { X } from 'lucide-react';
 import { type ComponentProps, type SyntheticEvent, useRef, useState } from 'react';
 import { cx } from './cx';
 import styles from './Dialog.module.css';
-import { containPresses, isTouchFirst, tabStopsOf } from './keys';
+import { containPresses, isTouchFirst, tabStopsOf } from './hand/keys';
+import { wayBackFromTyping } from './hand/typedAhead';
 import { mergeClassName, styled } from './styled';
-import { wayBackFromTyping } from './typedAhead';
 import { VisuallyHidden } from './VisuallyHidden';
 
 export const Dialog = Primitive.Root;

@@ -2,7 +2,7 @@ import { Menu } from '@base-ui/react/menu';
 import { Check, ChevronRight } from 'lucide-react';
 import { Children, type ComponentProps, type ReactNode } from 'react';
 import { cx } from './cx';
-import { focusFirstOf } from './focusHandover';
+import { focusFirstOf } from './hand/focusHandover';
 import styles from './popup.module.css';
 import { mergeClassName, styled } from './styled';
 

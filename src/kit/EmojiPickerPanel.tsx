@@ -5,7 +5,7 @@ import { cx } from './cx';
 import styles from './EmojiPicker.module.css';
 import { findBestMatch, loadEmojiData } from './emojiData';
 import field from './field.module.css';
-import { isTouchFirst } from './keys';
+import { isTouchFirst } from './hand/keys';
 import { StatePanel } from './States';
 import { loadSkinTone, rememberSkinTone } from './skinTone';
 

@@ -8,11 +8,11 @@ import {
   useRef,
   useState,
 } from 'react';
-import { TEXT_FIELD } from './keyOwner';
-import { isTouchFirst } from './keys';
+import { TEXT_FIELD } from './hand/keyOwner';
+import { isTouchFirst } from './hand/keys';
+import { catchTyping, isCatchingTyping, leaveTyping, takeKeysFor, typeAgain } from './hand/typedAhead';
 import styles from './OverlayPart.module.css';
 import { StatePanel } from './States';
-import { catchTyping, isCatchingTyping, leaveTyping, takeKeysFor, typeAgain } from './typedAhead';
 
 /** Most parts load sooner, and a second click of the same hand must not call them off. */
 const CARD_AFTER_MS = 300;

@@ -1,6 +1,6 @@
 import { type ComponentProps, type KeyboardEvent, type RefObject, useEffect, useRef } from 'react';
 import { Floating, type FloatingProps } from './Floating';
-import { holdEntry } from './keyOwner';
+import { holdEntry } from './hand/keyOwner';
 
 /* Dialogs that hold work in progress: unlike a popover, they stay open when something beside them is pressed. */
 

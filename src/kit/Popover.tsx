@@ -10,9 +10,9 @@ import {
   useState,
 } from 'react';
 import { cx } from './cx';
-import { endPress } from './endPress';
 import { Portal } from './Floating';
-import { containPresses, focusNeighbor, isTouchFirst, leavesByTab, tabStopsOf } from './keys';
+import { endPress } from './hand/endPress';
+import { containPresses, focusNeighbor, isTouchFirst, leavesByTab, tabStopsOf } from './hand/keys';
 import { FloatingPanel } from './Panel';
 import type { PlacementOptions } from './placePopover';
 import styles from './popup.module.css';

@@ -1,5 +1,5 @@
 import { useRef } from 'react';
-import { isTouchFirst, tabStopsOf } from './keys';
+import { isTouchFirst, tabStopsOf } from './hand/keys';
 import { SettingsActionButton, SettingsActions, SettingsInfoCard } from './SettingsPanel';
 import styles from './UnsavedOffer.module.css';
 

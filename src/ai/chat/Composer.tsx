@@ -3,7 +3,7 @@ import { type ChangeEvent, type KeyboardEvent, type RefObject, useEffect, useRef
 import { useLocation } from 'react-router';
 import { setLeaveGuard } from '../../data/autosave/leaveGuard';
 import { Button, isTouchFirst } from '../../kit';
-import { isCatchingTyping, takeTypedAhead } from '../../kit/typedAhead';
+import { isCatchingTyping, takeTypedAhead } from '../../kit/hand/typedAhead';
 import type { ModelChoice } from '../models/savedModel';
 import type { ChatAttachment } from './attachments';
 import styles from './Composer.module.css';

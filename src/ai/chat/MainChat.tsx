@@ -3,7 +3,7 @@ import type { ModelOption } from '../../core/models';
 import { useNotification } from '../../core/notices/NotificationProvider';
 import { useSettings } from '../../core/settings/SettingsProvider';
 import { Spinner } from '../../kit';
-import { keysOnScreen, takesKeys } from '../../kit/keyOwner';
+import { keysOnScreen, takesKeys } from '../../kit/hand/keyOwner';
 import { isTextWithPicture } from '../../platform/clipboard';
 import { errorText } from '../../shared/errorText';
 import { choiceOf, forgetDeviceChoice } from '../models/savedModel';

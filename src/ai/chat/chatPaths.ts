@@ -1,7 +1,7 @@
 import { currentPath } from '../../core/app/historyNavigation';
 import { navigateInApp } from '../../core/links/openLink';
-import { isTouchFirst } from '../../kit/keys';
-import { catchTyping } from '../../kit/typedAhead';
+import { isTouchFirst } from '../../kit/hand/keys';
+import { catchTyping } from '../../kit/hand/typedAhead';
 
 export const CHAT_PATH = '/ai-chat';
 

@@ -11,10 +11,10 @@ import {
 import { useSettings } from '../../core/settings/SettingsProvider';
 import { dispatchRowInserted } from '../../data/live/rowSyncEvents';
 import { clearDatabaseSnapshot } from '../../database/engine/rows/rowSync';
+import { rememberFocus } from '../../kit/hand/rememberFocus';
+import { catchTyping } from '../../kit/hand/typedAhead';
 import { lazyComponent } from '../../kit/lazyComponent';
 import { OverlayPart } from '../../kit/OverlayPart';
-import { rememberFocus } from '../../kit/rememberFocus';
-import { catchTyping } from '../../kit/typedAhead';
 import { buildPagePath } from '../../shared/pagePaths';
 import type { QuickTaskCreation } from '../../shared/quickTask';
 

@@ -3,8 +3,8 @@ import { type KeyboardEvent, type PointerEvent, useCallback, useRef, useState } 
 import { Button } from '../../kit/Button';
 import { Checkbox } from '../../kit/Checkbox';
 import { cx } from '../../kit/cx';
+import { dragHandle, followPress } from '../../kit/hand/pressToDrag';
 import { Popover, usePopover } from '../../kit/Popover';
-import { dragHandle, followPress } from '../../kit/pressToDrag';
 import { SelectField } from '../../kit/Select';
 import { Slider } from '../../kit/Slider';
 import capture from '../capture.module.css';

@@ -1,8 +1,8 @@
 import { Suspense, useEffect } from 'react';
 import { useLocation } from 'react-router';
-import { returnLostFocus } from '../../kit/focusHandover';
-import { ignoreStraySecondPresses } from '../../kit/secondPress';
-import { keepWritingPlace } from '../../kit/writingPlace';
+import { returnLostFocus } from '../../kit/hand/focusHandover';
+import { ignoreStraySecondPresses } from '../../kit/hand/secondPress';
+import { keepWritingPlace } from '../../kit/hand/writingPlace';
 import { registerAccountCache } from '../accountCaches';
 import { answerOtherWindows } from '../accountSaves';
 import { getActiveSession, isAccountChosenHere } from '../auth/activeSession';

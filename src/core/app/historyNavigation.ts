@@ -1,6 +1,6 @@
 import type { MouseEvent } from 'react';
-import { watchPresses } from '../../kit/focusHandover';
-import { TEXT_FIELD } from '../../kit/keyOwner';
+import { watchPresses } from '../../kit/hand/focusHandover';
+import { TEXT_FIELD } from '../../kit/hand/keyOwner';
 import { generateUuid } from '../../shared/ids';
 import { watchAccount } from '../accountCaches';
 

@@ -1,5 +1,5 @@
-import { TEXT_FIELD } from '../../kit/keyOwner';
-import { isCatchingTyping } from '../../kit/typedAhead';
+import { TEXT_FIELD } from '../../kit/hand/keyOwner';
+import { isCatchingTyping } from '../../kit/hand/typedAhead';
 import { desktopShell } from '../../platform/desktop';
 import { mobileShell } from '../../platform/mobile';
 import { isDesktopShell, isMobileNativeShell } from '../../platform/shells';

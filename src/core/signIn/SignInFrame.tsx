@@ -1,6 +1,6 @@
 import type { ReactNode } from 'react';
 import { cx } from '../../kit/cx';
-import { handOverFocus } from '../../kit/focusHandover';
+import { handOverFocus } from '../../kit/hand/focusHandover';
 import styles from './SignInFrame.module.css';
 
 export const APP_LOGO_SRC = '/logo192.png';

@@ -1,6 +1,6 @@
 import { writerHere } from '../../core/accountCaches';
 import { hasSavesUnderWay, registerUnsaved, saveAs, trackAccountSave } from '../../core/accountSaves';
-import { handOverTyping, holdsTypedAhead } from '../../kit/typedAhead';
+import { handOverTyping, holdsTypedAhead } from '../../kit/hand/typedAhead';
 
 /** Who holds something unsaved, and what hands over the draft of a field that is still open. */
 const reasons = new Map<unknown, (() => void) | undefined>();

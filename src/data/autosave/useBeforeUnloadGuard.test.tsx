@@ -1,7 +1,7 @@
 // @vitest-environment happy-dom
 import { renderHook } from '@testing-library/react';
 import { expect, it } from 'vitest';
-import { catchTyping } from '../../kit/typedAhead';
+import { catchTyping } from '../../kit/hand/typedAhead';
 import { useBeforeUnloadGuard } from './useBeforeUnloadGuard';
 
 it('asks before the window closes only while there is something to lose', () => {

@@ -1,4 +1,4 @@
-import { catchTyping } from '../../kit/typedAhead';
+import { catchTyping } from '../../kit/hand/typedAhead';
 import { writeLinesAbove } from '../../shared/blocks/pageBlocks';
 import { logger } from '../../shared/logger';
 import { extractTitle } from '../../shared/titles';

@@ -1,7 +1,7 @@
 import type { KeyboardEvent } from 'react';
-import { giveKeysTo } from '../../kit/keyOwner';
-import { beginsEntry } from '../../kit/keys';
-import { catchTyping, isCatchingTyping, takeKeysFor, typeAgain } from '../../kit/typedAhead';
+import { giveKeysTo } from '../../kit/hand/keyOwner';
+import { beginsEntry } from '../../kit/hand/keys';
+import { catchTyping, isCatchingTyping, takeKeysFor, typeAgain } from '../../kit/hand/typedAhead';
 
 /** For each button that adds a row: a typed character presses it as well, and is written into the new row's name. */
 export const addsRow = {

@@ -2,7 +2,7 @@ import { dequal } from 'dequal';
 import type { Notifications } from '../../core/notices/NotificationProvider';
 import type { DatabaseService } from '../../data/databases/DatabaseService';
 import type { DatabaseOperations } from '../../data/databases/databaseOperations';
-import { catchTyping, isCatchingTyping, leaveTyping, moveTyping } from '../../kit/typedAhead';
+import { catchTyping, isCatchingTyping, leaveTyping, moveTyping } from '../../kit/hand/typedAhead';
 import type { PropertyType, SchemaProperty, SelectOption } from '../../shared/databaseTypes';
 import type { JsonRecord } from '../../shared/json';
 import { logger } from '../../shared/logger';

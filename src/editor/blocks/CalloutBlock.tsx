@@ -1,6 +1,6 @@
 import { Trash2 } from 'lucide-react';
 import { type KeyboardEvent, type ReactNode, useRef, useState } from 'react';
-import { useOutsidePress } from '../../kit/useOutsidePress';
+import { useOutsidePress } from '../../kit/hand/useOutsidePress';
 import { replaceBlock } from '../../shared/blocks/blockTree';
 import { asRecord } from '../../shared/json';
 import type { EditorBlock } from '../../shared/records';

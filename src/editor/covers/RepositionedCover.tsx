@@ -1,6 +1,6 @@
 import { type KeyboardEvent, type PointerEvent, useRef, useState } from 'react';
 import { cx } from '../../kit';
-import { dragHandle, followPress } from '../../kit/pressToDrag';
+import { dragHandle, followPress } from '../../kit/hand/pressToDrag';
 import { Slider } from '../../kit/Slider';
 import styles from './CoverDisplay.module.css';
 import { computeCoverDragPosition } from './coverMoves';

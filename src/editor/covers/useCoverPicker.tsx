@@ -1,5 +1,5 @@
 import { use, useState } from 'react';
-import { leaveFocusTo } from '../../kit/focusHandover';
+import { leaveFocusTo } from '../../kit/hand/focusHandover';
 import { lazyComponent } from '../../kit/lazyComponent';
 import { OverlayPart } from '../../kit/OverlayPart';
 import { getCoverInfo, isValidCover } from '../../shared/coverRules';

@@ -1,5 +1,5 @@
 import { type KeyboardEvent, type PointerEvent, type ReactNode, useRef, useState } from 'react';
-import { dragHandle, followPress } from '../../kit/pressToDrag';
+import { dragHandle, followPress } from '../../kit/hand/pressToDrag';
 import { clampImageWidth, MAX_IMAGE_WIDTH, MIN_IMAGE_WIDTH } from './images';
 import styles from './media.module.css';
 

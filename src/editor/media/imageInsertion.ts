@@ -1,5 +1,5 @@
 import { getImageErrorMessage, uploadEditorImage } from '../../data/blocks/imageStorage';
-import { watchPresses } from '../../kit/focusHandover';
+import { watchPresses } from '../../kit/hand/focusHandover';
 import { editSiblings, findBlock, replaceBlock } from '../../shared/blocks/blockTree';
 import { logger } from '../../shared/logger';
 import type { EditorBlock } from '../../shared/records';

@@ -2,8 +2,8 @@ import { type KeyboardEvent, type PointerEvent, type RefObject, use, useRef } fr
 import { flushSync } from 'react-dom';
 import { AppPart, usePreload } from '../../core/app/AppPart';
 import { cx } from '../../kit/cx';
-import { takesKeys } from '../../kit/keyOwner';
-import { beginsEntry, isTypedKey } from '../../kit/keys';
+import { takesKeys } from '../../kit/hand/keyOwner';
+import { beginsEntry, isTypedKey } from '../../kit/hand/keys';
 import { OverlayPart } from '../../kit/OverlayPart';
 import { findBlock } from '../../shared/blocks/blockTree';
 import { AiReviewPanel } from '../ai/AiReviewPanel';

@@ -1,5 +1,5 @@
 import { scrollAtEdges } from '../../kit/edgeScroll';
-import { followPress } from '../../kit/pressToDrag';
+import { followPress } from '../../kit/hand/pressToDrag';
 import { type DropPlace, dropPlaceAt, findNearestBlockByY, scrollParentOf } from './blockGeometry';
 import type { EditorContextValue } from './EditorContext';
 

@@ -2,7 +2,7 @@
 import { expect, it } from 'vitest';
 import { PageDocument } from '../../data/pages/pageDocument';
 import { samplePage } from '../../data/testing/samplePage';
-import { catchTyping, leaveTyping } from '../../kit/typedAhead';
+import { catchTyping, leaveTyping } from '../../kit/hand/typedAhead';
 import { createPageScreen } from './pageScreen';
 
 it('leaves the keys to a new page that was asked for before the caret has reached its line', async () => {

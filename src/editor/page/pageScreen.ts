@@ -3,7 +3,7 @@ import type { PageDocument } from '../../data/pages/pageDocument';
 import { isPageLocked, isPageTrashed } from '../../data/pages/pageFlags';
 import { namePlaceOf } from '../../data/pages/typedTitle';
 import { resolveRowOpenMode } from '../../database/engine/values/rowPages';
-import { catchTyping, isCatchingTyping } from '../../kit/typedAhead';
+import { catchTyping, isCatchingTyping } from '../../kit/hand/typedAhead';
 import { mobilePlatform } from '../../platform/shells';
 import { createImageTransfers } from '../media/imageTransfers';
 import { placeFieldCaret } from '../text/fieldCaret';

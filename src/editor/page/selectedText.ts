@@ -1,5 +1,5 @@
 import { type RefObject, useEffect, useState } from 'react';
-import { keysIn } from '../../kit/keyOwner';
+import { keysIn } from '../../kit/hand/keyOwner';
 import type { TextRange } from '../model/textRange';
 import { blockElementOf } from '../text/caretHints';
 import { placeAtOffset } from '../text/fieldCaret';

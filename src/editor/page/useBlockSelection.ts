@@ -1,7 +1,7 @@
 import { type MouseEvent, type PointerEvent, type RefObject, useEffect, useMemo, useRef, useState } from 'react';
 import { flushSync } from 'react-dom';
 import { scrollAtEdges } from '../../kit/edgeScroll';
-import { giveKeysTo, keysIn } from '../../kit/keyOwner';
+import { giveKeysTo, keysIn } from '../../kit/hand/keyOwner';
 import { createBlockOfType, getNestedBlocks, getTextRuns, isSplittableTextBlock } from '../../shared/blocks/blocks';
 import { findBlock } from '../../shared/blocks/blockTree';
 import { getBlockIdRange } from '../model/blockLists';

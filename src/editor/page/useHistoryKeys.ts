@@ -1,5 +1,5 @@
 import { type RefObject, useEffect } from 'react';
-import { undoKeysOnScreen } from '../../kit/keyOwner';
+import { undoKeysOnScreen } from '../../kit/hand/keyOwner';
 import { historyKey } from '../text/editing';
 import { useEditor } from './EditorContext';
 

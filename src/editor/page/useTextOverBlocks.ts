@@ -1,7 +1,7 @@
 import { type RefObject, useEffect } from 'react';
 import { flushSync } from 'react-dom';
-import { giveKeysTo, keysIn, keysOnScreen, TEXT_FIELD } from '../../kit/keyOwner';
-import { isMac } from '../../kit/keys';
+import { giveKeysTo, keysIn, keysOnScreen, TEXT_FIELD } from '../../kit/hand/keyOwner';
+import { isMac } from '../../kit/hand/keys';
 import { caretAt } from '../../shared/blocks/textSelection';
 import { BLOCK_CLIPBOARD_MIME } from '../model/clipboard';
 import { copyTextRange } from '../model/textRange';

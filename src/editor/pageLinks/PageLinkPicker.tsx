@@ -1,7 +1,7 @@
 import { type KeyboardEvent, type RefObject, useId, useRef } from 'react';
 import { cx } from '../../kit/cx';
 import { Dialog, DialogContent } from '../../kit/Dialog';
-import { stepFocus } from '../../kit/keys';
+import { stepFocus } from '../../kit/hand/keys';
 import type { PageRecord } from '../../shared/records';
 import type { HistoryDirection } from '../model/history';
 import { historyKey } from '../text/editing';

@@ -7,7 +7,7 @@ import { PropertyTypeIcon } from '../../database/controls';
 import { copyValue } from '../../database/views/cards/copyValue';
 import { PropertyTypeMenu } from '../../database/views/columnMenus/PropertyTypeMenu';
 import { Button, cx, useOutsidePress } from '../../kit';
-import { keepsKeys } from '../../kit/keyOwner';
+import { keepsKeys } from '../../kit/hand/keyOwner';
 import { StateLine } from '../../kit/States';
 import type { SchemaProperty } from '../../shared/databaseTypes';
 import type { PageChrome } from '../page/notionPageProps';

@@ -9,7 +9,7 @@ import { PropertyTypeIcon } from '../../database/controls';
 import { copyValue } from '../../database/views/cards/copyValue';
 import { Button, type ButtonProps } from '../../kit/Button';
 import { cx } from '../../kit/cx';
-import { keepsKeys } from '../../kit/keyOwner';
+import { keepsKeys } from '../../kit/hand/keyOwner';
 import type { DatabaseRow, SchemaProperty } from '../../shared/databaseTypes';
 import { errorText } from '../../shared/errorText';
 import styles from './RowProperties.module.css';

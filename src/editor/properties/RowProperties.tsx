@@ -10,7 +10,7 @@ import { buildCellCommentBlockId, countUnresolvedBlockComments } from '../../dat
 import { buildPropertyPanelItems } from '../../database/engine/values/panel';
 import { needsSettings } from '../../database/engine/values/propertyTypes';
 import { cx } from '../../kit/cx';
-import { leaveFocusTo } from '../../kit/focusHandover';
+import { leaveFocusTo } from '../../kit/hand/focusHandover';
 import { StateLine } from '../../kit/States';
 import type { SchemaProperty } from '../../shared/databaseTypes';
 import { logger } from '../../shared/logger';

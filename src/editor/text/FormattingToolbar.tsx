@@ -2,10 +2,10 @@ import { Bold, ChevronDown, Code, Italic, Strikethrough, Underline } from 'lucid
 import { type MouseEvent, use, useEffect, useRef, useState } from 'react';
 import { cx } from '../../kit/cx';
 import { Portal } from '../../kit/Floating';
+import { useOutsidePress } from '../../kit/hand/useOutsidePress';
 import type { AnchorBox } from '../../kit/placePopover';
 import { scaleWithText } from '../../kit/scaleWithText';
 import { useAnchoredPlacement } from '../../kit/useAnchoredPlacement';
-import { useOutsidePress } from '../../kit/useOutsidePress';
 import { findBlock } from '../../shared/blocks/blockTree';
 import { getBlockLook } from '../blocks/blockLook';
 import { commonColor } from '../colors/colors';

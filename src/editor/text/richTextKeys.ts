@@ -1,6 +1,6 @@
 import type { KeyboardEvent } from 'react';
 import { Editor, Range, Transforms } from 'slate';
-import { isMac } from '../../kit/keys';
+import { isMac } from '../../kit/hand/keys';
 import { caretOnEdgeLine, moveToColumn, rectOfCaret } from './caretGeometry';
 import { blockElementOf, caretColumn } from './caretHints';
 import { type BlockEditingController, type CaretNavigator, endsHistoryGroup, historyKey, markKey } from './editing';

@@ -4,7 +4,7 @@ import { usePageMetadata } from '../../core/app/pageMetadata';
 import { useCoverOptions } from '../../core/coverOptions';
 import { useNotification } from '../../core/notices/NotificationProvider';
 import { useOpenPageRecord } from '../../data/pages/openPages';
-import { isTouchFirst } from '../../kit/keys';
+import { isTouchFirst } from '../../kit/hand/keys';
 import { lazyComponent } from '../../kit/lazyComponent';
 import type { PageRecord } from '../../shared/records';
 import { extractTitle, isUntitledTitle } from '../../shared/titles';

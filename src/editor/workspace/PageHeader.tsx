@@ -3,7 +3,7 @@ import { flushSync } from 'react-dom';
 import { useTextDraft } from '../../data/autosave/useTextDraft';
 import { useUnsavedDraft } from '../../data/autosave/useUnsavedDraft';
 import { cx } from '../../kit/cx';
-import { isCatchingTyping, isTypingNewName, takeKeysFor, toText, typeAgain } from '../../kit/typedAhead';
+import { isCatchingTyping, isTypingNewName, takeKeysFor, toText, typeAgain } from '../../kit/hand/typedAhead';
 import { extractTitle, isUntitledTitle } from '../../shared/titles';
 import { useEditor } from '../page/EditorContext';
 import type { PageChrome } from '../page/notionPageProps';

@@ -1,7 +1,7 @@
 import { useRef, useState } from 'react';
 import { SyncedBlockService } from '../../data/blocks/SyncedBlockService';
 import { Dialog, DialogContent } from '../../kit/Dialog';
-import { stepFocus } from '../../kit/keys';
+import { stepFocus } from '../../kit/hand/keys';
 import { StateLine } from '../../kit/States';
 import { errorText } from '../../shared/errorText';
 import { asRecord } from '../../shared/json';

@@ -1,8 +1,8 @@
 import { AppPart } from '../../core/app/AppPart';
 import { watchScreen } from '../../core/app/historyNavigation';
 import { navigateInApp } from '../../core/links/openLink';
+import { catchTyping, isCatchingTyping } from '../../kit/hand/typedAhead';
 import { OverlayPart } from '../../kit/OverlayPart';
-import { catchTyping, isCatchingTyping } from '../../kit/typedAhead';
 import { createBlockOfType, getNestedBlocks } from '../../shared/blocks/blocks';
 import { editSiblings } from '../../shared/blocks/blockTree';
 import { buildPagePath } from '../../shared/pagePaths';

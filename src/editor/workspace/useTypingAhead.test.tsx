@@ -2,7 +2,7 @@
 import { renderHook } from '@testing-library/react';
 import { expect, it } from 'vitest';
 import { NotificationProvider } from '../../core/notices/NotificationProvider';
-import { catchTyping, takeTypedAhead } from '../../kit/typedAhead';
+import { catchTyping, takeTypedAhead } from '../../kit/hand/typedAhead';
 import { useTypingAhead } from './useTypingAhead';
 
 it('leaves the keys to the page that was asked for last when an earlier one opens', () => {

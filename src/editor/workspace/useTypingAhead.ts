@@ -1,7 +1,7 @@
 import { useEffect, useEffectEvent, useRef } from 'react';
 import { useNotification } from '../../core/notices/NotificationProvider';
 import { catchTitle } from '../../data/pages/typedTitle';
-import { isCatchingTyping, keepCatchingTyping, leaveTyping } from '../../kit/typedAhead';
+import { isCatchingTyping, keepCatchingTyping, leaveTyping } from '../../kit/hand/typedAhead';
 
 /** A page that turns out to have a name, or none to write, leaves the focus where it was. */
 export function useTypingAhead(pageId: string, isUnnamed: boolean, isLoading: boolean): void {

@@ -1,7 +1,7 @@
 import { useEffect, useRef } from 'react';
 import { isPageLocked } from '../../data/pages/pageFlags';
 import { loadEditorColorPanel } from '../../editor';
-import { tabStopsOf } from '../../kit/keys';
+import { tabStopsOf } from '../../kit/hand/keys';
 import { lazyComponent } from '../../kit/lazyComponent';
 import { readPageAppearance } from '../../shared/contentColors';
 import { asRecord } from '../../shared/json';

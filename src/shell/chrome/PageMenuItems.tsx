@@ -27,7 +27,7 @@ import {
   DropdownMenuSubContent,
   DropdownMenuSubTrigger,
 } from '../../kit/DropdownMenu';
-import { isMac } from '../../kit/keys';
+import { isMac } from '../../kit/hand/keys';
 import { lazyComponent } from '../../kit/lazyComponent';
 import { StateLine } from '../../kit/States';
 import type { PageRecord } from '../../shared/records';

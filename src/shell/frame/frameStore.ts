@@ -1,6 +1,6 @@
 import { useStore } from 'zustand';
 import { createStore } from 'zustand/vanilla';
-import { leaveFocusTo } from '../../kit/focusHandover';
+import { leaveFocusTo } from '../../kit/hand/focusHandover';
 import { isMobileViewport } from '../../kit/viewport';
 
 interface FrameState {

@@ -11,7 +11,7 @@ import { openDocument } from '../../data/pages/pageDocument';
 import { toPageSummary } from '../../data/pages/pageSummary';
 import { TalvoDocsHomeService } from '../../data/pages/TalvoDocsHomeService';
 import { catchTitle, saveTyped, splitTyped } from '../../data/pages/typedTitle';
-import { isTouchFirst } from '../../kit/keys';
+import { isTouchFirst } from '../../kit/hand/keys';
 import {
   catchTyping,
   holdsTypedAhead,
@@ -20,7 +20,7 @@ import {
   leaveTyping,
   moveTyping,
   readTypedAhead,
-} from '../../kit/typedAhead';
+} from '../../kit/hand/typedAhead';
 import { createBlockOfType } from '../../shared/blocks/blocks';
 import { writeLinesAbove } from '../../shared/blocks/pageBlocks';
 import { errorText } from '../../shared/errorText';

@@ -11,7 +11,7 @@ import { PageDocument } from '../../data/pages/pageDocument';
 import { isPageLocked } from '../../data/pages/pageFlags';
 import { TalvoDocsHomeService } from '../../data/pages/TalvoDocsHomeService';
 import { samplePage } from '../../data/testing/samplePage';
-import { catchTyping, leaveTyping } from '../../kit/typedAhead';
+import { catchTyping, leaveTyping } from '../../kit/hand/typedAhead';
 import { logger } from '../../shared/logger';
 import type { PageRecord } from '../../shared/records';
 import { followSelectedPage } from './breadcrumbs';

@@ -1,7 +1,7 @@
 import { Draggable, Feedback } from '@dnd-kit/dom';
 import { DragDropProvider, DragOverlay, useInstance } from '@dnd-kit/react';
 import { type RefObject, useEffect } from 'react';
-import { HANDLE_SENSORS } from '../../kit/dragSensors';
+import { HANDLE_SENSORS } from '../../kit/hand/dragSensors';
 import { VisuallyHidden } from '../../kit/VisuallyHidden';
 import { usePage } from '../pages';
 import styles from './PageDragArea.module.css';

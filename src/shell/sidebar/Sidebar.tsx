@@ -1,8 +1,8 @@
 import { PanelLeftClose, Plus } from 'lucide-react';
 import { type FocusEvent, type MouseEvent, useEffect, useRef } from 'react';
 import { cx } from '../../kit/cx';
-import { handOverFocus, leaveFocusTo } from '../../kit/focusHandover';
-import { keysIn } from '../../kit/keyOwner';
+import { handOverFocus, leaveFocusTo } from '../../kit/hand/focusHandover';
+import { keysIn } from '../../kit/hand/keyOwner';
 import { useIsPhone } from '../../kit/viewport';
 import { setSidebarOpen, toggleSidebar, useFrame } from '../frame/frameStore';
 import { usePageTree } from '../pages';

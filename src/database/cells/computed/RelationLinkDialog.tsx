@@ -13,7 +13,7 @@ import {
   Spinner,
   StateLine,
 } from '../../../kit';
-import { handOverFocus } from '../../../kit/focusHandover';
+import { handOverFocus } from '../../../kit/hand/focusHandover';
 import { errorText } from '../../../shared/errorText';
 import { formatDateForDisplay } from '../../engine/values/format';
 import styles from './linkDialog.module.css';

@@ -1,5 +1,5 @@
 import { type RefObject, useState } from 'react';
-import { handOverFocus } from '../../../kit/focusHandover';
+import { handOverFocus } from '../../../kit/hand/focusHandover';
 import type { SelectOption } from '../../../shared/databaseTypes';
 import { ChoiceDropdown, ClearChoice } from './ChoiceDropdown';
 import { DeleteOptionDialog } from './DeleteOptionDialog';

@@ -2,7 +2,7 @@ import { ArrowDownUp, ListFilter, Rows3, SlidersHorizontal, Zap } from 'lucide-r
 import { useEffect, useRef, useState } from 'react';
 import { useStore } from 'zustand';
 import { type Anchor, anchorElement, ConfirmDialog, cx, Popover, PopoverItem, PopoverSeparator } from '../../../kit';
-import { leaveFocusTo } from '../../../kit/focusHandover';
+import { leaveFocusTo } from '../../../kit/hand/focusHandover';
 import { DATABASE_TOOLBAR_PANELS as PANELS } from '../../engine/layouts/visibility';
 import { useDatabaseSession } from '../../session/session';
 import { currentViewOf } from '../../session/stores/viewStore';

@@ -1,6 +1,6 @@
 import type { MouseEvent } from 'react';
-import { leaveFocusTo } from '../../../kit/focusHandover';
-import { holdEntry } from '../../../kit/keyOwner';
+import { leaveFocusTo } from '../../../kit/hand/focusHandover';
+import { holdEntry } from '../../../kit/hand/keyOwner';
 import { getRowSelector } from '../../engine/layouts/selection';
 
 /** Deletes rows. After a key press, the focus goes on to the row behind them, or else to the one before. */

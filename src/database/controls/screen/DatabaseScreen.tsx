@@ -1,7 +1,7 @@
 import { memo, useRef } from 'react';
 import { useStore } from 'zustand';
 import { cx } from '../../../kit';
-import { takesKeys } from '../../../kit/keyOwner';
+import { takesKeys } from '../../../kit/hand/keyOwner';
 import { useDatabaseSession } from '../../session/session';
 import { currentViewOf } from '../../session/stores/viewStore';
 import { useLayoutComponent } from '../../views/useLayoutComponent';

@@ -2,7 +2,7 @@ import { Search, SlidersHorizontal, X } from 'lucide-react';
 import { useRef } from 'react';
 import { useStore } from 'zustand';
 import { cx } from '../../../kit';
-import { leaveFocusTo } from '../../../kit/focusHandover';
+import { leaveFocusTo } from '../../../kit/hand/focusHandover';
 import { getChoosableIds, getShownIds } from '../../engine/layouts/shownProperties';
 import { DATABASE_TOOLBAR_PANELS } from '../../engine/layouts/visibility';
 import { useDatabaseSession } from '../../session/session';

@@ -1,6 +1,6 @@
 import { type RefObject, useEffect } from 'react';
 import { useNotification } from '../../../core/notices/NotificationProvider';
-import { keysIn } from '../../../kit/keyOwner';
+import { keysIn } from '../../../kit/hand/keyOwner';
 import { DATABASE_TOOLBAR_PANELS } from '../../engine/layouts/visibility';
 import { useDatabaseSession } from '../../session/session';
 import { copyValue } from '../../views/cards/copyValue';

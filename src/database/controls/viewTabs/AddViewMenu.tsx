@@ -1,6 +1,6 @@
 import { type FormEvent, useRef, useState } from 'react';
 import { Button, Input, Popover, type PopoverProps } from '../../../kit';
-import { isTypedKey } from '../../../kit/keys';
+import { isTypedKey } from '../../../kit/hand/keys';
 import { LAYOUTS, NEW_LAYOUTS, type ViewType } from '../../engine/layouts/layouts';
 import { useDatabaseSession } from '../../session/session';
 import { LayoutChoices } from './LayoutChoices';

@@ -3,7 +3,7 @@ import { type KeyboardEvent, type MouseEvent, useEffect, useRef, useState } from
 import { useStore } from 'zustand';
 import type { ViewRecord } from '../../../data/databases/DatabaseViewService';
 import { cx, focusNeighbor, Popover, PopoverItem, PopoverSeparator, usePopover } from '../../../kit';
-import { handOverFocus, leaveFocusTo } from '../../../kit/focusHandover';
+import { handOverFocus, leaveFocusTo } from '../../../kit/hand/focusHandover';
 import { InlineRename } from '../../../kit/InlineRename';
 import { useDatabaseSession } from '../../session/session';
 import { AddViewMenu } from './AddViewMenu';

@@ -4,7 +4,7 @@ import { isTemporary, makeOnce, saveWhenReachable } from '../../../data/autosave
 import type { DatabaseOperations } from '../../../data/databases/databaseOperations';
 import type { DuplicateRowOptions } from '../../../data/databases/databaseRows';
 import { getPage } from '../../../data/pages/pageApi';
-import { catchTyping } from '../../../kit/typedAhead';
+import { catchTyping } from '../../../kit/hand/typedAhead';
 import { copyTextToClipboard } from '../../../platform/clipboard';
 import type { DatabaseRow, RowProperties, SchemaProperty } from '../../../shared/databaseTypes';
 import { generateUuid } from '../../../shared/ids';

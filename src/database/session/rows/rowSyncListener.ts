@@ -1,7 +1,7 @@
 import { dequal } from 'dequal';
 import type { Notifications } from '../../../core/notices/NotificationProvider';
 import { followRowSync } from '../../../data/live/rowSyncEvents';
-import { leaveFocusTo, makeFocusable } from '../../../kit/focusHandover';
+import { leaveFocusTo, makeFocusable } from '../../../kit/hand/focusHandover';
 import type { RowSyncEvent } from '../../../shared/databaseTypes';
 import { asRecord } from '../../../shared/json';
 import { logger } from '../../../shared/logger';

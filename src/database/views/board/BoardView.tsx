@@ -1,6 +1,6 @@
 import { useMemo, useRef, useState } from 'react';
 import { cx } from '../../../kit';
-import { leaveFocusTo } from '../../../kit/focusHandover';
+import { leaveFocusTo } from '../../../kit/hand/focusHandover';
 import { buildBoardColumns } from '../../engine/layouts/board';
 import { getBoardMobileLayout, getHiddenBoardColumns } from '../../engine/layouts/viewFormats';
 import { useDatabaseSession } from '../../session/session';

@@ -1,6 +1,6 @@
 import { type FormEvent, useState } from 'react';
 import { Button, cx } from '../../../kit';
-import { leaveFocusTo } from '../../../kit/focusHandover';
+import { leaveFocusTo } from '../../../kit/hand/focusHandover';
 import { type BoardColumnInfo, boardColumnIdToValue } from '../../engine/layouts/board';
 import { toRichText } from '../../engine/values/text';
 import { useDatabaseSession } from '../../session/session';

@@ -2,7 +2,7 @@ import { type KeyboardEvent, useEffect, useRef } from 'react';
 import { useStore } from 'zustand';
 import { PageIcon } from '../../../comments/PageIcon';
 import { cx } from '../../../kit';
-import { leaveFocusTo } from '../../../kit/focusHandover';
+import { leaveFocusTo } from '../../../kit/hand/focusHandover';
 import { Pressable } from '../../../kit/Pressable';
 import type { DatabaseRow, SchemaProperty } from '../../../shared/databaseTypes';
 import { findPageIcon } from '../../../shared/pageIcons';

@@ -1,5 +1,5 @@
 import type { Notifications } from '../../../core/notices/NotificationProvider';
-import { TEXT_FIELD } from '../../../kit/keyOwner';
+import { TEXT_FIELD } from '../../../kit/hand/keyOwner';
 import { copyTextToClipboard } from '../../../platform/clipboard';
 import type { DatabaseRow, SchemaProperty } from '../../../shared/databaseTypes';
 import { logger } from '../../../shared/logger';

@@ -14,8 +14,8 @@ import {
 import { createPortal } from 'react-dom';
 import { createStore, type StoreApi, useStore } from 'zustand';
 import { VisuallyHidden } from '../../../kit';
-import { DRAG_HANDLE, SENSORS } from '../../../kit/dragSensors';
-import { endPress } from '../../../kit/endPress';
+import { DRAG_HANDLE, SENSORS } from '../../../kit/hand/dragSensors';
+import { endPress } from '../../../kit/hand/endPress';
 import styles from '../cards/cards.module.css';
 import { useHeldScrolling } from '../scrolling/useHeldScrolling';
 

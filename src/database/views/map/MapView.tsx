@@ -1,7 +1,7 @@
 import { MapPin } from 'lucide-react';
 import { useMemo, useState } from 'react';
 import { cx } from '../../../kit';
-import { handOverFocus } from '../../../kit/focusHandover';
+import { handOverFocus } from '../../../kit/hand/focusHandover';
 import { getPlaceProperties } from '../../engine/values/propertyLists';
 import { useDatabaseSession } from '../../session/session';
 import cards from '../cards/cards.module.css';

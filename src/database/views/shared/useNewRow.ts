@@ -1,6 +1,6 @@
 import { useEffect, useEffectEvent, useLayoutEffect } from 'react';
 import { useStore } from 'zustand';
-import { takeKeysFor, typeAgain } from '../../../kit/typedAhead';
+import { takeKeysFor, typeAgain } from '../../../kit/hand/typedAhead';
 import type { DatabaseRow, ViewFormat } from '../../../shared/databaseTypes';
 import { showsRows } from '../../engine/layouts/layouts';
 import type { HiddenRows } from '../../session/rows/hiddenRows';

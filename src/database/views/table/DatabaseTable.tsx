@@ -1,7 +1,7 @@
 import { type CSSProperties, useEffect, useMemo, useRef, useState } from 'react';
 import { useStore } from 'zustand';
 import { cx } from '../../../kit';
-import { TEXT_FIELD } from '../../../kit/keyOwner';
+import { TEXT_FIELD } from '../../../kit/hand/keyOwner';
 import { useIsPhone } from '../../../kit/viewport';
 import { getColumnWidth, getTableRowHeight, getTableWrapCells } from '../../engine/layouts/viewFormats';
 import { getVisiblePropertyIds } from '../../engine/layouts/visibility';

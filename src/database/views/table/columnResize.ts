@@ -1,5 +1,5 @@
 import type { PointerEvent as ReactPointerEvent } from 'react';
-import { followPress } from '../../../kit/pressToDrag';
+import { followPress } from '../../../kit/hand/pressToDrag';
 import type { SchemaProperty } from '../../../shared/databaseTypes';
 import { clampColumnWidth, getColumnWidth, setColumnWidth } from '../../engine/layouts/viewFormats';
 import type { DatabaseActions } from '../../session/actions';

@@ -2,8 +2,8 @@ import { Cursor, type DragDropManager, type DragMoveEvent, Feedback, PreventSele
 import { DragDropProvider, useDraggable } from '@dnd-kit/react';
 import { type ReactNode, useCallback, useEffect, useRef } from 'react';
 import { VisuallyHidden } from '../../../kit';
-import { HANDLE_SENSORS } from '../../../kit/dragSensors';
 import { scrollAtEdges } from '../../../kit/edgeScroll';
+import { HANDLE_SENSORS } from '../../../kit/hand/dragSensors';
 import { parseTableRowDragId, toTableRowDragId } from '../../session/rows/rowOrder';
 import { useDatabaseSession } from '../../session/session';
 import { scrollParentOf } from '../scrolling/scrollParentOf';

@@ -2,7 +2,7 @@ import { ArrowDown, ArrowUp, Palette, X } from 'lucide-react';
 import { useState } from 'react';
 import { getPropertyColors } from '../../../../data/databases/propertyConfigs';
 import { Button, NativeSelect } from '../../../../kit';
-import { handOverFocus } from '../../../../kit/focusHandover';
+import { handOverFocus } from '../../../../kit/hand/focusHandover';
 import { ToolButton } from '../../../../kit/ToolButton';
 import type { SelectOption } from '../../../../shared/databaseTypes';
 import { randomSuffix } from '../../../../shared/ids';
