@@ -43,7 +43,12 @@ const NEEDLESS: Record<string, string> = {
   '@juggle/resize-observer': 'export const { ResizeObserver } = globalThis;',
   // A client for tables of analytics, in the one for files.
   'iceberg-js': 'export class IcebergRestCatalog {}',
-  // Signing in with passkeys, which the server does not offer.
+  // The editor's text scrolls to its caret by itself.
+  'scroll-into-view-if-needed': 'export default () => {};',
+  // Signing in with a wallet or with passkeys, which the server does not offer.
+  './lib/web3/ethereum': `
+    const refuse = () => { throw new Error('Wallets are not supported.'); };
+    export { refuse as createSiweMessage, refuse as fromHex, refuse as getAddress, refuse as toHex };`,
   './lib/webauthn': `
     export class WebAuthnApi {}
     const refuse = () => { throw new Error('Passkeys are not supported.'); };

@@ -1,45 +1,21 @@
-import { LogOut, Palette } from 'lucide-react';
 import { useEffect, useState } from 'react';
 import { finishAccountSaves } from '../core/accountSaves';
+import { createPart, usePreload } from '../core/app/AppPart';
+import { loadsAhead, MenuPart } from '../core/app/MenuPart';
 import { AccountAvatar } from '../core/auth/AccountAvatar';
-import { AccountSwitcherCard, useRememberedAccounts } from '../core/auth/AccountSwitcherCard';
 import { getAccountEmailLabel } from '../core/auth/accountLabels';
 import { AUTH_SESSION_UPDATED_EVENT, isRecoveredSession } from '../core/auth/sessionEvents';
 import { SWITCHED_NOTICE, useAccountSwitch } from '../core/auth/useAccountSwitch';
 import { useAuth } from '../core/auth/useAuth';
 import { useNotification } from '../core/notices/NotificationProvider';
-import { useTheme } from '../core/theme/ThemeProvider';
-import { THEME_NAMES, type ThemeName } from '../core/theme/themeRules';
 import { ConfirmDialog } from '../kit/ConfirmDialog';
-import {
-  DropdownMenu,
-  DropdownMenuContent,
-  DropdownMenuLabel,
-  DropdownMenuRadioGroup,
-  DropdownMenuRadioItem,
-  DropdownMenuSeparator,
-  DropdownMenuSub,
-  DropdownMenuSubContent,
-  DropdownMenuSubTrigger,
-  DropdownMenuTrigger,
-} from '../kit/DropdownMenu';
+import { DropdownMenu, DropdownMenuContent, DropdownMenuTrigger } from '../kit/DropdownMenu';
 import { errorText } from '../shared/errorText';
 import { logger } from '../shared/logger';
-import { DescribedItem, OperatorItems, PersonalItems, SupportItems } from './ScreenItems';
 import styles from './UserMenu.module.css';
 
-function ThemeItems() {
-  const { theme, setTheme } = useTheme();
-  return (
-    <DropdownMenuRadioGroup value={theme} onValueChange={(next: ThemeName) => setTheme(next)}>
-      {THEME_NAMES.map((name) => (
-        <DropdownMenuRadioItem key={name} value={name} closeOnClick={false}>
-          {name.slice(0, 1).toUpperCase() + name.slice(1)}
-        </DropdownMenuRadioItem>
-      ))}
-    </DropdownMenuRadioGroup>
-  );
-}
+const menuItems = createPart(async () => (await import('./UserMenuItems')).UserMenuItems);
+const PRELOADED = [menuItems];
 
 /** Signs out, and asks first when changes would be left behind. */
 function useSignOut(isPhone: boolean, onFailure?: () => void) {
@@ -90,11 +66,9 @@ interface UserMenuProps {
 /** The account menu. */
 export function UserMenu({ label, isFlat = false, onSignOutFailed }: UserMenuProps) {
   const { user } = useAuth();
-  const { theme, getThemeDisplayName } = useTheme();
   const [isOpen, setOpen] = useState(false);
   const { showNotification } = useNotification();
-  const accounts = useRememberedAccounts(isOpen, showNotification);
-  const { isSwitching, switchAccount, addAccount } = useAccountSwitch({ onSignInNeeded: () => setOpen(false) });
+  const accountSwitch = useAccountSwitch({ onSignInNeeded: () => setOpen(false) });
   const { dialog, askToLeave } = useSignOut(isFlat, onSignOutFailed);
   // A phone signs in again in a browser of its own, and the workspace stays open behind it.
   useEffect(() => {
@@ -107,12 +81,13 @@ export function UserMenu({ label, isFlat = false, onSignOutFailed }: UserMenuPro
     window.addEventListener(AUTH_SESSION_UPDATED_EVENT, onSession);
     return () => window.removeEventListener(AUTH_SESSION_UPDATED_EVENT, onSession);
   }, [isFlat, showNotification]);
+  usePreload(PRELOADED);
   if (!user) return null;
   const [name = ''] = getAccountEmailLabel(user).split('@');
 
   return (
     <DropdownMenu open={isOpen} onOpenChange={setOpen}>
-      <DropdownMenuTrigger className={styles.trigger} aria-label={label} title={label}>
+      <DropdownMenuTrigger className={styles.trigger} aria-label={label} title={label} {...loadsAhead(menuItems)}>
         <AccountAvatar
           account={user}
           size={28}
@@ -121,41 +96,7 @@ export function UserMenu({ label, isFlat = false, onSignOutFailed }: UserMenuPro
         />
       </DropdownMenuTrigger>
       <DropdownMenuContent align="end" className={styles.menu}>
-        <AccountSwitcherCard
-          isInMenu
-          className={styles.card}
-          user={user}
-          accounts={accounts}
-          isSwitchingAccount={isSwitching}
-          // On a phone a second tap is answered with a notice.
-          disabled={isSwitching && !isFlat}
-          onSwitchAccount={switchAccount}
-          onAddAccount={addAccount}
-        />
-        <DropdownMenuSeparator />
-        <PersonalItems isPhone={isFlat} />
-        {isFlat ? (
-          <>
-            <DropdownMenuLabel className={styles.caption}>
-              Appearance <span>{getThemeDisplayName(theme)}</span>
-            </DropdownMenuLabel>
-            <ThemeItems />
-          </>
-        ) : (
-          <DropdownMenuSub>
-            <DropdownMenuSubTrigger>
-              <Palette aria-hidden /> Appearance <span className={styles.value}>{getThemeDisplayName(theme)}</span>
-            </DropdownMenuSubTrigger>
-            <DropdownMenuSubContent>
-              <ThemeItems />
-            </DropdownMenuSubContent>
-          </DropdownMenuSub>
-        )}
-        <SupportItems isPhone={isFlat} />
-        <OperatorItems isPhone={isFlat} />
-        <DropdownMenuSeparator />
-        <p className={styles.note}>Your workspace is protected</p>
-        <DescribedItem Icon={LogOut} label="Log out" description="End this session" onClick={askToLeave} />
+        <MenuPart part={menuItems} props={{ user, isFlat, accountSwitch, onLogOut: askToLeave }} />
       </DropdownMenuContent>
       {dialog}
     </DropdownMenu>

@@ -1,15 +1,14 @@
 import { Menu } from '@base-ui/react/menu';
-import { Check, ChevronRight } from 'lucide-react';
 import { Children, type ComponentProps, type ReactNode } from 'react';
 import { cx } from './cx';
 import { focusFirstOf } from './hand/focusHandover';
 import styles from './popup.module.css';
 import { mergeClassName, styled } from './styled';
 
-type Inset = { /** Lines the text up with items that carry a mark. */ inset?: boolean };
+export type Inset = { /** Lines the text up with items that carry a mark. */ inset?: boolean };
 
 /** Typed letters must match the start of an item's text, which would be the space between its icon and its name. */
-const labelOf = (children: ReactNode) =>
+export const menuLabelOf = (children: ReactNode) =>
   Children.toArray(children)
     .filter((child) => typeof child !== 'object')
     .join('')
@@ -18,8 +17,6 @@ const labelOf = (children: ReactNode) =>
 export const DropdownMenu = Menu.Root;
 /** A plain button; `render={<Button variant="ghost" />}` gives it the look of another one. */
 export const DropdownMenuTrigger = Menu.Trigger;
-export const DropdownMenuSub = Menu.SubmenuRoot;
-export const DropdownMenuRadioGroup = Menu.RadioGroup;
 export const DropdownMenuSeparator = styled(Menu.Separator, styles.separator);
 
 /** For the content of a menu without a trigger of its own, where nothing else puts the focus on an item. */
@@ -87,33 +84,6 @@ export function DropdownMenuContent({
   );
 }
 
-export function DropdownMenuSubContent({ sideOffset = 0, alignOffset = -4, ...props }: DropdownMenuContentProps) {
-  return <DropdownMenuContent sideOffset={sideOffset} alignOffset={alignOffset} {...props} />;
-}
-
-export function DropdownMenuSubTrigger({
-  inset,
-  className,
-  children,
-  ...props
-}: ComponentProps<typeof Menu.SubmenuTrigger> & Inset) {
-  return (
-    <Menu.SubmenuTrigger
-      label={labelOf(children)}
-      className={mergeClassName(cx(styles.item, inset && styles.inset), className)}
-      {...props}
-    >
-      {children}
-      <ChevronRight className={styles.end} aria-hidden />
-    </Menu.SubmenuTrigger>
-  );
-}
-
-/** Opens a submenu on a press only; `render={<Button />}` gives it its look. */
-export function DropdownMenuSubButton(props: ComponentProps<typeof Menu.SubmenuTrigger>) {
-  return <Menu.SubmenuTrigger nativeButton openOnHover={false} {...props} />;
-}
-
 export interface DropdownMenuItemProps extends ComponentProps<typeof Menu.Item>, Inset {
   icon?: ReactNode;
   /** Deletes or discards something. */
@@ -123,7 +93,7 @@ export interface DropdownMenuItemProps extends ComponentProps<typeof Menu.Item>,
 export function DropdownMenuItem({ inset, icon, destructive, className, children, ...props }: DropdownMenuItemProps) {
   const classes = cx(styles.item, inset && styles.inset, destructive && styles.destructive);
   return (
-    <Menu.Item label={labelOf(children)} className={mergeClassName(classes, className)} {...props}>
+    <Menu.Item label={menuLabelOf(children)} className={mergeClassName(classes, className)} {...props}>
       {icon && (
         <span className={styles.icon} aria-hidden>
           {icon}
@@ -131,28 +101,6 @@ export function DropdownMenuItem({ inset, icon, destructive, className, children
       )}
       {children}
     </Menu.Item>
-  );
-}
-
-export function DropdownMenuCheckboxItem({ className, children, ...props }: ComponentProps<typeof Menu.CheckboxItem>) {
-  return (
-    <Menu.CheckboxItem className={mergeClassName(cx(styles.item, styles.marked), className)} {...props}>
-      <Menu.CheckboxItemIndicator className={styles.mark}>
-        <Check aria-hidden />
-      </Menu.CheckboxItemIndicator>
-      {children}
-    </Menu.CheckboxItem>
-  );
-}
-
-export function DropdownMenuRadioItem({ className, children, ...props }: ComponentProps<typeof Menu.RadioItem>) {
-  return (
-    <Menu.RadioItem className={mergeClassName(cx(styles.item, styles.marked), className)} {...props}>
-      <Menu.RadioItemIndicator className={styles.mark}>
-        <span className={styles.dot} />
-      </Menu.RadioItemIndicator>
-      {children}
-    </Menu.RadioItem>
   );
 }
 

@@ -3,7 +3,6 @@ import type { ComponentProps } from 'react';
 import { mergeClassName } from './styled';
 import styles from './Tooltip.module.css';
 
-export const TooltipProvider = Primitive.Provider;
 export const Tooltip = Primitive.Root;
 /** Give the element its own name too: a tooltip is not read out to everyone. */
 export const TooltipTrigger = Primitive.Trigger;

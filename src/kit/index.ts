@@ -8,6 +8,7 @@ export * from './ConfirmTrashDialog';
 export { cx } from './cx';
 export * from './Dialog';
 export * from './DropdownMenu';
+export * from './DropdownMenuChoices';
 export * from './EmojiPicker';
 export * from './FileButton';
 export * from './Floating';

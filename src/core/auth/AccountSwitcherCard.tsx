@@ -7,10 +7,9 @@ import {
   DropdownMenuContent,
   DropdownMenuItem,
   DropdownMenuSeparator,
-  DropdownMenuSub,
-  DropdownMenuSubButton,
   DropdownMenuTrigger,
 } from '../../kit/DropdownMenu';
+import { DropdownMenuSub, DropdownMenuSubButton } from '../../kit/DropdownMenuChoices';
 import twoLines from '../../kit/twoLines.module.css';
 import { errorText } from '../../shared/errorText';
 import type { AuthUser, ListedAccount } from '../backend/types';

@@ -1,11 +1,11 @@
 import { Ellipsis } from 'lucide-react';
 import { useState } from 'react';
-import { AppPart, createPart, usePreload } from '../../core/app/AppPart';
+import { createPart, usePreload } from '../../core/app/AppPart';
+import { loadsAhead, MenuPart } from '../../core/app/MenuPart';
 import { Button } from '../../kit/Button';
-import { DropdownMenu, DropdownMenuContent, DropdownMenuItem, DropdownMenuTrigger } from '../../kit/DropdownMenu';
+import { DropdownMenu, DropdownMenuContent, DropdownMenuTrigger } from '../../kit/DropdownMenu';
 import { lazyComponent, loadWhenOnline, PART_NOT_LOADED } from '../../kit/lazyComponent';
 import { OverlayPart } from '../../kit/OverlayPart';
-import { StateLine } from '../../kit/States';
 import { logger } from '../../shared/logger';
 import type { PageRecord } from '../../shared/records';
 import { collectDescendantIds, notify, pageStore } from '../pages';
@@ -51,7 +51,6 @@ export function PageMenu({ page }: { page: PageRecord }) {
     close();
     setHasOpened(false);
   };
-  const load = () => void menuItems.load();
   usePreload(PRELOADED);
   return (
     <>
@@ -62,19 +61,13 @@ export function PageMenu({ page }: { page: PageRecord }) {
           data-page-properties-toggle
           aria-label="More options"
           title="More options"
-          onFocus={load}
-          onPointerEnter={load}
+          {...loadsAhead(menuItems)}
         >
           <Ellipsis aria-hidden />
         </DropdownMenuTrigger>
         <DropdownMenuContent align="end" className={styles.menu}>
-          <AppPart
+          <MenuPart
             part={menuItems}
-            waiting={
-              <DropdownMenuItem disabled className={styles.loading}>
-                <StateLine state="loading">Loading...</StateLine>
-              </DropdownMenuItem>
-            }
             props={{
               page,
               onMove: () => setOpened('move'),

@@ -18,15 +18,17 @@ import { SettingsContext } from '../../core/settings/SettingsProvider';
 import { getPageWidthMode, isPageLocked, isSmallTextPage } from '../../data/pages/pageFlags';
 import { toggleProperties, useShowsProperties } from '../../data/pages/shownProperties';
 import {
-  DropdownMenuCheckboxItem,
   DropdownMenuItem,
   DropdownMenuLabel,
   DropdownMenuSeparator,
   DropdownMenuShortcut,
+} from '../../kit/DropdownMenu';
+import {
+  DropdownMenuCheckboxItem,
   DropdownMenuSub,
   DropdownMenuSubContent,
   DropdownMenuSubTrigger,
-} from '../../kit/DropdownMenu';
+} from '../../kit/DropdownMenuChoices';
 import { isMac } from '../../kit/hand/keys';
 import { lazyComponent } from '../../kit/lazyComponent';
 import { StateLine } from '../../kit/States';

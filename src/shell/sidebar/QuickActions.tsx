@@ -4,7 +4,6 @@ import { flushSync } from 'react-dom';
 import { openAudioRecorder, useImportDialog } from '../../capture';
 import { navigateInApp } from '../../core/links/openLink';
 import { dispatchOpenQuickTask } from '../../core/links/quickTask';
-import { Tooltip, TooltipContent, TooltipProvider, TooltipTrigger } from '../../kit/Tooltip';
 import { closeSidebarOnPhone } from '../frame/frameStore';
 import styles from './QuickActions.module.css';
 
@@ -22,18 +21,17 @@ function Action({ label, title = label, run, children }: ActionProps) {
     run?.();
   };
   return (
-    <Tooltip>
-      <TooltipTrigger
-        className={styles.action}
-        aria-label={label}
-        // Whoever writes goes on there afterwards.
-        onMouseDown={(event) => event.preventDefault()}
-        onClick={press}
-      >
-        {children}
-      </TooltipTrigger>
-      <TooltipContent side="bottom">{title}</TooltipContent>
-    </Tooltip>
+    <button
+      type="button"
+      className={styles.action}
+      aria-label={label}
+      title={title}
+      // Whoever writes goes on there afterwards.
+      onMouseDown={(event) => event.preventDefault()}
+      onClick={press}
+    >
+      {children}
+    </button>
   );
 }
 
@@ -41,20 +39,18 @@ export function QuickActions() {
   const { openImportDialog } = useImportDialog();
   return (
     <div className={styles.actions}>
-      <TooltipProvider>
-        <Action label="Transcribe audio" title="Transcribe" run={openAudioRecorder}>
-          <AudioLines aria-hidden />
-        </Action>
-        <Action label="Quick Task" run={() => dispatchOpenQuickTask({})}>
-          <img src="/talvomindra_tasks_logo.png" alt="" />
-        </Action>
-        <Action label="Import files" run={openImportDialog}>
-          <Upload aria-hidden />
-        </Action>
-        <Action label="Screen Record" run={() => navigateInApp('/screen-record')}>
-          <MonitorUp aria-hidden />
-        </Action>
-      </TooltipProvider>
+      <Action label="Transcribe audio" title="Transcribe" run={openAudioRecorder}>
+        <AudioLines aria-hidden />
+      </Action>
+      <Action label="Quick Task" run={() => dispatchOpenQuickTask({})}>
+        <img src="/talvomindra_tasks_logo.png" alt="" />
+      </Action>
+      <Action label="Import files" run={openImportDialog}>
+        <Upload aria-hidden />
+      </Action>
+      <Action label="Screen Record" run={() => navigateInApp('/screen-record')}>
+        <MonitorUp aria-hidden />
+      </Action>
     </div>
   );
 }
