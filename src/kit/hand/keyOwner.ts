@@ -2,16 +2,21 @@
 export const TEXT_FIELD =
   'textarea, [contenteditable]:not([contenteditable="false"]), input:not([type="checkbox"], [type="radio"], [type="range"], [type="file"])';
 
-const CONTROL =
-  'button, a[href], input, select, summary, audio, video, [role="button"], [role="switch"], [role="slider"]';
+export const CONTROL =
+  'button, a[href], input, select, summary, audio, video, [role="button"], [role="checkbox"], [role="switch"], [role="slider"]';
 
 /** For a part of the app that takes the keys of all that is in it, as a page and a database do. */
 export const takesKeys = { 'data-takes-keys': true };
 const OWNER = '[data-takes-keys]';
 
+/** The same for a database, where a letter begins an entry in whatever has the focus. */
+export const takesEntries = { 'data-takes-keys': 'entries' };
+export const TABLE = '[data-takes-keys="entries"]';
+
 /** For a value that stands beside the text of a page: what was changed last there is no change of the text. */
 export const keepsKeys = { 'data-keeps-keys': true };
-const HOLDS_VALUES = `${OWNER}, [data-keeps-keys]`;
+export const VALUE = '[data-keeps-keys]';
+const HOLDS_VALUES = `${OWNER}, ${VALUE}`;
 const PLACE = `${HOLDS_VALUES}, [role$="dialog"], [role="menu"], [role="listbox"]`;
 
 /** For a field in such a part that has nothing yet which keys could change: they are for what is around the part. */
