@@ -52,12 +52,28 @@ function placeOfFocus({ activeElement } = document): Element | null {
   return [placeOfHighlight(), lastPlace()].find((inner) => inner && activeElement.contains(inner)) ?? place;
 }
 
+/** What was pressed last while a text has kept the focus, or has it back. Until somebody writes on, undo is for that. */
+function pressedBesideText({ activeElement } = document): Element | null {
+  const latest = lastPlace();
+  return activeElement?.matches(TEXT_FIELD) && !latest?.contains(activeElement) ? latest : null;
+}
+
+const end = (event: Event) => {
+  event.preventDefault();
+  event.stopPropagation();
+};
+
+/** A value has nothing to undo, and what was written before it stays. */
+function keepTextBeforeValue(event: KeyboardEvent): void {
+  const isUndo = (event.ctrlKey || event.metaKey) && /^[zy]$/i.test(event.key);
+  if (isUndo && pressedBesideText()?.matches(VALUE)) end(event);
+}
+
 /** The browser also undoes in a text that was left, when what has the focus has nothing to undo. */
 function keepLeftText(event: InputEvent): void {
   const { inputType, target } = event;
-  if (!inputType.startsWith('history') || (target instanceof Node && target.contains(document.activeElement))) return;
-  event.preventDefault();
-  event.stopPropagation();
+  if (!inputType.startsWith('history')) noteUse(placeOfFocus());
+  else if (!(target instanceof Node && target.contains(document.activeElement))) end(event);
 }
 
 /** The browser replaces what is selected in a field even when no words are pasted, as from a copied picture. */
@@ -83,11 +99,13 @@ if (typeof document !== 'undefined') {
     noteUse(target instanceof Element ? placeOf(target) : null);
   };
   const noteFocus = () => {
-    if (!isEntryHeld()) held = null;
+    if (isEntryHeld()) return;
+    held = null;
     noteUse(placeOfFocus());
   };
   document.addEventListener('pointerdown', notePress, true);
   document.addEventListener('focusin', noteFocus, true);
+  document.addEventListener('keydown', keepTextBeforeValue, true);
   document.addEventListener('beforeinput', keepLeftText, true);
   document.addEventListener('paste', keepFromEmptyPaste, true);
 }
@@ -132,6 +150,7 @@ export function keysOnScreen(part: Element): Keys {
  * in a table or a value since is no change of the text.
  */
 export function undoKeysOnScreen(part: Element): Keys {
+  if (pressedBesideText() === placeOf(part)) return 'place';
   const latest = lastOf(HOLDS_VALUES);
   return !latest || latest === placeOf(part) ? keysOnScreen(part) : keysIn(part);
 }

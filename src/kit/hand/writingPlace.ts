@@ -1,6 +1,6 @@
+import { rememberFocus } from './focusHandover';
 import { CONTROL, holdEntry, TABLE, TEXT_FIELD, VALUE } from './keyOwner';
 import { isTypedKey } from './keys';
-import { rememberFocus } from './rememberFocus';
 
 /** They keep the focus until they have changed, as some browsers close a list that loses it. */
 const CHANGED_BY_PRESS = 'select, input[type="range"]';
