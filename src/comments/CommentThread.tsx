@@ -4,6 +4,7 @@ import { useAuth } from '../core/auth/useAuth';
 import { type CommentNode, CommentService } from '../data/comments/CommentService';
 import { useTrashPlace } from '../data/pages/trashState';
 import { Button, ConfirmTrashDialog, cx, isTouchFirst, StateLine } from '../kit';
+import { rememberFocus } from '../kit/hand/focusHandover';
 import { holdEntry } from '../kit/hand/keyOwner';
 import { CommentForm } from './CommentForm';
 import { type CommentActions, CommentItem, draftKey } from './CommentItem';
@@ -59,6 +60,7 @@ function OpenThread({
   const section = useRef<HTMLElement>(null);
   useLayoutEffect(() => {
     const opener = document.activeElement;
+    const giveFocusBack = rememberFocus();
     const around = opener?.parentElement?.closest('[tabindex]');
     const element = section.current;
     // On a touch screen the field would open the keyboard over the comments.
@@ -68,7 +70,8 @@ function OpenThread({
       // The first comment on a cell puts another button in the place of the one that was pressed.
       const place = opener?.isConnected ? opener : around;
       if (!hasFocus || !(place instanceof HTMLElement)) return;
-      holdEntry(place).focus({ preventScroll: true });
+      holdEntry(place);
+      if (!giveFocusBack()) place.focus({ preventScroll: true });
       // The comments may stand far below what they are about.
       place.scrollIntoView?.({ block: 'nearest' });
     };

@@ -1,5 +1,6 @@
 import { type ComponentProps, type KeyboardEvent, type RefObject, useEffect, useRef } from 'react';
 import { Floating, type FloatingProps } from './Floating';
+import { rememberFocus } from './hand/focusHandover';
 import { holdEntry } from './hand/keyOwner';
 
 /* Dialogs that hold work in progress: unlike a popover, they stay open when something beside them is pressed. */
@@ -36,10 +37,12 @@ export function Panel({ label, modal = false, onClose, ...props }: PanelProps) {
   const panel = useRef<HTMLElement>(null);
   useFocusInside(panel, modal);
   useEffect(() => {
-    const opener = document.activeElement;
+    const { activeElement: opener } = document;
+    const giveFocusBack = rememberFocus();
     panel.current?.focus({ preventScroll: true });
     return () => {
-      if (opener instanceof HTMLElement) holdEntry(opener).focus({ preventScroll: true });
+      if (opener) holdEntry(opener);
+      giveFocusBack();
     };
   }, []);
 

@@ -2,7 +2,7 @@ import { Suspense, useEffect } from 'react';
 import { useLocation } from 'react-router';
 import { returnLostFocus } from '../../kit/hand/focusHandover';
 import { ignoreStraySecondPresses } from '../../kit/hand/secondPress';
-import { keepWritingPlace } from '../../kit/hand/writingPlace';
+import { keepWordsFromButtons, keepWritingPlace } from '../../kit/hand/writingPlace';
 import { registerAccountCache } from '../accountCaches';
 import { answerOtherWindows } from '../accountSaves';
 import { getActiveSession, isAccountChosenHere } from '../auth/activeSession';
@@ -50,6 +50,7 @@ export function AppRouter({ signedInApp }: { signedInApp: LoadablePart }) {
   useEffect(installDesktopLinkInterceptor, []);
   useEffect(returnLostFocus, []);
   useEffect(keepWritingPlace, []);
+  useEffect(keepWordsFromButtons, []);
   useEffect(ignoreStraySecondPresses, []);
   useEffect(answerOtherWindows, []);
   useEffect(() => registerAccountCache(leaveEarlierAccount), []);

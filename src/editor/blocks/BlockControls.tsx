@@ -75,7 +75,6 @@ export function BlockControls({ block, isNested, isVisible, appearance, backgrou
       className={cx('block-controls', isVisible && 'block-controls-visible', isMenuOpen && 'block-controls-menu-open')}
       data-block-selection-handle="true"
       data-block-control-surface="true"
-      data-beside-text
       onKeyDown={onControlsKeyDown}
     >
       <button

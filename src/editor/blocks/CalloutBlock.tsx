@@ -1,5 +1,5 @@
 import { Trash2 } from 'lucide-react';
-import { type KeyboardEvent, type ReactNode, useRef, useState } from 'react';
+import { type KeyboardEvent, type ReactNode, useEffect, useEffectEvent, useRef, useState } from 'react';
 import { useOutsidePress } from '../../kit/hand/useOutsidePress';
 import { replaceBlock } from '../../shared/blocks/blockTree';
 import { asRecord } from '../../shared/json';
@@ -19,6 +19,22 @@ export function CalloutBlock({ renderMedia, ...props }: CalloutBlockProps) {
   const { editor } = useEditor();
   const [isPickerOpen, setPickerOpen] = useState(false);
   const icon = useRef<HTMLDivElement>(null);
+  const closePicker = () => {
+    // Whoever pressed the icon while writing writes on.
+    const hasFocus = icon.current?.contains(document.activeElement);
+    setPickerOpen(false);
+    if (hasFocus) editor.returnToBlock(data.id);
+  };
+  const closeWithEscape = useEffectEvent((event: globalThis.KeyboardEvent) => {
+    if (event.key !== 'Escape') return;
+    event.stopPropagation();
+    closePicker();
+  });
+  useEffect(() => {
+    if (!isPickerOpen) return;
+    window.addEventListener('keydown', closeWithEscape, true);
+    return () => window.removeEventListener('keydown', closeWithEscape, true);
+  }, [isPickerOpen]);
   useOutsidePress(icon, () => setPickerOpen(false), isPickerOpen);
 
   const emoji = getCalloutEmoji(data);
@@ -36,16 +52,9 @@ export function CalloutBlock({ renderMedia, ...props }: CalloutBlockProps) {
     event.preventDefault();
     deleteImage(image);
   };
-  const closeWithEscape = (event: KeyboardEvent<HTMLElement>) => {
-    if (event.key !== 'Escape' || !isPickerOpen) return;
-    event.stopPropagation();
-    setPickerOpen(false);
-    editor.returnToBlock(data.id);
-  };
   return (
     <div className="callout-block" style={getCalloutPaint(data)} dir="auto">
-      {/* biome-ignore lint/a11y/noStaticElementInteractions: hears the key for the buttons in it */}
-      <div className="callout-icon" ref={icon} onKeyDown={closeWithEscape}>
+      <div className="callout-icon" ref={icon}>
         <button
           type="button"
           aria-label="Change emoji"
@@ -63,9 +72,8 @@ export function CalloutBlock({ renderMedia, ...props }: CalloutBlockProps) {
                 type="button"
                 aria-pressed={choice === emoji}
                 onClick={() => {
-                  setPickerOpen(false);
                   onChange({ emoji: choice, properties: { ...properties, icon: choice } });
-                  editor.returnToBlock(data.id);
+                  closePicker();
                 }}
               >
                 {choice}

@@ -32,10 +32,7 @@ export function PageIconButtons({ chrome: { icon, isLocked, userId, changeIcon }
       button.current?.focus({ preventScroll: true });
   };
   return (
-    <div
-      className={cx('add-cover-button-container', styles.row, icon && !onAddCover && styles.overCover)}
-      data-beside-text
-    >
+    <div className={cx('add-cover-button-container', styles.row, icon && !onAddCover && styles.overCover)}>
       {(icon || !isLocked) && (
         <button
           ref={button}

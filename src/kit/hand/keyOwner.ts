@@ -2,16 +2,21 @@
 export const TEXT_FIELD =
   'textarea, [contenteditable]:not([contenteditable="false"]), input:not([type="checkbox"], [type="radio"], [type="range"], [type="file"])';
 
-const CONTROL =
-  'button, a[href], input, select, summary, audio, video, [role="button"], [role="switch"], [role="slider"]';
+export const CONTROL =
+  'button, a[href], input, select, summary, audio, video, [role="button"], [role="checkbox"], [role="switch"], [role="slider"]';
 
 /** For a part of the app that takes the keys of all that is in it, as a page and a database do. */
 export const takesKeys = { 'data-takes-keys': true };
 const OWNER = '[data-takes-keys]';
 
+/** The same for a database, where a letter begins an entry in whatever has the focus. */
+export const takesEntries = { 'data-takes-keys': 'entries' };
+export const TABLE = '[data-takes-keys="entries"]';
+
 /** For a value that stands beside the text of a page: what was changed last there is no change of the text. */
 export const keepsKeys = { 'data-keeps-keys': true };
-const HOLDS_VALUES = `${OWNER}, [data-keeps-keys]`;
+export const VALUE = '[data-keeps-keys]';
+const HOLDS_VALUES = `${OWNER}, ${VALUE}`;
 const PLACE = `${HOLDS_VALUES}, [role$="dialog"], [role="menu"], [role="listbox"]`;
 
 /** For a field in such a part that has nothing yet which keys could change: they are for what is around the part. */
@@ -47,12 +52,28 @@ function placeOfFocus({ activeElement } = document): Element | null {
   return [placeOfHighlight(), lastPlace()].find((inner) => inner && activeElement.contains(inner)) ?? place;
 }
 
+/** What was pressed last while a text has kept the focus, or has it back. Until somebody writes on, undo is for that. */
+function pressedBesideText({ activeElement } = document): Element | null {
+  const latest = lastPlace();
+  return activeElement?.matches(TEXT_FIELD) && !latest?.contains(activeElement) ? latest : null;
+}
+
+const end = (event: Event) => {
+  event.preventDefault();
+  event.stopPropagation();
+};
+
+/** A value has nothing to undo, and what was written before it stays. */
+function keepTextBeforeValue(event: KeyboardEvent): void {
+  const isUndo = (event.ctrlKey || event.metaKey) && /^[zy]$/i.test(event.key);
+  if (isUndo && pressedBesideText()?.matches(VALUE)) end(event);
+}
+
 /** The browser also undoes in a text that was left, when what has the focus has nothing to undo. */
 function keepLeftText(event: InputEvent): void {
   const { inputType, target } = event;
-  if (!inputType.startsWith('history') || (target instanceof Node && target.contains(document.activeElement))) return;
-  event.preventDefault();
-  event.stopPropagation();
+  if (!inputType.startsWith('history')) noteUse(placeOfFocus());
+  else if (!(target instanceof Node && target.contains(document.activeElement))) end(event);
 }
 
 /** The browser replaces what is selected in a field even when no words are pasted, as from a copied picture. */
@@ -78,11 +99,13 @@ if (typeof document !== 'undefined') {
     noteUse(target instanceof Element ? placeOf(target) : null);
   };
   const noteFocus = () => {
-    if (!isEntryHeld()) held = null;
+    if (isEntryHeld()) return;
+    held = null;
     noteUse(placeOfFocus());
   };
   document.addEventListener('pointerdown', notePress, true);
   document.addEventListener('focusin', noteFocus, true);
+  document.addEventListener('keydown', keepTextBeforeValue, true);
   document.addEventListener('beforeinput', keepLeftText, true);
   document.addEventListener('paste', keepFromEmptyPaste, true);
 }
@@ -127,6 +150,7 @@ export function keysOnScreen(part: Element): Keys {
  * in a table or a value since is no change of the text.
  */
 export function undoKeysOnScreen(part: Element): Keys {
+  if (pressedBesideText() === placeOf(part)) return 'place';
   const latest = lastOf(HOLDS_VALUES);
   return !latest || latest === placeOf(part) ? keysOnScreen(part) : keysIn(part);
 }

@@ -4,8 +4,8 @@
  * can open.
  */
 
+import { rememberFocus } from './focusHandover';
 import { TEXT_FIELD } from './keyOwner';
-import { rememberFocus } from './rememberFocus';
 
 const LONGEST_WAIT_MS = 15_000;
 /** They stand for keys among the text, whose line breaks may have been pasted. */

@@ -1,62 +1,106 @@
-import { TEXT_FIELD } from './keyOwner';
-import { rememberFocus } from './rememberFocus';
+import { rememberFocus } from './focusHandover';
+import { CONTROL, holdEntry, TABLE, TEXT_FIELD, VALUE } from './keyOwner';
+import { isTypedKey } from './keys';
 
-const OVERLAY = '[role="menu"], [role$="dialog"]';
-const SAVED_AS_TYPED = '[data-saved-as-typed]';
-/** Of a screen's content, only these buttons belong to its text. Others give the focus back by rules of their own. */
-const BESIDE_TEXT = '[data-beside-text] [aria-haspopup]';
+/** They keep the focus until they have changed, as some browsers close a list that loses it. */
+const CHANGED_BY_PRESS = 'select, input[type="range"]';
+const SAVED_AS_TYPED = '[contenteditable], [data-saved-as-typed]';
 
-const isInOverlay = (target: EventTarget | null) => target instanceof Element && !!target.closest(OVERLAY);
+/** What a key presses, and letters do nothing to. */
+const isButton = (target: EventTarget | null): target is Element =>
+  target instanceof Element &&
+  target.matches(CONTROL) &&
+  !target.matches(`${TEXT_FIELD}, ${CHANGED_BY_PRESS}, audio, video, [role="slider"], [role="combobox"]`) &&
+  !target.closest('[role="menu"], [role="listbox"]');
 
 /**
- * For the whole window: whoever writes and presses a button around the text with the mouse goes on writing at the same place,
- * also after the menu or dialog that it opens. The button would take the next words otherwise, and open the menu again at the
- * first blank.
+ * For the whole window: whoever writes and presses a control with the mouse or a finger goes on writing at the same place. What
+ * the press opens has the keys until it closes. In a table, whoever presses something goes on there.
  */
 export function keepWritingPlace(): () => void {
-  let place: { text: Element; button: Element; giveFocusBack: () => boolean } | null = null;
+  let place: { text: Element; application: Element | null; giveFocusBack: () => boolean } | null = null;
 
-  const forget = ({ target }: Event) => {
-    // A press beside an open menu or dialog only closes it.
-    const isOpen =
-      place?.button.matches('[aria-haspopup][aria-expanded="true"]') || isInOverlay(document.activeElement);
-    // For a moment after that, nothing has the focus.
-    if (!isOpen && !isInOverlay(target) && target !== document.body) place = null;
+  const giveFocusBack = () => {
+    if (!place) return;
+    holdEntry(place.text);
+    place.giveFocusBack();
   };
-  const onPointerDown = (event: PointerEvent) => {
-    const button = event.target instanceof Element ? event.target.closest('button') : null;
-    const text = document.activeElement;
-    const screen = text?.closest('main');
-    if (button && text?.matches(TEXT_FIELD) && screen && (!screen.contains(button) || button.matches(BESIDE_TEXT))) {
-      place = { text, button, giveFocusBack: rememberFocus() };
-    } else if (button !== place?.button) forget(event);
+  /** Menus and dialogs stand beside the application. For a moment after them, nothing has the focus. */
+  const isAroundText = (part: Element | null) => !!place?.application?.contains(part);
+  const controlAt = (target: EventTarget | null) => {
+    const control = target instanceof Element ? target.closest(`${CONTROL}, label`) : null;
+    return control?.closest(`${TEXT_FIELD}, ${TABLE}`) ? null : control;
   };
-  const onMouseDown = (event: MouseEvent) => {
-    // A text that needs no leaving to be saved keeps the focus.
-    if (event.target instanceof Node && place?.button.contains(event.target) && place.text.matches(SAVED_AS_TYPED)) {
-      event.preventDefault();
-    }
+
+  const onPointerDown = ({ target }: Event) => {
+    const { activeElement } = document;
+    // A press beside an open menu only closes it, and a value's field was opened by a press.
+    if (place && (!isAroundText(activeElement) || (controlAt(target) && activeElement?.closest(VALUE)))) return;
+    const text = activeElement?.closest('main') && activeElement.matches(TEXT_FIELD) ? activeElement : null;
+    const application = text?.closest('body > *') ?? null;
+    place = text && controlAt(target) ? { text, application, giveFocusBack: rememberFocus() } : null;
   };
-  const onFocusIn = ({ target }: FocusEvent) => {
+  const onMouseDown = (event: Event) => {
+    const control = controlAt(event.target);
+    if (!control || control.matches(CHANGED_BY_PRESS) || place?.text !== document.activeElement) return;
+    // A text that needs no leaving to be saved keeps the focus, and a phone its keyboard as it is.
+    if (place?.text.matches(SAVED_AS_TYPED)) event.preventDefault();
+  };
+  const onFocusIn = ({ target }: Event) => {
     // What the text saves when it is left is saved by now. One that gets the focus back has its caret at the start.
-    if (place && (target === place.button || target === place.text)) place.giveFocusBack();
+    if (target === place?.text || (isButton(target) && controlAt(target) && isAroundText(target))) giveFocusBack();
+  };
+  const onChange = ({ target }: Event) => {
+    if (target instanceof Element && target.matches(CHANGED_BY_PRESS) && isAroundText(target)) giveFocusBack();
   };
   const onClick = () =>
     requestAnimationFrame(() => {
       // A press on free room beside a menu has closed it.
-      if (document.activeElement === document.body) place?.giveFocusBack();
+      if (document.activeElement === document.body) giveFocusBack();
     });
-
-  document.addEventListener('pointerdown', onPointerDown, true);
-  document.addEventListener('mousedown', onMouseDown, true);
-  document.addEventListener('click', onClick, true);
-  document.addEventListener('keydown', forget, true);
-  document.addEventListener('focusin', onFocusIn);
-  return () => {
-    document.removeEventListener('pointerdown', onPointerDown, true);
-    document.removeEventListener('mousedown', onMouseDown, true);
-    document.removeEventListener('click', onClick, true);
-    document.removeEventListener('keydown', forget, true);
-    document.removeEventListener('focusin', onFocusIn);
+  const onKeyDown = ({ key }: KeyboardEvent) => {
+    const { activeElement } = document;
+    if (!isAroundText(activeElement)) return;
+    // An open list would have taken the key itself.
+    if (activeElement?.matches(CHANGED_BY_PRESS)) giveFocusBack();
+    if (key === 'Tab' || !activeElement?.closest(VALUE)) place = null;
   };
+
+  const ended = new AbortController();
+  const options = { capture: true, signal: ended.signal };
+  document.addEventListener('pointerdown', onPointerDown, options);
+  document.addEventListener('mousedown', onMouseDown, options);
+  document.addEventListener('click', onClick, options);
+  document.addEventListener('change', onChange, options);
+  document.addEventListener('keydown', onKeyDown, options);
+  document.addEventListener('focusin', onFocusIn, { signal: ended.signal });
+  return () => ended.abort();
+}
+
+const WORD_MS = 1000;
+
+/**
+ * For the whole window: where somebody types words on a button, such as after a press that took the focus along, the blanks
+ * and line breaks among them press nothing.
+ */
+export function keepWordsFromButtons(): () => void {
+  let letter: KeyboardEvent | null = null;
+  let isOfWords = false;
+  const onKey = (event: KeyboardEvent) => {
+    const { type, key, target, timeStamp, repeat, ctrlKey, metaKey, altKey } = event;
+    if (type === 'keydown' && !repeat) {
+      const isPress = (key === ' ' || key === 'Enter') && !ctrlKey && !metaKey && !altKey;
+      const isAfterLetter = letter?.target === target && timeStamp - letter.timeStamp < WORD_MS;
+      isOfWords = isPress && isAfterLetter && isButton(target);
+      if (isTypedKey(event)) letter = event;
+    }
+    if (!isOfWords) return;
+    event.preventDefault();
+    event.stopPropagation();
+  };
+  const ended = new AbortController();
+  for (const type of ['keydown', 'keyup'] as const) {
+    window.addEventListener(type, onKey, { capture: true, signal: ended.signal });
+  }
+  return () => ended.abort();
 }

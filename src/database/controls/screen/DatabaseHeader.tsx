@@ -32,6 +32,8 @@ interface EditableTextProps {
   /** Where the text is typed before its field is there. */
   place?: string;
   className: string | undefined;
+  /** It shows only under the pointer: Tab leads past it. */
+  isHidden?: boolean;
   onSave: (text: string) => void;
 }
 
@@ -44,6 +46,7 @@ function EditableText({
   hasLines = false,
   place,
   className,
+  isHidden = false,
   onSave,
 }: EditableTextProps) {
   const field = useRef<HTMLInputElement & HTMLTextAreaElement>(null);
@@ -69,6 +72,7 @@ function EditableText({
       <button
         ref={line}
         type="button"
+        tabIndex={isHidden ? -1 : undefined}
         className={cx(styles.line, value === '' && styles.lineEmpty, className)}
         aria-label={editLabel}
         onClick={() => edit.open()}
@@ -135,6 +139,7 @@ export function DatabaseHeader() {
             fieldLabel="Database name"
             place={namePlaceOf(databaseId)}
             className={styles.nameLine}
+            isHidden={isOwnPage}
             onSave={(text) => void actions.saveDatabaseTitle(text)}
           />
         </h2>

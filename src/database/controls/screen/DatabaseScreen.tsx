@@ -1,7 +1,7 @@
 import { memo, useRef } from 'react';
 import { useStore } from 'zustand';
 import { cx } from '../../../kit';
-import { takesKeys } from '../../../kit/hand/keyOwner';
+import { takesEntries } from '../../../kit/hand/keyOwner';
 import { useDatabaseSession } from '../../session/session';
 import { currentViewOf } from '../../session/stores/viewStore';
 import { useLayoutComponent } from '../../views/useLayoutComponent';
@@ -47,7 +47,7 @@ export const DatabaseScreen = memo(function DatabaseScreen() {
       aria-label="Database"
       // A press between its parts keeps the keys here, and away from the page around it.
       tabIndex={-1}
-      {...takesKeys}
+      {...takesEntries}
     >
       <DatabaseHeader />
       <DatabaseToolbar />
