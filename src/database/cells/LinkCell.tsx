@@ -24,12 +24,7 @@ export function LinkCell({ kind, ...props }: CellProps & { kind: LinkKind }) {
   const edit = () => props.onCellClick?.(props.row.id, props.property.property_id);
   return (
     // biome-ignore lint/a11y/noStaticElementInteractions: widens where the button beside the link can be pressed
-    <div
-      className={styles.link}
-      title={text}
-      onClick={edit}
-      onKeyDown={(event) => beginsEntry(event) && edit()}
-    >
+    <div className={styles.link} title={text} onClick={edit} onKeyDown={(event) => beginsEntry(event) && edit()}>
       {href ? (
         <a
           href={href}
