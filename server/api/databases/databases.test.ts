@@ -673,12 +673,16 @@ it('lets everything that names an option follow it, also where rollups show it',
   });
   await send('POST', `/database-automations/${tasks}`, automation('Sent'));
 
+  const board = { name: 'Plan', view_type: 'board', format: { group_by_property: 'state' } };
+  await send('POST', `/database-views/${tasks}`, board);
+  await send('POST', `/database-views/${tasks}`, { ...board, name: 'All', view_type: 'table' });
   expect(await send('GET', `/database-schema/${tasks}/state/readers`)).toEqual({
     readers: [
       { type: 'button', name: 'send' },
       { type: 'rollup', name: 'states', place: 'Customers' },
       { type: 'formula', name: 'owes', place: 'Customers' },
       { type: 'automation', name: 'Untitled automation' },
+      { type: 'view', name: 'Plan' },
     ],
   });
   const elsewhere = [
