@@ -524,6 +524,8 @@ test('a form adds a page, and a chart counts it and is exported', async ({ page,
   await expect(form).toBeHidden();
   await page.getByRole('tab', { name: 'Form view' }).click();
   await expect(form.getByLabel('Name *')).toHaveValue('Celebrate');
+  // Every new page starts at the first status, and the form says so.
+  await expect(form.getByRole('combobox', { name: 'Status' })).toHaveText('Open');
   await form.getByRole('combobox', { name: 'Status' }).click();
   await page.getByRole('option', { name: 'Done' }).click();
   await form.getByRole('button', { name: 'Submit' }).click();

@@ -18,6 +18,8 @@ export type Zone = 'local' | 'UTC' | number | { name: string };
 export interface TimeContext {
   now?: Date;
   zone: Zone;
+  /** The reader's zone is not known yet, and the given one stands in for it. A day is then stored as that day. */
+  isZoneAssumed?: boolean;
 }
 
 export type KnownPropertyType =

@@ -72,8 +72,12 @@ it('relates databases that are copied together to each other, and still to those
     const pairs = rows.toReversed().map((row) => ({ from_page_id: company.id, to_page_id: row.id }));
     await anna.send('POST', '/database-schema/relations/links', { property_id: id, action: 'add', pairs });
   };
+  const retype = (databaseId: string, type: string) =>
+    anna.send('PATCH', `/database-schema/${databaseId}/was%20a%20relation`, { type });
   await relate('both ways', inside, true);
   await relate('one way', inside, false);
+  await relate('was a relation', inside, false);
+  await retype(companies.id, 'text');
   await relate('outside', outside, true);
   // Too many for one slice, so the company is copied long before the tasks that it is linked to.
   await anna.send('POST', '/v1/database-rows', { databaseId: inside.tasks.id, rows: Array(120).fill({}) });
@@ -82,6 +86,7 @@ it('relates databases that are copied together to each other, and still to those
   // Of two copies that are pasted at once, neither may be mixed with the other.
   const content = [...copyBlocks(originals), ...copyBlocks(originals)];
   await create({ title: 'Trade copy', content });
+  for (const { id } of content.filter((_, index) => index % 2 === 0)) await retype(id, 'relation');
   const linksOf = ({ computed = {} }: DatabaseRow = { id: '', properties: {} }) =>
     Object.fromEntries(Object.entries(computed).map(([id, { value }]) => [id, value]));
   for (const [copy = '', tasks = ''] of [content.slice(0, 2), content.slice(2)].map((pair) =>
@@ -93,6 +98,7 @@ it('relates databases that are copied together to each other, and still to those
     expect(linksOf(copiedCompany)).toEqual({
       'both ways': copied,
       'one way': copied,
+      'was a relation': copied,
       outside: outside.rows.map(({ id, title }) => ({ id, name: title })),
     });
     expect(Object.values(linksOf(sow))).toContainEqual([{ id: copiedCompany?.id, name: 'Acme' }]);

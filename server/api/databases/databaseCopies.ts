@@ -184,9 +184,16 @@ function copyId(databaseId: string, rowId: string): string {
   return hash.replace(/^(.{8})(.{4}).(.{3}).(.{3})(.{12}).*/, '$1-$2-4$3-8$4-$5');
 }
 
+/** The settings of a relation in a copied database; `$3` names the copies. */
+const copiedRelation = (config: string) => `case
+  when $3::jsonb ? (${config} ->> 'database_id')
+    then ${config} || jsonb_build_object('database_id', $3::jsonb -> (${config} ->> 'database_id'))
+  else ${config} - 'to_property_id' - 'synced_property_id' || '{"relation_type": "one_way", "two_way": false}' end`;
+
 /**
  * A relation among the copied databases, or inside one, stays among the copies. One to another database becomes one-way:
- * the property on its other side belongs to the original.
+ * the property on its other side belongs to the original. The same holds for what has been a relation, and may become one
+ * again.
  */
 async function copySchemaAndViews(sql: Sql, from: string, to: string, copies: DatabaseCopies): Promise<void> {
   // The copied rows keep the values of deleted columns too.
@@ -199,10 +206,10 @@ async function copySchemaAndViews(sql: Sql, from: string, to: string, copies: Da
     `insert into talvo_mindra.database_schemas
        (database_id, property_id, property_name, property_type, property_position, property_config)
      select $2, property_id, property_name, property_type, property_position, case
-         when property_type <> 'relation' then property_config
-         when $3::jsonb ? (property_config ->> 'database_id')
-           then property_config || jsonb_build_object('database_id', $3::jsonb -> (property_config ->> 'database_id'))
-         else property_config - 'to_property_id' - 'synced_property_id' || '{"relation_type": "one_way", "two_way": false}'
+         when property_type = 'relation' then ${copiedRelation('property_config')}
+         when property_config #> '{kept_settings,relation}' is null then property_config
+         else jsonb_set(property_config, '{kept_settings,relation}',
+           ${copiedRelation("(property_config #> '{kept_settings,relation}')")})
        end
      from talvo_mindra.database_schemas where database_id = $1`,
     [from, to, storedJson(copies)],

@@ -651,6 +651,8 @@ it('lets everything that names an option follow it, also where rollups show it',
     action: { type: 'set_property', target_property_id: 'state', value: option, note: `{{property.${column}}}` },
   });
   await add(tasks, 'send', 'button', button('State', 'Sent'));
+  await add(tasks, 'past', 'button', button('State', 'Sent'));
+  await send('PATCH', `/database-schema/${tasks}/past`, { type: 'text' });
   await add(customers, 'tasks', 'relation', { database_id: tasks });
   const rollup = { relation_property_id: 'tasks', rollup_property_id: 'state', function: 'show_unique' };
   await add(customers, 'states', 'rollup', rollup);
@@ -671,12 +673,16 @@ it('lets everything that names an option follow it, also where rollups show it',
   });
   await send('POST', `/database-automations/${tasks}`, automation('Sent'));
 
+  const board = { name: 'Plan', view_type: 'board', format: { group_by_property: 'state' } };
+  await send('POST', `/database-views/${tasks}`, board);
+  await send('POST', `/database-views/${tasks}`, { ...board, name: 'All', view_type: 'table' });
   expect(await send('GET', `/database-schema/${tasks}/state/readers`)).toEqual({
     readers: [
       { type: 'button', name: 'send' },
       { type: 'rollup', name: 'states', place: 'Customers' },
       { type: 'formula', name: 'owes', place: 'Customers' },
       { type: 'automation', name: 'Untitled automation' },
+      { type: 'view', name: 'Plan' },
     ],
   });
   const elsewhere = [
@@ -695,6 +701,8 @@ it('lets everything that names an option follow it, also where rollups show it',
     return schemas.find(({ property_id }) => property_id === id)?.property_config;
   };
   expect(await configOf(tasks, 'send')).toEqual(button('Stage', 'Posted'));
+  await send('PATCH', `/database-schema/${tasks}/past`, { type: 'button' });
+  expect(await configOf(tasks, 'past')).toMatchObject(button('Stage', 'Posted'));
   expect(await configOf(customers, 'owes')).toEqual({ expression: 'contains(states, "Posted")' });
   expect((await send('GET', `/database-views/${customers}`)).views).toMatchObject([
     { name: 'Sent', ...view('Posted') },

@@ -99,13 +99,15 @@ function compileChanges({ before, after }: { before: Schemas; after: Schemas }, 
 
   const properties = [...before.values()].flat().flatMap((property) => {
     const { database_id = '', property_type: type, property_config: config } = property;
-    if (type !== 'formula' && type !== 'button') return [];
-    const key = type === 'formula' ? 'expression' : 'action';
-    const value =
-      type === 'formula'
-        ? followInFormula(expressionOf(property), database_id)
-        : followInSettings(config[key], database_id);
-    return config[key] === undefined || dequal(value, config[key]) ? [] : [{ property, key, value }];
+    const followed = {
+      ...(type === 'formula' && { expression: followInFormula(expressionOf(property), database_id) }),
+      ...(type === 'button' && { action: followInSettings(config.action, database_id) }),
+      // A property that is no button any more may become one again.
+      kept_settings: followInSettings(config.kept_settings, database_id),
+    };
+    return Object.entries(followed).flatMap(([key, value]) =>
+      config[key] === undefined || dequal(value, config[key]) ? [] : [{ property, key, value }],
+    );
   });
 
   const followInView = (settings: ViewSettings, database: string): ViewSettings => {

@@ -1,7 +1,8 @@
 import type { PropertyReader } from '../../../src/database/engine/formula/readerNames';
 import { findReaders } from '../../../src/database/engine/formula/readers';
+import { isBuiltOn } from '../../../src/database/engine/layouts/layouts';
 import { doSettingsName } from '../../../src/database/engine/rows/automations';
-import type { SchemaProperty } from '../../../src/shared/databaseTypes';
+import type { JsonRecord, SchemaProperty } from '../../../src/shared/databaseTypes';
 import type { Sql } from '../../database/database';
 import { runAtOnce } from '../../workers/turns';
 import { readSchemasAround } from './followedNames';
@@ -26,17 +27,22 @@ export async function listReaders(sql: Sql, databaseId: string, propertyId: stri
   const readers = runAtOnce(() =>
     findReaders(schemas, (one) => one.database_id === databaseId && one.property_id === propertyId),
   );
-  const others = await sql.query<{ type: string; name: string; settings: unknown }>(
-    `select 'automation' as type, name, jsonb_build_array(triggers, conditions, actions) as settings
-       from talvo_mindra.database_automations where database_id = $1
-     union all select 'view', name, query from talvo_mindra.database_views where database_id = $1`,
+  const automations = await sql.query<{ name: string; settings: unknown }>(
+    `select name, jsonb_build_array(triggers, conditions, actions) as settings
+     from talvo_mindra.database_automations where database_id = $1`,
+    [databaseId],
+  );
+  const views = await sql.query<{ name: string; view_type: string; format: JsonRecord; query: unknown }>(
+    'select name, view_type, format, query from talvo_mindra.database_views where database_id = $1',
     [databaseId],
   );
   const schema = schemas.get(databaseId) ?? [];
+  const isNamed = (settings: unknown) => doSettingsName(settings, propertyId, schema);
   return [
     ...(await withPlaces(sql, readers, databaseId)),
-    ...others.flatMap(({ type, name, settings }) =>
-      doSettingsName(settings, propertyId, schema) ? { type, name } : [],
+    ...automations.flatMap(({ name, settings }) => (isNamed(settings) ? { type: 'automation', name } : [])),
+    ...views.flatMap((view) =>
+      isNamed(view.query) || isBuiltOn(view, propertyId, schema) ? { type: 'view', name: view.name } : [],
     ),
   ];
 }

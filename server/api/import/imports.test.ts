@@ -324,6 +324,22 @@ it('keeps the text around a bare table, and joins views that overlap only throug
   expect(bodyOf(named('C'))).toMatchObject([{ children: [{ text: 'Both:' }] }, { database_id: named('A').id }]);
 });
 
+it('takes a blank in a table for no answer yet, and a page without a line in it for nothing', async () => {
+  const { named, columnsOf } = await importArchive(
+    zipOf({
+      [`Guests ${exportId(1)}.csv`]: 'Name,Comes,Paid\nAnn,Yes,No\nBen,No,Yes\nCy,,Yes',
+      [`Guests/Dora ${exportId(2)}.md`]: '# Dora\n\nPaid:\n\nIs new.',
+    }),
+  );
+  const types = columnsOf(named('Guests')).map(({ property_type }) => property_type);
+  expect(types).toEqual(['title', 'select', 'checkbox']);
+  expect(['Ann', 'Ben', 'Cy'].map((name) => named(name).properties.imported_1)).toEqual([
+    'option_1',
+    'option_2',
+    undefined,
+  ]);
+});
+
 it('takes a title and values of several lines off the page of a row', async () => {
   const { named, below, bodyOf } = await importArchive(
     zipOf({

@@ -147,12 +147,12 @@ function justBeforeToday(now: Date, timezone: string): Date {
   return new Date(fromWallTime(wallMidnight(now.getTime(), zone), zone) - 1);
 }
 
-/** The zone of the device that the caller used last. */
-export async function latestTimezone(sql: Sql): Promise<string> {
+/** The zone of the device that the caller used last; null before there was any. */
+export async function latestTimezone(sql: Sql): Promise<string | null> {
   const [device] = await sql.query<{ timezone: string }>(
     'select timezone from talvo_mindra.notification_devices order by updated_at desc limit 1',
   );
-  return device?.timezone ?? 'UTC';
+  return device?.timezone ?? null;
 }
 
 /** Stores the reminders of new rows. They have none to compare with, so one statement does for each slice of them. */
@@ -164,7 +164,7 @@ export async function addDateReminders(
 ): Promise<void> {
   const { schema, timezone } = await database.asUser(caller, async (sql) => ({
     schema: await readSchema(sql, databaseId),
-    timezone: await latestTimezone(sql),
+    timezone: (await latestTimezone(sql)) ?? 'UTC',
   }));
   const dates = schema.filter(({ property_type }) => property_type === 'date');
   if (dates.length === 0) return;

@@ -202,6 +202,19 @@ it('adds nothing to a database that went to the trash with its page', async () =
   expect(await runsOf(review)).toMatchObject([{ status: 'skipped' }]);
 });
 
+it('sets a day as that day where times belong, until it is known in which zone its owner lives', async () => {
+  const due = { property_id: 'due', property_type: 'date', property_config: { include_time: true } };
+  await anna.send('POST', '/database-schema/', { database_id: databaseId, ...due });
+  await automate(ADDED, set('due', '2040-05-01'));
+  await addRow({});
+  await sweep();
+  await anna.send('POST', '/v1/notification-devices', { device_id: 'laptop', timezone: 'America/New_York' });
+  await addRow({});
+  await sweep();
+  await query('delete from talvo_mindra.notification_devices');
+  expect(await values('due')).toEqual(['2040-05-01', '2040-05-01T04:00:00.000Z']);
+});
+
 it('reminds of the dates that it sets, and no longer of those that it replaces', async () => {
   const due = { property_id: 'due', property_type: 'date', property_config: { reminder: 'at_time' } };
   await anna.send('POST', '/database-schema/', { database_id: databaseId, ...due });

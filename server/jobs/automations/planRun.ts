@@ -18,7 +18,7 @@ import type {
   SchemaProperty,
   TimeContext,
 } from '../../../src/shared/databaseTypes';
-import { asRecord } from '../../../src/shared/json';
+import { asRecord, nonEmptyText } from '../../../src/shared/json';
 import { extractTitle } from '../../../src/shared/titles';
 import { computeContext, readSchema } from '../../api/databases/computedRows';
 import { readAllRows, readRows } from '../../api/databases/rowSlices';
@@ -109,16 +109,18 @@ async function readSettings(sql: Sql, { automation, now }: RunScene): Promise<Se
   const schema = await readSchema(sql, automation.database_id);
   const filter = automationFilter(automation, schema, await scopeFilter(sql, automation));
   const page = { id: database.id, properties: { [titleIdOf(schema)]: extractTitle(database) } };
-  const timezone = await timezoneOf(sql, automation);
-  return { page, schema, filter, timezone, time: { now, zone: zoneNamed(timezone) } };
+  const known = await timezoneOf(sql, automation);
+  const timezone = known ?? 'UTC';
+  const time = { now, zone: zoneNamed(timezone), isZoneAssumed: known === null };
+  return { page, schema, filter, timezone, time };
 }
 
 const titleIdOf = (schema: readonly SchemaProperty[]) =>
   schema.find(({ property_type }) => property_type === 'title')?.property_id ?? 'title';
 
-/** The zone in which "today" is meant: the schedule's, else that of the owner's latest device. */
-const timezoneOf = async (sql: Sql, automation: DatabaseAutomation): Promise<string> =>
-  String(recurringTriggers(automation)[0]?.timezone ?? (await latestTimezone(sql)));
+/** The zone in which "today" is meant: the schedule's, else that of the owner's latest device, if there was one. */
+const timezoneOf = async (sql: Sql, automation: DatabaseAutomation): Promise<string | null> =>
+  nonEmptyText(recurringTriggers(automation)[0]?.timezone) ?? latestTimezone(sql);
 
 async function scopeFilter(sql: Sql, { scope, database_id }: DatabaseAutomation): Promise<unknown> {
   if (scope.type !== 'view') return null;

@@ -6,7 +6,7 @@ import type { CellProps } from './cellContext';
 import styles from './cells.module.css';
 import { RestingCell } from './RestingCell';
 import { useCellInput } from './useCellInput';
-import { EMPTY, linkOf } from './values/valueTexts';
+import { linkOf } from './values/valueTexts';
 
 const KINDS = {
   url: { input: 'url', toText: linkValueToText },
@@ -20,17 +20,11 @@ type LinkKind = keyof typeof KINDS;
 export function LinkCell({ kind, ...props }: CellProps & { kind: LinkKind }) {
   if (props.isEditing) return <LinkField {...props} kind={kind} />;
   const { text, href } = linkOf(kind, props.value);
-  // A phone number without digits counts as empty.
-  if (!text || (kind === 'phone_number' && !href)) return <RestingCell {...props} />;
+  if (!text) return <RestingCell {...props} />;
   const edit = () => props.onCellClick?.(props.row.id, props.property.property_id);
   return (
     // biome-ignore lint/a11y/noStaticElementInteractions: widens where the button beside the link can be pressed
-    <div
-      className={styles.link}
-      title={text || EMPTY}
-      onClick={edit}
-      onKeyDown={(event) => beginsEntry(event) && edit()}
-    >
+    <div className={styles.link} title={text} onClick={edit} onKeyDown={(event) => beginsEntry(event) && edit()}>
       {href ? (
         <a
           href={href}

@@ -73,7 +73,7 @@ it.each<[string, PropertyType, PropertyValue, string, object?]>([
   ['a date', 'date', '2026-05-01', 'May 1, 2026'],
   ['a reminder beside its date', 'date', { start: '2026-05-01', reminder: 'at_time' }, 'May 1, 2026 At time of event'],
   ['an address of another scheme as text', 'url', 'ftp://files.example', 'ftp://files.example'],
-  ['a telephone number that calls nobody as none', 'phone_number', 'ask Ann', 'Empty'],
+  ['words in place of a telephone number', 'phone_number', 'ask Ann', 'ask Ann'],
   ['an option by its id', 'select', 'b', 'Beach', { options: [{ id: 'b', name: 'Beach', color: 'blue' }] }],
   [
     'people by name, mail address or id',

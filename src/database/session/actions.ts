@@ -32,7 +32,7 @@ export interface NewRowOptions {
   isQuiet?: boolean;
   /** Without the default template. */
   isEmpty?: boolean;
-  /** The fields of the form that it was entered in: those that were left empty get no default. */
+  /** The fields of the form or file that it comes from: those that are empty there get no default. */
   askedIds?: readonly string[];
   /** The date among its values that says on which day it was added. The dates of its template go there together. */
   dayOf?: string;
@@ -44,6 +44,8 @@ export interface NewRowOptions {
 
 /** Everything about rows: each shows its result at once, saves it, and puts it back with a notice when that fails. */
 export interface RowActions {
+  /** What a row that is added now begins with, given the values of its template. */
+  getFirstValues(template?: RowProperties): RowProperties;
   /** Gives the created row, or nothing after telling the user why not. */
   addDatabaseRow(values?: RowProperties, options?: NewRowOptions): Promise<DatabaseRow | undefined>;
   duplicateRow(row: DatabaseRow): Promise<void>;

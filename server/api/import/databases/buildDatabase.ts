@@ -4,7 +4,7 @@ import type { JsonRecord, SchemaProperty } from '../../../../src/shared/database
 import { asRecord } from '../../../../src/shared/json';
 import { type ColumnSetting, type TypedColumn, typeColumn } from './columnTypes';
 import { type RelatedRow, readRelatedRows } from './relationCells';
-import type { Cell, Table, TableRow } from './table';
+import { type Cell, isFilled, type Table, type TableRow } from './table';
 
 /** A relation waits until the rows on both sides are stored. Its ids are those of the export. */
 export interface PendingRelation {
@@ -61,7 +61,7 @@ export function buildDatabase(databaseId: string, table: Table, setting: Databas
   for (const [name, namedType] of table.columns) {
     const filled = [...built].flatMap(([{ cells }, row]) => {
       const cell = cells.get(name);
-      return cell && (cell.text !== '' || cell.links) ? [{ cell, row }] : [];
+      return isFilled(cell) ? [{ cell, row }] : [];
     });
     const addColumn = (columnName: string, { type, config, read }: TypedColumn) => {
       const property = nextProperty(columnName, type, config);
@@ -80,7 +80,7 @@ export function buildDatabase(databaseId: string, table: Table, setting: Databas
         typeColumn(
           namedType,
           filled.map(({ cell }) => cell),
-          setting,
+          { ...setting, hasBlanks: table.blanks?.has(name) },
         ),
       );
       continue;

@@ -18,6 +18,8 @@ export interface ColumnSetting {
   findFile(href: string, folder: string): { name: string; url: string } | null;
   /** The whole address here of the export's page that a link names. */
   findPage(href: string): string | null;
+  /** Whether the column is blank in some lines of its file. */
+  hasBlanks?: boolean;
 }
 
 /** Gets the cells that are not empty, and gives null when one of them does not fit. */
@@ -43,10 +45,12 @@ const textColumn = (setting: ColumnSetting): TypedColumn => ({
   read: (cell) => toRichText(withAddresses(cell, setting)),
 });
 
-const checkbox: Reader = (cells) =>
-  cells.every(({ text }) => text === 'Yes' || text === 'No')
-    ? { type: 'checkbox', config: {}, read: ({ text }) => text === 'Yes' }
-    : null;
+/** What is blank was not answered yet, and a box without a tick would say "No". */
+const checkbox: Reader = (cells, setting, isNamed) => {
+  if (!cells.every(({ text }) => text === 'Yes' || text === 'No')) return null;
+  if (setting.hasBlanks && !isNamed) return choices('select')(cells, setting, true);
+  return { type: 'checkbox', config: {}, read: ({ text }) => text === 'Yes' };
+};
 
 /** A leading zero is part of a code, and a number would lose it. */
 const NUMBER = /^(-?)([$€£¥]?)(0|[1-9]\d*|[1-9]\d{0,2}(?:,\d{3})+)(?:\.(\d+))?(%?)$/;

@@ -6,7 +6,7 @@ import { isHtml, readTextOrNull } from '../pageFiles';
 import { readCsvTable } from './csvTable';
 import type { ExportPlan } from './findDatabases';
 import { matchRows } from './matchRows';
-import type { Table, TableRow } from './table';
+import { isFilled, type Table, type TableRow } from './table';
 
 /** Takes the other's values; an empty one does not replace what is known. */
 function addCells(row: TableRow, { cells }: TableRow, isBetter: boolean): void {
@@ -76,5 +76,7 @@ export function readTable(
     line.id = page.id;
     addCells(line, page, hasHtml);
   }
-  return { ...table, rows: [...lines, ...known.values()], rowColumns };
+  const isBlankSomewhere = (name: string) => lines.some(({ cells }) => !isFilled(cells.get(name)));
+  const blanks = new Set([...table.columns.keys()].filter(isBlankSomewhere));
+  return { ...table, rows: [...lines, ...known.values()], blanks, rowColumns };
 }

@@ -23,7 +23,12 @@ export interface Table {
   /** The other columns in their order, each with its type where the export names one. */
   columns: Map<string, string | undefined>;
   rows: TableRow[];
+  /** The columns that are blank in some lines of the table's file. Pages that have no line there do not count. */
+  blanks?: ReadonlySet<string>;
 }
+
+export const isFilled = (cell: Cell | undefined): cell is Cell =>
+  cell !== undefined && (cell.text !== '' || cell.links !== undefined);
 
 /** A value as it is the same in every file: links to pages are written from different folders, so their ids count. */
 export function comparableText(cell: Cell | undefined): string {

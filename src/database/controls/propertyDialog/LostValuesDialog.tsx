@@ -44,7 +44,7 @@ interface LostValuesDialogProps {
 
 export function LostValuesDialog({ lost: { before, after, count, readers }, ...actions }: LostValuesDialogProps) {
   const what = isComputedProperty(before) ? 'link' : 'value';
-  const type = PROPERTY_TYPE_CONFIGS[after.property_type]?.name ?? after.property_type;
+  const { name: type = after.property_type, isComputed } = PROPERTY_TYPE_CONFIGS[after.property_type] ?? {};
   const missing = `${count} ${what}${count === 1 ? '' : 's'} of "${before.property_name}" cannot be shown as "${type}" and will be blank. `;
   const broken = `Columns that read it may stop working: ${nameReaders(readers)}. `;
   return (
@@ -53,7 +53,7 @@ export function LostValuesDialog({ lost: { before, after, count, readers }, ...a
       tone="warning"
       icon={<TriangleAlert aria-hidden />}
       title="Change type"
-      description={`${count > 0 ? missing : ''}${readers.length > 0 ? broken : ''}Changing the type back brings everything back.`}
+      description={`${count > 0 ? missing : ''}${readers.length > 0 ? broken : ''}${isComputed ? 'The type cannot be changed back.' : 'Changing the type back brings everything back.'}`}
       confirmButtonText="Change type"
       {...actions}
     />

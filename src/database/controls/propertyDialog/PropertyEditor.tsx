@@ -26,8 +26,10 @@ import {
   findExpressionFault,
   findRemovedOptions,
   getConfigForNewType,
+  knownOptionsOf,
   normalizePropertyConfig,
   normalizePropertyForSave,
+  settingsAs,
   toDraft,
   validateDraft,
   withOptionsOfRows,
@@ -51,7 +53,11 @@ const asOtherType = (
   stored: SchemaProperty,
   property_type: PropertyType,
   config = stored.property_config,
-): SchemaProperty => ({ ...stored, property_type, property_config: { ...config, had_other_type: true } });
+): SchemaProperty => ({
+  ...stored,
+  property_type,
+  property_config: { kept_options: knownOptionsOf(stored), ...config, had_other_type: true },
+});
 
 /**
  * How a column writes its dates or numbers when it becomes one of them: "03/04/2026" and "1.250" mean what the other rows
@@ -59,6 +65,9 @@ const asOtherType = (
  */
 function findWriting(stored: SchemaProperty, { type, config }: EditedDraft, rows: readonly DatabaseRow[]) {
   if (type !== 'date' && type !== 'number') return {};
+  // Once they are read in one way, they go on to be.
+  const { is_day_first, has_decimal_comma } = settingsAs(type, stored);
+  if (is_day_first || has_decimal_comma) return { is_day_first, has_decimal_comma };
   const texts = rows.map(compileRawAccessor(asOtherType(stored, 'text'))).map(extractTextFromRichText);
   if (type === 'number') {
     const sign = findDecimalSign(texts);
@@ -97,7 +106,7 @@ async function updateProperty(
 ): Promise<SavedProperty | undefined> {
   const schema = await DatabaseService.getDatabaseSchema(databaseId);
   const stored = schema.find(({ property_id }) => property_id === id);
-  const saved = normalizePropertyForSave(draft, stored);
+  const saved = normalizePropertyForSave(draft);
   // Otherwise the other property of this name would be renamed.
   if (saved.name !== opened.name)
     saved.name = getUniquePropertyName(

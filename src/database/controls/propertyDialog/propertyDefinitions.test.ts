@@ -1,9 +1,10 @@
 import { expect, it } from 'vitest';
-import type { PropertyValue } from '../../../shared/databaseTypes';
+import type { JsonRecord, PropertyType, PropertyValue, SchemaProperty } from '../../../shared/databaseTypes';
 import { ON_DEVICE } from '../../engine/dates/calendar';
 import { compileFormula } from '../../engine/formula/evaluate';
 import { getDefaultPropertyConfig } from '../../engine/rows/firstSettings';
 import { property, row } from '../../engine/testing';
+import { applyPropertyChange, findPropertyChange } from '../../engine/values/propertyChanges';
 import {
   countUnreadable,
   getConfigForNewType,
@@ -11,6 +12,7 @@ import {
   getRollupFunctionOptions,
   mergeRelationConfig,
   normalizePropertyForSave,
+  toDraft,
   validateDraft,
   withOptionsOfRows,
 } from './propertyDefinitions';
@@ -43,32 +45,52 @@ it.each(['button', 'unique_id', 'place', 'number', 'date', 'status', 'formula'])
 );
 
 it('saves options only for the types that have them', () => {
-  const saved = (type: string) => normalizePropertyForSave({ name: 'A', type, config: named(' Go ', '') }).config;
-  expect(saved('text')).toEqual({});
-  expect(saved('select')).toEqual({ options: [{ id: 'option_go', name: 'Go', color: 'default' }] });
+  const configOf = (type: string) => normalizePropertyForSave({ name: 'A', type, config: named(' Go ', '') }).config;
+  expect(configOf('text')).toEqual({});
+  expect(configOf('select')).toEqual({ options: [{ id: 'option_go', name: 'Go', color: 'default' }] });
 });
 
-it.each([
-  ['status', 'select'],
-  ['multi_select', 'text'],
-  ['select', 'number'],
-])('brings the options of a %s back after it was a %s', (type, between) => {
-  const options = [{ id: 'option_go_x1', name: 'Go', color: 'red' }];
-  const start = property('A', type, { options });
-  const change = (stored: typeof start, to: string) => {
-    const draft = { name: 'A', type: to, config: getConfigForNewType(to, stored) };
-    return property('A', to, normalizePropertyForSave(draft, stored).config);
-  };
-  expect(change(change(start, between), type)).toEqual(start);
+/** What is stored once the dialog has saved a property with another type, or with changed settings. */
+function saved(stored: SchemaProperty, type: PropertyType, settings: JsonRecord = {}): SchemaProperty {
+  const draft = { name: 'A', type, config: { ...getConfigForNewType(type, stored), ...settings } };
+  const change = findPropertyChange(toDraft(stored), normalizePropertyForSave(draft));
+  const before = { name: 'A', type: stored.property_type, config: stored.property_config };
+  return property('A', type, applyPropertyChange(before, JSON.parse(JSON.stringify(change))).config);
+}
+
+const options = [{ id: 'option_go_x1', name: 'Go', color: 'red' }];
+const DUE = { date_format: 'year_month_day', include_time: true, reminder: '1_hour_before', recurrence: 'weekly' };
+it.each<[PropertyType, JsonRecord, PropertyType[]]>([
+  ['status', { options }, ['select']],
+  ['multi_select', { options }, ['text']],
+  ['select', { options }, ['number', 'text']],
+  ['number', { format: 'euro', precision: 2 }, ['text']],
+  ['number', { format: 'progress_ring', progress_max: 8 }, ['select', 'date', 'number', 'text']],
+  ['date', DUE, ['text', 'number', 'date', 'text']],
+  ['place', { default_country: 'Peru', include_coordinates: false }, ['text']],
+  ['button', { label: 'Go', color: 'red', action: { type: 'open_page' } }, ['checkbox']],
+  ['relation', { database_id: 'b', two_way: true, relation_limit: 3 }, ['text']],
+])('brings the settings of a %s back: %j, after it was %j', (type, settings, between) => {
+  const start = property('A', type, settings);
+  expect([...between, type].reduce((stored, to) => saved(stored, to), start).property_config).toMatchObject(settings);
+  // As long as nothing is saved, the dialog has them, too.
+  expect(saved(start, type).property_config).toMatchObject(settings);
+});
+
+it('keeps the newest settings of each type, and those of no other one', () => {
+  const price = saved(property('A', 'number', { format: 'euro' }), 'date', { include_time: true });
+  expect(price.property_config).toMatchObject({ include_time: true, kept_settings: { number: { format: 'euro' } } });
+  const again = saved(saved(price, 'number', { format: 'yen' }), 'text');
+  expect(Object.keys(again.property_config)).toEqual(['kept_settings']);
+  expect(getConfigForNewType('number', again)).toEqual({ format: 'yen', progress_max: 100 });
 });
 
 it.each([
   ['date', { is_day_first: true }],
   ['number', { has_decimal_comma: true }],
 ])('goes on reading the texts of a %s as they were written', (type, writing) => {
-  const draft = { name: 'A', type, config: { own: 1 } };
-  expect(normalizePropertyForSave(draft, property('A', type, writing)).config).toEqual({ own: 1, ...writing });
-  expect(normalizePropertyForSave({ ...draft, type: 'text' }, property('A', type, writing)).config).toEqual({ own: 1 });
+  expect(saved(property('A', type, writing), type, { own: 1 }).property_config).toMatchObject(writing);
+  expect(saved(property('A', type, writing), 'text').property_config).not.toMatchObject(writing);
 });
 
 it('makes options of the texts of a column that becomes a choice, but not of ids that its rows still hold', () => {

@@ -21,6 +21,7 @@ import { withImportedOptions } from '../../engine/transfer/importedOptions';
 import { normalizeNumberConfig } from '../../engine/values/format';
 import { isOptionId, normalizeSelectOptions, validateSelectOptions } from '../../engine/values/options';
 import { parseFormBoolean } from '../../engine/values/plainValues';
+import { settingsByType } from '../../engine/values/propertyChanges';
 import { kindOf, PROPERTY_TYPE_CONFIGS, type TypeWithSettings, typesHolding } from '../../engine/values/propertyTypes';
 import { normalizeRelationConfig } from '../../engine/values/relations';
 import { compileAccessor, isComputedProperty, isEmptyValue, normalizePlaceConfig } from '../../engine/values/values';
@@ -57,31 +58,27 @@ export const normalizePropertyConfig = (type: PropertyType, config: JsonRecord =
 });
 
 /** The options that the values of a property may name, also while its type has none. */
-const knownOptionsOf = ({ property_config: { options, kept_options } }: SchemaProperty) =>
+export const knownOptionsOf = ({ property_config: { options, kept_options } }: SchemaProperty) =>
   normalizeSelectOptions(options ?? kept_options);
 
-/** The settings with which a property goes on as another type. Its rows still hold the ids of its options. */
+/** The settings that a property had as a type, also while it is something else. */
+export const settingsAs = (type: PropertyType, { property_type, property_config }: SchemaProperty): JsonRecord =>
+  asRecord(settingsByType({ type: property_type, config: property_config })[type]);
+
+/** The settings with which a property goes on as another type: its own of before, where it has been one. */
 export function getConfigForNewType(type: PropertyType, property: SchemaProperty | undefined): JsonRecord {
   const config = getDefaultPropertyConfig(type);
-  const options = property && SELECT_OPTION_TYPES.includes(type) ? knownOptionsOf(property) : [];
-  return options.length > 0 ? { ...config, options } : config;
+  if (!property) return config;
+  // The rows still hold the ids of its options.
+  const options = SELECT_OPTION_TYPES.includes(type) ? knownOptionsOf(property) : [];
+  const known = { ...settingsAs(type, property), ...(options.length > 0 && { options }) };
+  return normalizePropertyConfig(type, { ...config, ...known });
 }
 
-/**
- * A type without options keeps those that are `stored`, so that the values are back when the type is changed back. Dates
- * and numbers go on reading the texts of their rows as they did.
- */
-export function normalizePropertyForSave(draft: EditedDraft, stored?: SchemaProperty): EditedDraft {
-  const { options, kept_options: _kept, ...config } = draft.config;
-  if (SELECT_OPTION_TYPES.includes(draft.type)) {
-    return { ...draft, config: { ...config, options: normalizeSelectOptions(options) } };
-  }
-  const known = stored ? knownOptionsOf(stored) : [];
-  if (known.length > 0) config.kept_options = known;
-  if (draft.type === stored?.property_type) {
-    for (const key of ['is_day_first', 'has_decimal_comma']) if (stored.property_config[key]) config[key] = true;
-  }
-  return { ...draft, config };
+export function normalizePropertyForSave(draft: EditedDraft): EditedDraft {
+  const { options, ...config } = draft.config;
+  const hasOptions = SELECT_OPTION_TYPES.includes(draft.type);
+  return { ...draft, config: { ...config, ...(hasOptions && { options: normalizeSelectOptions(options) }) } };
 }
 
 export const becomesChoice = (type: PropertyType, storedType: PropertyType): boolean =>

@@ -68,7 +68,9 @@ export function readChartSettings(format: ViewFormat, schema: readonly SchemaPro
     measureProperty,
     aggregation,
     formatValue: (value: number): string =>
-      measureProperty && aggregation !== 'count' ? formatResult(value, measureProperty) : formatCount(value),
+      measureProperty && aggregation !== 'count'
+        ? formatResult(value, measureProperty, aggregation)
+        : formatCount(value),
     hiddenGroups: storedIds(format.hidden_chart_groups),
     omitZeroValues: format.omit_zero_values === true,
     showLegend: format.show_chart_legend !== false,

@@ -49,6 +49,8 @@ export interface Layout {
   colorsRows?: boolean;
   /** The setting that names the date without which a row has no place in it. */
   dateSetting?: string;
+  /** The settings that name the properties by which rows have their places or make up its figures. */
+  builtOn?: readonly string[];
   /** It is shown before the first rows arrive. The others would claim that there are none. */
   opensEarly?: boolean;
   /** It shows by itself that there are no rows. */
@@ -100,6 +102,7 @@ const ENTRIES = {
     },
     carriedSwitches: ['show_card_cover'],
     reads: 'all',
+    builtOn: ['group_by_property'],
     shows: 'cards',
     showsNamesOnly: (format) => getBoardCardDisplay(format) === 'compact',
     colorsRows: true,
@@ -163,6 +166,7 @@ const ENTRIES = {
     cardLines: 2,
     colorsRows: true,
     dateSetting: 'date_property',
+    builtOn: ['date_property'],
     showsEmptiness: true,
   },
   timeline: {
@@ -198,6 +202,7 @@ const ENTRIES = {
     shows: 'cards',
     colorsRows: true,
     dateSetting: 'start_date_property',
+    builtOn: ['start_date_property', 'end_date_property', 'timeline_group_by_property'],
   },
   chart: {
     name: 'Chart',
@@ -211,6 +216,7 @@ const ENTRIES = {
       y_axis_aggregation: 'count',
     }),
     reads: 'all',
+    builtOn: ['x_axis_property', 'y_axis_property'],
   },
   dashboard: {
     name: 'Dashboard',
@@ -231,6 +237,7 @@ const ENTRIES = {
     icon: '📍',
     defaults: ({ placeProperty }) => ({ map_place_property: idOf(placeProperty), map_zoom: 'auto' }),
     reads: 'all',
+    builtOn: ['map_place_property'],
     colorsRows: true,
     showsEmptiness: true,
   },
@@ -285,6 +292,24 @@ export const TARGET_LAYOUTS: readonly LayoutChoice[] = NEW_LAYOUTS.flatMap((choi
 /** The settings that a new view starts with. */
 export function getDefaultViewFormat(viewType: OpenText<ViewType>, schema: readonly SchemaProperty[] = []): ViewFormat {
   return { ...LAYOUTS[viewType]?.defaults?.(pickViewProperties(schema), schema), conditional_color_rules: [] };
+}
+
+/** Whether a view would be another one without a property. One that it only shows beside others does not count. */
+export function isBuiltOn(
+  { view_type, format }: Pick<LaidOutView, 'view_type' | 'format'>,
+  propertyId: string,
+  schema: readonly SchemaProperty[],
+): boolean {
+  const first = getDefaultViewFormat(view_type, schema);
+  const settingOf = (key: string) => format?.[key] ?? first[key];
+  const widgets = view_type === 'dashboard' ? settingOf('dashboard_widgets') : [];
+  return (
+    LAYOUTS[view_type]?.builtOn?.some((key) => settingOf(key) === propertyId) === true ||
+    (Array.isArray(widgets) &&
+      widgets
+        .map(asRecord)
+        .some((widget) => isBuiltOn({ view_type: String(widget.type), format: widget }, propertyId, schema)))
+  );
 }
 
 const NO_GROUPS: readonly GroupEntry[] = [];

@@ -1,7 +1,7 @@
 import { describe, expect, it } from 'vitest';
 import { property } from '../testing';
 import { findPlacingDate } from '../values/propertyLists';
-import { getDefaultViewFormat, type ViewType } from './layouts';
+import { getDefaultViewFormat, isBuiltOn, type ViewType } from './layouts';
 import {
   getColumnWidth,
   getDefaultDashboardWidgets,
@@ -43,6 +43,23 @@ describe('default formats', () => {
     expect(getDefaultDashboardWidgets([])).toHaveLength(6);
     expect(getDefaultViewFormat('form', schema)).toEqual({ conditional_color_rules: [] });
   });
+});
+
+it.each<[ViewType, object, string[]]>([
+  ['board', { group_by_property: 'kind', preview_properties: ['from'] }, ['kind']],
+  ['table', { group_by_property: 'kind', start_date_property: 'from' }, []],
+  [
+    'timeline',
+    { start_date_property: 'from', end_date_property: 'to', timeline_group_by_property: 'kind' },
+    ['kind', 'from', 'to'],
+  ],
+  // Without settings, it goes by the properties that a new view would.
+  ['calendar', {}, ['from']],
+  ['chart', { x_axis_property: 'kind' }, ['kind']],
+  ['dashboard', { dashboard_widgets: [{ type: 'board', group_by_property: 'kind' }, { type: 'table' }] }, ['kind']],
+])('a %s with %j is built on %j', (view_type, format, expected) => {
+  const ids = schema.map(({ property_id }) => property_id);
+  expect(ids.filter((id) => isBuiltOn({ view_type, format }, id, schema))).toEqual(expected);
 });
 
 describe('reading a format', () => {

@@ -98,8 +98,9 @@ function readDateText(text: string, config: unknown, time: TimeContext): string 
   const trimmed = text.trim();
   if (!startsWithCalendarDay(trimmed)) return '';
   if (!INSTANT.test(trimmed)) {
-    const { include_time } = normalizeDateConfig(config);
-    if (!include_time && isBareDay(trimmed)) return trimmed;
+    const { include_time, timezone } = normalizeDateConfig(config);
+    const hasMidnight = include_time && (timezone === 'UTC' || !time.isZoneAssumed);
+    if (!hasMidnight && isBareDay(trimmed)) return trimmed;
     const start = fromDateInputValue(trimmed, config, time);
     return include_time ? start : toDateInputValue(start, config, time);
   }

@@ -12,7 +12,7 @@ import {
 } from '../dates/calendar';
 import { MONTHS } from '../dates/dateNames';
 import { normalizeDateConfig, readStart, toStartDate, zoneOfConfig } from '../dates/dates';
-import { withoutNoise } from './figures';
+import { roundTo, withoutNoise } from './figures';
 import { type DecimalSign, decimalSignOf } from './numberText';
 import { toNumberValue } from './plainValues';
 import { extractTextFromRichText } from './text';
@@ -93,8 +93,11 @@ export function formatNumberValue(value: unknown, config?: unknown): string {
 }
 
 /** A number that was computed from the values of a property, as that property writes numbers. */
-export const formatResult = (result: number, { property_config }: SchemaProperty): string =>
-  formatNumberValue(withoutNoise(result), property_config);
+export function formatResult(result: number, { property_config }: SchemaProperty, aggregation: string): string {
+  // An average has more decimals than its numbers. One that would be rounded to nothing keeps them.
+  const isLong = aggregation === 'average' && normalizeNumberConfig(property_config).precision === undefined;
+  return formatNumberValue((isLong && roundTo(result, 2)) || withoutNoise(result), property_config);
+}
 
 /** A computed number with at most so many decimals. */
 export const formatFigure = (figure: number, decimals: number, useGrouping: boolean): string =>

@@ -52,9 +52,25 @@ function findOptionChanges(before: readonly SelectOption[], after: readonly Sele
   return { ...(Object.keys(options).length > 0 && { options }), ...(!dequal(unmoved, ids) && { order: ids }) };
 }
 
-/** The settings besides the options, which are compared one by one. */
-function settingsOf({ options: _options, kept_options: _kept, ...settings }: JsonRecord): JsonRecord {
+/** The settings of the present type, besides the options, which are compared one by one. */
+function settingsOf(config: JsonRecord): JsonRecord {
+  const { options: _options, kept_options: _kept, kept_settings: _earlier, ...settings } = config;
   return settings;
+}
+
+/** The settings that a property has, and those that it had as other types before, by type. */
+export const settingsByType = ({ type, config }: Omit<PropertyDefinition, 'name'>): JsonRecord => ({
+  ...asRecord(config.kept_settings),
+  [type]: settingsOf(config),
+});
+
+/** Those to keep while a property is something else. What its rows and names are like is noted anew at each change. */
+function keptSettings(byType: JsonRecord): JsonRecord {
+  const kept = Object.entries(byType).map(([type, config]): [string, JsonRecord] => {
+    const { had_other_type: _had, taken_keys: _taken, ...settings } = asRecord(config);
+    return [type, settings];
+  });
+  return Object.fromEntries(kept.filter(([, settings]) => Object.keys(settings).length > 0));
 }
 
 export function findPropertyChange(before: PropertyDefinition, after: PropertyDefinition): PropertyChange {
@@ -96,16 +112,19 @@ function withOptionChanges(stored: readonly SelectOption[], { options = {}, orde
 /** The property as it is stored now, with a change laid into it. */
 export function applyPropertyChange(stored: PropertyDefinition, change: PropertyChange): PropertyDefinition {
   const { name = stored.name, type = stored.type } = change;
-  const settings = type === stored.type ? settingsOf(stored.config) : {};
+  const { [type]: own, ...others } = settingsByType(stored);
   const known = optionsOf(stored.config);
+  const kept_settings = keptSettings(others);
   return {
     name,
     type,
     config: {
-      ...withFields(settings, change.config ?? {}),
+      // Another type comes with all of its settings.
+      ...withFields(type !== stored.type && change.config ? {} : asRecord(own), change.config ?? {}),
       ...(isChoice(type) && { options: withOptionChanges(known, change) }),
       // The rows still name them, and the type may be changed back.
       ...(!isChoice(type) && known.length > 0 && { kept_options: known }),
+      ...(Object.keys(kept_settings).length > 0 && { kept_settings }),
     },
   };
 }

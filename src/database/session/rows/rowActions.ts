@@ -79,7 +79,8 @@ export type AddRow = (
 /** "kept" until the server can store it. */
 type Outcome = 'stored' | 'kept' | 'refused';
 
-type Actions = Pick<RowActions, 'duplicateRow' | 'deleteRow'> & SelectionActions & { addRow: AddRow };
+type Actions = Pick<RowActions, 'getFirstValues' | 'duplicateRow' | 'deleteRow'> &
+  SelectionActions & { addRow: AddRow };
 
 export function createRowActions(context: RowActionContext): Actions {
   const { databaseId, rows, newRows, schema, views, edit, selection, panels, display } = context;
@@ -228,6 +229,13 @@ export function createRowActions(context: RowActionContext): Actions {
     await work().finally(() => selection.setState({ isBusy: false }));
   };
 
+  /** What a row that is added here starts with. A template's values go between the two. */
+  const beginRow = (given?: RowProperties, askedIds?: readonly string[]) => {
+    const source = { given, day: newRowDay(views.getState()), rows: rows.getRows(), askedIds };
+    const { defaults, values } = buildNewRowDefaults(properties(), currentViewOf(views.getState()), source);
+    return { defaults, values: nameMaker(values, display.getState().access, context.userId()) };
+  };
+
   const addRow: AddRow = async (asked, options = {}) => {
     const { isQuiet = false, keepsCursor = false, links, dayOf, templateId, isDefault = false } = options;
     const { failureMessage = 'Failed to add new row' } = options;
@@ -242,12 +250,9 @@ export function createRowActions(context: RowActionContext): Actions {
       if (!isQuiet) catchTyping(id, { isRenaming: true, onLeft });
       await Promise.all([context.loadedSchema(), loadedView(views)]);
     }
-    const [view, day] = [currentViewOf(views.getState()), newRowDay(views.getState())];
-    const source = { given, day, rows: rows.getRows(), askedIds: options.askedIds };
-    const starting = buildNewRowDefaults(properties(), view, source);
-    starting.values = nameMaker(starting.values, display.getState().access, context.userId());
+    const starting = beginRow(given, options.askedIds);
     const values = { ...starting.defaults, ...starting.values };
-    const linkedNames = getLinkedNames(properties(), view);
+    const linkedNames = getLinkedNames(properties(), currentViewOf(views.getState()));
     const facts = { defaults: starting.defaults, schema: properties(), createdAt: new Date().toISOString() };
     /** The dates of a template, on the day that was asked for. */
     const datesFrom = async (template: string, property: NonNullable<typeof dayOf>): Promise<RowProperties> => {
@@ -320,6 +325,11 @@ export function createRowActions(context: RowActionContext): Actions {
 
   return {
     addRow,
+
+    getFirstValues(template) {
+      const { defaults, values } = beginRow();
+      return { ...defaults, ...template, ...values };
+    },
 
     async duplicateRow(row) {
       const id = generateUuid();

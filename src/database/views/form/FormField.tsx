@@ -10,6 +10,7 @@ import { storedIds, toggleItem } from '../../engine/layouts/viewFormats';
 import { isTyped, kindOf } from '../../engine/values/propertyTypes';
 import { getPropertyOptions } from '../../engine/values/values';
 import styles from './form.module.css';
+import { optionKey } from './formEntries';
 
 interface FormFieldProps {
   property: SchemaProperty;
@@ -18,10 +19,13 @@ interface FormFieldProps {
 }
 
 const optionsOf = (property: SchemaProperty) =>
-  getPropertyOptions(property).map(({ id, value, name, label, color }) => ({
-    value: String(id || value || name),
-    label: <OptionPill name={String(name || label || value || id)} color={color} />,
-  }));
+  getPropertyOptions(property).map((option) => {
+    const { id, value, name, label, color } = option;
+    return {
+      value: optionKey(option),
+      label: <OptionPill name={String(name || label || value || id)} color={color} />,
+    };
+  });
 
 /** The editors that are several controls under one name. */
 function GroupEditor({ property, value, onChange }: FormFieldProps) {

@@ -1,20 +1,17 @@
 import { Lock } from 'lucide-react';
 import { type FormEvent, useEffect, useRef, useState } from 'react';
-import { Button } from '../../../kit';
-import { readNumberField } from '../../cells/values/numberFields';
-import { ON_DEVICE } from '../../engine/dates/calendar';
+import { Button, StateLine } from '../../../kit';
+import { errorText } from '../../../shared/errorText';
+import { useUserNames } from '../../cells/values/UserDisplay';
 import { getVisiblePropertyIds } from '../../engine/layouts/visibility';
-import {
-  buildRowPropertiesFromValues,
-  getFormSubmitState,
-  getWritableProperties,
-} from '../../engine/values/formValues';
-import { kindOf } from '../../engine/values/propertyTypes';
+import { getFormSubmitState, getWritableProperties } from '../../engine/values/formValues';
 import { useDatabaseSession } from '../../session/session';
 import type { DatabaseViewProps } from '../registry';
 import { FormField } from './FormField';
 import styles from './form.module.css';
 import { getFormDrafts, keepFormDraft } from './formDrafts';
+import { firstEntries, submittedValues, withEntry } from './formEntries';
+import { useFirstValues } from './useFirstValues';
 
 const NOTICES = {
   closed: { heading: 'This form is closed', text: 'Submissions are not being accepted for this database view.' },
@@ -27,33 +24,33 @@ const NOTICES = {
 const FAILURE =
   'Could not save this page. Your entries have been kept. Check your connection and workspace access, then try Submit again.';
 
-/** A form that adds one row with each submission. */
+/** A form that adds one row with each submission. It begins with what any new row gets, so that nothing is stored unseen. */
 export function FormView({ view, properties }: DatabaseViewProps) {
   const { actions } = useDatabaseSession();
   const [drafts] = useState(getFormDrafts);
-  const [values, setValues] = useState(() => drafts.get(view.id) ?? {});
-  useEffect(() => keepFormDraft(drafts, view.id, values), [drafts, view.id, values]);
+  const [entered, setEntered] = useState(() => drafts.get(view.id) ?? {});
+  useEffect(() => keepFormDraft(drafts, view.id, entered), [drafts, view.id, entered]);
   const [phase, setPhase] = useState<'editing' | 'submitting' | 'saved' | 'failed'>('editing');
   const { reason } = getFormSubmitState(view.format);
   const visible = getVisiblePropertyIds(properties, view).flatMap(
     (id) => properties.find(({ property_id }) => property_id === id) ?? [],
   );
   const fields = getWritableProperties(visible);
+  const { first, error, isFetching, refetch } = useFirstValues();
+  useUserNames();
+  const begun = first ? firstEntries(fields, first) : {};
+  const values = { ...begun, ...entered };
 
   const submit = async (event: FormEvent<HTMLFormElement>) => {
     event.preventDefault();
-    if (phase === 'submitting') return;
+    if (phase === 'submitting' || !first) return;
     setPhase('submitting');
-    const numbers = fields
-      .filter(({ property_type }) => kindOf(property_type) === 'number')
-      .map((property) => [property.property_id, readNumberField(String(values[property.property_id] ?? ''), property)]);
-    const properties = buildRowPropertiesFromValues(fields, { ...values, ...Object.fromEntries(numbers) }, ON_DEVICE);
-    const row = await actions.addDatabaseRow(properties, {
+    const row = await actions.addDatabaseRow(submittedValues(fields, first, entered), {
       isQuiet: true,
       askedIds: fields.map(({ property_id }) => property_id),
     });
     if (row) {
-      setValues({});
+      setEntered({});
       // The form may have been left meanwhile.
       keepFormDraft(drafts, view.id, {});
     }
@@ -77,6 +74,10 @@ export function FormView({ view, properties }: DatabaseViewProps) {
             <h4>{NOTICES[reason].heading}</h4>
             <p>{NOTICES[reason].text}</p>
           </div>
+        ) : !first ? (
+          <StateLine state={error ? 'failed' : 'loading'} isRetrying={isFetching} onRetry={error ? refetch : undefined}>
+            {error ? errorText(error, 'Could not load the template of new pages.') : 'Loading...'}
+          </StateLine>
         ) : (
           <form ref={form} aria-label="New page" onSubmit={(event) => void submit(event)}>
             <fieldset className={styles.fields} disabled={phase === 'submitting'}>
@@ -86,7 +87,7 @@ export function FormView({ view, properties }: DatabaseViewProps) {
                   property={property}
                   value={values[property.property_id]}
                   onChange={(value) => {
-                    setValues((before) => ({ ...before, [property.property_id]: value }));
+                    setEntered((before) => withEntry(before, begun, property.property_id, value));
                     if (phase === 'saved') setPhase('editing');
                   }}
                 />
@@ -96,7 +97,7 @@ export function FormView({ view, properties }: DatabaseViewProps) {
                 <Button
                   variant="ghost"
                   onClick={() => {
-                    setValues({});
+                    setEntered({});
                     setPhase('editing');
                   }}
                 >

@@ -1,10 +1,9 @@
 import { registerAccountDraft } from '../../../core/accountCaches';
 import { setLeaveGuard } from '../../../data/autosave/leaveGuard';
-
-export type FormDraft = Readonly<Record<string, unknown>>;
+import type { FormEntries } from './formEntries';
 
 /** What was entered and not submitted yet, by view. It outlives the form: people look things up in other views. */
-let drafts = new Map<string, FormDraft>();
+let drafts = new Map<string, FormEntries>();
 
 const guardDrafts = () => setLeaveGuard(keepFormDraft, drafts.size > 0);
 
@@ -19,8 +18,8 @@ registerAccountDraft(
 /** Those of whoever is signed in now. A form that is answered after a change of the account still belongs to its writer. */
 export const getFormDrafts = () => drafts;
 
-export function keepFormDraft(own: Map<string, FormDraft>, viewId: string, draft: FormDraft): void {
-  if (Object.values(draft).some((value) => value !== '' && value !== false)) own.set(viewId, draft);
+export function keepFormDraft(own: Map<string, FormEntries>, viewId: string, entered: FormEntries): void {
+  if (Object.keys(entered).length > 0) own.set(viewId, entered);
   else own.delete(viewId);
   guardDrafts();
 }
