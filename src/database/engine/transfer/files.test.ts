@@ -390,11 +390,33 @@ it.each(['en-US', 'de-DE'])('reads the numbers of an exported file as they were 
     schema,
     ON_DEVICE,
   );
-  const { headers, records, hasDecimalPoints } = parseCsvFile(new TextEncoder().encode(`\ufeff${exported}`).buffer);
+  const { headers, records, decimalSign } = parseCsvFile(new TextEncoder().encode(`\ufeff${exported}`).buffer);
   const mapping = buildCsvImportMapping(headers, schema);
-  const rows = mapCsvRecords(records, mapping, schema, { ...ON_DEVICE, locale, hasDecimalPoints });
+  const rows = mapCsvRecords(records, mapping, schema, { ...ON_DEVICE, locale, decimalSign });
   expect(rows.map(({ Size }) => Size)).toEqual(sizes);
-  expect(describeMerge(records, mapping, rows, schema, { locale, hasDecimalPoints })).toEqual([]);
+  expect(describeMerge(records, mapping, rows, schema, { locale, decimalSign })).toEqual([]);
+});
+
+it.each<[string, string[], unknown[][], string[]?]>([
+  ['1,789 is a price per liter', ['Fuel;Size', '1,789;45230'], [[1.789, 45_230]]],
+  [
+    '1.250 is a thousand',
+    ['Fuel;Size', '1,5;8', '1.250;1.250'],
+    [
+      [1.5, 8],
+      [1250, 1250],
+    ],
+  ],
+  ['1.250 is read so, and told', ['Size;Note', '1.250;'], [[null, 1250]], ['as thousands']],
+  ['another column can show points', ['Fuel;Size', '1,789;30.25'], [[1789, 30.25]]],
+])('in a CSV file with semicolons, %s', (_reading, lines, numbers, notes = []) => {
+  const schema = [property('Fuel', 'number', { format: 'euro' }), property('Size', 'number')];
+  const { headers, records, decimalSign } = parseCsvFile(new TextEncoder().encode(lines.join('\n')).buffer);
+  const mapping = buildCsvImportMapping(headers, schema);
+  const rows = mapCsvRecords(records, mapping, schema, { ...ON_DEVICE, locale: 'en-US', decimalSign });
+  expect(rows.map(({ Fuel = null, Size }) => [Fuel, Size])).toEqual(numbers);
+  const told = describeMerge(records, mapping, rows, schema, { decimalSign }).filter((note) => note.includes('read'));
+  expect(told).toEqual(notes.map((reading) => `Numbers in Size, such as 1.250, were read ${reading}`));
 });
 
 it('tells thousands from decimals by the other columns of a CSV file where one shows nothing', () => {
