@@ -279,6 +279,24 @@ test('a screen recording with the camera keeps moving without animation frames, 
   expect(frames).toBeGreaterThan(1);
 });
 
+test('a recording ends by itself where there is no room for more, is saved, and says so', async ({ page, person }) => {
+  await page.route('**/api/recordings/room', (route) => route.fulfill({ json: { bytes: 20_000 } }));
+  const startOf = {
+    '/dashboard': () => button(page, 'Start recording').click(),
+    '/remote-support': async () => {
+      await button(page, 'Start Preview').click();
+      await button(page, 'Record').click();
+    },
+  };
+  for (const [address, start] of Object.entries(startOf)) {
+    await page.goto(address);
+    await start();
+    await expect(page.getByText('The recording ended by itself').first()).toBeVisible();
+    expect((await openedPage(page, person)).properties.duration).toBeGreaterThan(0);
+    await expect(page.getByText(/saved to TalvoDocs.* The recording ended by itself/)).toBeVisible();
+  }
+});
+
 test('a screen recording that is stopped at once is saved', async ({ page, person }) => {
   await page.goto('/remote-support');
   await button(page, 'Start Preview').click();

@@ -126,6 +126,30 @@ describe.skipIf(TEST_POSTGRES)('the data folder of the embedded database', { tim
     expect(await canSave(ada)).toBe(true);
   });
 
+  test('a recording may take what the disk and the share of its account hold when it begins, and is then stored', async () => {
+    const MEGABYTE = 2 ** 20;
+    const files = () => Promise.all(['files', 'uploads'].map((name) => readdir(join(dataDir, name)).catch(() => [])));
+    let freeBytes = 2 ** 40;
+    const server = await restart(undefined, { freeBytes: () => freeBytes });
+    const ada = await server.signUp('ada@example.com');
+    const send = (size: number) => {
+      const body = new FormData();
+      body.append('media', new Blob([new Uint8Array(size)], { type: 'video/webm' }), 'talk.webm');
+      body.append('filePath', `${ada.id}/talk.webm`);
+      const headers = { Authorization: `Bearer ${ada.accessToken}` };
+      return fetch(`${server.address}/api/recordings/media`, { method: 'POST', body, headers });
+    };
+    const room = async () => (await ada.send<{ bytes: number }>('GET', '/recordings/room')).bytes;
+    expect(await room()).toBeGreaterThan(2 ** 38);
+    freeBytes = 276 * MEGABYTE;
+    const bytes = await room();
+    expect(bytes / MEGABYTE).toBeCloseTo(8, 0);
+    expect([(await send(3 * bytes)).status, (await send(bytes)).status]).toEqual([507, 200]);
+    expect((await files()).map(({ length }) => length)).toEqual([1, 0]);
+    freeBytes = 200 * MEGABYTE;
+    expect(await room()).toBe(0);
+  });
+
   test('on a full disk writes are refused, reading and deleting go on; with room again, so does writing', async () => {
     let freeBytes = 2 ** 40;
     const server = await restart(undefined, { freeBytes: () => freeBytes });

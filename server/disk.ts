@@ -16,6 +16,8 @@ const PLENTY = 1024 * MEGABYTE;
 export interface Disk {
   /** Whether more than the reserve is free, also after writing `bytes`. Who has stored much leaves more, for the others. */
   hasRoom(writer: Writer, bytes?: number, account?: string): boolean;
+  /** The bytes that an account can still write. */
+  roomFor(account: string): number;
   /** Takes room for a file that an account needs for a while; null when there is none. */
   hold(account: string, bytes: number): Held | null;
   /** What to tell an account that has got no room. */
@@ -39,6 +41,7 @@ export function createDisk(freeBytes: () => number): Disk {
   return {
     hasRoom: (writer, bytes = 0, account) =>
       freeBytes() - bytes > RESERVES[writer] && (account === undefined || share.hasRoom(account, bytes)),
+    roomFor: (account) => share.roomFor(account),
     hold: (account, bytes) => share.hold(account, bytes),
     refusal: () => new DiskFullError(room() > 0),
     needsSizes: () => room() < PLENTY && Math.abs(room() - roomThen) > Math.abs(roomThen) / 8,

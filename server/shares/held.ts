@@ -88,7 +88,14 @@ export class Share {
 
   /** Whether an account could hold so much more as things are. */
   hasRoom(account: string, bytes: number): boolean {
-    return this.#leavesEnough((this.#ofAccount.get(account) ?? 0) + bytes, this.place.free(this.#all) - bytes);
+    return bytes <= this.roomFor(account);
+  }
+
+  /** How much more an account could hold as things are: what leaves enough, or a share of what is then left. */
+  roomFor(account: string): number {
+    const { share, enough = Number.POSITIVE_INFINITY } = this.place;
+    const free = this.place.free(this.#all);
+    return Math.max(free - enough, (share * free - (this.#ofAccount.get(account) ?? 0)) / (share + 1));
   }
 
   /** Notes what each account holds besides, such as what it stored long ago. */

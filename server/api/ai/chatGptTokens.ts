@@ -73,7 +73,11 @@ export async function requestTokens(context: ServerContext, grant: Record<string
     throw new ApiFailure(400, 'ChatGPT did not accept the sign-in. Sign in again in AI Settings.', 'sign_in_refused');
   }
   const { exp } = claimsOf(data.access_token);
-  const expiresAt = typeof exp === 'number' ? exp * 1000 : context.now().getTime() + (data.expires_in ?? 3600) * 1000;
+  // The clock of this machine may be off, so the moment that the token names is the second choice.
+  const expiresAt =
+    data.expires_in === undefined && typeof exp === 'number'
+      ? exp * 1000
+      : context.now().getTime() + (data.expires_in ?? 3600) * 1000;
   return {
     secret: JSON.stringify({ accessToken: data.access_token, refreshToken: data.refresh_token ?? grant.refresh_token }),
     accountId: accountIdOf(data.access_token) ?? accountIdOf(data.id_token),

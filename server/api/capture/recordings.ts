@@ -5,6 +5,7 @@ import { uploadLimit } from '../../backend/storage/limits';
 import { findObject, saveObject } from '../../backend/storage/objects';
 import type { ServerContext } from '../../context';
 import { type UploadedFile, withUpload } from '../../http/uploads';
+import { measureStored } from '../../storedSizes';
 import { runBounded } from '../../workers/runBounded';
 import { runInWorker } from '../../workers/runInWorker';
 import { transcribe } from '../ai/models';
@@ -36,6 +37,12 @@ async function makeSeekable({ log }: ServerContext, userId: string, file: Upload
 /** Recordings of the microphone and the screen: their media, their live transcript, and their pages. */
 export function recordings(context: ServerContext): Hono<ApiEnv> {
   const api = new Hono<ApiEnv>();
+
+  /** How large a recording may become that begins now. While it is stored with an index, it takes its room twice. */
+  api.get('/recordings/room', async (c) => {
+    await measureStored(context);
+    return c.json({ bytes: Math.max(0, Math.floor(context.disk.roomFor(c.get('caller').userId) / 2)) });
+  });
 
   api.post('/recordings/media', (c) =>
     withUpload(c, context, uploadLimit(BUCKET), async ({ files: [file], fields }) => {

@@ -8,7 +8,8 @@ const LIMITS_IN_MEGABYTES = new Map([
   ['talvo-mindra-assets', 200],
   ['talvo-mindra-media', 2048],
   ['talvo-mindra-imports', 2048],
-  ['talvo-mindra-recordings', 2048],
+  // Nobody chose its size: what the disk and the account's share hold is known when it begins.
+  ['talvo-mindra-recordings', Number.POSITIVE_INFINITY],
 ]);
 
 /** The most bytes that one upload to a bucket may have. */

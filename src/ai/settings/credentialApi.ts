@@ -70,7 +70,6 @@ export interface CodexDeviceLogin {
   loginId: string;
   userCode: string;
   verificationUrl: string;
-  expiresAt: string;
   pollIntervalSeconds: number;
 }
 

@@ -8,10 +8,10 @@ vi.mock('./credentialApi');
 beforeEach(() => vi.useFakeTimers());
 afterEach(() => vi.useRealTimers());
 
-/** A sign-in whose code lasts a minute, polled every five seconds. An error among the replies is thrown. */
-async function start(replies: { poll?: unknown; cancel?: unknown; expiresAt?: string }) {
+/** A sign-in that is polled every five seconds, on a device whose clock is ahead. An error among the replies is thrown. */
+async function start(replies: { poll?: unknown; cancel?: unknown }) {
   const steps: string[] = [];
-  const { expiresAt = new Date(Date.now() + 60_000).toISOString() } = replies;
+  const expiresAt = new Date(Date.now() - 60_000).toISOString();
   const login = { loginId: 'one', pollIntervalSeconds: 5, expiresAt };
   vi.mocked(codexDeviceSignInRequest).mockImplementation(async (step) => {
     steps.push(step);
@@ -37,8 +37,8 @@ it.each([
   expect([signIn.store.getState().status, steps.join(' ')]).toEqual([expect.stringContaining(status), expected]);
 });
 
-it('ends at the expiry, and takes an unreadable expiry for fifteen minutes', async () => {
-  const { signIn, steps } = await start({ expiresAt: 'soon' });
+it('ends after fifteen minutes', async () => {
+  const { signIn, steps } = await start({});
   await vi.advanceTimersByTimeAsync(15 * 60_000);
   expect([signIn.store.getState().status, steps.length]).toEqual([expect.stringContaining('expired'), 181]);
 });

@@ -4,7 +4,8 @@ import { errorText } from '../../shared/errorText';
 import { logger } from '../../shared/logger';
 import { type CodexDeviceLogin, codexDeviceSignInRequest } from './credentialApi';
 
-const DEFAULT_LIFETIME_MS = 15 * 60_000;
+/** How long a code is valid, counted from the answer: the device's clock and the server's can be hours apart. */
+const LIFETIME_MS = 15 * 60_000;
 const FAILED = 'ChatGPT sign-in failed. Please try again.';
 
 type ActiveLogin = CodexDeviceLogin & { expiry: number };
@@ -78,9 +79,8 @@ export function createDeviceSignIn(onConnected: () => void) {
       try {
         const login = await codexDeviceSignInRequest('start');
         if (thisRun !== run) return abandon(login);
-        const expiry = Date.parse(login.expiresAt) || Date.now() + DEFAULT_LIFETIME_MS;
         const status = 'Enter this code on the verification page. This screen connects automatically after approval.';
-        show({ ...login, expiry }, status);
+        show({ ...login, expiry: Date.now() + LIFETIME_MS }, status);
       } catch (error) {
         show(null, errorText(error, FAILED));
       }

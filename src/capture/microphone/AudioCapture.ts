@@ -84,7 +84,7 @@ export class AudioCapture {
     try {
       microphone = await acquireMicrophone();
       if (this.closedAt) return stopTracks(microphone);
-      const media = new MediaCapture(microphone, {
+      const media = new MediaCapture(this.userId, microphone, {
         mimeType: pickAudioRecorderMimeType(),
         defaultType: DEFAULT_AUDIO_TYPE,
       });
@@ -94,7 +94,9 @@ export class AudioCapture {
       this.running = { media, clock, words };
       this.store.setState({ status: 'recording', showsWords: words !== null });
       const stream = microphone;
-      void media.finished.then((audio) => this.saveTranscriptionToTalvoDocs(audio, stream, clock, words));
+      void media.finished.then((audio) =>
+        this.saveTranscriptionToTalvoDocs(audio, media.hasFilledRoom, stream, clock, words),
+      );
     } catch (error) {
       stopTracks(microphone);
       if (this.closedAt) return;
@@ -150,6 +152,7 @@ export class AudioCapture {
 
   private async saveTranscriptionToTalvoDocs(
     audio: Blob,
+    hasFilledRoom: boolean,
     microphone: MediaStream,
     clock: RecordingClock,
     words: LiveTranscript | null,
@@ -175,6 +178,7 @@ export class AudioCapture {
       mimeType: audio.type,
       transcript,
       recordedAt: clock.startedAt,
+      hasFilledRoom,
     } as const;
     const save = new RecordingSave(this.userId, details, () => audio);
     this.store.setState({ save, transcript: { settled: transcript, interim: '' } });

@@ -1,4 +1,9 @@
+import { logger } from '../../shared/logger';
+import { getOwnerToken } from './ownerAccess';
+import { readRecordingRoom } from './recordingsService';
 import { guardAgainstUnload } from './unsavedRecordings';
+
+const SLICE_MS = 1000;
 
 /** How long a recorder may take to encode its first picture. */
 const LONGEST_BEGINNING_MS = 10_000;
@@ -7,30 +12,48 @@ const LONGEST_BEGINNING_MS = 10_000;
 export class MediaCapture {
   private readonly recorder: MediaRecorder;
   private hasBegun = false;
+  /** The most bytes that can be stored, once that is known. */
+  private room = Number.POSITIVE_INFINITY;
+  /** Whether it ended by itself, because there is no room for a longer one. */
+  hasFilledRoom = false;
   /** Resolves with everything recorded, also when the recorder stops by itself because its source is gone. */
   readonly finished: Promise<Blob>;
 
   constructor(
+    userId: string,
     stream: MediaStream,
     {
       defaultType,
-      sliceMs,
       onError,
       ...options
     }: MediaRecorderOptions & {
       defaultType: string;
-      sliceMs?: number;
       onError?: (event: ErrorEvent) => void;
     },
   ) {
     const recorder = new MediaRecorder(stream, options);
     const slices: Blob[] = [];
-    recorder.ondataavailable = ({ data }) => data.size > 0 && slices.push(data);
+    let size = 0;
+    recorder.ondataavailable = ({ data }) => {
+      if (data.size === 0) return;
+      slices.push(data);
+      size += data.size;
+      // The next slice is about as large.
+      if (size + data.size <= this.room || recorder.state === 'inactive') return;
+      this.hasFilledRoom = true;
+      recorder.stop();
+    };
     recorder.onerror = onError ?? null;
     recorder.onstart = () => {
       this.hasBegun = true;
     };
-    recorder.start(sliceMs);
+    recorder.start(SLICE_MS);
+    getOwnerToken(userId)
+      .then(readRecordingRoom)
+      .then((room) => {
+        this.room = room ?? Number.POSITIVE_INFINITY;
+      })
+      .catch((error: unknown) => logger.warn('How long the recording can be is not known:', error));
     const releaseGuard = guardAgainstUnload();
     this.recorder = recorder;
     this.finished = new Promise((resolve) => {

@@ -21,6 +21,7 @@ export interface SavedRecording {
   pageId: string;
   page?: PageRecord;
   transcriptionInitiated?: boolean;
+  hasFilledRoom?: boolean | undefined;
 }
 
 export type SaveProgress =
@@ -64,6 +65,7 @@ export class RecordingSave {
         pageId: page.id,
         page,
         transcriptionInitiated,
+        hasFilledRoom: this.details.hasFilledRoom,
       };
       this.show({ phase: 'saved', saved });
     } catch (error) {

@@ -6,6 +6,7 @@ import { Progress } from '../../kit/Progress';
 import { errorText } from '../../shared/errorText';
 import capture from '../capture.module.css';
 import type { RecordingSave } from './RecordingSave';
+import { ENDED_FOR_ROOM } from './recordingTexts';
 
 interface SaveStatusProps {
   save: RecordingSave;
@@ -41,9 +42,11 @@ export function SaveStatus({ save, describeFailure, onDiscard }: SaveStatusProps
   }, [progress.phase, hasRetried]);
 
   if (progress.phase === 'saved') return null;
+  const reason = save.details.hasFilledRoom && <p role="status">{ENDED_FOR_ROOM}</p>;
   if (progress.phase === 'failed') {
     return (
       <div className={capture.stack}>
+        {reason}
         {describeFailure && (
           <p role="status" className={capture.error}>
             {describeFailure(progress.message)}
@@ -70,6 +73,7 @@ export function SaveStatus({ save, describeFailure, onDiscard }: SaveStatusProps
   const isUploading = progress.phase === 'uploading' && progress.fraction < 1;
   return (
     <div className={capture.stack}>
+      {reason}
       <p role="status" className={capture.muted}>
         {isUploading ? uploading : 'Creating recording page...'}
       </p>

@@ -6,7 +6,7 @@ import { dispatchRowInserted } from '../../data/live/rowSyncEvents';
 import { buildPagePath } from '../../shared/pagePaths';
 import capture from '../capture.module.css';
 import type { RecordingSave } from './RecordingSave';
-import { describeSavedAudio, OTHER_ACCOUNT_TEXTS, SCREEN_RECORDING_SAVED } from './recordingTexts';
+import { describeSavedAudio, describeSavedScreen, OTHER_ACCOUNT_TEXTS } from './recordingTexts';
 import { SaveStatus } from './SaveStatus';
 import styles from './UnsavedRecordingList.module.css';
 import { nextAccountChange } from './unsavedRecordings';
@@ -20,7 +20,7 @@ function UnsavedRecording({ save }: { save: RecordingSave }) {
     // Its account may only just have come back, and the live feed with it.
     dispatchRowInserted(saved.page?.database_id, saved.page);
     const { mode, transcript } = save.details;
-    const message = mode === 'audio' ? describeSavedAudio(transcript, saved) : SCREEN_RECORDING_SAVED;
+    const message = mode === 'audio' ? describeSavedAudio(transcript, saved) : describeSavedScreen(saved);
     const open = () => navigateInApp(buildPagePath(saved.pageId));
     // Someone who has gone on to another page, or has begun to type, is not taken away from it.
     const isAwaited = save.awaitedAt === location.href && !document.activeElement?.matches(':read-write');

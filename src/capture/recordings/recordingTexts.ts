@@ -1,6 +1,12 @@
 import type { SavedRecording } from './RecordingSave';
 
-export const SCREEN_RECORDING_SAVED = 'Screen recording saved to TalvoDocs!';
+export const ENDED_FOR_ROOM = 'The recording ended by itself, as there is no room for a longer one.';
+
+const withReason = (message: string, { hasFilledRoom }: SavedRecording) =>
+  hasFilledRoom ? `${message} ${ENDED_FOR_ROOM}` : message;
+
+export const describeSavedScreen = (saved: SavedRecording): string =>
+  withReason('Screen recording saved to TalvoDocs!', saved);
 
 /** What whoever is signed in now hears of a recording that another account has made in this window. */
 export const OTHER_ACCOUNT_TEXTS = {
@@ -13,7 +19,8 @@ export const OTHER_ACCOUNT_TEXTS = {
 export const KEPT_WHILE_SIGNED_OUT =
   'You are signed out. Recordings that are not saved yet are kept in this window, and are saved when their account is signed in again.';
 
-export function describeSavedAudio(transcript: string | undefined, { transcriptionInitiated }: SavedRecording): string {
-  if (transcript) return 'Private transcription saved to TalvoDocs successfully!';
-  return `Recording saved to TalvoDocs.${transcriptionInitiated ? ' Transcription will continue in the background.' : ''}`;
+export function describeSavedAudio(transcript: string | undefined, saved: SavedRecording): string {
+  if (transcript) return withReason('Private transcription saved to TalvoDocs successfully!', saved);
+  const later = saved.transcriptionInitiated ? ' Transcription will continue in the background.' : '';
+  return withReason(`Recording saved to TalvoDocs.${later}`, saved);
 }

@@ -36,6 +36,10 @@ function formatRecordingError(value: unknown): string | null {
   return ERROR_KEYS.map((key) => formatRecordingError(value[key])).find(Boolean) ?? null;
 }
 
+/** The most bytes that a recording can have that begins now; null where nothing limits it. */
+export const readRecordingRoom = async (accessToken: string): Promise<number | null> =>
+  (await apiRequest<{ bytes: number | null }>('/recordings/room', { accessToken })).bytes;
+
 interface MediaUpload {
   file: Blob;
   fileName: string;
@@ -105,6 +109,8 @@ export interface RecordingDetails {
   transcript?: string;
   source?: string;
   recordedAt?: Date;
+  /** Whether it ended by itself, because there is no room for a longer one. */
+  hasFilledRoom?: boolean;
 }
 
 export interface RecordingPageReply {
@@ -114,7 +120,7 @@ export interface RecordingPageReply {
 
 export async function createUploadedRecordingPage(
   accessToken: string,
-  { recordedAt, ...request }: RecordingDetails & { signedUrl: string; fileSize?: number },
+  { recordedAt, hasFilledRoom: _, ...request }: RecordingDetails & { signedUrl: string; fileSize?: number },
 ): Promise<RecordingPageReply> {
   const { signedUrl, fileName, filePath, duration = 0, fileSize = 0, transcript = '', source = 'web_app' } = request;
   if (!signedUrl || !fileName || !filePath) throw new Error('signedUrl, fileName, and filePath are required');

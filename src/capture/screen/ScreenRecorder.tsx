@@ -8,7 +8,7 @@ import { StateLine } from '../../kit/States';
 import { buildPagePath } from '../../shared/pagePaths';
 import capture from '../capture.module.css';
 import { joinTranscript } from '../recordings/liveTranscript';
-import { SCREEN_RECORDING_SAVED } from '../recordings/recordingTexts';
+import { describeSavedScreen } from '../recordings/recordingTexts';
 import { SaveStatus } from '../recordings/SaveStatus';
 import { RecorderControls, RecorderStatusBar } from './RecorderControls';
 import { RecorderView } from './RecorderView';
@@ -29,7 +29,7 @@ export function ScreenRecorder({ userId }: { userId: string }) {
     let timer: ReturnType<typeof setTimeout> | undefined;
     const unsubscribe = engine.store.subscribe(({ lastSavedRecording: saved }, before) => {
       if (!saved || saved.pageId === before.lastSavedRecording?.pageId) return;
-      showNotification({ type: 'success', message: SCREEN_RECORDING_SAVED });
+      showNotification({ type: 'success', message: describeSavedScreen(saved) });
       timer = setTimeout(() => navigateInApp(buildPagePath(saved.pageId)), OPEN_DELAY_MS);
     });
     return () => {

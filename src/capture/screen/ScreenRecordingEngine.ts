@@ -22,7 +22,6 @@ import { ScreenSources } from './ScreenSources';
 import { ScreenTake } from './ScreenTake';
 import { isRecording, type ScreenRecorderState } from './screenRecorderState';
 
-const SLICE_MS = 1000;
 /** Gives a newly mixed picture its first frame before recording starts. */
 const START_DELAY_MS = 100;
 
@@ -149,11 +148,10 @@ export class ScreenRecordingEngine {
     await new Promise((resolve) => setTimeout(resolve, START_DELAY_MS));
     if (!stream.active) throw new Error('All media tracks are ended. Please restart screen sharing.');
     const { format, quality } = this.get().recordingOptions;
-    return new MediaCapture(stream, {
+    return new MediaCapture(this.userId, stream, {
       mimeType: pickVideoRecorderMimeType(format),
       videoBitsPerSecond: quality === 'high' ? 5_000_000 : 2_500_000,
       defaultType: `video/${format}`,
-      sliceMs: SLICE_MS,
       onError: this.onRecorderError,
     });
   }
@@ -190,13 +188,14 @@ export class ScreenRecordingEngine {
 
   private async saveWebRecording(take: ScreenTake, media: Blob): Promise<void> {
     this.take = null;
+    const hasFilledRoom = take.media?.hasFilledRoom;
     const finishing = take.finish();
     this.cleanup('stopping');
     const facts = await finishing.finally(guardAgainstUnload());
     if (media.size === 0)
       return this.set({ recordingStatus: 'idle', error: 'Failed to save recording: nothing was recorded.' });
     const fileName = buildScreenRecordingFileName(new Date(), media.type);
-    await this.createSave({ ...facts, fileName, mimeType: media.type }, () => media).run();
+    await this.createSave({ ...facts, fileName, mimeType: media.type, hasFilledRoom }, () => media).run();
   }
 
   private endNativeTake() {

@@ -68,6 +68,19 @@ const sendChange: typeof fetch = async (input, init) => {
   }
 };
 
+/**
+ * The client compares the end of a session with the device's clock, which can be hours off. Where an answer names no moment
+ * of the server's clock, it counts from `expires_in`.
+ */
+async function withoutServerTime(reply: Response): Promise<Response> {
+  const body: unknown = await reply
+    .clone()
+    .json()
+    .catch(() => null);
+  const { expires_at: serverTime, ...session } = asRecord(body);
+  return serverTime === undefined ? reply : new Response(JSON.stringify(session), reply);
+}
+
 const TEMPORARY_REFUSALS = [408, 425, 429, 500];
 
 /**
@@ -78,9 +91,9 @@ const authFetch: typeof fetch = async (input, init) => {
   const address = input instanceof Request ? input.url : String(input);
   if (isForgetting && address.includes('/logout')) return new Response(null, { status: 204 });
   if (init?.method === 'PUT') return sendChange(input, init);
-  if (!address.includes('grant_type=refresh_token')) return backendFetch(input, init);
+  if (!address.includes('grant_type=refresh_token')) return withoutServerTime(await backendFetch(input, init));
   const response = await sendRefresh((once) => backendFetch(input, { ...init, ...once }));
-  if (!TEMPORARY_REFUSALS.includes(response.status)) return response;
+  if (!TEMPORARY_REFUSALS.includes(response.status)) return withoutServerTime(response);
   return new Response(response.body, { status: 503, headers: response.headers });
 };
 

@@ -103,6 +103,29 @@ describe('a session', () => {
     expect(refreshes()).toBe(scene.expected);
   });
 
+  it.each([
+    { clock: 'two hours ahead', serverOff: -7200, ofEarlierVersion: 1 },
+    { clock: 'two hours behind', serverOff: 7200, ofEarlierVersion: 0 },
+  ])('lasts its hour on a device whose clock is $clock', async ({ serverOff, ofEarlierVersion }) => {
+    serverClock = serverOff;
+    const read = async (auth: Backend['auth']) => {
+      const { expires_at = 0 } = (await auth.ensureFreshSession()).data.session ?? {};
+      return Math.round((expires_at - Date.now() / 1000) / 60);
+    };
+    const auth = await openPage();
+    await signIn(auth);
+    expect([await read(auth), await read(await openPage()), refreshes()]).toEqual([60, 60, 0]);
+    await auth.refreshSession();
+    expect([await read(auth), refreshes()]).toEqual([60, 1]);
+
+    // Earlier versions stored the end by the server's clock.
+    const key = storedToken() ?? '';
+    const stored = JSON.parse(localStorage.getItem(key) ?? '{}');
+    localStorage.setItem(key, JSON.stringify({ ...stored, expires_at: stored.expires_at + serverOff }));
+    for (const _page of ['first', 'second']) await read(await openPage());
+    expect(refreshes()).toBe(1 + ofEarlierVersion);
+  });
+
   it('goes on while the backend cannot refresh it, without keeping anybody waiting for long', async () => {
     const email = await storeSession({ secondsLeft: 299 });
     intercept = (call) => (call.includes('refresh_token') ? new Response('{}', { status: 503 }) : null);

@@ -1,33 +1,12 @@
-import { isPlainRecord, type JsonRecord } from '../../shared/json';
+import { isPlainRecord } from '../../shared/json';
 import type { AuthSession, AuthUser } from '../backend/types';
 
 /** A session is refreshed when at most this many seconds remain. */
 const REFRESH_MARGIN_SECONDS = 300;
 
-/** The readable middle of a signed token; null when it cannot be read. */
-function tokenPayload(token: string): JsonRecord | null {
-  try {
-    const segment = token.split('.')[1] ?? '';
-    const bytes = Uint8Array.from(atob(segment.replace(/-/g, '+').replace(/_/g, '/')), (char) => char.charCodeAt(0));
-    const payload: unknown = JSON.parse(new TextDecoder().decode(bytes));
-    return isPlainRecord(payload) ? payload : null;
-  } catch {
-    return null;
-  }
-}
-
-const positive = (value: unknown) => (typeof value === 'number' && Number.isFinite(value) && value > 0 ? value : 0);
-
-/** When the access token ends, in epoch seconds; 0 when nothing tells. */
-function getSessionExpiry(session: Pick<AuthSession, 'access_token' | 'expires_at'>): number {
-  return positive(session.expires_at) || positive(tokenPayload(session.access_token)?.exp);
-}
-
 /** The whole seconds that the access token has left; Infinity when nothing tells. */
-export function secondsLeft(session: AuthSession): number {
-  const expiry = getSessionExpiry(session);
-  return expiry ? expiry - Math.floor(Date.now() / 1000) : Number.POSITIVE_INFINITY;
-}
+export const secondsLeft = ({ expires_at }: AuthSession): number =>
+  expires_at ? expires_at - Math.floor(Date.now() / 1000) : Number.POSITIVE_INFINITY;
 
 export function isSessionStale(session: AuthSession): boolean {
   return Boolean(session.access_token && session.refresh_token) && secondsLeft(session) <= REFRESH_MARGIN_SECONDS;
@@ -42,8 +21,7 @@ export function isNewerSession(first: AuthSession | null, second: AuthSession | 
   if (!first?.access_token) return false;
   if (!second) return true;
   if (first.refresh_token && second.refresh_token && first.refresh_token !== second.refresh_token) return true;
-  const [firstExpiry, secondExpiry] = [getSessionExpiry(first), getSessionExpiry(second)];
-  return firstExpiry > 0 && secondExpiry > 0 && firstExpiry > secondExpiry;
+  return (first.expires_at ?? 0) > (second.expires_at ?? Number.POSITIVE_INFINITY);
 }
 
 /** The id under which this device remembers a user. */
@@ -63,7 +41,7 @@ export function parseStoredSession(record: unknown, userRecord: unknown): AuthSe
     ...session,
     access_token: text(session.access_token),
     refresh_token: text(session.refresh_token),
-    expires_at: positive(session.expires_at) || undefined,
+    expires_at: typeof session.expires_at === 'number' && session.expires_at > 0 ? session.expires_at : undefined,
     user: { ...user, id: text(user.id) || text(user.sub) } satisfies AuthUser,
   };
 }

@@ -37,7 +37,7 @@ export interface AuthUser {
 export interface AuthSession {
   access_token: string;
   refresh_token: string;
-  /** Epoch seconds. */
+  /** Epoch seconds by the device's clock, never by the server's. */
   expires_at?: number;
   user: AuthUser;
 }

@@ -41,16 +41,23 @@ const customScheme = new RegExp(
   'i',
 );
 
-const bareHost = deployment.appLinkHost.replace(/^(?:www|app)\./, '');
-const appHosts = new Set([
-  deployment.appLinkHost,
-  bareHost,
-  `www.${bareHost}`,
-  'localhost',
-  '127.0.0.1',
-  'tauri.localhost',
-]);
+const { host } = new URL(deployment.webOrigin);
+const bareHost = host.replace(/^(?:www|app)\./, '');
+const appHosts = [host, bareHost, `www.${bareHost}`, 'tauri.localhost'];
 const desktopPageScheme = 'tauri:';
+
+/** Other programs on this machine have these names, too: only the port tells them apart. */
+const localNames = ['localhost', '127.0.0.1'];
+
+function isAppAddress(url: URL, pageOrigin: string): boolean {
+  if (url.protocol === desktopPageScheme) return true;
+  if (!/^https?:$/.test(url.protocol)) return false;
+  const hasPortOf = ({ port, hostname, protocol }: URL) =>
+    // All web sites share the usual ones.
+    url.port === port && (port !== '' || (localNames.includes(hostname) && url.protocol === protocol));
+  const isLocalApp = () => [deployment.webOrigin, pageOrigin].some((address) => hasPortOf(new URL(address)));
+  return appHosts.includes(url.host) || (localNames.includes(url.hostname) && isLocalApp());
+}
 
 function describePath(path: string): Pick<AppLinkInfo, 'isTalvoMindra' | 'isUserAppRoute' | 'pageId'> {
   return {
@@ -83,11 +90,6 @@ export function classifyAppLink(text: unknown): AppLinkInfo {
   const base = typeof window === 'undefined' ? deployment.webOrigin : window.location.origin;
   if (!URL.canParse(link, base)) return { ...outside, absoluteUrl: link };
   const url = new URL(link, base);
-  if (
-    url.protocol !== desktopPageScheme &&
-    !(/^https?:$/.test(url.protocol) && appHosts.has(url.hostname.toLowerCase()))
-  ) {
-    return { ...outside, absoluteUrl: link };
-  }
+  if (!isAppAddress(url, base)) return { ...outside, absoluteUrl: link };
   return { ...describePath(url.pathname), webPath: `${url.pathname}${url.search}${url.hash}`, absoluteUrl: link };
 }

@@ -1,5 +1,5 @@
 // @vitest-environment happy-dom
-import { beforeEach, describe, expect, it, vi } from 'vitest';
+import { beforeEach, describe, expect, it, onTestFinished, vi } from 'vitest';
 import { classifyAppLink } from './appLinks';
 import { configurePageLookup, openLink } from './openLink';
 
@@ -18,6 +18,28 @@ describe('whose link it is', () => {
   ])('%s', (link, expected) => {
     expect(classifyAppLink(link)).toMatchObject(expected);
   });
+});
+
+it.each([
+  ['http://localhost:3000', 'http://localhost:3000', true],
+  ['http://localhost:3000', 'http://127.0.0.1:3000', true],
+  ['http://localhost:3000', 'http://localhost:8000', false],
+  ['http://localhost:3000', 'http://localhost', false],
+  ['http://localhost', 'http://127.0.0.1', true],
+  // A link that was copied on the machine of the server, read on a phone in the same network.
+  ['http://192.168.1.5:3000', 'http://localhost:3000', true],
+  ['http://192.168.1.5:3000', 'http://192.168.1.5:8080', false],
+  ['https://app.notes.example', 'http://www.notes.example', true],
+  ['https://app.notes.example', 'https://app.notes.example:8443', false],
+  ['https://app.notes.example', 'https://localhost', false],
+  ['http://tauri.localhost', 'http://localhost', false],
+])('at %s, a link to %s is the own one: %s', async (site, address, isOwn) => {
+  vi.resetModules();
+  vi.stubEnv('VITE_SITE_URL', site);
+  vi.stubGlobal('location', new URL(site));
+  onTestFinished(() => void [vi.unstubAllEnvs(), vi.unstubAllGlobals()]);
+  const { classifyAppLink } = await import('./appLinks');
+  expect(classifyAppLink(`${address}/admin`).isTalvoMindra).toBe(isOwn);
 });
 
 describe('opening a link', () => {

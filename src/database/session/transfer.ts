@@ -125,12 +125,12 @@ export function createTransferActions(context: TransferContext): TransferActions
       try {
         const { properties } = schema.getState();
         const { parseCsvFile } = await import('../engine/transfer/csvText');
-        const { headers, records, hasDecimalPoints } = parseCsvFile(await file.arrayBuffer());
+        const { headers, records, decimalSign } = parseCsvFile(await file.arrayBuffer());
         const { buildCsvImportMapping, describeMerge, mapCsvRecords, withNameColumn } = await import(
           '../engine/transfer/csvImport'
         );
         const mapping = withNameColumn(buildCsvImportMapping(headers, properties), properties);
-        const read = mapCsvRecords(records, mapping, properties, { ...ON_DEVICE, hasDecimalPoints });
+        const read = mapCsvRecords(records, mapping, properties, { ...ON_DEVICE, decimalSign });
         const mapped = read.filter((values) => Object.keys(values).length > 0);
         if (mapped.length === 0) {
           notify({ message: 'No mapped rows found in CSV', type: 'info' });
@@ -155,7 +155,7 @@ export function createTransferActions(context: TransferContext): TransferActions
           done = sent;
         }
         notify({ message: `Merged ${countRows(done)} from CSV`, type: 'success' });
-        for (const message of describeMerge(records, mapping, read, properties, { hasDecimalPoints }))
+        for (const message of describeMerge(records, mapping, read, properties, { decimalSign }))
           notify({ message, type: 'warning', until: new Promise(() => {}) });
       } catch (error) {
         logger.error('Failed to import CSV into database:', error);

@@ -5,13 +5,14 @@ import { normalizeDateConfig, zoneOfConfig } from '../dates/dates';
 import { type DayOrder, dayOrderOf, findDayOrder, readDate, withFullYears } from '../dates/writtenDates';
 import { toDateInputValue } from '../values/format';
 import { compileValueReader } from '../values/formValues';
+import type { DecimalSign } from '../values/numberText';
 
 /** What tells day and month, thousands and decimals apart where the texts of a file don't. */
 export interface Language {
   /** The device's when left out. */
   locale?: string;
-  /** Whether the form of the file tells that points begin its decimals. */
-  hasDecimalPoints?: boolean;
+  /** What begins the decimals of the file, if its form tells. */
+  decimalSign?: DecimalSign | undefined;
 }
 export type CsvContext = TimeContext & Language;
 

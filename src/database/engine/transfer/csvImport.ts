@@ -73,7 +73,7 @@ export function mapCsvRecords(
   schema: readonly SchemaProperty[],
   context: CsvContext,
 ): RowProperties[] {
-  const signOf = numberSignsOf(records, mapping, schema, context);
+  const signOf = numberSignsOf(records, mapping, schema);
   const columns = getWritableProperties(schema).flatMap((property) => {
     const id = property.property_id;
     const source = mapping.findLast((entry) => entry.action === 'map' && entry.target_property_id === id)?.source;
@@ -113,7 +113,7 @@ export function describeMerge(
   const skipped = mapping
     .filter((entry) => entry.source && !used.includes(entry))
     .map(({ source, action }) => (action === 'map' ? `${source} (named twice)` : source));
-  const signOf = numberSignsOf(records, used, schema, language);
+  const signOf = numberSignsOf(records, used, schema);
   const assumed = used.flatMap(({ source, target_property_id: id }) => {
     const property = schema.find(({ property_id }) => property_id === id);
     const texts = () => textsOf(records, source);
@@ -152,7 +152,6 @@ function numberSignsOf(
   records: readonly CsvRecord[],
   mapping: readonly CsvImportMapping[],
   schema: readonly SchemaProperty[],
-  { hasDecimalPoints }: Language = {},
 ): (source: string) => DecimalSign {
   const ids = new Set(
     schema.filter((property) => kindOf(property.property_type) === 'number').map((one) => one.property_id),
@@ -160,7 +159,7 @@ function numberSignsOf(
   const columns = mapping
     .filter(({ target_property_id: id }) => id !== null && ids.has(id))
     .map(({ source }) => source);
-  return decimalSignsOf(columns, (column) => textsOf(records, column), hasDecimalPoints ? 'point' : 'unknown');
+  return decimalSignsOf(columns, (column) => textsOf(records, column));
 }
 
 function compileFieldReader(

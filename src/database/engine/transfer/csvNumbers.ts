@@ -18,31 +18,27 @@ const BLANK = 32;
 const isPlain = (text: string): boolean =>
   text.charCodeAt(text.length - 4) !== POINT && text.charCodeAt(text.length - 1) !== BLANK;
 
-/**
- * Tells the decimal sign of each number column of a file: where one holds no hint, the others show it if they agree, and
- * else the form of the file.
- */
+/** Tells the decimal sign of each number column of a file: where one holds no hint, the others show it if they agree. */
 export function decimalSignsOf(
   columns: readonly string[],
   textsOf: (column: string) => readonly string[],
-  signOfFile: DecimalSign,
 ): (column: string) => DecimalSign {
   const ownSign = memoizeByText((column) => findDecimalSign(textsOf(column)));
   return (column) => {
     if (ownSign(column) !== 'unknown') return ownSign(column);
     const others = new Set(columns.map(ownSign).filter((sign) => sign !== 'unknown'));
-    return (others.size === 1 && [...others][0]) || signOfFile;
+    return (others.size === 1 && [...others][0]) || 'unknown';
   };
 }
 
 /**
- * Reads numbers as exports hold them and as spreadsheets write them. `findSign` tells the column's decimal sign; where
- * nothing in the file does, a number means what it does when it is typed.
+ * Reads numbers as exports hold them and as spreadsheets write them. `findSign` tells the column's decimal sign, and else
+ * the form of the file does; where nothing in it tells, a number means what it does when it is typed.
  */
 export function compileNumberTextReader(
   property: SchemaProperty,
   findSign: () => DecimalSign,
-  { locale }: Language,
+  { decimalSign, locale }: Language,
 ): (text: string) => number | undefined {
   let signs: { ofColumn: DecimalSign; ofPrices: DecimalSign } | undefined;
   return (text) => {
@@ -50,8 +46,9 @@ export function compileNumberTextReader(
     if (own === undefined ? text === '' : isPlain(text)) return own;
     if (!signs) {
       const found = findSign();
-      const ofPrices = decimalSignIn(property, found === 'unknown' ? decimalSignOf(locale) : found);
-      signs = { ofColumn: found === 'unknown' ? ofPrices : found, ofPrices };
+      const shown = found === 'unknown' ? decimalSign : found;
+      const ofPrices = decimalSignIn(property, shown ?? decimalSignOf(locale));
+      signs = { ofColumn: shown ?? ofPrices, ofPrices };
     }
     return readWrittenNumber(text, ENGLISH_PRICE.test(text) ? signs.ofPrices : signs.ofColumn) ?? undefined;
   };
@@ -62,10 +59,10 @@ export function describeAssumedPoint(
   column: string,
   texts: readonly string[],
   findSign: (column: string) => DecimalSign,
-  { locale }: Language = {},
+  { decimalSign, locale }: Language = {},
 ): string | null {
   const example = texts.find((text) => AMBIGUOUS_POINT.test(text));
-  if (example === undefined || findSign(column) !== 'unknown') return null;
-  const reading = decimalSignOf(locale) === 'comma' ? 'as thousands' : 'with a decimal point';
+  if (example === undefined || findSign(column) !== 'unknown' || decimalSign === 'point') return null;
+  const reading = (decimalSign ?? decimalSignOf(locale)) === 'comma' ? 'as thousands' : 'with a decimal point';
   return `Numbers in ${column}, such as ${example}, were read ${reading}`;
 }

@@ -1,5 +1,6 @@
 import Papa from 'papaparse';
 import { decodeText } from '../../../shared/decodeText';
+import type { DecimalSign } from '../values/numberText';
 import { unescapeFormula } from './spreadsheetText';
 
 /** One data line of a file, keyed by header. */
@@ -35,14 +36,17 @@ function parseLines(text: string, delimiter: string, options: { preview?: number
 const UTF_8_MARK = [0xef, 0xbb, 0xbf];
 
 /**
- * A file that says that it is UTF-8 and has commas between its columns comes from here or from a spreadsheet that begins
- * decimals with a point. The others put semicolons there.
+ * Spreadsheets put semicolons between the columns where a comma begins the decimals. A file that says that it is UTF-8 and
+ * has commas there comes from here or from one that begins them with a point.
  */
-export function parseCsvFile(file: ArrayBuffer): CsvContent & { hasDecimalPoints: boolean } {
+export function parseCsvFile(file: ArrayBuffer): CsvContent & { decimalSign?: DecimalSign } {
   const bytes = new Uint8Array(file);
   const content = parseCsvText(decodeText(bytes));
   const isMarked = UTF_8_MARK.every((byte, at) => bytes[at] === byte);
-  return { ...content, hasDecimalPoints: isMarked && content.delimiter === ',' && content.headers.length > 1 };
+  if (content.delimiter === ';') return { ...content, decimalSign: 'comma' };
+  return isMarked && content.delimiter === ',' && content.headers.length > 1
+    ? { ...content, decimalSign: 'point' }
+    : content;
 }
 
 /** Parses a CSV file whose first line holds the headers. Empty lines are skipped; of two equal headers the later wins. */

@@ -71,20 +71,30 @@ describe('a CSV round trip', () => {
     });
   });
 
+  const guarded = (text: string) => [text, `'${text}`] as const;
+  const free = (text: string) => [text, text] as const;
   it.each([
-    ['=HYPERLINK(A1)', "'=HYPERLINK(A1)"],
-    ['+1 555 0100', "'+1 555 0100"],
-    ['-2+cmd', "'-2+cmd"],
-    ['@home', "'@home"],
-    ["'=kept", "''=kept"],
-    ["'tis", "'tis"],
-  ])('gives a spreadsheet no formula to run in %s, and keeps negative numbers', (text, field) => {
+    ...['=HYPERLINK(A1)', ' =1+1', '@SUM(1+1)', '-2+3+cmd|x!A0', '+A1', '- A1:B2', '+$A$1', '-Notes!A1'].map(guarded),
+    // Some spreadsheets allow a blank after the name.
+    ...['-IMAGE ("http://a.example")', '+IMAGE (CHAR (104))'].map(guarded),
+    // Files of earlier versions have one more before all that begins with a sign.
+    ...["'=kept", "'- kept"].map(guarded),
+    ...['+49 (0)30 1234567', '+1 (555) 010-0100 x12', '- milk (2 l)', '- A4 paper', '-5 °C', '@home', "'tis"].map(free),
+  ])('gives a spreadsheet no formula to run, and changes nothing else, in %s', (text, field) => {
     const columns = [property('=Note', 'text'), property('Size', 'number')];
     const properties = { '=Note': text, Size: -1.5 };
     const file = buildCsvExport([{ id: 'row', properties }], columns, ON_DEVICE);
-    expect(file).toBe(`'=Note,Size\r\n${field},-1.5`);
+    expect(Papa.parse<string[]>(file).data).toEqual([
+      ["'=Note", 'Size'],
+      [field, '-1.5'],
+    ]);
     const [read = {}] = importCsv(file, columns);
     expect(columns.map((column) => getPropertyValue({ id: 'row', properties: read }, column))).toEqual([text, -1.5]);
+  });
+
+  it('takes the apostrophes away that earlier versions wrote', () => {
+    const { records } = parseCsvText("Name,Phone\n'- likes tea,'+49 30 1234567");
+    expect(records).toEqual([{ Name: '- likes tea', Phone: '+49 30 1234567' }]);
   });
 
   it('is read alike by another parser', () => {
@@ -380,11 +390,33 @@ it.each(['en-US', 'de-DE'])('reads the numbers of an exported file as they were 
     schema,
     ON_DEVICE,
   );
-  const { headers, records, hasDecimalPoints } = parseCsvFile(new TextEncoder().encode(`\ufeff${exported}`).buffer);
+  const { headers, records, decimalSign } = parseCsvFile(new TextEncoder().encode(`\ufeff${exported}`).buffer);
   const mapping = buildCsvImportMapping(headers, schema);
-  const rows = mapCsvRecords(records, mapping, schema, { ...ON_DEVICE, locale, hasDecimalPoints });
+  const rows = mapCsvRecords(records, mapping, schema, { ...ON_DEVICE, locale, decimalSign });
   expect(rows.map(({ Size }) => Size)).toEqual(sizes);
-  expect(describeMerge(records, mapping, rows, schema, { locale, hasDecimalPoints })).toEqual([]);
+  expect(describeMerge(records, mapping, rows, schema, { locale, decimalSign })).toEqual([]);
+});
+
+it.each<[string, string[], unknown[][], string[]?]>([
+  ['1,789 is a price per liter', ['Fuel;Size', '1,789;45230'], [[1.789, 45_230]]],
+  [
+    '1.250 is a thousand',
+    ['Fuel;Size', '1,5;8', '1.250;1.250'],
+    [
+      [1.5, 8],
+      [1250, 1250],
+    ],
+  ],
+  ['1.250 is read so, and told', ['Size;Note', '1.250;'], [[null, 1250]], ['as thousands']],
+  ['another column can show points', ['Fuel;Size', '1,789;30.25'], [[1789, 30.25]]],
+])('in a CSV file with semicolons, %s', (_reading, lines, numbers, notes = []) => {
+  const schema = [property('Fuel', 'number', { format: 'euro' }), property('Size', 'number')];
+  const { headers, records, decimalSign } = parseCsvFile(new TextEncoder().encode(lines.join('\n')).buffer);
+  const mapping = buildCsvImportMapping(headers, schema);
+  const rows = mapCsvRecords(records, mapping, schema, { ...ON_DEVICE, locale: 'en-US', decimalSign });
+  expect(rows.map(({ Fuel = null, Size }) => [Fuel, Size])).toEqual(numbers);
+  const told = describeMerge(records, mapping, rows, schema, { decimalSign }).filter((note) => note.includes('read'));
+  expect(told).toEqual(notes.map((reading) => `Numbers in Size, such as 1.250, were read ${reading}`));
 });
 
 it('tells thousands from decimals by the other columns of a CSV file where one shows nothing', () => {
