@@ -1,6 +1,6 @@
-import { isPlainRecord } from '../shared/json';
-import { toPlainText } from '../shared/plainText';
-import { flattenSearchText, normalizeSearchText, type SearchablePage, searchTextsOf } from './searchText';
+import { shownTextsOf } from '../database/engine/values/shownTexts';
+import { toPlainText, toTypedText } from '../shared/plainText';
+import { type SearchablePage, searchTextsOf } from './searchText';
 
 interface AppEntry {
   id: string;
@@ -60,12 +60,10 @@ export type UniversalSearchResult =
   | { id: string; group: 'Apps'; label: string; description: string; path: string }
   | { id: string; group: 'Pages'; label: string; description: string; page: SearchablePage };
 
-/** The text of the property that holds the query, else of the first one that holds any. */
-function pickPropertySearchText(properties: unknown, query: string): string {
-  if (!isPlainRecord(properties)) return '';
-  const texts = Object.values(properties).map((value) => flattenSearchText(value).trim());
-  const found = query ? texts.find((text) => toPlainText(text).includes(query)) : undefined;
-  return found ?? texts.find((text) => text !== '') ?? '';
+/** The value that holds the query, else the first one. */
+function pickValue(properties: unknown, query: string): string | undefined {
+  const texts = shownTextsOf(properties).filter((text) => text.trim() !== '');
+  return texts.find((text) => toPlainText(text).includes(query)) ?? texts[0];
 }
 
 function getSearchResultTypeLabel(type: string | undefined): string {
@@ -92,23 +90,42 @@ export function buildUniversalSearchResults(
   pages: readonly SearchablePage[],
   { limit = 12, workspaceResults = [] }: SearchOptions = {},
 ): UniversalSearchResult[] {
-  const sought = normalizeSearchText(query);
+  const sought = toPlainText(query.trim());
+  const typed = toTypedText(query.trim());
   if (!sought) return [];
   const apps = UNIVERSAL_SEARCH_APP_ENTRIES.filter(({ label, description, keywords }) =>
     [label, description, ...keywords].some((text) => toPlainText(text).includes(sought)),
   ).map(({ keywords: _keywords, ...entry }): UniversalSearchResult => ({ ...entry, group: 'Apps' }));
 
-  // Only as many of each rank as can be shown are kept, in the order in which they came.
-  const ranks: UniversalSearchResult[][] = [[], [], [], []];
+  const labelOf = (page: SearchablePage) =>
+    searchTextsOf(page).title || pickValue(page.properties, sought) || 'Untitled';
+  const toResult = (page: SearchablePage): UniversalSearchResult => {
+    const description = getSearchResultTypeLabel(page.type);
+    return { id: `page:${page.id}`, group: 'Pages', label: labelOf(page), description, page };
+  };
+  // Only as many of each rank as can be shown are kept, in the order in which they came: first those that have the query as
+  // it was typed, then those in which the accents differ.
+  const ranks: UniversalSearchResult[][] = Array.from({ length: 8 }, () => []);
+  const add = (page: SearchablePage, isTypedInValue: boolean) => {
+    const label = labelOf(page);
+    const rank = rankPageSearchResult(label, sought);
+    const isTyped = rank < 3 ? toTypedText(label).includes(typed) : isTypedInValue;
+    const results = ranks[2 * rank + (isTyped ? 0 : 1)];
+    if (results && results.length < limit) results.push(toResult(page));
+  };
+  /** They are called like the query by their type alone. */
+  const ofType: SearchablePage[] = [];
   const seen = new Set<string>();
-  for (const page of [...pages, ...workspaceResults]) {
-    const { title, all } = searchTextsOf(page);
-    if (!page.id || !all.includes(sought) || seen.has(page.id)) continue;
+  const found = new Set(workspaceResults.map(({ id }) => id));
+  for (const page of pages) {
+    if (!page.id || seen.has(page.id)) continue;
+    const texts = searchTextsOf(page);
+    if (texts.plain.includes(sought)) add(page, texts.typed.includes(typed));
+    else if (!found.has(page.id) && page.type?.includes(sought)) ofType.push(page);
+    else continue;
     seen.add(page.id);
-    const label = title || pickPropertySearchText(page.properties, sought) || 'Untitled';
-    const rank = ranks[rankPageSearchResult(label, sought)];
-    if (!rank || rank.length >= limit) continue;
-    rank.push({ id: `page:${page.id}`, group: 'Pages', label, description: getSearchResultTypeLabel(page.type), page });
   }
-  return [...apps, ...ranks.flat()].slice(0, limit);
+  // The server has looked through whole texts, and tells those first that have the query as it was typed.
+  for (const page of workspaceResults) if (!seen.has(page.id)) add(page, true);
+  return [...apps, ...ranks.flat(), ...ofType.slice(0, limit).map(toResult)].slice(0, limit);
 }

@@ -1,4 +1,6 @@
-import { toPlainText } from '../shared/plainText';
+import { shownTextsOf } from '../database/engine/values/shownTexts';
+import { getPageIconDisplay } from '../shared/pageIcons';
+import { toPlainText, toTypedText } from '../shared/plainText';
 import { extractTitle } from '../shared/titles';
 
 /** What the search finds: a page the workspace holds, or a row the server found. */
@@ -6,32 +8,16 @@ export interface SearchablePage {
   id: string;
   type?: string;
   title?: unknown;
-  content?: unknown;
+  icon?: unknown;
   properties?: unknown;
-  metadata?: unknown;
 }
-
-/** All text in a value, with a blank between its parts. */
-export function flattenSearchText(value: unknown, seen = new Set<object>()): string {
-  if (typeof value === 'string') return value;
-  if (typeof value === 'number' || typeof value === 'boolean') return String(value);
-  if (typeof value !== 'object' || value === null || seen.has(value)) return '';
-  seen.add(value);
-  let text = '';
-  for (const entry of Object.values(value)) {
-    const part = flattenSearchText(entry, seen);
-    if (part) text += text ? ` ${part}` : part;
-  }
-  return text;
-}
-
-export const normalizeSearchText = (value: unknown): string => toPlainText(flattenSearchText(value).trim());
 
 export interface SearchTexts {
   /** As it is shown; empty for a page without one. */
   title: string;
-  /** Everything the page is found by, in its plain form. */
-  all: string;
+  /** What a reader sees of the listed page: as somebody types it, and without accents. */
+  typed: string;
+  plain: string;
 }
 
 const pageTexts = new WeakMap<SearchablePage, SearchTexts>();
@@ -40,9 +26,10 @@ const pageTexts = new WeakMap<SearchablePage, SearchTexts>();
 export function searchTextsOf(page: SearchablePage): SearchTexts {
   const known = pageTexts.get(page);
   if (known) return known;
-  const { title, type, content, properties, metadata } = page;
-  const all = [title, type, content, properties, metadata].map((value) => flattenSearchText(value)).join('\n');
-  const texts = { title: extractTitle(page).trim(), all: toPlainText(all) };
+  const title = extractTitle(page).trim();
+  const icon = getPageIconDisplay(page.icon);
+  const all = [title, ...shownTextsOf(page.properties), icon?.type === 'emoji' ? icon.value : ''].join('\n');
+  const texts = { title, typed: toTypedText(all), plain: toPlainText(all) };
   pageTexts.set(page, texts);
   return texts;
 }

@@ -82,6 +82,10 @@ function findImageUrl(block: JsonRecord): string | null {
   return null;
 }
 
+/** Phones and clipboards store the name of a picture as its text; that is no caption. */
+export const isBareImageName = (text: string): boolean =>
+  /^[^/\\]*\.(png|jpe?g|webp|gif|heic|heif)$/i.test(text.trim());
+
 const holdsMore = (node: unknown) => [asRecord(node).children, asRecord(node).content].some(Array.isArray);
 
 /** One stored block in the editor's shape, whatever older or foreign shape it was saved in. */

@@ -9,4 +9,10 @@ export function codeMarkupToText(markup: string): string {
   return unescapeHtml(lines.slice(0, end).replace(/<\/?[a-z][^>]*>/gi, '') + lines.slice(end));
 }
 
+/** The text of a toggle's body, which is stored as markup, too. */
+export function toggleMarkupToText(markup: string): string {
+  const lines = markup.replace(/<(?:p|h[1-6]|blockquote|pre)(?=[\s>])/gi, '\n$&').replace(/<li(?=[\s>])/gi, '\n• $&');
+  return codeMarkupToText(lines).trim();
+}
+
 export const textToCodeMarkup = escapeHtml;

@@ -1,19 +1,11 @@
 import { compileDateRangeFormat } from '../../../src/database/engine/values/format';
 import { kindOf } from '../../../src/database/engine/values/propertyTypes';
-import { compileAccessor, formatUniqueIdValue } from '../../../src/database/engine/values/values';
+import { shownTexts } from '../../../src/database/engine/values/shownTexts';
+import { compileAccessor } from '../../../src/database/engine/values/values';
 import { compileValueText } from '../../../src/database/engine/values/valueText';
 import type { DatabaseRow, PropertyValue, SchemaProperty, TimeContext } from '../../../src/shared/databaseTypes';
-import { isRecord } from '../../../src/shared/objects';
 
-/** The keys that hold a record's visible text. Ids, URLs and settings are not searched. */
-const SHOWN_KEYS = ['plain_text', 'name', 'email', 'address', 'title'];
-
-function shownText(value: PropertyValue): string {
-  if (Array.isArray(value)) return value.map(shownText).join(' ');
-  if (!isRecord(value)) return typeof value === 'string' || typeof value === 'number' ? String(value) : '';
-  if (value.type === 'unique_id') return formatUniqueIdValue(value);
-  return SHOWN_KEYS.map((key) => shownText(value[key])).join(' ');
-}
+const shownText = (value: PropertyValue): string => shownTexts(value).join('\n');
 
 /** The text of one property; null for those that say nothing, or the same in every row. */
 function compileText(property: SchemaProperty, time: TimeContext): ((row: DatabaseRow) => string) | null {
@@ -28,7 +20,7 @@ function compileText(property: SchemaProperty, time: TimeContext): ((row: Databa
   );
   return (row) => {
     const value = read(row);
-    return [shown, ...(kind === 'date' ? days : [shownText])].map((textOf) => textOf(value)).join(' ');
+    return [shown, ...(kind === 'date' ? days : [shownText])].map((textOf) => textOf(value)).join('\n');
   };
 }
 

@@ -1,7 +1,7 @@
 import { normalizeBlockType } from '../../../src/shared/blockContent';
 import { countListItems, isTextSpan } from '../../../src/shared/blocks/blocks';
 import { isBlockType } from '../../../src/shared/blocks/blockTypes';
-import { codeMarkupToText } from '../../../src/shared/codeText';
+import { codeMarkupToText, toggleMarkupToText } from '../../../src/shared/codeText';
 import {
   type ColorTheme,
   getReadableTextColor,
@@ -188,12 +188,6 @@ function startListsAt(start: number, parts: Part[]): Part[] {
   });
 }
 
-/** The text of a toggle's body, which is stored as markup. */
-function toggleText(markup: string): string {
-  const lines = markup.replace(/<(?:p|h[1-6]|blockquote|pre)(?=[\s>])/gi, '\n$&').replace(/<li(?=[\s>])/gi, '\n• $&');
-  return codeMarkupToText(lines).trim();
-}
-
 function partsOf(block: EditorBlock, links: Links, depth: number): Part[] {
   const properties = asRecord(block.properties);
   const children: readonly unknown[] = Array.isArray(block.children) ? block.children : [];
@@ -233,7 +227,7 @@ function partsOf(block: EditorBlock, links: Links, depth: number): Part[] {
       return [{ kind: 'quote', runs: icon ? [{ text: `${icon} ` }, ...runs] : runs }, ...images, ...inner()];
     }
     case 'toggle': {
-      const body = toggleText(nonEmptyText(block.content) ?? '');
+      const body = toggleMarkupToText(nonEmptyText(block.content) ?? '');
       const summary = runs.length > 0 ? runs : [{ text: nonEmptyText(block.summary) ?? '' }];
       return [
         { kind: 'item', marker: 'toggle', number: 0, depth, runs: summary },

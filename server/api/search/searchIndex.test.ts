@@ -1,3 +1,4 @@
+import { randomUUID } from 'node:crypto';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { startTestServer, type TestServer, type TestUser } from '../../testing';
 import { updateSearchIndex } from './searchIndex';
@@ -63,10 +64,75 @@ test('a page is found however its accents, quotation marks, dashes and blanks ar
   expect(await find('\u0308')).toEqual([]);
 
   // The entry as an earlier version has made it.
-  const earlier = ['naïve', `\\x${signatureOf('naïve').toString('hex')}`, id];
-  const sql = 'update search.pages set body = $1, signature = $2 where id = $3';
+  const earlier = ['naive', `\\x${signatureOf('naive').toString('hex')}`, id];
+  const sql = 'update search.pages set body = $1, signature = $2, has_accents = false where id = $3';
   await server.context.database.asService((database) => database.query(sql, earlier));
   expect(await find('Naïve')).toEqual([id]);
+});
+
+test('a page is found by what it shows, line by line, and not by what it is made of', async () => {
+  const line = (...children: unknown[]) => ({ id: randomUUID(), type: 'paragraph', children });
+  const item = { ...line({ text: 'Honduras' }), type: 'bulleted-list' };
+  const content = [
+    line({ text: 'The harvest in ' }, { text: 'Col', bold: true }, { text: 'ombia was poor' }),
+    { ...line({ text: 'if (dry &lt; wet &amp;&amp; late)' }), type: 'code', language: 'cobol' },
+    { ...line({ text: 'Later' }), type: 'toggle', content: '<p>More <b>rain</b></p><p>Snow</p>' },
+    { ...line({ text: 'Beans' }, item), properties: { indent: 1, appearance: { textColor: 'magenta' } } },
+    { id: randomUUID(), type: 'image', url: '/uploads/204.png', properties: { sourceName: 'IMG_204.png' } },
+    { id: randomUUID(), type: 'file', url: '/uploads/204.pdf', name: 'Prices.pdf', children: [{ text: '' }] },
+    { id: randomUUID(), type: 'table', headers: ['Farm'], rows: [['Farm'], ['Finca 9']] },
+    line({ text: 'See ' }, { text: 'the news', href: 'https://news.example/drought' }),
+  ];
+  const { id } = await ada.send<{ id: string }>('POST', '/v1/pages', { title: 'Report', content });
+  const shown = ['harvest in Colombia was', 'dry < wet &&', 'more rain', 'beans', 'honduras', 'prices.pdf', 'finca 9'];
+  for (const search of [...shown, 'see the news', 'news.example/drought'])
+    expect([search, await find(search)]).toEqual([search, [id]]);
+  for (const search of ['204', 'uploads', 'cobol', 'magenta', 'beanshonduras', 'poor if', 'rain snow', 'paragraph'])
+    expect([search, await find(search)]).toEqual([search, []]);
+});
+
+test('a row is found by the names of its options, also by new ones', async () => {
+  const { id: database_id } = await ada.send<{ id: string }>('POST', '/v1/pages', { title: 'Bills', type: 'database' });
+  const toOptions = (name: string) => ({ options: [{ id: 'option_17_ab', name, color: 'red' }] });
+  const column = { database_id, property_id: 'state', property_name: 'State', property_type: 'select' };
+  await ada.send('POST', '/database-schema/', { ...column, property_config: toOptions('Half paid') });
+  const row = {
+    id: 'bill',
+    type: 'database_row',
+    database_id,
+    parent_id: database_id,
+    properties: { state: 'option_17_ab' },
+  };
+  expect((await ada.client.from('blocks').insert(row)).error).toBeNull();
+  expect([await find('half paid'), await find('17_ab')]).toEqual([['bill'], []]);
+  const renamed = { property_config: toOptions('Settled') };
+  const columns = ada.client.from('database_schemas').update(renamed).match({ database_id, property_id: 'state' });
+  expect((await columns).error).toBeNull();
+  await updateSearchIndex(server.context.database, null);
+  expect([await find('settled'), await find('half paid')]).toEqual([['bill'], []]);
+});
+
+test('pages that have the words as they were typed come first, however many newer ones have other accents', async () => {
+  const add = async (text: string, count: number, title = 'Note') => {
+    const pages = Array.from({ length: count }, () => ({
+      type: 'page',
+      properties: { title },
+      content: `[{"text":"${text}"}]`,
+    }));
+    const { data, error } = await ada.client.from('blocks').insert(pages).select('id');
+    expect(error).toBeNull();
+    return (data ?? []).map(({ id }) => id);
+  };
+  const [accented] = await add('Es war schön', 1);
+  const [plain] = await add('Es ist schon spät', 1);
+  const [called] = await add('', 1, 'Schon');
+  await add('Schön, und schön', 110);
+  expect((await find('schon')).slice(0, 2)).toEqual([called, plain]);
+  await add('Das ist schon erledigt', 110);
+  const found = await find('schön');
+  expect([found[0], found.length, found.includes(accented ?? '')]).toEqual([called, 100, false]);
+  expect(await find('war schön')).toEqual([accented]);
+  expect(await find('WAR SCHON')).toEqual([accented]);
 });
 
 test('many new rows are indexed soon, before anybody searches', async () => {
@@ -86,7 +152,8 @@ test('many new rows are indexed soon, before anybody searches', async () => {
 
 test('pages whose values a script has stored in another form are indexed with the others, and can be saved', async () => {
   const odd = ['a text', 5, ['one'], { title: { text: [null] } }];
-  const rows = odd.map((properties, index) => ({ id: `odd-${index}`, type: 'page', properties }));
+  const deep = ['"children":[', '"title":['].map((key) => `${`{${key}`.repeat(50_000)}${']}'.repeat(50_000)}`);
+  const rows = odd.map((properties, index) => ({ id: `odd-${index}`, type: 'page', properties, content: deep[index] }));
   expect((await ada.client.from('blocks').insert(rows)).error).toBeNull();
   await updateSearchIndex(server.context.database, null);
   for (const { id } of rows)

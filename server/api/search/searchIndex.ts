@@ -1,10 +1,12 @@
+import { HIDDEN_KEYS, shownTextsOf, toOptionFinder } from '../../../src/database/engine/values/shownTexts';
 import { chunksOf } from '../../../src/shared/chunks';
 import { runSerially } from '../../../src/shared/runSerially';
 import { type Database, DiskFullError, lock, preferIndexScans, type Sql } from '../../database/database';
 import { parseInTurns, piecesOf } from '../../http/largeBody';
 import type { Job } from '../../jobs/job';
 import { takeTurn } from '../../workers/turns';
-import { collectText, normalizeSearchText, signatureOf, UNSEARCHED_KEYS } from './searchText';
+import { PLAIN_PART, signatureOf, toIndexedText, toSearchForms } from './searchText';
+import { shownLines } from './shownLines';
 
 /** What one transaction indexes at most, so that a save does not wait for it. */
 const SLICE = { pages: 500, bytes: 300_000 };
@@ -19,6 +21,7 @@ interface IndexedPage {
   id: string;
   owner: string | null;
   updated_at: string;
+  database_id: string | null;
   title: string;
   properties: unknown;
   content: string | null;
@@ -56,15 +59,17 @@ function parseContent(content: string | null): unknown {
   }
 }
 
-/** The text of a long page, with room for requests after every few blocks. */
-async function collectLongText(content: string): Promise<string> {
+/** The lines of a long page, with room for requests after every few blocks. */
+async function longPageLines(content: string): Promise<string[]> {
   const parsed = await parseInTurns(TURNS, piecesOf([Buffer.from(content)]), () => {}).catch(() => content);
-  const texts: string[] = [];
+  const lines: string[][] = [];
   for (const blocks of Array.isArray(parsed) ? chunksOf(parsed, BLOCKS_AT_ONCE) : [parsed]) {
-    texts.push(await takeTurn(TURNS, () => collectText(blocks)));
+    lines.push(await takeTurn(TURNS, () => shownLines(blocks)));
   }
-  return texts.join('\n');
+  return lines.flat();
 }
+
+type OptionsOfDatabases = Map<string | null, Map<string, ReturnType<typeof toOptionFinder>>>;
 
 interface Entry {
   id: string;
@@ -72,15 +77,37 @@ interface Entry {
   record: string;
 }
 
-async function toEntry({ title, properties, content, ...page }: IndexedPage): Promise<Entry> {
+async function toEntry(
+  { title, properties, content, database_id, ...page }: IndexedPage,
+  options: OptionsOfDatabases,
+): Promise<Entry> {
   const isLong = content !== null && content.length > LONG_CONTENT;
-  const texts = {
-    title: normalizeSearchText(title),
-    property_text: collectText(properties),
-    body: isLong ? await collectLongText(content) : collectText(parseContent(content)),
+  const property_text = toIndexedText(shownTextsOf(properties, options.get(database_id)));
+  const body = toIndexedText(isLong ? await longPageLines(content) : shownLines(parseContent(content)));
+  const entry = {
+    ...page,
+    title: toSearchForms(title).plain,
+    property_text,
+    body,
+    has_accents: [property_text, body].some((text) => text.includes(PLAIN_PART)),
+    signature: `\\x${signatureOf(property_text, body).toString('hex')}`,
   };
-  const signature = `\\x${signatureOf(Object.values(texts).join('\n')).toString('hex')}`;
-  return { id: page.id, record: JSON.stringify({ ...page, ...texts, signature }) };
+  return { id: page.id, record: JSON.stringify(entry) };
+}
+
+/** The options of each column of some databases, whose rows hold them by their ids. */
+async function readOptions(sql: Sql, databaseIds: Array<string | null>) {
+  const columns = await sql.query<{ database_id: string; property_id: string; options: unknown }>(
+    `select database_id, property_id, property_config -> 'options' as options from talvo_mindra.database_schemas
+     where database_id = any($1::text[]) and property_config ? 'options'`,
+    [databaseIds],
+  );
+  const options: OptionsOfDatabases = new Map();
+  for (const { database_id, property_id, options: list } of columns) {
+    const ofDatabase = options.get(database_id) ?? new Map();
+    options.set(database_id, ofDatabase.set(property_id, toOptionFinder(list)));
+  }
+  return options;
 }
 
 async function readSlice(sql: Sql, userId: string | null) {
@@ -91,16 +118,21 @@ async function readSlice(sql: Sql, userId: string | null) {
     ids,
   ]);
   const pages = await sql.query<IndexedPage>(
-    `select id, created_by as owner, updated_at, content,
-       case jsonb_typeof(properties) when 'object' then properties - $2::text[] end as properties,
+    `select id, created_by as owner, updated_at, database_id, content,
+       case jsonb_typeof(properties) when 'object' then (properties #- '{metadata,version_history}') - $2::text[] end
+         as properties,
        left(coalesce(talvo_mindra.title_text(coalesce(properties -> 'title', properties -> 'Name')), ''), 2000) as title
      from unnest($1::text[]) pending (page_id)
        cross join lateral (select * from talvo_mindra.blocks where id = page_id offset 0) page
      where type in ('page', 'database', 'database_row') and not in_trash and not archived
        and coalesce(properties #>> '{metadata,is_template}', '') <> 'true'`,
-    [ids, UNSEARCHED_KEYS],
+    [ids, [...HIDDEN_KEYS].filter((key) => key !== 'metadata')],
   );
-  return { markers: markers.map(({ id }) => id), pages, hasMore };
+  const options = await readOptions(
+    sql,
+    pages.map(({ database_id }) => database_id),
+  );
+  return { markers: markers.map(({ id }) => id), pages, options, hasMore };
 }
 
 async function storeEntries(sql: Sql, markers: number[], entries: Entry[]): Promise<void> {
@@ -121,10 +153,10 @@ async function storeEntries(sql: Sql, markers: number[], entries: Entry[]): Prom
 async function indexSlice(database: Database, userId: string | null): Promise<boolean> {
   // Who searches waits for no other work of the server than their own.
   const turnOf = userId ?? undefined;
-  const { markers, pages, hasMore } = await database.asService((sql) => readSlice(sql, userId), turnOf);
+  const { markers, pages, options, hasMore } = await database.asService((sql) => readSlice(sql, userId), turnOf);
   if (markers.length === 0) return false;
   const entries: Entry[] = [];
-  for (const page of pages) entries.push(await toEntry(page));
+  for (const page of pages) entries.push(await toEntry(page, options));
   // An entry can be as long as its page. On a nearly full disk that would take the room that deletions need.
   await database.asService((sql) => storeEntries(sql, markers, entries), turnOf, 'user');
   // What is written meanwhile can wait for the next time: on each slice of a large deletion, another one would follow.

@@ -1,4 +1,5 @@
 import { isImageFile } from '../../data/blocks/imageStorage';
+import { isBareImageName } from '../../shared/blockContent';
 import { createBlockOfType } from '../../shared/blocks/blocks';
 import { asRecord, nonEmptyText } from '../../shared/json';
 import type { EditorBlock, JsonRecord } from '../../shared/records';
@@ -14,8 +15,6 @@ export function clampImageWidth(value: unknown, maxWidth = MAX_IMAGE_WIDTH): num
   if (!Number.isFinite(width)) return Math.min(DEFAULT_IMAGE_WIDTH, maxWidth);
   return Math.max(MIN_IMAGE_WIDTH, Math.min(Math.round(width), Math.round(maxWidth)));
 }
-
-const isBareImageName = (text: string) => /^[^/\\]*\.(png|jpe?g|webp|gif|heic|heif)$/i.test(text.trim());
 
 /** Shares from a phone store the file's name as the text; that is no caption. */
 export function getImageCaption(block: EditorBlock): string {

@@ -48,6 +48,24 @@ describe('pasted text becomes blocks', () => {
       ['paragraph: Title', 'bulleted-list: first', 'bulleted-list: second', 'bulleted-list+1: inner'],
     ],
     [
+      'a list that was copied from an inner item on',
+      'socks\nhat\nTickets\nPassport',
+      '<ol><li><ul><li>socks</li><li>hat</li></ul></li><li>Tickets</li><li>Passport</li></ol>',
+      ['bulleted-list+1: socks', 'bulleted-list+1: hat', 'numbered-list: Tickets', 'numbered-list: Passport'],
+    ],
+    [
+      'nothing but inner items',
+      'socks\nhat',
+      '<ul>\n<li>\n<div><ul><li>socks</li>\n<li>hat</li></ul></div>\n</li>\n</ul>',
+      ['bulleted-list: socks', 'bulleted-list: hat'],
+    ],
+    [
+      'an inner list that stands beside its item',
+      'socks\nhat\nTickets',
+      '<ul><ul><li>socks</li><li>hat</li></ul><li>Tickets</li></ul>',
+      ['bulleted-list+1: socks', 'bulleted-list+1: hat', 'bulleted-list: Tickets'],
+    ],
+    [
       'a word processor, with its own bullets',
       'Intro\r\n•\tOne\r\n•\tTwo\r\n',
       '<style>p {}</style><p class="MsoNormal">Intro</p><p>·<span>&nbsp;&nbsp;</span>One</p><p>·&nbsp;Two</p>',

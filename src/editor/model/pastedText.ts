@@ -54,6 +54,13 @@ function appendChildren(parent: Element, output: TextCollector): void {
   for (const child of parent.childNodes) appendDomNodeText(child, output);
 }
 
+const isList = ({ nodeName }: Node): boolean => nodeName === 'OL' || nodeName === 'UL';
+const hasOwnWords = (node: Node): boolean =>
+  node.nodeType === 3 ? /\S/.test(node.nodeValue ?? '') : !isList(node) && [...node.childNodes].some(hasOwnWords);
+/** What is copied from an inner item on begins with the outer ones, of which nothing was chosen. */
+const isItem = (node: Node): boolean =>
+  node.nodeName === 'LI' && (!(node as Element).querySelector('ol, ul') || hasOwnWords(node));
+
 /** An item's further lines are indented below it. Its bullet is written as such: a dash before a figure would be a minus. */
 function appendItem(item: Element, output: TextCollector, marker = '• '): void {
   const content = new TextCollector(1);
@@ -64,20 +71,20 @@ function appendItem(item: Element, output: TextCollector, marker = '• '): void
 }
 
 function appendList(list: Element, output: TextCollector): void {
-  const items = Array.from(list.children).filter(({ tagName }) => tagName === 'LI');
+  const items = Array.from(list.children).filter(isItem);
   const values = items.map((item) => item.getAttribute('value'));
   const numbers =
     list.tagName === 'OL' ? markupNumbers(list.getAttribute('type'), list.getAttribute('start'), values) : [];
   const markers = numbers.values();
   output.ensureBreaks(1);
   for (const child of list.childNodes) {
-    if (child.nodeName === 'LI') {
+    if (isItem(child)) {
       appendItem(child as Element, output, markers.next().value);
-    } else if (child.nodeName === 'OL' || child.nodeName === 'UL') {
-      // Some word processors put an inner list beside the item that it belongs to.
-      const inner = new TextCollector();
-      appendList(child as Element, inner);
-      output.add(indentLines(inner.toString()));
+    } else if (child.nodeName === 'LI' || isList(child)) {
+      // An inner list. Some word processors put it beside the item that it belongs to.
+      const inner = new TextCollector(1);
+      appendDomNodeText(child, inner);
+      output.add(items.length > 0 ? indentLines(inner.toString()) : inner.toString());
     } else {
       appendDomNodeText(child, output);
     }
@@ -100,9 +107,9 @@ function appendDomNodeText(node: Node, output: TextCollector): void {
   } else if (element.tagName === 'TD' || element.tagName === 'TH') {
     if (element.previousElementSibling) output.add('\t');
     appendChildren(element, output);
-  } else if (element.tagName === 'LI') {
+  } else if (isItem(element)) {
     appendItem(element, output);
-  } else if (element.tagName === 'OL' || element.tagName === 'UL') {
+  } else if (isList(element)) {
     appendList(element, output);
   } else if (BLOCK_LEVEL_TAGS.has(element.tagName)) {
     output.ensureBreaks(output.blockBreaks);
@@ -120,10 +127,14 @@ export function htmlToPlainText(markup: string): string {
   // A parsed document runs no script and loads nothing.
   const { body } = new DOMParser().parseFromString(markup, 'text/html');
   for (const child of body.childNodes) appendDomNodeText(child, output);
-  return normalizeLineBreaks(output.toString())
-    .replace(/[ \t]+\n/g, '\n')
-    .replace(/\n{3,}/g, '\n\n')
-    .trim();
+  return (
+    normalizeLineBreaks(output.toString())
+      .replace(/[ \t]+\n/g, '\n')
+      .replace(/\n{3,}/g, '\n\n')
+      // The first item may be an inner one.
+      .replace(/^\n*(?= +(?:•|\d+\.) )|^\s+/, '')
+      .trimEnd()
+  );
 }
 
 const LIST_LINE = /^(\s*)((?:[-+*•]|\d+[.)])\s+)(.+)$/;
