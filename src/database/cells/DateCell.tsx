@@ -7,7 +7,7 @@ import type { CellProps } from './cellContext';
 import styles from './cells.module.css';
 import { DatabaseDateEditor, withOptionalTime } from './dates';
 import { RestingCell } from './RestingCell';
-import { letTabLeadOn, restAfterKey } from './restingFocus';
+import { letTabLeadOn, passTabOn, restAfterKey } from './restingFocus';
 import { ReminderMark, reminderTextOf } from './values/ReminderMark';
 import { EMPTY } from './values/valueTexts';
 
@@ -36,8 +36,6 @@ export function DateCell(props: CellProps) {
     </RestingCell>
   );
 }
-
-const keysOf = ({ key, shiftKey }: Pick<KeyboardEvent, 'key' | 'shiftKey'>) => ({ key, shiftKey });
 
 interface DateFieldProps extends CellProps {
   wasPressed: RefObject<boolean>;
@@ -97,11 +95,8 @@ function DateField({
             onCellEditComplete?.(rowId, propertyId);
             queueMicrotask(rest);
           } else if (event.key === 'Tab') {
-            // The panel stands beside the table, which moves on from keys that are pressed in its cells.
             const opener = box.current?.querySelector('button');
-            if (event.target === opener) return;
-            const passedOn = new KeyboardEvent('keydown', { ...keysOf(event), bubbles: true, cancelable: true });
-            if (opener?.dispatchEvent(passedOn) === false) event.preventDefault();
+            if (opener && event.target !== opener) passTabOn(event, opener);
           } else if (event.key === 'Escape' && event.target) {
             onCellKeyDown?.(
               {

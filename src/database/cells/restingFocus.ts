@@ -1,9 +1,24 @@
+import type { KeyboardEvent as ReactKeyboardEvent } from 'react';
+import { tabStopsOf } from '../../kit/hand/keys';
 import { findAddsRow, isAbove } from './addsRow';
 
 const CELL = '.notion-db-cell';
 
-/** The element that has the focus in a cell that is not being edited. */
-const RESTING = 'textarea, [role="button"], button, input, a[href]';
+/** Best first. The row's handle and checkbox come before its name, and what a relation names before what opens its editor. */
+const VALUES = [
+  '.title-cell-name',
+  '[aria-haspopup="dialog"]',
+  'input, textarea, select, button, a[href], [tabindex="0"]',
+];
+
+/** What has the focus in a cell: its value, or the field in which that is edited. */
+export function valueIn(cell: Element): HTMLElement | null {
+  for (const selector of VALUES) {
+    const value = cell.querySelector<HTMLElement>(selector);
+    if (value) return value;
+  }
+  return null;
+}
 
 function cellBelow(cell: HTMLElement): HTMLElement | null {
   const { propertyId } = cell.dataset;
@@ -50,8 +65,7 @@ export function restAfterKey(target: EventTarget, key: string, isUnchanged = fal
   const cell = target instanceof Element ? target.closest<HTMLElement>(CELL) : null;
   return () => {
     const next = cell && ((key === 'Enter' && (cellBelow(cell) ?? newRowBelow(cell))) || cell);
-    // Skip the row's handle and checkbox, which come before its title.
-    const resting = next?.querySelector<HTMLElement>('.title-cell-name') ?? next?.querySelector<HTMLElement>(RESTING);
+    const resting = next ? valueIn(next) : null;
     const isText = resting instanceof HTMLTextAreaElement;
     const isLeft = isText && key === 'Escape' && isUnchanged;
     // In the panel of a row or a page, the value has no cell that takes the focus.
@@ -65,4 +79,35 @@ export function restAfterKey(target: EventTarget, key: string, isUnchanged = fal
     // What is typed next, maybe meant as a second line, must not replace the text of this row.
     resting.setSelectionRange(resting.value.length, resting.value.length);
   };
+}
+
+/** Tab in something that a value has opened, at the end of the document, counts as pressed on the value itself. */
+export function passTabOn(event: Pick<KeyboardEvent, 'key' | 'shiftKey' | 'preventDefault'>, value: HTMLElement): void {
+  value.focus({ preventScroll: true });
+  letTabLeadOn();
+  const { key, shiftKey } = event;
+  const isFree = value.dispatchEvent(new KeyboardEvent('keydown', { key, shiftKey, bubbles: true, cancelable: true }));
+  if (!isFree) event.preventDefault();
+}
+
+/**
+ * For what stands around a list of values outside a table: Tab leads from value to value there as well, and only after the
+ * last one to all else in the list, such as the buttons that rename and delete.
+ */
+export function leadThroughValues(event: ReactKeyboardEvent<HTMLElement>): void {
+  const { target, currentTarget, key, shiftKey } = event;
+  if (key !== 'Tab' || event.defaultPrevented || !(target instanceof HTMLElement)) return;
+  const stops = tabStopsOf(currentTarget);
+  const values = [...currentTarget.querySelectorAll(CELL)].map(valueIn);
+  const isBeside = (stop: HTMLElement) => stop.closest('dl') !== null && !values.includes(stop);
+  const order = [...stops.filter((stop) => !isBeside(stop)), ...stops.filter(isBeside)];
+  const place = order.indexOf(target);
+  if (place < 0) return;
+  const next = order[place + (shiftKey ? -1 : 1)];
+  // Past its ends, the browser goes on from the outermost one.
+  (next ?? stops.at(shiftKey ? 0 : -1))?.focus();
+  if (!next) return;
+  event.preventDefault();
+  // As in a table, the first letter begins the value anew.
+  if (next instanceof HTMLInputElement || next instanceof HTMLTextAreaElement) next.select();
 }

@@ -5,6 +5,12 @@ import { restAfterKey } from './restingFocus';
 
 type Field = HTMLInputElement | HTMLTextAreaElement;
 
+/** Every key that other programs have for a new line in a cell. Browsers know Shift alone. */
+const beginsLine = (event: KeyboardEvent): boolean =>
+  event.key === 'Enter' &&
+  event.target instanceof HTMLTextAreaElement &&
+  (event.shiftKey || event.altKey || event.ctrlKey || event.metaKey);
+
 /**
  * The text of a cell while it is typed. The field keeps it for as long as it has the focus; the table keeps it as a draft
  * and saves it when the field is left.
@@ -57,9 +63,14 @@ export function useCellInput<Element extends Field>(
       onCellBlur?.(report(event), rowId, propertyId);
     },
     onKeyDown: (event: KeyboardEvent<Element>) => {
+      if (beginsLine(event)) {
+        event.preventDefault();
+        document.execCommand('insertLineBreak');
+        return;
+      }
       const rest = restAfterKey(event.target, event.key, (draft.text ?? text) === text);
       onCellKeyDown?.(event, rowId, propertyId);
-      if ((event.key === 'Enter' && !event.shiftKey) || event.key === 'Escape') queueMicrotask(rest);
+      if (event.key === 'Enter' || event.key === 'Escape') queueMicrotask(rest);
     },
   };
   return { inputProps, shownText: draft.text ?? text };

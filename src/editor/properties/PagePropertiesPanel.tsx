@@ -3,6 +3,7 @@ import { type KeyboardEvent, type ReactNode, useEffect, useLayoutEffect, useRef,
 import { flushSync } from 'react-dom';
 import { useNotification } from '../../core/notices/NotificationProvider';
 import { EditableCell } from '../../database/cells';
+import { leadThroughValues } from '../../database/cells/restingFocus';
 import { PropertyTypeIcon } from '../../database/controls';
 import { copyValue } from '../../database/views/cards/copyValue';
 import { PropertyTypeMenu } from '../../database/views/columnMenus/PropertyTypeMenu';
@@ -101,7 +102,9 @@ export default function PagePropertiesPanel({
     onRequestClose();
     document.querySelector<HTMLElement>(`button${TOGGLE}`)?.focus();
   };
-  const onKeyDown = ({ key, target, currentTarget }: KeyboardEvent) => {
+  const onKeyDown = (event: KeyboardEvent<HTMLElement>) => {
+    leadThroughValues(event);
+    const { key, target, currentTarget } = event;
     // In a field or a picker, Escape only ends that.
     const isOwn = target instanceof Element && currentTarget.contains(target) && !target.matches('input, textarea');
     if (key === 'Escape' && isOwn) close();
@@ -154,7 +157,7 @@ export default function PagePropertiesPanel({
             key={property.property_id}
             property={property}
             isLocked={isLocked}
-            onKeyDown={(event) => copyValue(event, cells.row, property, showNotification)}
+            onKeyDown={(event) => copyValue(event, cells.row, property, cells.actions.saveCell, showNotification)}
             onDelete={
               isLocked || SYSTEM_PROPERTIES.includes(property) || property.property_type === 'title'
                 ? undefined

@@ -5,6 +5,7 @@ import { CommentService } from '../../data/comments/CommentService';
 import { followComments } from '../../data/comments/followComments';
 import { dispatchRowPropertiesUpdated } from '../../data/live/rowSyncEvents';
 import { toggleProperties, useShowsProperties } from '../../data/pages/shownProperties';
+import { leadThroughValues } from '../../database/cells/restingFocus';
 import { LazyPropertyEditor } from '../../database/controls';
 import { buildCellCommentBlockId, countUnresolvedBlockComments } from '../../database/engine/rows/cellState';
 import { buildPropertyPanelItems } from '../../database/engine/values/panel';
@@ -112,6 +113,7 @@ export function RowProperties({ chrome, databaseId, schema }: RowPropertiesProps
     <section
       className={cx('database-row-properties-panel', isOpen ? 'is-expanded' : 'is-collapsed', styles.panel)}
       aria-label="Database row properties"
+      onKeyDown={leadThroughValues}
     >
       <button
         type="button"

@@ -14,25 +14,24 @@ import { endPress } from '../../../kit/hand/endPress';
 import popup from '../../../kit/popup.module.css';
 import { optionDropdownPlacement, optionDropdownWidth } from './optionPlacement';
 import styles from './options.module.css';
+import type { ChoiceDropdownHost } from './useChoiceTrigger';
 
-interface ChoiceDropdownProps {
-  /** The element that it is anchored to. */
-  anchor: RefObject<HTMLElement | null>;
+interface ChoiceDropdownProps extends ChoiceDropdownHost {
   searchLabel: string;
   query: string;
   onQueryChange: (query: string) => void;
-  /** Opened by a key: what is typed next is searched for. */
-  focusSearch: boolean;
   /** Enter was pressed in the search field. */
   onEnter?: () => void;
-  /** After a press elsewhere the focus stays there. */
-  onClose: (returnFocus?: boolean) => void;
+  /** Chooses what the search means: what is called so, or the only one left. False when there is none. */
+  chooseTyped: () => boolean;
   /** Elements with `data-choice` are reached with the arrow keys. */
   children: ReactNode;
 }
 
 /** In a list of several, one more is looked for, and Enter on a chosen one would take it away. */
 const ONLY_CHOICE = '[role="listbox"]:not([aria-multiselectable="true"]) [aria-selected="true"]';
+
+const UNCHOSEN = '[data-choice]:not([aria-selected="true"])';
 
 function useWidthOf(element: RefObject<HTMLElement | null>): number {
   const [width, setWidth] = useState(0);
@@ -53,7 +52,9 @@ export function ChoiceDropdown({
   onQueryChange,
   focusSearch,
   onEnter,
+  chooseTyped,
   onClose,
+  onTabOn,
   children,
 }: ChoiceDropdownProps) {
   const searchField = useRef<HTMLInputElement>(null);
@@ -73,7 +74,12 @@ export function ChoiceDropdown({
     event.stopPropagation();
     // A question over the list answers its own keys.
     if (!(event.target instanceof Node && event.currentTarget.contains(event.target))) return;
-    if (event.key === 'Escape' || leavesByTab(event)) {
+    if (event.key === 'Tab' && event.target === searchField.current) {
+      // As in a field of text, Tab stores what was typed and goes on. It never leads to what removes something.
+      if (query.trim() === '' || chooseTyped()) return onTabOn(event);
+      event.preventDefault();
+      event.currentTarget.querySelector<HTMLElement>(UNCHOSEN)?.focus();
+    } else if (event.key === 'Escape' || leavesByTab(event)) {
       event.preventDefault();
       onClose();
     }
@@ -117,7 +123,7 @@ export function ChoiceDropdown({
   );
 }
 
-/** Reached with Tab: Down and Enter take an option, and must not clear the value. */
+/** Reached with Shift+Tab from the options: neither Tab nor Down and Enter in the search may clear the value. */
 export function ClearChoice({ onClear }: { onClear: () => void }) {
   return (
     <button type="button" className={cx(popup.line, styles.quiet)} onClick={onClear}>

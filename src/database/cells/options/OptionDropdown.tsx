@@ -1,4 +1,4 @@
-import { type RefObject, useState } from 'react';
+import { useState } from 'react';
 import { handOverFocus } from '../../../kit/hand/focusHandover';
 import type { SelectOption } from '../../../shared/databaseTypes';
 import { ChoiceDropdown, ClearChoice } from './ChoiceDropdown';
@@ -6,19 +6,17 @@ import { DeleteOptionDialog } from './DeleteOptionDialog';
 import { OptionChoice, OptionTools } from './OptionChoice';
 import { OptionCreator } from './OptionCreator';
 import styles from './options.module.css';
-import { resolveSelectOption, resolveSelectOptions } from './optionValues';
+import { meantChoice, resolveSelectOption, resolveSelectOptions } from './optionValues';
+import type { ChoiceDropdownHost } from './useChoiceTrigger';
 import type { OptionHost, OptionList } from './useOptionList';
 
-interface OptionDropdownProps {
-  anchor: RefObject<HTMLElement | null>;
+interface OptionDropdownProps extends ChoiceDropdownHost {
   host: OptionHost;
   list: OptionList;
-  focusSearch: boolean;
-  onClose: (returnFocus?: boolean) => void;
 }
 
 /** The options of a property: to search and choose, to create, and to put in order. */
-export function OptionDropdown({ anchor, host, list, focusSearch, onClose }: OptionDropdownProps) {
+export function OptionDropdown({ host, list, ...dropdown }: OptionDropdownProps) {
   const { property, value } = host;
   const name = property.property_name || property.name || 'Property';
   const [query, setQuery] = useState('');
@@ -33,17 +31,21 @@ export function OptionDropdown({ anchor, host, list, focusSearch, onClose }: Opt
 
   const finish = (work: () => unknown) => {
     work();
-    onClose();
+    dropdown.onClose();
+  };
+  const chooseTyped = () => {
+    const option = meantChoice(shown, ({ name }) => name.trim().toLowerCase() === wanted);
+    if (option) list.create(option.name);
+    return option !== undefined;
   };
 
   return (
     <ChoiceDropdown
-      anchor={anchor}
+      {...dropdown}
       searchLabel="Search options..."
       query={query}
       onQueryChange={setQuery}
-      focusSearch={focusSearch}
-      onClose={onClose}
+      chooseTyped={chooseTyped}
     >
       <div ref={handOverFocus} className={styles.scroller}>
         {chosen.length > 0 && <ClearChoice onClear={() => finish(list.clear)} />}

@@ -56,6 +56,10 @@ export function resolveSelectOptions(value: PropertyValue, options: readonly Sel
   return value.map((entry) => resolveSelectOption(entry, options)).filter((option) => option !== null);
 }
 
+/** What a typed text means among the choices that it leaves: the one that is called so, or the only one. */
+export const meantChoice = <Choice>(left: readonly Choice[], isCalled: (choice: Choice) => boolean) =>
+  left.find(isCalled) ?? (left.length === 1 ? left[0] : undefined);
+
 /** The value of a multi-select after a click on an option: added, or taken out with every entry of its name. */
 export function toggleOption(chosen: readonly ChosenOption[], option: ChosenOption): ChosenOption[] {
   const others = chosen.filter((entry) => entry.name !== option.name);

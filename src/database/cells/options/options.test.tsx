@@ -118,12 +118,32 @@ describe('choosing', () => {
 
   it.each([
     ['keeps the chosen option with Down and Enter', '{Enter}{ArrowDown}{Enter}', LATER],
-    ['clears the value with Tab and Enter', '{Enter}{Tab}{Enter}', null],
+    ['clears the value above the options', '{Enter}{ArrowDown}{Shift>}{Tab}{Tab}{/Shift}{Enter}', null],
   ])('%s right after opening', async (_, keys, expected) => {
     render(<Host type="status" start="option_later" />);
     await userEvent.tab();
     await userEvent.keyboard(keys);
     expect(onUpdate.mock.calls).toEqual([[expected]]);
+  });
+
+  it.each([
+    ['adds the only option that is left', 'la', [DONE, LATER], 'Elsewhere'],
+    ['adds the one that is called so', 'later', [DONE, LATER], 'Elsewhere'],
+    ['takes none away', 'done', null, 'Elsewhere'],
+    ['changes nothing where nothing was typed', '{Enter}', null, 'Elsewhere'],
+    ['leads to the first one that is not chosen where several are left', 'e', null, 'Later'],
+    ['leads to a new one where none is left', 'new', null, 'Create option'],
+  ])('Tab in the search %s', async (_, keys, saved, focused) => {
+    render(
+      <>
+        <Host type="multi_select" start={[DONE]} />
+        <button type="button">Elsewhere</button>
+      </>,
+    );
+    await userEvent.tab();
+    await userEvent.keyboard(`${keys}{Tab}`);
+    expect(onUpdate.mock.calls).toEqual(saved ? [[saved]] : []);
+    expect(document.activeElement?.textContent).toBe(focused);
   });
 
   it('keeps the cross of the next tag under the pointer until that leaves', async () => {

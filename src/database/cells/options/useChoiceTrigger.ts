@@ -1,7 +1,19 @@
-import { type KeyboardEvent, type MouseEvent, useRef, useState } from 'react';
+import { type KeyboardEvent, type MouseEvent, type RefObject, useRef, useState } from 'react';
 import { beginsEntry } from '../../../kit';
-import { letTabLeadOn } from '../restingFocus';
+import { letTabLeadOn, passTabOn } from '../restingFocus';
 import styles from './options.module.css';
+
+/** What a list of choices gets from the value that has opened it. */
+export interface ChoiceDropdownHost {
+  /** The element that it is anchored to. */
+  anchor: RefObject<HTMLElement | null>;
+  /** Opened by a key: what is typed next is searched for. */
+  focusSearch: boolean;
+  /** After a press elsewhere the focus stays there. */
+  onClose: (returnFocus?: boolean) => void;
+  /** Closes, and goes on with Tab from the value. */
+  onTabOn: (event: KeyboardEvent) => void;
+}
 
 /** The button that covers a value and opens its list of choices. `dropdown` is null while the list is closed. */
 export function useChoiceTrigger() {
@@ -15,6 +27,11 @@ export function useChoiceTrigger() {
     if (!returnFocus) return;
     button.current?.focus({ preventScroll: true });
     letTabLeadOn();
+  };
+
+  const goOn = (event: KeyboardEvent) => {
+    setOpenedBy(null);
+    if (button.current) passTabOn(event, button.current);
   };
 
   const onClick = (event: MouseEvent) => {
@@ -49,6 +66,8 @@ export function useChoiceTrigger() {
       onClick,
       onKeyDown,
     },
-    dropdown: isOpen ? { anchor, focusSearch: openedBy === 'key', onClose: close } : null,
+    dropdown: (isOpen
+      ? { anchor, focusSearch: openedBy === 'key', onClose: close, onTabOn: goOn }
+      : null) satisfies ChoiceDropdownHost | null,
   };
 }

@@ -1,6 +1,7 @@
 import { Check } from 'lucide-react';
-import { type RefObject, useEffect, useEffectEvent, useState } from 'react';
+import { useEffect, useEffectEvent, useState } from 'react';
 import { registerAccountCache } from '../../../core/accountCaches';
+import { useNotification } from '../../../core/notices/NotificationProvider';
 import { MentionService, type MentionTarget } from '../../../data/comments/MentionService';
 import { containsText } from '../../../data/textSearch';
 import { cx } from '../../../kit';
@@ -11,7 +12,8 @@ import { isRecord } from '../../../shared/objects';
 import { ChoiceDropdown, ClearChoice } from '../options/ChoiceDropdown';
 import { ChosenValues } from '../options/ChosenValues';
 import optionStyles from '../options/options.module.css';
-import { useChoiceTrigger } from '../options/useChoiceTrigger';
+import { meantChoice } from '../options/optionValues';
+import { type ChoiceDropdownHost, useChoiceTrigger } from '../options/useChoiceTrigger';
 import { useUserNames } from './UserDisplay';
 import styles from './values.module.css';
 import { EMPTY, personNameOf } from './valueTexts';
@@ -107,18 +109,17 @@ export function PeoplePicker({ label, value, onUpdate }: PeoplePickerProps) {
   );
 }
 
-interface PeopleDropdownProps {
-  anchor: RefObject<HTMLElement | null>;
+interface PeopleDropdownProps extends ChoiceDropdownHost {
   label: string;
   chosen: readonly unknown[];
   onUpdate: (people: PropertyValue) => unknown;
-  focusSearch: boolean;
-  onClose: (returnFocus?: boolean) => void;
 }
 
 /** Stays open while several people are chosen. */
-function PeopleDropdown({ anchor, label, chosen, onUpdate, focusSearch, onClose }: PeopleDropdownProps) {
+function PeopleDropdown({ label, chosen, onUpdate, ...dropdown }: PeopleDropdownProps) {
+  const { showNotification } = useNotification();
   const [query, setQuery] = useState('');
+  const wanted = query.trim().toLowerCase();
   const { people, isLoading, hasFailed, retry } = usePeople(query.trim());
   const toggle = ({ id, title, subtitle }: MentionTarget) => {
     const others = chosen.filter((entry) => !isPerson(entry, id));
@@ -127,18 +128,34 @@ function PeopleDropdown({ anchor, label, chosen, onUpdate, focusSearch, onClose 
   };
   // Enter takes the first one found, also when it is pressed before the answer is there.
   const [isEnterPressed, setEnterPressed] = useState(false);
+  const add = (person: MentionTarget) => {
+    if (!chosen.some((entry) => isPerson(entry, person.id))) toggle(person);
+  };
   const takeFirst = useEffectEvent(() => {
     setEnterPressed(false);
     const [first] = people;
     if (!first || !query.trim()) return;
-    if (!chosen.some((entry) => isPerson(entry, first.id))) toggle(first);
+    add(first);
     setQuery('');
   });
   useEffect(() => {
     if (isEnterPressed && !isLoading) takeFirst();
   }, [isEnterPressed, isLoading]);
+  const chooseTyped = () => {
+    const choose = (found: readonly MentionTarget[]) => {
+      const person = meantChoice(found, ({ title }) => title.toLowerCase() === wanted);
+      if (person) add(person);
+      return person !== undefined;
+    };
+    if (!isLoading) return choose(people);
+    // Whoever types goes on before the answer is there.
+    void findPeople(query.trim()).then((answer) => {
+      if (!choose(answer.people))
+        showNotification({ message: `Nobody was added: "${query.trim()}" names no single person.` });
+    });
+    return true;
+  };
   // Names from an import or a form belong to nobody who could be found, and are taken away one by one all the same.
-  const wanted = query.trim().toLowerCase();
   const strangers = isLoading
     ? []
     : chosen.filter(
@@ -146,22 +163,21 @@ function PeopleDropdown({ anchor, label, chosen, onUpdate, focusSearch, onClose 
       );
   return (
     <ChoiceDropdown
-      anchor={anchor}
+      {...dropdown}
       searchLabel="Search people..."
       query={query}
       onQueryChange={(typed) => {
         setEnterPressed(false);
         setQuery(typed);
       }}
-      focusSearch={focusSearch}
       onEnter={() => setEnterPressed(true)}
-      onClose={onClose}
+      chooseTyped={chooseTyped}
     >
       {chosen.length > 0 && (
         <ClearChoice
           onClear={() => {
             onUpdate([]);
-            onClose();
+            dropdown.onClose();
           }}
         />
       )}

@@ -9,7 +9,6 @@ export interface CellInputEvent {
 /** A key in a cell's editor. */
 export interface CellKeyEvent {
   key: string;
-  shiftKey?: boolean;
   target: EventTarget;
   preventDefault(): void;
   stopPropagation(): void;

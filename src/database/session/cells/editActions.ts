@@ -89,8 +89,7 @@ export function createEditActions({
     },
 
     pressKeyInCell(event, rowId, propertyId) {
-      // With Shift, Enter begins a new line.
-      if (event.key !== 'Escape' && (event.key !== 'Enter' || event.shiftKey)) return;
+      if (event.key !== 'Escape' && event.key !== 'Enter') return;
       event.preventDefault();
       if (event.key === 'Escape') {
         event.stopPropagation();

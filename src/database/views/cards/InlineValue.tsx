@@ -1,6 +1,6 @@
-import { useLayoutEffect, useRef } from 'react';
+import { type RefObject, useLayoutEffect, useRef } from 'react';
 import { useStore } from 'zustand';
-import { cx } from '../../../kit';
+import { beginsEntry, cx } from '../../../kit';
 import { Pressable } from '../../../kit/Pressable';
 import type { DatabaseRow, SchemaProperty } from '../../../shared/databaseTypes';
 import { isReadOnlyKind } from '../../cells/ReadOnlyCells';
@@ -34,6 +34,7 @@ export function InlineValue({ row, property, text }: InlineValueProps) {
   const isEdited = useStore(edit, (state) => isCell(state.cell, cell.rowId, cell.propertyId));
   const hasFailed = useStore(rows, (state) => state.edits.get(row.id)?.[cell.propertyId]?.state === 'failed');
   const [refused] = useRefusedText(cell.rowId, cell.propertyId);
+  const firstKey = useRef<KeyboardEvent>(null);
   const kind = kindOf(property.property_type);
   if (ALWAYS_LIVE.includes(kind)) return <ViewCell {...cell} />;
   const shown = text || 'Empty';
@@ -41,30 +42,52 @@ export function InlineValue({ row, property, text }: InlineValueProps) {
   if (isReadOnlyKind(kind) || (property.property_type === 'formula' && !isComputedProperty(property))) {
     return <span className={cx(className, styles.fixed)}>{shown}</span>;
   }
-  if (isEdited || hasFailed || refused !== undefined) return <OpenValue {...cell} isEdited={isEdited} />;
+  if (isEdited || hasFailed || refused !== undefined)
+    return <OpenValue {...cell} isEdited={isEdited} firstKey={firstKey} />;
   // The cell of a computed value has tools, such as one that computes it again, but no editor.
   const label = `${kind === 'result' ? 'Open' : 'Edit'} ${propertyNameOf(property, 'value')}: ${shown}`;
   return (
-    <Pressable label={label} className={className} onPress={() => actions.moveTo(cell)}>
+    <Pressable
+      label={label}
+      className={className}
+      onPress={() => actions.moveTo(cell)}
+      onKeyDown={(event) => {
+        if (!beginsEntry(event)) return;
+        firstKey.current = event.nativeEvent;
+        actions.moveTo(cell);
+      }}
+    >
       {shown}
     </Pressable>
   );
 }
 
-function OpenValue({ isEdited, ...cell }: { rowId: string; propertyId: string; isEdited: boolean }) {
+interface OpenValueProps {
+  rowId: string;
+  propertyId: string;
+  isEdited: boolean;
+  /** The key that began the edit, if it is the first one of an entry. */
+  firstKey: RefObject<KeyboardEvent | null>;
+}
+
+function OpenValue({ isEdited, firstKey, ...cell }: OpenValueProps) {
   const box = useRef<HTMLDivElement>(null);
   useEditEnd(isEdited ? box : null);
   useLayoutEffect(() => {
     const value = box.current;
     if (!value || !isEdited) return;
     const opener = value.querySelector<HTMLElement>('[data-opens-value]');
-    // The first key must not replace a text that somebody wants to go on with.
-    if (opener instanceof HTMLTextAreaElement) opener.setSelectionRange(opener.value.length, opener.value.length);
+    const key = firstKey.current;
+    firstKey.current = null;
+    // After a press, the next key must not replace a text that somebody wants to go on with.
+    if (!key && opener instanceof HTMLTextAreaElement)
+      opener.setSelectionRange(opener.value.length, opener.value.length);
     if (value.contains(document.activeElement)) return;
     // Any other control may undo something, so it only gets the focus.
     (opener ?? value.querySelector<HTMLElement>('button, a[href], [role="button"]'))?.focus();
-    opener?.click();
-  }, [isEdited]);
+    if (key) opener?.dispatchEvent(new KeyboardEvent('keydown', key));
+    else opener?.click();
+  }, [isEdited, firstKey]);
   return (
     <div ref={box} className={styles.open}>
       <ViewCell {...cell} />

@@ -1,5 +1,6 @@
 import { cx } from '../../../kit';
 import type { DatabaseRow, SchemaProperty } from '../../../shared/databaseTypes';
+import { leadThroughValues } from '../../cells/restingFocus';
 import { useUserNames } from '../../cells/values/UserDisplay';
 import styles from './cards.module.css';
 import { FileDropArea } from './FileDropArea';
@@ -32,7 +33,7 @@ export function PropertyLines({ row, properties, limit, isInline, className }: P
   useUserNames();
   if (properties.length === 0) return null;
   return (
-    <dl className={cx(styles.properties, isInline && styles.inline, className)}>
+    <dl className={cx(styles.properties, isInline && styles.inline, className)} onKeyDown={leadThroughValues}>
       {properties.map((property) => (
         <div key={property.property_id} className={styles.property}>
           <dt>{property.property_name}:</dt>

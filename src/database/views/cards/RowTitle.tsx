@@ -1,7 +1,7 @@
 import { type KeyboardEvent, useEffect, useRef } from 'react';
 import { useStore } from 'zustand';
 import { PageIcon } from '../../../comments/PageIcon';
-import { cx } from '../../../kit';
+import { beginsEntry, cx } from '../../../kit';
 import { leaveFocusTo } from '../../../kit/hand/focusHandover';
 import { Pressable } from '../../../kit/Pressable';
 import type { DatabaseRow, SchemaProperty } from '../../../shared/databaseTypes';
@@ -44,6 +44,7 @@ export function RowTitle({ row, property, showIcon = true, isEditable = true, cl
     if (key === 'Enter' || key === 'Escape') leaveFocusTo(() => box.current?.closest('article'));
   };
 
+  const begin = () => actions.editCell(row.id, propertyId);
   const text = previewTextOf(row, property, Number.POSITIVE_INFINITY);
   const textClass = cx(styles.titleText, !text && styles.muted);
   return (
@@ -59,7 +60,8 @@ export function RowTitle({ row, property, showIcon = true, isEditable = true, cl
           label={`Edit ${text || 'Untitled'}`}
           title={text}
           className={textClass}
-          onPress={() => actions.editCell(row.id, propertyId)}
+          onPress={begin}
+          onKeyDown={(event) => beginsEntry(event) && begin()}
         >
           {text || 'Untitled'}
         </Pressable>

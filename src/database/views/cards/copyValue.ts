@@ -5,8 +5,10 @@ import type { DatabaseRow, SchemaProperty } from '../../../shared/databaseTypes'
 import { logger } from '../../../shared/logger';
 import { numberFieldText } from '../../cells/values/numberFields';
 import { decimalSignOf } from '../../engine/values/numberText';
+import { isTyped, kindOf } from '../../engine/values/propertyTypes';
 import { readTypedNumber } from '../../engine/values/typedNumbers';
 import { getPropertyValue } from '../../engine/values/values';
+import type { CellSaves } from '../../session/cells/cellSave';
 import { previewTextOf } from './rowText';
 
 type Pressed = Pick<KeyboardEvent, 'key' | 'ctrlKey' | 'metaKey' | 'shiftKey' | 'altKey' | 'target' | 'preventDefault'>;
@@ -22,20 +24,28 @@ function copiedTextOf(row: DatabaseRow, property: SchemaProperty): string {
   return isOther ? numberFieldText(value, property) : shown;
 }
 
-/** Ctrl+C on a value that nobody writes in: the browser would copy only text that is selected. */
+/**
+ * Ctrl+C and Ctrl+X on a value that nobody writes in: the browser would copy only text that is selected. What can be pasted
+ * there again can be cut.
+ */
 export function copyValue(
   event: Pressed,
   row: DatabaseRow,
   property: SchemaProperty,
+  saveCell: CellSaves['saveCell'],
   notify: Notifications['showNotification'],
 ): void {
-  const isCopy =
-    (event.ctrlKey || event.metaKey) && !event.shiftKey && !event.altKey && event.key.toLowerCase() === 'c';
+  const { property_id: id, property_type: type } = property;
+  const key = (event.ctrlKey || event.metaKey) && !event.shiftKey && !event.altKey ? event.key.toLowerCase() : '';
+  const isCut = key === 'x' && (isTyped(type) || kindOf(type) === 'date');
   const isWriting = event.target instanceof Element && event.target.matches(TEXT_FIELD);
-  if (!isCopy || isWriting || document.getSelection()?.isCollapsed === false) return;
+  if ((key !== 'c' && !isCut) || isWriting || document.getSelection()?.isCollapsed === false) return;
   event.preventDefault();
-  copyTextToClipboard(copiedTextOf(row, property)).catch((error: unknown) => {
-    logger.error('Could not copy a value:', error);
-    notify({ message: 'Failed to copy the value', type: 'error' });
-  });
+  copyTextToClipboard(copiedTextOf(row, property)).then(
+    () => isCut && saveCell(row.id, id, ''),
+    (error: unknown) => {
+      logger.error('Could not copy a value:', error);
+      notify({ message: 'Failed to copy the value', type: 'error' });
+    },
+  );
 }

@@ -1,15 +1,11 @@
 import { type RefObject, useLayoutEffect } from 'react';
 import { useStore } from 'zustand';
+import { valueIn } from '../../cells/restingFocus';
 import { getRowSelector } from '../../engine/layouts/selection';
 import { useDatabaseSession } from '../../session/session';
 import type { CellId } from '../../session/stores/editStore';
 import { useEditEnd } from '../shared/useEditEnd';
 import { cellOf } from './tableEvents';
-
-/** Opens the editor of a value whose parts can be used as well, as the names in a relation can. */
-const OPENS_EDITOR = '[aria-haspopup="dialog"]';
-
-const FOCUSABLE = '.title-cell-name, input, textarea, select, button, a[href], [tabindex="0"]';
 
 function findCell(table: Element | null, { rowId, propertyId }: CellId): HTMLElement | null {
   for (const cell of table?.querySelector(getRowSelector(rowId))?.children ?? []) {
@@ -35,8 +31,7 @@ export function EditFocus({ table }: { table: RefObject<HTMLElement | null> }) {
     // A cell that has the focus already, or opened its own editor outside the table, keeps it.
     const isTaken = activeElement && activeElement !== document.body && !table.current?.contains(activeElement);
     if (!input && (isTaken || cell.contains(activeElement))) return;
-    const target =
-      input ?? cell.querySelector<HTMLElement>(OPENS_EDITOR) ?? cell.querySelector<HTMLElement>(FOCUSABLE) ?? cell;
+    const target = input ?? valueIn(cell) ?? cell;
     if (target === activeElement) return;
     target.focus({ preventScroll: true });
     if (target instanceof HTMLInputElement && target.type !== 'checkbox') target.select();

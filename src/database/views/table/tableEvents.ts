@@ -90,9 +90,15 @@ export function moveByKey(event: KeyboardEvent<HTMLElement>, session: DatabaseSe
   if (event.defaultPrevented) return;
   // Editors that a cell opens beside the table report their keys here as well.
   if (!(target instanceof Element) || !currentTarget.contains(target)) return;
-  if (event.ctrlKey || event.metaKey || event.altKey) return;
   const { actions, edit, selection } = session;
   const from = cellOf(target);
+  if (from && target.matches('td') && (key === 'Enter' || beginsEntry(event))) {
+    // What is typed or pasted goes into the field that takes the focus here.
+    if (key === 'Enter') event.preventDefault();
+    actions.moveTo(from);
+    return;
+  }
+  if (event.ctrlKey || event.metaKey || event.altKey) return;
   const { cell, draft } = edit.getState();
   const isEdited = from !== null && isSameCell(cell, from);
   if (key === 'Escape' && (isEdited || selection.getState().selectedIds.size > 0)) {
@@ -105,13 +111,6 @@ export function moveByKey(event: KeyboardEvent<HTMLElement>, session: DatabaseSe
   }
   if (key === 'Tab' && !shiftKey && !isEdited) drawNextHandle(target, session);
   if (!from) return;
-  if (target.matches('td') && (key === 'Enter' || beginsEntry(event))) {
-    // A character is written into the field that takes the focus here.
-    if (key === 'Enter') event.preventDefault();
-    actions.moveTo(from);
-    return;
-  }
-
   const isArrow = key.startsWith('Arrow') && !shiftKey;
   if (isArrow ? !leavesField(target, key, !isSameCell(draft, from)) : key !== 'Tab') return;
   // A name that is not edited is a button: there the keys move the page, and Tab the focus. From a value at rest the
