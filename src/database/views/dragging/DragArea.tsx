@@ -15,7 +15,7 @@ import { createPortal } from 'react-dom';
 import { createStore, type StoreApi, useStore } from 'zustand';
 import { VisuallyHidden } from '../../../kit';
 import { DRAG_HANDLE, SENSORS } from '../../../kit/hand/dragSensors';
-import { endPress } from '../../../kit/hand/endPress';
+import { endPress } from '../../../kit/hand/secondPress';
 import styles from '../cards/cards.module.css';
 import { useHeldScrolling } from '../scrolling/useHeldScrolling';
 
