@@ -240,14 +240,22 @@ for (const [timezoneId, month, monthName] of [
       await expect
         .poll(() => storedValue('Launch', 'due'))
         .toEqual({ start: `2026-${month}-02`, end: `2026-${month}-06` });
-      // A slip does not open the page, which would cover the chart.
-      for (const place of [bar, bar.locator('[data-drag-id^="resize-end"]')]) {
-        const { x, y } = await pointOn(place);
+      // A click that slips opens the page and moves nothing. A slow pull of the same length drags.
+      const { x, y } = await pointOn(bar);
+      const pull = async () => {
         await page.mouse.move(x, y);
         await page.mouse.down();
-        await page.mouse.move(x + 4, y);
-        await page.mouse.up();
-      }
+        await page.mouse.move(x + 6, y);
+      };
+      await pull();
+      await page.mouse.up();
+      await expect(page).toHaveURL(/side_peek/);
+      await page.goBack();
+      await pull();
+      await expect(page.locator('[data-drag-preview]')).toBeAttached();
+      await page.mouse.up();
+      await expect(line).toContainText(dates(2, 6));
+      await expect(page).not.toHaveURL(/side_peek/);
 
       const allowAgain = await refuseWrites(page);
       await bar.press('Shift+ArrowRight');

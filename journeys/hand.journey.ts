@@ -131,3 +131,43 @@ test.describe('on a phone', () => {
     await expect(page).not.toHaveURL(new RegExp(databaseId));
   });
 });
+
+/** Two presses of a calm hand, a third of a second apart. The second one finds what the first has opened. */
+async function pressTwice(page: Page, element: Locator, isOpen: () => Promise<unknown>) {
+  await element.hover();
+  const box = await element.boundingBox();
+  if (!box) throw new Error('There is nothing to press.');
+  const session = await page.context().newCDPSession(page);
+  const start = Date.now() / 1000;
+  for (const clickCount of [1, 2]) {
+    const at = { x: box.x + box.width / 2, y: box.y + box.height / 2, button: 'left', clickCount } as const;
+    const timestamp = start + (clickCount - 1) * 0.35;
+    await session.send('Input.dispatchMouseEvent', { type: 'mousePressed', ...at, timestamp });
+    await session.send('Input.dispatchMouseEvent', { type: 'mouseReleased', ...at, timestamp: timestamp + 0.05 });
+    if (clickCount === 1) await isOpen();
+  }
+  await session.detach();
+}
+
+test('the second press of a calm double click leaves alone what the first has opened, and steady ones count', async ({
+  page,
+  person,
+}) => {
+  const sidebar = page.getByRole('complementary', { name: 'Sidebar' });
+  const title = page.getByLabel('Page title');
+  await pressTwice(page, sidebar.getByRole('button', { name: 'Add a page' }), () => expect(title).toBeFocused());
+  await page.keyboard.type('Field notes');
+  await expect(sidebar.locator('[data-row="private"]')).toHaveText(['TalvoDocs', 'Field notes']);
+
+  // Nobody who writes loses a press on what stays in its place.
+  const section = sidebar.getByRole('button', { name: 'Private', exact: true });
+  await pressTwice(page, section, () => expect(section).toHaveAttribute('aria-expanded', 'false'));
+  await expect(section).toHaveAttribute('aria-expanded', 'true');
+
+  const { id } = await createTable(person, 'Rows', 3);
+  await page.goto(`/files/editor/${id}`);
+  const row = page.getByRole('dialog', { name: 'Database row side peek' });
+  await pressTwice(page, page.getByRole('button', { name: 'Row 2', exact: true }), () => expect(row).toBeVisible());
+  await page.keyboard.press('Escape');
+  await expect(row).toBeHidden();
+});

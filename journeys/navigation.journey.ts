@@ -21,9 +21,10 @@ async function drag(page: Page, line: Locator, target: Locator, height: number):
   const grip = await line.getByRole('button', { name: /^Move / }).boundingBox();
   const place = await target.boundingBox();
   if (!grip || !place) throw new Error('The pages are not on screen.');
-  await page.mouse.move(grip.x + 2, grip.y + 8);
+  await page.mouse.move(grip.x + 2, grip.y + grip.height - 3);
   await page.mouse.down();
-  await page.mouse.move(grip.x + 2, grip.y + 20);
+  // A quick hand is over the next row before the drag begins.
+  await page.mouse.move(grip.x + 2, grip.y + grip.height + 8);
   await page.mouse.move(grip.x + 2, place.y + place.height * height, { steps: 4 });
   await page.mouse.up();
 }

@@ -11,8 +11,8 @@ import {
 } from 'react';
 import { cx } from './cx';
 import { Portal } from './Floating';
-import { endPress } from './hand/endPress';
 import { containPresses, focusNeighbor, isTouchFirst, leavesByTab, tabStopsOf } from './hand/keys';
+import { endPress } from './hand/secondPress';
 import { FloatingPanel } from './Panel';
 import type { PlacementOptions } from './placePopover';
 import styles from './popup.module.css';

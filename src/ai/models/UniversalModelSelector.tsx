@@ -2,7 +2,7 @@ import { Search, X } from 'lucide-react';
 import { type KeyboardEvent, useId, useMemo, useRef, useState } from 'react';
 import type { ModelOption } from '../../core/models';
 import { cx, Floating, Input } from '../../kit';
-import { endPress } from '../../kit/hand/endPress';
+import { endPress } from '../../kit/hand/secondPress';
 import { ModelList, ProviderBadge, rowIdOf } from './ModelList';
 import { buildPickerOptions, filterPickerOptions, findSelectedModel, type PickerOption } from './pickerOptions';
 import styles from './UniversalModelSelector.module.css';

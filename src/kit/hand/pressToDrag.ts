@@ -3,6 +3,9 @@ export const FINGER_REST = { handle: 250, anywhere: 500 };
 /** How far it may tremble meanwhile. One that goes further scrolls. */
 export const FINGER_TREMBLE = 8;
 
+/** A mouse that is let go this soon and this near has slipped in a click, and drags nothing. */
+export const SLIP = { ms: 250, pixels: 8 };
+
 /** Some handles lie there unseen until a mouse is over them. A finger means what it sees. */
 export const isSeen = (element: Element): boolean => element.checkVisibility?.({ opacityProperty: true }) ?? true;
 
@@ -43,23 +46,24 @@ export function followPress(start: PointerEvent, { way = 0, onDrag, onClick }: P
   const resting = setTimeout(() => {
     isHeld = isFinger;
   }, FINGER_REST.handle);
+  const travelTo = ({ clientX, clientY }: PointerEvent) => Math.hypot(clientX - start.clientX, clientY - start.clientY);
   const end = (event: PointerEvent | null) => {
     clearTimeout(resting);
     isHeld = false;
     listening.abort();
-    drag?.end(event);
+    const isSlip = event && event.timeStamp - start.timeStamp < SLIP.ms && travelTo(event) < SLIP.pixels;
+    drag?.end(isSlip ? null : event);
     if (event && !drag) onClick?.();
   };
   const listen = (type: 'pointermove' | 'pointerup' | 'pointercancel', act: (event: PointerEvent) => void) =>
     window.addEventListener(type, (event) => event.pointerId === start.pointerId && act(event), options);
 
   listen('pointermove', (event) => {
-    const travel = Math.hypot(event.clientX - start.clientX, event.clientY - start.clientY);
     if (isFinger && !isHeld) {
-      if (travel > FINGER_TREMBLE) end(null);
+      if (travelTo(event) > FINGER_TREMBLE) end(null);
       return;
     }
-    if (!drag && travel <= way) return;
+    if (!drag && travelTo(event) <= way) return;
     event.preventDefault();
     // No click follows. Whoever waits for one sees whose the pointer is, as when the drag library takes it.
     if (isFinger && !drag) document.body.setPointerCapture(event.pointerId);

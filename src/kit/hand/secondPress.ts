@@ -1,39 +1,57 @@
 import { TEXT_FIELD } from './keyOwner';
 
-const CONTROL = 'button, a[href], summary, label, [role="button"], [role="option"], [role="tab"], [role^="menuitem"]';
-/** On what adds or removes something and stays in its place: a double click does it once. */
+const CONTROL = 'button, a[href], summary, label, [role="option"], [tabindex]';
+/** On what adds, removes or opens something and stays in its place: a double click does it once. */
 const ONCE = '[data-once]';
 
-/** Browsers tell of a double click too late for whoever listens to the pointer, not for every finger, and of steady presses, too. */
-const DOUBLE_MS = 250;
+/** How long what a press has opened, uncovered or moved is safe from a second one at the same place. */
+const DOUBLE_MS = 500;
+/** Nobody presses that quickly on purpose. */
+const QUICK_MS = 250;
 const DOUBLE_PIXELS = 8;
 
+let isIgnored = false;
+
+/** For a press that has done its work, such as closing a list or dropping a card: nothing under it is clicked as well. */
+export function endPress(): void {
+  isIgnored = true;
+}
+
+/** Whether something that has gone was of the same kind: the cross of a tag, and that of the next one. */
+const isLike = (gone: Element, other: Element | null): boolean =>
+  gone.localName === other?.localName && (!gone.parentElement || isLike(gone.parentElement, other.parentElement));
+
 /**
- * For the whole window: the second press of a double click is meant for the control that got the first. What has moved under
- * the pointer meanwhile, as the next tag does when one is removed, does not notice it. In a text that has taken the control's
- * place, it selects a word. The press after one that was ignored begins anew.
+ * For the whole window: the second press of a double click is meant for the control that got the first. Steady presses all
+ * count, also where the next of its kind has taken the place of one that has gone. In a text that has taken its place, the
+ * second press selects a word. The press after one that was ignored begins anew.
  */
 export function ignoreStraySecondPresses(): () => void {
   let last: PointerEvent | null = null;
   let control: Element | null = null;
-  let isStray = false;
+  let address = '';
 
-  const isMeantFor = (target: EventTarget | null) =>
-    !control ||
-    !(target instanceof Element) ||
-    (control.contains(target) ? !control.matches(ONCE) : !!target.closest(TEXT_FIELD));
+  const isMeantFor = (target: Element, isQuick: boolean) => {
+    if (address !== window.location.href) return false;
+    if (!control) return true;
+    if (control.contains(target)) return !isQuick || !control.matches(ONCE);
+    if (target.closest(TEXT_FIELD)?.contains(document.activeElement)) return true;
+    const next = target.closest(CONTROL);
+    return !isQuick && !control.isConnected && control.className === next?.className && isLike(control, next);
+  };
   const isNearLast = ({ clientX, clientY }: PointerEvent) =>
     last !== null && Math.hypot(clientX - last.clientX, clientY - last.clientY) < DOUBLE_PIXELS;
   const onPointerDown = (event: PointerEvent) => {
-    const { target, timeStamp } = event;
-    const isSecond = last !== null && timeStamp - last.timeStamp < DOUBLE_MS && isNearLast(event);
-    isStray = isSecond && !isMeantFor(target);
-    if (isStray) {
+    const target = event.target instanceof Element ? event.target : document.body;
+    const pause = event.timeStamp - (last?.timeStamp ?? 0);
+    isIgnored = isNearLast(event) && pause < DOUBLE_MS && !isMeantFor(target, pause < QUICK_MS);
+    if (isIgnored) {
       event.stopPropagation();
       return;
     }
     last = event;
-    control = target instanceof Element ? target.closest(CONTROL) : null;
+    control = target.closest(CONTROL);
+    address = window.location.href;
   };
   const onPointerUp = (event: PointerEvent) => {
     // Whoever has dragged something begins anew.
@@ -41,7 +59,7 @@ export function ignoreStraySecondPresses(): () => void {
   };
   const ignore = (event: MouseEvent) => {
     // A key also clicks.
-    if (!isStray || event.detail === 0) return;
+    if (!isIgnored || event.detail === 0) return;
     event.preventDefault();
     event.stopPropagation();
   };

@@ -11,10 +11,7 @@ export function PageDragArea({ children }: { children: ReactNode }) {
   const remember = ({ nativeEvent }: SyntheticEvent) => {
     lastEvent.current = nativeEvent;
   };
-  const approach = (event: SyntheticEvent<HTMLElement>) => {
-    if (lastEvent.current?.type !== 'pointerdown') remember(event);
-    setArea(event.currentTarget);
-  };
+  const approach = ({ currentTarget }: SyntheticEvent<HTMLElement>) => setArea(currentTarget);
   const rememberGrab = (event: KeyboardEvent) => {
     const isOnGrip = event.target instanceof Element && event.target.matches('[data-grip]');
     if (isOnGrip && [' ', 'Enter'].includes(event.key)) remember(event);

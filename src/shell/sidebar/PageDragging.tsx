@@ -1,7 +1,7 @@
 import { Draggable, Feedback } from '@dnd-kit/dom';
 import { DragDropProvider, DragOverlay, useInstance } from '@dnd-kit/react';
 import { type RefObject, useEffect } from 'react';
-import { HANDLE_SENSORS } from '../../kit/hand/dragSensors';
+import { dragPressed, HANDLE_SENSORS } from '../../kit/hand/dragSensors';
 import { VisuallyHidden } from '../../kit/VisuallyHidden';
 import { usePage } from '../pages';
 import styles from './PageDragArea.module.css';
@@ -49,36 +49,28 @@ function DragAnnouncement() {
 
 interface PageDraggingProps {
   area: HTMLElement;
-  /** What the pointer, the focus or a key did last in the area while this code was loading. */
+  /** What the pointer or a key did last in the area while this code was loading. */
   lastEvent: RefObject<Event | null>;
 }
 
-/** A single draggable for all rows: it represents the row whose grip was last hovered or focused. */
-function GripTracker({ area, lastEvent }: PageDraggingProps) {
+function Grips({ area, lastEvent }: PageDraggingProps) {
   const draggable = useInstance((manager) => new Draggable({ id: 'page', register: false }, manager));
   useEffect(() => {
-    const trackGrip = ({ target }: Event) => {
-      const grip = target instanceof Element ? target.closest('[data-grip]') : null;
-      if (!grip || draggable.isDragSource) return;
-      draggable.element = grip.closest('[data-row]') ?? undefined;
-      draggable.handle = grip;
-    };
-    const listening = new AbortController();
-    const { signal } = listening;
-    area.addEventListener('pointerover', trackGrip, { signal });
-    area.addEventListener('focusin', trackGrip, { signal });
-    area.addEventListener('scroll', followScroll, { signal });
+    const release = dragPressed(draggable, area, '[data-row]:has([data-grip])', '[data-grip]');
+    area.addEventListener('scroll', followScroll);
 
     // A finger comes near and presses in the same moment: a grip that is still held starts its drag now.
     const missed = lastEvent.current;
-    if (missed) trackGrip(missed);
     if (missed instanceof PointerEvent && missed.type === 'pointerdown') {
-      draggable.handle?.dispatchEvent(new PointerEvent(missed.type, missed));
+      missed.target?.dispatchEvent(new PointerEvent(missed.type, missed));
     }
     if (missed instanceof KeyboardEvent && document.activeElement === missed.target) {
-      draggable.handle?.dispatchEvent(new KeyboardEvent(missed.type, missed));
+      missed.target?.dispatchEvent(new KeyboardEvent(missed.type, missed));
     }
-    return () => listening.abort();
+    return () => {
+      release();
+      area.removeEventListener('scroll', followScroll);
+    };
   }, [area, draggable, lastEvent]);
   return null;
 }
@@ -93,7 +85,7 @@ export function PageDragging({ area, lastEvent }: PageDraggingProps) {
       onDragMove={(event, manager) => handleSidebarDragMove(event, manager, area)}
       onDragEnd={handleSidebarDragEnd}
     >
-      <GripTracker area={area} lastEvent={lastEvent} />
+      <Grips area={area} lastEvent={lastEvent} />
       <DragAnnouncement />
       <DragOverlay dropAnimation={null}>
         <SidebarDragOverlay />

@@ -1,5 +1,5 @@
 import { PanelLeftClose, Plus } from 'lucide-react';
-import { type FocusEvent, type MouseEvent, useEffect, useRef } from 'react';
+import { type FocusEvent, useEffect, useRef } from 'react';
 import { cx } from '../../kit/cx';
 import { handOverFocus, leaveFocusTo } from '../../kit/hand/focusHandover';
 import { keysIn } from '../../kit/hand/keyOwner';
@@ -57,17 +57,6 @@ function followFocus({ target }: FocusEvent<HTMLElement>): void {
 /** A page that is deleted from its row leaves the focus to its neighbor. */
 const handOverRowFocus = (sidebar: HTMLElement | null) => handOverFocus(sidebar, '[data-hands-over-focus]');
 
-/**
- * The first press of a slow double click has made a page and gone there, and the sidebar has moved: the second one is not
- * meant for what lies under the pointer now.
- */
-function ignoreSlowSecondPress(event: MouseEvent<HTMLElement>): void {
-  const { activeElement, body } = document;
-  if (event.detail < 2 || activeElement === body || event.currentTarget.contains(activeElement)) return;
-  event.preventDefault();
-  event.stopPropagation();
-}
-
 /** The workspace's pages beside the content; on a phone, over it. */
 export function Sidebar() {
   const isOpen = useFrame((state) => state.isSidebarOpen);
@@ -104,8 +93,6 @@ export function Sidebar() {
         tabIndex={-1}
         onKeyDown={handleRowKeys}
         onFocus={followFocus}
-        onMouseDownCapture={ignoreSlowSecondPress}
-        onClickCapture={ignoreSlowSecondPress}
       >
         <div className={styles.brand}>
           <img src="/logo.svg" alt="" width={22} height={22} />

@@ -10,7 +10,7 @@ import {
   useState,
 } from 'react';
 import { containPresses, cx, Floating, focusNeighbor, isTouchFirst, leavesByTab } from '../../../kit';
-import { endPress } from '../../../kit/hand/endPress';
+import { endPress } from '../../../kit/hand/secondPress';
 import popup from '../../../kit/popup.module.css';
 import { optionDropdownPlacement, optionDropdownWidth } from './optionPlacement';
 import styles from './options.module.css';

@@ -2,20 +2,12 @@ import { AutoScroller, Draggable } from '@dnd-kit/dom';
 import { DOMRectangle } from '@dnd-kit/dom/utilities';
 import { DragDropProvider, useInstance } from '@dnd-kit/react';
 import { dequal } from 'dequal';
-import {
-  type ReactNode,
-  type RefObject,
-  type SyntheticEvent,
-  useEffect,
-  useEffectEvent,
-  useRef,
-  useState,
-} from 'react';
+import { type ReactNode, type RefObject, useEffect, useEffectEvent, useLayoutEffect, useRef, useState } from 'react';
 import { createPortal } from 'react-dom';
 import { createStore, type StoreApi, useStore } from 'zustand';
 import { VisuallyHidden } from '../../../kit';
-import { DRAG_HANDLE, SENSORS } from '../../../kit/hand/dragSensors';
-import { endPress } from '../../../kit/hand/endPress';
+import { DRAG_HANDLE, dragPressed, SENSORS } from '../../../kit/hand/dragSensors';
+import { endPress } from '../../../kit/hand/secondPress';
 import styles from '../cards/cards.module.css';
 import { useHeldScrolling } from '../scrolling/useHeldScrolling';
 
@@ -72,32 +64,23 @@ const ITEM = '[data-drag-id]';
 /** The library's own preview adds a style sheet for each drag, which lays the whole page out again. */
 const PLUGINS = [AutoScroller];
 const NO_PLUGINS: typeof PLUGINS = [];
-const itemOf = (target: EventTarget) => (target instanceof Element ? target.closest(ITEM) : null);
 
 interface ItemsProps {
-  pressed: RefObject<Element | null>;
+  area: RefObject<HTMLDivElement | null>;
   /** The items can be taken anywhere. */
   isFree: boolean;
   children: ReactNode;
 }
 
-/** One draggable stands for the item under the pointer or the last key press: a thousand of them would be slow. */
-function Items({ pressed, isFree, children }: ItemsProps) {
+function Items({ area, isFree, children }: ItemsProps) {
   const draggable = useInstance((manager) => new Draggable({ id: 'item', register: false }, manager));
-  const track = ({ target }: SyntheticEvent) => {
-    const item = itemOf(target);
-    if (!item || draggable.isDragSource) return;
-    draggable.element = item;
-    draggable.handle = item.querySelector(DRAG_HANDLE) ?? item;
-  };
+  useLayoutEffect(
+    () => (area.current ? dragPressed(draggable, area.current, ITEM, DRAG_HANDLE) : undefined),
+    [area, draggable],
+  );
   return (
     <div
-      onPointerDownCapture={({ target }) => {
-        pressed.current = itemOf(target);
-      }}
-      onPointerOver={track}
-      onPointerMove={track}
-      onKeyDownCapture={track}
+      ref={area}
       onContextMenuCapture={(event) => {
         // The long press of a finger is the beginning of a drag there.
         const isFinger = event.nativeEvent instanceof PointerEvent && event.nativeEvent.pointerType === 'touch';
@@ -154,8 +137,6 @@ export function DragArea<Target>(props: DragAreaProps<Target>) {
   const area = useRef<HTMLDivElement>(null);
   const pointer = useRef<Point | null>(null);
   const grip = useRef<Grip | null>(null);
-  /** The item under the last press: a quick pointer is over another one by the time the drag begins. */
-  const pressed = useRef<Element>(null);
   const preview = useRef<HTMLDivElement>(null);
   const scrolling = useHeldScrolling({ area, pointer, origin: () => grip.current?.origin, sideways });
 
@@ -190,7 +171,7 @@ export function DragArea<Target>(props: DragAreaProps<Target>) {
       plugins={scrollerAt ? NO_PLUGINS : PLUGINS}
       onDragStart={({ operation: { source, position, activatorEvent } }, manager) => {
         const isKeyboard = activatorEvent instanceof KeyboardEvent;
-        const item = isKeyboard ? source?.element : pressed.current;
+        const item = source?.element;
         const id = item?.getAttribute('data-drag-id');
         if (!item || !id) return;
         grip.current = { box: item.getBoundingClientRect(), origin: position.initial };
@@ -232,11 +213,9 @@ export function DragArea<Target>(props: DragAreaProps<Target>) {
         if (isKeyboard) focusHandle(id);
       }}
     >
-      <div ref={area}>
-        <Items pressed={pressed} isFree={draggedBy !== 'handle'}>
-          {children}
-        </Items>
-      </div>
+      <Items area={area} isFree={draggedBy !== 'handle'}>
+        {children}
+      </Items>
       <DragFeedback {...props} grip={grip} preview={preview} />
     </DragDropProvider>
   );
