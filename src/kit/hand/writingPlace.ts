@@ -18,7 +18,7 @@ const isButton = (target: EventTarget | null): target is Element =>
  * the press opens has the keys until it closes. In a table, whoever presses something goes on there.
  */
 export function keepWritingPlace(): () => void {
-  let place: { text: Element; application: Element | null; giveFocusBack: () => boolean } | null = null;
+  let place: { text: Element; giveFocusBack: () => boolean } | null = null;
 
   const giveFocusBack = () => {
     if (!place) return;
@@ -26,19 +26,21 @@ export function keepWritingPlace(): () => void {
     place.giveFocusBack();
   };
   /** Menus and dialogs stand beside the application. For a moment after them, nothing has the focus. */
-  const isAroundText = (part: Element | null) => !!place?.application?.contains(part);
+  const isInApplication = (part: Element | null) =>
+    !!document.querySelector('main')?.closest('body > *')?.contains(part);
   const controlAt = (target: EventTarget | null) => {
     const control = target instanceof Element ? target.closest(`${CONTROL}, label`) : null;
     return control?.closest(`${TEXT_FIELD}, ${TABLE}`) ? null : control;
   };
 
   const onPointerDown = ({ target }: Event) => {
-    const { activeElement } = document;
-    // A press beside an open menu only closes it, and a value's field was opened by a press.
-    if (place && (!isAroundText(activeElement) || (controlAt(target) && activeElement?.closest(VALUE)))) return;
-    const text = activeElement?.closest('main') && activeElement.matches(TEXT_FIELD) ? activeElement : null;
-    const application = text?.closest('body > *') ?? null;
-    place = text && controlAt(target) ? { text, application, giveFocusBack: rememberFocus() } : null;
+    const { activeElement: text } = document;
+    if (!controlAt(target)) {
+      // A press beside an open menu only closes it.
+      if (isInApplication(text)) place = null;
+    } else if (text?.matches(TEXT_FIELD) && text.closest('main') && !(place && text.closest(VALUE))) {
+      place = { text, giveFocusBack: rememberFocus() };
+    }
   };
   const onMouseDown = (event: Event) => {
     const control = controlAt(event.target);
@@ -48,10 +50,10 @@ export function keepWritingPlace(): () => void {
   };
   const onFocusIn = ({ target }: Event) => {
     // What the text saves when it is left is saved by now. One that gets the focus back has its caret at the start.
-    if (target === place?.text || (isButton(target) && controlAt(target) && isAroundText(target))) giveFocusBack();
+    if (target === place?.text || (isButton(target) && controlAt(target) && isInApplication(target))) giveFocusBack();
   };
   const onChange = ({ target }: Event) => {
-    if (target instanceof Element && target.matches(CHANGED_BY_PRESS) && isAroundText(target)) giveFocusBack();
+    if (target instanceof Element && target.matches(CHANGED_BY_PRESS) && isInApplication(target)) giveFocusBack();
   };
   const onClick = () =>
     requestAnimationFrame(() => {
@@ -60,9 +62,10 @@ export function keepWritingPlace(): () => void {
     });
   const onKeyDown = ({ key }: KeyboardEvent) => {
     const { activeElement } = document;
-    if (!isAroundText(activeElement)) return;
+    if (!isInApplication(activeElement)) return;
     // An open list would have taken the key itself.
     if (activeElement?.matches(CHANGED_BY_PRESS)) giveFocusBack();
+    // A press has opened the field of a value, too.
     if (key === 'Tab' || !activeElement?.closest(VALUE)) place = null;
   };
 
