@@ -175,11 +175,13 @@ export function useBlockSelection(list: RefObject<HTMLElement | null>) {
       if (!(target instanceof Element) || !currentTarget.contains(target)) return;
       const block = blockElementOf(target);
       const blockId = block?.dataset.blockId;
-      if (!block || !blockId || editor.store.get().activeId === blockId) return;
+      const { activeId } = editor.store.get();
+      if (!block || !blockId || activeId === blockId) return;
       const text = block.querySelector(TEXT);
       if (text && blockElementOf(text) === block) {
+        const isWriting = document.activeElement?.closest<HTMLElement>('[data-block-id]')?.dataset.blockId === activeId;
         // On a checkbox or in a toggle's body, the handle of the block before would be taken for that of this one.
-        if (!target.closest(TEXT)) editor.store.setActive(null);
+        if (!target.closest(TEXT) && !isWriting) editor.store.setActive(null);
         return;
       }
       editor.store.setActive(blockId);

@@ -58,7 +58,7 @@ function pressedBesideText({ activeElement } = document): Element | null {
   return activeElement?.matches(TEXT_FIELD) && !latest?.contains(activeElement) ? latest : null;
 }
 
-const end = (event: Event) => {
+export const endEvent = (event: Event) => {
   event.preventDefault();
   event.stopPropagation();
 };
@@ -66,14 +66,14 @@ const end = (event: Event) => {
 /** A value has nothing to undo, and what was written before it stays. */
 function keepTextBeforeValue(event: KeyboardEvent): void {
   const isUndo = (event.ctrlKey || event.metaKey) && /^[zy]$/i.test(event.key);
-  if (isUndo && pressedBesideText()?.matches(VALUE)) end(event);
+  if (isUndo && pressedBesideText()?.matches(VALUE)) endEvent(event);
 }
 
 /** The browser also undoes in a text that was left, when what has the focus has nothing to undo. */
 function keepLeftText(event: InputEvent): void {
   const { inputType, target } = event;
   if (!inputType.startsWith('history')) noteUse(placeOfFocus());
-  else if (!(target instanceof Node && target.contains(document.activeElement))) end(event);
+  else if (!(target instanceof Node && target.contains(document.activeElement))) endEvent(event);
 }
 
 /** The browser replaces what is selected in a field even when no words are pasted, as from a copied picture. */

@@ -1,57 +1,56 @@
 import { rememberFocus } from './focusHandover';
-import { CONTROL, holdEntry, TABLE, TEXT_FIELD, VALUE } from './keyOwner';
+import { CONTROL, endEvent, holdEntry, TABLE, TEXT_FIELD, VALUE } from './keyOwner';
 import { isTypedKey } from './keys';
 
 /** They keep the focus until they have changed, as some browsers close a list that loses it. */
-const CHANGED_BY_PRESS = 'select, input[type="range"]';
+const CHANGED_BY_PRESS = 'select, [type="range"]';
 const SAVED_AS_TYPED = '[contenteditable], [data-saved-as-typed]';
+/** Letters do something there, or keys other than these. */
+const TAKES_KEYS = `${TEXT_FIELD}, ${CHANGED_BY_PRESS}, audio, video, [role="slider"], [role="combobox"], [role="menu"] *, [role="listbox"] *`;
+const WORD_MS = 1000;
 
-/** What a key presses, and letters do nothing to. */
+/** Menus and dialogs stand beside the application. For a moment after them, nothing has the focus. */
+const isInApplication = (part: Element | null) => document.querySelector('main')?.closest('body > *')?.contains(part);
+
 const isButton = (target: EventTarget | null): target is Element =>
-  target instanceof Element &&
-  target.matches(CONTROL) &&
-  !target.matches(`${TEXT_FIELD}, ${CHANGED_BY_PRESS}, audio, video, [role="slider"], [role="combobox"]`) &&
-  !target.closest('[role="menu"], [role="listbox"]');
+  target instanceof Element && target.matches(CONTROL) && !target.matches(TAKES_KEYS);
+
+/** In a table, whoever presses something goes on there. */
+function controlAt(target: EventTarget | null): Element | null {
+  const control = target instanceof Element ? target.closest(`${CONTROL}, label`) : null;
+  return control?.closest(`${TEXT_FIELD}, ${TABLE}`) ? null : control;
+}
 
 /**
  * For the whole window: whoever writes and presses a control with the mouse or a finger goes on writing at the same place. What
- * the press opens has the keys until it closes. In a table, whoever presses something goes on there.
+ * the press opens has the keys until it closes.
  */
 export function keepWritingPlace(): () => void {
-  let place: { text: Element; application: Element | null; giveFocusBack: () => boolean } | null = null;
+  let place: { text: Element; giveFocusBack: () => boolean } | null = null;
 
   const giveFocusBack = () => {
-    if (!place) return;
-    holdEntry(place.text);
-    place.giveFocusBack();
+    if (place) holdEntry(place.text);
+    place?.giveFocusBack();
   };
-  /** Menus and dialogs stand beside the application. For a moment after them, nothing has the focus. */
-  const isAroundText = (part: Element | null) => !!place?.application?.contains(part);
-  const controlAt = (target: EventTarget | null) => {
-    const control = target instanceof Element ? target.closest(`${CONTROL}, label`) : null;
-    return control?.closest(`${TEXT_FIELD}, ${TABLE}`) ? null : control;
-  };
-
   const onPointerDown = ({ target }: Event) => {
-    const { activeElement } = document;
-    // A press beside an open menu only closes it, and a value's field was opened by a press.
-    if (place && (!isAroundText(activeElement) || (controlAt(target) && activeElement?.closest(VALUE)))) return;
-    const text = activeElement?.closest('main') && activeElement.matches(TEXT_FIELD) ? activeElement : null;
-    const application = text?.closest('body > *') ?? null;
-    place = text && controlAt(target) ? { text, application, giveFocusBack: rememberFocus() } : null;
+    const { activeElement: text } = document;
+    if (!controlAt(target)) {
+      // A press beside an open menu only closes it.
+      if (isInApplication(text)) place = null;
+    } else if (text?.matches(TEXT_FIELD) && text.closest('main') && !(place && text.closest(VALUE))) {
+      place = { text, giveFocusBack: rememberFocus() };
+    }
   };
   const onMouseDown = (event: Event) => {
-    const control = controlAt(event.target);
-    if (!control || control.matches(CHANGED_BY_PRESS) || place?.text !== document.activeElement) return;
+    const isHeld = place?.text === document.activeElement && place?.text.matches(SAVED_AS_TYPED);
     // A text that needs no leaving to be saved keeps the focus, and a phone its keyboard as it is.
-    if (place?.text.matches(SAVED_AS_TYPED)) event.preventDefault();
+    if (isHeld && controlAt(event.target)?.matches(`:not(${CHANGED_BY_PRESS})`)) event.preventDefault();
   };
-  const onFocusIn = ({ target }: Event) => {
+  const onFocusIn = ({ type, target }: Event) => {
+    const isControl = controlAt(target) && isInApplication(document.activeElement);
     // What the text saves when it is left is saved by now. One that gets the focus back has its caret at the start.
-    if (target === place?.text || (isButton(target) && controlAt(target) && isAroundText(target))) giveFocusBack();
-  };
-  const onChange = ({ target }: Event) => {
-    if (target instanceof Element && target.matches(CHANGED_BY_PRESS) && isAroundText(target)) giveFocusBack();
+    if (isControl ? type === 'change' || isButton(target) : type === 'focusin' && target === place?.text)
+      giveFocusBack();
   };
   const onClick = () =>
     requestAnimationFrame(() => {
@@ -60,9 +59,10 @@ export function keepWritingPlace(): () => void {
     });
   const onKeyDown = ({ key }: KeyboardEvent) => {
     const { activeElement } = document;
-    if (!isAroundText(activeElement)) return;
+    if (!isInApplication(activeElement)) return;
     // An open list would have taken the key itself.
     if (activeElement?.matches(CHANGED_BY_PRESS)) giveFocusBack();
+    // A press has opened the field of a value, too.
     if (key === 'Tab' || !activeElement?.closest(VALUE)) place = null;
   };
 
@@ -71,32 +71,24 @@ export function keepWritingPlace(): () => void {
   document.addEventListener('pointerdown', onPointerDown, options);
   document.addEventListener('mousedown', onMouseDown, options);
   document.addEventListener('click', onClick, options);
-  document.addEventListener('change', onChange, options);
   document.addEventListener('keydown', onKeyDown, options);
-  document.addEventListener('focusin', onFocusIn, { signal: ended.signal });
+  for (const type of ['change', 'focusin']) document.addEventListener(type, onFocusIn, { signal: ended.signal });
   return () => ended.abort();
 }
 
-const WORD_MS = 1000;
-
-/**
- * For the whole window: where somebody types words on a button, such as after a press that took the focus along, the blanks
- * and line breaks among them press nothing.
- */
+/** For the whole window: where somebody types words on a button, the blanks and line breaks among them press nothing. */
 export function keepWordsFromButtons(): () => void {
   let letter: KeyboardEvent | null = null;
   let isOfWords = false;
   const onKey = (event: KeyboardEvent) => {
-    const { type, key, target, timeStamp, repeat, ctrlKey, metaKey, altKey } = event;
-    if (type === 'keydown' && !repeat) {
-      const isPress = (key === ' ' || key === 'Enter') && !ctrlKey && !metaKey && !altKey;
+    const { type, key, target, timeStamp } = event;
+    if (type === 'keydown' && !event.repeat) {
       const isAfterLetter = letter?.target === target && timeStamp - letter.timeStamp < WORD_MS;
+      const isPress = [' ', 'Enter'].includes(key) && !event.ctrlKey && !event.metaKey && !event.altKey;
       isOfWords = isPress && isAfterLetter && isButton(target);
       if (isTypedKey(event)) letter = event;
     }
-    if (!isOfWords) return;
-    event.preventDefault();
-    event.stopPropagation();
+    if (isOfWords) endEvent(event);
   };
   const ended = new AbortController();
   for (const type of ['keydown', 'keyup'] as const) {

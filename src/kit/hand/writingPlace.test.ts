@@ -1,0 +1,90 @@
+// @vitest-environment happy-dom
+import userEvent from '@testing-library/user-event';
+import { beforeEach, expect, it } from 'vitest';
+import { keepWordsFromButtons, keepWritingPlace } from './writingPlace';
+
+keepWritingPlace();
+keepWordsFromButtons();
+
+const find = (id: string) => document.getElementById(id) as HTMLInputElement;
+
+beforeEach(() => {
+  document.body.innerHTML = `
+    <div>
+      <nav><button id="star"></button></nav>
+      <main>
+        <textarea id="text">She says</textarea>
+        <textarea id="title" data-saved-as-typed></textarea>
+        <input type="checkbox" id="task" />
+        <label id="word">Done <input type="checkbox" id="done" /></label>
+        <button id="play"><i id="sign"></i></button>
+        <select id="language"><option>C</option><option>Go</option></select>
+        <p id="room" tabindex="-1"></p>
+        <section data-takes-keys="entries"><button id="cell"></button></section>
+      </main>
+    </div>
+    <div role="dialog"><input id="search" /><button id="choice"></button></div>`;
+});
+
+const focused = () => document.activeElement?.id;
+
+it.each([
+  ['task', true],
+  ['word', true],
+  ['sign', true],
+  ['star', true],
+  // Its list has the keys until something is chosen.
+  ['language', false],
+  ['room', false],
+  ['cell', false],
+  ['search', false],
+])('after a press on %s, one goes on writing: %s', async (pressed, isWriting) => {
+  for (const text of ['text', 'title']) {
+    await userEvent.click(find(text));
+    await userEvent.click(find(pressed));
+    expect(focused() === text).toBe(isWriting);
+  }
+});
+
+it('gives the place back once what was pressed has changed or closed', async () => {
+  await userEvent.click(find('text'));
+  await userEvent.click(find('language'));
+  await userEvent.selectOptions(find('language'), 'Go');
+  expect(focused()).toBe('text');
+
+  await userEvent.click(find('play'));
+  find('search').focus();
+  await userEvent.keyboard('abc{Enter}');
+  find('play').focus();
+  expect(focused()).toBe('text');
+});
+
+it('leaves the focus to whoever goes to a control by keyboard', async () => {
+  await userEvent.click(find('text'));
+  await userEvent.click(find('task'));
+  await userEvent.tab();
+  await userEvent.tab();
+  expect(focused()).toBe('task');
+  await userEvent.keyboard(' ');
+  expect(find('task').checked).toBe(false);
+});
+
+it('presses nothing with the blanks and line breaks of words', async () => {
+  let presses = 0;
+  find('play').addEventListener('click', () => {
+    presses += 1;
+  });
+  find('play').focus();
+  await userEvent.keyboard('big red lamp{Enter}');
+  expect(presses).toBe(0);
+  // A letter elsewhere is no word here.
+  find('text').focus();
+  await userEvent.keyboard('a');
+  find('play').focus();
+  await userEvent.keyboard(' ');
+  expect(presses).toBe(1);
+  await userEvent.keyboard('a');
+  await new Promise((resolve) => setTimeout(resolve, 1050));
+  await userEvent.keyboard('{Enter}');
+  expect(presses).toBe(2);
+});
