@@ -575,9 +575,9 @@ test('with blocks selected, letters change nothing, and an arrow leads back into
   expect(await blocksOf(page)).toEqual(['paragraph: one', 'paragraph: two']);
   for (const key of ['ArrowUp', 'End', 'Backspace']) await page.keyboard.press(key);
   expect(await blocksOf(page)).toEqual(['paragraph: on', 'paragraph: two']);
-  // A capital letter begins a new line like any other.
-  for (const key of ['Escape', 'Shift+W']) await page.keyboard.press(key);
-  expect(await blocksOf(page)).toEqual(['paragraph: on', 'paragraph: W', 'paragraph: two']);
+  // After Escape, words go on in the text that was left.
+  for (const key of ['Escape', 'Shift+W', 'Space', 'x']) await page.keyboard.press(key);
+  expect(await blocksOf(page)).toEqual(['paragraph: onW x', 'paragraph: two']);
 });
 
 test('Control and A take the line and then the page, whose list items Tab indents in one step', async ({ page }) => {

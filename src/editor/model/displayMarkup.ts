@@ -52,5 +52,5 @@ function spanToDisplayHtml(span: RichTextSpan): string {
 export function richTextToDisplayHtml(spans: unknown, placeholder = ''): string {
   const html = collectRichTextSpans(linkifyRichText(spans)).map(spanToDisplayHtml).join('');
   if (html !== '' || placeholder === '') return html;
-  return `<span style="color: var(--fg-color-secondary)">${escapeHtml(placeholder)}</span>`;
+  return `<span data-placeholder style="color: var(--fg-color-secondary)">${escapeHtml(placeholder)}</span>`;
 }

@@ -10,6 +10,7 @@ import { AiReviewPanel } from '../ai/AiReviewPanel';
 import { formattingToolbar, MENUS, selectionToolbar } from '../menus/menuParts';
 import { caretColumn } from '../text/caretHints';
 import { CaretNavigationContext } from '../text/editing';
+import { returnToText } from '../text/leavingKeys';
 import { BlockList } from './BlockList';
 import { DatabaseArea } from './DatabaseArea';
 import { PageLookContext, useEditor, useEditorState } from './EditorContext';
@@ -100,8 +101,10 @@ function Blocks() {
     // Several selected blocks have no line that a letter could go to.
     if (store.get().selection.selectedIds.length > 0 && (isTypedKey(event) || event.key === 'Enter')) return;
     // What was just cut here comes back by itself.
-    if (isTypedKey(event) || (beginsEntry(event) && !editor.hasCut)) {
-      // The browser writes or pastes where the focus is after this.
+    const isEntry = isTypedKey(event) || (beginsEntry(event) && !editor.hasCut);
+    // The browser writes or pastes where the focus is after this.
+    if ((isEntry || (event.key === ' ' && !command)) && returnToText(block)) return;
+    if (isEntry) {
       flushSync(() => {
         if (block.querySelector('[data-rich-text-display]')) editor.focusBlock(blockId, 'end');
         else operations.handleAddBlock('paragraph', data);

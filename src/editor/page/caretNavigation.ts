@@ -4,7 +4,9 @@ import { insertBlock } from '../model/blockLists';
 import { leaveCaretHint } from '../text/caretHints';
 import type { CaretMove, CaretNavigator } from '../text/editing';
 import { enterField, placeFieldCaret } from '../text/fieldCaret';
+import { findNearestBlockByY } from './blockGeometry';
 import type { PageEditor } from './pageEditor';
+import { textAt, turnScreen } from './selectedText';
 
 /** Every place in the page where text is shown or written, in document order. */
 const TEXT_PLACES =
@@ -28,17 +30,19 @@ function isInNearestColumn(place: HTMLElement, x: number): boolean {
 const isVertical = (direction: CaretMove['direction']): direction is 'up' | 'down' =>
   direction === 'up' || direction === 'down';
 
+const isBack = (direction: CaretMove['direction']) => direction === 'up' || direction === 'left';
+
+const placesIn = (list: HTMLElement) => Array.from(list.querySelectorAll<HTMLElement>(TEXT_PLACES));
+
 /** The nearest text before or after an element that is a text itself, or a block without one. */
-function neighborOf({ element, direction, x }: CaretMove, list: HTMLElement): HTMLElement | null {
-  const isBackwards = direction === 'up' || direction === 'left';
-  const wanted = isBackwards ? Node.DOCUMENT_POSITION_PRECEDING : Node.DOCUMENT_POSITION_FOLLOWING;
-  const places = Array.from(list.querySelectorAll<HTMLElement>(TEXT_PLACES));
+function neighborOf({ element, direction, x }: CaretMove, list: HTMLElement): HTMLElement | undefined {
+  const wanted = isBack(direction) ? Node.DOCUMENT_POSITION_PRECEDING : Node.DOCUMENT_POSITION_FOLLOWING;
   const isNext = (place: HTMLElement) =>
     !element.contains(place) &&
     (element.compareDocumentPosition(place) & wanted) !== 0 &&
     hasBox(place) &&
     (!isVertical(direction) || isInNearestColumn(place, x));
-  return (isBackwards ? places.findLast(isNext) : places.find(isNext)) ?? null;
+  return isBack(direction) ? placesIn(list).findLast(isNext) : placesIn(list).find(isNext);
 }
 
 /** Enter stays inside a callout, a quote, a toggle or code. Where one ends the page, "down" begins a paragraph. */
@@ -59,37 +63,40 @@ function enterTextarea(field: HTMLTextAreaElement, offset: number): true {
 
 /** The arrow keys' way from one block's text into the next one's. */
 export function createCaretNavigator(editor: PageEditor): CaretNavigator {
-  return function moveCaretToAdjacentBlock(move) {
-    const { element, direction, x } = move;
-    const list = element.closest<HTMLElement>('.block-editor-container');
+  return function moveCaretOverBlocks(move) {
+    const { direction, x, unit } = move;
+    const list = move.element.closest<HTMLElement>('.block-editor-container');
     if (!list || editor.isLocked) return false;
-    const neighbor = neighborOf(move, list);
+    const place = unit === 'screen' ? turnScreen(list, direction === 'up') : null;
+    const text = place && textAt(list, place.x, place.y);
+    if (text) {
+      editor.requestFocus(caretAt(text.blockId, text.offset));
+      return true;
+    }
+    const isToEnd = unit === 'documentboundary' || (unit === 'screen' && !place);
+    const isLine = isVertical(direction) && !isToEnd;
+    const element = (place && findNearestBlockByY(list, place.y)) ?? move.element;
+    const ends = isToEnd ? placesIn(list).filter(hasBox) : [];
+    const neighbor = isToEnd ? ends.at(direction === 'up' ? 0 : -1) : neighborOf({ ...move, element }, list);
     const block = neighbor?.closest<HTMLElement>('[data-block-id]');
     if (!neighbor || !block?.dataset.blockId) {
       if (direction === 'down') return appendParagraph(editor);
       const title = list.closest('.notion-page-wrapper')?.querySelector<HTMLTextAreaElement>('.page-title-editable');
       return direction === 'up' && title ? enterTextarea(title, title.value.length) : false;
     }
-    const isBackwards = direction === 'up' || direction === 'left';
-    const offset = isBackwards ? Number.MAX_SAFE_INTEGER : 0;
+    const offset = isBack(direction) !== isToEnd ? Number.MAX_SAFE_INTEGER : 0;
     if (neighbor instanceof HTMLTextAreaElement)
-      return enterTextarea(neighbor, isBackwards ? neighbor.value.length : 0);
+      return enterTextarea(neighbor, Math.min(offset, neighbor.value.length));
     if (neighbor.matches('.toggle-body')) {
       // The block's own editor is that of its heading.
       neighbor.focus();
-      if (isVertical(direction)) enterField(neighbor, direction, x);
+      if (isLine) enterField(neighbor, direction, x);
       else placeFieldCaret(neighbor, offset);
       return true;
     }
-    if (editor.store.get().activeId === block.dataset.blockId) {
-      if (isVertical(direction)) leaveCaretHint(block, { direction, x });
-      editor.requestFocus(caretAt(block.dataset.blockId, offset));
-      return true;
-    }
-    if (direction === 'right') leaveCaretHint(block, { offset: 0 });
-    else if (direction === 'left') leaveCaretHint(block, { offset: Number.MAX_SAFE_INTEGER });
-    else leaveCaretHint(block, { direction, x });
-    editor.store.setActive(block.dataset.blockId);
+    if (isLine) leaveCaretHint(block, { direction, x });
+    if (isLine && editor.store.get().activeId !== block.dataset.blockId) editor.store.setActive(block.dataset.blockId);
+    else editor.requestFocus(caretAt(block.dataset.blockId, offset));
     return true;
   };
 }

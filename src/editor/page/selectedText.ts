@@ -1,8 +1,10 @@
 import { type RefObject, useEffect, useState } from 'react';
 import { keysIn } from '../../kit/hand/keyOwner';
 import type { TextRange } from '../model/textRange';
+import { boxOfPlace, caretPlaceAt, TEXT_TOOLS } from '../text/caretGeometry';
 import { blockElementOf } from '../text/caretHints';
 import { placeAtOffset } from '../text/fieldCaret';
+import { scrollParentOf } from './blockGeometry';
 
 /* What the browser has selected on a page, as places in its blocks. */
 
@@ -12,6 +14,11 @@ export const TEXT = `.rich-text-editor, ${DISPLAYED_TEXT}`;
 const CONTENT = `${DISPLAYED_TEXT}, .block-container:not([data-block-type="column"])`;
 /** All that can stand at an edge of the page. The body of a toggle is no displayed text. */
 export const PARTS = '.block-container, .toggle-body';
+
+/** A part of the screen before stays in sight. */
+const SCREEN = 0.9;
+/** So far below its upper edge, a caret's height hits the letters beside it. */
+const INTO_LINE = 8;
 
 export function lengthUpTo(text: Element, node: Node, offset: number): number {
   const before = document.createRange();
@@ -52,16 +59,42 @@ export function placeInText(node: Node | null | undefined, offset = 0) {
   const text = (node instanceof Element ? node : node?.parentElement)?.closest<HTMLElement>(TEXT);
   const blockId = text && blockElementOf(text)?.dataset.blockId;
   if (!node || !blockId) return null;
-  const isEmpty = text.querySelector('.rich-text-placeholder') !== null;
+  const isEmpty = text.querySelector('.rich-text-placeholder, [data-placeholder]') !== null;
   const length = isEmpty ? 0 : lengthUpTo(text, text, text.childNodes.length);
   return { text, blockId, offset: Math.min(lengthUpTo(text, node, offset), length), length };
 }
 
+export type TextPlace = NonNullable<ReturnType<typeof placeInText>>;
+
+/** The text at a place on the screen. */
+export function textAt(list: HTMLElement, x: number, y: number) {
+  const place = caretPlaceAt(x, y);
+  const text = place && placeInText(place.node, place.offset);
+  return text && list.contains(text.text) ? { ...text, place } : null;
+}
+
+/** Turns the page by a screen. Gives the place where the caret is led to, or null at the end of the page. */
+export function turnScreen(list: HTMLElement, isUp: boolean): { x: number; y: number } | null {
+  const { focusNode: node, focusOffset: offset = 0 } = document.getSelection() ?? {};
+  if (!node) return null;
+  const caret = boxOfPlace({ node, offset });
+  const scroller = scrollParentOf(list);
+  const { scrollTop, clientHeight } = scroller;
+  const step = clientHeight * (isUp ? -SCREEN : SCREEN);
+  scroller.scrollBy(0, step);
+  const y = caret.top + INTO_LINE + step - (scroller.scrollTop - scrollTop);
+  const { top, bottom } = list.getBoundingClientRect();
+  return y > Math.max(top, 0) && y < Math.min(bottom, window.innerHeight) ? { x: caret.left, y } : null;
+}
+
+export const displayedText = (blockId: string) =>
+  document.getElementById(`block-${blockId}`)?.querySelector<HTMLElement>(DISPLAYED_TEXT);
+
 /** Where a character stands in a displayed text, which is one that nobody writes in; or the edge of a whole block. */
 export function displayedPlace({ blockId, offset, isWhole }: TextRange['first']) {
-  const block = document.getElementById(`block-${blockId}`);
-  if (block && isWhole) return { node: block, offset: offset && block.childNodes.length };
-  const text = block?.querySelector<HTMLElement>('[data-rich-text-display]');
+  const block = isWhole && document.getElementById(`block-${blockId}`);
+  if (block) return { node: block, offset: offset && block.childNodes.length };
+  const text = displayedText(blockId);
   return text && placeAtOffset(text, offset);
 }
 
@@ -100,9 +133,6 @@ function readSelectedText(list: HTMLElement): SelectedText | null {
   return texts && { range, texts, place };
 }
 
-/** Marks the tools for selected text: it stays selected while one of their fields has the focus. */
-export const TEXT_TOOLS = 'data-text-tools';
-
 /** The text that is selected, once the press that selects it has ended. */
 export function useSelectedText(list: RefObject<HTMLElement | null>): SelectedText | null {
   const [selected, setSelected] = useState<SelectedText | null>(null);
@@ -129,7 +159,13 @@ export function useSelectedText(list: RefObject<HTMLElement | null>): SelectedTe
     document.addEventListener('pointerdown', onPress, options);
     for (const end of ['pointerup', 'pointercancel'] as const) document.addEventListener(end, onRelease, options);
     for (const change of ['selectionchange', 'focusin'] as const) document.addEventListener(change, read, options);
-    return () => listeners.abort();
+    // A text that is drawn anew may take the selection with it, of which the browser tells nobody.
+    const drawing = new MutationObserver(read);
+    if (list.current) drawing.observe(list.current, { childList: true, characterData: true, subtree: true });
+    return () => {
+      listeners.abort();
+      drawing.disconnect();
+    };
   }, [list]);
   return selected;
 }

@@ -4,10 +4,10 @@ import { giveKeysTo, keysIn, keysOnScreen, TEXT_FIELD } from '../../kit/hand/key
 import { isMac } from '../../kit/hand/keys';
 import { caretAt } from '../../shared/blocks/textSelection';
 import { BLOCK_CLIPBOARD_MIME } from '../model/clipboard';
-import { copyTextRange } from '../model/textRange';
-import { caretPlaceAt } from '../text/caretGeometry';
-import { blockElementOf, leaveCaretHint } from '../text/caretHints';
-import { markKey } from '../text/editing';
+import { copyTextRange, type TextRange } from '../model/textRange';
+import { boxOfPlace, placeOnLine, sameLine } from '../text/caretGeometry';
+import { blockElementOf, caretColumn, leaveCaretHint } from '../text/caretHints';
+import { type KeyMove, keyMove, markKey, pressAgain } from '../text/editing';
 import { placeAtOffset } from '../text/fieldCaret';
 import type { BlockOperations } from './blockOperations';
 import { writeBlocks } from './clipboardAccess';
@@ -16,11 +16,14 @@ import type { PageEditor } from './pageEditor';
 import {
   DISPLAYED_TEXT,
   displayedPlace,
-  lengthUpTo,
+  displayedText,
   PARTS,
   placeInText,
   selectedTextRange,
   TEXT,
+  type TextPlace,
+  textAt,
+  turnScreen,
 } from './selectedText';
 
 function reachesOverBlocks(list: HTMLElement): boolean {
@@ -58,103 +61,177 @@ function isPageMeant(list: HTMLElement): boolean {
   return keysOnScreen(list) === 'place' || activeElement.matches('[aria-current="page"]');
 }
 
+/** What a double or a triple press chooses, up to a place and from there on: the word, or the line. */
+const CHOSEN = [
+  [/[\p{L}\p{N}_]*$/u, /^[\p{L}\p{N}_]*/u],
+  [/[^\n]*$/, /^[^\n]*/],
+] as const;
+
+type BlockPlace = Pick<TextRange['first'], 'blockId' | 'offset'>;
+
+function isSelectedBackwards(): boolean {
+  const { anchorNode, anchorOffset } = document.getSelection() ?? {};
+  const { endContainer, endOffset } = document.getSelection()?.getRangeAt(0) ?? {};
+  return anchorNode === endContainer && anchorOffset === endOffset;
+}
+
 /** The browser lets no selection into an editor or out of it: one that leads across goes on without the editor. */
 function selectAcrossEditor(list: HTMLElement, editor: PageEditor, signal: AbortSignal): void {
   const { store } = editor;
-  let press: { blockId: string; offset: number; isFollowed: boolean } | null = null;
+  let press: { from: BlockPlace; count: number; isFollowed: boolean } | null = null;
 
-  const textAt = ({ clientX, clientY }: PointerEvent) => {
-    const place = caretPlaceAt(clientX, clientY);
-    const element = place?.node instanceof Element ? place.node : place?.node.parentElement;
-    const text = element?.closest<HTMLElement>(TEXT);
-    const blockId = text && blockElementOf(text)?.dataset.blockId;
-    return place && blockId && list.contains(text) ? { text, place, blockId } : null;
-  };
-
-  const selectFrom = (from: { blockId: string; offset: number }, node: Node, offset: number) => {
+  const selectFrom = (from: BlockPlace, node: Node, offset: number) => {
     const start = displayedPlace(from);
     if (start) document.getSelection()?.setBaseAndExtent(start.node, start.offset, node, offset);
   };
 
+  const selectBetween = (from: BlockPlace, to: BlockPlace) => {
+    const end = displayedPlace(to);
+    if (end) selectFrom(from, end.node, end.offset);
+  };
+
+  /** What is selected of a single text belongs to its editor. */
+  const giveToEditor = ({ blockId, offset }: BlockPlace, end: number) => {
+    const block = document.getElementById(`block-${blockId}`);
+    if (!block || editor.isLocked) return;
+    leaveCaretHint(block, { offset, end });
+    store.setActive(blockId);
+  };
+
   const onPointerDown = (event: PointerEvent) => {
-    const at = event.button === 0 && event.pointerType === 'mouse' ? textAt(event) : null;
+    const at = event.button === 0 && event.pointerType === 'mouse' ? textAt(list, event.clientX, event.clientY) : null;
     const isInText = at && event.target instanceof Node && at.text.contains(event.target);
-    press = isInText
-      ? { blockId: at.blockId, offset: lengthUpTo(at.text, at.place.node, at.place.offset), isFollowed: false }
-      : null;
+    press = isInText ? { from: at, count: 1, isFollowed: false } : null;
     const { anchorNode, anchorOffset } = document.getSelection() ?? {};
     const written = press && event.shiftKey && placeInText(anchorNode, anchorOffset);
     if (!written) return;
-    press = { ...written, isFollowed: false };
-    onPointerMove(event);
+    press = { from: written, count: 1, isFollowed: false };
+    selectUpTo(event);
+  };
+
+  const onMouseDown = ({ detail, shiftKey }: MouseEvent) => {
+    if (press && !shiftKey) press.count = detail;
+  };
+
+  const selectUpTo = (event: PointerEvent) => {
+    const reached = press && textAt(list, event.clientX, event.clientY);
+    if (!press || !reached) return;
+    const { from, count } = press;
+    if (!press.isFollowed) {
+      if (reached.blockId === from.blockId || store.get().activeId === null) return;
+      press.isFollowed = true;
+      flushSync(() => store.setActive(null));
+    }
+    selectBetween(from, reached);
+    const chosen = CHOSEN[Math.min(count, 3) - 2];
+    if (!chosen) return;
+    const isBackwards = isSelectedBackwards();
+    const grow = ({ blockId, offset }: BlockPlace, isStart: boolean) => {
+      const text = displayedText(blockId)?.textContent ?? '';
+      const [{ length }] = isStart
+        ? (chosen[0].exec(text.slice(0, offset)) ?? [''])
+        : (chosen[1].exec(text.slice(offset)) ?? ['']);
+      return { blockId, offset: isStart ? offset - length : offset + length };
+    };
+    selectBetween(grow(from, !isBackwards), grow(reached, isBackwards));
   };
 
   const onPointerMove = (event: PointerEvent) => {
     if (event.buttons !== 1) press = null;
-    const reached = press && textAt(event)?.blockId;
-    if (!press || !reached) return;
-    if (!press.isFollowed) {
-      if (reached === press.blockId || store.get().activeId === null) return;
-      press.isFollowed = true;
-      flushSync(() => store.setActive(null));
-    }
-    const place = textAt(event)?.place;
-    if (place) selectFrom(press, place.node, place.offset);
+    selectUpTo(event);
   };
 
-  /** What was selected of a single text belongs to its editor, wherever the pointer has been. */
-  const onPointerUp = ({ pointerType }: PointerEvent) => {
+  /** Wherever the pointer has been, a single text may be all that it has selected. */
+  const onPointerUp = (event: PointerEvent) => {
+    // While the pointer moves, the browser ends the selection at a letter.
+    if (press?.isFollowed) selectUpTo(event);
     press = null;
     const texts = selectedTextRange(list, DISPLAYED_TEXT);
-    const block = document.getElementById(`block-${texts?.first.blockId}`);
     // A finger goes on with the grips of the selection.
-    if (!texts || !block || selectedTextRange(list) || editor.isLocked || pointerType === 'touch') return;
-    const { anchorNode, anchorOffset } = document.getSelection() ?? {};
-    const { endContainer, endOffset } = document.getSelection()?.getRangeAt(0) ?? {};
-    const ends = [texts.first.offset, texts.last.offset];
-    const [offset, end] = anchorNode === endContainer && anchorOffset === endOffset ? ends.reverse() : ends;
-    if (offset === end) return;
-    leaveCaretHint(block, { offset, end });
-    store.setActive(texts.first.blockId);
+    if (!texts || selectedTextRange(list) || event.pointerType === 'touch') return;
+    const { first, last } = texts;
+    if (first.offset === last.offset) return;
+    if (isSelectedBackwards()) giveToEditor(last, first.offset);
+    else giveToEditor(first, last.offset);
   };
 
-  /** From the end of a text, Shift and an arrow select the next one too. */
-  const onKeyDown = (event: KeyboardEvent) => {
-    const { key, shiftKey, ctrlKey, metaKey, altKey } = event;
-    const isDown = key === 'ArrowDown';
-    if (!shiftKey || ctrlKey || metaKey || altKey || !(isDown || key === 'ArrowUp') || keysIn(list) === null) return;
-    const selection = document.getSelection();
-    const from = placeInText(selection?.anchorNode, selection?.anchorOffset);
-    const reached = placeInText(selection?.focusNode, selection?.focusOffset);
+  /** Where a key leads the end of the selection; null when nothing comes there, undefined where the browser knows. */
+  const placeBeyond = (from: Element, reached: TextPlace, { direction, unit }: KeyMove) => {
+    const isForwards = direction === 'down' || direction === 'right';
+    const { text, offset, length } = reached;
+    const isInEditor = store.get().activeId !== null;
+    const point = unit === 'screen' ? turnScreen(list, !isForwards) : null;
+    if (point) return textAt(list, point.x, point.y)?.place ?? null;
+    const isToEnd = unit === 'documentboundary' || unit === 'screen';
+    const border = isForwards ? length : 0;
+    const caret = boxOfPlace(placeAtOffset(text, offset));
+    if (unit === 'line') {
+      caretColumn.x ??= caret.left;
+      if (!sameLine(caret, boxOfPlace(placeAtOffset(text, border)))) {
+        const y = isForwards ? caret.bottom + caret.height / 2 : caret.top - caret.height / 2;
+        return isInEditor ? undefined : placeOnLine(text, caretColumn.x, y);
+      }
+    } else {
+      caretColumn.x = null;
+      if (!isToEnd && (unit === 'lineboundary' || offset !== border)) return undefined;
+    }
     const texts = Array.from(list.querySelectorAll<HTMLElement>(TEXT));
-    const edge = isDown ? Number.MAX_SAFE_INTEGER : 0;
-    if (selection?.focusNode === list) {
-      const isBeyond = selection.focusOffset > 0 === isDown;
-      const back = texts.at(isDown ? 0 : -1);
+    const last = texts.at(isForwards ? -1 : 0);
+    const next = isToEnd ? last : texts[texts.indexOf(text) + (isForwards ? 1 : -1)];
+    if (next && next !== text && !isToEnd) {
+      next.scrollIntoView({ block: 'nearest' });
+      const start = placeAtOffset(next, isForwards ? 0 : (placeInText(next)?.length ?? 0));
+      const line = boxOfPlace(start);
+      return (caretColumn.x !== null && placeOnLine(next, caretColumn.x, (line.top + line.bottom) / 2)) || start;
+    }
+    if (!isToEnd && offset !== border) return isInEditor ? undefined : placeAtOffset(text, border);
+    // What has no such text may still stand at the page's edge.
+    const part = Array.from(list.querySelectorAll(PARTS)).at(isForwards ? -1 : 0);
+    if (part && last && !part.contains(last) && !blockElementOf(part)?.contains(from))
+      return { node: list, offset: isForwards ? list.childNodes.length : 0 };
+    return isToEnd && last ? placeAtOffset(last, isForwards ? Number.MAX_SAFE_INTEGER : 0) : null;
+  };
+
+  /** With Shift, a key that would end at the border of a text leads the selection on over the next ones. */
+  const onKeyDown = (event: KeyboardEvent) => {
+    const selection = document.getSelection();
+    if (!event.shiftKey || !selection || keysIn(list) === null) return;
+    const move = keyMove(event, selection.focusNode?.parentElement ?? list);
+    if (!move) return;
+    const isForwards = move.direction === 'down' || move.direction === 'right';
+    const from = placeInText(selection.anchorNode, selection.anchorOffset);
+    const reached = placeInText(selection.focusNode, selection.focusOffset);
+    if (selection.focusNode === list) {
+      const isBeyond = selection.focusOffset > 0 === isForwards;
+      const back = Array.from(list.querySelectorAll<HTMLElement>(TEXT)).at(isForwards ? 0 : -1);
       // The browser would go on into the rest of the app.
-      if (isBeyond || from) event.preventDefault();
+      if (isBeyond || from || move.unit === 'documentboundary') event.preventDefault();
       if (isBeyond || !from || !back) return;
-      const place = placeAtOffset(back, Number.MAX_SAFE_INTEGER - edge);
+      const place = placeAtOffset(back, isForwards ? 0 : Number.MAX_SAFE_INTEGER);
       selectFrom(from, place.node, place.offset);
       return;
     }
     if (!from || !reached || !list.contains(reached.text)) return;
-    if (reached.offset !== (isDown ? reached.length : 0)) return;
+    const place = placeBeyond(from.text, reached, move);
+    if (place === undefined && store.get().activeId !== null) return;
     event.preventDefault();
     event.stopPropagation();
-    const next = texts[texts.indexOf(reached.text) + (isDown ? 1 : -1)];
-    // What has no such text may still stand at the page's edge.
-    const part = Array.from(list.querySelectorAll(PARTS)).at(isDown ? -1 : 0);
-    if (!next && (!part || part.contains(reached.text) || blockElementOf(part)?.contains(from.text))) return;
-    flushSync(() => store.setActive(null));
-    const place = next ? placeAtOffset(next, edge) : { node: list, offset: edge && list.childNodes.length };
-    selectFrom(from, place.node, place.offset);
+    if (place === null) return;
+    if (!place) selection.modify('extend', isForwards ? 'forward' : 'backward', move.unit);
+    else if (from.text.contains(place.node)) selection.extend(place.node, place.offset);
+    else {
+      flushSync(() => store.setActive(null));
+      selectFrom(from, place.node, place.offset);
+    }
+    const to = placeInText(selection.focusNode, selection.focusOffset);
+    if (to?.text === from.text && store.get().activeId === null) giveToEditor(from, to.offset);
   };
 
   // The press lies within the text that it selects, and the browser would begin to drag that away.
   const onDragStart = (event: Event) => press?.isFollowed && event.preventDefault();
 
   list.addEventListener('pointerdown', onPointerDown, { signal });
+  list.addEventListener('mousedown', onMouseDown, { signal });
   list.addEventListener('dragstart', onDragStart, { signal });
   document.addEventListener('pointermove', onPointerMove, { signal });
   document.addEventListener('pointerup', onPointerUp, { signal });
@@ -185,16 +262,17 @@ function editSelectedText(
   };
 
   const onKeyDown = (event: KeyboardEvent) => {
-    const { key, ctrlKey, metaKey, altKey } = event;
+    const { key, ctrlKey, metaKey, altKey, shiftKey } = event;
     const command = ctrlKey || metaKey ? key.toLowerCase() : null;
     const isDeletion = key === 'Backspace' || key === 'Delete' || command === 'x';
     const isWriting = command ? command === 'v' : key.length === 1 || key === 'Enter';
     const mark = markKey(event);
-    const isMove = key.startsWith('Arrow') && !command && !event.shiftKey && !editor.isLocked;
+    const move = shiftKey || editor.isLocked ? null : keyMove(event, list);
+    const isMove = move !== null || (key === 'Escape' && !shiftKey);
     // On a Mac, Control and A lead to the start of the line.
     const isAll = command === 'a' && (metaKey || !isMac());
     const isIndent = key === 'Tab' && !command && !editor.isLocked;
-    if (event.defaultPrevented || altKey) return;
+    if (event.defaultPrevented || (altKey && !move)) return;
     if (!(isDeletion || isWriting || mark || isMove || isAll || isIndent)) return;
     // The letter must not land elsewhere in the selection.
     const isInText = event.target instanceof HTMLElement && event.target.isContentEditable;
@@ -217,11 +295,13 @@ function editSelectedText(
     event.stopPropagation();
     const texts = isDeletion || isWriting ? range : (selectedTextRange(list, DISPLAYED_TEXT) ?? range);
     if (isMove) {
-      event.preventDefault();
-      const { blockId, offset } = key === 'ArrowLeft' || key === 'ArrowUp' ? texts.first : texts.last;
+      // A step by a letter leads to the edge of what is selected. Other keys go on from where it was led to.
+      const isAtStart = move?.unit === 'character' ? move.direction === 'left' : move !== null && isSelectedBackwards();
+      const { blockId, offset } = isAtStart ? texts.first : texts.last;
       // A block without a text leaves it, and the next letter would replace it.
       document.getSelection()?.removeAllRanges();
-      editor.requestFocus(caretAt(blockId, offset));
+      flushSync(() => editor.requestFocus(caretAt(blockId, offset)));
+      if (!move || move.unit === 'character' || !pressAgain(event)) event.preventDefault();
       return;
     }
     if (mark || isIndent) {

@@ -13,7 +13,8 @@ import { EditorColorPanel } from '../colors/EditorColorPanel';
 import { runsInRange } from '../model/markRange';
 import { PageLookContext, useEditor, useEditorState } from '../page/EditorContext';
 import { colorText, formatText, selectAgain } from '../page/formatText';
-import { type SelectedText, TEXT_TOOLS } from '../page/selectedText';
+import type { SelectedText } from '../page/selectedText';
+import { TEXT_TOOLS } from './caretGeometry';
 
 const TEXT = 'text';
 const HEIGHT = scaleWithText(32);

@@ -303,9 +303,7 @@ export function RichTextEditor(props: RichTextEditorProps) {
     caretColumn.x = (direction && x) ?? null;
     if (direction && x !== undefined && editor.selection) {
       const caret = rectOfPoint(editor, editor.selection.anchor);
-      const bounds = element.getBoundingClientRect();
-      const within = Math.min(Math.max(x, bounds.left + 1), bounds.right - 1);
-      const point = caret && pointAtPlace(editor, element, within, (caret.top + caret.bottom) / 2);
+      const point = caret && pointAtPlace(editor, element, x, (caret.top + caret.bottom) / 2);
       if (point) placeCaret(editor, element, { anchor: point, focus: point });
       element.scrollIntoView({ block: 'nearest' });
     }

@@ -5,12 +5,12 @@ import { caretColumn } from './caretHints';
 
 /* Places on the screen and places in the text. Each function answers null when the browser cannot tell. */
 
-interface TextPlace {
+export interface TextPlace {
   node: Node;
   offset: number;
 }
 
-const sameLine = (one: DOMRect, other: DOMRect) =>
+export const sameLine = (one: DOMRect, other: DOMRect) =>
   Math.abs(one.top - other.top) < Math.min(one.height, other.height) / 2;
 
 function placeAt(x: number, y: number): TextPlace | null {
@@ -71,14 +71,34 @@ export function rectOfCaret(matters: (box: DOMRect) => boolean = () => true): DO
   return sameLine(box, line) ? box : line;
 }
 
+/** The box that a caret would have at a place. An empty line has no text to measure, but an element. */
+export function boxOfPlace({ node, offset }: TextPlace): DOMRect {
+  const range = document.createRange();
+  range.setStart(node, offset);
+  const [box = range.getBoundingClientRect()] = range.getClientRects();
+  return box.height > 0 || !node.parentElement
+    ? box
+    : (node instanceof Element ? node : node.parentElement).getBoundingClientRect();
+}
+
+/** Marks the tools for selected text: it stays selected while one of their fields has the focus. */
+export const TEXT_TOOLS = 'data-text-tools';
+
+/** The place in a text that is nearest to a column, at the height of one of its lines. */
+export function placeOnLine(text: Element, x: number, y: number): TextPlace | null {
+  const { left, right } = text.getBoundingClientRect();
+  // They float above the selected text, and cover the line there.
+  const tools = document.querySelectorAll<HTMLElement>(`[${TEXT_TOOLS}]`);
+  for (const { style } of tools) style.pointerEvents = 'none';
+  const place = caretPlaceAt(Math.min(Math.max(x, left + 1), right - 1), y);
+  for (const { style } of tools) style.pointerEvents = '';
+  return place && text.contains(place.node) ? place : null;
+}
+
 export function rectOfPoint(editor: Editor, point: Point): DOMRect | null {
   try {
-    const range = ReactEditor.toDOMRange(editor, { anchor: point, focus: point });
-    const rect = range.getClientRects()[0] ?? range.getBoundingClientRect();
-    if (rect.height > 0) return rect;
-    // An empty line has no text to measure, but an element.
-    const element = range.startContainer instanceof Element ? range.startContainer : range.startContainer.parentElement;
-    return element?.getBoundingClientRect() ?? null;
+    const [node, offset] = ReactEditor.toDOMPoint(editor, point);
+    return boxOfPlace({ node, offset });
   } catch {
     return null;
   }
@@ -92,18 +112,20 @@ export function moveToColumn(surface: HTMLElement, direction: 'up' | 'down'): bo
   const caret = rectOfCaret();
   const { x } = caretColumn;
   if (!caret || x === null || Math.abs(caret.left - x) < caret.height / 2) return false;
-  const { left, right } = surface.getBoundingClientRect();
-  const y = direction === 'up' ? caret.top - caret.height / 2 : caret.bottom + caret.height / 2;
-  const place = caretPlaceAt(Math.min(Math.max(x, left + 1), right - 1), y);
-  if (!place || !surface.contains(place.node)) return false;
+  const place = placeOnLine(
+    surface,
+    x,
+    direction === 'up' ? caret.top - caret.height / 2 : caret.bottom + caret.height / 2,
+  );
+  if (!place) return false;
   document.getSelection()?.collapse(place.node, place.offset);
   return true;
 }
 
 /** The text point nearest to a place on the screen, when that place lies in the editor's surface. */
 export function pointAtPlace(editor: Editor, surface: Element, x: number, y: number): Point | null {
-  const place = caretPlaceAt(x, y);
-  if (!place || !surface.contains(place.node)) return null;
+  const place = placeOnLine(surface, x, y);
+  if (!place) return null;
   try {
     return ReactEditor.toSlatePoint(editor, [place.node, place.offset], { exactMatch: false, suppressThrow: true });
   } catch {
@@ -111,12 +133,12 @@ export function pointAtPlace(editor: Editor, surface: Element, x: number, y: num
   }
 }
 
-/** The caret's own box when it stands on the first (or last) line of the text, else null. */
-export function caretOnEdgeLine(editor: Editor, edge: 'first' | 'last'): DOMRect | null {
-  if (!editor.selection) return null;
+/** Whether the caret stands on the first (or last) line of the text. */
+export function isCaretOnEdgeLine(editor: Editor, edge: 'first' | 'last'): boolean {
+  if (!editor.selection) return false;
   const end = rectOfPoint(editor, edge === 'first' ? SlateEditor.start(editor, []) : SlateEditor.end(editor, []));
-  if (!end) return null;
+  if (!end) return false;
   const drawn = rectOfCaret((box) => sameLine(box, end));
   const caret = drawn?.height ? drawn : rectOfPoint(editor, editor.selection.focus);
-  return caret && sameLine(caret, end) ? caret : null;
+  return caret !== null && sameLine(caret, end);
 }

@@ -4,7 +4,7 @@ import { navigateInApp, openLink } from '../../core/links/openLink';
 import { buildPagePath } from '../../shared/pagePaths';
 import { caretPlaceAt } from './caretGeometry';
 import { blockElementOf, leaveCaretHint } from './caretHints';
-import { markKey } from './editing';
+import { markKey, pressAgain } from './editing';
 import { fieldSelection } from './fieldCaret';
 import { leadToHeading } from './leadTo';
 
@@ -55,7 +55,7 @@ function handleRichTextDisplayClick(event: SyntheticEvent<HTMLElement>, onActiva
  * change it makes one, with the same selection or the caret at the end, and works there.
  */
 function editByKey(event: KeyboardEvent<HTMLElement>, onActivate: () => void): void {
-  const { key, ctrlKey, metaKey, altKey, shiftKey, currentTarget } = event;
+  const { key, ctrlKey, metaKey, altKey, currentTarget } = event;
   const isCommand = ctrlKey || metaKey;
   const letter = key.toLowerCase();
   const isMark = markKey(event) !== undefined;
@@ -70,8 +70,7 @@ function editByKey(event: KeyboardEvent<HTMLElement>, onActivate: () => void): v
   // The browser carries out any other key where the focus is now.
   if (!isMark) return;
   event.preventDefault();
-  const again = { key, ctrlKey, metaKey, shiftKey, bubbles: true, cancelable: true };
-  document.activeElement?.dispatchEvent(new globalThis.KeyboardEvent('keydown', again));
+  pressAgain(event);
 }
 
 interface DisplayOptions {

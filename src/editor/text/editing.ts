@@ -1,4 +1,5 @@
 import { createContext, type KeyboardEvent } from 'react';
+import { isMac } from '../../kit/hand/keys';
 import type { BlockTextSelection } from '../../shared/blocks/textSelection';
 import type { HistoryDirection } from '../model/history';
 import type { MergeDirection } from '../model/splitMerge';
@@ -48,22 +49,61 @@ export function markKey({ key, metaKey, ctrlKey, altKey, shiftKey }: PressedKeys
   return isCommand ? MARK_KEYS.get(`${shiftKey ? 'shift+' : ''}${key.toLowerCase()}`) : undefined;
 }
 
-/** After these keys, what is typed next is undone by itself. */
-const GROUP_ENDING_KEYS = new Set(['ArrowUp', 'ArrowDown', 'ArrowLeft', 'ArrowRight', 'Home', 'End', 'Enter', 'Tab']);
-
-export const endsHistoryGroup = ({ key, metaKey, ctrlKey }: Pick<KeyboardEvent, 'key' | 'metaKey' | 'ctrlKey'>) =>
-  GROUP_ENDING_KEYS.has(key) || metaKey || ctrlKey;
-
 export type CaretDirection = 'up' | 'down' | 'left' | 'right';
+
+const MOVE_KEYS = new Map<string, CaretDirection>([
+  ['ArrowUp', 'up'],
+  ['ArrowDown', 'down'],
+  ['ArrowLeft', 'left'],
+  ['ArrowRight', 'right'],
+  ['PageUp', 'up'],
+  ['PageDown', 'down'],
+  ['Home', 'up'],
+  ['End', 'down'],
+]);
+
+/** After these keys, what is typed next is undone by itself. */
+export const endsHistoryGroup = ({ key, metaKey, ctrlKey }: Pick<KeyboardEvent, 'key' | 'metaKey' | 'ctrlKey'>) =>
+  MOVE_KEYS.has(key) || key === 'Enter' || key === 'Tab' || metaKey || ctrlKey;
+
+/** How a key moves the caret, or with Shift the end of the selection. */
+export interface KeyMove {
+  /** "left" leads back, also in a text that runs from right to left. */
+  direction: CaretDirection;
+  /** As the browser calls it for a selection, or by a screen. */
+  unit: 'character' | 'word' | 'line' | 'paragraph' | 'lineboundary' | 'screen' | 'documentboundary';
+}
+
+export function keyMove({ key, metaKey, ctrlKey, altKey }: PressedKeys, text: Element): KeyMove | null {
+  const direction = MOVE_KEYS.get(key);
+  // Alt moves the caret on a Mac only. Elsewhere it goes back to the page before.
+  if (!direction || (altKey && !isMac())) return null;
+  if (key.startsWith('Page')) return { direction, unit: 'screen' };
+  if (!key.startsWith('Arrow')) return { direction, unit: ctrlKey ? 'documentboundary' : 'lineboundary' };
+  if (direction === 'up' || direction === 'down') {
+    return { direction, unit: metaKey ? 'documentboundary' : altKey ? 'paragraph' : 'line' };
+  }
+  const isBackwards = (direction === 'left') !== (getComputedStyle(text).direction === 'rtl');
+  const unit = metaKey ? 'lineboundary' : altKey || ctrlKey ? 'word' : 'character';
+  return { direction: isBackwards ? 'left' : 'right', unit };
+}
+
+/** Lets what has the focus by now answer a key that was pressed elsewhere. False when that has taken it. */
+export function pressAgain({ key, metaKey, ctrlKey, altKey, shiftKey }: PressedKeys): boolean {
+  const pressed = { key, metaKey, ctrlKey, altKey, shiftKey, bubbles: true, cancelable: true };
+  return document.activeElement?.dispatchEvent(new globalThis.KeyboardEvent('keydown', pressed)) ?? true;
+}
 
 export interface CaretMove {
   element: HTMLElement;
   direction: CaretDirection;
   /** The column the caret keeps on its way up or down. */
   x: number;
+  /** Further than into the next text. */
+  unit?: KeyMove['unit'];
 }
 
-/** Moves the caret into the neighboring block; false when there is none. */
+/** Moves the caret into the neighboring block, or further; false when there is none. */
 export type CaretNavigator = (move: CaretMove) => boolean;
 
 export const BlockEditingContext = createContext<BlockEditingController | null>(null);

@@ -1,7 +1,7 @@
 /* The caret of a field that is not the rich-text editor: code, the body of a toggle, a caption. */
 
 import { shiftOffset } from '../../shared/mergeText';
-import { caretPlaceAt, rectOfCaret } from './caretGeometry';
+import { placeOnLine, rectOfCaret } from './caretGeometry';
 
 /** The selected stretch of a field's text, or null when the selection lies elsewhere. */
 export function fieldSelection(field: HTMLElement): { start: number; end: number } | null {
@@ -68,10 +68,8 @@ function caretBoxIn(field: HTMLElement, matters?: (box: DOMRect) => boolean): DO
 export function enterField(field: HTMLElement, direction: 'up' | 'down', x: number): void {
   placeFieldCaret(field, direction === 'up' ? Number.MAX_SAFE_INTEGER : 0);
   const caret = caretBoxIn(field);
-  const { left, right } = field.getBoundingClientRect();
-  const within = Math.min(Math.max(x, left + 1), right - 1);
-  const place = caret && caretPlaceAt(within, (caret.top + caret.bottom) / 2);
-  if (place && field.contains(place.node)) document.getSelection()?.collapse(place.node, place.offset);
+  const place = caret && placeOnLine(field, x, (caret.top + caret.bottom) / 2);
+  if (place) document.getSelection()?.collapse(place.node, place.offset);
 }
 
 /** Whether nothing of the field's text stands before (or behind) the caret. */

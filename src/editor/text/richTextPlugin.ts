@@ -51,13 +51,13 @@ export function withRichTextPlugin<Base extends Editor>(editor: Base, borders: R
   };
 
   editor.deleteBackward = (unit) => {
-    if (unit === 'character' && isCaretAt('start') && borders.mergeBackward()) return;
+    if (isCaretAt('start') && borders.mergeBackward()) return;
     if (editor.selection) endMentionsUpTo(Editor.before(editor, editor.selection, { unit }));
     deleteBackward(unit);
   };
 
   editor.deleteForward = (unit) => {
-    if (unit === 'character' && isCaretAt('end') && borders.mergeForward()) return;
+    if (isCaretAt('end') && borders.mergeForward()) return;
     if (editor.selection) endMentionsUpTo(Editor.after(editor, editor.selection, { unit }));
     deleteForward(unit);
   };

@@ -1,46 +1,24 @@
 import { type KeyboardEvent, use } from 'react';
-import { moveToColumn, rectOfCaret } from './caretGeometry';
-import { blockElementOf, caretColumn } from './caretHints';
 import { BlockEditingContext, CaretNavigationContext, endsHistoryGroup, historyKey } from './editing';
 import { isAtFieldEnd, isOnEdgeLine } from './fieldCaret';
+import { leaveText, moveCaret } from './leavingKeys';
 import { hasModifier } from './richTextKeys';
 
 type FieldKeyHandler = (event: KeyboardEvent<HTMLElement>) => boolean;
 
-const caretLeft = (field: HTMLElement): number =>
-  ((field.isContentEditable && rectOfCaret()) || field.getBoundingClientRect()).left;
-
-/** The arrow keys and Escape lead out of any field of a block. True when the key was taken. */
+/** The keys that move the caret and Escape lead out of any field of a block. True when the key was taken. */
 export function useLeavingKeys(): FieldKeyHandler {
   const navigate = use(CaretNavigationContext);
   return (event) => {
-    const { key, currentTarget: field } = event;
-    const isVertical = key === 'ArrowUp' || key === 'ArrowDown';
-    if (!isVertical || hasModifier(event)) caretColumn.x = null;
-    if (hasModifier(event)) return false;
-    const isTaken = () => {
-      if (key === 'Escape') {
-        const block = blockElementOf(field);
-        if (block) block.tabIndex = -1;
-        block?.focus();
-        return block !== null;
-      }
-      if (key === 'ArrowLeft' || key === 'ArrowRight') {
-        const isBackwards = (key === 'ArrowLeft') !== (getComputedStyle(field).direction === 'rtl');
-        if (!isAtFieldEnd(field, isBackwards ? 'first' : 'last')) return false;
-        return Boolean(navigate?.({ element: field, direction: isBackwards ? 'left' : 'right', x: 0 }));
-      }
-      if (!isVertical) return false;
-      caretColumn.x ??= caretLeft(field);
-      const direction = key === 'ArrowUp' ? 'up' : 'down';
-      if (!isOnEdgeLine(field, direction === 'up' ? 'first' : 'last')) {
-        return field.isContentEditable && moveToColumn(field, direction);
-      }
-      return Boolean(navigate?.({ element: field, direction, x: caretColumn.x }));
+    const field = event.currentTarget;
+    const edges = {
+      isAtEnd: (edge: 'first' | 'last') => isAtFieldEnd(field, edge),
+      isOnEdgeLine: (edge: 'first' | 'last') => isOnEdgeLine(field, edge),
     };
-    if (!isTaken()) return false;
-    event.preventDefault();
-    return true;
+    const isTaken =
+      event.key === 'Escape' ? !hasModifier(event) && leaveText(field) : moveCaret(event, field, edges, navigate);
+    if (isTaken) event.preventDefault();
+    return isTaken;
   };
 }
 
