@@ -25,8 +25,6 @@ export interface TemplateGalleryProps {
   databaseId?: string;
   onDefaultTemplateChange?: (templateId: string | null) => void;
   onEditTemplate?: (templateId: string) => void;
-  /** Whether closing gives the focus back to where it was. */
-  returnsFocus?: () => boolean;
 }
 
 const CATEGORIES = [
@@ -87,11 +85,18 @@ export function TemplateGallery(props: TemplateGalleryProps) {
   const { onClose, onSelect, databaseId, onEditTemplate } = props;
   const templates = useTemplateCards(databaseId, props.onDefaultTemplateChange);
   const searchField = useRef<HTMLInputElement>(null);
+  /** What is made of a template takes the focus. */
+  const isUsed = useRef(false);
   const [search, setSearch] = useState('');
   const [category, setCategory] = useState('All');
   const [isFormOpen, setFormOpen] = useState(false);
   const [toDelete, setToDelete] = useState<TemplateCardData | null>(null);
   const shown = filterTemplateCards(templates.cards, search, category);
+
+  const use = (templateId: string) => {
+    isUsed.current = true;
+    onSelect(templateId);
+  };
 
   const list = templates.isLoading ? (
     <StatePanel state="loading" text="Loading templates..." />
@@ -107,7 +112,7 @@ export function TemplateGallery(props: TemplateGalleryProps) {
   ) : (
     <div className={styles.grid}>
       {shown.map((card) => (
-        <TemplateCard key={card.id} card={card} onUse={() => onSelect(card.id)}>
+        <TemplateCard key={card.id} card={card} onUse={() => use(card.id)}>
           {databaseId && (
             <RowTemplateActions
               card={card}
@@ -130,7 +135,7 @@ export function TemplateGallery(props: TemplateGalleryProps) {
         className={styles.gallery}
         closeLabel="Close template gallery"
         initialFocus={searchField}
-        finalFocus={props.returnsFocus}
+        finalFocus={() => !isUsed.current}
       >
         <DialogHeader>
           <DialogTitle>{databaseId ? 'Row Templates' : 'Template Gallery'}</DialogTitle>

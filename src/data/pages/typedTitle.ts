@@ -1,7 +1,10 @@
-import { catchTyping } from '../../kit/hand/typedAhead';
+import { watchWaiting } from '../../core/app/historyNavigation';
+import { catchTyping, isCatchingTyping, leaveTyping, moveTyping } from '../../kit/hand/typedAhead';
 import { writeLinesAbove } from '../../shared/blocks/pageBlocks';
 import { logger } from '../../shared/logger';
+import type { PageRecord } from '../../shared/records';
 import { extractTitle } from '../../shared/titles';
+import { withUnloadGuard } from '../autosave/leaveGuard';
 import { saveWhenReachable } from '../autosave/reconnect';
 import { requireUserId } from '../currentUser';
 import { findDocument } from './openPages';
@@ -50,6 +53,45 @@ export function catchTitle(pageId: string, notify: Notify): void {
       if (!findDocument(pageId)) void saveTyped(pageId, typed, notify);
     },
   });
+}
+
+interface NewPage {
+  making: Promise<PageRecord | null>;
+  open: (page: PageRecord) => void;
+  /** Names the page with what was typed for it before somebody went elsewhere. */
+  name: (page: PageRecord, typed: string) => Promise<void>;
+  /** By which `readTypedAhead` knows the page until it is there. */
+  place?: symbol;
+}
+
+/**
+ * Leads into the title of a page that is being made: what is typed from now on is its name, in place of one that it gets by
+ * itself. Call it directly from the press. Whoever goes elsewhere meanwhile, or writes on, stays there.
+ */
+export async function openInTitle({ making, open, name, place = Symbol('new page') }: NewPage): Promise<void> {
+  catchTyping(place, {
+    isRenaming: true,
+    // Given up earlier, it would leave the rest of the name to the page that is still open.
+    longestWaitMs: Number.POSITIVE_INFINITY,
+    onLeft: (typed) =>
+      withUnloadGuard(async () => {
+        const page = await making.catch(() => null);
+        if (page) await name(page, typed);
+      }),
+  });
+  const isWaiting = watchWaiting();
+  let page: PageRecord | null = null;
+  try {
+    page = await making;
+  } finally {
+    // A redirect alone leaves the focus where it was.
+    if (page && (isCatchingTyping(place) || isWaiting())) {
+      moveTyping(place, page.id);
+      open(page);
+    } else {
+      leaveTyping(place);
+    }
+  }
 }
 
 /** Where the name of a new database is typed before it is there. */

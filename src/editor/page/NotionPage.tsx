@@ -119,7 +119,11 @@ export function NotionPage(props: NotionPageProps) {
       changeProperties: (properties: JsonRecord) => open.changeProperties(properties),
       changeMetadata: open.changeMetadata.bind(open),
       flushQueue: () => open.queue.flushQueue(),
-      focusTitle: () => root.current?.querySelector<HTMLElement>('.page-title-editable')?.focus(),
+      focusTitle: () => {
+        const title = root.current?.querySelector<HTMLTextAreaElement>('.page-title-editable');
+        title?.focus();
+        title?.select();
+      },
       focusFirstBlock: (isNew = false) => {
         // At once: the next key can arrive before any timer.
         const first = editor.blocks[0];

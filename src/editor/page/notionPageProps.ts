@@ -41,6 +41,7 @@ export interface PageChrome {
   changeMetadata: PageDocument['changeMetadata'];
   changeProperties: (properties: JsonRecord) => void;
   flushQueue: () => Promise<boolean>;
+  /** With the name selected that it may have, so that typing replaces it. */
   focusTitle: () => void;
   /** `isNew`: from the first name of a new page. */
   focusFirstBlock: (isNew?: boolean) => void;

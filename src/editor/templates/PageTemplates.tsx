@@ -1,8 +1,10 @@
 import { use, useEffect } from 'react';
+import { flushSync } from 'react-dom';
 import { useStore } from 'zustand';
 import { createStore } from 'zustand/vanilla';
 import { watchWaiting } from '../../core/app/historyNavigation';
 import { navigateInApp } from '../../core/links/openLink';
+import { openInTitle, saveTyped } from '../../data/pages/typedTitle';
 import { TemplateService } from '../../data/templates/TemplateService';
 import { isBlankPage } from '../../shared/blocks/pageBlocks';
 import { errorText } from '../../shared/errorText';
@@ -22,24 +24,32 @@ export const openPageTemplates = (editor: PageEditor): void => gallery.setState(
 const close = () => gallery.setState({ openIn: null });
 
 /** The gallery of an open page. A template fills the page while it is blank, and becomes a page beside it otherwise. */
-export function PageTemplates({ chrome: { page, title } }: { chrome: PageChrome }) {
+export function PageTemplates({ chrome: { page, title, focusTitle } }: { chrome: PageChrome }) {
   const { editor } = useEditor();
   const host = use(RoutePageHostContext);
   const isOpen = useStore(gallery, ({ openIn }) => openIn === editor);
   useEffect(() => (isOpen ? close : undefined), [isOpen]);
 
   async function applyTemplate(templateId: string): Promise<void> {
-    close();
-    const isWaiting = watchWaiting();
+    // The title can take the focus once the gallery is gone.
+    flushSync(close);
     try {
       if (host && isUntitledTitle(title) && isBlankPage(editor.blocks)) {
-        await editor.document.fill(() => TemplateService.applyTemplateToBlock(templateId, page.id));
-        host.reload();
+        const { document } = editor;
+        const [isWaiting, { edits }] = [watchWaiting(), document];
+        focusTitle();
+        await document.fill(() => TemplateService.applyTemplateToBlock(templateId, page.id));
+        // The title must show its new name before that is selected.
+        flushSync(host.reload);
+        if (document.edits === edits && isWaiting()) focusTitle();
       } else {
         // A row's parent is its database, which holds rows and no pages.
         const parentId = page.type === 'database_row' ? null : page.parent_id;
-        const created = await TemplateService.instantiateTemplate(templateId, parentId);
-        if (isWaiting()) navigateInApp(buildPagePath(created.id));
+        await openInTitle({
+          making: TemplateService.instantiateTemplate(templateId, parentId),
+          open: ({ id }) => navigateInApp(buildPagePath(id)),
+          name: ({ id }, typed) => saveTyped(id, typed, (message) => editor.notify('error', message)),
+        });
       }
     } catch (error) {
       logger.error('Failed to apply template:', error);

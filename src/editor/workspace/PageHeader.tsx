@@ -42,6 +42,15 @@ export function NotionPageHeader({
 
 const shownTitle = (title: string) => (isUntitledTitle(title) ? '' : title);
 
+const asLine = (text: string) => text.replace(/\s*\n\s*/g, ' ');
+
+/** A browser undoes only what it wrote itself, so line breaks go before a pasted or dropped text goes into a title. */
+function insertAsLine(event: InputEvent): void {
+  if (!event.data?.includes('\n') || !event.cancelable) return;
+  event.preventDefault();
+  document.execCommand('insertText', false, asLine(event.data.replace(/^[\r\n]+|[\r\n]+$/g, '')));
+}
+
 /** The title follows the page, wherever it is renamed. */
 function Title({ chrome, onChange }: { chrome: PageChrome; onChange: PageChrome['changeTitle'] }) {
   const pageTitle = shownTitle(extractTitle(chrome.page));
@@ -89,6 +98,12 @@ function Title({ chrome, onChange }: { chrome: PageChrome; onChange: PageChrome[
     isNew.current = false;
   }, []);
 
+  useEffect(() => {
+    const input = field.current;
+    input?.addEventListener('beforeinput', insertAsLine);
+    return () => input?.removeEventListener('beforeinput', insertAsLine);
+  }, []);
+
   const onKeyDown = (event: KeyboardEvent) => {
     const isLeaving =
       event.key === 'ArrowDown' && !hasModifier(event) && field.current && isOnEdgeLine(field.current, 'last');
@@ -116,9 +131,7 @@ function Title({ chrome, onChange }: { chrome: PageChrome; onChange: PageChrome[
           // The name that tables show of a row must not wait for the text that is typed next.
           void open.queue.flushQueue();
         }}
-        onChange={(event) => {
-          write(event.target.value.replace(/\s*\n\s*/g, ' '));
-        }}
+        onChange={(event) => write(asLine(event.target.value))}
         onKeyDown={onKeyDown}
       />
     </h1>

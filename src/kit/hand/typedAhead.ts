@@ -100,9 +100,12 @@ export function moveTyping(from: Place, to: Place): void {
   if (waiting?.place === from) waiting.place = to;
 }
 
-/** Goes on with what the press has begun, after something that opened meanwhile took the focus. False when nothing has. */
-export function keepCatchingTyping(place: Place): boolean {
-  if (waiting?.place !== place) return false;
+/**
+ * Goes on with what the press has begun, after something that opened meanwhile took the focus, or the menu that was pressed.
+ * False when nothing has.
+ */
+export function keepCatchingTyping(place = waiting?.place): boolean {
+  if (!waiting || waiting.place !== place) return false;
   waiting.field.focus({ preventScroll: true });
   return true;
 }

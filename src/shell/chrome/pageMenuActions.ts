@@ -1,11 +1,10 @@
-import { watchWaiting } from '../../core/app/historyNavigation';
 import { PageService } from '../../data/pages/PageService';
 import { copyTextToClipboard } from '../../platform/clipboard';
 import { errorText } from '../../shared/errorText';
 import { logger } from '../../shared/logger';
 import { buildAbsolutePageUrl } from '../../shared/pagePaths';
 import type { JsonRecord, PageRecord } from '../../shared/records';
-import { changePage, duplicatePage, notify, openPage } from '../pages';
+import { changePage, duplicatePage, notify, openNewPage } from '../pages';
 
 export async function changePageProperties({ id }: PageRecord, properties: JsonRecord): Promise<void> {
   try {
@@ -17,10 +16,8 @@ export async function changePageProperties({ id }: PageRecord, properties: JsonR
 }
 
 export async function openDuplicate(pageId: string): Promise<void> {
-  const isWaiting = watchWaiting();
   try {
-    const copy = await duplicatePage(pageId);
-    if (isWaiting()) openPage(copy.id);
+    await openNewPage(duplicatePage(pageId));
   } catch (error) {
     notify(errorText(error, 'Failed to duplicate page.'));
   }

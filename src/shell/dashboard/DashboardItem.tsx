@@ -3,6 +3,7 @@ import type { ReactNode } from 'react';
 import { Link } from 'react-router';
 import { Button } from '../../kit/Button';
 import { DropdownMenu, DropdownMenuContent, DropdownMenuTrigger } from '../../kit/DropdownMenu';
+import { keepCatchingTyping } from '../../kit/hand/typedAhead';
 import { useMinutes } from '../../kit/useMinutes';
 import { buildPagePath } from '../../shared/pagePaths';
 import lists from '../lists.module.css';
@@ -34,7 +35,9 @@ export function DashboardItem({ pageId, title, symbol, facts, children }: Dashbo
         <DropdownMenuTrigger render={<Button variant="ghost" size="icon" />} aria-label={`More actions for ${title}`}>
           <MoreHorizontal aria-hidden />
         </DropdownMenuTrigger>
-        <DropdownMenuContent align="end">{children}</DropdownMenuContent>
+        <DropdownMenuContent align="end" finalFocus={() => !keepCatchingTyping()}>
+          {children}
+        </DropdownMenuContent>
       </DropdownMenu>
     </li>
   );

@@ -14,7 +14,7 @@ import { logger } from '../../shared/logger';
 import { buildPagePath } from '../../shared/pagePaths';
 import type { PageRecord } from '../../shared/records';
 import { relativeTime } from '../../shared/relativeTime';
-import { createAndOpenPage, duplicatePage, openPage } from '../pages/pageActions';
+import { createAndOpenPage, duplicatePage, openNewPage, openPage } from '../pages/pageActions';
 import { getLastOpenedAt } from '../pages/pageMarks';
 import { usePage, usePagesStatus, usePageTree } from '../pages/usePages';
 import { notify } from '../pages/workspaceNotices';
@@ -32,11 +32,9 @@ const nameOf = (page: PageRecord) => page.title || 'Untitled Page';
 
 async function duplicateDashboardPage(page: PageRecord): Promise<void> {
   const title = nameOf(page);
-  const isWaiting = watchWaiting();
   try {
-    const copy = await duplicatePage(page.id, ' Copy');
+    await openNewPage(duplicatePage(page.id, ' Copy'));
     notify(`Duplicated "${title}".`, 'success');
-    if (isWaiting()) openPage(copy.id);
   } catch (error) {
     logger.error('Failed to duplicate dashboard page:', error);
     notify(errorText(error, `Failed to duplicate "${title}".`));

@@ -1,9 +1,8 @@
-import { watchWaiting } from '../../core/app/historyNavigation';
 import { TemplateService } from '../../data/templates/TemplateService';
 import { errorText } from '../../shared/errorText';
 import { logger } from '../../shared/logger';
 import { TemplateGallery } from '../../templates';
-import { handleNewPage, openPage } from '../pages/pageActions';
+import { handleNewPage, openNewPage } from '../pages/pageActions';
 import { notify } from '../pages/workspaceNotices';
 import { frameStore, useFrame } from './frameStore';
 
@@ -11,11 +10,13 @@ const close = () => frameStore.setState({ isTemplateGalleryOpen: false });
 
 async function applyTemplateAndOpen(templateId: string): Promise<void> {
   close();
-  const isWaiting = watchWaiting();
-  try {
+  const make = async () => {
     const page = await TemplateService.instantiateTemplate(templateId);
     handleNewPage(page);
-    if (isWaiting()) openPage(page.id);
+    return page;
+  };
+  try {
+    await openNewPage(make());
   } catch (error) {
     logger.error('Error applying template:', error);
     notify(errorText(error, 'Failed to apply template'));

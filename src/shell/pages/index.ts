@@ -8,6 +8,7 @@ export {
   mayTrashPage,
   movePageFromDialog,
   movePageToTrash,
+  openNewPage,
   openPage,
 } from './pageActions';
 export { isPageFavorite } from './pageMarks';

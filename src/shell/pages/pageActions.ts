@@ -1,8 +1,8 @@
 import { writerHere } from '../../core/accountCaches';
-import { currentPath, watchWaiting } from '../../core/app/historyNavigation';
+import { currentPath } from '../../core/app/historyNavigation';
 import type { NamedChange } from '../../core/backend/changeNames';
 import { navigateInApp } from '../../core/links/openLink';
-import { onLeave, saveAsWriter, withUnloadGuard } from '../../data/autosave/leaveGuard';
+import { onLeave, saveAsWriter } from '../../data/autosave/leaveGuard';
 import { makeOnce, saveWhenReachable } from '../../data/autosave/reconnect';
 import { recordCopiedMentions } from '../../data/comments/copiedMentions';
 import { expectNewPage, findDocument, onOpenPageChange } from '../../data/pages/openPages';
@@ -10,17 +10,9 @@ import { PageService } from '../../data/pages/PageService';
 import { openDocument } from '../../data/pages/pageDocument';
 import { toPageSummary } from '../../data/pages/pageSummary';
 import { TalvoDocsHomeService } from '../../data/pages/TalvoDocsHomeService';
-import { catchTitle, saveTyped, splitTyped } from '../../data/pages/typedTitle';
+import { catchTitle, openInTitle, saveTyped, splitTyped } from '../../data/pages/typedTitle';
 import { isTouchFirst } from '../../kit/hand/keys';
-import {
-  catchTyping,
-  holdsTypedAhead,
-  isCatchingTyping,
-  keepCatchingTyping,
-  leaveTyping,
-  moveTyping,
-  readTypedAhead,
-} from '../../kit/hand/typedAhead';
+import { holdsTypedAhead, keepCatchingTyping, readTypedAhead } from '../../kit/hand/typedAhead';
 import { createBlockOfType } from '../../shared/blocks/blocks';
 import { writeLinesAbove } from '../../shared/blocks/pageBlocks';
 import { errorText } from '../../shared/errorText';
@@ -198,6 +190,26 @@ async function createPage(create: () => Promise<PageRecord>): Promise<PageRecord
   }
 }
 
+interface OpeningOptions {
+  open?: (page: PageRecord) => void;
+  place?: symbol;
+}
+
+/** Opens a page that is being made, in its title. Call it directly from the press. Rejects when it could not be made. */
+export const openNewPage = (
+  making: Promise<PageRecord | null>,
+  { open = ({ id }) => openPage(id), place }: OpeningOptions = {},
+): Promise<void> =>
+  openInTitle({
+    making,
+    open,
+    place,
+    async name({ id }, typed) {
+      await saveTyped(id, typed, notify);
+      void refreshWorkspace();
+    },
+  });
+
 /** Creates a page and opens it, keeping what is typed meanwhile. Call it directly from the click or key handler. */
 export async function createAndOpenPage(
   findFields: FindFields,
@@ -206,23 +218,10 @@ export async function createAndOpenPage(
   // One request id makes one page, however often it is sent.
   const request_id = generateUuid();
   const writer = writerHere() ?? '';
-  catchTyping(place, {
-    // It may have got the beginning of its name when the window was hidden.
-    isRenaming: true,
-    // Given up earlier, it would leave the rest of the name to the page that is still open.
-    longestWaitMs: Number.POSITIVE_INFINITY,
-    onLeft: (text) =>
-      withUnloadGuard(async () => {
-        const page = await creation;
-        if (!page) return;
-        await saveTyped(page.id, text, notify);
-        void refreshWorkspace();
-      }),
-  });
-  const isWaiting = watchWaiting();
   const create = async (isLeaving: boolean, typed?: JsonRecord) =>
     PageService.createPage({ request_id, ...(await findFields(isLeaving)), ...typed }, { keepalive: isLeaving });
   let creation = createPage(() => create(false));
+  // The page may have got the beginning of its name when the window was hidden.
   const stopNaming = onLeave(() => {
     const { title, lines } = splitTyped(readTypedAhead(place));
     if (title === '') return;
@@ -234,20 +233,18 @@ export async function createAndOpenPage(
       return page;
     });
   });
-  await notifyWhileSlow('Creating your page...', creation);
-  stopNaming();
-  const page = await creation;
-  // A redirect alone leaves the focus where it was.
-  if (page && (isCatchingTyping(place) || isWaiting())) {
+  const making = notifyWhileSlow('Creating your page...', creation).then(() => {
+    stopNaming();
+    return creation;
+  });
+  const open = (page: PageRecord) => {
     // The first save can then go out at once, also when the window is closed a moment later.
     expectNewPage(page);
     handlePageSelect(page);
-    moveTyping(place, page.id);
     openPage(page.id);
-  } else {
-    leaveTyping(place);
-  }
-  return page;
+  };
+  await openNewPage(making, { open, place });
+  return making;
 }
 
 interface NewPagePlace {

@@ -1,6 +1,7 @@
 import { CornerUpRight, Plus, Star, Trash2 } from 'lucide-react';
 import { type KeyboardEvent, useRef } from 'react';
 import { DropdownMenu, DropdownMenuContent, DropdownMenuItem, opensOnFirstItem } from '../../kit/DropdownMenu';
+import { keepCatchingTyping } from '../../kit/hand/typedAhead';
 import { handleToggleFavorite, isPageFavorite, mayTrashPage, usePage } from '../pages';
 import styles from './RowMenu.module.css';
 import { addSubPage, openDialog, openRowMenu, sidebarStore, useSidebar } from './sidebarStore';
@@ -26,7 +27,7 @@ export function RowMenu() {
         {...opensOnFirstItem}
         aria-label="Page actions"
         anchor={shown.current?.anchor}
-        finalFocus={() => !sidebarStore.getState().dialog && shown.current?.anchor}
+        finalFocus={() => !sidebarStore.getState().dialog && !keepCatchingTyping() && shown.current?.anchor}
         onKeyDown={closeByTab}
       >
         <DropdownMenuItem className={styles.touchOnly} onClick={() => menu && addSubPage(menu.sectionId, menu.pageId)}>

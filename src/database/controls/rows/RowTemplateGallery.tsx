@@ -6,14 +6,12 @@ import { useDatabaseSession } from '../../session/session';
 
 /** The gallery of this database's row templates, while it is open. */
 export function RowTemplateGallery() {
-  const { databaseId, templates, edit, actions } = useDatabaseSession();
+  const { databaseId, templates, actions } = useDatabaseSession();
   if (!useStore(templates, (state) => state.isGalleryOpen)) return null;
   return (
     <TemplateGallery
       databaseId={databaseId}
       onClose={() => actions.showTemplateGallery(false)}
-      // A new row's name keeps the cursor.
-      returnsFocus={() => edit.getState().cell === null}
       onSelect={actions.applyRowTemplate}
       onDefaultTemplateChange={actions.afterDefaultTemplateChange}
       onEditTemplate={(templateId) => {
