@@ -1,4 +1,5 @@
 import { Hono } from 'hono';
+import { getNextUniqueIdNumber } from '../../../src/database/engine/rows/rows';
 import {
   applyPropertyChange,
   type PropertyChange,
@@ -26,7 +27,7 @@ import {
   syncRelationProperty,
 } from './relationProperties';
 import { removeFromRows } from './removedOptions';
-import { numberExistingRows } from './uniqueIds';
+import { highestUniqueIds, numberExistingRows } from './uniqueIds';
 import { removeRules } from './viewRules';
 
 export function databaseSchemas(context: ServerContext): Hono<ApiEnv> {
@@ -72,6 +73,15 @@ export function databaseSchemas(context: ServerContext): Hono<ApiEnv> {
       return listReaders(sql, databaseId, propertyId);
     });
     return c.json({ readers });
+  });
+
+  api.get('/database-schema/:databaseId/:propertyId/next-number', async (c) => {
+    const { databaseId, propertyId } = c.req.param();
+    const next_number = await database.asUser(c.get('caller'), async (sql) => {
+      const { schema } = await findProperty(sql, databaseId, propertyId);
+      return getNextUniqueIdNumber([{ id: '', properties: await highestUniqueIds(sql, databaseId) }], schema);
+    });
+    return c.json({ next_number });
   });
 
   api.get('/v1/pages/:id/readers', async (c) => {

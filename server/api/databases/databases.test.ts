@@ -349,6 +349,8 @@ describe('properties', () => {
     await send('POST', '/database-schema/', { database_id: tasks, ...key });
     const rows = await Promise.all(ids.map((id) => send('GET', `/v1/pages/${id}`)));
     expect(rows).toMatchObject(['T-7', 'T-8', 'T-9'].map((display) => ({ properties: { key: { display } } })));
+    await send('DELETE', `/v1/pages/${ids[2]}`);
+    expect(await send('GET', `/database-schema/${tasks}/key/next-number`)).toEqual({ next_number: 10 });
 
     // A text that becomes a unique id keeps the numbers that were written by hand.
     await send('POST', '/database-schema/', { database_id: tasks, property_id: 'code', property_type: 'text' });

@@ -14,6 +14,7 @@ import {
   createDatabaseProperty,
   deleteDatabaseProperty,
   getDatabaseSchema,
+  getNextNumber,
   getPropertyReaders,
   updateDatabaseProperty,
 } from './databaseSchemas';
@@ -87,6 +88,7 @@ export const DatabaseService = {
   updateDatabaseProperty,
   addPropertyOption,
   deleteDatabaseProperty,
+  getNextNumber,
   getPropertyReaders,
   getAvailableDatabases,
 };

@@ -34,6 +34,7 @@ interface SchemaReply {
   schemas?: SchemaProperty[];
   schema?: SchemaProperty;
   readers?: PropertyReader[];
+  next_number?: number;
   related_database_ids?: string[];
   receipt?: { related_database_ids?: string[] };
 }
@@ -50,6 +51,8 @@ export function schemaApiRequest(
 }
 
 const databasePath = (databaseId: string) => `/${encodeURIComponent(databaseId)}`;
+const propertyPath = (databaseId: string, propertyId: string) =>
+  `${databasePath(databaseId)}/${encodeURIComponent(propertyId)}`;
 
 function inlineSchema(schema: unknown): SchemaProperty[] {
   return Object.entries(asRecord(schema))
@@ -173,7 +176,7 @@ const changeProperty = (
   request: () => Promise<{ method: 'PUT' | 'PATCH'; body: object }>,
 ): Promise<SavedProperty> =>
   runSerially(`property ${databaseId} ${propertyId}`, async () => {
-    const path = `${databasePath(databaseId)}/${encodeURIComponent(propertyId)}`;
+    const path = propertyPath(databaseId, propertyId);
     const options = await request();
     return toSaved(
       await changeSchema('updating', databaseId, (change) => schemaApiRequest(path, { ...options, change })),
@@ -206,14 +209,18 @@ export const addPropertyOption = (databaseId: string, propertyId: string, option
 
 /** What would lack a property's values if it was deleted, wherever that stands. */
 export async function getPropertyReaders(databaseId: string, propertyId: string): Promise<PropertyReader[]> {
-  const { readers = [] } = await schemaApiRequest(
-    `${databasePath(databaseId)}/${encodeURIComponent(propertyId)}/readers`,
-  );
+  const { readers = [] } = await schemaApiRequest(`${propertyPath(databaseId, propertyId)}/readers`);
   return readers;
 }
 
+/** The number that the next row gets from a unique id, after all that were given to others, also to deleted ones. */
+export async function getNextNumber(databaseId: string, propertyId: string): Promise<number> {
+  const { next_number = 1 } = await schemaApiRequest(`${propertyPath(databaseId, propertyId)}/next-number`);
+  return next_number;
+}
+
 export async function deleteDatabaseProperty(databaseId: string, propertyId: string): Promise<true> {
-  const path = `${databasePath(databaseId)}/${encodeURIComponent(propertyId)}`;
+  const path = propertyPath(databaseId, propertyId);
   await changeSchema('deleting', databaseId, (change) => schemaApiRequest(path, { method: 'DELETE', change }));
   return true;
 }

@@ -232,6 +232,7 @@ export default function PropertyEditor({
               databaseId={databaseId}
               type={draft.type}
               config={draft.config}
+              stored={existing}
               others={others}
               onChange={(config) => change({ config: { ...config } }, { ...errors, config: undefined })}
             />

@@ -1,4 +1,5 @@
 import { describe, expect, it } from 'vitest';
+import type { ViewFormat } from '../../../shared/databaseTypes';
 import { property } from '../testing';
 import { findPlacingDate } from '../values/propertyLists';
 import { getDefaultViewFormat, isBuiltOn, type ViewType } from './layouts';
@@ -45,7 +46,7 @@ describe('default formats', () => {
   });
 });
 
-it.each<[ViewType, object, string[]]>([
+it.each<[ViewType, ViewFormat, string[]]>([
   ['board', { group_by_property: 'kind', preview_properties: ['from'] }, ['kind']],
   ['table', { group_by_property: 'kind', start_date_property: 'from' }, []],
   [

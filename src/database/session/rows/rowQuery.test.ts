@@ -68,6 +68,16 @@ it('never adds the rest of an old search to a new one, and offers the rest again
   expect(shownCount()).toBe(311);
 });
 
+it('puts a new row into its own place once that is loaded, so that it stands on one page only', async () => {
+  const { session, shownCount } = await open(150, {});
+  const added = await session.actions.addDatabaseRow({}, { keepsCursor: true });
+  expect([session.rows.getState().order[100], shownCount()]).toEqual([added?.id, 101]);
+  await session.actions.loadMoreRows();
+  expect([session.rows.getState().order[150], shownCount()]).toEqual([added?.id, 100]);
+  session.actions.showPage(1);
+  expect(shownCount()).toBe(51);
+});
+
 it('loads the next rows when all loaded ones are deleted, and shows a failure as one', async () => {
   vi.spyOn(logger, 'error').mockImplementation(() => {});
   const { server, session, settled, shownCount } = await open(250, {});

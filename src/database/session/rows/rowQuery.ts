@@ -174,8 +174,16 @@ export function createRowQueries({
       if (missingIds.length > 0) onRowsMissing(missingIds);
     } else {
       answeredCount += gathered.length;
+      const { order, rows: held } = rows.getState();
+      const answered = new Set(gathered.map(({ id }) => id));
+      // A row that was added here stands below the others only until its own place is loaded.
+      const isPlaced = gathered.some(({ id }) => held.has(id));
+      const above = waiting?.answer ?? order.flatMap((id) => (answered.has(id) ? [] : (held.get(id) ?? [])));
       rows.receive(gathered, { askedAt, append: true, isSorted });
-      if (waiting) waiting.answer = [...waiting.answer, ...gathered];
+      if (waiting || isPlaced) {
+        waiting = { askedAt, isSorted, ...waiting, answer: [...above, ...gathered], hasMore: answer.pageInfo.hasMore };
+        inUse.whenFree(takeOrder);
+      }
     }
     const { order, rows: held } = rows.getState();
     const info = { ...answer.pageInfo, limit, totalLoaded: order.length };

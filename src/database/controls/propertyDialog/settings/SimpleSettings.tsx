@@ -1,3 +1,6 @@
+import { useQuery } from '@tanstack/react-query';
+import { DatabaseService } from '../../../../data/databases/DatabaseService';
+import { logged } from '../../../../data/logged';
 import { buildUniqueIdValue, normalizeUniqueIdConfig } from '../../../engine/rows/rows';
 import { normalizeNumberConfig } from '../../../engine/values/format';
 import { normalizePlaceConfig } from '../../../engine/values/values';
@@ -48,8 +51,18 @@ export function NumberSettings({ config: stored, onChange }: SectionProps) {
   );
 }
 
-export function UniqueIdSettings({ config: stored, onChange }: SectionProps) {
-  const config = normalizeUniqueIdConfig(stored);
+export function UniqueIdSettings({ databaseId, config: settings, stored, onChange }: SectionProps) {
+  const config = normalizeUniqueIdConfig(settings);
+  const id = stored?.property_id ?? '';
+  const { data: nextOfRows = 1 } = useQuery({
+    queryKey: ['next-number', databaseId, id],
+    queryFn: () => logged('Error loading the next number:', () => DatabaseService.getNextNumber(databaseId, id)),
+    enabled: stored?.property_type === 'unique_id',
+    staleTime: 0,
+    gcTime: 0,
+  });
+  // No number is given twice, whatever the settings say.
+  const next = Math.max(config.next_number, nextOfRows);
   const change = (patch: object) => onChange(normalizeUniqueIdConfig({ ...config, ...patch }));
   const changeStart = (typed: number) => {
     const start_number = Math.trunc(typed) > 0 ? Math.trunc(typed) : 1;
@@ -60,14 +73,9 @@ export function UniqueIdSettings({ config: stored, onChange }: SectionProps) {
       <FieldRow>
         <TextField label="Prefix" placeholder="TASK-" value={config.prefix} onChange={(prefix) => change({ prefix })} />
         <NumberField label="Start number" min={1} value={config.start_number} onChange={changeStart} />
-        <NumberField
-          label="Next number"
-          min={1}
-          value={config.next_number}
-          onChange={(next_number) => change({ next_number })}
-        />
+        <NumberField label="Next number" min={1} value={next} onChange={(next_number) => change({ next_number })} />
       </FieldRow>
-      <Hint>Preview: {buildUniqueIdValue({ config, number: config.next_number }).display}</Hint>
+      <Hint>Preview: {buildUniqueIdValue({ config, number: next }).display}</Hint>
     </>
   );
 }
