@@ -13,12 +13,13 @@ describe('marks of a page', () => {
     expect(getPageWidthMode(wide)).toBe('full');
   });
 
-  it('list the pages opened last, without those that are gone', () => {
+  it('list the pages opened last, without templates and those that are gone', () => {
     const at = (hour: number) => `2026-01-01T${hour}:00:00.000Z`;
     const pages = [
       samplePage('never'),
       samplePage('first', { metadata: { last_opened_at: at(10) } }),
       samplePage('last', { properties: { metadata: { last_opened_at: at(12) } } }),
+      samplePage('template', { properties: { metadata: { last_opened_at: at(14), is_template: true } } }),
       samplePage('gone', { metadata: { last_opened_at: at(13) }, in_trash: true }),
     ];
     expect(getRecentPages(pages).map(({ id }) => id)).toEqual(['last', 'first']);

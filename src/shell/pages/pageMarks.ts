@@ -1,5 +1,6 @@
 import { asRecord } from '../../shared/json';
 import type { PageRecord } from '../../shared/records';
+import { isTemplatePage } from '../../shared/titles';
 
 /** Marks that a page carries in several places, because older clients wrote them elsewhere. */
 
@@ -63,11 +64,11 @@ export function isSamePlace(one: PageRecord, other: PageRecord): boolean {
   );
 }
 
-/** The pages opened last, newest first. */
+/** The pages opened last, newest first. Templates are reached through their databases. */
 export function getRecentPages(pages: readonly PageRecord[], count = 5): PageRecord[] {
   return pages
     .map((page) => ({ page, openedAt: getLastOpenedAt(page) }))
-    .filter(({ page, openedAt }) => page.id && openedAt > 0 && !isPageGone(page))
+    .filter(({ page, openedAt }) => page.id && openedAt > 0 && !isPageGone(page) && !isTemplatePage(page))
     .sort((a, b) => b.openedAt - a.openedAt)
     .slice(0, count)
     .map(({ page }) => page);

@@ -131,6 +131,7 @@ describe('the tree of a section', () => {
     const others = [
       samplePage('in-newest', { parent_id: '23' }),
       row('24', favorite),
+      row('25', { properties: { metadata: { is_template: true } } }),
       row('elsewhere', { parent_id: 'database' }),
       ...Array.from({ length: 12 }, (_, index) => samplePage(`p${index}`, { position: index })),
     ];

@@ -1,5 +1,6 @@
 import { isSameList } from '../../shared/objects';
 import type { PageRecord } from '../../shared/records';
+import { isTemplatePage } from '../../shared/titles';
 import { findHomeDatabase } from './homeDatabase';
 import { asFavorite, getRecentPages, isPageFavorite } from './pageMarks';
 import { collectDescendantIds, compareSiblingOrder, normalizeParentId } from './pageOrder';
@@ -39,9 +40,9 @@ export function listSectionPages(pages: readonly PageRecord[], sectionId: Sectio
 /** A row that stands by itself, as most databases don't list theirs. */
 const isFavoriteRow = (page: PageRecord) => page.type === 'database_row' && isPageFavorite(page);
 
-/** Of all databases, only the home database lists its rows. */
+/** Of all databases, only the home database lists its rows, and no templates. */
 const isHomeRow = (page: PageRecord, home: PageRecord | undefined): boolean =>
-  page.type === 'database_row' && page.parent_id === home?.id && !isFavoriteRow(page);
+  page.type === 'database_row' && page.parent_id === home?.id && !isFavoriteRow(page) && !isTemplatePage(page);
 
 /** The favorites, with the pages below them: those of a private one are listed nowhere else. */
 function listFavoriteTree(pages: readonly PageRecord[], home: PageRecord | undefined): PageRecord[] {
