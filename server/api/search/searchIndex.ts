@@ -82,15 +82,16 @@ async function toEntry(
   options: OptionsOfDatabases,
 ): Promise<Entry> {
   const isLong = content !== null && content.length > LONG_CONTENT;
+  const plainTitle = toSearchForms(title).plain;
   const property_text = toIndexedText(shownTextsOf(properties, options.get(database_id)));
   const body = toIndexedText(isLong ? await longPageLines(content) : shownLines(parseContent(content)));
   const entry = {
     ...page,
-    title: toSearchForms(title).plain,
+    title: plainTitle,
     property_text,
     body,
     has_accents: [property_text, body].some((text) => text.includes(PLAIN_PART)),
-    signature: `\\x${signatureOf(property_text, body).toString('hex')}`,
+    signature: `\\x${signatureOf(plainTitle, property_text, body).toString('hex')}`,
   };
   return { id: page.id, record: JSON.stringify(entry) };
 }

@@ -18,63 +18,52 @@ const MAX_BODY_BYTES = 32 * MEGABYTE;
 /** Of a whole document that was pasted into the search, the beginning is looked for. Much more would take seconds. */
 const LONGEST_SEARCH = 2000;
 
+type Forms = ReturnType<typeof toSearchForms>;
+
+/** A page can have a text as it was typed, or in its plain form, where only the accents differ. */
+const FORMS = ['typed', 'plain'] as const;
+type Form = (typeof FORMS)[number];
+
 interface Candidate {
   id: string;
   bytes: number;
+  /** In which forms it may have the text. */
+  typed: boolean;
+  plain: boolean;
 }
-
-/** One way to look for a text, and which entries can hold it that way. */
-interface Pass {
-  text: string;
-  plain: string;
-  /** The part of an indexed text to look into. */
-  partOf: (column: string) => string;
-  mayMatch: (hasBitsOf: (text: string, isPlainPart: boolean) => string) => string;
-}
-
-const passesFor = ({ typed, plain }: ReturnType<typeof toSearchForms>): Pass[] => [
-  // Whatever is called so, and all that have it as it was typed.
-  {
-    text: typed,
-    plain,
-    partOf: (column) => `split_part(${column}, chr(${PLAIN_PART.charCodeAt(0)}), 1)`,
-    mayMatch: (hasBitsOf) => `${IN_TITLE} or ${hasBitsOf(typed, false)}`,
-  },
-  // Those in which the accents differ.
-  {
-    text: plain,
-    plain,
-    partOf: (column) => column,
-    mayMatch: (hasBitsOf) =>
-      `has_accents and ${hasBitsOf(plain, true)}${typed === plain ? '' : ` or ${hasBitsOf(plain, false)}`}`,
-  },
-];
 
 /** What is looked for, as the first parameters of a statement. */
-const searchParams = ({ text, plain }: Pass) => [
-  text,
+const searchParams = ({ typed, plain }: Forms) => [
+  typed,
   plain,
-  toRegularExpression(text),
+  toRegularExpression(typed),
   toRegularExpression(plain),
-  quicklySearched(Math.max(text.length, plain.length)),
+  quicklySearched(Math.max(typed.length, plain.length)),
 ];
-const contains = (column: string, text = '$1', expression = '$3') =>
-  `case when octet_length(${column}) > $5::int then ${column} ~ ${expression} else strpos(${column}, ${text}) > 0 end`;
-const IN_TITLE = contains('title', '$2', '$4');
+const contains = (column: string, form: Form) => {
+  const [text, expression] = form === 'typed' ? ['$1', '$3'] : ['$2', '$4'];
+  return `case when octet_length(${column}) > $5::int then ${column} ~ ${expression} else strpos(${column}, ${text}) > 0 end`;
+};
+const IN_TITLE = contains('title', 'plain');
+/** The part of an indexed text that holds it as it was typed. */
+const typedPart = (column: string) =>
+  `(case when has_accents then split_part(${column}, chr(${PLAIN_PART.charCodeAt(0)}), 1) else ${column} end)`;
 
 /** The pages that may contain the text, in the order of the results. */
-async function findCandidates(sql: Sql, pass: Pass, limit: number): Promise<Candidate[]> {
-  const params: unknown[] = searchParams(pass);
+async function findCandidates(sql: Sql, forms: Forms, limit: number): Promise<Candidate[]> {
+  const params: unknown[] = searchParams(forms);
   const hasBit = (probe: number) => `get_bit(signature, $${params.push(probe)}::int % (8 * length(signature))) = 1`;
-  const hasBitsOf = (...text: Parameters<typeof probesOf>) =>
-    probesOf(...text)
-      .map(hasBit)
-      .join(' and ') || 'true';
+  const hasBits = (text: string, isPlainPart: boolean) =>
+    `(${probesOf(text, isPlainPart).map(hasBit).join(' and ') || 'true'})`;
+  const isTyped = hasBits(forms.typed, false);
+  const inPlainPart = `has_accents and ${hasBits(forms.plain, true)}`;
+  const isPlain = forms.typed === forms.plain ? inPlainPart : `(${inPlainPart} or ${hasBits(forms.plain, false)})`;
   const [found] = await sql.query<{ candidates: Candidate[] | null }>(
     `select json_agg(ranked) as candidates from (
-       select id, octet_length(body) as bytes from search.pages where ${pass.mayMatch(hasBitsOf)}
-       order by title = $2 desc, starts_with(title, $2) desc, ${IN_TITLE} desc,
-         ${contains(pass.partOf('property_text'))} desc, updated_at desc
+       select id, octet_length(body) as bytes, ${isTyped} or ${IN_TITLE} as typed, ${isPlain} as plain
+       from search.pages where ${isTyped} or ${isPlain}
+       order by title = $2 desc, starts_with(title, $2) desc, ${IN_TITLE} desc, ${isTyped} desc,
+         ${contains(typedPart('property_text'), 'typed')} desc, ${contains('property_text', 'plain')} desc, updated_at desc
        limit ${limit}) ranked`,
     params,
   );
@@ -85,18 +74,26 @@ async function findCandidates(sql: Sql, pass: Pass, limit: number): Promise<Cand
 type Match = BlockRecord & { bytes: number };
 
 /** Those of the candidates that do contain it and lie below nothing in the trash. */
-async function readMatches(sql: Sql, pass: Pass, ids: string[], limit: number, room: number): Promise<Match[]> {
+async function readMatches(
+  sql: Sql,
+  forms: Forms,
+  form: Form,
+  ids: string[],
+  limit: number,
+  room: number,
+): Promise<Match[]> {
   await preferIndexScans(sql);
+  const has = (column: string) => contains(form === 'typed' ? typedPart(column) : column, 'typed');
   return sql.query<Match>(
     `select * from (select block.*,
        coalesce(sum(octet_length(content)) over (rows unbounded preceding), 0)::int as bytes
      from unnest($6::text[]) candidate (id)
        cross join lateral (
-         select ${IN_TITLE} or ${contains(pass.partOf('property_text'))} as is_listed, body
+         select ${IN_TITLE} or ${has('property_text')} as is_listed, body, has_accents
          from search.pages where id = candidate.id offset 0) entry
        cross join lateral (
          select ${BLOCK_COLUMNS}, case when not is_listed then content end as content from talvo_mindra.blocks page
-         where (is_listed or ${contains(pass.partOf('body'))}) and id = candidate.id and type in ('page', 'database', 'database_row')
+         where (is_listed or ${has('body')}) and id = candidate.id and type in ('page', 'database', 'database_row')
            and not exists (
              with recursive above (id, is_gone) as (
                select page.parent_id, page.in_trash or page.archived
@@ -105,7 +102,7 @@ async function readMatches(sql: Sql, pass: Pass, ids: string[], limit: number, r
              select from above where is_gone)
          offset 0) block
      limit $7) matching where bytes <= $8`,
-    [...searchParams(pass), ids, limit, room],
+    [...searchParams({ typed: forms[form], plain: forms.plain }), ids, limit, room],
   );
 }
 
@@ -119,22 +116,31 @@ export async function searchWorkspace(database: Database, caller: Caller, search
   const forms = toSearchForms(search.slice(0, LONGEST_SEARCH));
   const found: PageRecord[] = [];
   let room = MAX_BODY_BYTES;
+  /** What was found, or looked through for that form. */
+  const seen = new Set<string>();
   // Accents alone have no plain form.
-  for (const pass of forms.plain ? passesFor(forms) : []) {
-    const seen = new Set(found.map(({ id }) => id));
-    for (const most of MAX_CANDIDATES) {
-      const candidates = await database.asUser(caller, (sql) => findCandidates(sql, pass, most));
-      const unseen = candidates.filter(({ id }) => !seen.has(id));
+  for (const most of forms.plain ? MAX_CANDIDATES : []) {
+    const candidates = await database.asUser(caller, (sql) => findCandidates(sql, forms, most));
+    const isCut = candidates.length === most;
+    for (const form of FORMS) {
+      // All that may have it as it was typed come before the others.
+      if (form === 'plain' && isCut && most !== MAX_CANDIDATES.at(-1) && candidates.at(-1)?.typed) break;
+      const unseen = candidates.filter((candidate) => candidate[form] && !seen.has(`${form} ${candidate.id}`));
       for (const ids of slicesOf(unseen, SLICE)) {
-        const matches = await database.asUser(caller, (sql) => readMatches(sql, pass, ids, limit - found.length, room));
+        const matches = await database.asUser(caller, (sql) =>
+          readMatches(sql, forms, form, ids, limit - found.length, room),
+        );
         room -= matches.at(-1)?.bytes ?? 0;
-        // A page's body is returned only when the match is in it.
-        for (const { bytes, ...row } of matches) found.push(row.content === null ? toListedPage(row) : toPage(row));
+        for (const { bytes, ...row } of matches) {
+          // A page's body is returned only when the match is in it.
+          found.push(row.content === null ? toListedPage(row) : toPage(row));
+          seen.add(`plain ${row.id}`);
+        }
         if (found.length === limit) return found;
-        for (const id of ids) seen.add(id);
+        for (const id of ids) seen.add(`${form} ${id}`);
       }
-      if (candidates.length < most) break;
     }
+    if (!isCut) break;
   }
   return found;
 }
