@@ -69,6 +69,81 @@ test('a letter or a paste begins an entry wherever a value rests, and a capital 
     .toMatchObject({ amount: 42, due: { start: '2027-02-09' } });
 });
 
+test('Tab leads the words from value to value, in a table, on a card and above the text of a row', async ({
+  page,
+  person,
+}) => {
+  const { id, rowIds } = await createTable(person, 'Stock', 3);
+  const format = { visible_properties: ['note', 'due', 'amount'] };
+  const gallery = { name: 'Cards', view_type: 'gallery', format };
+  const { view } = await person.api<{ view: { id: string } }>(`/database-views/${id}`, gallery);
+  const write = async () => {
+    for (const words of ['bring red wine', '2027-02-09']) {
+      await page.keyboard.type(words);
+      await page.keyboard.press('Tab');
+    }
+    await page.keyboard.type('12');
+    await page.keyboard.press('Enter');
+    await waitUntilSaved(page);
+  };
+  await page.goto(`/files/editor/${id}`);
+  await cellOf(page, rowIds[0], 'note').click();
+  await write();
+  await page.goto(`/files/editor/${id}?view=${view.id}`);
+  const card = page.getByRole('article').filter({ hasText: 'Row 2' });
+  await card.getByRole('button', { name: /^Edit Note/ }).click();
+  await write();
+  await page.goto(`/files/editor/${rowIds[2]}`);
+  const panel = page.getByRole('region', { name: 'Database row properties' });
+  await panel.getByRole('button', { name: /^Properties/ }).click();
+  await panel.getByRole('textbox', { name: 'Note property' }).click();
+  await write();
+  const written = { note: 'bring red wine', due: { start: '2027-02-09' }, amount: 12 };
+  const stored = async () => (await storedRows(person, id)).map(({ properties }) => properties);
+  await expect.poll(stored).toMatchObject([written, written, written]);
+  // The buttons beside the values follow after the last one.
+  await panel.getByRole('textbox', { name: 'Note property' }).focus();
+  for (let step = 0; step < 3; step += 1) await page.keyboard.press('Tab');
+  await expect(panel.getByRole('button', { name: /^Open comments for Note/ })).toBeFocused();
+});
+
+test('with any other key held, Enter is a new line in a text alone, which is cut and pasted as a whole', async ({
+  page,
+  person,
+  context,
+}) => {
+  await context.grantPermissions(['clipboard-read', 'clipboard-write']);
+  const { id, rowIds } = await createTable(person, 'Stock', 2);
+  await page.goto(`/files/editor/${id}`);
+  const note = (row: number) => cellOf(page, rowIds[row], 'note');
+  await note(0).click();
+  await page.keyboard.type('1');
+  for (const key of ['Shift', 'Alt', 'Control']) {
+    await page.keyboard.press(`${key}+Enter`);
+    await page.keyboard.type('2');
+  }
+  await cellOf(page, rowIds[0], 'amount').click();
+  for (const [number, key] of [
+    ['12', 'Shift+Enter'],
+    ['13', 'Enter'],
+  ] as const) {
+    await page.keyboard.press('Control+a');
+    await page.keyboard.type(number);
+    await page.keyboard.press(key);
+  }
+  const stored = async () => (await storedRows(person, id)).map(({ properties: { note, amount } }) => [note, amount]);
+  await expect.poll(stored).toEqual([
+    ['1\n2\n2\n2', 12],
+    [undefined, 13],
+  ]);
+  await note(0).click();
+  for (const key of ['Escape', 'Control+x']) await page.keyboard.press(key);
+  await expect(note(0).getByRole('textbox')).toHaveValue('');
+  await note(1).click();
+  for (const key of ['Escape', 'Control+v', 'Enter']) await page.keyboard.press(key);
+  await expect.poll(async () => (await stored()).map(([text]) => text || '')).toEqual(['', '1\n2\n2\n2']);
+});
+
 test('what closes hands the keys back, and nobody writes where the focus only came back', async ({
   page,
   person,

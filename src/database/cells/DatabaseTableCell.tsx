@@ -1,10 +1,9 @@
 import { dequal } from 'dequal';
 import { memo, type ReactElement, useMemo } from 'react';
 import { PageService } from '../../data/pages/PageService';
-import type { PropertyType } from '../../shared/databaseTypes';
 import { asRecord } from '../../shared/json';
 import { SYSTEM_PROPERTY_TYPES } from '../engine/rows/rows';
-import { isTyped, kindOf } from '../engine/values/propertyTypes';
+import { kindOf } from '../engine/values/propertyTypes';
 import { extractTextFromRichText } from '../engine/values/text';
 import { getRawPropertyValue } from '../engine/values/values';
 import type { DatabaseTableCellProps } from '../session/cells/cellProps';
@@ -13,7 +12,7 @@ import { CellComments } from './CellComments';
 import { CheckboxCell } from './CheckboxCell';
 import type { CellProps } from './cellContext';
 import styles from './cells.module.css';
-import { cellCommentsOf, cellLabelOf, cellValueOf } from './cellText';
+import { cellCommentsOf, cellLabelOf, cellValueOf, hasField } from './cellText';
 import { FormulaCell } from './computed/FormulaCell';
 import { RelationCell } from './computed/RelationCell';
 import { RollupCell } from './computed/RollupCell';
@@ -29,9 +28,6 @@ import { TitleCell } from './TitleCell';
 import { MediaCards } from './values/MediaCards';
 import { PeoplePicker } from './values/PeoplePicker';
 import { propertyConfigOf, propertyNameOf } from './values/valueTexts';
-
-/** While a field is open, it hides what stands beside the value. */
-const hasField = (type: PropertyType) => isTyped(type) || kindOf(type) === 'date';
 
 function CellOfType(props: CellProps): ReactElement {
   const { row, property, value, label, databaseId, onPropertyConfigUpdate } = props;
@@ -144,6 +140,7 @@ function DatabaseTableCellView(props: DatabaseTableCellProps) {
   return (
     <div className={styles.cell}>
       <CellOfType {...props} value={value} label={label} isEditing={isEditing} />
+      {/* While a field is open, it hides what stands beside the value. */}
       {onOpenCellComments && !(isEditing && hasField(property.property_type)) && (
         <CellComments
           request={cellCommentsOf(row, property, props.databaseId ?? null, commentCount)}

@@ -1,12 +1,15 @@
-import type { DatabaseRow, PropertyValue, SchemaProperty } from '../../shared/databaseTypes';
+import type { DatabaseRow, PropertyType, PropertyValue, SchemaProperty } from '../../shared/databaseTypes';
 import { isRecord } from '../../shared/objects';
 import { buildCellCommentBlockId, getCellCommentLabel, toIdentifierText } from '../engine/rows/cellState';
-import { kindOf, type ValueKind } from '../engine/values/propertyTypes';
+import { isTyped, kindOf, type ValueKind } from '../engine/values/propertyTypes';
 import { getPropertyValue } from '../engine/values/values';
 import { propertyNameOf } from './values/valueTexts';
 
 /** Values that are records; a record in any other cell was stored by mistake and shows as nothing. */
 const RECORDS: readonly ValueKind[] = ['option', 'id', 'place', 'date', 'files', 'url'];
+
+/** Whether a value is written as text in its cell, so that it can be pasted there as well. */
+export const hasField = (type: PropertyType): boolean => isTyped(type) || kindOf(type) === 'date';
 
 export function cellValueOf(row: DatabaseRow, property: SchemaProperty): PropertyValue {
   const value = getPropertyValue(row, property);

@@ -340,6 +340,20 @@ describe('values that are no text', () => {
     await vi.waitFor(() => expect(save).toHaveBeenLastCalledWith([{ id: 'ben', name: 'Ben', email: 'ben@x.example' }]));
   });
 
+  it.each([
+    ['ben', [{ id: 'ben', name: 'Ben' }]],
+    ['zoe', null],
+  ])('goes on by Tab from the name "%s", before it is found', async (name, saved) => {
+    const ben = { id: 'ben', type: 'person' as const, title: 'Ben', icon: null };
+    vi.spyOn(MentionService, 'readPeople').mockImplementation(async (text) => (text === 'zoe' ? [] : [ben]));
+    show('people', []);
+    await userEvent.tab();
+    await userEvent.keyboard(`${name}{Tab}`);
+    expect(document.activeElement?.textContent).toBe('Elsewhere');
+    if (saved) await vi.waitFor(() => expect(save.mock.calls).toEqual([[saved]]));
+    else await screen.findByText(/^Nobody was added: "zoe"/);
+  });
+
   it('takes away one of several people who are not in the workspace', async () => {
     vi.spyOn(MentionService, 'readPeople').mockResolvedValue([]);
     show('people', ['Ann', { name: 'Bob' }]);

@@ -1,4 +1,5 @@
 import type { KeyboardEvent as ReactKeyboardEvent } from 'react';
+import { focusFirstOf } from '../../kit/hand/focusHandover';
 import { tabStopsOf } from '../../kit/hand/keys';
 import { findAddsRow, isAbove } from './addsRow';
 
@@ -103,11 +104,11 @@ export function leadThroughValues(event: ReactKeyboardEvent<HTMLElement>): void 
   const order = [...stops.filter((stop) => !isBeside(stop)), ...stops.filter(isBeside)];
   const place = order.indexOf(target);
   if (place < 0) return;
-  const next = order[place + (shiftKey ? -1 : 1)];
-  // Past its ends, the browser goes on from the outermost one.
-  (next ?? stops.at(shiftKey ? 0 : -1))?.focus();
-  if (!next) return;
+  const next = focusFirstOf(shiftKey ? order.slice(0, place).reverse() : order.slice(place + 1));
+  // Past the ends, the browser goes on from the outermost stop.
+  if (!next) return void focusFirstOf(shiftKey ? stops : stops.reverse());
   event.preventDefault();
+  next.scrollIntoView?.({ block: 'nearest', inline: 'nearest' });
   // As in a table, the first letter begins the value anew.
   if (next instanceof HTMLInputElement || next instanceof HTMLTextAreaElement) next.select();
 }

@@ -145,14 +145,13 @@ function PeopleDropdown({ label, chosen, onUpdate, ...dropdown }: PeopleDropdown
     const choose = (found: readonly MentionTarget[]) => {
       const person = meantChoice(found, ({ title }) => title.toLowerCase() === wanted);
       if (person) add(person);
-      return person !== undefined;
+      else if (isLoading || found.length === 0)
+        showNotification({ message: `Nobody was added: "${query.trim()}" names no single person.` });
+      return person !== undefined || found.length === 0;
     };
     if (!isLoading) return choose(people);
     // Whoever types goes on before the answer is there.
-    void findPeople(query.trim()).then((answer) => {
-      if (!choose(answer.people))
-        showNotification({ message: `Nobody was added: "${query.trim()}" names no single person.` });
-    });
+    void findPeople(query.trim()).then((answer) => choose(answer.people));
     return true;
   };
   // Names from an import or a form belong to nobody who could be found, and are taken away one by one all the same.

@@ -3,6 +3,7 @@ import { useStore } from 'zustand';
 import { beginsEntry, cx } from '../../../kit';
 import { Pressable } from '../../../kit/Pressable';
 import type { DatabaseRow, SchemaProperty } from '../../../shared/databaseTypes';
+import { hasField } from '../../cells/cellText';
 import { isReadOnlyKind } from '../../cells/ReadOnlyCells';
 import { useRefusedText } from '../../cells/refusedTexts';
 import { propertyNameOf } from '../../cells/values/valueTexts';
@@ -52,7 +53,7 @@ export function InlineValue({ row, property, text }: InlineValueProps) {
       className={className}
       onPress={() => actions.moveTo(cell)}
       onKeyDown={(event) => {
-        if (!beginsEntry(event)) return;
+        if (!beginsEntry(event) || !(hasField(property.property_type) || kind === 'people')) return;
         firstKey.current = event.nativeEvent;
         actions.moveTo(cell);
       }}

@@ -3,9 +3,9 @@ import { TEXT_FIELD } from '../../../kit/hand/keyOwner';
 import { copyTextToClipboard } from '../../../platform/clipboard';
 import type { DatabaseRow, SchemaProperty } from '../../../shared/databaseTypes';
 import { logger } from '../../../shared/logger';
+import { hasField } from '../../cells/cellText';
 import { numberFieldText } from '../../cells/values/numberFields';
 import { decimalSignOf } from '../../engine/values/numberText';
-import { isTyped, kindOf } from '../../engine/values/propertyTypes';
 import { readTypedNumber } from '../../engine/values/typedNumbers';
 import { getPropertyValue } from '../../engine/values/values';
 import type { CellSaves } from '../../session/cells/cellSave';
@@ -37,7 +37,7 @@ export function copyValue(
 ): void {
   const { property_id: id, property_type: type } = property;
   const key = (event.ctrlKey || event.metaKey) && !event.shiftKey && !event.altKey ? event.key.toLowerCase() : '';
-  const isCut = key === 'x' && (isTyped(type) || kindOf(type) === 'date');
+  const isCut = key === 'x' && hasField(type);
   const isWriting = event.target instanceof Element && event.target.matches(TEXT_FIELD);
   if ((key !== 'c' && !isCut) || isWriting || document.getSelection()?.isCollapsed === false) return;
   event.preventDefault();
