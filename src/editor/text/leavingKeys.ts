@@ -1,6 +1,6 @@
 import type { KeyboardEvent } from 'react';
+import { rememberFocus } from '../../kit/hand/focusHandover';
 import { TEXT_FIELD } from '../../kit/hand/keyOwner';
-import { rememberFocus } from '../../kit/hand/rememberFocus';
 import { moveToColumn, rectOfCaret } from './caretGeometry';
 import { blockElementOf, caretColumn } from './caretHints';
 import { type CaretNavigator, keyMove } from './editing';
