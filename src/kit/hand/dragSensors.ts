@@ -11,7 +11,7 @@ const VALUE_WAY = 3;
 
 const { Delay, Distance } = PointerActivationConstraints;
 
-/** Where a mouse has gone by the time when its press is no slip any more counts then, and from then on at once. */
+/** Drags as soon as the press is too long for a slip, if the mouse has gone that far by then, and else once it has. */
 class SlowPull extends Distance {
   private end = 0;
   private timer?: ReturnType<typeof setTimeout>;

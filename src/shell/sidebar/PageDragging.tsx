@@ -61,11 +61,12 @@ function Grips({ area, lastEvent }: PageDraggingProps) {
 
     // A finger comes near and presses in the same moment: a grip that is still held starts its drag now.
     const missed = lastEvent.current;
+    const grip = missed?.target instanceof Element ? missed.target.closest('[data-grip]') : null;
     if (missed instanceof PointerEvent && missed.type === 'pointerdown') {
-      missed.target?.dispatchEvent(new PointerEvent(missed.type, missed));
+      grip?.dispatchEvent(new PointerEvent(missed.type, missed));
     }
     if (missed instanceof KeyboardEvent && document.activeElement === missed.target) {
-      missed.target?.dispatchEvent(new KeyboardEvent(missed.type, missed));
+      grip?.dispatchEvent(new KeyboardEvent(missed.type, missed));
     }
     return () => {
       release();
