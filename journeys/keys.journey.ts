@@ -177,6 +177,42 @@ test('what closes hands the keys back, and nobody writes where the focus only ca
   expect(await namesOf(person, id)).toEqual(['Row 1', 'Row 2']);
 });
 
+test('whoever presses a control beside the text writes on, and words press no button', async ({ page, person }) => {
+  const { rowIds } = await createTable(person, 'Stock', 1);
+  const blocks = ['to_do', 'paragraph', 'code'].map((type) => ({ id: type, type, children: [{ text: type }] }));
+  await person.api(`/v1/pages/${rowIds[0]}`, { content: JSON.stringify(blocks) }, 'PUT');
+  await page.goto(`/files/editor/${rowIds[0]}`);
+  const properties = page.getByRole('button', { name: /^Properties/ });
+  await properties.click();
+  await page.getByText('paragraph', { exact: true }).click();
+  await page.keyboard.press('End');
+  const text = page.getByRole('textbox', { name: 'Paragraph' });
+
+  const task = page.getByRole('checkbox', { name: 'Toggle to-do state' });
+  await task.click();
+  await page.keyboard.type(' is done');
+  await expect(text).toHaveText('paragraph is done');
+  await expect(task).toBeChecked();
+
+  await page.getByLabel('Code language').click();
+  await page.keyboard.press('ArrowDown');
+  await page.keyboard.press('Enter');
+  await expect(text).toBeFocused();
+  await page.getByRole('button', { name: 'Edit Amount property: 1' }).click();
+  await page.keyboard.type('7');
+  await page.keyboard.press('Enter');
+  await expect(text).toBeFocused();
+  // The value was changed last, and has nothing to undo.
+  await page.keyboard.press('Control+z');
+  await page.keyboard.type(' now');
+  await expect(text).toHaveText('paragraph is done now');
+  await expect(page.getByRole('button', { name: 'Edit Amount property: 7' })).toBeVisible();
+
+  await properties.focus();
+  await page.keyboard.type('big red lamp');
+  await expect(properties).toHaveAttribute('aria-expanded', 'true');
+});
+
 test('a pasted picture leaves the value that it cannot replace', async ({ page, person, context }) => {
   await context.grantPermissions(['clipboard-read', 'clipboard-write']);
   const { id, rowIds } = await createTable(person, 'Stock', 1);
