@@ -76,8 +76,8 @@ export function createCaretNavigator(editor: PageEditor): CaretNavigator {
     const isToEnd = unit === 'documentboundary' || (unit === 'screen' && !place);
     const isLine = isVertical(direction) && !isToEnd;
     const element = (place && findNearestBlockByY(list, place.y)) ?? move.element;
-    const ends = isToEnd ? placesIn(list).filter(hasBox) : [];
-    const neighbor = isToEnd ? ends.at(direction === 'up' ? 0 : -1) : neighborOf({ ...move, element }, list);
+    const findEnd = () => (direction === 'up' ? placesIn(list).find(hasBox) : placesIn(list).findLast(hasBox));
+    const neighbor = isToEnd ? findEnd() : neighborOf({ ...move, element }, list);
     const block = neighbor?.closest<HTMLElement>('[data-block-id]');
     if (!neighbor || !block?.dataset.blockId) {
       if (direction === 'down') return appendParagraph(editor);

@@ -3,7 +3,7 @@ import { keysIn } from '../../kit/hand/keyOwner';
 import type { TextRange } from '../model/textRange';
 import { boxOfPlace, caretPlaceAt, TEXT_TOOLS } from '../text/caretGeometry';
 import { blockElementOf } from '../text/caretHints';
-import { placeAtOffset } from '../text/fieldCaret';
+import { lengthUpTo, placeAtOffset } from '../text/fieldCaret';
 import { scrollParentOf } from './blockGeometry';
 
 /* What the browser has selected on a page, as places in its blocks. */
@@ -19,14 +19,6 @@ export const PARTS = '.block-container, .toggle-body';
 const SCREEN = 0.9;
 /** So far below its upper edge, a caret's height hits the letters beside it. */
 const INTO_LINE = 8;
-
-export function lengthUpTo(text: Element, node: Node, offset: number): number {
-  const before = document.createRange();
-  before.selectNodeContents(text);
-  before.setEnd(node, offset);
-  // An editor holds invisible characters for its caret.
-  return before.toString().replaceAll('\uFEFF', '').length;
-}
 
 /** Where the browser's selection reaches over several displayed texts or whole blocks, or null. */
 export function selectedTextRange(list: HTMLElement, content = CONTENT): TextRange | null {

@@ -5,7 +5,7 @@ import { isMac } from '../../kit/hand/keys';
 import { caretAt } from '../../shared/blocks/textSelection';
 import { BLOCK_CLIPBOARD_MIME } from '../model/clipboard';
 import { copyTextRange, type TextRange } from '../model/textRange';
-import { boxOfPlace, placeOnLine, sameLine } from '../text/caretGeometry';
+import { boxOfPlace, type TextPlace as DomPlace, placeOnLine, sameLine } from '../text/caretGeometry';
 import { blockElementOf, caretColumn, leaveCaretHint } from '../text/caretHints';
 import { type KeyMove, keyMove, markKey, pressAgain } from '../text/editing';
 import { placeAtOffset } from '../text/fieldCaret';
@@ -61,11 +61,8 @@ function isPageMeant(list: HTMLElement): boolean {
   return keysOnScreen(list) === 'place' || activeElement.matches('[aria-current="page"]');
 }
 
-/** What a double or a triple press chooses, up to a place and from there on: the word, or the line. */
-const CHOSEN = [
-  [/[\p{L}\p{N}_]*$/u, /^[\p{L}\p{N}_]*/u],
-  [/[^\n]*$/, /^[^\n]*/],
-] as const;
+/** What ends the text that a press, a double and a triple one choose: any letter, the word, the line. */
+const ENDS = [/^/, /[^\p{L}\p{N}_]/u, /\n/];
 
 type BlockPlace = Pick<TextRange['first'], 'blockId' | 'offset'>;
 
@@ -80,14 +77,9 @@ function selectAcrossEditor(list: HTMLElement, editor: PageEditor, signal: Abort
   const { store } = editor;
   let press: { from: BlockPlace; count: number; isFollowed: boolean } | null = null;
 
-  const selectFrom = (from: BlockPlace, node: Node, offset: number) => {
+  const selectFrom = (from: BlockPlace, end: DomPlace | null | undefined) => {
     const start = displayedPlace(from);
-    if (start) document.getSelection()?.setBaseAndExtent(start.node, start.offset, node, offset);
-  };
-
-  const selectBetween = (from: BlockPlace, to: BlockPlace) => {
-    const end = displayedPlace(to);
-    if (end) selectFrom(from, end.node, end.offset);
+    if (start && end) document.getSelection()?.setBaseAndExtent(start.node, start.offset, end.node, end.offset);
   };
 
   /** What is selected of a single text belongs to its editor. */
@@ -122,18 +114,16 @@ function selectAcrossEditor(list: HTMLElement, editor: PageEditor, signal: Abort
       press.isFollowed = true;
       flushSync(() => store.setActive(null));
     }
-    selectBetween(from, reached);
-    const chosen = CHOSEN[Math.min(count, 3) - 2];
-    if (!chosen) return;
+    selectFrom(from, displayedPlace(reached));
     const isBackwards = isSelectedBackwards();
+    const end = ENDS[Math.min(count, ENDS.length) - 1];
     const grow = ({ blockId, offset }: BlockPlace, isStart: boolean) => {
       const text = displayedText(blockId)?.textContent ?? '';
-      const [{ length }] = isStart
-        ? (chosen[0].exec(text.slice(0, offset)) ?? [''])
-        : (chosen[1].exec(text.slice(offset)) ?? ['']);
-      return { blockId, offset: isStart ? offset - length : offset + length };
+      let at = offset;
+      while (end?.test(text.charAt(isStart ? at - 1 : at) || '\n') === false) at += isStart ? -1 : 1;
+      return { blockId, offset: at };
     };
-    selectBetween(grow(from, !isBackwards), grow(reached, isBackwards));
+    selectFrom(grow(from, !isBackwards), displayedPlace(grow(reached, isBackwards)));
   };
 
   const onPointerMove = (event: PointerEvent) => {
@@ -155,41 +145,42 @@ function selectAcrossEditor(list: HTMLElement, editor: PageEditor, signal: Abort
     else giveToEditor(first, last.offset);
   };
 
+  /** What stands beyond a text, or beyond all of them: a text, the edge of the page, or nothing. */
+  const findBeyond = (text: HTMLElement, from: Element, isForwards: boolean, isToEnd: boolean) => {
+    const texts = Array.from(list.querySelectorAll<HTMLElement>(TEXT));
+    const next = texts[texts.indexOf(text) + (isForwards ? 1 : -1)];
+    if (next && !isToEnd) return next;
+    const last = texts.at(isForwards ? -1 : 0) ?? null;
+    // What has no such text may still stand at the page's edge.
+    const part = Array.from(list.querySelectorAll(PARTS)).at(isForwards ? -1 : 0);
+    const isAtEdge = part && !part.contains(last) && !blockElementOf(part)?.contains(from);
+    return isAtEdge ? list : isToEnd ? last : null;
+  };
+
   /** Where a key leads the end of the selection; null when nothing comes there, undefined where the browser knows. */
-  const placeBeyond = (from: Element, reached: TextPlace, { direction, unit }: KeyMove) => {
+  const placeAfter = (from: Element, { text, offset, length }: TextPlace, { direction, unit }: KeyMove) => {
     const isForwards = direction === 'down' || direction === 'right';
-    const { text, offset, length } = reached;
-    const isInEditor = store.get().activeId !== null;
     const point = unit === 'screen' ? turnScreen(list, !isForwards) : null;
     if (point) return textAt(list, point.x, point.y)?.place ?? null;
     const isToEnd = unit === 'documentboundary' || unit === 'screen';
     const border = isForwards ? length : 0;
-    const caret = boxOfPlace(placeAtOffset(text, offset));
+    let column: number | null = null;
     if (unit === 'line') {
-      caretColumn.x ??= caret.left;
-      if (!sameLine(caret, boxOfPlace(placeAtOffset(text, border)))) {
-        const y = isForwards ? caret.bottom + caret.height / 2 : caret.top - caret.height / 2;
-        return isInEditor ? undefined : placeOnLine(text, caretColumn.x, y);
-      }
-    } else {
-      caretColumn.x = null;
-      if (!isToEnd && (unit === 'lineboundary' || offset !== border)) return undefined;
-    }
-    const texts = Array.from(list.querySelectorAll<HTMLElement>(TEXT));
-    const last = texts.at(isForwards ? -1 : 0);
-    const next = isToEnd ? last : texts[texts.indexOf(text) + (isForwards ? 1 : -1)];
-    if (next && next !== text && !isToEnd) {
-      next.scrollIntoView({ block: 'nearest' });
-      const start = placeAtOffset(next, isForwards ? 0 : (placeInText(next)?.length ?? 0));
-      const line = boxOfPlace(start);
-      return (caretColumn.x !== null && placeOnLine(next, caretColumn.x, (line.top + line.bottom) / 2)) || start;
-    }
-    if (!isToEnd && offset !== border) return isInEditor ? undefined : placeAtOffset(text, border);
-    // What has no such text may still stand at the page's edge.
-    const part = Array.from(list.querySelectorAll(PARTS)).at(isForwards ? -1 : 0);
-    if (part && last && !part.contains(last) && !blockElementOf(part)?.contains(from))
+      const caret = boxOfPlace(placeAtOffset(text, offset));
+      column = caretColumn.x ?? caret.left;
+      if (!sameLine(caret, boxOfPlace(placeAtOffset(text, border)))) return undefined;
+    } else if (!isToEnd && (unit === 'lineboundary' || offset !== border)) return undefined;
+    caretColumn.x = column;
+    const beyond = findBeyond(text, from, isForwards, isToEnd);
+    if (beyond === list && (isToEnd || offset === border))
       return { node: list, offset: isForwards ? list.childNodes.length : 0 };
-    return isToEnd && last ? placeAtOffset(last, isForwards ? Number.MAX_SAFE_INTEGER : 0) : null;
+    if (isToEnd && beyond) return placeAtOffset(beyond, isForwards ? Number.MAX_SAFE_INTEGER : 0);
+    // From the last line, the first step leads to its end.
+    if (!beyond || beyond === list) return offset === border ? null : placeAtOffset(text, border);
+    beyond.scrollIntoView({ block: 'nearest' });
+    const start = placeAtOffset(beyond, isForwards ? 0 : (placeInText(beyond)?.length ?? 0));
+    const { top, bottom } = boxOfPlace(start);
+    return (column !== null && placeOnLine(beyond, column, (top + bottom) / 2)) || start;
   };
 
   /** With Shift, a key that would end at the border of a text leads the selection on over the next ones. */
@@ -207,12 +198,11 @@ function selectAcrossEditor(list: HTMLElement, editor: PageEditor, signal: Abort
       // The browser would go on into the rest of the app.
       if (isBeyond || from || move.unit === 'documentboundary') event.preventDefault();
       if (isBeyond || !from || !back) return;
-      const place = placeAtOffset(back, isForwards ? 0 : Number.MAX_SAFE_INTEGER);
-      selectFrom(from, place.node, place.offset);
+      selectFrom(from, placeAtOffset(back, isForwards ? 0 : Number.MAX_SAFE_INTEGER));
       return;
     }
     if (!from || !reached || !list.contains(reached.text)) return;
-    const place = placeBeyond(from.text, reached, move);
+    const place = placeAfter(from.text, reached, move);
     if (place === undefined && store.get().activeId !== null) return;
     event.preventDefault();
     event.stopPropagation();
@@ -221,7 +211,7 @@ function selectAcrossEditor(list: HTMLElement, editor: PageEditor, signal: Abort
     else if (from.text.contains(place.node)) selection.extend(place.node, place.offset);
     else {
       flushSync(() => store.setActive(null));
-      selectFrom(from, place.node, place.offset);
+      selectFrom(from, place);
     }
     const to = placeInText(selection.focusNode, selection.focusOffset);
     if (to?.text === from.text && store.get().activeId === null) giveToEditor(from, to.offset);
@@ -267,8 +257,9 @@ function editSelectedText(
     const isDeletion = key === 'Backspace' || key === 'Delete' || command === 'x';
     const isWriting = command ? command === 'v' : key.length === 1 || key === 'Enter';
     const mark = markKey(event);
-    const move = shiftKey || editor.isLocked ? null : keyMove(event, list);
-    const isMove = move !== null || (key === 'Escape' && !shiftKey);
+    const isFree = !shiftKey && !editor.isLocked;
+    const move = isFree ? keyMove(event, list) : null;
+    const isMove = move !== null || (isFree && key === 'Escape');
     // On a Mac, Control and A lead to the start of the line.
     const isAll = command === 'a' && (metaKey || !isMac());
     const isIndent = key === 'Tab' && !command && !editor.isLocked;

@@ -5,7 +5,7 @@ import { buildPagePath } from '../../shared/pagePaths';
 import { caretPlaceAt } from './caretGeometry';
 import { blockElementOf, leaveCaretHint } from './caretHints';
 import { markKey, pressAgain } from './editing';
-import { fieldSelection } from './fieldCaret';
+import { fieldSelection, lengthUpTo } from './fieldCaret';
 import { leadToHeading } from './leadTo';
 
 /** From this much travel between press and release on, a click was a text selection. */
@@ -16,11 +16,7 @@ const presses = new WeakMap<Element, { x: number; y: number }>();
 /** The character of a shown text at a place on the screen. */
 export function getCaretOffsetFromPoint(text: Element, x: number, y: number): number | null {
   const place = caretPlaceAt(x, y);
-  if (!place || !text.contains(place.node)) return null;
-  const before = document.createRange();
-  before.setStart(text, 0);
-  before.setEnd(place.node, place.offset);
-  return before.toString().length;
+  return place && text.contains(place.node) ? lengthUpTo(text, place.node, place.offset) : null;
 }
 
 function handleRichTextDisplayClick(event: SyntheticEvent<HTMLElement>, onActivate: () => void): void {

@@ -3,16 +3,22 @@
 import { shiftOffset } from '../../shared/mergeText';
 import { placeOnLine, rectOfCaret } from './caretGeometry';
 
+/** How much of a text stands before a place in it. */
+export function lengthUpTo(text: Element, node: Node, offset: number): number {
+  const before = document.createRange();
+  before.selectNodeContents(text);
+  before.setEnd(node, offset);
+  // An editor holds invisible characters for its caret.
+  return before.toString().replaceAll('\uFEFF', '').length;
+}
+
 /** The selected stretch of a field's text, or null when the selection lies elsewhere. */
 export function fieldSelection(field: HTMLElement): { start: number; end: number } | null {
   const selection = document.getSelection();
   if (!selection?.rangeCount) return null;
   const range = selection.getRangeAt(0);
   if (!field.contains(range.commonAncestorContainer)) return null;
-  const before = document.createRange();
-  before.setStart(field, 0);
-  before.setEnd(range.startContainer, range.startOffset);
-  const start = before.toString().length;
+  const start = lengthUpTo(field, range.startContainer, range.startOffset);
   return { start, end: start + range.toString().length };
 }
 
