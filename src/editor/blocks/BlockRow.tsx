@@ -4,6 +4,8 @@ import { getNestedBlocks, isBlockLike } from '../../shared/blocks/blocks';
 import { traitsOf } from '../../shared/blocks/blockTypes';
 import { isColorableBlock } from '../../shared/contentColors';
 import type { EditorBlock } from '../../shared/records';
+import { ArrivingImages } from '../media/ArrivingImages';
+import { useArrivingImages } from '../media/imagePlaces';
 import { numberListItems } from '../model/blockLists';
 import { isClosed } from '../model/textRange';
 import { PageLookContext, useEditor, useRowView } from '../page/EditorContext';
@@ -32,6 +34,7 @@ export const BlockRow = memo(function BlockRow({ id, nested, listIndex }: BlockR
   const view = useRowView(id);
   const look = use(PageLookContext);
   const block = nested ?? view.block;
+  const arriving = useArrivingImages(id);
 
   const actions = useMemo(
     () => ({
@@ -52,7 +55,7 @@ export const BlockRow = memo(function BlockRow({ id, nested, listIndex }: BlockR
     isActive: view.isActive,
     readOnly: look.readOnly,
   };
-  return (
+  const row = (
     // biome-ignore lint/a11y/useAriaPropsSupportedByRole: says which blocks are selected; the toolbar says how many
     <div
       id={`block-${id}`}
@@ -82,6 +85,15 @@ export const BlockRow = memo(function BlockRow({ id, nested, listIndex }: BlockR
         {inside.length > 0 && <div className="list-item-nested">{renderNestedBlocks(inside)}</div>}
       </div>
     </div>
+  );
+  // A callout holds its images itself.
+  if (!arriving || block.type === 'callout') return row;
+  return (
+    <>
+      <ArrivingImages places={arriving} placement="above" />
+      {row}
+      <ArrivingImages places={arriving} placement="below" />
+    </>
   );
 });
 

@@ -4,6 +4,8 @@ import { useOutsidePress } from '../../kit/hand/useOutsidePress';
 import { replaceBlock } from '../../shared/blocks/blockTree';
 import { asRecord } from '../../shared/json';
 import type { EditorBlock } from '../../shared/records';
+import { ArrivingImages } from '../media/ArrivingImages';
+import { useArrivingImages } from '../media/imagePlaces';
 import { useEditor } from '../page/EditorContext';
 import { TextSurface } from '../text/TextSurface';
 import { type BlockComponentProps, textPropsOf } from './blockProps';
@@ -17,6 +19,7 @@ interface CalloutBlockProps extends BlockComponentProps {
 export function CalloutBlock({ renderMedia, ...props }: CalloutBlockProps) {
   const { data, onChange, readOnly } = props;
   const { editor } = useEditor();
+  const arriving = useArrivingImages(data.id);
   const [isPickerOpen, setPickerOpen] = useState(false);
   const icon = useRef<HTMLDivElement>(null);
   const closePicker = () => {
@@ -122,6 +125,7 @@ export function CalloutBlock({ renderMedia, ...props }: CalloutBlockProps) {
             ))}
           </div>
         )}
+        <ArrivingImages places={arriving} placement="below" />
       </div>
     </div>
   );

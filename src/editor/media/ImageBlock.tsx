@@ -4,7 +4,6 @@ import { getImageErrorMessage, uploadEditorImage } from '../../data/blocks/image
 import { signAhead } from '../../data/blocks/mediaStorage';
 import { useMediaAddress } from '../../data/blocks/useMediaAddress';
 import { Button, FileButton, Input, Spinner } from '../../kit';
-import { asRecord } from '../../shared/json';
 import { type BlockSlotProps, useEditor } from '../page/EditorContext';
 import { Caption } from './Caption';
 import { DropZone } from './DropZone';
@@ -14,7 +13,7 @@ import {
   getImageAspectRatio,
   getImageCaption,
   measureRatio,
-  withAspectRatio,
+  readAspectRatio,
 } from './images';
 import styles from './media.module.css';
 import { ResizableBox } from './ResizableBox';
@@ -118,8 +117,7 @@ function EmptyImage({ data, onChange }: BlockSlotProps) {
     data.id,
     async (file) => {
       const { url } = await uploadEditorImage(file);
-      const { aspectRatio } = asRecord((await withAspectRatio(data, file)).properties);
-      return { url, properties: { aspectRatio } };
+      return { url, properties: { aspectRatio: (await readAspectRatio(file)) ?? undefined } };
     },
     {
       logLine: 'Error uploading image:',

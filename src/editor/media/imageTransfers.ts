@@ -2,6 +2,8 @@ import type { ClipboardEvent, DragEvent, SyntheticEvent } from 'react';
 import { isTextWithPicture } from '../../platform/clipboard';
 import { findBlock } from '../../shared/blocks/blockTree';
 import { IMAGE_BLOCK_DRAG_TYPE } from '../model/clipboard';
+import { createDropLine } from '../page/blockDrag';
+import { dropPlaceAt, dropPlaceBeside } from '../page/blockGeometry';
 import type { EditorContextValue } from '../page/EditorContext';
 import { insertImageFiles, placeImages } from './imageInsertion';
 import { collectImageFiles, createImageBlockFromUrl, getDroppedWebUrl } from './images';
@@ -38,6 +40,21 @@ export function createImageTransfers({ editor, operations }: EditorContextValue)
     return isImageBlock || types.includes('Files') || types.includes('text/uri-list');
   };
 
+  /** Where dropped files go: to the nearer edge of the line under them, also of one in a column. */
+  const dropPlaceOf = ({ target, clientY }: DragEvent) => {
+    const list = target instanceof Element && target.closest<HTMLElement>('.block-editor-container');
+    if (!list) return null;
+    const block = target.closest<HTMLElement>('[data-block-id]');
+    const isLine = block && !block.dataset.blockType?.startsWith('column');
+    const place = isLine ? dropPlaceBeside(block, list, clientY) : dropPlaceAt(list, clientY);
+    return place && { ...place, list };
+  };
+  let line: ReturnType<typeof createDropLine> | null = null;
+  const hideLine = () => {
+    line?.remove();
+    line = null;
+  };
+
   return {
     onPasteCapture(event: ClipboardEvent) {
       const files = collectImageFiles(event.clipboardData);
@@ -53,7 +70,8 @@ export function createImageTransfers({ editor, operations }: EditorContextValue)
       }
       if (isTextWithPicture(event.clipboardData)) return;
       consume(event);
-      void insertImageFiles(editor, files, blockAt(target)?.id ?? editor.store.get().activeId, 'paste');
+      const targetId = blockAt(target)?.id ?? editor.store.get().activeId;
+      void insertImageFiles(editor, files, { targetId, placement: 'below' }, 'paste');
     },
 
     onDragStartCapture(event: DragEvent) {
@@ -65,12 +83,23 @@ export function createImageTransfers({ editor, operations }: EditorContextValue)
     },
 
     onDragOverCapture(event: DragEvent) {
-      if (!acceptsDrop(event)) return;
+      const isAccepted = acceptsDrop(event);
+      const place = isAccepted && blockAt(ownTarget(event))?.type !== 'callout' ? dropPlaceOf(event) : null;
+      if (place) {
+        line ??= createDropLine(place.list);
+        line.show(place.lineTop);
+      } else hideLine();
+      if (!isAccepted) return;
       consume(event);
       event.dataTransfer.dropEffect = event.dataTransfer.types.includes(IMAGE_BLOCK_DRAG_TYPE) ? 'move' : 'copy';
     },
 
+    onDragLeaveCapture({ currentTarget, relatedTarget }: DragEvent) {
+      if (!(relatedTarget instanceof Node && currentTarget.contains(relatedTarget))) hideLine();
+    },
+
     onDropCapture(event: DragEvent) {
+      hideLine();
       if (!acceptsDrop(event)) return;
       consume(event);
       const block = blockAt(ownTarget(event));
@@ -79,12 +108,15 @@ export function createImageTransfers({ editor, operations }: EditorContextValue)
       const files = collectImageFiles(event.dataTransfer);
       const address = getDroppedWebUrl(event.dataTransfer);
       if (calloutId && imageId) operations.moveImageIntoCallout(imageId, calloutId);
-      else if (files.length > 0)
-        void insertImageFiles(editor, files, block?.id ?? null, calloutId ? 'dropOnCallout' : 'drop');
-      else if (calloutId && address) {
+      else if (calloutId && files.length > 0)
+        void insertImageFiles(editor, files, { targetId: calloutId, placement: 'below' }, 'dropOnCallout');
+      else if (files.length > 0) {
+        const { besideId: targetId = null, placement = 'below' } = dropPlaceOf(event) ?? {};
+        void insertImageFiles(editor, files, { targetId, placement }, 'drop');
+      } else if (calloutId && address) {
         const image = createImageBlockFromUrl(address);
         addedByAddress(editor).add(image.id);
-        placeImages(editor, [image], calloutId);
+        placeImages(editor, [image], { targetId: calloutId, placement: 'below' });
         editor.focusBlock(calloutId, 'end');
         editor.notify('success', 'Image added to callout');
       } else if (event.dataTransfer.types.includes('Files')) {

@@ -56,8 +56,14 @@ const imageBlock = (url: string, properties: JsonRecord): EditorBlock => ({
   properties,
 });
 
-const uploadedImageBlock = (source: string, fallbackName: string) => (file: File, url: string) =>
-  imageBlock(url, { source, sourceName: file.name.trim() || fallbackName, mimeType: file.type || 'image/png' });
+const uploadedImageBlock =
+  (source: string, fallbackName: string) => (file: File, url: string, aspectRatio: number | null) =>
+    imageBlock(url, {
+      source,
+      sourceName: file.name.trim() || fallbackName,
+      mimeType: file.type || 'image/png',
+      ...(aspectRatio !== null && { aspectRatio }),
+    });
 
 export const createPastedImageBlock = uploadedImageBlock('clipboard', 'Pasted image');
 export const createDroppedImageBlock = uploadedImageBlock('drop', 'Dropped image');
@@ -71,12 +77,11 @@ export function createImageBlockFromUrl(address: string): EditorBlock {
 export const measureRatio = ({ naturalWidth, naturalHeight }: HTMLImageElement): number | null =>
   naturalWidth && naturalHeight ? Number((naturalWidth / naturalHeight).toPrecision(5)) : null;
 
-/** The block with the proportions of its file, when the browser can read them. */
-export async function withAspectRatio(block: EditorBlock, file: Blob): Promise<EditorBlock> {
+/** The proportions of an image file, when the browser can read them. */
+export async function readAspectRatio(file: Blob): Promise<number | null> {
   const image = new Image();
   image.src = URL.createObjectURL(file);
   await new Promise((resolve) => Object.assign(image, { onload: resolve, onerror: resolve }));
   URL.revokeObjectURL(image.src);
-  const aspectRatio = measureRatio(image);
-  return aspectRatio ? { ...block, properties: { ...block.properties, aspectRatio } } : block;
+  return measureRatio(image);
 }

@@ -37,14 +37,17 @@ export interface DropPlace {
   lineTop: number;
 }
 
-export function dropPlaceAt(list: HTMLElement, y: number): DropPlace | null {
-  const block = findNearestBlockByY(list, y);
-  const besideId = block?.dataset.blockId;
-  if (!block || !besideId) return null;
+/** The nearer edge of a block. */
+export function dropPlaceBeside(block: HTMLElement, list: HTMLElement, y: number): DropPlace {
   const rect = block.getBoundingClientRect();
   const placement = y < (rect.top + rect.bottom) / 2 ? 'above' : 'below';
   const line = placement === 'above' ? rect.top : rect.bottom;
-  return { besideId, placement, lineTop: line - list.getBoundingClientRect().top };
+  return { besideId: block.dataset.blockId ?? '', placement, lineTop: line - list.getBoundingClientRect().top };
+}
+
+export function dropPlaceAt(list: HTMLElement, y: number): DropPlace | null {
+  const block = findNearestBlockByY(list, y);
+  return block && dropPlaceBeside(block, list, y);
 }
 
 export const scrollParentOf = (element: Element): HTMLElement =>

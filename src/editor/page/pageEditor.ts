@@ -11,6 +11,7 @@ import {
   applyUndoRedo,
   createEditorHistory,
   type EditorHistory,
+  type EditorUndoEntry,
   findCut,
   type HistoryDirection,
   pushUndoEntry,
@@ -74,6 +75,7 @@ export class PageEditor implements BlockEditingController, TextReader {
   readonly store: EditorStore;
   private editHistory: EditorHistory = createEditorHistory();
   private lastSelection: BlockTextSelection | null = null;
+  private readonly begunSteps = new Set<{ after: EditorUndoEntry | undefined; callOff: () => void }>();
   private historyGroup = 0;
   private isAmending = false;
   /** What arrives late still changes the text, but the focus is another screen's. */
@@ -163,6 +165,17 @@ export class PageEditor implements BlockEditingController, TextReader {
   /** Whether the last step cut something. */
   get hasCut(): boolean {
     return this.editHistory.undo.at(-1)?.cut !== undefined;
+  }
+
+  /**
+   * Something was asked for now that comes into the text later. Until it is there, and the returned function was called, an
+   * undo calls it off before it reaches what was done earlier.
+   */
+  beginStep(callOff: () => void): () => void {
+    this.breakHistoryGroup();
+    const begun = { after: this.editHistory.undo.at(-1), callOff };
+    this.begunSteps.add(begun);
+    return () => this.begunSteps.delete(begun);
   }
 
   /** Brings back what the last step took out to make room for something else. */
@@ -303,10 +316,17 @@ export class PageEditor implements BlockEditingController, TextReader {
     return this.applyStructural(blockId, () => ({ blocks: next, selection }));
   };
 
-  hasStep = (direction: HistoryDirection): boolean => !this.isLocked && this.editHistory[direction].length > 0;
+  hasStep = (direction: HistoryDirection): boolean =>
+    !this.isLocked && (this.editHistory[direction].length > 0 || (direction === 'undo' && this.begunSteps.size > 0));
 
   history = (direction: HistoryDirection): boolean => {
     if (this.isLocked) return false;
+    const begun = [...this.begunSteps].at(-1);
+    if (direction === 'undo' && begun && begun.after === this.editHistory.undo.at(-1)) {
+      this.begunSteps.delete(begun);
+      begun.callOff();
+      return true;
+    }
     const before = this.blocks;
     const step = applyUndoRedo(this.editHistory, direction, before);
     if (!step) return false;

@@ -1,0 +1,53 @@
+import { useStore } from 'zustand';
+import { createStore } from 'zustand/vanilla';
+import type { EditorBlock } from '../../shared/records';
+import type { Placement } from '../model/blockLists';
+
+export interface ImagePlace {
+  /** The block above or below the images, or the callout that takes them. */
+  targetId: string | null;
+  placement: Placement;
+}
+
+interface HeldPlace extends ImagePlace {
+  id: symbol;
+  /** Width over height of each image, where the browser could read it. */
+  ratios: ReadonlyArray<number | null>;
+}
+
+/**
+ * Where images will stand that are still being uploaded, in the order in which they were asked for. Only this window knows
+ * of these places, and they stay while no screen shows their page.
+ */
+const arriving = createStore<{ places: readonly HeldPlace[] }>(() => ({ places: [] }));
+
+/** Keeps the room of images. Gives their place when they have arrived, as others may have come to stand there before. */
+export function holdPlace(
+  place: ImagePlace,
+  ratios: HeldPlace['ratios'],
+): (images: readonly EditorBlock[]) => ImagePlace {
+  const id = Symbol('images');
+  arriving.setState(({ places }) => ({ places: [...places, { ...place, id, ratios }] }));
+  return (images) => {
+    const { places } = arriving.getState();
+    const index = places.findIndex((one) => one.id === id);
+    const own = places[index] ?? place;
+    const isBeside = (one: HeldPlace) => one.targetId === own.targetId && one.placement === own.placement;
+    // Whichever arrive first, all keep their order.
+    const [below, above] = [images.at(-1)?.id, images[0]?.id];
+    const follow = (one: HeldPlace, at: number): HeldPlace => {
+      const targetId = own.placement === 'below' ? at > index && below : at < index && above;
+      return targetId && isBeside(one) ? { ...one, targetId } : one;
+    };
+    arriving.setState({ places: places.map(follow).toSpliced(index, 1) });
+    return own;
+  };
+}
+
+/** The places at this block; null for nearly every one. */
+export function useArrivingImages(blockId: string): readonly HeldPlace[] | null {
+  const places = useStore(arriving, (state) =>
+    state.places.some(({ targetId }) => targetId === blockId) ? state.places : null,
+  );
+  return places?.filter(({ targetId }) => targetId === blockId) ?? null;
+}
