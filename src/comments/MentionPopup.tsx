@@ -9,6 +9,8 @@ import styles from './MentionPopup.module.css';
 import { PageIcon } from './PageIcon';
 
 export interface MentionPopupProps {
+  /** The page that one writes in, which is hardly ever meant. */
+  pageId?: string | undefined;
   /** What was typed after the "@". */
   query: string;
   /** Just below the line, in pixels of the window. */
@@ -39,7 +41,7 @@ interface SearchResult {
 }
 
 /** Searches as the user types. A response counts only while it belongs to the latest query. */
-function useMentionSearch(query: string, kind: MentionKind, isChoosing: boolean): SearchResult | null {
+function useMentionSearch(query: string, kind: MentionKind, isChoosing: boolean, pageId?: string): SearchResult | null {
   const search = `${kind} ${query}`;
   const [result, setResult] = useState<SearchResult | null>(null);
   useEffect(() => {
@@ -47,7 +49,7 @@ function useMentionSearch(query: string, kind: MentionKind, isChoosing: boolean)
     const show = (results: MentionTarget[]) => isCurrent && setResult({ search, results });
     const timer = setTimeout(
       () => {
-        MentionService.searchTargets(query, kind, LIMIT).then(show, (error: unknown) => {
+        MentionService.searchTargets(query, kind, LIMIT, pageId).then(show, (error: unknown) => {
           console.error('Error searching mentions:', error);
           show([]);
         });
@@ -58,17 +60,17 @@ function useMentionSearch(query: string, kind: MentionKind, isChoosing: boolean)
       isCurrent = false;
       clearTimeout(timer);
     };
-  }, [query, kind, search, isChoosing]);
+  }, [query, kind, search, isChoosing, pageId]);
   return result?.search === search ? result : null;
 }
 
 /** The picker that opens when "@" is typed. The text keeps the focus, so keys are read wherever they are pressed. */
 export function MentionPopup(props: MentionPopupProps) {
-  const { query, position, isChoosing = false, onSelect, onNothing, onClose } = props;
+  const { pageId, query, position, isChoosing = false, onSelect, onNothing, onClose } = props;
   const listId = useId();
   const [kindIndex, setKindIndex] = useState(0);
   const { kind, icon } = KINDS[kindIndex] ?? KINDS[0];
-  const result = useMentionSearch(query, kind, isChoosing);
+  const result = useMentionSearch(query, kind, isChoosing, pageId);
   const results = result?.results ?? [];
   const [chosen, setChosen] = useState({ result, index: 0 });
   const selected = chosen.result === result ? chosen.index : 0;

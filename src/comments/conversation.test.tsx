@@ -240,7 +240,7 @@ describe('the "@" picker', () => {
       );
     const onSelect = vi.fn();
     const onClose = vi.fn();
-    render(<MentionPopup query="x" position={{ top: 0, left: 0 }} onSelect={onSelect} onClose={onClose} />);
+    render(<MentionPopup pageId="here" query="x" position={{ top: 0, left: 0 }} onSelect={onSelect} onClose={onClose} />);
     const selected = () => screen.getByRole('option', { selected: true }).textContent;
     await screen.findByRole('option', { name: 'a' });
     await userEvent.keyboard('{ArrowDown}{ArrowDown}{ArrowDown}');
@@ -250,7 +250,7 @@ describe('the "@" picker', () => {
     await userEvent.keyboard('{Shift>}{Tab}{/Shift}');
     expect(screen.getByRole('tab', { name: 'Date' }).getAttribute('aria-selected')).toBe('true');
     await screen.findByRole('option', { name: 'date x' });
-    expect(search).toHaveBeenLastCalledWith('x', 'date', 8);
+    expect(search).toHaveBeenLastCalledWith('x', 'date', 8, 'here');
     await userEvent.keyboard('{Enter}');
     expect(onSelect).toHaveBeenCalledWith(target('date x'));
     expect(onClose).toHaveBeenCalledTimes(1);

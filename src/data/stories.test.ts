@@ -229,6 +229,7 @@ it('finds what an "@" can mean, and tells a page at once who mentions it', async
   open.changeTitle('Journal');
   const offered = await MentionService.searchTargets('', 'page');
   expect(offered.find(({ id }) => id === source.id)?.title).toBe('Journal');
+  expect((await MentionService.searchTargets('', 'page', 10, offered[0]?.id)).at(-1)).toEqual(offered[0]);
   expect(await MentionService.searchTargets('diary', 'page')).toEqual([]);
   open.queue.discard();
   expect(await MentionService.searchTargets('ben,', 'person')).toMatchObject([{ id: ben.id, type: 'person' }]);

@@ -59,7 +59,7 @@ test('a page is not found by the letters of a picture in its text', async () => 
 test('a page is found however its accents, quotation marks, dashes and blanks are written', async () => {
   const content = [{ text: 'A “well\u2011known”, naïve plan for 10\u00a0km' }];
   const { id } = await ada.send<{ id: string }>('POST', '/v1/pages', { title: 'Zoe\u0308 O’Brien', content });
-  for (const search of ["Zoë O'Brien", 'ZOE O’BRIEN', '"well-known", naive', '10 km'])
+  for (const search of ["Zoë O'Brien", 'ZOE O’BRIEN', '"well-known", naive', '10 km', '“'])
     expect([search, await find(search)]).toEqual([search, [id]]);
   expect(await find('\u0308')).toEqual([]);
 

@@ -55,14 +55,14 @@ async function findCandidates(sql: Sql, forms: Forms, limit: number): Promise<Ca
   const hasBit = (probe: number) => `get_bit(signature, $${params.push(probe)}::int % (8 * length(signature))) = 1`;
   const hasBits = (text: string, isPlainPart: boolean) =>
     `(${probesOf(text, isPlainPart).map(hasBit).join(' and ') || 'true'})`;
-  const isTyped = hasBits(forms.typed, false);
   const inPlainPart = `has_accents and ${hasBits(forms.plain, true)}`;
-  const isPlain = forms.typed === forms.plain ? inPlainPart : `(${inPlainPart} or ${hasBits(forms.plain, false)})`;
+  const isPlain = forms.typed === forms.plain ? inPlainPart : `${inPlainPart} or ${hasBits(forms.plain, false)}`;
   const [found] = await sql.query<{ candidates: Candidate[] | null }>(
     `select json_agg(ranked) as candidates from (
-       select id, octet_length(body) as bytes, ${isTyped} or ${IN_TITLE} as typed, ${isPlain} as plain
-       from search.pages where ${isTyped} or ${isPlain}
-       order by title = $2 desc, starts_with(title, $2) desc, ${IN_TITLE} desc, ${isTyped} desc,
+       select id, octet_length(body) as bytes, typed or ${IN_TITLE} as typed, plain
+       from (select *, ${hasBits(forms.typed, false)} as typed, ${isPlain} as plain from search.pages offset 0) page
+       where typed or plain
+       order by title = $2 desc, starts_with(title, $2) desc, ${IN_TITLE} desc, page.typed desc,
          ${contains(typedPart('property_text'), 'typed')} desc, ${contains('property_text', 'plain')} desc, updated_at desc
        limit ${limit}) ranked`,
     params,

@@ -67,7 +67,7 @@ const KINDS: Readonly<Record<string, string>> = { database: 'Database', database
 /** The pattern can match more than the text, so twice the limit is fetched and then filtered. */
 const SPARE = 2;
 
-function searchPages(query: string, userId: string, limit: number): Promise<MentionTarget[]> {
+function searchPages(query: string, userId: string, limit: number, writtenIn?: string): Promise<MentionTarget[]> {
   const wanted = query.trim();
   const read = async (titles?: string) => {
     let blocks = BackendClient.from<BlockRecord>('live_pages')
@@ -94,6 +94,7 @@ function searchPages(query: string, userId: string, limit: number): Promise<Ment
         }),
       )
       .filter(({ title }) => containsText(title, wanted))
+      .sort((one, other) => Number(one.id === writtenIn) - Number(other.id === writtenIn))
       .slice(0, limit);
   };
   return orNone(logged('searching pages', search));
@@ -154,10 +155,11 @@ function generateDateSuggestions(query: string): MentionTarget[] {
   }).filter(({ title, subtitle }) => containsText(title, wanted) || containsText(subtitle, wanted));
 }
 
-function searchTargets(query: string, kind: MentionKind, limit = 10): Promise<MentionTarget[]> {
+/** Of pages, the one that is written in comes last: it was changed a moment ago, and is hardly ever meant. */
+function searchTargets(query: string, kind: MentionKind, limit = 10, writtenIn?: string): Promise<MentionTarget[]> {
   return logged('searching targets', async () => {
     const userId = await requireUserId();
-    if (kind === 'page') return searchPages(query, userId, limit);
+    if (kind === 'page') return searchPages(query, userId, limit, writtenIn);
     if (kind === 'person') return searchPeople(query, limit);
     return kind === 'date' ? generateDateSuggestions(query) : [];
   });

@@ -28,6 +28,7 @@ export interface DatabaseSlotProps {
 }
 
 export interface MentionSlotProps {
+  pageId: string | undefined;
   query: string;
   /** In page coordinates. */
   position: PopupPosition;

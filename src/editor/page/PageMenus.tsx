@@ -74,5 +74,6 @@ function OpenMentionMenu() {
     operations.breakAfterMention(blockId, menu);
     onClose();
   };
-  return renderMentionMenu({ query, position, isChoosing: chosenAt !== null, onSelect, onNothing, onClose });
+  const pageId = context.page()?.id;
+  return renderMentionMenu({ pageId, query, position, isChoosing: chosenAt !== null, onSelect, onNothing, onClose });
 }
