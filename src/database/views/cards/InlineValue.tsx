@@ -80,9 +80,8 @@ function OpenValue({ isEdited, firstKey, ...cell }: OpenValueProps) {
     const opener = value.querySelector<HTMLElement>('[data-opens-value]');
     const key = firstKey.current;
     firstKey.current = null;
-    // After a press, the next key must not replace a text that somebody wants to go on with.
-    if (!key && opener instanceof HTMLTextAreaElement)
-      opener.setSelectionRange(opener.value.length, opener.value.length);
+    // The first key must not replace a text that somebody wants to go on with.
+    if (opener instanceof HTMLTextAreaElement) opener.setSelectionRange(opener.value.length, opener.value.length);
     if (value.contains(document.activeElement)) return;
     // Any other control may undo something, so it only gets the focus.
     (opener ?? value.querySelector<HTMLElement>('button, a[href], [role="button"]'))?.focus();

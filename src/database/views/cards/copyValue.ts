@@ -1,9 +1,11 @@
 import type { Notifications } from '../../../core/notices/NotificationProvider';
+import { leaveFocusTo } from '../../../kit/hand/focusHandover';
 import { TEXT_FIELD } from '../../../kit/hand/keyOwner';
 import { copyTextToClipboard } from '../../../platform/clipboard';
 import type { DatabaseRow, SchemaProperty } from '../../../shared/databaseTypes';
 import { logger } from '../../../shared/logger';
 import { hasField } from '../../cells/cellText';
+import { valueIn } from '../../cells/restingFocus';
 import { numberFieldText } from '../../cells/values/numberFields';
 import { decimalSignOf } from '../../engine/values/numberText';
 import { readTypedNumber } from '../../engine/values/typedNumbers';
@@ -41,8 +43,14 @@ export function copyValue(
   const isWriting = event.target instanceof Element && event.target.matches(TEXT_FIELD);
   if ((key !== 'c' && !isCut) || isWriting || document.getSelection()?.isCollapsed === false) return;
   event.preventDefault();
+  const cell = event.target instanceof Element ? event.target.closest('.notion-db-cell') : null;
   copyTextToClipboard(copiedTextOf(row, property)).then(
-    () => isCut && saveCell(row.id, id, ''),
+    () => {
+      if (!isCut) return;
+      // An empty link is drawn as another control.
+      leaveFocusTo(() => cell && valueIn(cell));
+      void saveCell(row.id, id, '');
+    },
     (error: unknown) => {
       logger.error('Could not copy a value:', error);
       notify({ message: 'Failed to copy the value', type: 'error' });
