@@ -19,6 +19,7 @@ beforeEach(() => {
         <label id="word">Done <input type="checkbox" id="done" /></label>
         <button id="play"><i id="sign"></i></button>
         <select id="language"><option>C</option><option>Go</option></select>
+        <form><input id="name" /></form>
         <p id="room" tabindex="-1"></p>
         <section data-takes-keys="entries"><button id="cell"></button></section>
       </main>
@@ -52,11 +53,13 @@ it('gives the place back once what was pressed has changed or closed', async () 
   await userEvent.selectOptions(find('language'), 'Go');
   expect(focused()).toBe('text');
 
-  await userEvent.click(find('play'));
-  find('search').focus();
-  await userEvent.keyboard('abc{Enter}');
-  find('play').focus();
-  expect(focused()).toBe('text');
+  for (const opened of ['search', 'name']) {
+    await userEvent.click(find('play'));
+    find(opened).focus();
+    await userEvent.keyboard('abc');
+    find('play').focus();
+    expect(focused()).toBe('text');
+  }
 });
 
 it('leaves the focus to whoever goes to a control by keyboard', async () => {

@@ -6,8 +6,10 @@ import { isTypedKey } from './keys';
 const CHANGED_BY_PRESS = 'select, [type="range"]';
 const SAVED_AS_TYPED = '[contenteditable], [data-saved-as-typed]';
 /** Letters do something there, or keys other than these. */
-const TAKES_KEYS = `${TEXT_FIELD}, ${CHANGED_BY_PRESS}, audio, video, [role="slider"], [role="combobox"], [role="menu"] *, [role="listbox"] *`;
+const TAKES_KEYS = `${TEXT_FIELD}, ${CHANGED_BY_PRESS}, audio, video, [role="combobox"], [role="menu"] *, [role="listbox"] *`;
 const WORD_MS = 1000;
+/** Where a press opens a field beside the text. */
+const OPENED = `${VALUE}, form`;
 
 /** Menus and dialogs stand beside the application. For a moment after them, nothing has the focus. */
 const isInApplication = (part: Element | null) => document.querySelector('main')?.closest('body > *')?.contains(part);
@@ -28,6 +30,7 @@ function controlAt(target: EventTarget | null): Element | null {
 export function keepWritingPlace(): () => void {
   let place: { text: Element; giveFocusBack: () => boolean } | null = null;
 
+  const isOpened = (part: Element | null) => place && part !== place.text && part?.closest(OPENED);
   const giveFocusBack = () => {
     if (place) holdEntry(place.text);
     place?.giveFocusBack();
@@ -37,7 +40,7 @@ export function keepWritingPlace(): () => void {
     if (!controlAt(target)) {
       // A press beside an open menu only closes it.
       if (isInApplication(text)) place = null;
-    } else if (text?.matches(TEXT_FIELD) && text.closest('main') && !(place && text.closest(VALUE))) {
+    } else if (text?.matches(TEXT_FIELD) && text.closest('main') && !isOpened(text)) {
       place = { text, giveFocusBack: rememberFocus() };
     }
   };
@@ -62,8 +65,7 @@ export function keepWritingPlace(): () => void {
     if (!isInApplication(activeElement)) return;
     // An open list would have taken the key itself.
     if (activeElement?.matches(CHANGED_BY_PRESS)) giveFocusBack();
-    // A press has opened the field of a value, too.
-    if (key === 'Tab' || !activeElement?.closest(VALUE)) place = null;
+    if (key === 'Tab' || !isOpened(activeElement)) place = null;
   };
 
   const ended = new AbortController();
