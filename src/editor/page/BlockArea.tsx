@@ -99,12 +99,13 @@ function Blocks() {
     // Forwards, the buttons beside the block come first. Past them, its own editor would take the focus and keep it.
     if (event.key === 'Tab' && (event.shiftKey || !handle)) flushSync(() => store.setActive(null));
     // Several selected blocks have no line that a letter could go to.
-    if (store.get().selection.selectedIds.length > 0 && (isTypedKey(event) || event.key === 'Enter')) return;
+    const hasSelected = store.get().selection.selectedIds.length > 0;
+    if (hasSelected && (isTypedKey(event) || event.key === 'Enter')) return;
+    const isTyped = isTypedKey(event) || (event.key === ' ' && !command);
+    if (isTyped && !hasSelected && returnToText(block)) return;
     // What was just cut here comes back by itself.
-    const isEntry = isTypedKey(event) || (beginsEntry(event) && !editor.hasCut);
-    // The browser writes or pastes where the focus is after this.
-    if ((isEntry || (event.key === ' ' && !command)) && returnToText(block)) return;
-    if (isEntry) {
+    if (isTypedKey(event) || (beginsEntry(event) && !editor.hasCut)) {
+      // The browser writes or pastes where the focus is after this.
       flushSync(() => {
         if (block.querySelector('[data-rich-text-display]')) editor.focusBlock(blockId, 'end');
         else operations.handleAddBlock('paragraph', data);
