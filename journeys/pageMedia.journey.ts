@@ -22,11 +22,14 @@ async function openPage(page: Page, person: Person, blocks: EditorBlock[]) {
 /** Pastes or drops a picture of 400 by 100 pixels. */
 function bringImage(target: Locator, how: 'paste' | 'drop'): Promise<void> {
   return target.evaluate(async (element, type) => {
+    // The lower half of a line.
+    const { left: clientX, bottom } = element.getBoundingClientRect();
     const canvas = new OffscreenCanvas(400, 100);
     canvas.getContext('2d')?.fillRect(0, 0, 400, 100);
     const data = new DataTransfer();
     data.items.add(new File([await canvas.convertToBlob()], `${type}.png`, { type: 'image/png' }));
-    const options = { bubbles: true, cancelable: true, clipboardData: data, dataTransfer: data };
+    const place = { clientX, clientY: bottom - 2 };
+    const options = { ...place, bubbles: true, cancelable: true, clipboardData: data, dataTransfer: data };
     element.dispatchEvent(type === 'paste' ? new ClipboardEvent(type, options) : new DragEvent(type, options));
   }, how);
 }
@@ -101,8 +104,11 @@ test('a pasted image, an attached file and an image dropped on a callout are the
   expect(await readFile(await (await download).path(), 'utf8')).toBe('%PDF-1.4 ticket');
 });
 
-test('a name that is typed while a picture is uploading stays in its field', async ({ page, person }) => {
-  await openPage(page, person, [text('a', 'Remember')]);
+test('a picture keeps its room while it is uploading, and what is typed meanwhile stays in its field', async ({
+  page,
+  person,
+}) => {
+  await openPage(page, person, [text('a', 'Remember'), text('b', 'Below')]);
   await page.getByText('Remember').click();
   let arrive = () => {};
   const held = new Promise<void>((resolve) => {
@@ -110,6 +116,8 @@ test('a name that is typed while a picture is uploading stays in its field', asy
   });
   await page.route('**/storage/v1/object/**', (route) => held.then(() => route.continue()));
   await bringImage(page.locator('.rich-text-editor'), 'paste');
+  await expect(page.getByText('Uploading image...')).toBeVisible();
+  const below = await page.getByText('Below').boundingBox();
   await page.getByLabel('Page title').click();
   await page.keyboard.press('End');
   await page.keyboard.type(' to');
@@ -117,6 +125,8 @@ test('a name that is typed while a picture is uploading stays in its field', asy
   await expect(page.getByRole('img', { name: 'paste.png' })).toBeVisible();
   await page.keyboard.type(' Oslo');
   await expect(page.getByLabel('Page title')).toHaveValue('Trip to Oslo');
+  expect(await page.getByText('Below').boundingBox()).toEqual(below);
+  await expect(page.getByText('Uploading image...')).toHaveCount(0);
 });
 
 test('a clicked image of a callout is deleted by itself, and comes back by undoing', async ({ page, person }) => {

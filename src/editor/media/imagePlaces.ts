@@ -1,5 +1,6 @@
 import { useStore } from 'zustand';
 import { createStore } from 'zustand/vanilla';
+import { generateUuid } from '../../shared/ids';
 import type { EditorBlock } from '../../shared/records';
 import type { Placement } from '../model/blockLists';
 
@@ -9,10 +10,12 @@ export interface ImagePlace {
   placement: Placement;
 }
 
-interface HeldPlace extends ImagePlace {
-  id: symbol;
-  /** Width over height of each image, where the browser could read it. */
-  ratios: ReadonlyArray<number | null>;
+export interface HeldPlace extends ImagePlace {
+  images: ReadonlyArray<{
+    id: string;
+    /** Width over height, where the browser could read it. */
+    ratio: number | null;
+  }>;
 }
 
 /**
@@ -24,17 +27,17 @@ const arriving = createStore<{ places: readonly HeldPlace[] }>(() => ({ places: 
 /** Keeps the room of images. Gives their place when they have arrived, as others may have come to stand there before. */
 export function holdPlace(
   place: ImagePlace,
-  ratios: HeldPlace['ratios'],
-): (images: readonly EditorBlock[]) => ImagePlace {
-  const id = Symbol('images');
-  arriving.setState(({ places }) => ({ places: [...places, { ...place, id, ratios }] }));
-  return (images) => {
+  ratios: ReadonlyArray<number | null>,
+): (arrived: readonly EditorBlock[]) => ImagePlace {
+  const images = ratios.map((ratio) => ({ id: generateUuid(), ratio }));
+  arriving.setState(({ places }) => ({ places: [...places, { ...place, images }] }));
+  return (arrived) => {
     const { places } = arriving.getState();
-    const index = places.findIndex((one) => one.id === id);
+    const index = places.findIndex((one) => one.images === images);
     const own = places[index] ?? place;
     const isBeside = (one: HeldPlace) => one.targetId === own.targetId && one.placement === own.placement;
     // Whichever arrive first, all keep their order.
-    const [below, above] = [images.at(-1)?.id, images[0]?.id];
+    const [below, above] = [arrived.at(-1)?.id, arrived[0]?.id];
     const follow = (one: HeldPlace, at: number): HeldPlace => {
       const targetId = own.placement === 'below' ? at > index && below : at < index && above;
       return targetId && isBeside(one) ? { ...one, targetId } : one;

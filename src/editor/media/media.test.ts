@@ -2,10 +2,13 @@
 import { describe, expect, it } from 'vitest';
 import { getImageFileExtension, MAX_EDITOR_IMAGE_BYTES, uploadEditorImage } from '../../data/blocks/imageStorage';
 import { isTextWithPicture } from '../../platform/clipboard';
+import { createBlockOfType } from '../../shared/blocks/blocks';
 import { formatFileSize } from '../../shared/fileSize';
 import type { EditorBlock } from '../../shared/records';
+import { insertBlocks } from '../model/blockLists';
 import { getFileBlockName, getFileTypeLabel } from './attachments';
 import { embedPlayerOf } from './embeds';
+import { holdPlace } from './imagePlaces';
 import * as images from './images';
 import { effectiveDuration } from './playbackTime';
 
@@ -89,3 +92,22 @@ it.each([
 ])('at %s s, with %s reported and %s stored, a recording lasts %s', (time, reported, stored, duration) => {
   expect(effectiveDuration(time, reported, stored)).toBe(duration);
 });
+
+it.each([
+  { placement: 'below', arrival: [0, 1, 2] },
+  { placement: 'below', arrival: [2, 0, 1] },
+  { placement: 'above', arrival: [1, 2, 0] },
+] as const)(
+  'images asked for $placement a line keep their order when they arrive as $arrival',
+  ({ placement, arrival }) => {
+    let blocks = [createBlockOfType('paragraph')];
+    const targetId = blocks[0]?.id ?? null;
+    const releases = [1, 2, 3].map((ratio) => holdPlace({ targetId, placement }, [ratio]));
+    for (const at of arrival) {
+      const image = { ...createBlockOfType('image'), name: String(at) };
+      const place = releases[at]?.([image]);
+      blocks = insertBlocks(blocks, [image], place?.targetId, place?.placement);
+    }
+    expect(blocks.flatMap(({ name }) => name ?? [])).toEqual(['0', '1', '2']);
+  },
+);

@@ -101,6 +101,24 @@ it('leaves the caret in a text, not in a database, when an undo takes the line b
   expect([editor.blocks.length, editor.store.get().activeId]).toEqual([2, 'a']);
 });
 
+it('calls off what has not arrived by the undo that would reach behind it', () => {
+  const { editor } = open([text('a', 'one')]);
+  const write = (words: string) => editor.handleBlockChange('a', { children: [{ text: words }] });
+  const callOff = vi.fn();
+  write('one two');
+  editor.beginStep(callOff);
+  write('one two three');
+  const afterUndo = () => {
+    editor.history('undo');
+    return [getBlockPlainText(editor.blocks[0] ?? text('a')), callOff.mock.calls.length];
+  };
+  expect([afterUndo(), afterUndo(), afterUndo()]).toEqual([
+    ['one two', 0],
+    ['one two', 1],
+    ['one', 1],
+  ]);
+});
+
 describe('any run of edits', () => {
   it('goes back to the start and forward to the end', () => {
     for (let seed = 0; seed < 300; seed += 1) runWithSeed(seed);
