@@ -240,7 +240,9 @@ describe('the "@" picker', () => {
       );
     const onSelect = vi.fn();
     const onClose = vi.fn();
-    render(<MentionPopup pageId="here" query="x" position={{ top: 0, left: 0 }} onSelect={onSelect} onClose={onClose} />);
+    render(
+      <MentionPopup pageId="here" query="x" position={{ top: 0, left: 0 }} onSelect={onSelect} onClose={onClose} />,
+    );
     const selected = () => screen.getByRole('option', { selected: true }).textContent;
     await screen.findByRole('option', { name: 'a' });
     await userEvent.keyboard('{ArrowDown}{ArrowDown}{ArrowDown}');
