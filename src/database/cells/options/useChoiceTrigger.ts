@@ -56,6 +56,9 @@ export function useChoiceTrigger() {
     }
   };
 
+  const dropdown: ChoiceDropdownHost | null = isOpen
+    ? { anchor, focusSearch: openedBy === 'key', onClose: close, onTabOn: goOn }
+    : null;
   return {
     anchor,
     trigger: {
@@ -66,8 +69,6 @@ export function useChoiceTrigger() {
       onClick,
       onKeyDown,
     },
-    dropdown: (isOpen
-      ? { anchor, focusSearch: openedBy === 'key', onClose: close, onTabOn: goOn }
-      : null) satisfies ChoiceDropdownHost | null,
+    dropdown,
   };
 }
