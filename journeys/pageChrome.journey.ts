@@ -96,7 +96,11 @@ test('a page gets a cover, an icon and a star, and keeps them', async ({ page, p
   await expect(page.getByRole('button', { name: 'Use gallery image 1 as cover' })).toBeVisible();
 });
 
-test('a template fills a blank page, and becomes a page of its own from the top bar', async ({ page, person }) => {
+test('a template fills a blank page, and becomes a page of its own from the top bar, which is named at once', async ({
+  page,
+  person,
+  context,
+}) => {
   const { id, stored } = await openPage(page, person, 'New Page');
   await page.getByRole('button', { name: /Browse pre-defined layouts/ }).click();
   await page.getByRole('button', { name: 'Use Weekly Planner template' }).click();
@@ -108,8 +112,19 @@ test('a template fills a blank page, and becomes a page of its own from the top 
 
   await page.getByRole('button', { name: 'Templates', exact: true }).click();
   await page.getByRole('button', { name: 'Use Class Notes template' }).click();
-  await expect(page.getByLabel('Page title')).toHaveValue('Class Notes');
-  expect(page.url()).not.toContain(id);
+  await page.keyboard.type('Bio 4');
+  const title = page.locator('.page-title-editable');
+  await expect(title).toHaveValue('Bio 4');
+  await expect(title).toBeFocused();
+  await expect(page).not.toHaveURL(new RegExp(id));
+
+  // A cell that is copied from a spreadsheet ends with a line break.
+  await context.grantPermissions(['clipboard-read', 'clipboard-write']);
+  await page.evaluate(() => navigator.clipboard.writeText('Budget\n2027\n'));
+  for (const keys of ['Control+a', 'Control+v']) await page.keyboard.press(keys);
+  await expect(title).toHaveValue('Budget 2027');
+  await page.keyboard.press('Control+z');
+  await expect(title).toHaveValue('Bio 4');
 });
 
 test('what is typed before a dialog or a list is there arrives in it, with Backspace and Enter', async ({

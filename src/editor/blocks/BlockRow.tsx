@@ -87,12 +87,13 @@ export const BlockRow = memo(function BlockRow({ id, nested, listIndex }: BlockR
     </div>
   );
   // A callout holds its images itself.
-  if (!arriving || block.type === 'callout') return row;
+  const places = block.type === 'callout' ? null : arriving;
+  // Always in one frame: a row that was drawn anew would take the focus.
   return (
     <>
-      <ArrivingImages places={arriving} placement="above" />
+      {places && <ArrivingImages places={places} placement="above" />}
       {row}
-      <ArrivingImages places={arriving} placement="below" />
+      {places && <ArrivingImages places={places} placement="below" />}
     </>
   );
 });

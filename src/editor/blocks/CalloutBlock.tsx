@@ -125,7 +125,7 @@ export function CalloutBlock({ renderMedia, ...props }: CalloutBlockProps) {
             ))}
           </div>
         )}
-        <ArrivingImages places={arriving} />
+        {arriving && <ArrivingImages places={arriving} />}
       </div>
     </div>
   );

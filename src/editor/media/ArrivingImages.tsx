@@ -19,14 +19,14 @@ function ImageRoom({ ratio }: { ratio: number | null }) {
 }
 
 interface ArrivingImagesProps {
-  places: readonly HeldPlace[] | null;
+  places: readonly HeldPlace[];
   /** Beside which edge of a block they stand; left out inside a callout. */
   placement?: ImagePlace['placement'];
 }
 
 /** The images that were asked for at a block and are not there yet. The caret and the keys pass them. */
 export function ArrivingImages({ places, placement }: ArrivingImagesProps) {
-  const shown = (places ?? []).filter((place) => !placement || place.placement === placement);
+  const shown = places.filter((place) => !placement || place.placement === placement);
   return shown
     .flatMap(({ images }) => images)
     .map(({ id, ratio }) =>
