@@ -5,7 +5,8 @@ alter table search.pages add column has_accents boolean not null default false;
 insert into search.pending (page_id, owner)
 select id, '00000000-0000-0000-0000-000000000000' from search.pages;
 
--- The rows of a database are found by the new name of an option, too.
+-- The rows of a database are found by the new name of an option, too. Of a large one, only the latest at once: a save must
+-- not wait for this. The others are when they change.
 create function search.mark_renamed() returns trigger
 language plpgsql security definer set search_path = '' as $$
 begin
@@ -14,7 +15,8 @@ begin
       join jsonb_path_query(new.property_config, 'lax $.options[*]') later on later -> 'id' = earlier -> 'id'
     where later -> 'name' <> earlier -> 'name') then
     insert into search.pending (page_id, owner)
-    select id, '00000000-0000-0000-0000-000000000000' from talvo_mindra.blocks where database_id = new.database_id;
+    select id, '00000000-0000-0000-0000-000000000000' from talvo_mindra.blocks
+    where database_id = new.database_id order by updated_at desc limit 2000;
   end if;
   return null;
 end

@@ -1,5 +1,5 @@
-import { shownTextsOf } from '../database/engine/values/shownTexts';
 import { toPlainText, toTypedText } from '../shared/plainText';
+import { shownTextsOf } from '../shared/shownTexts';
 import { type SearchablePage, searchTextsOf } from './searchText';
 
 interface AppEntry {

@@ -1,6 +1,6 @@
-import { shownTextsOf } from '../database/engine/values/shownTexts';
 import { getPageIconDisplay } from '../shared/pageIcons';
 import { toPlainText, toTypedText } from '../shared/plainText';
+import { shownTextsOf } from '../shared/shownTexts';
 import { extractTitle } from '../shared/titles';
 
 /** What the search finds: a page the workspace holds, or a row the server found. */

@@ -22,7 +22,7 @@ const NO_TITLE_KEYS = new Set([
 ]);
 
 /** A chosen option is stored by its id, which tells a reader nothing. */
-const OPTION_ID = /^(?:(?:option|status)_\S+|not-started|planning|in-progress|cancelled|done)$/;
+export const OPTION_ID = /^(?:(?:option|status)_\S+|not-started|planning|in-progress|cancelled|done)$/;
 
 function firstTextAmong(properties: JsonRecord): string {
   for (const [key, value] of Object.entries(properties)) {

@@ -146,6 +146,17 @@ export const RESERVED_ROW_KEYS: ReadonlySet<string> = new Set([
   '_uiState',
 ]);
 
+/** What a page notes of itself. */
+export const PAGE_NOTES: readonly string[] = [
+  'last_opened_at',
+  'version_history',
+  'editor_page_width',
+  'appearance',
+  'is_template',
+  'is_default',
+  'isLocked',
+];
+
 /** A moment by two clocks of a device: one stands still while it sleeps, and the other one can be set anew. */
 export type Moment = readonly [steady: number, set: number];
 

@@ -1,9 +1,9 @@
 import { compileDateRangeFormat } from '../../../src/database/engine/values/format';
 import { kindOf } from '../../../src/database/engine/values/propertyTypes';
-import { shownTexts } from '../../../src/database/engine/values/shownTexts';
 import { compileAccessor } from '../../../src/database/engine/values/values';
 import { compileValueText } from '../../../src/database/engine/values/valueText';
 import type { DatabaseRow, PropertyValue, SchemaProperty, TimeContext } from '../../../src/shared/databaseTypes';
+import { shownTexts } from '../../../src/shared/shownTexts';
 
 const shownText = (value: PropertyValue): string => shownTexts(value).join('\n');
 

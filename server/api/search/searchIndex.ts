@@ -1,6 +1,7 @@
-import { HIDDEN_KEYS, shownTextsOf, toOptionFinder } from '../../../src/database/engine/values/shownTexts';
+import { compileStoredOptionFinder, normalizeSelectOptions } from '../../../src/database/engine/values/options';
 import { chunksOf } from '../../../src/shared/chunks';
 import { runSerially } from '../../../src/shared/runSerially';
+import { HIDDEN_KEYS, type OptionFinder, shownTextsOf } from '../../../src/shared/shownTexts';
 import { type Database, DiskFullError, lock, preferIndexScans, type Sql } from '../../database/database';
 import { parseInTurns, piecesOf } from '../../http/largeBody';
 import type { Job } from '../../jobs/job';
@@ -69,7 +70,7 @@ async function longPageLines(content: string): Promise<string[]> {
   return lines.flat();
 }
 
-type OptionsOfDatabases = Map<string | null, Map<string, ReturnType<typeof toOptionFinder>>>;
+type OptionsOfDatabases = Map<string | null, Map<string, OptionFinder>>;
 
 interface Entry {
   id: string;
@@ -106,7 +107,7 @@ async function readOptions(sql: Sql, databaseIds: Array<string | null>) {
   const options: OptionsOfDatabases = new Map();
   for (const { database_id, property_id, options: list } of columns) {
     const ofDatabase = options.get(database_id) ?? new Map();
-    options.set(database_id, ofDatabase.set(property_id, toOptionFinder(list)));
+    options.set(database_id, ofDatabase.set(property_id, compileStoredOptionFinder(normalizeSelectOptions(list))));
   }
   return options;
 }

@@ -1,19 +1,8 @@
 import type { DatabaseRow, JsonRecord, PropertyValue, SchemaProperty } from '../../../shared/databaseTypes';
-import { RESERVED_ROW_KEYS } from '../../../shared/records';
+import { PAGE_NOTES, RESERVED_ROW_KEYS } from '../../../shared/records';
 
 /** Reads one property's value out of a row. Compile it once and call it for every row. */
 export type Accessor = (row: DatabaseRow) => PropertyValue;
-
-/** What a page notes of itself. */
-export const PAGE_NOTES: readonly string[] = [
-  'last_opened_at',
-  'version_history',
-  'editor_page_width',
-  'appearance',
-  'is_template',
-  'is_default',
-  'isLocked',
-];
 
 /**
  * What the metadata say of the page, besides the values that older rows keep there. Rows that are made from a template

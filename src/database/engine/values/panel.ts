@@ -1,8 +1,8 @@
 import type { DatabaseRow, JsonRecord, KnownPropertyType, SchemaProperty } from '../../../shared/databaseTypes';
 import { isOneOf, isRecord } from '../../../shared/objects';
-import { RESERVED_ROW_KEYS } from '../../../shared/records';
+import { PAGE_NOTES, RESERVED_ROW_KEYS } from '../../../shared/records';
 import { runsToText, runText } from '../../../shared/textRuns';
-import { isValueInMetadata, PAGE_NOTES } from './findValue';
+import { isValueInMetadata } from './findValue';
 import { formatDateTimeForDisplay } from './format';
 import { extractTextFromRichText } from './text';
 import { formatPlaceValue, formatUniqueIdValue, getRawPropertyValue, isRowField } from './values';

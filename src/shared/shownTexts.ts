@@ -1,12 +1,7 @@
-import type { SelectOption } from '../../../shared/databaseTypes';
-import { asRecord } from '../../../shared/json';
-import { isRecord } from '../../../shared/objects';
-import { RESERVED_ROW_KEYS } from '../../../shared/records';
-import { runsToText } from '../../../shared/textRuns';
-import { PAGE_NOTES } from './findValue';
-import { compileStoredOptionFinder, type FindOption, isOptionId, normalizeSelectOptions } from './options';
-import { ownPropertiesOf } from './pageProperties';
-import { formatUniqueIdValue } from './plainValues';
+import { asRecord, isPlainRecord, nonEmptyText } from './json';
+import { OPTION_ID } from './pageRecords';
+import { PAGE_NOTES, RESERVED_ROW_KEYS } from './records';
+import { runsToText } from './textRuns';
 
 /* What a search looks through: the texts that a reader sees in values, each by itself. No ids, settings or files' addresses. */
 
@@ -15,29 +10,28 @@ const SHOWN_KEYS = ['name', 'email', 'address', 'start', 'end', 'number', 'title
 const TYPE_KEYS = ['select', 'status', 'multi_select', 'date', 'people', 'files', 'phone_number'];
 const ID = /^[\da-f]{8}(?:-[\da-f]{4}){3}-[\da-f]{12}$/i;
 
-const isRun = (entry: unknown): boolean => isRecord(entry) && ('text' in entry || 'plain_text' in entry);
+const isRun = (entry: unknown): boolean => isPlainRecord(entry) && ('text' in entry || 'plain_text' in entry);
 
-type OptionFinder = FindOption<SelectOption>;
-export const toOptionFinder = (options: unknown): OptionFinder =>
-  compileStoredOptionFinder(normalizeSelectOptions(options));
+/** Finds an option of a value's property by what is stored of it. */
+export type OptionFinder = (stored: unknown) => { name?: unknown } | undefined;
 
-/** The texts of one value. Options are stored by their ids: those of the value's property are found by `findOption`. */
+/** The texts of one value. Options are stored by their ids, and shown by their names. */
 export function shownTexts(value: unknown, findOption?: OptionFinder): string[] {
   if (typeof value === 'number') return [String(value)];
   if (typeof value === 'string') {
     const option = findOption?.(value);
-    return option ? [option.name] : findOption && isOptionId(value) ? [] : [value];
+    return option ? [String(option.name)] : findOption && OPTION_ID.test(value) ? [] : [value];
   }
   if (Array.isArray(value)) {
     if (value.some(isRun)) return [runsToText(value)];
     // People and pages can be listed by their ids alone.
     return value.flatMap((entry) => (typeof entry === 'string' && ID.test(entry) ? [] : shownTexts(entry, findOption)));
   }
-  if (!isRecord(value)) return [];
+  if (!isPlainRecord(value)) return [];
   if (isRun(value)) return [runsToText(value)];
-  if (value.type === 'unique_id') return [formatUniqueIdValue(value)];
+  if (value.type === 'unique_id') return [nonEmptyText(value.display) ?? `${value.prefix ?? ''}${value.number ?? ''}`];
   const option = findOption?.(value.id);
-  if (option) return [option.name];
+  if (option) return [String(option.name)];
   const texts = [...SHOWN_KEYS, ...TYPE_KEYS].flatMap((key) => shownTexts(value[key], findOption));
   return texts.length > 0 ? texts : shownTexts(value.value ?? value.url);
 }
@@ -54,14 +48,14 @@ export const HIDDEN_KEYS: ReadonlySet<string> = new Set([
 /** The texts of a page or row: of its title, its values, and those of the properties that it keeps by itself. */
 export function shownTextsOf(properties: unknown, options?: ReadonlyMap<string, OptionFinder>): string[] {
   const { metadata, ...values } = asRecord(properties);
+  const texts = Object.entries(values).map(([key, value]) =>
+    HIDDEN_KEYS.has(key) ? [] : shownTexts(value, options?.get(key)),
+  );
   const own = asRecord(metadata);
-  const ownProperties = own._properties ? ownPropertiesOf({ _properties: own._properties }) : [];
-  return [
-    ...Object.entries(values)
-      .filter(([key]) => !HIDDEN_KEYS.has(key))
-      .map(([key, value]) => shownTexts(value, options?.get(key))),
-    ...[...ownProperties].map(([id, { property_config }]) =>
-      shownTexts(own[id], options?.get(id) ?? toOptionFinder(property_config.options)),
-    ),
-  ].flat();
+  for (const [key, definition] of Object.entries(asRecord(own._properties))) {
+    const list = asRecord(asRecord(definition).config).options;
+    const known = Array.isArray(list) ? list.map(asRecord) : [];
+    texts.push(shownTexts(own[key], options?.get(key) ?? ((stored) => known.find(({ id }) => id && id === stored))));
+  }
+  return texts.flat();
 }
