@@ -28,6 +28,7 @@ const isLike = (gone: Element, other: Element | null): boolean =>
  */
 export function ignoreStraySecondPresses(): () => void {
   let last: PointerEvent | null = null;
+  let shownAt = 0;
   let control: Element | null = null;
   let address = '';
 
@@ -43,19 +44,22 @@ export function ignoreStraySecondPresses(): () => void {
     last !== null && Math.hypot(clientX - last.clientX, clientY - last.clientY) < DOUBLE_PIXELS;
   const onPointerDown = (event: PointerEvent) => {
     const target = event.target instanceof Element ? event.target : document.body;
-    const pause = event.timeStamp - (last?.timeStamp ?? 0);
-    isIgnored = isNearLast(event) && pause < DOUBLE_MS && !isMeantFor(target, pause < QUICK_MS);
+    const isQuick = event.timeStamp - (last?.timeStamp ?? 0) < QUICK_MS;
+    isIgnored = isNearLast(event) && event.timeStamp - shownAt < DOUBLE_MS && !isMeantFor(target, isQuick);
     if (isIgnored) {
       event.stopPropagation();
       return;
     }
     last = event;
+    shownAt = event.timeStamp;
     control = target.closest(CONTROL);
     address = window.location.href;
   };
   const onPointerUp = (event: PointerEvent) => {
     // Whoever has dragged something begins anew.
     if (!isNearLast(event)) last = null;
+    // A large page can take a while to draw, and nobody meant what was not there yet.
+    else requestAnimationFrame((time) => (shownAt = time));
   };
   const ignore = (event: MouseEvent) => {
     // A key also clicks.
