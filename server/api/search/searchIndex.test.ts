@@ -28,6 +28,9 @@ test('a long page that is saved while it is being indexed is found by its latest
   await ada.send('PUT', `/v1/pages/${id}`, { content: content('late') });
   await Promise.all(indexing);
   expect([await find('late'), await find('early')]).toEqual([[id], []]);
+  await ada.send('PUT', `/v1/pages/${id}`, { content: [{ text: 'Señor' }, ...content('Über')] });
+  for (const search of ['señor', 'senor', 'über', 'uber', 'some words'])
+    expect([search, await find(search)]).toEqual([search, [id]]);
 });
 
 test('a search in very long pages gives no more text than a reply can hold, and still finds the short ones', async () => {

@@ -6,7 +6,7 @@ import { type Database, DiskFullError, lock, preferIndexScans, type Sql } from '
 import { parseInTurns, piecesOf } from '../../http/largeBody';
 import type { Job } from '../../jobs/job';
 import { takeTurn } from '../../workers/turns';
-import { PLAIN_PART, signatureOf, toIndexedText, toSearchForms } from './searchText';
+import { joinIndexedTexts, PLAIN_PART, signatureOf, toIndexedText, toSearchForms } from './searchText';
 import { shownLines } from './shownLines';
 
 /** What one transaction indexes at most, so that a save does not wait for it. */
@@ -60,14 +60,14 @@ function parseContent(content: string | null): unknown {
   }
 }
 
-/** The lines of a long page, with room for requests after every few blocks. */
-async function longPageLines(content: string): Promise<string[]> {
+/** The text of a long page, with room for requests after every few blocks. */
+async function indexLongText(content: string): Promise<string> {
   const parsed = await parseInTurns(TURNS, piecesOf([Buffer.from(content)]), () => {}).catch(() => content);
-  const lines: string[][] = [];
+  const texts: string[] = [];
   for (const blocks of Array.isArray(parsed) ? chunksOf(parsed, BLOCKS_AT_ONCE) : [parsed]) {
-    lines.push(await takeTurn(TURNS, () => shownLines(blocks)));
+    texts.push(await takeTurn(TURNS, () => toIndexedText(shownLines(blocks))));
   }
-  return lines.flat();
+  return joinIndexedTexts(texts);
 }
 
 type OptionsOfDatabases = Map<string | null, Map<string, OptionFinder>>;
@@ -85,7 +85,7 @@ async function toEntry(
   const isLong = content !== null && content.length > LONG_CONTENT;
   const plainTitle = toSearchForms(title).plain;
   const property_text = toIndexedText(shownTextsOf(properties, options.get(database_id)));
-  const body = toIndexedText(isLong ? await longPageLines(content) : shownLines(parseContent(content)));
+  const body = isLong ? await indexLongText(content) : toIndexedText(shownLines(parseContent(content)));
   const entry = {
     ...page,
     title: plainTitle,

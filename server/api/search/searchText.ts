@@ -23,6 +23,12 @@ export function toIndexedText(texts: readonly string[]): string {
   return `${typed}${PLAIN_PART}${changed.join('\n')}`;
 }
 
+export function joinIndexedTexts(texts: readonly string[]): string {
+  const parts = texts.map((text) => text.split(PLAIN_PART));
+  const plain = parts.flatMap(([, own = []]) => own).join('\n');
+  return parts.map(([typed]) => typed).join('\n') + (plain && PLAIN_PART + plain);
+}
+
 /** Calls back with a hash of each group of two, three and four neighboring characters; the plain part has its own hashes. */
 function forEachGram(text: string, isPlainPart: boolean, visit: (hash: number) => void): void {
   for (let start = 0; start < text.length - 1; start++) {
