@@ -74,9 +74,6 @@ test('Tab leads the words from value to value, in a table, on a card and above t
   person,
 }) => {
   const { id, rowIds } = await createTable(person, 'Stock', 3);
-  const format = { visible_properties: ['note', 'due', 'amount'] };
-  const gallery = { name: 'Cards', view_type: 'gallery', format };
-  const { view } = await person.api<{ view: { id: string } }>(`/database-views/${id}`, gallery);
   const write = async () => {
     for (const words of ['bring red wine', '2027-02-09']) {
       await page.keyboard.type(words);
@@ -89,6 +86,9 @@ test('Tab leads the words from value to value, in a table, on a card and above t
   await page.goto(`/files/editor/${id}`);
   await cellOf(page, rowIds[0], 'note').click();
   await write();
+  const format = { preview_properties: ['note', 'due', 'amount'] };
+  const gallery = { name: 'Cards', view_type: 'gallery', format };
+  const { view } = await person.api<{ view: { id: string } }>(`/database-views/${id}`, gallery);
   await page.goto(`/files/editor/${id}?view=${view.id}`);
   const card = page.getByRole('article').filter({ hasText: 'Row 2' });
   await card.getByRole('button', { name: /^Edit Note/ }).click();

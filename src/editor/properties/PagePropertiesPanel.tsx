@@ -157,7 +157,7 @@ export default function PagePropertiesPanel({
             key={property.property_id}
             property={property}
             isLocked={isLocked}
-            onKeyDown={(event) => copyValue(event, cells.row, property, cells.actions.saveCell, showNotification)}
+            onKeyDown={(event) => copyValue(event, cells.row, property, showNotification)}
             onDelete={
               isLocked || SYSTEM_PROPERTIES.includes(property) || property.property_type === 'title'
                 ? undefined

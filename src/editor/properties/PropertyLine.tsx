@@ -95,7 +95,7 @@ export function PropertyLine({
         )}
         inert={isLocked}
         {...keepsKeys}
-        onKeyDown={(event) => copyValue(event, row, property, actions.saveCell, showNotification)}
+        onKeyDown={(event) => copyValue(event, row, property, showNotification)}
       >
         <EditableCell
           actions={actions}

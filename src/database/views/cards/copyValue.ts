@@ -1,11 +1,9 @@
 import type { Notifications } from '../../../core/notices/NotificationProvider';
-import { leaveFocusTo } from '../../../kit/hand/focusHandover';
 import { TEXT_FIELD } from '../../../kit/hand/keyOwner';
 import { copyTextToClipboard } from '../../../platform/clipboard';
 import type { DatabaseRow, SchemaProperty } from '../../../shared/databaseTypes';
 import { logger } from '../../../shared/logger';
 import { hasField } from '../../cells/cellText';
-import { valueIn } from '../../cells/restingFocus';
 import { numberFieldText } from '../../cells/values/numberFields';
 import { decimalSignOf } from '../../engine/values/numberText';
 import { readTypedNumber } from '../../engine/values/typedNumbers';
@@ -27,30 +25,23 @@ function copiedTextOf(row: DatabaseRow, property: SchemaProperty): string {
 }
 
 /**
- * Ctrl+C and Ctrl+X on a value that nobody writes in: the browser would copy only text that is selected. What can be pasted
- * there again can be cut.
+ * Ctrl+C on a value that nobody writes in: the browser would copy only text that is selected. Ctrl+X also empties it where the
+ * cell itself has the focus: to a value below, Enter may just have led.
  */
 export function copyValue(
   event: Pressed,
   row: DatabaseRow,
   property: SchemaProperty,
-  saveCell: CellSaves['saveCell'],
   notify: Notifications['showNotification'],
+  saveCell?: CellSaves['saveCell'],
 ): void {
-  const { property_id: id, property_type: type } = property;
+  const target = event.target instanceof Element ? event.target : null;
   const key = (event.ctrlKey || event.metaKey) && !event.shiftKey && !event.altKey ? event.key.toLowerCase() : '';
-  const isCut = key === 'x' && hasField(type);
-  const isWriting = event.target instanceof Element && event.target.matches(TEXT_FIELD);
-  if ((key !== 'c' && !isCut) || isWriting || document.getSelection()?.isCollapsed === false) return;
+  const isCut = key === 'x' && target?.matches('td') && hasField(property.property_type);
+  if ((key !== 'c' && !isCut) || target?.matches(TEXT_FIELD) || document.getSelection()?.isCollapsed === false) return;
   event.preventDefault();
-  const cell = event.target instanceof Element ? event.target.closest('.notion-db-cell') : null;
   copyTextToClipboard(copiedTextOf(row, property)).then(
-    () => {
-      if (!isCut) return;
-      // An empty link is drawn as another control.
-      leaveFocusTo(() => cell && valueIn(cell));
-      void saveCell(row.id, id, '');
-    },
+    () => isCut && saveCell?.(row.id, property.property_id, ''),
     (error: unknown) => {
       logger.error('Could not copy a value:', error);
       notify({ message: 'Failed to copy the value', type: 'error' });
