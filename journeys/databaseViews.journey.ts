@@ -254,6 +254,12 @@ for (const [timezoneId, month, monthName] of [
       await pull();
       await expect(page.locator('[data-drag-preview]')).toBeAttached();
       await page.mouse.up();
+      // Nor does an edge open it that is pulled too little for a day.
+      const edge = await pointOn(bar.locator('[data-drag-id^="resize-end"]'));
+      await page.mouse.move(edge.x, edge.y);
+      await page.mouse.down();
+      await page.mouse.move(edge.x + 4, edge.y);
+      await page.mouse.up();
       await expect(line).toContainText(dates(2, 6));
       await expect(page).not.toHaveURL(/side_peek/);
 

@@ -7,7 +7,7 @@ export const DRAG_HANDLE = '[data-drag-handle]';
 const CONTROLS = 'input, textarea, select, a[href]';
 
 /** In pixels: how far a mouse pulls before it drags what has its place by a value. A few of them can be days. */
-const VALUE_WAY = 3;
+export const VALUE_WAY = 3;
 
 const { Delay, Distance } = PointerActivationConstraints;
 

@@ -1,6 +1,7 @@
-import { type CSSProperties, type KeyboardEvent, memo, type RefObject } from 'react';
+import { type CSSProperties, type KeyboardEvent, type MouseEvent, memo, type RefObject, useRef } from 'react';
 import { useStore } from 'zustand';
 import { cx } from '../../../kit';
+import { VALUE_WAY } from '../../../kit/hand/dragSensors';
 import { getRowDescriptionText, getRowOptionColor } from '../../engine/layouts/cards';
 import { formatDay } from '../../engine/layouts/days';
 import { getPropertyValue } from '../../engine/values/values';
@@ -65,6 +66,17 @@ export const TimelineRow = memo(function TimelineRow(props: TimelineRowProps) {
     save.current({ rowId: row.id, mode: event.altKey ? 'resize-end' : 'move', days });
   };
 
+  /** Where an edge was pressed. */
+  const edgeX = useRef<number | null>(null);
+  const noteEdge = ({ target, currentTarget, clientX }: MouseEvent) => {
+    const isEdge = target instanceof Element && target.closest('[data-drag-id]') !== currentTarget;
+    edgeX.current = isEdge ? clientX : null;
+  };
+  /** Whoever pulls an edge too little for a day does not ask for the page. */
+  const ignoreShortPull = (event: MouseEvent) => {
+    if (edgeX.current !== null && Math.abs(event.clientX - edgeX.current) > VALUE_WAY) event.stopPropagation();
+  };
+
   return (
     <>
       <RowCard row={row} label={`Open ${title}`} className={styles.side}>
@@ -91,6 +103,8 @@ export const TimelineRow = memo(function TimelineRow(props: TimelineRowProps) {
           aria-keyshortcuts="Shift+ArrowLeft Shift+ArrowRight Alt+Shift+ArrowLeft Alt+Shift+ArrowRight"
           data-drag-id={settings.canMove ? `move:${row.id}` : undefined}
           onKeyDownCapture={moveByKey}
+          onMouseDownCapture={noteEdge}
+          onClickCapture={ignoreShortPull}
         >
           <span className={cx(styles.barLabel, labelClass)} style={{ marginLeft: fitsLabel ? hiddenWidth : 0 }}>
             {Boolean(getPropertyValue(row, settings.milestone)) && (
