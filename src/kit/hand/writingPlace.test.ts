@@ -22,6 +22,7 @@ beforeEach(() => {
         <form><input id="name" /></form>
         <p id="room" tabindex="-1"></p>
         <section data-takes-keys="entries"><button id="cell"></button></section>
+        <article id="card" tabindex="0"></article>
       </main>
     </div>
     <div role="dialog"><input id="search" /><button id="choice"></button></div>`;
@@ -73,6 +74,12 @@ it('leaves the focus to whoever goes to a control by keyboard', async () => {
 });
 
 it('presses nothing with the blanks and line breaks of words', async () => {
+  const seen: string[] = [];
+  find('card').addEventListener('keydown', ({ key }) => seen.push(key));
+  find('card').focus();
+  await userEvent.keyboard('5 feb{Enter}');
+  expect(seen).toEqual(['5', 'f', 'e', 'b']);
+
   let presses = 0;
   find('play').addEventListener('click', () => {
     presses += 1;

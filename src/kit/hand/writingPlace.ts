@@ -14,8 +14,9 @@ const OPENED = `${VALUE}, form`;
 /** Menus and dialogs stand beside the application. For a moment after them, nothing has the focus. */
 const isInApplication = (part: Element | null) => document.querySelector('main')?.closest('body > *')?.contains(part);
 
+/** Also a card, which Enter and blanks open. */
 const isButton = (target: EventTarget | null): target is Element =>
-  target instanceof Element && target.matches(CONTROL) && !target.matches(TAKES_KEYS);
+  target instanceof Element && target.matches(`${CONTROL}, [tabindex="0"]`) && !target.matches(TAKES_KEYS);
 
 /** In a table, whoever presses something goes on there. */
 function controlAt(target: EventTarget | null): Element | null {

@@ -1,4 +1,5 @@
 import { type RefObject, useLayoutEffect } from 'react';
+import { TEXT_FIELD } from '../../../kit/hand/keyOwner';
 import { useDatabaseSession } from '../../session/session';
 import { type CellId, isSameCell } from '../../session/stores/editStore';
 
@@ -15,7 +16,9 @@ export function useEditEnd(
   // The next cell takes the focus as soon as it is drawn, and must not be taken for the end of its own edit.
   useLayoutEffect(() => {
     if (!place) return;
-    const leave = ({ type, target }: Event) => {
+    const leave = ({ type, target, defaultPrevented }: Event) => {
+      // The second press of a double click is ignored, and the field that the first one has opened keeps the focus.
+      if (defaultPrevented && document.activeElement?.matches(TEXT_FIELD)) return;
       const { cell, isPassing } = edit.getState();
       if (!cell || !isPassing || !(target instanceof Element)) return;
       // Another cell counts once it is clicked: the rows must not move while the button is down.

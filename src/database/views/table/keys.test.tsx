@@ -4,6 +4,7 @@ import userEvent from '@testing-library/user-event';
 import { afterEach, expect, it, vi } from 'vitest';
 import { NotificationProvider } from '../../../core/notices/NotificationProvider';
 import { signInAs } from '../../../core/testing/signInAs';
+import { ignoreStraySecondPresses } from '../../../kit/hand/secondPress';
 import { property } from '../../engine/testing';
 import { extractTextFromRichText } from '../../engine/values/text';
 import { DatabaseSessionContext } from '../../session/session';
@@ -222,4 +223,19 @@ it('takes the names of new rows one after the other, in the group in which the f
     ['Three', 'Note 1'],
   ]);
   stop();
+});
+
+it('gives the name of a new row the next words also after a double click', async () => {
+  const stopIgnoring = ignoreStraySecondPresses();
+  const { session, stop } = await showTable(new FakeServer(makeRows(3), SCHEMA));
+  const pointer = { target: screen.getByRole('button', { name: 'New page' }), coords: { clientX: 5, clientY: 5 } };
+  await userEvent.pointer([
+    { keys: '[MouseLeft]', ...pointer },
+    { keys: '[MouseLeft]', ...pointer },
+  ]);
+  await userEvent.keyboard('Sofas{Enter}');
+  const added = session.rows.getRows().slice(3);
+  expect(added.map(({ properties }) => extractTextFromRichText(properties.title))).toEqual(['Sofas']);
+  stop();
+  stopIgnoring();
 });
