@@ -2,7 +2,7 @@ import type { Page } from '@playwright/test';
 import type { DatabaseRow } from '../src/shared/databaseTypes';
 import { menuViolations } from './accessibility';
 import { expect, type Person, test } from './fixtures';
-import { asksBeforeLeaving, cellOf, createTable, storedRows, waitUntilSaved } from './testData';
+import { asksBeforeLeaving, cellOf, createTable, runs, storedRows, waitUntilSaved } from './testData';
 
 /* A database with a property of every type, added and filled in by hand. */
 
@@ -425,4 +425,24 @@ test('a decimal comma holds in a form and on a page', async ({ page, person }) =
   await expect
     .poll(async () => (await storedRows(person, id)).map(({ properties }) => properties.amount))
     .toEqual([-48.1371, 1.23456]);
+});
+
+test('a form keeps the lines of a text that the default template begins with', async ({ page, person }) => {
+  const template = crypto.randomUUID();
+  const properties = { _needsSetup: false, metadata: { default_template_id: template } };
+  const { id } = await createTable(person, 'Faults', 0, { properties });
+  const values = { note: runs('Done:\nSeen:'), metadata: { is_template: true } };
+  await person.api('/v1/blocks', { id: template, type: 'database_row', database_id: id, properties: values });
+  const { view } = await person.api<{ view: { id: string } }>(`/database-views/${id}`, {
+    name: 'Report',
+    view_type: 'form',
+  });
+  await page.goto(`/files/editor/${id}?view=${view.id}`);
+  const form = page.getByRole('form', { name: 'New page' });
+  await form.getByLabel('Name *').fill('Crash');
+  await form.getByLabel('Note').press('ControlOrMeta+End');
+  await page.keyboard.type(' smoke');
+  await form.getByRole('button', { name: 'Submit' }).click();
+  await expect(page.getByText('Page saved.')).toBeVisible();
+  expect((await storedRows(person, id)).map(({ properties }) => properties.note)).toEqual([runs('Done:\nSeen: smoke')]);
 });

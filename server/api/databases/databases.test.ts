@@ -450,10 +450,16 @@ describe('properties', () => {
     await send('PUT', place, { property_type: 'text', property_config: {} });
     await change('remove', task);
     await change('add', other);
+    await send('PATCH', `/database-schema/${projects}/${reverseId}`, { name: 'Work' });
     const relation = { database_id: projects, two_way: true, synced_property_name: 'Its tasks' };
     await send('PUT', place, { property_type: 'relation', property_config: relation });
+    await send('PATCH', place, { name: 'Goal' });
     expect((await send('GET', `/database-schema/${projects}`)).schemas).toMatchObject([
-      { property_id: reverseId, property_config: { two_way: true, to_property_id: schema.property_id } },
+      {
+        property_id: reverseId,
+        property_name: 'Work',
+        property_config: { two_way: true, to_property_id: schema.property_id, synced_property_name: 'Goal' },
+      },
     ]);
     expect(await linked(schema.property_id)).toEqual([{ from: other, to: project }]);
     await change('remove', other);

@@ -110,6 +110,9 @@ async function rejoinReverse(sql: Sql, property: StoredProperty, relation: Relat
     [relation.id, own.id],
   );
   await copyLinksBack(sql, own.id, relation.id);
+  // Either may have got another name meanwhile. With the earlier one in its settings, the next change would bring it back.
+  property.property_config.synced_property_name = reverse.property_name;
+  reverse.property_config.synced_property_name = property.property_name;
   await connect(sql, reverse, property.property_id);
   return reverse.property_id;
 }

@@ -113,6 +113,10 @@ test('a row is found by the names of its options, also by new ones', async () =>
   expect((await columns).error).toBeNull();
   await updateSearchIndex(server.context.database, null);
   expect([await find('settled'), await find('half paid')]).toEqual([['bill'], []]);
+  // As a column of texts, it goes on showing them.
+  await ada.send('PATCH', `/database-schema/${database_id}/state`, { type: 'text' });
+  await ada.send('PUT', '/v1/pages/bill', { title: 'March' });
+  expect([await find('settled'), await find('march')]).toEqual([['bill'], ['bill']]);
 });
 
 test('pages that have the words as they were typed come first, however many newer ones have other accents', async () => {

@@ -97,11 +97,12 @@ async function toEntry(
   return { id: page.id, record: JSON.stringify(entry) };
 }
 
-/** The options of each column of some databases, whose rows hold them by their ids. */
+/** The options of each column of some databases, whose rows hold them by their ids, also once it is a column of texts. */
 async function readOptions(sql: Sql, databaseIds: Array<string | null>) {
   const columns = await sql.query<{ database_id: string; property_id: string; options: unknown }>(
-    `select database_id, property_id, property_config -> 'options' as options from talvo_mindra.database_schemas
-     where database_id = any($1::text[]) and property_config ? 'options'`,
+    `select database_id, property_id, coalesce(property_config -> 'options', property_config -> 'kept_options') as options
+     from talvo_mindra.database_schemas
+     where database_id = any($1::text[]) and property_config ?| array['options', 'kept_options']`,
     [databaseIds],
   );
   const options: OptionsOfDatabases = new Map();

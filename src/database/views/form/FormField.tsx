@@ -1,5 +1,5 @@
-import { useId } from 'react';
-import { Checkbox, Input, SelectField } from '../../../kit';
+import { useId, useState } from 'react';
+import { Checkbox, Input, SelectField, Textarea } from '../../../kit';
 import type { SchemaProperty } from '../../../shared/databaseTypes';
 import { DatabaseDateEditor } from '../../cells/dates';
 import { OptionPill } from '../../cells/options/OptionPill';
@@ -58,6 +58,8 @@ export function FormField(props: FormFieldProps) {
   const { property_type: type, property_name: name } = property;
   const kind = kindOf(type);
   const text = typeof value === 'string' ? value : '';
+  // In a field of one line, the lines that a template begins with would run together.
+  const [hasLines] = useState(type !== 'title' && text.includes('\n'));
 
   if (kind === 'checkbox') {
     return (
@@ -92,6 +94,8 @@ export function FormField(props: FormFieldProps) {
           value={text}
           onValueChange={onChange}
         />
+      ) : hasLines ? (
+        <Textarea id={id} rows={4} value={text} onChange={(event) => onChange(event.target.value)} />
       ) : (
         <Input
           id={id}

@@ -21,6 +21,7 @@ it.each<[PropertyType, unknown, unknown, unknown, unknown]>([
   ['number', 12.5, '12.5', '3', 3],
   ['checkbox', true, true, false, false],
   ['people', [ann], 'Ann', 'Ben', ['Ben']],
+  ['people', [ann], 'Ann', 'Ann, Ben', [ann, 'Ben']],
   ['phone_number', '+49 30', '+49 30', '110', '110'],
   ['url', 'https://a.example', 'https://a.example', 'https://b.example', 'https://b.example'],
   [

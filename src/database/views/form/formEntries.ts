@@ -54,6 +54,13 @@ export function withEntry(entered: FormEntries, first: FormEntries, id: string, 
   return isFirst ? others : { ...others, [id]: entry };
 }
 
+/** A field of people holds their names. Those that stood there at first stay the same people when others join them. */
+function readPeople(entry: unknown, first: PropertyValue): unknown {
+  const known = new Map((Array.isArray(first) ? first : []).map((person) => [personNameOf(person), person]));
+  const names = typeof entry === 'string' ? entry.split(',').map((name) => name.trim()) : [];
+  return names.some((name) => known.has(name)) ? names.filter(Boolean).map((name) => known.get(name) ?? name) : entry;
+}
+
 /** The values that a submitted form gives to its row: what was entered, and all else that stood in its fields. */
 export function submittedValues(
   fields: readonly SchemaProperty[],
@@ -67,6 +74,12 @@ export function submittedValues(
   const numbers = others
     .filter(({ property_type }) => kindOf(property_type) === 'number')
     .map((property) => [property.property_id, readNumberField(String(entered[property.property_id] ?? ''), property)]);
-  const values = { ...entered, ...Object.fromEntries(numbers) };
+  const people = others
+    .filter(({ property_type }) => kindOf(property_type) === 'people')
+    .map((property) => [
+      property.property_id,
+      readPeople(entered[property.property_id], getPropertyValue(first, property)),
+    ]);
+  const values = { ...entered, ...Object.fromEntries([...numbers, ...people]) };
   return { ...Object.fromEntries(left), ...buildRowPropertiesFromValues(others, values, ON_DEVICE) };
 }
