@@ -253,8 +253,9 @@ for (const [timezoneId, month, monthName] of [
       await page.goBack();
       await pull();
       await expect(page.locator('[data-drag-preview]')).toBeAttached();
+      await page.keyboard.press('Escape');
       await page.mouse.up();
-      // Nor does an edge open it that is pulled too little for a day.
+      // An edge that is pulled too little for a day opens nothing.
       const edge = await pointOn(bar.locator('[data-drag-id^="resize-end"]'));
       await page.mouse.move(edge.x, edge.y);
       await page.mouse.down();
