@@ -104,17 +104,23 @@ test('a pasted image, an attached file and an image dropped on a callout are the
   expect(await readFile(await (await download).path(), 'utf8')).toBe('%PDF-1.4 ticket');
 });
 
+/** Uploads wait until the returned function is called. */
+async function holdUploads(page: Page): Promise<() => void> {
+  let arrive = () => {};
+  const held = new Promise<void>((resolve) => {
+    arrive = resolve;
+  });
+  await page.route('**/storage/v1/object/**', (route) => held.then(() => route.continue()));
+  return () => arrive();
+}
+
 test('a picture keeps its room while it is uploading, and what is typed meanwhile stays in its field', async ({
   page,
   person,
 }) => {
   await openPage(page, person, [text('a', 'Remember'), text('b', 'Below')]);
   await page.getByText('Remember').click();
-  let arrive = () => {};
-  const held = new Promise<void>((resolve) => {
-    arrive = resolve;
-  });
-  await page.route('**/storage/v1/object/**', (route) => held.then(() => route.continue()));
+  const arrive = await holdUploads(page);
   await bringImage(page.locator('.rich-text-editor'), 'paste');
   await expect(page.getByText('Uploading image...')).toBeVisible();
   const below = await page.getByText('Below').boundingBox();
@@ -127,6 +133,23 @@ test('a picture keeps its room while it is uploading, and what is typed meanwhil
   await expect(page.getByLabel('Page title')).toHaveValue('Trip to Oslo');
   expect(await page.getByText('Below').boundingBox()).toEqual(below);
   await expect(page.getByText('Uploading image...')).toHaveCount(0);
+});
+
+test('a picture stays where it was pasted when its empty line is deleted meanwhile', async ({ page, person }) => {
+  await openPage(page, person, [text('a', 'Remember'), text('b', 'Below')]);
+  await page.getByText('Remember').click();
+  await page.keyboard.press('End');
+  await page.keyboard.press('Enter');
+  const arrive = await holdUploads(page);
+  await bringImage(page.locator('.rich-text-editor'), 'paste');
+  await expect(page.getByText('Uploading image...')).toBeVisible();
+  await page.keyboard.press('Backspace');
+  await expect(page.getByText('Uploading image...')).toBeVisible();
+  arrive();
+  const picture = page.getByRole('img', { name: 'paste.png' });
+  await expect(picture).toBeVisible();
+  const [above, below] = [await picture.boundingBox(), await page.getByText('Below').boundingBox()];
+  expect(above?.y).toBeLessThan(below?.y ?? 0);
 });
 
 test('a clicked image of a callout is deleted by itself, and comes back by undoing', async ({ page, person }) => {

@@ -6,7 +6,7 @@ import type { EditorBlock } from '../../shared/records';
 import { getCalloutMedia } from '../blocks/calloutLook';
 import { insertBlocks } from '../model/blockLists';
 import type { PageEditor } from '../page/pageEditor';
-import { holdPlace, type ImagePlace } from './imagePlaces';
+import { holdPlace, type ImagePlace, keepPlaces } from './imagePlaces';
 import { createDroppedImageBlock, createPastedImageBlock, readAspectRatio } from './images';
 
 const counted = (count: number) => `${count} image${count === 1 ? '' : 's'}`;
@@ -85,6 +85,12 @@ export async function insertImageFiles(
   const blocksBefore = editor.blocks;
   const ratios = await Promise.all(files.map(readAspectRatio));
   const release = holdPlace({ ...place, targetId: place.targetId ?? editor.blocks.at(-1)?.id ?? null }, ratios);
+  let shown = editor.blocks;
+  const showText = () => {
+    keepPlaces(shown, editor.blocks);
+    shown = editor.blocks;
+  };
+  const stopReading = editor.document.read({ showText, forgetHistory: () => {} });
   let endStep = () => {};
   const calledOff = new Promise<null>((resolve) => {
     endStep = editor.beginStep(() => resolve(null));
@@ -93,6 +99,7 @@ export async function insertImageFiles(
   editor.notify('info', way.running(files.length), uploads);
   const { images, failures } = (await uploads) ?? { images: [], failures: null };
   endStep();
+  stopReading();
   const { targetId, placement } = release(images);
   const last = images.at(-1);
   if (!last && editor.blocks === blocksBefore && how === 'paste') editor.restoreReplaced();

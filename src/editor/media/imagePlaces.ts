@@ -1,5 +1,6 @@
 import { useStore } from 'zustand';
 import { createStore } from 'zustand/vanilla';
+import { findBlock, findBlockPlace } from '../../shared/blocks/blockTree';
 import { generateUuid } from '../../shared/ids';
 import type { EditorBlock } from '../../shared/records';
 import type { Placement } from '../model/blockLists';
@@ -45,6 +46,20 @@ export function holdPlace(
     arriving.setState({ places: places.map(follow).toSpliced(index, 1) });
     return own;
   };
+}
+
+/** Images whose line is taken out of the text stay where it was. No callout takes them for it. */
+export function keepPlaces(before: EditorBlock[], blocks: EditorBlock[]): void {
+  const isLeft = ({ id }: EditorBlock) => ![undefined, 'callout'].includes(findBlock(blocks, id)?.type);
+  const move = (one: HeldPlace): HeldPlace => {
+    const { block, siblings = [] } = findBlockPlace(before, one.targetId ?? '') ?? {};
+    if (!block || block.type === 'callout' || findBlock(blocks, block.id)) return one;
+    const at = siblings.indexOf(block);
+    const above = siblings.slice(0, at).findLast(isLeft);
+    const next = above ?? siblings.slice(at).find(isLeft);
+    return next ? { ...one, targetId: next.id, placement: above ? 'below' : 'above' } : one;
+  };
+  arriving.setState(({ places }) => ({ places: places.map(move) }));
 }
 
 /** The places at this block; null for nearly every one. */

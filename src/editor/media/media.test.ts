@@ -8,7 +8,7 @@ import type { EditorBlock } from '../../shared/records';
 import { insertBlocks } from '../model/blockLists';
 import { getFileBlockName, getFileTypeLabel } from './attachments';
 import { embedPlayerOf } from './embeds';
-import { holdPlace } from './imagePlaces';
+import { holdPlace, keepPlaces } from './imagePlaces';
 import * as images from './images';
 import { effectiveDuration } from './playbackTime';
 
@@ -111,3 +111,23 @@ it.each([
     expect(blocks.flatMap(({ name }) => name ?? [])).toEqual(['0', '1', '2']);
   },
 );
+
+it.each([
+  { case: 'below the one above it', gone: 'c', place: { targetId: 'b', placement: 'below' } },
+  {
+    case: 'below the one above them, when several are removed',
+    gone: 'bc',
+    place: { targetId: 'a', placement: 'below' },
+  },
+  { case: 'above the one below it, at the top', gone: 'abc', place: { targetId: 'e', placement: 'above' } },
+  { case: 'nowhere else, when it is still there', gone: 'b', place: { targetId: 'c', placement: 'below' } },
+])('an image whose line is removed before it arrives goes $case', ({ gone, place }) => {
+  const line = (id: string) => block({ id, type: id === 'd' ? 'callout' : 'paragraph' });
+  const before = [...'abcde'].map(line);
+  const release = holdPlace({ targetId: 'c', placement: 'below' }, [1]);
+  keepPlaces(
+    before,
+    before.filter(({ id }) => !gone.includes(id)),
+  );
+  expect(release([])).toMatchObject(place);
+});
