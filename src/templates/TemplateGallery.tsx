@@ -11,6 +11,7 @@ import {
   Input,
   StatePanel,
 } from '../kit';
+import { wayBackFromTyping } from '../kit/hand/typedAhead';
 import { NewTemplateForm } from './NewTemplateForm';
 import { TemplateCard } from './TemplateCard';
 import styles from './TemplateGallery.module.css';
@@ -87,6 +88,7 @@ export function TemplateGallery(props: TemplateGalleryProps) {
   const searchField = useRef<HTMLInputElement>(null);
   /** What is made of a template takes the focus. */
   const isUsed = useRef(false);
+  const [wayBack] = useState(wayBackFromTyping);
   const [search, setSearch] = useState('');
   const [category, setCategory] = useState('All');
   const [isFormOpen, setFormOpen] = useState(false);
@@ -135,7 +137,7 @@ export function TemplateGallery(props: TemplateGalleryProps) {
         className={styles.gallery}
         closeLabel="Close template gallery"
         initialFocus={searchField}
-        finalFocus={() => !isUsed.current}
+        finalFocus={() => !isUsed.current && !wayBack?.()}
       >
         <DialogHeader>
           <DialogTitle>{databaseId ? 'Row Templates' : 'Template Gallery'}</DialogTitle>

@@ -110,6 +110,13 @@ export function keepCatchingTyping(place = waiting?.place): boolean {
   return true;
 }
 
+/** For a menu whose items begin something: whoever types for it, or has gone elsewhere before the menu has closed, stays there. */
+export function leadsBackFromMenu(): boolean {
+  if (keepCatchingTyping()) return false;
+  const { activeElement, body } = document;
+  return activeElement === body || activeElement?.closest('[role="menu"]') !== null;
+}
+
 /** Whether somebody types for this place, or for any; false once they have put the focus somewhere else. */
 export const isCatchingTyping = (place?: Place): boolean =>
   waiting !== null && document.activeElement === waiting.field && (place === undefined || waiting.place === place);

@@ -29,21 +29,25 @@ function controlAt(target: EventTarget | null): Element | null {
  * the press opens has the keys until it closes.
  */
 export function keepWritingPlace(): () => void {
-  let place: { text: Element; giveFocusBack: () => boolean } | null = null;
+  let place: { text: Element; control: Element; giveFocusBack: () => boolean } | null = null;
 
   const isOpened = (part: Element | null) => place && part !== place.text && part?.closest(OPENED);
   const giveFocusBack = () => {
     if (place) holdEntry(place.text);
     place?.giveFocusBack();
   };
+  /** Whether the press has led there, or what has taken the place of a control that is gone. Others were gone to on purpose. */
+  const isPressed = (part: Element) =>
+    !place?.control.isConnected || place.control.contains(part) || part.contains(place.control);
   const onPointerDown = ({ target }: Event) => {
     const { activeElement: text } = document;
-    if (!controlAt(target)) {
+    const control = controlAt(target);
+    if (!control) {
       // A press beside an open menu only closes it.
       if (isInApplication(text)) place = null;
     } else if (text?.matches(TEXT_FIELD) && text.closest('main') && !isOpened(text)) {
-      place = { text, giveFocusBack: rememberFocus() };
-    }
+      place = { text, control, giveFocusBack: rememberFocus() };
+    } else if (place && isInApplication(control)) place.control = control;
   };
   const onMouseDown = (event: Event) => {
     const isHeld = place?.text === document.activeElement && place?.text.matches(SAVED_AS_TYPED);
@@ -53,7 +57,11 @@ export function keepWritingPlace(): () => void {
   const onFocusIn = ({ type, target }: Event) => {
     const isControl = controlAt(target) && isInApplication(document.activeElement);
     // What the text saves when it is left is saved by now. One that gets the focus back has its caret at the start.
-    if (isControl ? type === 'change' || isButton(target) : type === 'focusin' && target === place?.text)
+    if (
+      isControl
+        ? type === 'change' || (isButton(target) && isPressed(target))
+        : type === 'focusin' && target === place?.text
+    )
       giveFocusBack();
   };
   const onClick = () =>

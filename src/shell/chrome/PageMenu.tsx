@@ -4,7 +4,7 @@ import { createPart, usePreload } from '../../core/app/AppPart';
 import { loadsAhead, MenuPart } from '../../core/app/MenuPart';
 import { Button } from '../../kit/Button';
 import { DropdownMenu, DropdownMenuContent, DropdownMenuTrigger } from '../../kit/DropdownMenu';
-import { keepCatchingTyping } from '../../kit/hand/typedAhead';
+import { leadsBackFromMenu } from '../../kit/hand/typedAhead';
 import { lazyComponent, loadWhenOnline, PART_NOT_LOADED } from '../../kit/lazyComponent';
 import { OverlayPart } from '../../kit/OverlayPart';
 import { logger } from '../../shared/logger';
@@ -66,7 +66,7 @@ export function PageMenu({ page }: { page: PageRecord }) {
         >
           <Ellipsis aria-hidden />
         </DropdownMenuTrigger>
-        <DropdownMenuContent align="end" className={styles.menu} finalFocus={() => !keepCatchingTyping()}>
+        <DropdownMenuContent align="end" className={styles.menu} finalFocus={leadsBackFromMenu}>
           <MenuPart
             part={menuItems}
             props={{

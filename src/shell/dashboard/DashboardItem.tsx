@@ -3,7 +3,7 @@ import type { ReactNode } from 'react';
 import { Link } from 'react-router';
 import { Button } from '../../kit/Button';
 import { DropdownMenu, DropdownMenuContent, DropdownMenuTrigger } from '../../kit/DropdownMenu';
-import { keepCatchingTyping } from '../../kit/hand/typedAhead';
+import { leadsBackFromMenu } from '../../kit/hand/typedAhead';
 import { useMinutes } from '../../kit/useMinutes';
 import { buildPagePath } from '../../shared/pagePaths';
 import lists from '../lists.module.css';
@@ -35,7 +35,7 @@ export function DashboardItem({ pageId, title, symbol, facts, children }: Dashbo
         <DropdownMenuTrigger render={<Button variant="ghost" size="icon" />} aria-label={`More actions for ${title}`}>
           <MoreHorizontal aria-hidden />
         </DropdownMenuTrigger>
-        <DropdownMenuContent align="end" finalFocus={() => !keepCatchingTyping()}>
+        <DropdownMenuContent align="end" finalFocus={leadsBackFromMenu}>
           {children}
         </DropdownMenuContent>
       </DropdownMenu>
