@@ -253,13 +253,15 @@ test('a date on a row page reminds as long as it says so', async ({ page, person
   await page.getByRole('button', { name: 'Rename Due property' }).click();
   await page.keyboard.type('Deadline');
   await page.getByRole('button', { name: 'Save property name' }).click();
-  await expect(page.getByRole('button', { name: 'Rename Deadline property' })).toBeFocused();
+  // Whoever was in the title goes on there.
+  const title = page.getByLabel('Page title');
+  await expect(title).toBeFocused();
   const deleteButton = page.getByRole('button', { name: 'Delete Deadline property' });
   const question = page.getByRole('alertdialog', { name: 'Delete property' });
   await deleteButton.click();
   await expect(question).toContainText('will no longer show its values');
   await page.keyboard.press('Escape');
-  await expect(deleteButton).toBeFocused();
+  await expect(title).toBeFocused();
   expect((await person.api<PageRecord>(`/v1/pages/${rowIds[0]}`)).properties.due).toBeTruthy();
   await deleteButton.click();
   await question.getByRole('button', { name: 'Delete' }).click();
