@@ -4,6 +4,8 @@ import { isTypedKey } from './keys';
 
 /** They keep the focus until they have changed, as some browsers close a list that loses it. */
 const CHANGED_BY_PRESS = 'select, [type="range"]';
+/** The field of a list is left by any press, and getting the focus back would open the list again. */
+const WRITTEN_IN = `:is(${TEXT_FIELD}):not([role="combobox"])`;
 const SAVED_AS_TYPED = '[contenteditable], [data-saved-as-typed]';
 /** Letters do something there, or keys other than these. */
 const TAKES_KEYS = `${TEXT_FIELD}, ${CHANGED_BY_PRESS}, audio, video, [role="combobox"], [role="menu"] *, [role="listbox"] *`;
@@ -45,7 +47,7 @@ export function keepWritingPlace(): () => void {
     if (!control) {
       // A press beside an open menu only closes it.
       if (isInApplication(text)) place = null;
-    } else if (text?.matches(TEXT_FIELD) && text.closest('main') && !isOpened(text)) {
+    } else if (text?.matches(WRITTEN_IN) && text.closest('main') && !isOpened(text)) {
       place = { text, control, giveFocusBack: rememberFocus() };
     } else if (place && isInApplication(control)) place.control = control;
   };
