@@ -20,10 +20,13 @@ const isInApplication = (part: Element | null) => document.querySelector('main')
 const isButton = (target: EventTarget | null): target is Element =>
   target instanceof Element && target.matches(`${CONTROL}, [tabindex="0"]`) && !target.matches(TAKES_KEYS);
 
+/** A line of a page that nobody writes in is a button for the keyboard, and a text for the mouse. */
+const SHOWN_TEXT = '[data-rich-text-display]';
+
 /** In a table, whoever presses something goes on there. */
 function controlAt(target: EventTarget | null): Element | null {
   const control = target instanceof Element ? target.closest(`${CONTROL}, label`) : null;
-  return control?.closest(`${TEXT_FIELD}, ${TABLE}`) ? null : control;
+  return control?.closest(`${TEXT_FIELD}, ${SHOWN_TEXT}, ${TABLE}`) ? null : control;
 }
 
 /**
