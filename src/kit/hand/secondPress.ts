@@ -17,6 +17,9 @@ export function endPress(): void {
   isIgnored = true;
 }
 
+/** A link to a place in the same page opens nothing. */
+const shownAddress = () => window.location.pathname + window.location.search;
+
 /** Whether something that has gone was of the same kind: the cross of a tag, and that of the next one. */
 const isLike = (gone: Element, other: Element | null): boolean =>
   gone.localName === other?.localName && (!gone.parentElement || isLike(gone.parentElement, other.parentElement));
@@ -33,7 +36,7 @@ export function ignoreStraySecondPresses(): () => void {
   let address = '';
 
   const isMeantFor = (target: Element, isQuick: boolean) => {
-    if (address !== window.location.href) return false;
+    if (address !== shownAddress()) return false;
     if (!control) return true;
     if (control.contains(target)) return !isQuick || !control.matches(ONCE);
     if (target.closest(TEXT_FIELD)?.contains(document.activeElement)) return true;
@@ -53,7 +56,7 @@ export function ignoreStraySecondPresses(): () => void {
     last = event;
     shownAt = event.timeStamp;
     control = target.closest(CONTROL);
-    address = window.location.href;
+    address = shownAddress();
   };
   const onPointerUp = (event: PointerEvent) => {
     // Whoever has dragged something begins anew.
