@@ -177,7 +177,10 @@ test('what closes hands the keys back, and nobody writes where the focus only ca
   expect(await namesOf(person, id)).toEqual(['Row 1', 'Row 2']);
 });
 
-test('whoever presses a control beside the text writes on, and words press no button', async ({ page, person }) => {
+test('whoever presses a control beside the text writes on, in a value at the caret, and words press no button', async ({
+  page,
+  person,
+}) => {
   const { rowIds } = await createTable(person, 'Stock', 1);
   const blocks = ['to_do', 'paragraph', 'code'].map((type) => ({ id: type, type, children: [{ text: type }] }));
   await person.api(`/v1/pages/${rowIds[0]}`, { content: JSON.stringify(blocks) }, 'PUT');
@@ -207,6 +210,15 @@ test('whoever presses a control beside the text writes on, and words press no bu
   await page.keyboard.type(' now');
   await expect(text).toHaveText('paragraph is done now');
   await expect(page.getByRole('button', { name: 'Edit Amount property: 7' })).toBeVisible();
+
+  const note = page.getByRole('textbox', { name: 'Note property' });
+  for (const words of ['From the farm', ' (organic)']) {
+    await text.click();
+    await page.keyboard.type('!');
+    await note.click();
+    await page.keyboard.type(words);
+  }
+  await expect(note).toHaveValue('From the farm (organic)');
 
   await properties.focus();
   await page.keyboard.type('big red lamp');

@@ -23,10 +23,11 @@ const isButton = (target: EventTarget | null): target is Element =>
 /** A line of a page that nobody writes in is a button for the keyboard, and a text for the mouse. */
 const SHOWN_TEXT = '[data-rich-text-display]';
 
-/** In a table, whoever presses something goes on there. */
+/** The control that a press is for. A text takes the presses on it and its label, and in a table one goes on where one pressed. */
 function controlAt(target: EventTarget | null): Element | null {
-  const control = target instanceof Element ? target.closest(`${CONTROL}, label`) : null;
-  return control?.closest(`${TEXT_FIELD}, ${SHOWN_TEXT}, ${TABLE}`) ? null : control;
+  const pressed = target instanceof Element ? target.closest(`${CONTROL}, ${TEXT_FIELD}, label`) : null;
+  const taker = pressed instanceof HTMLLabelElement ? pressed.control : pressed;
+  return taker?.closest(`${TEXT_FIELD}, ${SHOWN_TEXT}, ${TABLE}`) ? null : pressed;
 }
 
 /**
