@@ -3,15 +3,12 @@ import { DatabaseService } from '../../../data/databases/DatabaseService';
 import type { SavedProperty } from '../../../data/databases/databaseSchemas';
 import { useTrashPlace } from '../../../data/pages/trashState';
 import { Button, Dialog, DialogContent, DialogFooter, DialogTitle } from '../../../kit';
-import type { DatabaseRow, PropertyType, SchemaProperty } from '../../../shared/databaseTypes';
+import type { DatabaseRow, SchemaProperty } from '../../../shared/databaseTypes';
 import { errorText } from '../../../shared/errorText';
 import { logger } from '../../../shared/logger';
 import { DeleteOptionDialog } from '../../cells/options/DeleteOptionDialog';
 import { getUniquePropertyName } from '../../engine/layouts/visibility';
-import { readDayOrder } from '../../engine/transfer/csvDates';
-import { decimalSignOf, findDecimalSign } from '../../engine/values/numberText';
 import { PROPERTY_TYPE_CONFIGS } from '../../engine/values/propertyTypes';
-import { extractTextFromRichText } from '../../engine/values/text';
 import { compileRawAccessor } from '../../engine/values/values';
 import { readColumn } from '../../session/cells/readColumn';
 import { restoreReminders } from '../../session/restoreReminders';
@@ -20,16 +17,16 @@ import { Alert, Hint, SelectField, TextField } from '../forms/fields';
 import { findLostSide, type LostSide, LostSideDialog } from './LostSideDialog';
 import { findLostValues, type LostValues, LostValuesDialog } from './LostValuesDialog';
 import {
+  asOtherType,
   becomesChoice,
   type DraftErrors,
   type EditedDraft,
   findExpressionFault,
   findRemovedOptions,
+  findWriting,
   getConfigForNewType,
-  knownOptionsOf,
   normalizePropertyConfig,
   normalizePropertyForSave,
-  settingsAs,
   toDraft,
   validateDraft,
   withOptionsOfRows,
@@ -46,34 +43,6 @@ export interface PropertyEditorProps {
   initialName?: string;
   onSave: (saved: SavedProperty) => unknown;
   onClose: () => void;
-}
-
-/** A column as it is read once it has become another type. */
-const asOtherType = (
-  stored: SchemaProperty,
-  property_type: PropertyType,
-  config = stored.property_config,
-): SchemaProperty => ({
-  ...stored,
-  property_type,
-  property_config: { kept_options: knownOptionsOf(stored), ...config, had_other_type: true },
-});
-
-/**
- * How a column writes its dates or numbers when it becomes one of them: "03/04/2026" and "1.250" mean what the other rows
- * show, the day or the month and thousands or decimals.
- */
-function findWriting(stored: SchemaProperty, { type, config }: EditedDraft, rows: readonly DatabaseRow[]) {
-  if (type !== 'date' && type !== 'number') return {};
-  // Once they are read in one way, they go on to be.
-  const { is_day_first, has_decimal_comma } = settingsAs(type, stored);
-  if (is_day_first || has_decimal_comma) return { is_day_first, has_decimal_comma };
-  const texts = rows.map(compileRawAccessor(asOtherType(stored, 'text'))).map(extractTextFromRichText);
-  if (type === 'number') {
-    const sign = findDecimalSign(texts);
-    return (sign === 'unknown' ? decimalSignOf() : sign) === 'comma' ? { has_decimal_comma: true } : {};
-  }
-  return readDayOrder({ ...stored, property_config: config }, texts) === 'day first' ? { is_day_first: true } : {};
 }
 
 /** Adds to the settings of a column that becomes another type what its rows say of them. Gives what it will not show. */

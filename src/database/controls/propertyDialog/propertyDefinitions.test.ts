@@ -5,8 +5,11 @@ import { compileFormula } from '../../engine/formula/evaluate';
 import { getDefaultPropertyConfig } from '../../engine/rows/firstSettings';
 import { property, row } from '../../engine/testing';
 import { applyPropertyChange, findPropertyChange } from '../../engine/values/propertyChanges';
+import { compileAccessor } from '../../engine/values/values';
 import {
+  asOtherType,
   countUnreadable,
+  findWriting,
   getConfigForNewType,
   getFormulaPropertyChips,
   getRollupFunctionOptions,
@@ -91,6 +94,35 @@ it.each([
 ])('goes on reading the texts of a %s as they were written', (type, writing) => {
   expect(saved(property('A', type, writing), type, { own: 1 }).property_config).toMatchObject(writing);
   expect(saved(property('A', type, writing), 'text').property_config).not.toMatchObject(writing);
+});
+
+const TRIPS = ['13/04/2026', '25/04/2026', '05/04/2026'];
+const PRICES = ['0,50', '1.250', '3'];
+const DAY_FIRST = { date_format: 'day_month_year' };
+it.each<[PropertyType, string[], PropertyValue[], PropertyValue[], JsonRecord?]>([
+  ['date', TRIPS, ['04/13/2026', '04/25/2026', '05/04/2026'], ['2026-04-13', '2026-04-25', '2026-05-04']],
+  ['date', TRIPS, ['06/04/2026', '2026-04-25', '05/04/2026'], ['2026-04-06', '2026-04-25', '2026-04-05']],
+  ['date', TRIPS, ['04/13/2026', '25/04/2026', '05/04/2026'], ['', '2026-04-25', '2026-04-05']],
+  ['date', TRIPS, ['25/04/2026', '04/13/2026', '04/14/2026'], ['', '2026-04-13', '2026-04-14']],
+  ['date', ['04/13/2026', '05/04/2026'], ['13/04/2026', '05/04/2026'], ['2026-04-13', '2026-04-05']],
+  ['date', ['04/13/2026', '05/04/2026'], ['06/04/2026', '05/04/2026'], ['2026-06-04', '2026-05-04'], DAY_FIRST],
+  ['date', ['05/04/2026'], ['05/04/2026'], ['2026-04-05'], DAY_FIRST],
+  ['number', PRICES, ['0.50', '1.250', '3'], [0.5, 1.25, 3]],
+  ['number', PRICES, ['2.000', '1.250', '3'], [2000, 1250, 3]],
+  // The first was edited while the column held numbers.
+  ['number', PRICES, [2.5, '1.250', '3'], [2.5, 1250, 3]],
+  ['number', ['0.50', '1.250'], ['0,50', '1.250'], [0.5, 1250]],
+])('reads a column that becomes a %s by its texts, %j, and later by what they are then: %j', (type, ...texts) => {
+  const [first, later, expected, settings] = texts;
+  const become = (stored: SchemaProperty, values: PropertyValue[]) => {
+    const rows = values.map((value, index) => row(String(index), { A: value }));
+    const config = { ...getConfigForNewType(type, stored), ...settings };
+    const retyped = saved(stored, type, { ...settings, ...findWriting(stored, { type, config }, rows) });
+    return { retyped, shown: rows.map(compileAccessor(asOtherType(retyped, type))) };
+  };
+  const { retyped, shown } = become(property('A', 'text'), first);
+  expect(shown).not.toContain('');
+  expect(become(saved(retyped, 'text'), later).shown).toEqual(expected);
 });
 
 it('makes options of the texts of a column that becomes a choice, but not of ids that its rows still hold', () => {

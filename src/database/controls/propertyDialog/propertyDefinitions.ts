@@ -10,6 +10,7 @@ import type {
 import { asRecord } from '../../../shared/json';
 import { isRecord, lookupTable } from '../../../shared/objects';
 import { normalizeDateConfig } from '../../engine/dates/dates';
+import { findDayOrder, withFullYears } from '../../engine/dates/writtenDates';
 import { propertyFinder } from '../../engine/formula/evaluate';
 import { findFormulaFault } from '../../engine/formula/faults';
 import { quoteName, reachingName } from '../../engine/formula/rename';
@@ -17,14 +18,24 @@ import { ROLLUP_FUNCTIONS } from '../../engine/rollup/catalog';
 import { normalizeButtonConfig } from '../../engine/rows/buttons';
 import { getDefaultPropertyConfig } from '../../engine/rows/firstSettings';
 import { normalizeUniqueIdConfig } from '../../engine/rows/rows';
+import { assumedOrder } from '../../engine/transfer/csvDates';
 import { withImportedOptions } from '../../engine/transfer/importedOptions';
 import { normalizeNumberConfig } from '../../engine/values/format';
+import { decimalSignOf, findDecimalSign } from '../../engine/values/numberText';
 import { isOptionId, normalizeSelectOptions, validateSelectOptions } from '../../engine/values/options';
 import { parseFormBoolean } from '../../engine/values/plainValues';
 import { settingsByType } from '../../engine/values/propertyChanges';
 import { kindOf, PROPERTY_TYPE_CONFIGS, type TypeWithSettings, typesHolding } from '../../engine/values/propertyTypes';
 import { normalizeRelationConfig } from '../../engine/values/relations';
-import { compileAccessor, isComputedProperty, isEmptyValue, normalizePlaceConfig } from '../../engine/values/values';
+import { extractTextFromRichText } from '../../engine/values/text';
+import {
+  compileAccessor,
+  compileRawAccessor,
+  compileStoredAccessor,
+  isComputedProperty,
+  isEmptyValue,
+  normalizePlaceConfig,
+} from '../../engine/values/values';
 
 /** A property as the dialog edits it. */
 export interface EditedDraft {
@@ -101,6 +112,43 @@ export function withOptionsOfRows(
   });
   const options = withImportedOptions(property, [{ [property.property_id]: texts }]) ?? known;
   return options.map((option, index) => (index < known.length ? option : { ...option, value: option.name }));
+}
+
+/** A column as it is read once it has become another type. */
+export const asOtherType = (
+  stored: SchemaProperty,
+  property_type: PropertyType,
+  config = stored.property_config,
+): SchemaProperty => ({
+  ...stored,
+  property_type,
+  property_config: { kept_options: knownOptionsOf(stored), ...config, had_other_type: true },
+});
+
+/**
+ * How a column writes its dates or numbers when it becomes one of them: "03/04/2026" and "1.250" mean what most of its
+ * other texts show, the day or the month and thousands or decimals. Where those don't decide it, they mean what they did
+ * when the column was of that type before.
+ */
+export function findWriting(
+  stored: SchemaProperty,
+  { type, config }: Pick<EditedDraft, 'type' | 'config'>,
+  rows: readonly DatabaseRow[],
+): JsonRecord {
+  if (type !== 'date' && type !== 'number') return {};
+  const isDate = type === 'date';
+  const [setting, meaning] = isDate ? ['is_day_first', 'day first'] : ['has_decimal_comma', 'comma'];
+  const find = (text: string) => (isDate ? findDayOrder([withFullYears(text)]) : findDecimalSign([text]));
+  const readStored = compileStoredAccessor(stored);
+  const readText = compileRawAccessor(asOtherType(stored, 'text'));
+  // Numbers that were stored as such always get a point, and show nothing of the texts beside them.
+  const written = rows.filter((row) => typeof readStored(row) !== 'number');
+  const shown = written.map((row) => find(extractTextFromRichText(readText(row)))).filter((way) => way !== 'unknown');
+  const agreeing = shown.filter((way) => way === meaning).length;
+  if (2 * agreeing !== shown.length) return { [setting]: 2 * agreeing > shown.length };
+  const [first = isDate ? assumedOrder({ property_config: config }) : decimalSignOf()] = shown;
+  // What is only assumed to be false is not noted, as another date format may change it.
+  return { [setting]: settingsAs(type, stored)[setting] ?? (first === meaning || undefined) };
 }
 
 /** How many values a property shows and would not show as another type, in rows that hold what is stored of it. */

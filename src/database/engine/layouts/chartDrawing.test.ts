@@ -1,6 +1,8 @@
 import { expect, it } from 'vitest';
+import { ON_DEVICE } from '../dates/calendar';
+import { property, row } from '../testing';
 import { drawChart } from './chartDrawing';
-import { readChartSettings } from './charts';
+import { buildChartSeries, readChartSettings } from './charts';
 
 const theme = { text: '', muted: 'label', grid: '', surface: '', emptyPie: '', line: '' };
 
@@ -12,7 +14,7 @@ it.each([
     ['December 16, 2026', 'December 19, 2026'],
   ],
 ])('writes labels %s', (_name, labels, shown) => {
-  const series = labels.map((label) => ({ id: label, label, value: 1, percentage: 100, rowIds: [] }));
+  const series = labels.map((label) => ({ id: label, label, value: 1, text: '1', percentage: 100, rowIds: [] }));
   const { marks } = drawChart('bar', series, { width: labels.length * 60, height: 300, theme, formatValue: String });
   const written = marks.flatMap(({ shapes }) => shapes.filter(({ attributes }) => attributes.fill === 'label'));
   expect(written.map(({ text }) => text)).toEqual(shown);
@@ -23,16 +25,16 @@ it.each([
   ['a column writes its sum', {}, ['0', '0.5', '1', '1.5', '1.5']],
   ['whole numbers, each once', { format: 'number', precision: 0 }, ['0', '1', '2']],
 ])('writes values and the axis as %s', (_name, property_config, written) => {
-  const amount = { property_id: 'n', property_name: 'Amount', property_type: 'number' as const, property_config };
-  const { formatValue } = readChartSettings({ y_axis_property: 'n' }, [{ ...amount, property_position: 0 }]);
-  const series = [{ id: 'a', label: 'A', value: 1.5, percentage: 100, rowIds: [] }];
-  const { backdrop, marks } = drawChart('line', series, { width: 400, height: 300, theme, formatValue });
+  const group = property('group', 'select');
+  const settings = readChartSettings({ y_axis_property: 'n' }, [group, property('n', 'number', property_config)]);
+  const series = buildChartSeries([row('1', { group: 'A', n: 1.5 })], group, settings, ON_DEVICE);
+  const { backdrop, marks } = drawChart('line', series, { ...settings, width: 400, height: 300, theme });
   const texts = [...backdrop, ...marks.flatMap(({ shapes }) => shapes)].flatMap(({ text }) => text ?? []);
   expect(texts.filter((text) => text !== 'A')).toEqual(written);
 });
 
 it('leaves room for long numbers', () => {
-  const series = [{ id: 'a', label: 'A', value: 3702000000000, percentage: 100, rowIds: [] }];
+  const series = [{ id: 'a', label: 'A', value: 3702000000000, text: '3702000000000', percentage: 100, rowIds: [] }];
   const canvas = { width: 400, height: 300, theme, formatValue: String };
   const tick = drawChart('line', series, canvas).backdrop.find(({ text }) => text === '3000000000000');
   expect(tick?.attributes.x).toBeGreaterThan(13 * 7.8);

@@ -30,6 +30,7 @@ interface Canvas {
   width: number;
   height: number;
   theme: ChartTheme;
+  /** Writes the numbers along the axis. */
   formatValue: (value: number) => string;
 }
 
@@ -117,9 +118,8 @@ function drawBars(series: readonly ChartSeriesEntry[], canvas: Canvas): ChartDra
       const fill = chartColor(index, canvas.theme);
       const bar = { x: xOf(index) - width / 2, y: top, width, height, rx: Math.min(3, width / 4), fill };
       const ink = fill === canvas.theme.text ? canvas.theme.surface : INK_ON_COLOR;
-      const text = canvas.formatValue(entry.value);
-      const inside = valueText(text, xOf(index), top + 16, width, ink);
-      const value = inside.length > 0 ? inside : valueText(text, xOf(index), top - 8, slot, canvas.theme.text);
+      const inside = valueText(entry.text, xOf(index), top + 16, width, ink);
+      const value = inside.length > 0 ? inside : valueText(entry.text, xOf(index), top - 8, slot, canvas.theme.text);
       return { entry, shapes: [...frameOf(entry, index), { tag: 'rect', attributes: bar }, ...value] };
     }),
   };
@@ -156,7 +156,7 @@ function drawLine(series: readonly ChartSeriesEntry[], canvas: Canvas): ChartDra
     marks: series.map((entry, index) => {
       const fill = chartColor(index, theme);
       const point = { cx: xOf(index), cy: y(entry.value), r: 6, fill, stroke: theme.surface, strokeWidth: 2 };
-      const value = valueText(formatValue(entry.value), point.cx, point.cy - 12, slot, theme.text, outline);
+      const value = valueText(entry.text, point.cx, point.cy - 12, slot, theme.text, outline);
       const frame = [...frameOf(entry, index), ...value];
       return { entry, shapes: isDense ? frame : [...frame, { tag: 'circle', attributes: point }] };
     }),

@@ -32,18 +32,13 @@ function toMarkup({ tag, attributes, text = '' }: Shape): string {
   return `<${tag} ${pairs.join(' ')}>${escapeXml(text)}</${tag}>`;
 }
 
-function legendShapes(
-  series: readonly ChartSeriesEntry[],
-  top: number,
-  formatValue: ChartSettings['formatValue'],
-): Shape[] {
-  return series.flatMap(({ label, value }, index): Shape[] => {
+function legendShapes(series: readonly ChartSeriesEntry[], top: number): Shape[] {
+  return series.flatMap(({ label, text }, index): Shape[] => {
     const x = MARGIN + (index % LEGEND_COLUMNS) * ((WIDTH - 2 * MARGIN) / LEGEND_COLUMNS);
     const y = top + Math.floor(index / LEGEND_COLUMNS) * LEGEND_LINE_HEIGHT;
-    const text = `${truncatePreviewText(label, 28)}: ${formatValue(value)}`;
     return [
       { tag: 'rect', attributes: { x, y, width: 10, height: 10, rx: 3, fill: chartColor(index, THEME) } },
-      textShape(text, x + 16, y + 9, THEME.text, LEFT_ALIGNED),
+      textShape(`${truncatePreviewText(label, 28)}: ${text}`, x + 16, y + 9, THEME.text, LEFT_ALIGNED),
     ];
   });
 }
@@ -70,7 +65,7 @@ export function renderChartSvg(
       fontWeight: 600,
     }),
     textShape(truncatePreviewText(caption, 120), MARGIN, 66, THEME.muted, { ...LEFT_ALIGNED, fontSize: 13 }),
-    ...legendShapes(legend, legendTop, formatValue),
+    ...legendShapes(legend, legendTop),
   ];
   return [
     `<svg xmlns="http://www.w3.org/2000/svg" width="${WIDTH}" height="${height}" viewBox="0 0 ${WIDTH} ${height}"`,

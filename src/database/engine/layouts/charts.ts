@@ -47,6 +47,10 @@ export type ChartAggregation = keyof typeof CHART_AGGREGATION_LABELS;
 const COUNTS = new Intl.NumberFormat('en-US');
 export const formatCount = (count: number): string => COUNTS.format(count);
 
+/** Writes a number of a chart as the property that it measures, or as a count of rows. */
+const formatMeasure = (value: number, measured?: SchemaProperty | null, averaged?: readonly number[]): string =>
+  measured ? formatResult(value, measured, averaged) : formatCount(value);
+
 /** What a chart view or a dashboard's chart widget shows. */
 export function readChartSettings(format: ViewFormat, schema: readonly SchemaProperty[]) {
   const groupId = format.x_axis_property || format.group_by_property;
@@ -67,10 +71,8 @@ export function readChartSettings(format: ViewFormat, schema: readonly SchemaPro
     groupProperty,
     measureProperty,
     aggregation,
-    formatValue: (value: number): string =>
-      measureProperty && aggregation !== 'count'
-        ? formatResult(value, measureProperty, aggregation)
-        : formatCount(value),
+    /** Writes the numbers along the axis; those of the groups come with them. */
+    formatValue: (value: number): string => formatMeasure(value, aggregation === 'count' ? null : measureProperty),
     hiddenGroups: storedIds(format.hidden_chart_groups),
     omitZeroValues: format.omit_zero_values === true,
     showLegend: format.show_chart_legend !== false,
@@ -101,6 +103,8 @@ export interface ChartSeriesEntry {
   id: string;
   label: string;
   value: number;
+  /** The value as people read it. */
+  text: string;
   /** The length of the bar, 0 to 100: the largest value fills it. */
   percentage: number;
   rowIds: string[];
@@ -120,7 +124,7 @@ interface Group {
   label: string;
   order: SortKey;
   rowIds: string[];
-  measures: Array<number | null>;
+  measures: number[];
 }
 
 /**
@@ -136,26 +140,28 @@ export function buildChartSeries(
   if (!groupProperty) return [];
   const { measureProperty, hiddenGroups, omitZeroValues = false, limit } = options;
   const aggregation = options.aggregation ?? (measureProperty ? 'sum' : 'count');
+  const measured = aggregation === 'count' ? null : measureProperty;
   const hidden = new Set(hiddenGroups);
   if (options.omitUndated) hidden.add(EMPTY);
-  const groups = groupByLabel(rows, groupProperty, measureProperty, context).filter(({ label }) => !hidden.has(label));
+  const groups = groupByLabel(rows, groupProperty, measured, context).filter(({ label }) => !hidden.has(label));
 
-  const measured = groups
+  const entries = groups
     .map((group) => ({
       group,
-      value: measureProperty ? aggregateNumbers(group.measures, aggregation) : group.rowIds.length,
+      value: measured ? aggregateNumbers(group.measures, aggregation) : group.rowIds.length,
     }))
     .filter(({ value }) => !omitZeroValues || value !== 0);
-  const bySize = [...measured].sort((a, b) => b.value - a.value);
+  const bySize = [...entries].sort((a, b) => b.value - a.value);
   const largest = bySize[0]?.value ?? 0;
   const kept = new Set(limit ? bySize.slice(0, limit) : bySize);
-  return (hasOwnOrder(groupProperty) ? measured : bySize)
+  return (hasOwnOrder(groupProperty) ? entries : bySize)
     .filter((entry) => kept.has(entry))
     .sort((a, b) => comparePropertyValues(a.group.order, b.group.order))
     .map(({ group, value }) => ({
       id: group.label,
       label: group.label,
       value,
+      text: formatMeasure(value, measured, aggregation === 'average' ? group.measures : undefined),
       percentage: largest > 0 ? Math.max(0, (value / largest) * 100) : 0,
       rowIds: group.rowIds,
     }));
@@ -167,13 +173,13 @@ const hasOwnOrder = ({ property_type }: SchemaProperty): boolean =>
 function groupByLabel(
   rows: readonly DatabaseRow[],
   property: SchemaProperty,
-  measureProperty: SchemaProperty | null | undefined,
+  measured: SchemaProperty | null | undefined,
   context: TimeContext,
 ): Group[] {
   const read = compileOrderedAccessor(property);
   const labelsOf = compileGroupLabels(property, context);
   const toOrder = compileGroupOrder(property, context);
-  const readNumber = measureProperty ? compileNumberReader(measureProperty) : () => null;
+  const readNumber = measured ? compileNumberReader(measured) : () => null;
   const groups = new Map<string, Group>();
   for (const row of rows) {
     const value = read(row);
@@ -189,7 +195,7 @@ function groupByLabel(
       // The same tag twice in one row counts once.
       if (group.rowIds.at(-1) === row.id) continue;
       group.rowIds.push(row.id);
-      group.measures.push(number);
+      if (number !== null) group.measures.push(number);
     }
   }
   return [...groups.values()];

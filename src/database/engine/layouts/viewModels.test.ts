@@ -77,6 +77,7 @@ describe('column totals', () => {
     ['number', [2.456], 'max', '2.456'],
     ['number', [1, 2, 12.5], 'average', '5.17'],
     ['number', [0.001, 0.002], 'average', '0.0015'],
+    ['number', [1.0853, 1.0857], 'average', '1.0855'],
     ['title', [toRichText(''), toRichText('A'), []], 'count_empty', '2'],
     ['place', [normalizePlaceValue(''), 'Rome'], 'count_values', '1'],
     ['date', [{ start: '', reminder: 'at_time' }, '2024-01-02'], 'count_empty', '1'],
@@ -142,6 +143,7 @@ describe('chart series', () => {
       id: 'Home',
       label: 'Home',
       value: 1,
+      text: '1',
       percentage: 50,
       rowIds: ['a'],
     });

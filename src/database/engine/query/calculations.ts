@@ -67,7 +67,8 @@ export function computeColumnCalculation(
   if (id === 'none') return null;
   if (!isOneOf(TOTALS, id)) return { label, value: calculate(id, rows, property, context) };
   const { numbers, uncounted } = readAmounts(rows.map(compileAccessor(property)));
-  const value = numbers.length === 0 ? '' : formatResult(Tally.of(numbers)[id], property, id);
+  const averaged = id === 'average' ? numbers : undefined;
+  const value = numbers.length === 0 ? '' : formatResult(Tally.of(numbers)[id], property, averaged);
   return { label, value, ...(uncounted > 0 && { note: uncountedText(uncounted) }) };
 }
 

@@ -26,6 +26,8 @@ describe('rollup functions', () => {
     ['average', [1, 2, 2], 1.67],
     ['median', [4, 1, 3, 2], 2.5],
     ['median', [5, 1, 3], 3],
+    ['median', [0.012], 0.012],
+    ['average', ['1.0853', 1.0857], 1.0855],
     ['median', [], 0],
     ['min', [], null],
     ['min', [3, '-1'], -1],

@@ -3,7 +3,7 @@ import { isRecord, lookupTable } from '../../../shared/objects';
 import { MS_PER_DAY, toWallTime } from '../dates/calendar';
 import { readStart, toStartDate } from '../dates/dates';
 import { readAmounts } from '../values/amounts';
-import { roundTo, Tally } from '../values/figures';
+import { roundAverage, roundTo, Tally } from '../values/figures';
 import { compileAccessor, isRowField, propertyStub, toNumberValue } from '../values/values';
 
 export interface RollupOptions {
@@ -126,7 +126,7 @@ export const sum = withNumbers((numbers) => {
 
 export const average = withNumbers((numbers) => {
   const { sum: total, average: mean } = Tally.of(numbers);
-  return { value: roundTo(mean, 2), details: { sum: total, average: mean } };
+  return { value: roundAverage(mean, numbers), details: { sum: total, average: mean } };
 });
 
 export const median = withNumbers((numbers) => {
@@ -134,7 +134,10 @@ export const median = withNumbers((numbers) => {
   const upper = sorted[Math.floor(sorted.length / 2)] ?? 0;
   const lower = sorted[Math.ceil(sorted.length / 2) - 1] ?? 0;
   const middle = (lower + upper) / 2;
-  return { value: roundTo(middle, 2), details: { sortedValues: sorted.slice(0, SORTED_VALUES), median: middle } };
+  return {
+    value: roundAverage(middle, numbers),
+    details: { sortedValues: sorted.slice(0, SORTED_VALUES), median: middle },
+  };
 });
 
 function extremes(numbers: readonly number[]): { min: number | null; max: number | null; range: number | null } {

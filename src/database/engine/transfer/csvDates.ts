@@ -22,7 +22,7 @@ const AMBIGUOUS_DAY = /^(?!(\d+)[/-]\1[/-])\d{1,2}([/-])\d{1,2}\2\d{4}\b/;
 type Configured = Pick<SchemaProperty, 'property_config'>;
 
 /** A property that shows the month first may just never have been set. */
-const assumedOrder = ({ property_config }: Configured, language?: Language): DayOrder =>
+export const assumedOrder = ({ property_config }: Configured, language?: Language): DayOrder =>
   normalizeDateConfig(property_config).date_format === 'day_month_year' ? 'day first' : dayOrderOf(language?.locale);
 
 /** What comes first in a column's dates, the day or the month. */

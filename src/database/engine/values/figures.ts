@@ -3,9 +3,12 @@
  * little more than 0.3 and 1.1 × 1.15 a little less than 1.265, which would be rounded down.
  */
 
-/** The number without that error, which begins behind the fifteenth digit. */
+/** How many digits a number has before that error begins. */
+const DIGITS = 15;
+
+/** The number without that error. */
 export const withoutNoise = (number: number): number =>
-  Number.isInteger(number) ? number : Number(number.toPrecision(15));
+  Number.isInteger(number) ? number : Number(number.toPrecision(DIGITS));
 
 /** Rounds halves away from zero, as number cells do. */
 export function roundTo(number: number, decimals = 0): number {
@@ -17,6 +20,26 @@ export function roundTo(number: number, decimals = 0): number {
 function shift(number: number, places: number): number {
   const [digits, exponent = '0'] = String(number).split('e');
   return Number(`${digits}e${Number(exponent) + places}`);
+}
+
+function endsWithin(number: number, decimals: number): boolean {
+  const scale = 10 ** decimals;
+  return Math.round(number * scale) / scale === number;
+}
+
+/**
+ * Gives the average or median of the numbers two decimals, or as many as they have, up to `most`. One that two decimals
+ * would round to nothing keeps its own.
+ */
+export function roundAverage(average: number, numbers: readonly number[], most = DIGITS): number {
+  if (roundTo(average, 2) === 0) return withoutNoise(average);
+  let decimals = 2;
+  for (const number of numbers) {
+    while (decimals < most && !endsWithin(number, decimals) && !endsWithin(withoutNoise(number), decimals)) {
+      decimals += 1;
+    }
+  }
+  return roundTo(average, decimals);
 }
 
 /** What footers, charts, rollups and formulas make of many numbers, in one pass. */

@@ -12,7 +12,7 @@ import {
 } from '../dates/calendar';
 import { MONTHS } from '../dates/dateNames';
 import { normalizeDateConfig, readStart, toStartDate, zoneOfConfig } from '../dates/dates';
-import { roundTo, withoutNoise } from './figures';
+import { roundAverage, withoutNoise } from './figures';
 import { type DecimalSign, decimalSignOf } from './numberText';
 import { toNumberValue } from './plainValues';
 import { extractTextFromRichText } from './text';
@@ -92,11 +92,19 @@ export function formatNumberValue(value: unknown, config?: unknown): string {
   return `${CURRENCY_SIGNS[format] ?? ''}${text}${format === 'percent' ? '%' : ''}`;
 }
 
-/** A number that was computed from the values of a property, as that property writes numbers. */
-export function formatResult(result: number, { property_config }: SchemaProperty, aggregation: string): string {
-  // An average has more decimals than its numbers. One that would be rounded to nothing keeps them.
-  const isLong = aggregation === 'average' && normalizeNumberConfig(property_config).precision === undefined;
-  return formatNumberValue((isLong && roundTo(result, 2)) || withoutNoise(result), property_config);
+/**
+ * A number that was computed from the values of a property, as that property writes numbers. `averaged` are the numbers
+ * of which it is the average.
+ */
+export function formatResult(
+  result: number,
+  { property_config }: SchemaProperty,
+  averaged?: readonly number[],
+): string {
+  const settings = normalizeNumberConfig(property_config);
+  const isLong = averaged && settings.precision === undefined;
+  const [, most] = decimalsOf(result, settings);
+  return formatNumberValue(isLong ? roundAverage(result, averaged, most) : withoutNoise(result), settings);
 }
 
 /** A computed number with at most so many decimals. */

@@ -59,7 +59,7 @@ export const ChartPicture = memo(function ChartPicture({
                 onOpen(entry.id);
               }}
             >
-              <title>{`${entry.label}: ${formatValue(entry.value)}`}</title>
+              <title>{`${entry.label}: ${entry.text}`}</title>
               {toElements(shapes.filter((shape) => !isText(shape)))}
             </g>
           ))}

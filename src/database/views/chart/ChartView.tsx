@@ -3,12 +3,7 @@ import { useMemo, useState } from 'react';
 import { cx } from '../../../kit';
 import { ON_DEVICE } from '../../engine/dates/calendar';
 import { chartColor, MAX_CHART_GROUPS } from '../../engine/layouts/chartDrawing';
-import {
-  buildChartSeries,
-  type ChartSeriesEntry,
-  type ChartSettings,
-  readChartSettings,
-} from '../../engine/layouts/charts';
+import { buildChartSeries, type ChartSeriesEntry, readChartSettings } from '../../engine/layouts/charts';
 import { compileDayReader } from '../../engine/layouts/days';
 import { toggleItem } from '../../engine/layouts/viewFormats';
 import cards from '../cards/cards.module.css';
@@ -25,13 +20,12 @@ import { useChartExport } from './useChartExport';
 interface LegendProps {
   series: readonly ChartSeriesEntry[];
   hidden: readonly string[];
-  formatValue: ChartSettings['formatValue'];
   onToggle: (label: string) => void;
 }
 
-function Legend({ series, hidden, formatValue, onToggle }: LegendProps) {
+function Legend({ series, hidden, onToggle }: LegendProps) {
   const entries = [
-    ...series.map(({ label, value }, index) => ({ label, text: formatValue(value), index })),
+    ...series.map(({ label, text }, index) => ({ label, text, index })),
     ...hidden.map((label) => ({ label, text: 'Hidden', index: null })),
   ];
   return (
@@ -116,7 +110,6 @@ export function ChartView({ view, properties }: DatabaseViewProps) {
           <Legend
             series={series}
             hidden={hiddenGroups}
-            formatValue={formatValue}
             onToggle={(label) => changeSettings({ hidden_chart_groups: toggleItem(hiddenGroups, label) })}
           />
         )}

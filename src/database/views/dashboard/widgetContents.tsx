@@ -133,7 +133,7 @@ function Timeline({ widget, rows, properties }: WidgetProps) {
 }
 
 function Chart({ widget, rows, properties }: WidgetProps) {
-  const { groupProperty, measureProperty, aggregation, formatValue } = readChartSettings(widget, properties);
+  const { groupProperty, measureProperty, aggregation } = readChartSettings(widget, properties);
   const series = buildChartSeries(
     rows,
     groupProperty,
@@ -143,13 +143,13 @@ function Chart({ widget, rows, properties }: WidgetProps) {
   if (series.length === 0) return <p className={cards.empty}>No chart data</p>;
   return (
     <ul className={styles.bars}>
-      {series.map(({ id, label, value, percentage }) => (
+      {series.map(({ id, label, text, percentage }) => (
         <li key={id}>
           <span title={label}>{label}</span>
           <span className={styles.track}>
             <span style={{ width: `${Math.max(8, percentage)}%` }} />
           </span>
-          <span>{formatValue(value)}</span>
+          <span>{text}</span>
         </li>
       ))}
     </ul>
