@@ -77,8 +77,11 @@ describe('a CSV round trip', () => {
     ...['=HYPERLINK(A1)', ' =1+1', '@SUM(1+1)', '-2+3+cmd|x!A0', '+A1', '- A1:B2', '+$A$1', '-Notes!A1'].map(guarded),
     // Some spreadsheets allow a blank after the name.
     ...['-IMAGE ("http://a.example")', '+IMAGE (CHAR (104))'].map(guarded),
+    ...['+1-555-123-4567', '+1-(800)-HELP', '-5-3', '+2/3', '- 5 %\n- 3', '--5', '-10:30'].map(guarded),
+    ...['＝A1', '＋８１－３'].map(guarded),
     // Files of earlier versions have one more before all that begins with a sign.
     ...["'=kept", "'- kept"].map(guarded),
+    ...['+49 30 1234567', '-', '-5.25', '-5 %', '-1e-7', '-33.9, -151.2', '- 2-3 eggs', '－ 会議（東京）'].map(free),
     ...['+49 (0)30 1234567', '+1 (555) 010-0100 x12', '- milk (2 l)', '- A4 paper', '-5 °C', '@home', "'tis"].map(free),
   ])('gives a spreadsheet no formula to run, and changes nothing else, in %s', (text, field) => {
     const columns = [property('=Note', 'text'), property('Size', 'number')];
