@@ -364,6 +364,7 @@ it('reads a number with two readings as the language writes it where nothing els
   expect(rows.map(({ Size }) => Size)).toEqual([1250, 1.25]);
   expect(describeMerge(records.slice(0, 2), mapping, rows, schema, { locale: 'de-DE' })).toEqual([
     'Numbers in Size, such as 1.250, were read as thousands',
+    'Numbers in Size, such as 1,250, were read with a decimal comma',
   ]);
   expect(mapCsvRecords(records, mapping, schema, { ...ON_DEVICE, locale: 'de-DE' })[0]?.Size).toBe(1.25);
 });
@@ -400,26 +401,31 @@ it.each(['en-US', 'de-DE'])('reads the numbers of an exported file as they were 
   expect(describeMerge(records, mapping, rows, schema, { locale, decimalSign })).toEqual([]);
 });
 
-it.each<[string, string[], unknown[][], string[]?]>([
-  ['1,789 is a price per liter', ['Fuel;Size', '1,789;45230'], [[1.789, 45_230]]],
-  [
-    '1.250 is a thousand',
-    ['Fuel;Size', '1,5;8', '1.250;1.250'],
-    [
-      [1.5, 8],
-      [1250, 1250],
-    ],
-  ],
-  ['1.250 is read so, and told', ['Size;Note', '1.250;'], [[null, 1250]], ['as thousands']],
-  ['another column can show points', ['Fuel;Size', '1,789;30.25'], [[1789, 30.25]]],
-])('in a CSV file with semicolons, %s', (_reading, lines, numbers, notes = []) => {
-  const schema = [property('Fuel', 'number', { format: 'euro' }), property('Size', 'number')];
-  const { headers, records, decimalSign } = parseCsvFile(new TextEncoder().encode(lines.join('\n')).buffer);
+const asDecimal = (text: string) => `Numbers in Amount, such as ${text}, were read with a decimal comma`;
+const asThousands = (text: string) => `Numbers in Amount, such as ${text}, were read as thousands`;
+it.each<[string, string, string, string[], number[], string[]?]>([
+  ['an English language', 'en-US', 'number', ['1,200', '15,000', '950'], [1200, 15_000, 950], [asThousands('1,200')]],
+  ['an English language', 'en-US', 'number', ['1.250'], [1250], [asThousands('1.250')]],
+  ['no other hint', 'de-DE', 'number', ['1,200', '1.250'], [1.2, 1250], [asDecimal('1,200'), asThousands('1.250')]],
+  ['no other hint', 'de-DE', 'euro', ['1,789', '1,789 €'], [1.789, 1.789], [asDecimal('1,789')]],
+  ['a column of dollars', 'de-DE', 'dollar', ['1,200', '950'], [1200, 950], [asThousands('1,200')]],
+  ['an English price', 'de-DE', 'number', ['$52,000', '€1,200'], [52_000, 1200], [asThousands('$52,000')]],
+  ['an English price', 'de-DE', 'number', ['$52,000', '1,5'], [52_000, 1.5], [asThousands('$52,000')]],
+  ['another price', 'en-US', 'euro', ['€1,789', '€1,65'], [1.789, 1.65]],
+  ['another number', 'en-US', 'dollar', ['1,200', '1.250', '12,5'], [1.2, 1250, 12.5]],
+  ['another column', 'de-DE', 'euro', ['1,789;30.25'], [1789]],
+  ['another column', 'en-US', 'dollar', ['1,789;1.250,00'], [1.789]],
+  ['a text that is no number', 'de-DE', 'number', ['1,250 or so', '5'], [5]],
+])('tells thousands from decimals in a CSV file with semicolons by %s (%s, %s): %j', (...values) => {
+  const [, locale, format, lines, numbers, notes = []] = values;
+  const schema = [property('Amount', 'number', { format }), property('Other', 'number')];
+  const file = ['Amount;Other', ...lines.map((line) => (line.includes(';') ? line : `${line};`))].join('\n');
+  const { headers, records, decimalSign } = parseCsvFile(new TextEncoder().encode(file).buffer);
   const mapping = buildCsvImportMapping(headers, schema);
-  const rows = mapCsvRecords(records, mapping, schema, { ...ON_DEVICE, locale: 'en-US', decimalSign });
-  expect(rows.map(({ Fuel = null, Size }) => [Fuel, Size])).toEqual(numbers);
-  const told = describeMerge(records, mapping, rows, schema, { decimalSign }).filter((note) => note.includes('read'));
-  expect(told).toEqual(notes.map((reading) => `Numbers in Size, such as 1.250, were read ${reading}`));
+  const rows = mapCsvRecords(records, mapping, schema, { ...ON_DEVICE, locale, decimalSign });
+  expect(rows.flatMap(({ Amount }) => Amount ?? [])).toEqual(numbers);
+  const told = describeMerge(records, mapping, rows, schema, { locale, decimalSign });
+  expect(told.filter((note) => note.startsWith('Numbers'))).toEqual(notes);
 });
 
 it('tells thousands from decimals by the other columns of a CSV file where one shows nothing', () => {
