@@ -46,8 +46,8 @@ export interface ColumnSigns {
  * - The other numbers of the column, then those of the other columns. English prices follow only one another.
  * - The mark of the file, which comes with a point.
  * - A comma between thousands in the English price itself, or in the format of the column.
- * - The semicolons of the file, which come with a comma, and the language. Where they disagree, "1,250" and "1.250" are both
- *   thousands, as numbers with three decimals are rare.
+ * - The semicolons of the file, which come with a comma.
+ * - The language, in which a number means what it does when it is typed.
  */
 export function compileSignFinder(
   columns: readonly string[],
@@ -56,15 +56,12 @@ export function compileSignFinder(
 ): (column: string, property: SchemaProperty) => ColumnSigns {
   const shownByNumbers = shownSignsOf(columns, textsOf);
   const shownByPrices = shownSignsOf(columns, (column) => textsOf(column).filter((text) => ENGLISH_PRICE.test(text)));
-  const language = decimalSignOf(locale);
   return (column, property) => {
     const shown = shownByNumbers(column) ?? (decimalSign === 'point' ? decimalSign : undefined);
-    const sign = shown ?? decimalSign ?? language;
+    const sign = shown ?? decimalSign ?? decimalSignOf(locale);
     const ofPrices = () => shownByPrices(column) ?? decimalSignIn(property, sign, true);
     const { format } = normalizeNumberConfig(property.property_config);
-    const isEnglish = ENGLISH_FORMATS.includes(format) || language === 'point';
-    // Without semicolons, a number means what it does when it is typed.
-    const ofNumbers = shown ?? decimalSignIn(property, sign, decimalSign && isEnglish);
+    const ofNumbers = shown ?? decimalSignIn(property, sign, decimalSign && ENGLISH_FORMATS.includes(format));
     return { signOf: (text) => (ENGLISH_PRICE.test(text) ? ofPrices() : ofNumbers), shown };
   };
 }

@@ -2,10 +2,7 @@
  * A spreadsheet runs a field that is a formula, unless an apostrophe comes first. Reading the file takes that away. A text
  * that has apostrophes of its own before a sign gets one more, so that exactly one can be taken away.
  */
-const GUARDED = /^'+(?:[\t\r]|\s*[=+\-@＝＋－＠])/;
-
-/** What Japanese keyboards type means the same to some spreadsheets. */
-const toPlainSigns = (text: string): string => text.replace(/[＝＋－＠０-９]/g, (wide) => wide.normalize('NFKC'));
+const GUARDED = /^'+(?:[\t\r]|\s*[=+\-@])/;
 
 const FIGURE = String.raw`[.,]?\d+(?:[.,]\d+)*`;
 const NAME = String.raw`\p{L}[\p{L}\d._]*`;
@@ -31,8 +28,7 @@ const PARTS = {
 };
 const FORMULA = new RegExp(String.raw`^\s*(?:=|${SUM}|(?=[+\-@])[^]*?(?:${Object.values(PARTS).join('|')}))`, 'iu');
 
-export const escapeFormula = (text: string): string =>
-  GUARDED.test(text) || FORMULA.test(toPlainSigns(text)) ? `'${text}` : text;
+export const escapeFormula = (text: string): string => (FORMULA.test(text) || GUARDED.test(text) ? `'${text}` : text);
 
 export const unescapeFormula = (field: string): string =>
   field[0] === "'" && GUARDED.test(field) ? field.slice(1) : field;
