@@ -58,6 +58,15 @@ it.each<[string[], string, object?, unknown?]>([
   expect({ ...column, value: column.read(cellOf(texts[0] ?? '')) }).toMatchObject({ type, config, value });
 });
 
+it.each<[string, string[], string, string?]>([
+  ['Yes', ['Yes', 'Yes'], 'checkbox'],
+  ['Yes and No', ['Yes', 'No'], 'select'],
+  ['No', ['No', 'No'], 'select'],
+  ['No, named as a checkbox,', ['No'], 'checkbox', 'checkbox'],
+])('takes a column of %s and blanks for what its blanks mean', (_answers, texts, type, namedType) => {
+  expect(typeColumn(namedType, texts.map(cellOf), { ...setting, hasBlanks: true }).type).toBe(type);
+});
+
 it.each(ODD_FIGURES)('keeps %s in a column as it was written', (text) => {
   const { type, config, read } = typeColumn(undefined, [cellOf(text)], setting);
   const column = property('it', type, config);

@@ -45,10 +45,11 @@ const textColumn = (setting: ColumnSetting): TypedColumn => ({
   read: (cell) => toRichText(withAddresses(cell, setting)),
 });
 
-/** What is blank was not answered yet, and a box without a tick would say "No". */
+/** Where somebody wrote "No", a blank was not answered yet, and a box without a tick would say "No" there too. */
 const checkbox: Reader = (cells, setting, isNamed) => {
   if (!cells.every(({ text }) => text === 'Yes' || text === 'No')) return null;
-  if (setting.hasBlanks && !isNamed) return choices('select')(cells, setting, true);
+  const saysNo = cells.some(({ text }) => text === 'No');
+  if (saysNo && setting.hasBlanks && !isNamed) return choices('select')(cells, setting, true);
   return { type: 'checkbox', config: {}, read: ({ text }) => text === 'Yes' };
 };
 

@@ -11,7 +11,7 @@ import type { DecimalSign } from '../values/numberText';
 export interface Language {
   /** The device's when left out. */
   locale?: string;
-  /** What begins the decimals of the file, if its form tells. */
+  /** What begins the decimals of the file by its form: a point for certain, or perhaps a comma. */
   decimalSign?: DecimalSign | undefined;
 }
 export type CsvContext = TimeContext & Language;

@@ -2,13 +2,12 @@ import type { PropertyType, RowProperties, SchemaProperty } from '../../../share
 import { memoizeByText } from '../../../shared/objects';
 import { truncatePreviewText } from '../layouts/cards';
 import { compileValueReader, getWritableProperties } from '../values/formValues';
-import type { DecimalSign } from '../values/numberText';
 import { kindOf } from '../values/propertyTypes';
 import { getTitlePropertyId } from '../values/rowPages';
 import { extractTextFromRichText } from '../values/text';
 import { getPropertyOptions } from '../values/values';
 import { type CsvContext, compileDateTextReader, describeAssumedOrder, type Language } from './csvDates';
-import { compileNumberTextReader, decimalSignsOf, describeAssumedPoint } from './csvNumbers';
+import { type ColumnSigns, compileNumberTextReader, compileSignFinder, describeAssumedSigns } from './csvNumbers';
 import type { CsvRecord } from './csvText';
 
 export interface CsvImportMapping {
@@ -73,13 +72,13 @@ export function mapCsvRecords(
   schema: readonly SchemaProperty[],
   context: CsvContext,
 ): RowProperties[] {
-  const signOf = numberSignsOf(records, mapping, schema);
+  const findSigns = numberSignsOf(records, mapping, schema, context);
   const columns = getWritableProperties(schema).flatMap((property) => {
     const id = property.property_id;
     const source = mapping.findLast((entry) => entry.action === 'map' && entry.target_property_id === id)?.source;
     if (source === undefined) return [];
     const texts = () => textsOf(records, source);
-    return { id, source, read: compileFieldReader(property, texts, () => signOf(source), context) };
+    return { id, source, read: compileFieldReader(property, texts, () => findSigns(source, property), context) };
   });
   return records.map((record) => {
     let row: RowProperties = {};
@@ -113,12 +112,12 @@ export function describeMerge(
   const skipped = mapping
     .filter((entry) => entry.source && !used.includes(entry))
     .map(({ source, action }) => (action === 'map' ? `${source} (named twice)` : source));
-  const signOf = numberSignsOf(records, used, schema);
+  const findSigns = numberSignsOf(records, mapping, schema, language);
   const assumed = used.flatMap(({ source, target_property_id: id }) => {
     const property = schema.find(({ property_id }) => property_id === id);
     const texts = () => textsOf(records, source);
     if (property && kindOf(property.property_type) === 'number')
-      return describeAssumedPoint(source, texts(), signOf, language) ?? [];
+      return describeAssumedSigns(source, texts(), findSigns(source, property));
     return (property?.property_type === 'date' && describeAssumedOrder(source, property, texts(), language)) || [];
   });
   const titleId = getTitlePropertyId(schema);
@@ -152,20 +151,21 @@ function numberSignsOf(
   records: readonly CsvRecord[],
   mapping: readonly CsvImportMapping[],
   schema: readonly SchemaProperty[],
-): (source: string) => DecimalSign {
+  language?: Language,
+): (source: string, property: SchemaProperty) => ColumnSigns {
   const ids = new Set(
     schema.filter((property) => kindOf(property.property_type) === 'number').map((one) => one.property_id),
   );
   const columns = mapping
     .filter(({ target_property_id: id }) => id !== null && ids.has(id))
     .map(({ source }) => source);
-  return decimalSignsOf(columns, (column) => textsOf(records, column));
+  return compileSignFinder(columns, (column) => textsOf(records, column), language);
 }
 
 function compileFieldReader(
   property: SchemaProperty,
   texts: () => string[],
-  findSign: () => DecimalSign,
+  findSigns: () => ColumnSigns,
   context: CsvContext,
 ): (text: string) => unknown {
   const read = compileValueReader(property, context);
@@ -173,7 +173,7 @@ function compileFieldReader(
     case 'date':
       return compileDateTextReader(property, texts, context);
     case 'number':
-      return compileNumberTextReader(property, findSign, context);
+      return compileNumberTextReader(findSigns);
     case 'options':
     case 'people': {
       const split = compileListSplitter(property);

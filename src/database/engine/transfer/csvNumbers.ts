@@ -1,15 +1,18 @@
-import type { SchemaProperty } from '../../../shared/databaseTypes';
+import type { NumberFormat, SchemaProperty } from '../../../shared/databaseTypes';
 import { memoizeByText } from '../../../shared/objects';
-import { decimalSignIn } from '../values/format';
+import { decimalSignIn, normalizeNumberConfig } from '../values/format';
 import { type DecimalSign, decimalSignOf, findDecimalSign, readWrittenNumber } from '../values/numberText';
 import { toNumberValue } from '../values/plainValues';
 import type { Language } from './csvDates';
 
-/** "1.250" and "12.000", which are thousands where the comma begins the decimals. */
-const AMBIGUOUS_POINT = /^\D*[1-9]\d{0,2}\.\d{3}\D*$/;
+/** "1.250" and "12,000", which are thousands or have three decimals. */
+const AMBIGUOUS = /^\D*[1-9]\d{0,2}([.,])\d{3}\D*$/;
 
 /** "€2,000", as the screens show it. Files with decimal commas put the currency behind the number, or a blank between. */
 const ENGLISH_PRICE = /^-?\p{Sc}-?\d/u;
+
+/** What is written with a comma between thousands in every country. Euros and shares are not. */
+const ENGLISH_FORMATS: readonly NumberFormat[] = ['number_with_commas', 'dollar', 'pound', 'yen'];
 
 const POINT = 46;
 const BLANK = 32;
@@ -19,50 +22,77 @@ const isPlain = (text: string): boolean =>
   text.charCodeAt(text.length - 4) !== POINT && text.charCodeAt(text.length - 1) !== BLANK;
 
 /** Tells the decimal sign of each number column of a file: where one holds no hint, the others show it if they agree. */
-export function decimalSignsOf(
+function shownSignsOf(
   columns: readonly string[],
   textsOf: (column: string) => readonly string[],
-): (column: string) => DecimalSign {
+): (column: string) => DecimalSign | undefined {
   const ownSign = memoizeByText((column) => findDecimalSign(textsOf(column)));
-  return (column) => {
-    if (ownSign(column) !== 'unknown') return ownSign(column);
-    const others = new Set(columns.map(ownSign).filter((sign) => sign !== 'unknown'));
-    return (others.size === 1 && [...others][0]) || 'unknown';
-  };
+  return memoizeByText((column) => {
+    const own = ownSign(column);
+    const shown = new Set((own === 'unknown' ? columns.map(ownSign) : [own]).filter((sign) => sign !== 'unknown'));
+    return shown.size === 1 ? [...shown][0] : undefined;
+  });
+}
+
+/** What begins the decimals in the numbers of one column. */
+export interface ColumnSigns {
+  signOf: (text: string) => DecimalSign;
+  /** The sign that the file shows. Without one it was assumed. */
+  shown: DecimalSign | undefined;
 }
 
 /**
- * Reads numbers as exports hold them and as spreadsheets write them. `findSign` tells the column's decimal sign, and else
- * the form of the file does; where nothing in it tells, a number means what it does when it is typed.
+ * Tells where decimals begin in a file. The first hint decides:
+ * - The other numbers of the column, then those of the other columns. English prices follow only one another.
+ * - The mark of the file, which comes with a point.
+ * - A comma between thousands in the English price itself, or in the format of the column.
+ * - The semicolons of the file, which come with a comma.
+ * - The language, in which a number means what it does when it is typed.
  */
-export function compileNumberTextReader(
-  property: SchemaProperty,
-  findSign: () => DecimalSign,
-  { decimalSign, locale }: Language,
-): (text: string) => number | undefined {
-  let signs: { ofColumn: DecimalSign; ofPrices: DecimalSign } | undefined;
-  return (text) => {
-    const own = toNumberValue(text) ?? undefined;
-    if (own === undefined ? text === '' : isPlain(text)) return own;
-    if (!signs) {
-      const found = findSign();
-      const shown = found === 'unknown' ? decimalSign : found;
-      const ofPrices = decimalSignIn(property, shown ?? decimalSignOf(locale));
-      signs = { ofColumn: shown ?? ofPrices, ofPrices };
-    }
-    return readWrittenNumber(text, ENGLISH_PRICE.test(text) ? signs.ofPrices : signs.ofColumn) ?? undefined;
+export function compileSignFinder(
+  columns: readonly string[],
+  textsOf: (column: string) => readonly string[],
+  { decimalSign, locale }: Language = {},
+): (column: string, property: SchemaProperty) => ColumnSigns {
+  const shownByNumbers = shownSignsOf(columns, textsOf);
+  const shownByPrices = shownSignsOf(columns, (column) => textsOf(column).filter((text) => ENGLISH_PRICE.test(text)));
+  return (column, property) => {
+    const shown = shownByNumbers(column) ?? (decimalSign === 'point' ? decimalSign : undefined);
+    const sign = shown ?? decimalSign ?? decimalSignOf(locale);
+    const ofPrices = () => shownByPrices(column) ?? decimalSignIn(property, sign, true);
+    const { format } = normalizeNumberConfig(property.property_config);
+    const ofNumbers = shown ?? decimalSignIn(property, sign, decimalSign && ENGLISH_FORMATS.includes(format));
+    return { signOf: (text) => (ENGLISH_PRICE.test(text) ? ofPrices() : ofNumbers), shown };
   };
 }
 
-/** Tells how a column's numbers were read if nothing shows whether its points begin decimals or part thousands. */
-export function describeAssumedPoint(
+/** Reads numbers as exports hold them and as spreadsheets write them. */
+export function compileNumberTextReader(findSigns: () => ColumnSigns): (text: string) => number | undefined {
+  let signs: ColumnSigns | undefined;
+  return (text) => {
+    const own = toNumberValue(text) ?? undefined;
+    if (own === undefined ? text === '' : isPlain(text)) return own;
+    signs ??= findSigns();
+    return readWrittenNumber(text, signs.signOf(text)) ?? undefined;
+  };
+}
+
+/** Tells how a column's numbers were read if nothing shows whether "1.250" and "1,250" are thousands. */
+export function describeAssumedSigns(
   column: string,
   texts: readonly string[],
-  findSign: (column: string) => DecimalSign,
-  { decimalSign, locale }: Language = {},
-): string | null {
-  const example = texts.find((text) => AMBIGUOUS_POINT.test(text));
-  if (example === undefined || findSign(column) !== 'unknown' || decimalSign === 'point') return null;
-  const reading = (decimalSign ?? decimalSignOf(locale)) === 'comma' ? 'as thousands' : 'with a decimal point';
-  return `Numbers in ${column}, such as ${example}, were read ${reading}`;
+  { signOf, shown }: ColumnSigns,
+): string[] {
+  const examples = new Map<string, string>();
+  for (const text of texts) {
+    const mark = AMBIGUOUS.exec(text)?.[1];
+    const sign = signOf(text);
+    // Where points begin the decimals, a comma has one meaning.
+    if (!mark || sign === shown || (mark === ',' && sign === 'point')) continue;
+    const number = readWrittenNumber(text, sign);
+    if (number === null || (shown && number === readWrittenNumber(text, shown))) continue;
+    const reading = Math.abs(number) >= 1000 ? 'as thousands' : `with a decimal ${mark === ',' ? 'comma' : 'point'}`;
+    if (!examples.has(reading)) examples.set(reading, text);
+  }
+  return [...examples].map(([reading, example]) => `Numbers in ${column}, such as ${example}, were read ${reading}`);
 }

@@ -77,8 +77,10 @@ describe('a CSV round trip', () => {
     ...['=HYPERLINK(A1)', ' =1+1', '@SUM(1+1)', '-2+3+cmd|x!A0', '+A1', '- A1:B2', '+$A$1', '-Notes!A1'].map(guarded),
     // Some spreadsheets allow a blank after the name.
     ...['-IMAGE ("http://a.example")', '+IMAGE (CHAR (104))'].map(guarded),
+    ...['+1-555-123-4567', '+1-(800)-HELP', '-5-3', '+2/3', '- 5 %\n- 3', '--5', '-10:30'].map(guarded),
     // Files of earlier versions have one more before all that begins with a sign.
     ...["'=kept", "'- kept"].map(guarded),
+    ...['+49 30 1234567', '-', '-5.25', '-5 %', '-1e-7', '-33.9, -151.2', '- 2-3 eggs'].map(free),
     ...['+49 (0)30 1234567', '+1 (555) 010-0100 x12', '- milk (2 l)', '- A4 paper', '-5 °C', '@home', "'tis"].map(free),
   ])('gives a spreadsheet no formula to run, and changes nothing else, in %s', (text, field) => {
     const columns = [property('=Note', 'text'), property('Size', 'number')];
@@ -361,6 +363,7 @@ it('reads a number with two readings as the language writes it where nothing els
   expect(rows.map(({ Size }) => Size)).toEqual([1250, 1.25]);
   expect(describeMerge(records.slice(0, 2), mapping, rows, schema, { locale: 'de-DE' })).toEqual([
     'Numbers in Size, such as 1.250, were read as thousands',
+    'Numbers in Size, such as 1,250, were read with a decimal comma',
   ]);
   expect(mapCsvRecords(records, mapping, schema, { ...ON_DEVICE, locale: 'de-DE' })[0]?.Size).toBe(1.25);
 });
@@ -397,26 +400,30 @@ it.each(['en-US', 'de-DE'])('reads the numbers of an exported file as they were 
   expect(describeMerge(records, mapping, rows, schema, { locale, decimalSign })).toEqual([]);
 });
 
-it.each<[string, string[], unknown[][], string[]?]>([
-  ['1,789 is a price per liter', ['Fuel;Size', '1,789;45230'], [[1.789, 45_230]]],
-  [
-    '1.250 is a thousand',
-    ['Fuel;Size', '1,5;8', '1.250;1.250'],
-    [
-      [1.5, 8],
-      [1250, 1250],
-    ],
-  ],
-  ['1.250 is read so, and told', ['Size;Note', '1.250;'], [[null, 1250]], ['as thousands']],
-  ['another column can show points', ['Fuel;Size', '1,789;30.25'], [[1789, 30.25]]],
-])('in a CSV file with semicolons, %s', (_reading, lines, numbers, notes = []) => {
-  const schema = [property('Fuel', 'number', { format: 'euro' }), property('Size', 'number')];
-  const { headers, records, decimalSign } = parseCsvFile(new TextEncoder().encode(lines.join('\n')).buffer);
+const asDecimal = (text: string) => `Numbers in Amount, such as ${text}, were read with a decimal comma`;
+const asThousands = (text: string) => `Numbers in Amount, such as ${text}, were read as thousands`;
+it.each<[string, string, string, string[], number[], string[]?]>([
+  ['nothing else', 'en-US', 'number', ['1,200', '1.250'], [1.2, 1250], [asDecimal('1,200'), asThousands('1.250')]],
+  ['nothing else', 'de-DE', 'euro', ['1,789', '1,789 €'], [1.789, 1.789], [asDecimal('1,789')]],
+  ['nothing else', 'en-US', 'euro', ['1,789', '45230'], [1.789, 45_230], [asDecimal('1,789')]],
+  ['a column of dollars', 'en-US', 'dollar', ['1,200', '950'], [1200, 950], [asThousands('1,200')]],
+  ['an English price', 'de-DE', 'number', ['$52,000', '€1,200'], [52_000, 1200], [asThousands('$52,000')]],
+  ['an English price', 'de-DE', 'number', ['$52,000', '1,5'], [52_000, 1.5], [asThousands('$52,000')]],
+  ['another price', 'en-US', 'euro', ['€1,789', '€1,65'], [1.789, 1.65]],
+  ['another number', 'en-US', 'dollar', ['1,200', '1.250', '12,5'], [1.2, 1250, 12.5]],
+  ['another column', 'de-DE', 'euro', ['1,789;30.25'], [1789]],
+  ['another column', 'en-US', 'dollar', ['1,789;1.250,00'], [1.789]],
+  ['a text that is no number', 'de-DE', 'number', ['1,250 or so', '5'], [5]],
+])('tells thousands from decimals in a CSV file with semicolons by %s (%s, %s): %j', (...values) => {
+  const [, locale, format, lines, numbers, notes = []] = values;
+  const schema = [property('Amount', 'number', { format }), property('Other', 'number')];
+  const file = ['Amount;Other', ...lines.map((line) => (line.includes(';') ? line : `${line};`))].join('\n');
+  const { headers, records, decimalSign } = parseCsvFile(new TextEncoder().encode(file).buffer);
   const mapping = buildCsvImportMapping(headers, schema);
-  const rows = mapCsvRecords(records, mapping, schema, { ...ON_DEVICE, locale: 'en-US', decimalSign });
-  expect(rows.map(({ Fuel = null, Size }) => [Fuel, Size])).toEqual(numbers);
-  const told = describeMerge(records, mapping, rows, schema, { decimalSign }).filter((note) => note.includes('read'));
-  expect(told).toEqual(notes.map((reading) => `Numbers in Size, such as 1.250, were read ${reading}`));
+  const rows = mapCsvRecords(records, mapping, schema, { ...ON_DEVICE, locale, decimalSign });
+  expect(rows.flatMap(({ Amount }) => Amount ?? [])).toEqual(numbers);
+  const told = describeMerge(records, mapping, rows, schema, { locale, decimalSign });
+  expect(told.filter((note) => note.startsWith('Numbers'))).toEqual(notes);
 });
 
 it('tells thousands from decimals by the other columns of a CSV file where one shows nothing', () => {

@@ -4,11 +4,20 @@
  */
 const GUARDED = /^'+(?:[\t\r]|\s*[=+\-@])/;
 
+const FIGURE = String.raw`[.,]?\d+(?:[.,]\d+)*`;
+const NAME = String.raw`\p{L}[\p{L}\d._]*`;
+
 /**
- * What formulas have that do more than calculate. After a plus, a minus or an "@", everything else is a number, a phone
+ * What a spreadsheet calculates, as there is more than the first sign: "-5-3", "+1-555-0100", "+1-800-HELP" and "--5", but
+ * not "-5 %", "+1 555-0100" or "- 2-3 eggs".
+ */
+const SUM = String.raw`[-+@](?=[^]*[-+*/^&=<>:(])[-+(\s]*${FIGURE}(?:[)%\s]*[-+*/^&=<>:][-+(=>\s]*(?:${FIGURE}|${NAME}))*[)%\s]*$`;
+
+/**
+ * What else makes a formula of a text that begins with a plus, a minus or an "@". Everything else is a number, a phone
  * number, a remark or a mention.
  */
-const EFFECTS = {
+const PARTS = {
   // "SUM(1)", and "IMAGE ("http://...")", but not "- milk (2 l)".
   functions: String.raw`\p{L}[\d._]*(?:\(|\s+\([^)]*["(&])`,
   // "+A1" and "-A:C", but not "- A4 paper".
@@ -17,7 +26,7 @@ const EFFECTS = {
   cellsElsewhere: String.raw`![\w$']`,
   commands: String.raw`\|`,
 };
-const FORMULA = new RegExp(String.raw`^\s*(?:=|(?=[+\-@])[^]*?(?:${Object.values(EFFECTS).join('|')}))`, 'iu');
+const FORMULA = new RegExp(String.raw`^\s*(?:=|${SUM}|(?=[+\-@])[^]*?(?:${Object.values(PARTS).join('|')}))`, 'iu');
 
 export const escapeFormula = (text: string): string => (FORMULA.test(text) || GUARDED.test(text) ? `'${text}` : text);
 

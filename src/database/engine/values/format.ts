@@ -73,14 +73,20 @@ function decimalsOf(number: number, { format, precision }: NumberConfig): [numbe
 
 const partsThousands = ({ format }: NumberConfig): boolean => format !== 'number';
 
+const showsThousands = ({ property_type, property_config }: SchemaProperty): boolean =>
+  property_type === 'rollup' || partsThousands(normalizeNumberConfig(property_config));
+
 /**
  * Where decimals begin in what is typed for a property: as in the device's language, or as `sign` tells. But "€2,000", as
- * the property itself shows a number, means that number in every language.
+ * the property itself shows a number, means that number in every language: `hasThousands` says whether it is shown so.
  */
-export function decimalSignIn({ property_type, property_config }: SchemaProperty, sign = decimalSignOf()): DecimalSign {
-  const settings = normalizeNumberConfig(property_config);
-  const showsThousands = property_type === 'rollup' || partsThousands(settings);
-  return sign === 'comma' && showsThousands && (settings.precision ?? 0) < 3 ? 'both' : sign;
+export function decimalSignIn(
+  property: SchemaProperty,
+  sign = decimalSignOf(),
+  hasThousands = showsThousands(property),
+): DecimalSign {
+  const { precision = 0 } = normalizeNumberConfig(property.property_config);
+  return sign === 'comma' && hasThousands && precision < 3 ? 'both' : sign;
 }
 
 export function formatNumberValue(value: unknown, config?: unknown): string {
