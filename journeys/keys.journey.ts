@@ -218,7 +218,12 @@ test('whoever presses a control beside the text writes on, in a value at the car
     await note.click();
     await page.keyboard.type(words);
   }
-  await expect(note).toHaveValue('From the farm (organic)');
+  await page.keyboard.type(' https://example.org');
+  await text.click();
+  // With a link in it, the value is a text to read until it is pressed.
+  await page.getByRole('button', { name: /^Edit Note property/ }).click({ position: { x: 20, y: 10 } });
+  await page.keyboard.type(' too');
+  await expect(note).toHaveValue('From the farm (organic) https://example.org too');
 
   await properties.focus();
   await page.keyboard.type('big red lamp');

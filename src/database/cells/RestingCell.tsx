@@ -43,8 +43,8 @@ export function RestingCell({
       title={title ?? (children ? undefined : EMPTY)}
       className={cx(styles.resting, className)}
       onPress={() => {
-        onPress?.();
         edit();
+        onPress?.();
       }}
       onKeyDown={onKeyDown}
     >

@@ -8,12 +8,20 @@ import styles from './cells.module.css';
 import { RestingCell } from './RestingCell';
 import { useCellInput } from './useCellInput';
 
+/** The first letter after a press must not replace a text that somebody wants to go on with. */
+function goOnAtEnd(): void {
+  queueMicrotask(() => {
+    const { activeElement: field } = document;
+    if (field instanceof HTMLTextAreaElement) field.setSelectionRange(field.value.length, field.value.length);
+  });
+}
+
 /** A text is a live field, ready to type into. One with links shows them until it is edited. */
 export function TextCell(props: CellProps) {
   const text = extractTextFromRichText(props.value);
   if (props.isEditing || !textHasLink(text)) return <LiveText {...props} text={text} />;
   return (
-    <RestingCell {...props} title={text}>
+    <RestingCell {...props} title={text} onPress={goOnAtEnd}>
       <span className={styles.line}>
         <LinkifiedText
           value={text}

@@ -17,7 +17,7 @@ beforeEach(() => {
         <textarea id="title" data-saved-as-typed></textarea>
         <input type="checkbox" id="task" />
         <label id="word">Done <input type="checkbox" id="done" /></label>
-        <label id="caption">Note <textarea id="note"></textarea></label>
+        <label><textarea id="note"></textarea></label>
         <button id="play"><i id="sign"></i></button>
         <select id="language"><option>C</option><option>Go</option></select>
         <form><input id="name" /></form>
@@ -39,9 +39,7 @@ it.each([
   // Its list has the keys until something is chosen.
   ['language', false],
   ['room', false],
-  // A press on something that takes text is for that text, also on its label.
   ['note', false],
-  ['caption', false],
   ['cell', false],
   ['search', false],
 ])('after a press on %s, one goes on writing: %s', async (pressed, isWriting) => {

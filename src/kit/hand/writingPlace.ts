@@ -23,11 +23,10 @@ const isButton = (target: EventTarget | null): target is Element =>
 /** A line of a page that nobody writes in is a button for the keyboard, and a text for the mouse. */
 const SHOWN_TEXT = '[data-rich-text-display]';
 
-/** The control that a press is for. A text takes the presses on it and its label, and in a table one goes on where one pressed. */
+/** What was pressed comes before what stands around it, such as a label. In a table, whoever presses something goes on there. */
 function controlAt(target: EventTarget | null): Element | null {
   const pressed = target instanceof Element ? target.closest(`${CONTROL}, ${TEXT_FIELD}, label`) : null;
-  const taker = pressed instanceof HTMLLabelElement ? pressed.control : pressed;
-  return taker?.closest(`${TEXT_FIELD}, ${SHOWN_TEXT}, ${TABLE}`) ? null : pressed;
+  return pressed?.closest(`${TEXT_FIELD}, ${SHOWN_TEXT}, ${TABLE}`) ? null : pressed;
 }
 
 /**
