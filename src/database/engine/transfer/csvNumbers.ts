@@ -9,7 +9,10 @@ import type { Language } from './csvDates';
 const AMBIGUOUS = /^\D*[1-9]\d{0,2}([.,])\d{3}\D*$/;
 
 /** "€2,000", as the screens show it. Files with decimal commas put the currency behind the number, or a blank between. */
-const ENGLISH_PRICE = /^-?\p{Sc}-?\d/u;
+const ENGLISH_PRICE = /^[\s(+-]*\p{Sc}-?\d/u;
+
+/** Prices in these are written with a comma between thousands. In euros, "€1,789" can also be the price of a liter. */
+const ENGLISH_CURRENCY = /[$£¥]/;
 
 /** What is written with a comma between thousands in every country. Euros and shares are not. */
 const ENGLISH_FORMATS: readonly NumberFormat[] = ['number_with_commas', 'dollar', 'pound', 'yen'];
@@ -59,10 +62,11 @@ export function compileSignFinder(
   return (column, property) => {
     const shown = shownByNumbers(column) ?? (decimalSign === 'point' ? decimalSign : undefined);
     const sign = shown ?? decimalSign ?? decimalSignOf(locale);
-    const ofPrices = () => shownByPrices(column) ?? decimalSignIn(property, sign, true);
+    const ofPrices = (text: string) =>
+      shownByPrices(column) ?? decimalSignIn(property, sign, ENGLISH_CURRENCY.test(text) || undefined);
     const { format } = normalizeNumberConfig(property.property_config);
     const ofNumbers = shown ?? decimalSignIn(property, sign, decimalSign && ENGLISH_FORMATS.includes(format));
-    return { signOf: (text) => (ENGLISH_PRICE.test(text) ? ofPrices() : ofNumbers), shown };
+    return { signOf: (text) => (ENGLISH_PRICE.test(text) ? ofPrices(text) : ofNumbers), shown };
   };
 }
 
