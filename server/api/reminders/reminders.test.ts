@@ -237,10 +237,12 @@ it("names each repeat's own date, and is silent once its database is in the tras
 
   await ask('DELETE', `/v1/pages/${database.id}`);
   expect(await messagesOn(29)).toEqual([]);
+  await server.jobs.drain();
   await server.context.database.asService((sql) =>
     sql.query('update talvo_mindra.blocks set in_trash = false where id = $1', [database.id]),
   );
-  // The server goes on with the series by itself, at a moment of its own.
+  // The server looks for due reminders every minute, and then goes on with the series by itself.
+  now = new Date('2026-03-29T08:32:00Z');
   await server.jobs.drain();
   // On a journey, the clocks show another time.
   expect(await messagesOn(30, 'America/New_York')).toEqual([expect.stringMatching(/^Due: .*March 30, 2026.* 3:00/)]);
