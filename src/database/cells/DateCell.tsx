@@ -7,7 +7,7 @@ import type { CellProps } from './cellContext';
 import styles from './cells.module.css';
 import { DatabaseDateEditor, withOptionalTime } from './dates';
 import { RestingCell } from './RestingCell';
-import { letTabLeadOn, passTabOn, restAfterKey } from './restingFocus';
+import { passKeyOn, restAfterKey } from './restingFocus';
 import { ReminderMark, reminderTextOf } from './values/ReminderMark';
 import { EMPTY } from './values/valueTexts';
 
@@ -96,7 +96,7 @@ function DateField({
             queueMicrotask(rest);
           } else if (event.key === 'Tab') {
             const opener = box.current?.querySelector('button');
-            if (opener && event.target !== opener) passTabOn(event, opener);
+            if (opener && event.target !== opener) passKeyOn(event, opener);
           } else if (event.key === 'Escape' && event.target) {
             onCellKeyDown?.(
               {
@@ -108,10 +108,7 @@ function DateField({
               rowId,
               propertyId,
             );
-            queueMicrotask(() => {
-              rest();
-              letTabLeadOn();
-            });
+            queueMicrotask(rest);
           }
         }}
       />

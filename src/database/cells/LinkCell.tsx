@@ -1,10 +1,10 @@
 import { Pencil } from 'lucide-react';
 import { linkValueToText } from '../../core/links/linkValues';
-import { beginsEntry } from '../../kit';
 import { extractTextFromRichText } from '../engine/values/text';
 import type { CellProps } from './cellContext';
 import styles from './cells.module.css';
 import { RestingCell } from './RestingCell';
+import { openByKey } from './restingFocus';
 import { useCellInput } from './useCellInput';
 import { linkOf } from './values/valueTexts';
 
@@ -24,7 +24,7 @@ export function LinkCell({ kind, ...props }: CellProps & { kind: LinkKind }) {
   const edit = () => props.onCellClick?.(props.row.id, props.property.property_id);
   return (
     // biome-ignore lint/a11y/noStaticElementInteractions: widens where the button beside the link can be pressed
-    <div className={styles.link} title={text} onClick={edit} onKeyDown={(event) => beginsEntry(event) && edit()}>
+    <div className={styles.link} title={text} onClick={edit} onKeyDown={(event) => openByKey(event, edit)}>
       {href ? (
         <a
           href={href}
@@ -55,6 +55,18 @@ export function LinkCell({ kind, ...props }: CellProps & { kind: LinkKind }) {
 
 function LinkField({ kind, ...props }: CellProps & { kind: LinkKind }) {
   const { input, toText } = KINDS[kind];
-  const { inputProps } = useCellInput<HTMLInputElement>(props, toText(props.value));
-  return <input {...inputProps} type={input} className={styles.field} aria-label={props.label} />;
+  // Half of one address and half of another make no third one.
+  const { inputProps } = useCellInput<HTMLInputElement>(props, toText(props.value), (typed) => typed);
+  return (
+    <input
+      {...inputProps}
+      // Of a mail field, browsers tell nobody where the caret is.
+      type={kind === 'email' ? 'text' : input}
+      inputMode={input}
+      autoCapitalize="none"
+      spellCheck={false}
+      className={styles.field}
+      aria-label={props.label}
+    />
+  );
 }

@@ -1,8 +1,9 @@
-import type { KeyboardEvent, ReactNode } from 'react';
-import { beginsEntry, cx } from '../../kit';
+import type { ReactNode } from 'react';
+import { cx } from '../../kit';
 import { Pressable } from '../../kit/Pressable';
 import type { CellProps } from './cellContext';
 import styles from './cells.module.css';
+import { openByKey } from './restingFocus';
 import { EMPTY } from './values/valueTexts';
 
 interface RestingCellProps extends Pick<CellProps, 'row' | 'property' | 'label' | 'onCellClick'> {
@@ -32,10 +33,6 @@ export function RestingCell({
   children,
 }: RestingCellProps) {
   const edit = () => onCellClick?.(row.id, property.property_id);
-  const onKeyDown = (event: KeyboardEvent) => {
-    // The field takes the focus before the browser writes the character.
-    if (beginsEntry(event)) edit();
-  };
   return (
     <Pressable
       data-opens-value
@@ -46,7 +43,7 @@ export function RestingCell({
         edit();
         onPress?.();
       }}
-      onKeyDown={onKeyDown}
+      onKeyDown={(event) => openByKey(event, edit)}
     >
       {typeof children === 'string' && children ? <span className={styles.line}>{children}</span> : children}
       {!children && <span data-quiet>{EMPTY}</span>}

@@ -5,33 +5,7 @@ import { textHasLink } from '../../shared/textLinks';
 import { extractTextFromRichText } from '../engine/values/text';
 import type { CellProps } from './cellContext';
 import styles from './cells.module.css';
-import { RestingCell } from './RestingCell';
 import { useCellInput } from './useCellInput';
-
-/** The first letter after a press must not replace a text that somebody wants to go on with. */
-function goOnAtEnd(): void {
-  queueMicrotask(() => {
-    const { activeElement: field } = document;
-    if (field instanceof HTMLTextAreaElement) field.setSelectionRange(field.value.length, field.value.length);
-  });
-}
-
-/** A text is a live field, ready to type into. One with links shows them until it is edited. */
-export function TextCell(props: CellProps) {
-  const text = extractTextFromRichText(props.value);
-  if (props.isEditing || !textHasLink(text)) return <LiveText {...props} text={text} />;
-  return (
-    <RestingCell {...props} title={text} onPress={goOnAtEnd}>
-      <span className={styles.line}>
-        <LinkifiedText
-          value={text}
-          linkClassName="notion-cell-link"
-          onLinkClick={(event, href) => void openLink(href, { event })}
-        />
-      </span>
-    </RestingCell>
-  );
-}
 
 /** A line that is copied as a whole, such as a cell of a spreadsheet, ends with a break. */
 function pasteLine(event: ClipboardEvent): void {
@@ -41,8 +15,9 @@ function pasteLine(event: ClipboardEvent): void {
   document.execCommand('insertText', false, line);
 }
 
-function LiveText({ text, ...props }: CellProps & { text: string }) {
-  const { inputProps, shownText } = useCellInput<HTMLTextAreaElement>(props, text);
+/** A text is a live field, ready to type into. Until that is written in, its links lie over it. */
+export function TextCell(props: CellProps) {
+  const { inputProps, shownText } = useCellInput<HTMLTextAreaElement>(props, extractTextFromRichText(props.value));
   const [first, ...others] = shownText.split('\n');
   return (
     // The copy of the text behind the field makes it as high as its lines, in tables that wrap them.
@@ -63,6 +38,15 @@ function LiveText({ text, ...props }: CellProps & { text: string }) {
           inputProps.onBlur(event);
         }}
       />
+      {textHasLink(shownText) && (
+        <span className={styles.links}>
+          <LinkifiedText
+            value={shownText}
+            linkClassName="notion-cell-link"
+            onLinkClick={(event, href) => void openLink(href, { event })}
+          />
+        </span>
+      )}
     </label>
   );
 }

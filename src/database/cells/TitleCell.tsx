@@ -2,11 +2,12 @@ import { dequal } from 'dequal';
 import { Maximize2, Pencil } from 'lucide-react';
 import { type KeyboardEvent, type MouseEvent, memo, useEffect, useLayoutEffect, useRef, useState } from 'react';
 import { useTextDraft } from '../../data/autosave/useTextDraft';
-import { beginsEntry, cx } from '../../kit';
+import { cx } from '../../kit';
 import type { DatabaseRow } from '../../shared/databaseTypes';
 import type { CellInputRef, OpenRow } from '../session/cells/cellProps';
-import { restAfterKey, restAfterNewRow } from './restingFocus';
+import { effectOn, pressInField, restAfterKey, restAfterNewRow } from './restingFocus';
 import styles from './TitleCell.module.css';
+import { fieldHandlers, goToEnd } from './valueField';
 
 interface TitleCellProps {
   row: DatabaseRow;
@@ -25,9 +26,6 @@ interface TitleCellProps {
   onStartEdit?: () => void;
   onFinishEdit?: () => void;
 }
-
-/** These lead on to another cell, as in every other column. */
-const NAVIGATION_KEYS = new Set(['Tab', 'ArrowUp', 'ArrowDown']);
 
 const PLACEHOLDER = 'New Task';
 const UNTITLED = new Set(['', PLACEHOLDER, 'New page', 'Untitled']);
@@ -87,7 +85,7 @@ function TitleCellView({
     isCanceled.current = false;
     if (editInputRef) editInputRef.current = field;
     field.focus({ preventScroll: true });
-    field.setSelectionRange(field.value.length, field.value.length);
+    goToEnd(field);
     return () => {
       if (editInputRef?.current === field) editInputRef.current = null;
     };
@@ -107,6 +105,7 @@ function TitleCellView({
     };
     return (
       <input
+        {...fieldHandlers}
         ref={input}
         className={cx('title-cell-input', styles.input)}
         aria-label="Name"
@@ -121,20 +120,21 @@ function TitleCellView({
         onClick={(event) => event.stopPropagation()}
         onBlur={commit}
         onKeyDown={(event) => {
-          if (!NAVIGATION_KEYS.has(event.key)) event.stopPropagation();
-          if (event.key !== 'Enter' && event.key !== 'Escape') return;
-          event.preventDefault();
-          const isAdding = event.key === 'Enter' && isFirstEdit.current;
-          const rest = isAdding ? restAfterNewRow(event.target) : restAfterKey(event.target, event.key);
-          if (event.key === 'Enter') {
-            event.currentTarget.blur();
-          } else {
-            draft.close();
-            isCanceled.current = true;
-            onCancel?.(event);
-            finish();
-          }
-          queueMicrotask(rest);
+          if (event.key !== 'Tab') event.stopPropagation();
+          pressInField(event, () => {
+            event.preventDefault();
+            const isAdding = event.key === 'Enter' && isFirstEdit.current;
+            const rest = isAdding ? restAfterNewRow(event.target) : restAfterKey(event.target, event.key);
+            if (event.key === 'Enter') {
+              event.currentTarget.blur();
+            } else {
+              draft.close();
+              isCanceled.current = true;
+              onCancel?.(event);
+              finish();
+            }
+            queueMicrotask(rest);
+          });
         }}
       />
     );
@@ -170,8 +170,11 @@ function TitleCellView({
         data-once
         className={cx('title-cell-name', styles.name, value === '' && styles.placeholder)}
         onKeyDown={(event) => {
-          if (event.key === 'Enter' || event.key === ' ') open(event);
-          else if (beginsEntry(event)) start();
+          const effect = effectOn(event);
+          if (effect === 'open') open(event);
+          if (effect !== 'begin' && effect !== 'end') return;
+          start();
+          if (effect === 'begin') queueMicrotask(() => input.current?.select());
         }}
       >
         {value || PLACEHOLDER}

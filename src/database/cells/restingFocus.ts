@@ -1,7 +1,10 @@
 import type { KeyboardEvent as ReactKeyboardEvent } from 'react';
 import { focusFirstOf } from '../../kit/hand/focusHandover';
+import { isEntryHeld } from '../../kit/hand/keyOwner';
 import { tabStopsOf } from '../../kit/hand/keys';
 import { findAddsRow, isAbove } from './addsRow';
+import { goToEnd, isTextField, type ValueField } from './valueField';
+import { effectOfKey, type KeyEffect } from './valueKeys';
 
 const CELL = '.notion-db-cell';
 
@@ -21,18 +24,6 @@ export function valueIn(cell: Element): HTMLElement | null {
   return null;
 }
 
-function cellBelow(cell: HTMLElement): HTMLElement | null {
-  const { propertyId } = cell.dataset;
-  let row = cell.closest('tr')?.nextElementSibling;
-  while (row && !(row instanceof HTMLElement && row.dataset.rowId)) row = row.nextElementSibling;
-  const cells = [...(row?.querySelectorAll<HTMLElement>(CELL) ?? [])];
-  return cells.find((candidate) => candidate.dataset.propertyId === propertyId) ?? null;
-}
-
-/** Below the last title comes the "New page" row. */
-const newRowBelow = (cell: HTMLElement): HTMLElement | null | undefined =>
-  cell.matches('.notion-db-title-cell') ? cell.closest('table')?.querySelector('.notion-db-new-row') : null;
-
 /** Puts the focus on what adds the next row, so that names can be typed one after the other. */
 export function restAfterNewRow(target: EventTarget): () => void {
   const nearest = target instanceof Element ? findAddsRow(target) : null;
@@ -46,48 +37,107 @@ export function restAfterNewRow(target: EventTarget): () => void {
   };
 }
 
-let entered: Element | null = null;
+/** The value that keys have led to, until it is written in, pressed or left. */
+let reached: { value: Element; isEntered: boolean } | null = null;
 
-/** Whether Tab leads on from a value at rest to the next cell, as from an edited one, past what else its cell offers. */
-export const leadsOnByTab = (element: Element): boolean => element === entered;
-
-/** For the value that has the focus after one was entered, or its list was closed: whoever fills in a row goes on with Tab. */
-export function letTabLeadOn(): void {
-  entered = document.activeElement;
-  entered?.addEventListener('blur', () => (entered = null), { once: true });
+/** The value that has the focus is open to write in. */
+export function openReached(): void {
+  reached = null;
 }
 
+/** For the value that has the focus: Tab leads on from it, and where an entry has just ended, so does Enter. */
+export function letKeysLeadOn(isEntered: boolean): void {
+  const { activeElement: value } = document;
+  if (!value) return;
+  reached = { value, isEntered };
+  for (const type of ['input', 'pointerdown', 'blur']) value.addEventListener(type, openReached, { once: true });
+}
+
+/** Whether Tab leads on from a value at rest to the next cell, as from an edited one, past what else its cell offers. */
+export const leadsOnByTab = (value: Element): boolean => reached?.value === value;
+
+/** Leads to a value by keys. It is at rest there, with all of its text selected, so that a letter begins it anew. */
+export function leadTo(value: HTMLElement, isEntered = false): void {
+  value.focus({ preventScroll: true });
+  if (isTextField(value)) value.select();
+  letKeysLeadOn(isEntered);
+}
+
+/** What follows from a key on a value, or in its field. */
+export function effectOn(event: KeyboardEvent | ReactKeyboardEvent): KeyEffect {
+  const { target: value } = event;
+  if (!(value instanceof Element)) return null;
+  const isReached = reached?.value === value;
+  if (isTextField(value) && !isReached) {
+    const { value: text, selectionStart, selectionEnd } = value;
+    const [start, end] = [selectionStart ?? 0, selectionEnd ?? 0];
+    return effectOfKey(event, { isOpen: true, text, start, end, hasLines: value instanceof HTMLTextAreaElement });
+  }
+  const isEntered = isReached && reached?.isEntered === true && value.closest('table') !== null;
+  const kind = (value.matches('[role="checkbox"]') && 'box') || (value.matches('[aria-haspopup]') && 'list') || 'text';
+  const effect = effectOfKey(event, { isOpen: false, isEntered, kind });
+  return effect === 'begin' && isEntryHeld() ? null : effect;
+}
+
+const press = (value: Element, { key, shiftKey }: Pick<KeyboardEvent, 'key' | 'shiftKey'>) =>
+  value.dispatchEvent(new KeyboardEvent('keydown', { key, shiftKey, bubbles: true, cancelable: true }));
+
 /**
- * Where the focus goes after a key ended an edit: on the next row after Enter, as in a spreadsheet, and on the same
- * cell after Escape; a text is always ready to type into, so one that was not changed is left for the cell around it.
- * Gives what to call once the cell is drawn without its editor.
+ * Where the focus goes after a key has ended an edit. It rests on the value, and Enter leads on from there in a table. Where
+ * it cannot, one goes on at the end of a text: the next words may be meant as a second line. A text is always ready to type
+ * into, so one that Escape has not changed is left for what is around it. Gives what to call once the cell is drawn without
+ * its editor.
  */
 export function restAfterKey(target: EventTarget, key: string, isUnchanged = false): () => void {
   const cell = target instanceof Element ? target.closest<HTMLElement>(CELL) : null;
   return () => {
-    const next = cell && ((key === 'Enter' && (cellBelow(cell) ?? newRowBelow(cell))) || cell);
-    const resting = next ? valueIn(next) : null;
-    const isText = resting instanceof HTMLTextAreaElement;
+    const value = cell && valueIn(cell);
+    if (!value) return;
+    const isText = value instanceof HTMLTextAreaElement;
     const isLeft = isText && key === 'Escape' && isUnchanged;
     // In the panel of a row or a page, the value has no cell that takes the focus.
-    const place = isLeft ? cell?.closest<HTMLElement>('td, [role="dialog"], aside') : resting;
+    const place = isLeft ? cell.closest<HTMLElement>('td, [role="dialog"], aside') : value;
     place?.focus({ preventScroll: true });
+    letKeysLeadOn(key === 'Enter');
+    if (key === 'Enter' && cell.closest('table')) press(value, { key, shiftKey: false });
+    if (document.activeElement !== place) return;
     place?.scrollIntoView?.({ block: 'nearest', inline: 'nearest' });
-    if (key === 'Enter') letTabLeadOn();
-    if (!isText || place !== resting) return;
-    // The click begins the edit, so that Tab leads on from cell to cell.
-    resting.click();
-    // What is typed next, maybe meant as a second line, must not replace the text of this row.
-    resting.setSelectionRange(resting.value.length, resting.value.length);
+    if (!isText || isLeft) return;
+    value.click();
+    openReached();
+    goToEnd(value);
   };
 }
 
-/** Tab in something that a value has opened, at the end of the document, counts as pressed on the value itself. */
-export function passTabOn(event: Pick<KeyboardEvent, 'key' | 'shiftKey' | 'preventDefault'>, value: HTMLElement): void {
+/** A key in the field of a value; `end` stores what was typed, or gives it up. */
+export function pressInField(event: ReactKeyboardEvent<ValueField>, end: () => void): void {
+  const { currentTarget: field, key } = event;
+  const isAtRest = reached?.value === field;
+  const effect = effectOn(event);
+  if (effect === 'store' || effect === 'drop') end();
+  if (effect === 'line') document.execCommand('insertLineBreak');
+  // An arrow key that has led to no other value is for the letters.
+  if (effect === 'open' || effect === 'end' || (effect === 'lead' && isAtRest && key !== 'Tab')) {
+    openReached();
+    goToEnd(field);
+  }
+  if (effect && effect !== 'lead' && effect !== 'begin') event.preventDefault();
+}
+
+/** Opens the field of a value at rest, for the first key of an entry, or to go on at its end. */
+export function openByKey(event: ReactKeyboardEvent, open: () => void): void {
+  const effect = effectOn(event);
+  // The field takes the focus before the browser writes the character.
+  if (effect === 'begin' || effect === 'end') open();
+  if (effect === 'end') queueMicrotask(() => isTextField(document.activeElement) && goToEnd(document.activeElement));
+}
+
+/** A key in something that a value has opened, at the end of the document, counts as pressed on the value itself. */
+export function passKeyOn(event: Pick<KeyboardEvent, 'key' | 'shiftKey' | 'preventDefault'>, value: HTMLElement): void {
   value.focus({ preventScroll: true });
-  letTabLeadOn();
-  const { key, shiftKey } = event;
-  const isFree = value.dispatchEvent(new KeyboardEvent('keydown', { key, shiftKey, bubbles: true, cancelable: true }));
+  letKeysLeadOn(true);
+  // Only in a table, Enter leads on.
+  const isFree = (event.key !== 'Enter' || value.closest('table') !== null) && press(value, event);
   if (!isFree) event.preventDefault();
 }
 
@@ -109,6 +159,5 @@ export function leadThroughValues(event: ReactKeyboardEvent<HTMLElement>): void 
   if (!next) return void focusFirstOf(shiftKey ? stops : stops.reverse());
   event.preventDefault();
   next.scrollIntoView?.({ block: 'nearest', inline: 'nearest' });
-  // As in a table, the first letter begins the value anew.
-  if (next instanceof HTMLInputElement || next instanceof HTMLTextAreaElement) next.select();
+  leadTo(next);
 }

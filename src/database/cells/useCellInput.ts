@@ -1,21 +1,14 @@
 import { type FocusEvent, type KeyboardEvent, useLayoutEffect, useRef } from 'react';
 import { useTextDraft } from '../../data/autosave/useTextDraft';
 import type { CellProps } from './cellContext';
-import { restAfterKey } from './restingFocus';
-
-type Field = HTMLInputElement | HTMLTextAreaElement;
-
-/** Every key that other programs have for a new line in a cell. Browsers know Shift alone. */
-const beginsLine = (event: KeyboardEvent): boolean =>
-  event.key === 'Enter' &&
-  event.target instanceof HTMLTextAreaElement &&
-  (event.shiftKey || event.altKey || event.ctrlKey || event.metaKey);
+import { pressInField, restAfterKey } from './restingFocus';
+import { fieldHandlers, type ValueField } from './valueField';
 
 /**
  * The text of a cell while it is typed. The field keeps it for as long as it has the focus; the table keeps it as a draft
  * and saves it when the field is left.
  */
-export function useCellInput<Element extends Field>(
+export function useCellInput<Element extends ValueField>(
   { row, property, isEditing, editInputRef, onCellClick, onCellChange, onCellBlur, onCellKeyDown }: CellProps,
   text: string,
   /** Reads a typed text where the value is none. Half of one number and half of another make no third one. */
@@ -43,10 +36,11 @@ export function useCellInput<Element extends Field>(
     };
   }, [isEditing, editInputRef]);
 
-  const report = ({ target: { value } }: { target: Field }) => ({
+  const report = ({ target: { value } }: { target: ValueField }) => ({
     target: { value: toValue ? toValue(value) : value },
   });
   const inputProps = {
+    ...fieldHandlers,
     ref: field,
     value: draft.text ?? text,
     // The focus alone begins no edit, or Tab could never get past a table.
@@ -54,7 +48,7 @@ export function useCellInput<Element extends Field>(
     onClick: () => {
       if (!isEditing) onCellClick?.(rowId, propertyId);
     },
-    onChange: (event: { target: Field }) => {
+    onChange: (event: { target: ValueField }) => {
       draft.type(event.target.value);
       onCellChange?.(report(event));
     },
@@ -62,16 +56,12 @@ export function useCellInput<Element extends Field>(
       draft.close();
       onCellBlur?.(report(event), rowId, propertyId);
     },
-    onKeyDown: (event: KeyboardEvent<Element>) => {
-      if (beginsLine(event)) {
-        event.preventDefault();
-        document.execCommand('insertLineBreak');
-        return;
-      }
-      const rest = restAfterKey(event.target, event.key, (draft.text ?? text) === text);
-      onCellKeyDown?.(event, rowId, propertyId);
-      if (event.key === 'Enter' || event.key === 'Escape') queueMicrotask(rest);
-    },
+    onKeyDown: (event: KeyboardEvent<Element>) =>
+      pressInField(event, () => {
+        const rest = restAfterKey(event.target, event.key, (draft.text ?? text) === text);
+        onCellKeyDown?.(event, rowId, propertyId);
+        queueMicrotask(rest);
+      }),
   };
   return { inputProps, shownText: draft.text ?? text };
 }

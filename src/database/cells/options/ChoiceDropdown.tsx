@@ -20,7 +20,7 @@ interface ChoiceDropdownProps extends ChoiceDropdownHost {
   searchLabel: string;
   query: string;
   onQueryChange: (query: string) => void;
-  /** Enter was pressed in the search field. */
+  /** Takes Enter after a search. Without it, Enter does what Tab does. */
   onEnter?: () => void;
   /** Chooses what the search means: what is called so, or the only one left. False when there is none. */
   chooseTyped: () => boolean;
@@ -54,7 +54,7 @@ export function ChoiceDropdown({
   onEnter,
   chooseTyped,
   onClose,
-  onTabOn,
+  onLeadOn,
   children,
 }: ChoiceDropdownProps) {
   const searchField = useRef<HTMLInputElement>(null);
@@ -64,6 +64,7 @@ export function ChoiceDropdown({
     (focusSearch || !isTouchFirst() ? searchField.current : surface)?.focus({ preventScroll: true });
   const onOutsidePress = ({ target, pointerType }: PointerEvent) => {
     if (target instanceof Node && anchor.current?.contains(target)) return;
+    if (query.trim() !== '') chooseTyped();
     // A finger closes the list before it goes on, and a mouse goes from value to value.
     const isFinger = pointerType === 'touch';
     if (isFinger) endPress();
@@ -74,9 +75,10 @@ export function ChoiceDropdown({
     event.stopPropagation();
     // A question over the list answers its own keys.
     if (!(event.target instanceof Node && event.currentTarget.contains(event.target))) return;
-    if (event.key === 'Tab' && event.target === searchField.current) {
-      // As in a field of text, Tab stores what was typed and goes on. It never leads to what removes something.
-      if (query.trim() === '' || chooseTyped()) return onTabOn(event);
+    if ((event.key === 'Tab' || event.key === 'Enter') && event.target === searchField.current) {
+      if (event.key === 'Enter' && onEnter && query.trim() !== '') return onEnter();
+      // As in a field of text, the key stores what was typed and leads on. It never leads to what removes something.
+      if (query.trim() === '' || chooseTyped()) return onLeadOn(event);
       event.preventDefault();
       event.currentTarget.querySelector<HTMLElement>(UNCHOSEN)?.focus();
     } else if (event.key === 'Escape' || leavesByTab(event)) {
@@ -115,7 +117,6 @@ export function ChoiceDropdown({
           aria-label={searchLabel}
           value={query}
           onChange={(event) => onQueryChange(event.target.value)}
-          onKeyDown={({ key }) => key === 'Enter' && onEnter?.()}
         />
       </label>
       {children}

@@ -1,6 +1,7 @@
 import { useState } from 'react';
 import { handOverFocus } from '../../../kit/hand/focusHandover';
 import type { SelectOption } from '../../../shared/databaseTypes';
+import { letKeysLeadOn } from '../restingFocus';
 import { ChoiceDropdown, ClearChoice } from './ChoiceDropdown';
 import { DeleteOptionDialog } from './DeleteOptionDialog';
 import { OptionChoice, OptionTools } from './OptionChoice';
@@ -32,6 +33,7 @@ export function OptionDropdown({ host, list, ...dropdown }: OptionDropdownProps)
   const finish = (work: () => unknown) => {
     work();
     dropdown.onClose();
+    letKeysLeadOn(true);
   };
   const chooseTyped = () => {
     const option = meantChoice(shown, ({ name }) => name.trim().toLowerCase() === wanted);

@@ -1,6 +1,5 @@
 import { type KeyboardEvent, type MouseEvent, type RefObject, useRef, useState } from 'react';
-import { beginsEntry } from '../../../kit';
-import { letTabLeadOn, passTabOn } from '../restingFocus';
+import { effectOn, letKeysLeadOn, passKeyOn } from '../restingFocus';
 import styles from './options.module.css';
 
 /** What a list of choices gets from the value that has opened it. */
@@ -11,8 +10,8 @@ export interface ChoiceDropdownHost {
   focusSearch: boolean;
   /** After a press elsewhere the focus stays there. */
   onClose: (returnFocus?: boolean) => void;
-  /** Closes, and goes on with Tab from the value. */
-  onTabOn: (event: KeyboardEvent) => void;
+  /** Closes, and the key leads on from the value. */
+  onLeadOn: (event: KeyboardEvent) => void;
 }
 
 /** The button that covers a value and opens its list of choices. `dropdown` is null while the list is closed. */
@@ -26,12 +25,12 @@ export function useChoiceTrigger() {
     setOpenedBy(null);
     if (!returnFocus) return;
     button.current?.focus({ preventScroll: true });
-    letTabLeadOn();
+    letKeysLeadOn(false);
   };
 
   const goOn = (event: KeyboardEvent) => {
     setOpenedBy(null);
-    if (button.current) passTabOn(event, button.current);
+    if (button.current) passKeyOn(event, button.current);
   };
 
   const onClick = (event: MouseEvent) => {
@@ -41,23 +40,18 @@ export function useChoiceTrigger() {
   };
 
   const onKeyDown = (event: KeyboardEvent) => {
-    if (event.key === 'Escape' && isOpen) {
-      event.stopPropagation();
-      close();
-    } else if (event.key === 'Enter' || event.key === ' ') {
-      event.preventDefault();
-      event.stopPropagation();
-      if (isOpen) close();
-      else setOpenedBy('key');
-    } else if (!isOpen && beginsEntry(event)) {
-      // The search field takes the focus before the character is written, so that it lands there.
-      event.stopPropagation();
-      setOpenedBy('key');
-    }
+    const effect = effectOn(event);
+    if (effect === 'open') event.preventDefault();
+    const isClosing = isOpen && (effect === 'open' || effect === 'drop');
+    if (!isClosing && (isOpen || (effect !== 'open' && effect !== 'begin' && effect !== 'end'))) return;
+    event.stopPropagation();
+    if (isClosing) close();
+    // The search field takes the focus before a character is written, so that it lands there.
+    else setOpenedBy('key');
   };
 
   const dropdown: ChoiceDropdownHost | null = isOpen
-    ? { anchor, focusSearch: openedBy === 'key', onClose: close, onTabOn: goOn }
+    ? { anchor, focusSearch: openedBy === 'key', onClose: close, onLeadOn: goOn }
     : null;
   return {
     anchor,

@@ -41,7 +41,7 @@ export function useDatabaseShortcuts(screen: RefObject<HTMLElement | null>): voi
         const cell = document.activeElement?.closest<HTMLElement>('[data-property-id]');
         const row = rows.getRow(cell?.closest<HTMLElement>('[data-row-id]')?.dataset.rowId ?? '');
         const property = schema.getState().byId.get(cell?.dataset.propertyId ?? '');
-        if (row && property) copyValue(event, row, property, showNotification, actions.saveCell);
+        if (row && property) copyValue(event, row, property, showNotification);
       }
     };
     document.addEventListener('keydown', onKey);

@@ -84,7 +84,8 @@ export function createEditActions({
     endEdit,
 
     typeInCell({ target: { value } }, rowId, propertyId) {
-      if (!isCell(edit.getState().cell, rowId, propertyId)) editCell(rowId, propertyId);
+      const { cell, isPassing } = edit.getState();
+      if (isPassing || !isCell(cell, rowId, propertyId)) editCell(rowId, propertyId);
       edit.setState({ draft: value === undefined ? null : { rowId, propertyId, value } });
     },
 

@@ -132,8 +132,9 @@ function take(step: string): void {
     element.focus();
     send('mouse', 'pointerup', 'click');
   }
-  if (action === 'key') {
-    element.dispatchEvent(new KeyboardEvent('keydown', { bubbles: true }));
+  if (action === 'key' || action === 'escape') {
+    const key = action === 'key' ? 'Enter' : 'Escape';
+    element.dispatchEvent(new KeyboardEvent('keydown', { key, bubbles: true }));
     document.getElementById(next)?.focus();
   }
   if (action === 'open' || action === 'close') element.setAttribute('aria-expanded', String(action === 'open'));
@@ -148,7 +149,8 @@ it.each([
   ['comes after a press on a scrollbar, whose end nobody tells', 'press', 'hover field'],
   ['waits until a finger has had its click', 'tap first', 'click field'],
   ['waits while somebody clicks from row to row', 'click first, click second', 'click field'],
-  ['comes when keys lead on to another row', 'click first, key first', 'key first second'],
+  ['waits while keys lead from row to row', 'click first, key first second, key second first', 'escape first'],
+  ['comes when somebody writes elsewhere', 'click first, key first second', 'key field'],
   [
     'waits beside an open list, and after a choice in it',
     'open first, click choice, close first, key first',
@@ -157,7 +159,7 @@ it.each([
   ['waits while new rows are added one after the other', 'click new, add, key new', 'click field'],
   ['comes when somebody goes to another window', 'click first', 'blur'],
   ['comes at once beside a mouse that rests on a row', 'hover first', ''],
-  ['comes at once where keys have only led to', 'click first, key first second', ''],
+  ['comes at once where nobody works any more', 'click first, key first second, escape second', ''],
 ])('a new order %s, while values and new rows come at once', async (_case, working, leaving) => {
   const { server, session } = await open(3, { query: SORTED });
   document.body.innerHTML = PAGE;

@@ -2,8 +2,9 @@ import type { SessionStores } from '../session';
 
 /**
  * Why a row stays where it is: values change, new rows come and deleted ones go at once, but while somebody works in a view,
- * no other row moves or goes. Somebody works in it while a pointer is down, a list of choices is open beside a value, or the row that was last
- * pressed or typed in has the focus. The newest order waits, and is taken whole when that ends.
+ * no other row moves or goes. Somebody works in it while a pointer is down, a list of choices is open beside a value, or they
+ * go from value to value, by keys or presses. The newest order waits, and is taken whole when that ends: after Escape, or
+ * when they press or write elsewhere.
  */
 export interface RowsInUse {
   /** The row that somebody works in. */
@@ -35,7 +36,7 @@ const ADDS_ROW = '[data-adds-row], [data-column-id] form';
 export function createRowsInUse({ rows, edit }: Pick<SessionStores, 'rows' | 'edit'>): RowsInUse {
   /** What is to be done, and whether it may be. */
   const waiting = new Map<() => void, () => boolean>();
-  /** The row that was last pressed or typed in. */
+  /** The row that was last pressed or typed in, or that the keys have led to from there. */
   let touchedId: string | undefined;
   let isPressed = false;
 
@@ -95,8 +96,14 @@ export function createRowsInUse({ rows, edit }: Pick<SessionStores, 'rows' | 'ed
       const touch = (event: Event) => {
         const { type, target } = event;
         isPressed ||= type === 'pointerdown';
+        const isLeaving = event instanceof KeyboardEvent && event.key === 'Escape';
         // A press in a list of choices belongs to the row beside it.
-        touchedId = idOf(target) ?? (touchedId && findOpenId());
+        touchedId = isLeaving ? undefined : (idOf(target) ?? (touchedId && findOpenId()));
+        if (isLeaving) releaseSoon();
+      };
+      const follow = ({ target }: Event) => {
+        touchedId &&= idOf(target) ?? touchedId;
+        releaseSoon();
       };
       const lift = (event: Event) => {
         // The click of a finger follows some time after it was lifted, unless it has dragged something: that takes the pointer.
@@ -116,7 +123,8 @@ export function createRowsInUse({ rows, edit }: Pick<SessionStores, 'rows' | 'ed
       on(touch, 'pointerdown', 'keydown');
       on(lift, 'pointerup', 'pointercancel', 'contextmenu', 'click');
       on(noticeLift, 'pointermove');
-      on(releaseSoon, 'focusin', 'focusout');
+      on(follow, 'focusin');
+      on(releaseSoon, 'focusout');
       const stopWatchingEdit = edit.subscribe(releaseSoon);
       return () => {
         clearTimeout(timer);

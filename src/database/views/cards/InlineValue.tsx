@@ -1,11 +1,13 @@
 import { type RefObject, useLayoutEffect, useRef } from 'react';
 import { useStore } from 'zustand';
-import { beginsEntry, cx } from '../../../kit';
+import { cx } from '../../../kit';
 import { Pressable } from '../../../kit/Pressable';
 import type { DatabaseRow, SchemaProperty } from '../../../shared/databaseTypes';
 import { hasField } from '../../cells/cellText';
 import { isReadOnlyKind } from '../../cells/ReadOnlyCells';
 import { useRefusedText } from '../../cells/refusedTexts';
+import { effectOn, leadTo } from '../../cells/restingFocus';
+import { goToEnd, isTextField } from '../../cells/valueField';
 import { propertyNameOf } from '../../cells/values/valueTexts';
 import { kindOf, type ValueKind } from '../../engine/values/propertyTypes';
 import { isComputedProperty } from '../../engine/values/values';
@@ -53,7 +55,9 @@ export function InlineValue({ row, property, text }: InlineValueProps) {
       className={className}
       onPress={() => actions.moveTo(cell)}
       onKeyDown={(event) => {
-        if (!beginsEntry(event) || !(hasField(property.property_type) || kind === 'people')) return;
+        const effect = effectOn(event);
+        const begins = effect === 'begin' && (hasField(property.property_type) || kind === 'people');
+        if (!begins && effect !== 'end') return;
         firstKey.current = event.nativeEvent;
         actions.moveTo(cell);
       }}
@@ -80,13 +84,16 @@ function OpenValue({ isEdited, firstKey, ...cell }: OpenValueProps) {
     const opener = value.querySelector<HTMLElement>('[data-opens-value]');
     const key = firstKey.current;
     firstKey.current = null;
-    // The first key must not replace a text that somebody wants to go on with.
-    if (opener instanceof HTMLTextAreaElement) opener.setSelectionRange(opener.value.length, opener.value.length);
     if (value.contains(document.activeElement)) return;
+    if (opener && key) {
+      leadTo(opener);
+      opener.dispatchEvent(new KeyboardEvent('keydown', key));
+      return;
+    }
     // Any other control may undo something, so it only gets the focus.
     (opener ?? value.querySelector<HTMLElement>('button, a[href], [role="button"]'))?.focus();
-    if (key) opener?.dispatchEvent(new KeyboardEvent('keydown', key));
-    else opener?.click();
+    opener?.click();
+    if (isTextField(opener)) goToEnd(opener);
   }, [isEdited, firstKey]);
   return (
     <div ref={box} className={styles.open}>

@@ -3,12 +3,10 @@ import { TEXT_FIELD } from '../../../kit/hand/keyOwner';
 import { copyTextToClipboard } from '../../../platform/clipboard';
 import type { DatabaseRow, SchemaProperty } from '../../../shared/databaseTypes';
 import { logger } from '../../../shared/logger';
-import { hasField } from '../../cells/cellText';
 import { numberFieldText } from '../../cells/values/numberFields';
 import { decimalSignOf } from '../../engine/values/numberText';
 import { readTypedNumber } from '../../engine/values/typedNumbers';
 import { getPropertyValue } from '../../engine/values/values';
-import type { CellSaves } from '../../session/cells/cellSave';
 import { previewTextOf } from './rowText';
 
 type Pressed = Pick<KeyboardEvent, 'key' | 'ctrlKey' | 'metaKey' | 'shiftKey' | 'altKey' | 'target' | 'preventDefault'>;
@@ -24,27 +22,20 @@ function copiedTextOf(row: DatabaseRow, property: SchemaProperty): string {
   return isOther ? numberFieldText(value, property) : shown;
 }
 
-/**
- * Ctrl+C on a value that nobody writes in: the browser would copy only text that is selected. Ctrl+X also empties it where the
- * cell itself has the focus: to a value below, Enter may just have led.
- */
+/** Ctrl+C on a value that nobody writes in: the browser would copy only text that is selected. */
 export function copyValue(
   event: Pressed,
   row: DatabaseRow,
   property: SchemaProperty,
   notify: Notifications['showNotification'],
-  saveCell?: CellSaves['saveCell'],
 ): void {
   const target = event.target instanceof Element ? event.target : null;
-  const key = (event.ctrlKey || event.metaKey) && !event.shiftKey && !event.altKey ? event.key.toLowerCase() : '';
-  const isCut = key === 'x' && target?.matches('td') && hasField(property.property_type);
-  if ((key !== 'c' && !isCut) || target?.matches(TEXT_FIELD) || document.getSelection()?.isCollapsed === false) return;
+  const isCopy =
+    (event.ctrlKey || event.metaKey) && !event.shiftKey && !event.altKey && event.key.toLowerCase() === 'c';
+  if (!isCopy || target?.matches(TEXT_FIELD) || document.getSelection()?.isCollapsed === false) return;
   event.preventDefault();
-  copyTextToClipboard(copiedTextOf(row, property)).then(
-    () => isCut && saveCell?.(row.id, property.property_id, ''),
-    (error: unknown) => {
-      logger.error('Could not copy a value:', error);
-      notify({ message: 'Failed to copy the value', type: 'error' });
-    },
-  );
+  copyTextToClipboard(copiedTextOf(row, property)).catch((error: unknown) => {
+    logger.error('Could not copy a value:', error);
+    notify({ message: 'Failed to copy the value', type: 'error' });
+  });
 }

@@ -35,8 +35,8 @@ function readCell(session: DatabaseSession, rowId: string, propertyId: string): 
     value: cellValue(row, property),
     title: cellValue(row, titlePropertyOf(properties)),
     mark: edits.get(rowId)?.[propertyId],
-    // Passing through a date cell by keyboard must not open its calendar, which would take the focus.
-    isEditing: isCell(cell, rowId, propertyId) && !(isPassing && property?.property_type === 'date'),
+    // A value that keys have led to is at rest. A name is a field there, for the keys of an input method.
+    isEditing: isCell(cell, rowId, propertyId) && !(isPassing && property?.property_type !== 'title'),
     isHovered: isCell(session.selection.getState().hoveredCell, rowId, propertyId),
     commentCount: counts ? (counts[commentId()] ?? 0) : 0,
     color: colorRuleStyle(session, rowId, property),

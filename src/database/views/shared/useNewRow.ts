@@ -2,6 +2,7 @@ import { useEffect, useEffectEvent, useLayoutEffect } from 'react';
 import { useStore } from 'zustand';
 import { takeKeysFor, typeAgain } from '../../../kit/hand/typedAhead';
 import type { DatabaseRow, ViewFormat } from '../../../shared/databaseTypes';
+import { openReached } from '../../cells/restingFocus';
 import { showsRows } from '../../engine/layouts/layouts';
 import type { HiddenRows } from '../../session/rows/hiddenRows';
 import { useDatabaseSession } from '../../session/session';
@@ -56,6 +57,7 @@ export function useNewRow(isViewDrawn: boolean): void {
     const field = editInputRef.current;
     if (row && showsRows(currentViewOf(views.getState())) && field instanceof HTMLInputElement) {
       if (!edit.getState().draft) field.select();
+      openReached();
       field.scrollIntoView?.({ block: 'nearest', inline: 'nearest' });
       void typeAgain(takeKeysFor(row.id));
     } else if (row) {

@@ -16,7 +16,7 @@ import { TableFooter } from './TableFooter';
 import { TableHeader } from './TableHeader';
 import styles from './table.module.css';
 import { TableDragArea } from './tableDrag';
-import { hoverRow, leaveRows, moveByKey, rowIdOf } from './tableEvents';
+import { hoverRow, leadByKey, leaveRows, pressInTable, rowIdOf, type TabRun } from './tableEvents';
 import { useDrawnColumns } from './useDrawnColumns';
 
 /** The column of the button that adds one; the empty one behind it takes the rest. */
@@ -95,6 +95,7 @@ export function DatabaseTable() {
   const table = useRef<HTMLTableElement>(null);
   /** What had the focus when the pointer went down. */
   const focusedBefore = useRef<Element>(null);
+  const run: TabRun = useRef(null);
   const columnIds = useColumnIds();
   const widths = useColumnWidths(columnIds);
   const isWrapped = useStore(views, (state) => getTableWrapCells(currentViewOf(state)?.format));
@@ -132,7 +133,8 @@ export function DatabaseTable() {
             styles.table,
           )}
           aria-rowcount={rowCount + 1}
-          onKeyDown={(event) => moveByKey(event, session, columnIds)}
+          onKeyDownCapture={(event) => leadByKey(event, session, columnIds, run)}
+          onKeyDown={(event) => pressInTable(event, session)}
           // Nothing appears below a finger before it has lifted, and no cell keeps this from the table.
           onMouseUp={(event) => hoverRow(event, session)}
           // Rows that scroll past below a resting pointer do not count.
@@ -141,6 +143,7 @@ export function DatabaseTable() {
           onPointerLeave={(event) => leaveRows(event, session)}
           onPointerDownCapture={() => {
             focusedBefore.current = document.activeElement;
+            run.current = null;
           }}
           onContextMenu={(event) => {
             // A field that one writes in keeps its own menu. For text that is selected by touch or keys, no button is pressed.

@@ -1,6 +1,6 @@
 import { type RefObject, useLayoutEffect } from 'react';
 import { useStore } from 'zustand';
-import { valueIn } from '../../cells/restingFocus';
+import { leadTo, valueIn } from '../../cells/restingFocus';
 import { getRowSelector } from '../../engine/layouts/selection';
 import { useDatabaseSession } from '../../session/session';
 import type { CellId } from '../../session/stores/editStore';
@@ -32,9 +32,8 @@ export function EditFocus({ table }: { table: RefObject<HTMLElement | null> }) {
     const isTaken = activeElement && activeElement !== document.body && !table.current?.contains(activeElement);
     if (!input && (isTaken || cell.contains(activeElement))) return;
     const target = input ?? valueIn(cell) ?? cell;
-    if (target === activeElement) return;
-    target.focus({ preventScroll: true });
-    if (target instanceof HTMLInputElement && target.type !== 'checkbox') target.select();
-  }, [edited, table, editInputRef]);
+    if (edit.getState().isPassing) leadTo(target);
+    else if (target !== activeElement) target.focus({ preventScroll: true });
+  }, [edit, edited, table, editInputRef]);
   return null;
 }

@@ -3,11 +3,11 @@ interface TableCellId {
   propertyId: string;
 }
 
-export type NextCell = TableCellId | 'new-row' | 'stay' | null;
+export type NextCell = TableCellId | 'later' | 'stay' | null;
 
 /**
- * Where a key leads from a cell, through the rows and columns that are shown: another cell, a new row behind the last
- * one, "stay" when the key has no target but must not leave the table, or null when the key means something else.
+ * Where a key leads from a cell, through the rows and columns that are shown: another cell, a later row than the last one,
+ * "stay" when the key has no target but must not leave the table, or null when there is none.
  */
 export function nextCell(
   rowIds: readonly string[],
@@ -25,11 +25,12 @@ export function nextCell(
   switch (key) {
     case 'Tab':
       if (shiftKey) return cellAt(row, column - 1) ?? cellAt(row - 1, propertyIds.length - 1) ?? 'stay';
-      return cellAt(row, column + 1) ?? cellAt(row + 1, 0) ?? 'new-row';
+      return cellAt(row, column + 1) ?? cellAt(row + 1, 0) ?? 'later';
     case 'ArrowUp':
       return cellAt(row - 1, column);
     case 'ArrowDown':
-      return cellAt(row + 1, column) ?? 'new-row';
+    case 'Enter':
+      return cellAt(row + 1, column) ?? 'later';
     case 'ArrowLeft':
       return cellAt(row, column - 1);
     case 'ArrowRight':

@@ -54,13 +54,13 @@ it('leads through the cells by keys, which stay in a text for as long as they me
   const server = new FakeServer(rows, SCHEMA);
   const { session, stop } = await showTable(server);
   act(() => session.actions.moveTo({ rowId: 'row-1', propertyId: 'amount' }));
-  await vi.waitUntil(() => document.activeElement?.matches('[role="spinbutton"]'));
+  await vi.waitUntil(() => place() === 'row-1 amount');
   const steps = [
     ['{ArrowRight}', 'row-1 due'],
     ['{ArrowRight}', 'row-1 note "Note 1"'],
     ['a b{ArrowLeft}', 'row-1 note "a b"'],
     ['{ArrowRight}{ArrowDown}', 'row-2 note "one\ntwo"'],
-    ['{End}{ArrowUp}', 'row-2 note "one\ntwo"'],
+    ['{End}{F2}{ArrowUp}', 'row-2 note "one\ntwo"'],
     ['{Home}{ArrowUp}', 'row-1 note "a b"'],
     ['{Escape}', 'row-1 note'],
     ['{ArrowLeft}{Tab}', 'row-1 note "a b"'],
@@ -127,18 +127,20 @@ it('edits a date that keys led to until its row is left', async () => {
   stop();
 });
 
-it('adds a row past the last one, but none while the key is held', async () => {
-  const server = new FakeServer(makeRows(3), SCHEMA);
-  const { session, stop } = await showTable(server);
+it('ends at the last row, where Enter goes on in a text, and a name leads to what adds the next one', async () => {
+  const { session, stop } = await showTable(new FakeServer(makeRows(3), SCHEMA));
   act(() => session.actions.moveTo({ rowId: 'row-1', propertyId: 'note' }));
-  const press = async (repeat: boolean) => {
-    if (document.activeElement) fireEvent.keyDown(document.activeElement, { key: 'ArrowDown', repeat });
-    await act(async () => {});
-  };
-  for (const _ of SCHEMA) await press(true);
-  expect([place(), session.rows.getState().order.length]).toEqual(['row-2 note "Note 2"', 3]);
-  await press(false);
-  expect(session.rows.getState().order).toHaveLength(4);
+  const steps = [
+    ['{ArrowDown}{ArrowDown}{ArrowDown}', 'row-2 note "Note 2"'],
+    ['one{Enter}, two{Enter}', 'row-2 note "one, two"'],
+    ['{Escape}{ArrowLeft}{ArrowLeft}7{Enter}{Enter}8{Enter}', 'row-2 amount'],
+    ['{ArrowLeft}Sofa{Enter}', 'elsewhere undefined ""'],
+  ] as const;
+  for (const [keys, expected] of steps) {
+    await userEvent.keyboard(keys);
+    expect([keys, place()]).toEqual([keys, expected]);
+  }
+  expect(session.rows.getState().order).toHaveLength(3);
   stop();
 });
 
@@ -182,7 +184,7 @@ it('shows the tools of a name no longer than the focus is there, also after rena
   await userEvent.tab();
   expect(tools()).toEqual(['Rename Task 0']);
   await userEvent.keyboard('{Enter}, later{Enter}');
-  expect(tools()).toEqual(['Rename Task 1']);
+  expect([tools(), place()]).toEqual([[], 'row-1 title "Task 1"']);
   stop();
 });
 
@@ -206,7 +208,7 @@ it('leads past a collapsed group', async () => {
   const { session, stop } = await showTable(new FakeServer(makeRows(3), SCHEMA, view));
   act(() => session.actions.moveTo({ rowId: 'row-0', propertyId: 'amount' }));
   await userEvent.keyboard('{ArrowDown}');
-  expect(place()).toBe('row-2 amount "2"');
+  expect(place()).toBe('row-2 amount');
   stop();
 });
 

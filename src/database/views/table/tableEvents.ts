@@ -1,6 +1,7 @@
-import type { KeyboardEvent, SyntheticEvent } from 'react';
-import { beginsEntry, tabStopsOf } from '../../../kit';
-import { leadsOnByTab } from '../../cells/restingFocus';
+import type { KeyboardEvent, RefObject, SyntheticEvent } from 'react';
+import { tabStopsOf } from '../../../kit';
+import { effectOn, leadsOnByTab, letKeysLeadOn, openByKey } from '../../cells/restingFocus';
+import { isTextField } from '../../cells/valueField';
 import { getPropertyValue } from '../../engine/values/values';
 import type { DatabaseSession } from '../../session/session';
 import { type CellId, isSameCell } from '../../session/stores/editStore';
@@ -8,6 +9,9 @@ import { currentViewOf } from '../../session/stores/viewStore';
 import { viewTitleProperty } from '../cards/rowText';
 import { type NextCell, nextCell } from './cellNavigation';
 import { readCollapsedKeys, withoutCollapsed } from './collapsedGroups';
+
+const NAME = '.title-cell-name, .title-cell-input';
+const NEW_ROW = '.notion-db-new-row';
 
 export const rowIdOf = (target: EventTarget): string | null =>
   target instanceof Element ? (target.closest<HTMLElement>('tr[data-row-id]')?.dataset.rowId ?? null) : null;
@@ -17,25 +21,6 @@ export function cellOf(target: EventTarget): CellId | null {
   const rowId = cell && rowIdOf(cell);
   const propertyId = cell?.dataset.propertyId;
   return rowId && propertyId ? { rowId, propertyId } : null;
-}
-
-const isField = (target: EventTarget): target is HTMLInputElement | HTMLTextAreaElement =>
-  target instanceof HTMLTextAreaElement || (target instanceof HTMLInputElement && target.type !== 'checkbox');
-
-/**
- * Whether an arrow key has no more to do in a field: its caret stands at that end of the text. A text that was reached by
- * keys is selected as a whole; as long as nothing is typed, the keys lead on from there.
- */
-function leavesField(target: EventTarget, key: string, isUntouched: boolean): boolean {
-  if (!isField(target)) return true;
-  const isVertical = key === 'ArrowUp' || key === 'ArrowDown';
-  if (isVertical && target instanceof HTMLInputElement) return true;
-  const { selectionStart: start, selectionEnd: end, value } = target;
-  // Email inputs do not expose their caret position.
-  if (start === null || end === null || (start === 0 && end === value.length)) return isUntouched || value === '';
-  const isBackwards = key === 'ArrowLeft' || key === 'ArrowUp';
-  const rest = isBackwards ? value.slice(0, end) : value.slice(start);
-  return isVertical ? !rest.includes('\n') : rest === '';
 }
 
 /** The rows that keys lead through: those of all pages, or of the groups that are open. */
@@ -55,24 +40,23 @@ function isUntouchedRow({ rows, schema, edit }: DatabaseSession, rowId: string):
   return isAsAdded && !edit.getState().draft && title === '';
 }
 
-/** Past the last loaded row come the rows that are still on the server; only after the very last one a new row. */
-async function movePastLastRow(
-  session: DatabaseSession,
-  from: CellId,
-  findNext: () => NextCell,
-  isKeyHeld: boolean,
-): Promise<void> {
-  const { actions, paging, edit } = session;
-  if (!paging.getState().hasMore) {
-    if (isKeyHeld) return;
-    actions.moveTo(null);
-    await actions.addDatabaseRow();
-    return;
-  }
+/** Past the last loaded row come the rows that are still on the server. */
+async function moveToLaterRow({ actions, edit }: DatabaseSession, from: CellId, findNext: () => NextCell) {
   await actions.loadMoreRows();
   const next = findNext();
   const { cell } = edit.getState();
   if (typeof next === 'object' && next && (!cell || isSameCell(cell, from))) actions.moveTo(next);
+}
+
+/** After the very last row, Tab adds another one, but none after a row that is still empty: there it leaves the table. */
+function leaveLastCell(event: KeyboardEvent<HTMLElement>, { actions, ...session }: DatabaseSession, from: CellId) {
+  if (isUntouchedRow({ actions, ...session }, from.rowId)) {
+    actions.endEdit(from.rowId, from.propertyId);
+    event.currentTarget.querySelector<HTMLElement>('tfoot button')?.focus();
+  } else if (!event.repeat) {
+    actions.moveTo(null);
+    void actions.addDatabaseRow();
+  }
 }
 
 /** Tab leads into a row by its handle and checkbox, as Shift+Tab leads out: they must be drawn before the focus moves. */
@@ -84,51 +68,67 @@ function drawNextHandle(target: Element, { selection }: DatabaseSession): void {
   if (rowId) selection.setState({ hoveredRowId: rowId });
 }
 
-/** Tab and the arrow keys lead from cell to cell, through the rows and columns that are shown. */
-export function moveByKey(event: KeyboardEvent<HTMLElement>, session: DatabaseSession, columnIds: readonly string[]) {
-  const { target, currentTarget, key, shiftKey } = event;
-  if (event.defaultPrevented) return;
+/** The column in which a run of Tabs began, to which Enter leads back. Shift+Tab begins another one, and a press ends it. */
+export type TabRun = RefObject<string | null>;
+
+/** Tab, Enter and the arrow keys lead from value to value, through the rows and columns that are shown. */
+export function leadByKey(
+  event: KeyboardEvent<HTMLElement>,
+  session: DatabaseSession,
+  columnIds: readonly string[],
+  run: TabRun,
+): void {
+  const { target, currentTarget, key } = event;
   // Editors that a cell opens beside the table report their keys here as well.
-  if (!(target instanceof Element) || !currentTarget.contains(target)) return;
-  const { actions, edit, selection } = session;
+  if (!(target instanceof HTMLElement) || !currentTarget.contains(target)) return;
   const from = cellOf(target);
-  if (from && target.matches('td') && (key === 'Enter' || beginsEntry(event))) {
-    // What is typed or pasted goes into the field that takes the focus here.
-    if (key === 'Enter') event.preventDefault();
-    actions.moveTo(from);
+  const isTab = key === 'Tab';
+  if (effectOn(event) !== 'lead' || event.ctrlKey || event.metaKey || event.altKey) return;
+  const { actions, edit, paging } = session;
+  if (isTab && !(from && isSameCell(edit.getState().cell, from)) && !leadsOnByTab(target)) {
+    if (!event.shiftKey) drawNextHandle(target, session);
     return;
   }
-  if (event.ctrlKey || event.metaKey || event.altKey) return;
-  const { cell, draft } = edit.getState();
-  const isEdited = from !== null && isSameCell(cell, from);
-  if (key === 'Escape' && (isEdited || selection.getState().selectedIds.size > 0)) {
-    event.preventDefault();
-    event.stopPropagation();
-    // After an edit Tab moves the focus, and so leads out of the table.
-    if (isEdited) actions.endEdit(from.rowId, from.propertyId);
-    else actions.clearSelection();
-    return;
-  }
-  if (key === 'Tab' && !shiftKey && !isEdited) drawNextHandle(target, session);
-  if (!from) return;
-  const isArrow = key.startsWith('Arrow') && !shiftKey;
-  if (isArrow ? !leavesField(target, key, !isSameCell(draft, from)) : key !== 'Tab') return;
-  // A name that is not edited is a button: there the keys move the page, and Tab the focus. From a value at rest the
-  // arrow keys lead on, and Tab goes through what its cell offers, unless a value was just entered.
-  const leadsOn = isEdited || isArrow || leadsOnByTab(target);
-  if (!leadsOn || (!isEdited && target.closest('.notion-db-title-cell'))) return;
-  const findNext = () => nextCell(reachableRowIds(session), columnIds, from, { key, shiftKey });
+  // The handle and the checkbox of a row have keys of their own.
+  if (!from || (target.closest('.notion-db-title-cell') && !target.matches(NAME))) return;
+  const [began, isEnter] = [run.current, key === 'Enter'];
+  const start = isEnter && began ? { ...from, propertyId: began } : from;
+  const findNext = () => nextCell(reachableRowIds(session), columnIds, start, event);
   const next = findNext();
-  if (next === 'new-row' && key === 'Tab' && isUntouchedRow(session, from.rowId)) {
-    // Tab leaves the table here, instead of adding one empty row after another.
-    actions.endEdit(from.rowId, from.propertyId);
-    currentTarget.querySelector<HTMLElement>('tfoot button')?.focus();
-    event.preventDefault();
+  const isLast = next === null || (next === 'later' && !isTab && !paging.getState().hasMore);
+  // Where a key leads nowhere, it is for the letters of an open field, and after Tab also for those of one at rest.
+  const isForLetters = !leadsOnByTab(target) || (began && (key === 'ArrowLeft' || key === 'ArrowRight'));
+  if (isLast && isTextField(target) && isForLetters) return;
+  event.preventDefault();
+  event.stopPropagation();
+  const isNext = typeof next === 'object' && next !== null;
+  run.current = isTab ? ((event.shiftKey && isNext ? next.propertyId : began) ?? from.propertyId) : null;
+  if (isNext) actions.moveTo(next);
+  else if (next === 'later' && paging.getState().hasMore) void moveToLaterRow(session, start, findNext);
+  else if (next === 'later' && isTab) leaveLastCell(event, session, from);
+  // Below the last name, the next row is added.
+  else if (isEnter && target.matches(NAME)) currentTarget.querySelector<HTMLElement>(`${NEW_ROW} button`)?.focus();
+  if (isEnter) queueMicrotask(() => letKeysLeadOn(!isLast));
+}
+
+/** What the keys do in a table beside that: a cell whose value has no focus opens, and Escape ends an edit or a selection. */
+export function pressInTable(event: KeyboardEvent<HTMLElement>, { actions, edit, selection }: DatabaseSession): void {
+  const { target, currentTarget, key } = event;
+  if (event.defaultPrevented || !(target instanceof Element) || !currentTarget.contains(target)) return;
+  const from = cellOf(target);
+  if (from && target.matches('td')) {
+    if (key === 'Enter') event.preventDefault();
+    // What is typed or pasted goes into the field that takes the focus here.
+    openByKey(event, () => actions.editCell(from.rowId, from.propertyId));
     return;
   }
-  if (next) event.preventDefault();
-  if (next === 'new-row') void movePastLastRow(session, from, findNext, event.repeat);
-  else if (next && next !== 'stay') actions.moveTo(next);
+  const isEdited = from !== null && isSameCell(edit.getState().cell, from);
+  if (key !== 'Escape' || !(isEdited || selection.getState().selectedIds.size > 0)) return;
+  event.preventDefault();
+  event.stopPropagation();
+  // After an edit Tab moves the focus, and so leads out of the table.
+  if (isEdited) actions.endEdit(from.rowId, from.propertyId);
+  else actions.clearSelection();
 }
 
 /** A quick drag is over another row before it starts, and its handle must stay until then. */
