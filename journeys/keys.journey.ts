@@ -54,8 +54,8 @@ test('a letter or a paste begins an entry wherever a value rests, and a capital 
   await page.keyboard.press('Enter');
   await rest('title');
   await page.keyboard.type('Fix');
-  await page.keyboard.press('Enter');
-  // The next name goes on like that.
+  // Enter leads to the next name, and F2 to its end.
+  for (const key of ['Enter', 'F2']) await page.keyboard.press(key);
   await page.keyboard.type('!');
   await page.keyboard.press('Enter');
   await copyText(page, '42');
@@ -63,7 +63,7 @@ test('a letter or a paste begins an entry wherever a value rests, and a capital 
   await page.keyboard.press('Control+v');
   await page.keyboard.press('Enter');
   await expect(page.getByTitle('Add filter').first()).toHaveAttribute('aria-expanded', 'false');
-  await expect.poll(() => namesOf(person, id)).toEqual(['Row 1Fix', 'Row 2!']);
+  await expect.poll(() => namesOf(person, id)).toEqual(['Fix', 'Row 2!']);
   await expect
     .poll(async () => (await storedRows(person, id)).find((row) => row.id === rowIds[0])?.properties)
     .toMatchObject({ amount: 42, due: { start: '2027-02-09' } });
@@ -220,10 +220,11 @@ test('whoever presses a control beside the text writes on, in a value at the car
   }
   await page.keyboard.type(' https://example.org');
   await text.click();
-  // With a link in it, the value is a text to read until it is pressed.
-  await page.getByRole('button', { name: /^Edit Note property/ }).click({ position: { x: 20, y: 10 } });
-  await page.keyboard.type(' too');
-  await expect(note).toHaveValue('From the farm (organic) https://example.org too');
+  // A text with a link in it is corrected where it is pressed, too.
+  await note.click({ position: { x: 1, y: 10 } });
+  await page.keyboard.type('Fresh f');
+  await page.keyboard.press('Delete');
+  await expect(note).toHaveValue('Fresh from the farm (organic) https://example.org');
 
   await properties.focus();
   await page.keyboard.type('big red lamp');

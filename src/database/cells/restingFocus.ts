@@ -8,10 +8,11 @@ import { effectOfKey, type KeyEffect } from './valueKeys';
 
 const CELL = '.notion-db-cell';
 
-/** Best first. The row's handle and checkbox come before its name, and what a relation names before what opens its editor. */
+/** Best first. The row's handle and checkbox come before its name, and an address before the button that edits it. */
 const VALUES = [
   '.title-cell-name',
   '[aria-haspopup="dialog"]',
+  '[data-opens-value]',
   'input, textarea, select, button, a[href], [tabindex="0"]',
 ];
 
@@ -48,7 +49,8 @@ export function openReached(): void {
 /** For the value that has the focus: Tab leads on from it, and where an entry has just ended, so does Enter. */
 export function letKeysLeadOn(isEntered: boolean): void {
   const { activeElement: value } = document;
-  if (!value) return;
+  // Who checks a box beside a text writes on there.
+  if (!value || isEntryHeld()) return;
   reached = { value, isEntered };
   for (const type of ['input', 'pointerdown', 'blur']) value.addEventListener(type, openReached, { once: true });
 }
