@@ -60,8 +60,8 @@ function LinkField({ kind, ...props }: CellProps & { kind: LinkKind }) {
   return (
     <input
       {...inputProps}
-      // Of a mail field, browsers tell nobody where the caret is.
-      type={kind === 'email' ? 'text' : input}
+      // Of a field for mail addresses, browsers tell nobody where the caret is.
+      type="text"
       inputMode={input}
       autoCapitalize="none"
       spellCheck={false}

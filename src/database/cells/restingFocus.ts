@@ -81,9 +81,6 @@ export function effectOn(event: KeyboardEvent | ReactKeyboardEvent): KeyEffect {
   return effect === 'begin' && isEntryHeld() ? null : effect;
 }
 
-const press = (value: Element, { key, shiftKey }: Pick<KeyboardEvent, 'key' | 'shiftKey'>) =>
-  value.dispatchEvent(new KeyboardEvent('keydown', { key, shiftKey, bubbles: true, cancelable: true }));
-
 /**
  * Where the focus goes after a key has ended an edit. It rests on the value, and Enter leads on from there in a table. Where
  * it cannot, one goes on at the end of a text: the next words may be meant as a second line. A text is always ready to type
@@ -100,8 +97,8 @@ export function restAfterKey(target: EventTarget, key: string, isUnchanged = fal
     // In the panel of a row or a page, the value has no cell that takes the focus.
     const place = isLeft ? cell.closest<HTMLElement>('td, [role="dialog"], aside') : value;
     place?.focus({ preventScroll: true });
-    letKeysLeadOn(key === 'Enter');
-    if (key === 'Enter' && cell.closest('table')) press(value, { key, shiftKey: false });
+    letKeysLeadOn(false);
+    if (key === 'Enter') passKeyOn(new KeyboardEvent('keydown', { key }), value);
     if (document.activeElement !== place) return;
     place?.scrollIntoView?.({ block: 'nearest', inline: 'nearest' });
     if (!isText || isLeft) return;
@@ -136,11 +133,13 @@ export function openByKey(event: ReactKeyboardEvent, open: () => void): void {
 
 /** A key in something that a value has opened, at the end of the document, counts as pressed on the value itself. */
 export function passKeyOn(event: Pick<KeyboardEvent, 'key' | 'shiftKey' | 'preventDefault'>, value: HTMLElement): void {
+  const { key, shiftKey } = event;
   value.focus({ preventScroll: true });
   letKeysLeadOn(true);
+  const press = new KeyboardEvent('keydown', { key, shiftKey, bubbles: true, cancelable: true });
   // Only in a table, Enter leads on.
-  const isFree = (event.key !== 'Enter' || value.closest('table') !== null) && press(value, event);
-  if (!isFree) event.preventDefault();
+  const isEnd = key === 'Enter' && !value.closest('table');
+  if (isEnd || !value.dispatchEvent(press)) event.preventDefault();
 }
 
 /**

@@ -85,15 +85,13 @@ function OpenValue({ isEdited, firstKey, ...cell }: OpenValueProps) {
     const key = firstKey.current;
     firstKey.current = null;
     if (value.contains(document.activeElement)) return;
-    if (opener && key) {
-      leadTo(opener);
-      opener.dispatchEvent(new KeyboardEvent('keydown', key));
-      return;
-    }
     // Any other control may undo something, so it only gets the focus.
     (opener ?? value.querySelector<HTMLElement>('button, a[href], [role="button"]'))?.focus();
-    opener?.click();
-    if (isTextField(opener)) goToEnd(opener);
+    if (!key) opener?.click();
+    if (!key && isTextField(opener)) goToEnd(opener);
+    if (!key || !opener) return;
+    leadTo(opener);
+    opener.dispatchEvent(new KeyboardEvent('keydown', key));
   }, [isEdited, firstKey]);
   return (
     <div ref={box} className={styles.open}>
