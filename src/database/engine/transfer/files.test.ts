@@ -1,6 +1,6 @@
 import Papa from 'papaparse';
 import { describe, expect, it } from 'vitest';
-import type { DatabaseRow, PropertyType, SchemaProperty } from '../../../shared/databaseTypes';
+import type { DatabaseRow, PropertyType, PropertyValue, SchemaProperty } from '../../../shared/databaseTypes';
 import { isRecord } from '../../../shared/objects';
 import { ON_DEVICE } from '../dates/calendar';
 import { onDeviceIn, property, row, ZONES } from '../testing';
@@ -69,6 +69,28 @@ describe('a CSV round trip', () => {
         });
       expect(imported.map(read)).toEqual(rows.map((one) => read(one.properties)));
     });
+  });
+
+  it('gives moments the hour that one reads, and brings them back in every zone', () => {
+    const columns = [property('Shift', 'date', { include_time: true }), property('Made', 'created_time')];
+    const moments: Array<[PropertyValue, string]> = [
+      ['2026-03-09T23:30:00.000Z', '2026-03-10T00:30:00+01:00'],
+      [{ start: '2026-07-01T12:00:05.250Z' }, '2026-07-01T14:00:05.250+02:00'],
+      // The clocks change in between.
+      [
+        { start: '2026-03-28T09:00:00.000Z', end: '2026-03-30T09:00:00.000Z' },
+        '2026-03-28T10:00:00+01:00 → 2026-03-30T11:00:00+02:00',
+      ],
+      ['2026-03-10', '2026-03-10'],
+      ['soon: 10:30', 'soon: 10:30'],
+    ];
+    const stored = moments.map(([Shift]) => ({ ...row('1', { Shift }), created_time: '2026-03-09T23:30:00+00:00' }));
+    const file = onDeviceIn('Europe/Berlin', () => buildCsvExport(stored, columns, ON_DEVICE));
+    const written = moments.map(([, text]) => `${text},2026-03-10T00:30:00+01:00`);
+    expect(file.split('\r\n')).toEqual(['Shift,Made', ...written]);
+    const read = onDeviceIn('America/New_York', () => importCsv(file, columns)).slice(0, 3);
+    const starts = ['2026-03-09T23:30:00.000Z', '2026-07-01T12:00:05.250Z', moments[2]?.[0]];
+    expect(read.map(({ Shift }) => Shift)).toEqual(starts);
   });
 
   const guarded = (text: string) => [text, `'${text}`] as const;
