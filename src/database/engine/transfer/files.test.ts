@@ -7,7 +7,7 @@ import { onDeviceIn, property, row, ZONES } from '../testing';
 import { buildRowPropertiesFromValues, getFormAccessMode, getFormSubmitState } from '../values/formValues';
 import { parseFormBoolean } from '../values/plainValues';
 import { getPropertyValue } from '../values/values';
-import { buildCsvImportMapping, describeMerge, mapCsvRecords, withNameColumn } from './csvImport';
+import { buildCsvImportMapping, describeMerge, explainNoRows, mapCsvRecords, withNameColumn } from './csvImport';
 import { parseCsvFile, parseCsvText } from './csvText';
 import {
   buildCsvExport,
@@ -462,6 +462,18 @@ it('tells thousands from decimals by the other columns of a CSV file where one s
     [1250, 4],
   ]);
   expect(read(['1,250', '3.5'])).toEqual([[1250, 3.5]]);
+});
+
+it.each([
+  ['', /^The file is empty/],
+  ['Titre,Prix\nLait,2', /The file has: Titre, Prix\. The database has: Name, Price\. Rename/],
+  ['Name,Price', /no rows below/],
+  ['Price,Other\na lot,x', /can read in Price/],
+  [Array.from({ length: 14 }, (_, index) => `c${index}`).join(), /c11 and 2 more\. The database/],
+])('a merge of %j that gives no rows says what to do', (text, message) => {
+  const schema = [property('Name', 'title'), property('Price', 'number'), property('Sum', 'formula')];
+  const { headers, records } = parseCsvText(text);
+  expect(explainNoRows(records, buildCsvImportMapping(headers, schema), schema)).toMatch(message);
 });
 
 describe('dates in a CSV file', () => {
