@@ -88,18 +88,27 @@ export interface DropdownMenuItemProps extends ComponentProps<typeof Menu.Item>,
   icon?: ReactNode;
   /** Deletes or discards something. */
   destructive?: boolean;
+  /** Why the item is off, which it is for as long as there is a reason. */
+  refusal?: string | undefined;
 }
 
-export function DropdownMenuItem({ inset, icon, destructive, className, children, ...props }: DropdownMenuItemProps) {
+export function DropdownMenuItem(item: DropdownMenuItemProps) {
+  const { inset, icon, destructive, refusal, className, children, ...props } = item;
   const classes = cx(styles.item, inset && styles.inset, destructive && styles.destructive);
   return (
-    <Menu.Item label={menuLabelOf(children)} className={mergeClassName(classes, className)} {...props}>
+    <Menu.Item
+      label={menuLabelOf(children)}
+      className={mergeClassName(classes, className)}
+      disabled={Boolean(refusal)}
+      {...props}
+    >
       {icon && (
         <span className={styles.icon} aria-hidden>
           {icon}
         </span>
       )}
       {children}
+      {refusal && <span className={styles.refusal}>{refusal}</span>}
     </Menu.Item>
   );
 }

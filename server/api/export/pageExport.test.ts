@@ -597,7 +597,7 @@ it('shows dates in a document as the app does, in the time zone of the reader', 
     String(await exportPage(id, `format=${format}&timeZone=Europe/Berlin`));
   expect(await asText(database, 'md')).toContain(`| Rome | ${days} | ${start} |`);
   expect(await asText(row, 'html')).toContain(start);
-  expect(await asText(database, 'csv')).toContain('Rome,2027-01-03 → 2027-01-10,2027-01-03T09:00:00.000Z');
+  expect(await asText(database, 'csv')).toContain('Rome,2027-01-03 → 2027-01-10,2027-01-03T10:00:00+01:00');
 });
 
 it('keeps what a toggle holds below it, and begins no list with an indent', async () => {

@@ -83,9 +83,10 @@ async function findDateProperty(sql: Sql, reminder: ReminderTimes): Promise<Date
 function messageOfOccurrence(reminder: ReminderTimes, due: Date, property: DateProperty | undefined): string {
   const name = property?.property_name ?? reminder.metadata.property_name;
   if (!name || reminder.metadata.source !== 'database_date_property') return reminder.message;
-  const date = formatDateForConfig({ start: due.toISOString() }, property?.property_config, {
-    zone: zoneNamed(reminder.timezone),
-  });
+  const config = normalizeDateConfig(property?.property_config);
+  // The reminder of a day rings by the clocks where it was set, which may show another day than those of UTC.
+  const shown = config.include_time ? config : { ...config, timezone: 'local' };
+  const date = formatDateForConfig({ start: due.toISOString() }, shown, { zone: zoneNamed(reminder.timezone) });
   return `${name}: ${date}`;
 }
 

@@ -352,6 +352,26 @@ describe('the date of a row', () => {
     expect(reminders.map(({ message }) => message)).toContain('Deadline: March 27, 2026');
   });
 
+  it('reminds of each day of a series at nine by the clocks of its reader, also where the days are those of UTC', async () => {
+    const id = await addRow();
+    const { database_id } = await anna.send<{ database_id: string }>('GET', `/v1/pages/${id}`);
+    const ofUtc = { ...due, property_config: { reminder: 'at_time', timezone: 'UTC' } };
+    await anna.send('PUT', `/database-schema/${database_id}/reorder`, { properties: [ofUtc] });
+    const changes = { [id]: { due: { start: '2026-03-28', recurrence: 'daily' } } };
+    await anna.send('PATCH', '/v1/database-rows', { changes, reminder_timezone: 'Pacific/Auckland' });
+    const told: string[][] = [];
+    for (const morning of ['2026-03-27T20:00:00.000Z', '2026-03-28T20:00:00.000Z']) {
+      expect(await remindersOf(id)).toEqual([morning]);
+      now = new Date(morning);
+      const { reminders } = await send('GET', '/due');
+      told.push(reminders.map(({ message }) => message));
+    }
+    expect(told).toEqual([
+      [expect.stringMatching('Due: March 28, 2026')],
+      [expect.stringMatching('Due: March 29, 2026')],
+    ]);
+  });
+
   it('is stored also when no reminder can be made of it', async () => {
     const id = await addRow();
     const values = { due: { start: '0000-05-01T09:00', recurrence: 'daily' } };

@@ -105,10 +105,12 @@ describe('PageService', () => {
     expect(versions).toMatchObject([{ changed_fields: ['title'], edited_by: workspace.user.email }]);
   });
 
-  it('exports text as text and an archive as a file, and passes on why it cannot', async () => {
+  it('exports a page as the bytes that the server sends, and passes on why it cannot', async () => {
     const { id } = await PageService.createPage({ content: JSON.stringify([block('Words')]) });
-    expect(await PageService.exportPage(id, 'html')).toContain('Words');
-    expect(await PageService.exportPage(id, 'md', { includeChildren: true })).toBeInstanceOf(Blob);
+    expect(await (await PageService.exportPage(id, 'html')).text()).toContain('Words');
+    const sent = new TextEncoder().encode('\ufeffName\r\nBäckerei');
+    answerOnce(new Response(sent));
+    expect(new Uint8Array(await (await PageService.exportPage(id, 'csv')).arrayBuffer())).toEqual(sent);
     answerOnce(Response.json({ error: 'Too large.', suggestion: 'Export less.' }, { status: 400 }));
     await expect(PageService.exportPage(id)).rejects.toThrow('Too large. Export less.');
   });

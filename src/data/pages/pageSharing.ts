@@ -84,12 +84,12 @@ export async function appendToPage(pageId: string, blocks: readonly EditorBlock[
 
 export type PageExportFormat = 'md' | 'html' | 'pdf' | 'csv';
 
-/** The exported file: binary for a PDF and for every export with subpages, which is a ZIP archive. */
+/** The exported file as the server sent it: reading it as text would take away the mark of UTF-8. */
 export async function exportPage(
   pageId: string,
   format: PageExportFormat = 'md',
   { includeChildren = false }: { includeChildren?: boolean } = {},
-): Promise<string | Blob> {
+): Promise<Blob> {
   const reply = await apiFetch(`${pagePath(pageId)}/export`, {
     query: { format, timeZone: deviceTimeZone(), ...(includeChildren && { include_children: 'true' }) },
     isRepeatable: false,
@@ -99,5 +99,5 @@ export async function exportPage(
     const text = [nonEmptyText(error) ?? nonEmptyText(message), nonEmptyText(suggestion)].filter(Boolean).join(' ');
     throw new Error(text || `Failed to export page (HTTP ${reply.status}).`);
   }
-  return includeChildren || format === 'pdf' ? reply.blob() : reply.text();
+  return reply.blob();
 }

@@ -79,6 +79,7 @@ function DateField({
       <DatabaseDateEditor
         value={date}
         config={config}
+        isTimeOptional={!needsTime}
         anchorRef={box}
         inputRef={editInputRef}
         focusOnMount

@@ -126,14 +126,15 @@ export function createTransferActions(context: TransferContext): TransferActions
         const { properties } = schema.getState();
         const { parseCsvFile } = await import('../engine/transfer/csvText');
         const { headers, records, decimalSign } = parseCsvFile(await file.arrayBuffer());
-        const { buildCsvImportMapping, describeMerge, mapCsvRecords, withNameColumn } = await import(
+        const { buildCsvImportMapping, describeMerge, explainNoRows, mapCsvRecords, withNameColumn } = await import(
           '../engine/transfer/csvImport'
         );
         const mapping = withNameColumn(buildCsvImportMapping(headers, properties), properties);
         const read = mapCsvRecords(records, mapping, properties, { ...ON_DEVICE, decimalSign });
         const mapped = read.filter((values) => Object.keys(values).length > 0);
         if (mapped.length === 0) {
-          notify({ message: 'No mapped rows found in CSV', type: 'info' });
+          const message = explainNoRows(records, mapping, properties);
+          notify({ title: 'Nothing was merged', message, type: 'warning', until: new Promise(() => {}) });
           return;
         }
         const askedIds = mapping.flatMap(({ target_property_id }) => target_property_id ?? []);

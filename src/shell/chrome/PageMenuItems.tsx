@@ -33,7 +33,7 @@ import { isMac } from '../../kit/hand/keys';
 import { lazyComponent } from '../../kit/lazyComponent';
 import { StateLine } from '../../kit/States';
 import type { PageRecord } from '../../shared/records';
-import { notify } from '../pages';
+import { moveRefusal, notify } from '../pages';
 import { useEditorCommands } from '../pages/PageContext';
 import { trashPage } from '../trash/trashPage';
 import { getExportFormatsForType } from './exportFormats';
@@ -114,7 +114,7 @@ function PageItems({ page, onMove, onShowVersions, onExport, onExportWithOptions
       <DropdownMenuItem onClick={() => openDuplicate(page.id)}>
         <Copy aria-hidden /> Duplicate
       </DropdownMenuItem>
-      <DropdownMenuItem disabled={page.type === 'database_row'} onClick={onMove}>
+      <DropdownMenuItem refusal={moveRefusal(page)} onClick={onMove}>
         <CornerUpRight aria-hidden /> Move to
       </DropdownMenuItem>
       <DropdownMenuItem onClick={() => changePageProperties(page, { is_locked: !isLocked })}>

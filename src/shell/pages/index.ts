@@ -15,6 +15,7 @@ export { isPageFavorite } from './pageMarks';
 export {
   collectDescendantIds,
   isDescendantOrSelf,
+  moveRefusal,
   type PageMoveAction,
   type SidebarDropPosition,
 } from './pageOrder';

@@ -188,3 +188,7 @@ export const toPatch = ({ parentId, teamspaceId, position }: PagePlace): PagePat
   position,
   properties: { position },
 });
+
+/** Why a page has to stay where it is; nothing when it can be moved. Below another page, a row would be deleted with that one. */
+export const moveRefusal = (page: PageRecord | null | undefined): string | undefined =>
+  page?.type === 'database_row' ? 'A row stays in its database' : undefined;

@@ -2,7 +2,7 @@ import { CornerUpRight, Plus, Star, Trash2 } from 'lucide-react';
 import { type KeyboardEvent, useRef } from 'react';
 import { DropdownMenu, DropdownMenuContent, DropdownMenuItem, opensOnFirstItem } from '../../kit/DropdownMenu';
 import { keepCatchingTyping } from '../../kit/hand/typedAhead';
-import { handleToggleFavorite, isPageFavorite, mayTrashPage, usePage } from '../pages';
+import { handleToggleFavorite, isPageFavorite, mayTrashPage, moveRefusal, usePage } from '../pages';
 import styles from './RowMenu.module.css';
 import { addSubPage, openDialog, openRowMenu, sidebarStore, useSidebar } from './sidebarStore';
 
@@ -36,7 +36,7 @@ export function RowMenu() {
         <DropdownMenuItem className={styles.touchOnly} onClick={() => handleToggleFavorite(pageId)}>
           <Star aria-hidden /> {isPageFavorite(page) ? 'Remove from favorites' : 'Add to favorites'}
         </DropdownMenuItem>
-        <DropdownMenuItem disabled={page?.type === 'database_row'} onClick={() => openDialog({ kind: 'move', pageId })}>
+        <DropdownMenuItem refusal={moveRefusal(page)} onClick={() => openDialog({ kind: 'move', pageId })}>
           <CornerUpRight aria-hidden /> Move to...
         </DropdownMenuItem>
         <DropdownMenuItem destructive onClick={() => page && mayTrashPage(page) && openDialog({ kind: 'trash', page })}>

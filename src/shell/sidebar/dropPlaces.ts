@@ -2,6 +2,7 @@ import type { PageRecord } from '../../shared/records';
 import {
   isDescendantOrSelf,
   isHomeDatabase,
+  moveRefusal,
   type PageMoveAction,
   type SectionId,
   type SidebarDropPosition,
@@ -20,16 +21,23 @@ export function dropPositionAt(offset: number, height: number): SidebarDropPosit
   return offset < 0.7 * height ? 'nest' : 'below';
 }
 
-/** Whether pages can be put there: a database's row only among the favorites, and nothing between the home pages. */
-function takesPage(
-  page: PageRecord | undefined,
-  { sectionId, pageId, position }: DropPlace,
+/** Why a page cannot be put there; nothing where it can. */
+export function refusalOf(
+  pageId: string,
+  { sectionId, pageId: overPageId, position }: DropPlace,
   byId: ReadonlyMap<string, PageRecord>,
-): boolean {
-  if (position === 'nest') return page?.type !== 'database_row';
-  if (sectionId === 'favorites') return true;
-  // Below another page, a row would be deleted with that one.
-  return page?.type !== 'database_row' && !isHomeDatabase(byId.get(byId.get(pageId ?? '')?.parent_id ?? ''));
+): string | undefined {
+  const page = byId.get(pageId);
+  const isNested = position === 'nest';
+  if (overPageId === pageId || (sectionId === 'favorites' && !isNested)) return undefined;
+  const title = page?.title || 'Untitled';
+  const reason = moveRefusal(page);
+  if (reason) return `"${title}" was not moved. ${reason}. Elsewhere, you can link to it: type @ and its name.`;
+  if (isDescendantOrSelf(byId, overPageId, pageId))
+    return `"${title}" cannot go into a page that lies in it. Move that page out first.`;
+  if (!isNested && isHomeDatabase(byId.get(byId.get(overPageId ?? '')?.parent_id ?? '')))
+    return 'These pages stand in the order of their age. Drop it on one of them to put it inside.';
+  return undefined;
 }
 
 /** The move that a drop asks for; null when it would change nothing or put a page where it cannot go. */
@@ -38,7 +46,7 @@ export function resolveDrop(
   place: DropPlace | null,
   byId: ReadonlyMap<string, PageRecord>,
 ): PageMoveAction | null {
-  if (!place || !takesPage(byId.get(dragged.pageId), place, byId)) return null;
+  if (!place || refusalOf(dragged.pageId, place, byId)) return null;
   const { pageId, position } = place;
   const move = { pageId: dragged.pageId, overPageId: pageId, dropPosition: position };
   if (!pageId) return { ...move, action: 'section', sectionId: place.sectionId };

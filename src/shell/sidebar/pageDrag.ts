@@ -1,7 +1,7 @@
 import type { DragDropManager, DragEndEvent, DragMoveEvent, DragStartEvent } from '@dnd-kit/dom';
 import { scrollHeldList } from '../../kit/edgeScroll';
-import { findPage, handleMovePage, pageStore, type SectionId } from '../pages';
-import { type DropPlace, dropPositionAt, listKeyboardStops, resolveDrop } from './dropPlaces';
+import { findPage, handleMovePage, notify, pageStore, type SectionId } from '../pages';
+import { type DropPlace, dropPositionAt, listKeyboardStops, refusalOf, resolveDrop } from './dropPlaces';
 import { expandRow, sidebarStore } from './sidebarStore';
 
 /** Rows and sections identify themselves by data attributes, so nothing is measured before it is needed. */
@@ -25,10 +25,15 @@ function placeAt(x: number, y: number): DropPlace | null {
 const isSamePlace = (a: DropPlace | null, b: DropPlace | null) =>
   a?.sectionId === b?.sectionId && a?.pageId === b?.pageId && a?.position === b?.position;
 
+/** Why the dragged page cannot go where it is held now. */
+let refusal: string | undefined;
+
 /** Highlights a drop target if the dragged page may go there. */
 function showPlace(found: DropPlace | null): void {
   const { dragged, dropPlace } = sidebarStore.getState();
-  const place = dragged && resolveDrop(dragged, found, pageStore.getState().byId) ? found : null;
+  const { byId } = pageStore.getState();
+  refusal = dragged && found ? refusalOf(dragged.pageId, found, byId) : undefined;
+  const place = dragged && resolveDrop(dragged, found, byId) ? found : null;
   if (!isSamePlace(place, dropPlace)) sidebarStore.setState({ dropPlace: place });
 }
 
@@ -84,6 +89,7 @@ export function handleSidebarDragStart({ operation: { source, position } }: Drag
   const { left, top } = source.element.getBoundingClientRect();
   const grip = { x: position.initial.x - left, y: position.initial.y - top };
   sidebarStore.setState({ dragged: { pageId, sectionId, grip }, dropPlace: null });
+  refusal = undefined;
   const startY = position.initial.y;
   endScrolling = scrollHeldList(area, startY, () => pointer?.y ?? startY);
 }
@@ -119,7 +125,10 @@ export function handleSidebarDragEnd({ canceled, nativeEvent }: DragEndEvent): v
   const move = !canceled && dragged && resolveDrop(dragged, dropPlace, pageStore.getState().byId);
   const dropOutcome = move && dropPlace ? `Dropped: ${describePlace(dropPlace)}` : 'Left at its own place';
   sidebarStore.setState({ dragged: null, dropPlace: null, dropOutcome });
-  if (!move) return;
+  if (!move) {
+    if (!canceled && refusal) notify(refusal, 'info');
+    return;
+  }
   if (move.action === 'nest' && dropPlace?.pageId) expandRow(dropPlace.sectionId, dropPlace.pageId);
   void handleMovePage(move);
   if (dropPlace && nativeEvent instanceof KeyboardEvent) focusGrip(dropPlace, move.pageId);

@@ -1,7 +1,7 @@
 import { describe, expect, it, test } from 'vitest';
 import { samplePage } from '../../data/testing/samplePage';
 import type { PageRecord } from '../../shared/records';
-import { dropPositionAt, listKeyboardStops, resolveDrop } from './dropPlaces';
+import { dropPositionAt, listKeyboardStops, refusalOf, resolveDrop } from './dropPlaces';
 import { listTreeRows, withoutBranch } from './treeRows';
 
 const pages = [
@@ -43,13 +43,17 @@ describe('a drop', () => {
     expect(resolveDrop(plan, place, byId)).toMatchObject({ pageId: 'plan', ...move });
   });
 
-  test.each([
+  test.each<[string, ReturnType<typeof over> | null, RegExp?]>([
     ['outside', null],
+    ['on its own line', over('plan', 'nest')],
     ['on its own line elsewhere', over('plan', 'above', 'favorites')],
-    ['on a page below it', over('step', 'nest')],
-    ['between the pages of the home database, which are in order of age', over('made', 'above')],
-  ])('%s moves nothing', (_name, place) => {
+    ['on a page below it', over('step', 'nest'), /cannot go into a page that lies in it/],
+    ['between the pages of the home database, which are in order of age', over('made', 'above'), /Drop it on one/],
+  ])('%s moves nothing, and says why where somebody may wonder', (_name, place, reason) => {
     expect(resolveDrop(plan, place, byId)).toBeNull();
+    expect(place && refusalOf('plan', place, byId)).toEqual(
+      reason ? expect.stringMatching(reason) : place && undefined,
+    );
   });
 
   test.each([
@@ -65,6 +69,7 @@ describe('a drop', () => {
     );
     const listed = new Map([...pages, ...rows].map((page) => [page.id, page]));
     expect(resolveDrop({ pageId: 'elm', sectionId: 'favorites' }, place, listed) !== null).toBe(isMove);
+    expect(refusalOf('elm', place, listed)).toEqual(isMove ? undefined : expect.stringMatching(/A row stays/));
   });
 });
 

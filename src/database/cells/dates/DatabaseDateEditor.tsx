@@ -26,6 +26,8 @@ export interface DatabaseDateEditorProps {
   value: unknown;
   /** The settings of the date property. */
   config?: unknown;
+  /** A date can do without its time: at midnight, it means the day alone. */
+  isTimeOptional?: boolean;
   /** Gets the whole value after each change: the empty text while no day is chosen. Store it as it is. */
   onChange: (value: DateValue | '') => void;
   showReminder?: boolean;
@@ -55,6 +57,7 @@ const PLACE = { margin: 8, gap: 8 };
 export function DatabaseDateEditor({
   value,
   config: storedConfig = null,
+  isTimeOptional = false,
   onChange,
   showReminder = true,
   showRecurrence = true,
@@ -194,6 +197,7 @@ export function DatabaseDateEditor({
       inputId={isInline ? id : `${id}-input`}
       draft={draft}
       config={config}
+      isTimeOptional={isTimeOptional}
       value={value}
       onChange={change}
       showReminder={showReminder}

@@ -25,6 +25,7 @@ interface DatePanelProps {
   inputId: string;
   draft: DateDraft;
   config: DateConfig;
+  isTimeOptional: boolean;
   value: unknown;
   onChange: (draft: DateDraft) => void;
   showReminder: boolean;
@@ -88,7 +89,8 @@ export function DatePanel(props: DatePanelProps) {
           <ReminderSection
             id={id}
             schedules={draft.schedules}
-            hasTime={config.include_time}
+            value={value}
+            config={{ ...config, include_time: config.include_time && !props.isTimeOptional }}
             onChange={(schedules) => onChange(withSchedules(draft, schedules))}
           />
         )}

@@ -1,9 +1,16 @@
 import { Bell, Plus, X } from 'lucide-react';
 import { useRef } from 'react';
-import type { ReminderSchedule } from '../../../shared/databaseTypes';
+import type { DateConfig, ReminderSchedule } from '../../../shared/databaseTypes';
 import { REMINDER_OPTIONS } from '../../../shared/dateChoices';
+import { ON_DEVICE } from '../../engine/dates/calendar';
 import { WEEKDAYS } from '../../engine/dates/dateNames';
-import { createReminderSchedule, getReminderLabel } from '../../engine/dates/reminders';
+import {
+  computeReminderTime,
+  createReminderSchedule,
+  getReminderLabel,
+  getReminderTime,
+} from '../../engine/dates/reminders';
+import { formatDateTimeForDisplay } from '../../engine/values/format';
 import { listChanges } from '../../engine/values/listChanges';
 import styles from './dates.module.css';
 import { WeekdayToggles } from './WeekdayToggles';
@@ -11,7 +18,9 @@ import { WeekdayToggles } from './WeekdayToggles';
 interface ReminderSectionProps {
   id: string;
   schedules: readonly ReminderSchedule[];
-  hasTime: boolean;
+  /** The date that they remind of, and the settings of its property. */
+  value: unknown;
+  config: DateConfig;
   onChange: (schedules: ReminderSchedule[]) => void;
 }
 
@@ -20,8 +29,16 @@ function describe({ offset, time, days_of_week }: ReminderSchedule): string {
   return `${getReminderLabel(offset)}${time ? ` at ${time}` : ''} on ${days || 'every occurrence'}`;
 }
 
-export function ReminderSection({ id, schedules, hasTime, onChange }: ReminderSectionProps) {
+/** When a reminder rings first, where that is known: one that is limited to weekdays may skip its date. */
+function describeFirst(schedule: ReminderSchedule, value: unknown, config: DateConfig): string | null {
+  const rings = computeReminderTime(value, config, schedule, ON_DEVICE);
+  if (!rings || schedule.days_of_week.length > 0 || Date.parse(rings) < Date.now()) return null;
+  return `Rings on ${formatDateTimeForDisplay(rings, { second: undefined })}`;
+}
+
+export function ReminderSection({ id, schedules, value, config, onChange }: ReminderSectionProps) {
   const list = listChanges(schedules, onChange);
+  const shown = schedules.map((stored) => ({ ...stored, time: getReminderTime(value, config, stored, ON_DEVICE) }));
   const addedId = useRef<string | null>(null);
   const add = () => {
     const schedule = createReminderSchedule();
@@ -49,7 +66,7 @@ export function ReminderSection({ id, schedules, hasTime, onChange }: ReminderSe
       {schedules.length === 0 && (
         <p className={styles.hint}>No reminders yet. Add one to get notified on specific days and times.</p>
       )}
-      {schedules.map((schedule, index) => (
+      {shown.map((schedule, index) => (
         <div key={schedule.id} ref={showAdded} data-id={schedule.id} className={styles.card}>
           <div className={styles.cardHead}>
             <label className={styles.cardField}>
@@ -79,17 +96,15 @@ export function ReminderSection({ id, schedules, hasTime, onChange }: ReminderSe
               </button>
             )}
           </div>
-          {hasTime && (
-            <label className={styles.cardField} htmlFor={`${id}-reminder-time-${schedule.id}`}>
-              At time
-              <input
-                id={`${id}-reminder-time-${schedule.id}`}
-                type="time"
-                value={schedule.time ?? ''}
-                onChange={(event) => list.change(index, { time: event.target.value || null })}
-              />
-            </label>
-          )}
+          <label className={styles.cardField} htmlFor={`${id}-reminder-time-${schedule.id}`}>
+            At time
+            <input
+              id={`${id}-reminder-time-${schedule.id}`}
+              type="time"
+              value={schedule.time ?? ''}
+              onChange={(event) => list.change(index, { time: event.target.value || null })}
+            />
+          </label>
           <div className={styles.cardField}>
             On days
             <WeekdayToggles
@@ -98,7 +113,7 @@ export function ReminderSection({ id, schedules, hasTime, onChange }: ReminderSe
               onChange={(days_of_week) => list.change(index, { days_of_week })}
             />
           </div>
-          <p className={styles.hint}>{describe(schedule)}</p>
+          <p className={styles.hint}>{describeFirst(schedule, value, config) ?? describe(schedule)}</p>
         </div>
       ))}
     </section>

@@ -1,5 +1,5 @@
 // @vitest-environment happy-dom
-import { cleanup, render, screen, within } from '@testing-library/react';
+import { cleanup, fireEvent, render, screen, within } from '@testing-library/react';
 import userEvent from '@testing-library/user-event';
 import { useState } from 'react';
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
@@ -195,6 +195,19 @@ describe('the editor', () => {
       recurrence_end_count: 10,
     });
     expect(last().start).toBe('2026-05-12');
+  });
+
+  it('shows from which hour a reminder of a day counts and when it rings, and takes another one', async () => {
+    render(<Host value="2999-05-05" />);
+    await press('2999-05-05');
+    await press('Add reminder');
+    const hour = screen.getByLabelText('At time');
+    expect(hour).toHaveProperty('value', '09:00');
+    expect(screen.getByText(/Rings on May 5, 2999 9:00 AM/)).toBeTruthy();
+    expect(last().reminder_schedules).toMatchObject([{ time: null }]);
+    fireEvent.change(hour, { target: { value: '18:30' } });
+    expect(screen.getByText(/Rings on May 5, 2999 6:30 PM/)).toBeTruthy();
+    expect(last().reminder_schedules).toMatchObject([{ time: '18:30' }]);
   });
 
   it('moves the end of a range along with a start that would pass it, and only then', async () => {

@@ -21,6 +21,7 @@ import {
   becomesChoice,
   type DraftErrors,
   type EditedDraft,
+  findDatesSeen,
   findExpressionFault,
   findRemovedOptions,
   findWriting,
@@ -56,6 +57,7 @@ async function retype(databaseId: string, stored: SchemaProperty, saved: EditedD
   };
   const values = await readColumn(DatabaseService.queryRows, databaseId, plain);
   const rows = [...values].map(([rowId, value]): DatabaseRow => ({ id: rowId, properties: { [id]: value } }));
+  saved.config = { ...saved.config, ...findDatesSeen(stored) };
   if (becomesChoice(saved.type, stored.property_type)) {
     const property = asOtherType(stored, saved.type, saved.config);
     const options = withOptionsOfRows(property, rows.map(compileRawAccessor(property)), config.had_other_type === true);

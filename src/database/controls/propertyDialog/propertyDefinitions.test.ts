@@ -1,4 +1,5 @@
 import { expect, it } from 'vitest';
+import { deviceTimeZone } from '../../../platform/deviceZone';
 import type { JsonRecord, PropertyType, PropertyValue, SchemaProperty } from '../../../shared/databaseTypes';
 import { ON_DEVICE } from '../../engine/dates/calendar';
 import { compileFormula } from '../../engine/formula/evaluate';
@@ -9,6 +10,7 @@ import { compileAccessor } from '../../engine/values/values';
 import {
   asOtherType,
   countUnreadable,
+  findDatesSeen,
   findWriting,
   getConfigForNewType,
   getFormulaPropertyChips,
@@ -123,6 +125,19 @@ it.each<[PropertyType, string[], PropertyValue[], PropertyValue[], JsonRecord?]>
   const { retyped, shown } = become(property('A', 'text'), first);
   expect(shown).not.toContain('');
   expect(become(saved(retyped, 'text'), later).shown).toEqual(expected);
+});
+
+it('notes where the dates of a column were seen when it becomes another type, for as long as they are kept', () => {
+  const become = (stored: SchemaProperty, type: PropertyType) => saved(stored, type, findDatesSeen(stored));
+  const seen = (areAll: boolean) => ({ earlier_dates: { zone: deviceTimeZone(), are_all: areAll } });
+  const text = become(property('A', 'date'), 'text');
+  expect(text.property_config).toMatchObject(seen(true));
+  expect(become(text, 'select').property_config).toMatchObject(seen(true));
+  const again = { ...become(text, 'date') };
+  again.property_config = { ...again.property_config, had_other_type: true };
+  expect(become(again, 'text').property_config).toMatchObject(seen(true));
+  const typed = property('A', 'date', { had_other_type: true });
+  expect(become(typed, 'text').property_config).toMatchObject(seen(false));
 });
 
 it('makes options of the texts of a column that becomes a choice, but not of ids that its rows still hold', () => {

@@ -1,4 +1,5 @@
 import { validatePropertyConfig } from '../../../data/databases/propertyConfigs';
+import { deviceTimeZone } from '../../../platform/deviceZone';
 import type {
   DatabaseRow,
   JsonRecord,
@@ -122,8 +123,21 @@ export const asOtherType = (
 ): SchemaProperty => ({
   ...stored,
   property_type,
-  property_config: { kept_options: knownOptionsOf(stored), ...config, had_other_type: true },
+  property_config: {
+    kept_options: knownOptionsOf(stored),
+    ...config,
+    kept_settings: settingsByType({ type: stored.property_type, config: stored.property_config }),
+    had_other_type: true,
+  },
 });
+
+/** In whose time zone the dates of a column were seen when it became something else: they go on saying the same there. */
+export function findDatesSeen({ property_type, property_config }: SchemaProperty): JsonRecord {
+  const { earlier_dates, had_other_type } = property_config;
+  if (property_type !== 'date') return earlier_dates ? { earlier_dates } : {};
+  const are_all = isRecord(earlier_dates) ? earlier_dates.are_all : !had_other_type;
+  return { earlier_dates: { zone: deviceTimeZone(), are_all } };
+}
 
 /**
  * How a column writes its dates or numbers when it becomes one of them: "03/04/2026" and "1.250" mean what most of its

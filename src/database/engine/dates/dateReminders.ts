@@ -25,6 +25,7 @@ import {
   getReminderSchedules,
   hasActiveReminder,
   isActiveReminderSchedule,
+  isWholeDay,
   REMINDER_OFFSET_MS,
 } from './reminders';
 
@@ -135,7 +136,7 @@ export function buildDatePropertyReminder(
     source_property_id: id,
     due_at: dueAt,
     remind_at: remindAt,
-    timezone: config.timezone === 'UTC' ? 'UTC' : (timezone ?? deviceZone()),
+    timezone: config.timezone === 'UTC' && !isWholeDay(value, config, time) ? 'UTC' : (timezone ?? deviceZone()),
     channel: 'in_app',
     title,
     message: `${name}: ${formatDateForConfig(value, config, time) || dueAt}`,

@@ -1,7 +1,7 @@
 import { describe, expect, it } from 'vitest';
 import type { ReminderSchedule } from '../../../shared/databaseTypes';
 import { onDeviceIn, ZONES } from '../testing';
-import { ON_DEVICE } from './calendar';
+import { ON_DEVICE, zoneNamed } from './calendar';
 import {
   buildRecurrenceRule,
   getRecurrenceDefaults,
@@ -128,6 +128,31 @@ it('finds the instants of reminders', () => {
     computeReminderTime('2024-05-01', {}, schedule('at_time', '09:00'), ON_DEVICE),
   );
   expect(local).toBe('2024-05-01T13:00:00.000Z');
+});
+
+it.each<[string, unknown, object, ReminderSchedule['offset'], string, string?]>([
+  ['a day', '2026-05-04', {}, 'at_time', '2026-05-04T07:00:00.000Z'],
+  ['a day, an hour before', { start: '2026-05-04' }, {}, '1_hour_before', '2026-05-04T06:00:00.000Z'],
+  ['the midnight of a column without times', '2026-05-03T22:00:00.000Z', {}, 'at_time', '2026-05-04T07:00:00.000Z'],
+  [
+    'a day of UTC, by the clocks of its reader',
+    '2026-05-04',
+    { timezone: 'UTC' },
+    'at_time',
+    '2026-05-04T07:00:00.000Z',
+  ],
+  ['a time that is only hidden', '2026-05-04T13:00:00.000Z', {}, 'at_time', '2026-05-04T13:00:00.000Z'],
+  [
+    'a midnight that is shown',
+    '2026-05-03T22:00:00.000Z',
+    { include_time: true },
+    'at_time',
+    '2026-05-03T22:00:00.000Z',
+  ],
+  ['a day, at an hour of its own', '2026-05-04', {}, 'at_time', '2026-05-04T16:30:00.000Z', '18:30'],
+])('reminds of %s', (_what, value, config, offset, expected, time) => {
+  const berlin = { zone: zoneNamed('Europe/Berlin') };
+  expect(computeReminderTime(value, config, schedule(offset, time), berlin)).toBe(expected);
 });
 
 it('reads stored schedules and keeps the active ones', () => {

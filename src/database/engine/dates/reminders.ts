@@ -8,7 +8,7 @@ import type {
 } from '../../../shared/databaseTypes';
 import { labelOf, REMINDER_OPTIONS, type RecurrencePreset, type ReminderOffset } from '../../../shared/dateChoices';
 import { isOneOf, isRecord, lookupTable } from '../../../shared/objects';
-import { fromWallTime, twoDigits, wallMidnight } from './calendar';
+import { fromWallTime, isBareDay, toWallTime, twoDigits, wallMidnight } from './calendar';
 import {
   detail,
   INHERIT_RECURRENCE,
@@ -17,6 +17,7 @@ import {
   normalizeDateValue,
   normalizeDaysOfWeek,
   REMINDER_OFFSETS,
+  readStart,
   toStartDate,
   zoneOfConfig,
 } from './dates';
@@ -100,6 +101,26 @@ export function sanitizeReminderSchedules(schedules: readonly ReminderSchedule[]
   }));
 }
 
+/** Where neither a date nor its reminder names an hour: nobody would notice a reminder at midnight. */
+const DEFAULT_TIME = '09:00';
+
+/** Whether a date names no hour. What reminds of it goes by the clocks of its reader, also where its day is one of UTC. */
+export function isWholeDay(value: unknown, config: unknown, context: TimeContext): boolean {
+  const dateConfig = normalizeDateConfig(config);
+  const zone = zoneOfConfig(dateConfig, context);
+  const start = toStartDate(value, zone)?.getTime();
+  const isMidnight = start === undefined || toWallTime(start, zone) === wallMidnight(start, zone);
+  return isBareDay(readStart(value)) || (isMidnight && !dateConfig.include_time);
+}
+
+/** The hour from which a reminder counts; null when that is the date's own. */
+export const getReminderTime = (
+  value: unknown,
+  config: unknown,
+  { time }: Pick<ReminderSchedule, 'time'>,
+  context: TimeContext,
+): string | null => normalizeTime(time) ?? (isWholeDay(value, config, context) ? DEFAULT_TIME : null);
+
 function eventInstant(
   value: unknown,
   config: unknown,
@@ -109,10 +130,11 @@ function eventInstant(
   const zone = zoneOfConfig(normalizeDateConfig(config), context);
   const start = toStartDate(value, zone)?.getTime();
   if (start === undefined) return null;
-  const time = normalizeTime(schedule.time);
+  const time = getReminderTime(value, config, schedule, context);
   if (!time) return start;
   const [hour = 0, minute = 0] = time.split(':').map(Number);
-  return fromWallTime(wallMidnight(start, zone) + hour * HOUR + minute * MINUTE, zone);
+  const clock = isWholeDay(value, config, context) ? context.zone : zone;
+  return fromWallTime(wallMidnight(start, zone) + hour * HOUR + minute * MINUTE, clock);
 }
 
 /** When the event that a schedule reminds of takes place: at the value's start, or at the schedule's own time that day. */

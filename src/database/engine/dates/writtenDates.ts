@@ -130,11 +130,14 @@ export function readDate(written: string, order: DayOrder, ownZone: Zone | null)
   const start = readMoment(startText, order, null);
   if (!start || more.length > 0) return null;
   const end = endText === undefined ? undefined : readMoment(endText, order, start.day);
-  const zoneName = start.zoneName ?? end?.zoneName;
-  const zone = zoneName ? readZone(zoneName) : ownZone;
-  if (end === null || (zoneName && zone === null)) return null;
-  const stored = ({ day, time }: Moment) => {
+  // Only one of the ends may name the zone. Where both do, a clock change can lie between them.
+  const namedZone = start.zoneName ?? end?.zoneName;
+  const zoneOf = ({ zoneName = namedZone }: Moment) => (zoneName ? readZone(zoneName) : ownZone);
+  if (end === null || (namedZone && [start, end ?? start].some((edge) => zoneOf(edge) === null))) return null;
+  const stored = (edge: Moment) => {
+    const { day, time } = edge;
     if (time === null) return dayKeyOf(day);
+    const zone = zoneOf(edge);
     const instant = new Date(zone === null ? day + time : fromWallTime(day + time, zone)).toISOString();
     return zone === null ? instant.slice(0, 'YYYY-MM-DDThh:mm:ss'.length) : instant;
   };

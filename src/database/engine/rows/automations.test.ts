@@ -1,6 +1,6 @@
 import { describe, expect, it, vi } from 'vitest';
 import type { AutomationAction, PropertyType } from '../../../shared/databaseTypes';
-import { ON_DEVICE } from '../dates/calendar';
+import { ON_DEVICE, zoneNamed } from '../dates/calendar';
 import { property, row } from '../testing';
 import { extractTextFromRichText } from '../values/text';
 import {
@@ -145,6 +145,28 @@ describe('automation actions', () => {
       { type: 'send_notification' },
       { type: 'open_page', rowId: 'r1' },
     ]);
+  });
+
+  it('writes a date into a text as one reads it, and into another date as it is stored', async () => {
+    const start = '2026-03-09T23:30:00.000Z';
+    const written: unknown[] = [];
+    const edit = (property_id: string, value: string): AutomationAction => ({
+      id: property_id,
+      type: 'edit_property',
+      config: { property_id, value },
+    });
+    await runAutomationActions({
+      time: { zone: zoneNamed('Europe/Berlin') },
+      automation: { actions: [edit('note', 'From {{property.call}}'), edit('next', '{{property.call}}')] },
+      row: row('r1', { call: { start } }),
+      properties: [
+        property('note', 'text'),
+        property('call', 'date', { include_time: true }),
+        property('next', 'date'),
+      ],
+      onUpdateCell: (_row, _property, value) => void written.push(value),
+    });
+    expect(written).toEqual(['From March 10, 2026 12:30:00 AM', start]);
   });
 
   it('ends with the failure of a callback, and skips an edit without a row', async () => {

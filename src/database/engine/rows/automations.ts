@@ -9,6 +9,8 @@ import type {
 } from '../../../shared/databaseTypes';
 import { randomSuffix } from '../../../shared/ids';
 import { isRecord, ownValue } from '../../../shared/objects';
+import { isDateResult } from '../computed/display';
+import { holdsTime, kindOf } from '../values/propertyTypes';
 import { extractTextFromRichText } from '../values/text';
 import { getPropertyValue, propertyStub } from '../values/values';
 import { compileValueText } from '../values/valueText';
@@ -191,24 +193,32 @@ function firstText(value: unknown, ...keys: string[]): string {
   return found === undefined ? '' : extractTextFromRichText(found);
 }
 
-/** Fills the tokens of every text inside a configured value. One that names nothing would empty what it is written to. */
-function fillValue(value: unknown, row: DatabaseRow | null, properties: readonly SchemaProperty[]): PropertyValue {
-  if (Array.isArray(value)) return value.map((element) => fillValue(element, row, properties));
-  if (isRecord(value)) return fillRecord(value, row, properties);
+/** For texts: people read dates there, where the other types read them back. */
+function compileWrittenText(property: SchemaProperty, time: TimeContext): (value: PropertyValue) => string {
+  const textOf = compileValueText(property, time);
+  const isDate = holdsTime(property.property_type);
+  return (value) => ((isDate || isDateResult(value)) && textOf(value)) || storedText(value);
+}
+
+type Filling = Pick<AutomationRun, 'row' | 'properties' | 'time'>;
+
+/**
+ * Fills the tokens of every text inside a configured value for a property. One that names nothing would empty what it is
+ * written to.
+ */
+function fillValue(value: unknown, targetId: string, run: Filling): PropertyValue {
+  const { row, properties = [], time } = run;
+  if (Array.isArray(value)) return value.map((element) => fillValue(element, targetId, run));
+  if (isRecord(value))
+    return Object.fromEntries(Object.entries(value).map(([key, entry]) => [key, fillValue(entry, targetId, run)]));
   const tokens = typeof value === 'string' && properties.length > 0 ? value.matchAll(TOKEN) : [];
   for (const [, , name] of tokens) {
     if (name && !findNamedProperty(properties, name))
       throw new AutomationError(`There is no property called "${name}"`);
   }
-  return fillAutomationTokens(value, row, properties);
-}
-
-function fillRecord(
-  record: RowProperties,
-  row: DatabaseRow | null,
-  properties: readonly SchemaProperty[],
-): RowProperties {
-  return Object.fromEntries(Object.entries(record).map(([key, value]) => [key, fillValue(value, row, properties)]));
+  const { property_type: type = 'title' } = properties.find(({ property_id }) => property_id === targetId) ?? {};
+  const compileText = kindOf(type) === 'text' ? compileWrittenText : () => storedText;
+  return fillAutomationTokens(value, row, properties, (property) => compileText(property, time));
 }
 
 /** The event that opens a row when no click did. */
@@ -260,28 +270,29 @@ export async function runAutomationActions(run: AutomationRun): Promise<{ result
 }
 
 async function runAction(action: AutomationAction, run: AutomationRun): Promise<AutomationActionResult | null> {
-  const { automation, row = null, rows = [], properties = [] } = run;
+  const { automation, row = null, rows = [] } = run;
   // Stored actions may lack their settings.
   const config: unknown = action.config;
-  const fill = (key: string) => fillValue(ownValue(config, key) ?? null, row, properties);
   const propertyId = String(ownValue(config, 'property_id') || '');
+  const fillIn = (value: unknown, targetId = propertyId) => fillValue(value ?? null, targetId, run);
   switch (action.type) {
     case 'edit_property': {
       if (!row?.id || !propertyId) return null;
-      const value = fill('value');
+      const value = fillIn(ownValue(config, 'value'));
       await run.onUpdateCell?.(row.id, propertyId, value);
       return { type: action.type, rowId: row.id, propertyId, value };
     }
     case 'add_page': {
       const configured = ownValue(config, 'properties');
-      const initialProps = isRecord(configured) ? fillRecord(configured, row, properties) : {};
+      const values = Object.entries(isRecord(configured) ? configured : {});
+      const initialProps = Object.fromEntries(values.map(([id, value]) => [id, fillIn(value, id)]));
       const created = await run.onCreateRow?.({ initialProps });
       return { type: action.type, row: created ?? null, initialProps };
     }
     case 'edit_pages': {
       const wanted = ownValue(config, 'row_ids');
       const targets = Array.isArray(wanted) && wanted.length > 0 ? rows.filter(({ id }) => wanted.includes(id)) : rows;
-      const value = fill('value');
+      const value = fillIn(ownValue(config, 'value'));
       const rowIds = targets.map(({ id }) => id).filter(Boolean);
       if (propertyId) for (const rowId of rowIds) await run.onUpdateCell?.(rowId, propertyId, value);
       return { type: action.type, rowIds, propertyId: propertyId || null, value };

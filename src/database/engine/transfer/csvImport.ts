@@ -139,6 +139,31 @@ export function describeMerge(
   ];
 }
 
+const MOST_COLUMNS = 12;
+
+function listNames(names: readonly string[]): string {
+  const shown = names.slice(0, MOST_COLUMNS).map((name) => truncatePreviewText(name));
+  const others = names.length - shown.length;
+  return others > 0 ? `${shown.join(', ')} and ${others} more` : shown.join(', ');
+}
+
+/** Why a file gives no rows, and what to do about it. */
+export function explainNoRows(
+  records: readonly CsvRecord[],
+  mapping: readonly CsvImportMapping[],
+  schema: readonly SchemaProperty[],
+): string {
+  const headings = mapping.map(({ source }) => source.trim()).filter(Boolean);
+  if (headings.length === 0) return 'The file is empty. Choose one with a line of headings and a line for each row.';
+  const columns = mapping.filter(({ action }) => action === 'map').map(({ source }) => source);
+  if (columns.length === 0) {
+    const own = getWritableProperties(schema).map(({ property_name }) => property_name);
+    return `No column of the file is called like one that can be filled here. The file has: ${listNames(headings)}. The database has: ${listNames(own)}. Rename the headings in the file, or the columns here, and merge it again.`;
+  }
+  if (records.length === 0) return 'The file has headings, but no rows below them. Add some, and merge it again.';
+  return `The file has no values that this database can read in ${listNames(columns)}. Correct them, and merge it again.`;
+}
+
 /** A missing key can resolve to an inherited member such as "constructor". */
 function textOf(record: CsvRecord, source: string): string {
   const text: unknown = record[source];

@@ -1,8 +1,10 @@
 import type { DatabaseRow, PropertyValue, SchemaProperty, TimeContext } from '../../../shared/databaseTypes';
 import { isRecord } from '../../../shared/objects';
 import { formatComputedValue, roundAsShown } from '../computed/display';
+import { readInstant, toWallTime, twoDigits } from '../dates/calendar';
+import { normalizeDateConfig, zoneOfConfig } from '../dates/dates';
 import { RANGE_ARROW } from '../values/format';
-import { kindOf, measureOf } from '../values/propertyTypes';
+import { holdsTime, kindOf, measureOf } from '../values/propertyTypes';
 import { extractTextFromRichText } from '../values/text';
 import { type Accessor, compileAccessor, formatPlaceValue, formatUniqueIdValue } from '../values/values';
 import { compileValueText } from '../values/valueText';
@@ -39,9 +41,37 @@ function recordText(record: Record<string, unknown>): string {
   return JSON.stringify(record);
 }
 
+const MS_PER_MINUTE = 60_000;
+const TIME_OF_DAY = /\d:\d\d/;
+
+/**
+ * Moments as the reader's clocks show them, with how far these are ahead of UTC: people read the right hour, and programs
+ * the right moment.
+ */
+function compileMomentText(property: SchemaProperty, time: TimeContext): (stored: unknown) => string {
+  const zone = zoneOfConfig(normalizeDateConfig(property.property_config), time);
+  return (stored) => {
+    const text = getExportCellText(stored);
+    const instant = TIME_OF_DAY.test(text) ? readInstant(text, zone) : Number.NaN;
+    if (Number.isNaN(instant)) return text;
+    const ahead = Math.round((toWallTime(instant, zone) - instant) / MS_PER_MINUTE);
+    const clock = new Date(instant + ahead * MS_PER_MINUTE).toISOString().replace(/(?:\.000)?Z$/, '');
+    const [hours, minutes] = [Math.floor(Math.abs(ahead) / 60), Math.abs(ahead) % 60].map(twoDigits);
+    return `${clock}${ahead < 0 ? '-' : '+'}${hours}:${minutes}`;
+  };
+}
+
 /** A computed value is written as its cell shows it, as nothing reads it back. Spreadsheets go on counting with numbers. */
 function compileCellReader(property: SchemaProperty, time: TimeContext): Accessor {
   const read = compileAccessor(property);
+  if (holdsTime(property.property_type)) {
+    const textOf = compileMomentText(property, time);
+    return (row) => {
+      const value = read(row);
+      const ends = isRecord(value) ? [value.start, value.end] : [value];
+      return ends.map(textOf).filter(Boolean).join(RANGE_ARROW);
+    };
+  }
   if (kindOf(property.property_type) !== 'result') return read;
   const isShare = String(property.property_config.function).startsWith('percent_');
   return (row) => {

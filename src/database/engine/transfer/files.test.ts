@@ -1,13 +1,13 @@
 import Papa from 'papaparse';
 import { describe, expect, it } from 'vitest';
-import type { DatabaseRow, PropertyType, SchemaProperty } from '../../../shared/databaseTypes';
+import type { DatabaseRow, PropertyType, PropertyValue, SchemaProperty } from '../../../shared/databaseTypes';
 import { isRecord } from '../../../shared/objects';
 import { ON_DEVICE } from '../dates/calendar';
 import { onDeviceIn, property, row, ZONES } from '../testing';
 import { buildRowPropertiesFromValues, getFormAccessMode, getFormSubmitState } from '../values/formValues';
 import { parseFormBoolean } from '../values/plainValues';
 import { getPropertyValue } from '../values/values';
-import { buildCsvImportMapping, describeMerge, mapCsvRecords, withNameColumn } from './csvImport';
+import { buildCsvImportMapping, describeMerge, explainNoRows, mapCsvRecords, withNameColumn } from './csvImport';
 import { parseCsvFile, parseCsvText } from './csvText';
 import {
   buildCsvExport,
@@ -69,6 +69,28 @@ describe('a CSV round trip', () => {
         });
       expect(imported.map(read)).toEqual(rows.map((one) => read(one.properties)));
     });
+  });
+
+  it('gives moments the hour that one reads, and brings them back in every zone', () => {
+    const columns = [property('Shift', 'date', { include_time: true }), property('Made', 'created_time')];
+    const moments: Array<[PropertyValue, string]> = [
+      ['2026-03-09T23:30:00.000Z', '2026-03-10T00:30:00+01:00'],
+      [{ start: '2026-07-01T12:00:05.250Z' }, '2026-07-01T14:00:05.250+02:00'],
+      // The clocks change in between.
+      [
+        { start: '2026-03-28T09:00:00.000Z', end: '2026-03-30T09:00:00.000Z' },
+        '2026-03-28T10:00:00+01:00 → 2026-03-30T11:00:00+02:00',
+      ],
+      ['2026-03-10', '2026-03-10'],
+      ['soon: 10:30', 'soon: 10:30'],
+    ];
+    const stored = moments.map(([Shift]) => ({ ...row('1', { Shift }), created_time: '2026-03-09T23:30:00+00:00' }));
+    const file = onDeviceIn('Europe/Berlin', () => buildCsvExport(stored, columns, ON_DEVICE));
+    const written = moments.map(([, text]) => `${text},2026-03-10T00:30:00+01:00`);
+    expect(file.split('\r\n')).toEqual(['Shift,Made', ...written]);
+    const read = onDeviceIn('America/New_York', () => importCsv(file, columns)).slice(0, 3);
+    const starts = ['2026-03-09T23:30:00.000Z', '2026-07-01T12:00:05.250Z', moments[2]?.[0]];
+    expect(read.map(({ Shift }) => Shift)).toEqual(starts);
   });
 
   const guarded = (text: string) => [text, `'${text}`] as const;
@@ -440,6 +462,18 @@ it('tells thousands from decimals by the other columns of a CSV file where one s
     [1250, 4],
   ]);
   expect(read(['1,250', '3.5'])).toEqual([[1250, 3.5]]);
+});
+
+it.each([
+  ['', /^The file is empty/],
+  ['Titre,Prix\nLait,2', /The file has: Titre, Prix\. The database has: Name, Price\. Rename/],
+  ['Name,Price', /no rows below/],
+  ['Price,Other\na lot,x', /can read in Price/],
+  [Array.from({ length: 14 }, (_, index) => `c${index}`).join(), /c11 and 2 more\. The database/],
+])('a merge of %j that gives no rows says what to do', (text, message) => {
+  const schema = [property('Name', 'title'), property('Price', 'number'), property('Sum', 'formula')];
+  const { headers, records } = parseCsvText(text);
+  expect(explainNoRows(records, buildCsvImportMapping(headers, schema), schema)).toMatch(message);
 });
 
 describe('dates in a CSV file', () => {

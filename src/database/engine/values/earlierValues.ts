@@ -1,5 +1,7 @@
 import type { PropertyValue, SchemaProperty } from '../../../shared/databaseTypes';
+import { asRecord } from '../../../shared/json';
 import { isRecord, memoizeByText } from '../../../shared/objects';
+import { zoneNamed } from '../dates/calendar';
 import { readDate, withFullYears } from '../dates/writtenDates';
 import { extractMediaUrl } from './media';
 import { readDecimalComma, readNumberText } from './numberText';
@@ -13,6 +15,7 @@ import {
 import { formatPlaceValue, formatUniqueIdValue, parseFormBoolean, toNumberValue } from './plainValues';
 import { kindOf } from './propertyTypes';
 import { extractTextFromRichText, toRichText } from './text';
+import { compileValueText } from './valueText';
 
 /*
  * A property that becomes another type leaves its rows as they are, so that every value is back when it is changed back.
@@ -26,7 +29,6 @@ const isRichText = (value: unknown): boolean => Array.isArray(value) && value.so
 const isOption = (entry: unknown): boolean => typeof entry === 'string' || (isRecord(entry) && 'color' in entry);
 /** Whether a value says that it is a text, as `compileTextWriter` writes it. */
 const isMarkedText = (entry: unknown): boolean => isRecord(entry) && 'rich_text' in entry;
-const isOptionOrText = (entry: unknown): boolean => isOption(entry) || isMarkedText(entry);
 
 /** The choices, people or files of a value; any other value is the only entry. */
 function entriesOf(value: unknown): unknown[] {
@@ -43,8 +45,26 @@ function recordText(record: Record<string, unknown>): string {
   return extractTextFromRichText(record.name ?? record);
 }
 
+/** A date that is stored as a text, as imports do. */
+const STORED_DATE = /^\d{4}-\d\d-\d\d(?:T\d\d:\d\d.*)?$/;
+
+/**
+ * What a date said to whoever changed the type of its column; empty for any other value. `are_all` tells that no text was
+ * there before the dates, which would go on saying what it says.
+ */
+function compileEarlierDateText(property: SchemaProperty): (value: unknown) => string {
+  const { earlier_dates: seen, kept_settings } = property.property_config;
+  if (!isRecord(seen) || property.property_type === 'date') return () => '';
+  const dates = { ...property, property_type: 'date', property_config: asRecord(asRecord(kept_settings).date) };
+  const textOf = compileValueText(dates, { zone: zoneNamed(String(seen.zone)) });
+  const isDate = (value: unknown) =>
+    isRecord(value) ? value.start : seen.are_all && typeof value === 'string' && STORED_DATE.test(value);
+  return (value) => (isDate(value) ? textOf(value) : '');
+}
+
 /** Reads the values of a property that had another type before; undefined where all are of its own type. */
-export function compileEarlierValueReader({ property_type, property_config }: SchemaProperty): Reader | undefined {
+export function compileEarlierValueReader(property: SchemaProperty): Reader | undefined {
+  const { property_type, property_config } = property;
   const { had_other_type, options, kept_options } = property_config;
   if (!had_other_type && !kept_options) return undefined;
 
@@ -52,18 +72,21 @@ export function compileEarlierValueReader({ property_type, property_config }: Sc
   const known = normalizeSelectOptions(options ?? kept_options);
   const find = compileStoredOptionFinder(known);
   const findOfText = compileTextOptionFinder(known);
+  const dateTextOf = compileEarlierDateText(property);
   const textOf = (entry: unknown): string => {
     const key = isRecord(entry) ? entry.id || ('color' in entry && entry.name) : entry;
     const option = find(key);
     if (option) return option.name;
     // The option is gone, and nobody ever saw its id.
     if (isOptionId(key)) return '';
-    return isRecord(entry) ? recordText(entry) : extractTextFromRichText(entry);
+    return dateTextOf(entry) || (isRecord(entry) ? recordText(entry) : extractTextFromRichText(entry));
   };
   const toText = (value: unknown) => entriesOf(value).map(textOf).filter(Boolean).join(', ');
   /** The entries that the type can hold as they are, and the texts of the others. */
   const toEntries = (value: unknown, fits: (entry: unknown) => boolean): unknown[] =>
     entriesOf(value).flatMap((entry) => (fits(entry) ? entry : textOf(entry)) || []);
+
+  const isChoice = (entry: unknown) => isOption(entry) || isMarkedText(entry) || dateTextOf(entry) !== '';
 
   /** A text may name an option in any letter case, and several ones between commas. */
   const readNames = (text: string, findOwn: typeof find, keep: (name: string) => unknown): unknown => {
@@ -72,6 +95,9 @@ export function compileEarlierValueReader({ property_type, property_config }: Sc
     return text.split(',').flatMap((part) => readNames(part.trim(), findOwn, keep) || []);
   };
   const toOptions = (entry: unknown): unknown => {
+    // "May 1, 2026" is one choice.
+    const date = dateTextOf(entry);
+    if (date) return { name: date };
     // As a bare text, one that looks like an id would mean a deleted option.
     if (isMarkedText(entry)) return readNames(extractTextFromRichText(entry), findOfText, (name) => name && { name });
     return typeof entry === 'string' ? readNames(entry, find, (name) => name) : entry;
@@ -104,9 +130,9 @@ export function compileEarlierValueReader({ property_type, property_config }: Sc
           return parseFormBoolean(typeof own === 'number' ? own : toText(own)) ?? false;
         };
       case 'option':
-        return (value) => toOptions(toEntries(value, isOptionOrText)[0] ?? null);
+        return (value) => toOptions(toEntries(value, isChoice)[0] ?? null);
       case 'options':
-        return (value) => toEntries(value, isOptionOrText).flatMap((entry) => toOptions(entry) || []);
+        return (value) => toEntries(value, isChoice).flatMap((entry) => toOptions(entry) || []);
       case 'people':
         return (value) =>
           toEntries(value, (entry) => isRecord(entry) && 'id' in entry && !isOption(entry) && !entry.url);

@@ -115,3 +115,39 @@ it('a text that was typed where there were choices before is the choice of that 
 it('a text column shows nothing of an option that is gone', () => {
   expect(shown('text', 'option_gone')).toBe('');
 });
+
+describe('a date whose column becomes another type', () => {
+  const seen = { zone: 'Europe/Berlin', are_all: true };
+  const early = '2026-03-09T23:30:00.000Z';
+  const said = 'March 10, 2026 12:30:00 AM';
+  const as = (
+    type: PropertyType,
+    stored: PropertyValue,
+    date: object = { include_time: true },
+    earlier_dates = seen,
+  ) => {
+    const config = { had_other_type: true, earlier_dates, kept_settings: { date } };
+    const value = getPropertyValue(row('1', { p: stored }), property('p', type, config));
+    return Array.isArray(value) && value.length > 1 ? value : getExportCellText(value);
+  };
+
+  it.each<[string, PropertyValue, string, object?]>([
+    ['with its time', { start: early }, said],
+    ['from a file', early, said],
+    ['without a time', { start: '2026-05-01' }, 'May 1, 2026', {}],
+    ['with a hidden time', { start: early }, 'March 10, 2026', {}],
+    ['in UTC', { start: early }, 'March 9, 2026 11:30:00 PM', { include_time: true, timezone: 'UTC' }],
+    ['with an end', { start: early, end: '2026-03-10' }, `${said} → March 10, 2026 12:00:00 AM`],
+  ])('goes on saying what it said %s', (_what, stored, text, settings) => {
+    for (const type of ['text', 'email', 'select', 'multi_select']) expect(as(type, stored, settings)).toBe(text);
+    expect(as('number', stored, settings)).toBe('');
+    expect(as('date', stored, settings)).toBe(getExportCellText(stored));
+  });
+
+  it('leaves texts as they were typed, before it and after', () => {
+    expect(as('text', '2026-05-01', {}, { ...seen, are_all: false })).toBe('2026-05-01');
+    const config = { had_other_type: true, earlier_dates: seen };
+    for (const typed of ['2026-05-01', '12', 'May 2026'])
+      expect(as('text', compileTextWriter(property('p', 'text', config))(typed))).toBe(typed);
+  });
+});

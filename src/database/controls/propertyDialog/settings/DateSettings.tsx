@@ -2,7 +2,7 @@ import { useId } from 'react';
 import { RECURRENCE_END_OPTIONS, RECURRENCE_PRESET_OPTIONS, REMINDER_OPTIONS } from '../../../../shared/dateChoices';
 import { RecurrenceEndFields, RecurrenceFields, type RecurrenceLabels } from '../../../cells/dates/RecurrenceFields';
 import { normalizeDateConfig } from '../../../engine/dates/dates';
-import { CheckField, choicesOf, FieldRow, SelectField } from '../../forms/fields';
+import { CheckField, choicesOf, FieldRow, Hint, SelectField } from '../../forms/fields';
 import styles from '../propertyDialog.module.css';
 import type { SectionProps } from './sectionProps';
 
@@ -52,6 +52,9 @@ export function DateSettings({ config: stored, onChange }: SectionProps) {
         <SelectField label="Default reminder" options={REMINDER_OPTIONS} {...select('reminder')} />
         <SelectField label="Default repeat" options={RECURRENCE_PRESET_OPTIONS} {...select('recurrence')} />
       </FieldRow>
+      {config.reminder !== 'none' && !config.include_time && (
+        <Hint>Days without a time remind as if they began at 9:00 AM. Each date can have an hour of its own.</Hint>
+      )}
       {config.recurrence !== 'none' && (
         <div className={styles.repeat}>
           <RecurrenceFields
