@@ -23,9 +23,12 @@ export interface NoticeAction {
   onClick: () => void;
 }
 
-export type Notice =
-  | { id: number; title?: string; message: string; type: NoticeType; action?: NoticeAction; until?: Promise<unknown> }
-  | { id: number; render: (onClose: () => void) => ReactNode };
+export interface ShownText extends Omit<TextNotice, 'component'> {
+  id: number;
+  type: NoticeType;
+}
+
+export type Notice = ShownText | { id: number; render: (onClose: () => void) => ReactNode };
 
 export interface TextNotice {
   component?: undefined;
@@ -33,9 +36,9 @@ export interface TextNotice {
   title?: string;
   message: string;
   type?: NoticeType;
-  /** Milliseconds until it goes by itself. */
+  /** Milliseconds until it goes by itself. With an action, they begin once somebody is there. */
   duration?: number;
-  /** For work that is running: the notice goes when this settles, however long that takes. */
+  /** For work that is running: the notice goes when this settles, or earlier if it has a duration, too. */
   until?: Promise<unknown>;
   action?: NoticeAction;
 }
@@ -84,15 +87,19 @@ export function NotificationProvider({ children }: { children: ReactNode }) {
           setNotices((shown) => [...shown, { id, render }]);
           return;
         }
-        const { title, message, type = 'error', duration = DEFAULT_DURATION, until, action } = notice;
+        const {
+          title,
+          message,
+          type = 'error',
+          until,
+          duration = until ? undefined : DEFAULT_DURATION,
+          action,
+        } = notice;
         // Typing in a locked page reports every key. A notice with an action stays, as each acts on its own thing.
         const isRepeated = (other: Notice) =>
           'message' in other && !other.action && other.message === message && other.title === title;
-        const added = { id, title, message, type, action, until };
+        const added = { id, title, message, type, duration, action, until };
         setNotices((shown) => [...shown.filter((other) => !isRepeated(other)), added]);
-        const hide = () => hideNotification(id);
-        if (until) until.then(hide, hide);
-        else setTimeout(hide, duration);
       },
     }),
     [hideNotification],
