@@ -15,6 +15,7 @@ import { onLoadDelayed } from '../../kit/lazyComponent';
 import { registerAccountCache } from '../accountCaches';
 import { Notices } from './Notices';
 import { forgetOvertaken, overtakenEdits } from './overtakenEdits';
+import { onSavedAgain } from './savedAgain';
 
 export type NoticeType = 'error' | 'info' | 'success' | 'warning';
 
@@ -58,6 +59,7 @@ export interface Notifications {
 const NotificationContext = createContext<Notifications | null>(null);
 
 const LOAD_DELAYED = 'There is no connection to the server. This opens as soon as there is one.';
+const SAVED_AGAIN = 'Your changes are saved now.';
 const DEFAULT_DURATION = 5000;
 
 /** One notice for all edits that gave way to later ones. It stays until it is closed. */
@@ -106,6 +108,7 @@ export function NotificationProvider({ children }: { children: ReactNode }) {
   );
 
   useEffect(() => onLoadDelayed(() => value.showNotification({ type: 'warning', message: LOAD_DELAYED })), [value]);
+  useEffect(() => onSavedAgain(() => value.showNotification({ type: 'success', message: SAVED_AGAIN })), [value]);
   useEffect(() => registerAccountCache(() => setNotices((shown) => shown.filter(outlivesAccount))), []);
 
   const overtaken = useStore(overtakenEdits);

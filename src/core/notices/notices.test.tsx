@@ -5,6 +5,7 @@ import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { isEntryHeld } from '../../kit/hand/keyOwner';
 import { signInAs } from '../testing/signInAs';
 import { NotificationProvider, type Notifications, useNotification } from './NotificationProvider';
+import { endFailure, noteFailure } from './savedAgain';
 
 let notices: Notifications;
 function Probe() {
@@ -169,4 +170,20 @@ it('stands away from the line that is written, and above what covers the window'
   act(() => vi.advanceTimersByTime(5000));
   expect(dataset.notices).toBeUndefined();
   vi.restoreAllMocks();
+});
+
+it('tells once that all is saved that had failed, and nothing of what was given up', () => {
+  const isTold = () => texts().includes('✅Your changes are saved now.×');
+  act(() => endFailure('never failed', true));
+  act(() => void noteFailure('given up'));
+  act(() => endFailure('given up', false));
+  expect(isTold()).toBe(false);
+  act(() => {
+    for (const change of ['page', 'value', 'given up']) noteFailure(change);
+    endFailure('page', true);
+    endFailure('value', true);
+  });
+  expect(isTold()).toBe(false);
+  act(() => endFailure('given up', false));
+  expect(isTold()).toBe(true);
 });
