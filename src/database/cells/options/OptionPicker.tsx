@@ -40,6 +40,7 @@ export function OptionPicker(host: OptionHost) {
               <OptionPill
                 // biome-ignore lint/suspicious/noArrayIndexKey: the same option can be stored twice, and a click removes one
                 key={index}
+                isNamed
                 name={nameOf(entry)}
                 color={isRecord(entry) ? entry.color : undefined}
                 width={held?.index === index ? held.width : undefined}
@@ -63,9 +64,9 @@ export function OptionPicker(host: OptionHost) {
             {entries.length === 0 && <Plus data-quiet className={styles.hint} aria-hidden />}
           </>
         ) : chosen ? (
-          <OptionPill name={names} color={chosen.color} />
+          <OptionPill isNamed name={names} color={chosen.color} />
         ) : (
-          <span data-quiet className={styles.placeholder}>
+          <span data-quiet className={styles.placeholder} aria-hidden>
             Select an option
             <ChevronDown aria-hidden />
           </span>
