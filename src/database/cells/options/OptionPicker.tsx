@@ -33,7 +33,7 @@ export function OptionPicker(host: OptionHost) {
       onPointerLeave={() => setHeld(null)}
     >
       <button {...trigger} type="button" aria-label={names ? `${label}: ${names}` : label} />
-      <ChosenValues names={entryNames}>
+      <ChosenValues names={entryNames} isNamed={!list.isMultiple}>
         {list.isMultiple ? (
           <>
             {entries.map((entry, index) => (
@@ -64,9 +64,9 @@ export function OptionPicker(host: OptionHost) {
             {entries.length === 0 && <Plus data-quiet className={styles.hint} aria-hidden />}
           </>
         ) : chosen ? (
-          <OptionPill isNamed name={names} color={chosen.color} />
+          <OptionPill name={names} color={chosen.color} />
         ) : (
-          <span data-quiet className={styles.placeholder} aria-hidden>
+          <span data-quiet className={styles.placeholder}>
             Select an option
             <ChevronDown aria-hidden />
           </span>

@@ -6,7 +6,7 @@ interface OptionPillProps {
   name: string;
   color?: unknown;
   width?: number;
-  /** What it stands on names it already. */
+  /** As for `ChosenValues`, where it holds a button of its own. */
   isNamed?: boolean;
   children?: ReactNode;
 }
