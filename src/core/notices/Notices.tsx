@@ -78,6 +78,7 @@ export function Notices({ notices, onClose }: NoticesProps) {
       className={cx('notifications-container', styles.container)}
       aria-label="Notifications"
       aria-live="polite"
+      aria-keyshortcuts="F8"
       // A press on a button takes no focus, so that somebody who writes goes on without a click.
       onMouseDown={(event) => {
         if (event.target instanceof Element && event.target.closest('button')) event.preventDefault();

@@ -152,7 +152,7 @@ it('leads back to the value whose field has closed when it was left, and no key 
   expect(isEntryHeld()).toBe(true);
 });
 
-it('stands away from the line that is written, and above what covers the window', () => {
+it('stands away from the line that is written', () => {
   const boxes = { field: new DOMRect(0, 700, 800, 20), notice: new DOMRect(500, 690, 300, 60) };
   vi.spyOn(HTMLElement.prototype, 'getBoundingClientRect').mockImplementation(function (this: HTMLElement) {
     return this.matches('input') ? boxes.field : boxes.notice;
@@ -166,8 +166,6 @@ it('stands away from the line that is written, and above what covers the window'
   boxes.field = new DOMRect(0, 80, 800, 20);
   fireEvent.input(screen.getByLabelText('Title'));
   act(() => vi.advanceTimersByTime(20));
-  expect(dataset.notices).toBe('bottom');
-  act(() => vi.advanceTimersByTime(5000));
   expect(dataset.notices).toBeUndefined();
   vi.restoreAllMocks();
 });

@@ -27,8 +27,10 @@ function place(): void {
   style.setProperty('--room-above', `${top}px`);
   style.setProperty('--room-below', `${Math.max(0, window.innerHeight - top - height)}px`);
   const line = lineOfCaret();
-  if (!line || ![...shown].some((notice) => isCovered(line, notice.getBoundingClientRect()))) return;
-  dataset.notices = line.top + line.bottom > 2 * top + height ? 'top' : 'bottom';
+  // Nothing moves while nobody writes: somebody may be about to press it.
+  if (!line) return;
+  if (line.top + line.bottom < 2 * top + height) delete dataset.notices;
+  else if ([...shown].some((notice) => isCovered(line, notice.getBoundingClientRect()))) dataset.notices = 'top';
 }
 
 let frame = 0;
