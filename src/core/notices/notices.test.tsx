@@ -134,23 +134,35 @@ it('is reached by F8, and gives the focus back by Escape, when it is closed, and
   expect(document.activeElement).toBe(field);
 });
 
-function Value() {
+const takeFocus = (field: HTMLInputElement | null) => field?.focus();
+
+/** Its field closes when it is left. */
+function Value({ opens }: { opens: boolean }) {
   const [isOpen, setOpen] = useState(true);
   return (
-    <p>{isOpen ? <input aria-label="Count" onBlur={() => setOpen(false)} /> : <button type="button">12</button>}</p>
+    <p>
+      {isOpen ? (
+        <input ref={takeFocus} aria-label="Count" defaultValue="12" onBlur={() => setOpen(false)} />
+      ) : (
+        <button type="button" data-opens-value={opens || undefined} onClick={() => setOpen(true)}>
+          12
+        </button>
+      )}
+    </p>
   );
 }
 
-it('leads back to the value whose field has closed when it was left, and no key replaces it', () => {
-  render(<Value />);
-  act(() => void notices.showNotification(task));
-  const field = screen.getByLabelText('Count');
-  field.focus();
-  fireEvent.keyDown(field, { key: 'F8' });
-  fireEvent.keyDown(screen.getByText('Open task'), { key: 'Escape' });
-  expect(document.activeElement).toBe(screen.getByText('12'));
-  expect(isEntryHeld()).toBe(true);
-});
+it.each([true, false])(
+  'leads back to a value whose field has closed, and no key replaces it (opens: %s)',
+  async (opens) => {
+    render(<Value opens={opens} />);
+    act(() => void notices.showNotification(task));
+    fireEvent.keyDown(screen.getByLabelText('Count'), { key: 'F8' });
+    await act(async () => void fireEvent.keyDown(screen.getByText('Open task'), { key: 'Escape' }));
+    expect(document.activeElement).toBe(opens ? screen.getByLabelText('Count') : screen.getByText('12'));
+    expect(isEntryHeld()).toBe(!opens);
+  },
+);
 
 it('stands away from the line that is written', () => {
   const boxes = { field: new DOMRect(0, 700, 800, 20), notice: new DOMRect(500, 690, 300, 60) };

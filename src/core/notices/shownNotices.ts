@@ -42,7 +42,15 @@ function placeSoon(): void {
 const hasFocus = (notice: HTMLElement) => notice.contains(document.activeElement);
 let goBack = () => {};
 
-/** What is written in a value may be saved when it is left, and its field closes: the value itself gets the focus then. */
+function goOnAtEnd(): void {
+  const { activeElement: field } = document;
+  // The field for an email address takes no place for the caret.
+  if (!(field instanceof HTMLInputElement) || field.type === 'email')
+    document.getSelection()?.modify('move', 'forward', 'documentboundary');
+  else field.setSelectionRange(field.value.length, field.value.length);
+}
+
+/** What is written in a value may be saved when it is left, and its field closes: it opens again on the way back. */
 function rememberPlace(): () => void {
   const { pathname } = window.location;
   const around: Element[] = [];
@@ -51,9 +59,13 @@ function rememberPlace(): () => void {
   return () => {
     if (giveFocusBack() || pathname !== window.location.pathname) return;
     const place = around.find(({ isConnected }) => isConnected);
-    // No key may replace what was written just now.
+    const [value, ...others] = place?.querySelectorAll<HTMLElement>('[data-opens-value]') ?? [];
     const [rest] = place ? tabStopsOf(place) : [];
-    if (rest) holdEntry(rest).focus({ preventScroll: true });
+    // No key may replace what was written just now.
+    if (value && others.length === 0) {
+      value.click();
+      queueMicrotask(goOnAtEnd);
+    } else if (rest) holdEntry(rest).focus({ preventScroll: true });
     else if (document.activeElement instanceof HTMLElement) document.activeElement.blur();
   };
 }
