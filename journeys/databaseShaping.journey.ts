@@ -162,7 +162,7 @@ test('rows are related, rolled up and calculated with, and looking at them write
   await page.getByRole('menuitem', { name: 'Duplicate Row 1 page' }).click();
   await expect(shownRows(page).nth(2).locator(`[data-property-id="${total}"]`)).toHaveText('7.5');
 
-  await page.getByRole('columnheader', { name: 'Unit count' }).hover();
+  await page.getByRole('columnheader', { name: 'Unit count', exact: true }).hover();
   await button(page, 'Open column actions for Unit count').click();
   await page.getByRole('menuitem', { name: 'Delete property' }).click();
   await expect(page.getByRole('alertdialog')).toContainText(

@@ -2,6 +2,7 @@ import { registerAccountCache } from '../../core/accountCaches';
 import { watchWaiting } from '../../core/app/historyNavigation';
 import { navigateInApp } from '../../core/links/openLink';
 import type { Notifications } from '../../core/notices/NotificationProvider';
+import { endFailure, noteFailure } from '../../core/notices/savedAgain';
 import { isUnreachable, RECONNECT_INTERVAL_MS } from '../../data/autosave/reconnect';
 import { generateUuid } from '../../shared/ids';
 import { chatSessionPath } from './chatPaths';
@@ -84,6 +85,7 @@ export async function saveConversation(
     if (!findConversation(id)) return;
     if (isUnreachable(error)) timer ??= setTimeout(retryAll, RECONNECT_INTERVAL_MS);
     window.addEventListener('online', retryAll);
+    noteFailure(id);
     const endNotice = failedSaves.get(id)?.endNotice ?? tellOfFailure(environment, id);
     failedSaves.set(id, { environment, onSaved, endNotice });
     return;
@@ -91,7 +93,7 @@ export async function saveConversation(
   const failure = failedSaves.get(id);
   failedSaves.delete(id);
   failure?.endNotice?.();
-  if (failure && findConversation(id)) environment.notify({ type: 'success', message: 'Chat saved' });
+  endFailure(id, findConversation(id) !== undefined);
   (onSaved ?? failure?.onSaved)?.();
 }
 

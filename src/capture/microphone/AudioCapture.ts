@@ -90,7 +90,7 @@ export class AudioCapture {
       });
       const clock = new RecordingClock((elapsed) => this.store.setState({ elapsed }));
       clock.run();
-      const words = this.startTranscript(microphone);
+      const words = this.startTranscript(microphone, media.finished);
       this.running = { media, clock, words };
       this.store.setState({ status: 'recording', showsWords: words !== null });
       const stream = microphone;
@@ -131,20 +131,22 @@ export class AudioCapture {
     if (save && save.store.getState().phase !== 'saved') save.detach(this.closedAt);
   };
 
-  private startTranscript(microphone: MediaStream): LiveTranscript | null {
+  private startTranscript(microphone: MediaStream, until: Promise<unknown>): LiveTranscript | null {
     const onChange = (transcript: TranscriptText) => this.store.setState({ transcript });
     const showNoWords = () => this.store.setState({ showsWords: false });
     if (isAndroidUserAgent()) return startServerTranscript(this.userId, microphone, onChange, showNoWords);
     return startSpeechTranscript({
       onChange,
       restarts: true,
-      onListening: () => this.notify({ type: 'info', message: 'Listening...', duration: 2000 }),
+      onListening: () => this.notify({ type: 'info', message: 'Listening...', duration: 2000, until }),
       onUnavailable: (error) => {
         logger.warn('[AudioCapture] The browser does not transcribe:', error);
         showNoWords();
         this.notify({
           type: 'warning',
           message: 'Your browser cannot write down your words right now. The recording goes on.',
+          duration: 5000,
+          until,
         });
       },
     });

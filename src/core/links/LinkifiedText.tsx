@@ -5,11 +5,13 @@ import { openLink } from './openLink';
 interface LinkifiedTextProps {
   value: string;
   linkClassName?: string;
+  /** Screen readers know the words from elsewhere, and get the links alone. */
+  isCopy?: boolean;
   onLinkClick?: (event: MouseEvent<HTMLAnchorElement>, href: string) => void;
 }
 
 /** Plain text with the web addresses in it as links. */
-export function LinkifiedText({ value, linkClassName = '', onLinkClick }: LinkifiedTextProps) {
+export function LinkifiedText({ value, linkClassName = '', isCopy = false, onLinkClick }: LinkifiedTextProps) {
   const follow = (event: MouseEvent<HTMLAnchorElement>, href: string) => {
     if (onLinkClick) onLinkClick(event, href);
     else void openLink(href, { event });
@@ -18,6 +20,13 @@ export function LinkifiedText({ value, linkClassName = '', onLinkClick }: Linkif
   return splitTextIntoLinkSegments(value).map(({ text, href }) => {
     const key = offset;
     offset += text.length;
+    if (!href && isCopy) {
+      return (
+        <span key={key} aria-hidden>
+          {text}
+        </span>
+      );
+    }
     if (!href) return text;
     return (
       <a

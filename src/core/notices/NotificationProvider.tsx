@@ -15,6 +15,7 @@ import { onLoadDelayed } from '../../kit/lazyComponent';
 import { registerAccountCache } from '../accountCaches';
 import { Notices } from './Notices';
 import { forgetOvertaken, overtakenEdits } from './overtakenEdits';
+import { onSavedAgain } from './savedAgain';
 
 export type NoticeType = 'error' | 'info' | 'success' | 'warning';
 
@@ -23,9 +24,12 @@ export interface NoticeAction {
   onClick: () => void;
 }
 
-export type Notice =
-  | { id: number; title?: string; message: string; type: NoticeType; action?: NoticeAction; until?: Promise<unknown> }
-  | { id: number; render: (onClose: () => void) => ReactNode };
+export interface ShownText extends Omit<TextNotice, 'component'> {
+  id: number;
+  type: NoticeType;
+}
+
+export type Notice = ShownText | { id: number; render: (onClose: () => void) => ReactNode };
 
 export interface TextNotice {
   component?: undefined;
@@ -33,9 +37,9 @@ export interface TextNotice {
   title?: string;
   message: string;
   type?: NoticeType;
-  /** Milliseconds until it goes by itself. */
+  /** Milliseconds until it goes by itself. With an action, they begin once somebody is there. */
   duration?: number;
-  /** For work that is running: the notice goes when this settles, however long that takes. */
+  /** For work that is running: the notice goes when this settles, or earlier if it has a duration, too. */
   until?: Promise<unknown>;
   action?: NoticeAction;
 }
@@ -55,6 +59,7 @@ export interface Notifications {
 const NotificationContext = createContext<Notifications | null>(null);
 
 const LOAD_DELAYED = 'There is no connection to the server. This opens as soon as there is one.';
+const SAVED_AGAIN = 'Your changes are saved now.';
 const DEFAULT_DURATION = 5000;
 
 /** One notice for all edits that gave way to later ones. It stays until it is closed. */
@@ -84,21 +89,26 @@ export function NotificationProvider({ children }: { children: ReactNode }) {
           setNotices((shown) => [...shown, { id, render }]);
           return;
         }
-        const { title, message, type = 'error', duration = DEFAULT_DURATION, until, action } = notice;
+        const {
+          title,
+          message,
+          type = 'error',
+          until,
+          duration = until ? undefined : DEFAULT_DURATION,
+          action,
+        } = notice;
         // Typing in a locked page reports every key. A notice with an action stays, as each acts on its own thing.
         const isRepeated = (other: Notice) =>
           'message' in other && !other.action && other.message === message && other.title === title;
-        const added = { id, title, message, type, action, until };
+        const added = { id, title, message, type, duration, action, until };
         setNotices((shown) => [...shown.filter((other) => !isRepeated(other)), added]);
-        const hide = () => hideNotification(id);
-        if (until) until.then(hide, hide);
-        else setTimeout(hide, duration);
       },
     }),
     [hideNotification],
   );
 
   useEffect(() => onLoadDelayed(() => value.showNotification({ type: 'warning', message: LOAD_DELAYED })), [value]);
+  useEffect(() => onSavedAgain(() => value.showNotification({ type: 'success', message: SAVED_AGAIN })), [value]);
   useEffect(() => registerAccountCache(() => setNotices((shown) => shown.filter(outlivesAccount))), []);
 
   const overtaken = useStore(overtakenEdits);

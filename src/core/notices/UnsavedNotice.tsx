@@ -4,6 +4,7 @@ import { useStore } from 'zustand';
 import { cx } from '../../kit/cx';
 import { emailOf } from '../accountCaches';
 import { waitingChanges, waitingWriters } from '../accountSaves';
+import { standAsNotice } from './shownNotices';
 import styles from './UnsavedNotice.module.css';
 
 interface UnsavedNoticeProps extends HTMLAttributes<HTMLDivElement> {
@@ -13,7 +14,7 @@ interface UnsavedNoticeProps extends HTMLAttributes<HTMLDivElement> {
 
 /** A banner for as long as this window holds what the server does not have. */
 export const UnsavedNotice = ({ isGone, children, ...rest }: UnsavedNoticeProps) => (
-  <div className={cx(styles.notice, isGone && styles.gone)} role="alert" {...rest}>
+  <div className={cx(styles.notice, isGone && styles.gone)} role="alert" ref={standAsNotice} {...rest}>
     <TriangleAlert aria-hidden />
     {children}
   </div>

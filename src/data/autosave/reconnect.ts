@@ -1,6 +1,7 @@
 import { writerHere } from '../../core/accountCaches';
 import { noteWait, saveAs } from '../../core/accountSaves';
 import type { NamedChange } from '../../core/backend/changeNames';
+import { endFailure, noteFailure } from '../../core/notices/savedAgain';
 import { errorMessage, NETWORK_ERROR } from '../../shared/errorText';
 import { generateUuid } from '../../shared/ids';
 import { asRecord } from '../../shared/json';
@@ -36,14 +37,19 @@ export async function saveWhenReachable<Result>(
   return withUnloadGuard(async () => {
     for (let isFirst = true; ; isFirst = false) {
       try {
-        return await saveAs(writer, () => save(change));
+        const result = await saveAs(writer, () => save(change));
+        endFailure(change, true);
+        return result;
       } catch (error) {
         if (!isRepeated(error)) throw error;
-        if (isFirst) onWait?.();
+        if (isFirst && onWait) {
+          noteFailure(change);
+          onWait();
+        }
         await new Promise((resolve) => setTimeout(resolve, RECONNECT_INTERVAL_MS));
       }
     }
-  });
+  }).finally(() => endFailure(change, false));
 }
 
 /** The same for what somebody waits for: a banner says meanwhile that there is no connection. */

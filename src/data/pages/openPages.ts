@@ -1,6 +1,7 @@
 import { useSyncExternalStore } from 'react';
 import { registerAccountCache } from '../../core/accountCaches';
 import { registerUnsaved } from '../../core/accountSaves';
+import { endFailure, noteFailure } from '../../core/notices/savedAgain';
 import type { PageRecord } from '../../shared/records';
 import { extractTitle, UNTITLED } from '../../shared/titles';
 import { withTimeout } from '../../shared/withTimeout';
@@ -70,6 +71,8 @@ export function addDocument(document: PageDocument): void {
 export function updateRegistry(document: PageDocument): void {
   const { pageId, isShown, isSaved } = document;
   setLeaveGuard(document, !isSaved);
+  if (document.queue.getState().lastError && !document.isGone) noteFailure(document);
+  else endFailure(document, !document.isGone);
   if (isSaved) waiting.delete(document);
   if (isShown && documents.delete(pageId)) documents.set(pageId, document);
   const unused = [...documents.values()].filter((one) => !one.isShown && one.isSaved);

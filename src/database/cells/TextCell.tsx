@@ -42,6 +42,7 @@ export function TextCell(props: CellProps) {
         <span className={styles.links}>
           <LinkifiedText
             value={shownText}
+            isCopy
             linkClassName="notion-cell-link"
             onLinkClick={(event, href) => void openLink(href, { event })}
           />

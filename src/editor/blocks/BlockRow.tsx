@@ -6,7 +6,7 @@ import { isColorableBlock } from '../../shared/contentColors';
 import type { EditorBlock } from '../../shared/records';
 import { ArrivingImages } from '../media/ArrivingImages';
 import { useArrivingImages } from '../media/imagePlaces';
-import { numberListItems } from '../model/blockLists';
+import { findLists, numberListItems } from '../model/blockLists';
 import { isClosed } from '../model/textRange';
 import { PageLookContext, useEditor, useRowView } from '../page/EditorContext';
 import { BlockBoundary } from './BlockBoundary';
@@ -21,6 +21,7 @@ interface BlockRowProps {
   nested?: EditorBlock;
   /** The number of a nested item. */
   listIndex?: number;
+  otherItems?: string;
 }
 
 /** Imports and other types leave blocks in a text: they stand below it. Lists and columns place theirs themselves. */
@@ -28,7 +29,7 @@ const blocksBelowText = (block: EditorBlock): EditorBlock[] =>
   traitsOf(block.type).nested === 'below' && !isClosed(block) ? getNestedBlocks(block) : [];
 
 /** One block on the page: its frame, its controls, and the component of its type. */
-export const BlockRow = memo(function BlockRow({ id, nested, listIndex }: BlockRowProps) {
+export const BlockRow = memo(function BlockRow({ id, nested, listIndex, otherItems }: BlockRowProps) {
   const context = useEditor();
   const { editor, operations } = context;
   const view = useRowView(id);
@@ -49,6 +50,7 @@ export const BlockRow = memo(function BlockRow({ id, nested, listIndex }: BlockR
   if (!block) return null;
   const { appearance, backgroundHex, style } = getBlockLook(block, look);
   const inside = blocksBelowText(block);
+  const others = nested ? otherItems : view.otherItems;
   const props: BlockComponentProps = {
     ...actions,
     data: block,
@@ -78,7 +80,12 @@ export const BlockRow = memo(function BlockRow({ id, nested, listIndex }: BlockR
           backgroundHex={backgroundHex}
         />
       )}
-      <div className="block-content-surface" data-block-content="true" style={style}>
+      <div
+        className="block-content-surface"
+        data-block-content="true"
+        style={style}
+        {...(others !== undefined && { role: 'list', 'aria-owns': others || undefined })}
+      >
         <BlockBoundary block={block}>
           {renderBlockByType({ props, context, listIndex: listIndex ?? view.listIndex, renderNestedBlocks })}
         </BlockBoundary>
@@ -100,8 +107,14 @@ export const BlockRow = memo(function BlockRow({ id, nested, listIndex }: BlockR
 
 function renderNestedBlocks(blocks: readonly EditorBlock[]): ReactNode {
   const shown = blocks.filter(isBlockLike);
-  const numbers = numberListItems(shown);
+  const [numbers, lists] = [numberListItems(shown), findLists(shown)];
   return shown.map((block) => (
-    <BlockRow key={block.id} id={block.id} nested={block} listIndex={numbers.get(block.id)} />
+    <BlockRow
+      key={block.id}
+      id={block.id}
+      nested={block}
+      listIndex={numbers.get(block.id)}
+      otherItems={lists.get(block.id)}
+    />
   ));
 }

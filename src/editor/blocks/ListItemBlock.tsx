@@ -3,7 +3,7 @@ import { getNestedBlocks } from '../../shared/blocks/blocks';
 import type { EditorBlock } from '../../shared/records';
 import { useEditor } from '../page/EditorContext';
 import { TextSurface } from '../text/TextSurface';
-import { type BlockComponentProps, indentStyle, textPropsOf } from './blockProps';
+import { type BlockComponentProps, itemProps, textPropsOf } from './blockProps';
 import { pasteIntoBlock } from './pasteIntoBlock';
 
 interface ListItemBlockProps extends BlockComponentProps {
@@ -21,11 +21,9 @@ export function ListItemBlock({ listType, listIndex, renderNestedBlocks, ...prop
     if (text === '') onDeleteBlock(data.id, { mergeWithPrevious: false });
   };
   return (
-    <div className="list-item-block" style={indentStyle(data)}>
+    <div className="list-item-block" {...itemProps(data)}>
       <div className="list-item-line" dir="auto">
-        <span className="list-item-marker" aria-hidden={listType === 'bulleted-list'}>
-          {listType === 'numbered-list' ? `${listIndex ?? 1}.` : '•'}
-        </span>
+        <span className="list-item-marker">{listType === 'numbered-list' ? `${listIndex ?? 1}.` : '•'}</span>
         <TextSurface
           {...textPropsOf(props)}
           ariaLabel="List item"

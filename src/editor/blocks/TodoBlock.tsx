@@ -6,7 +6,7 @@ import { asRecord } from '../../shared/json';
 import type { EditorBlock } from '../../shared/records';
 import { useEditor } from '../page/EditorContext';
 import { TextSurface } from '../text/TextSurface';
-import { type BlockComponentProps, indentStyle, textPropsOf } from './blockProps';
+import { type BlockComponentProps, itemProps, textPropsOf } from './blockProps';
 import { pasteIntoBlock } from './pasteIntoBlock';
 
 export function TodoBlock(props: BlockComponentProps) {
@@ -20,7 +20,7 @@ export function TodoBlock(props: BlockComponentProps) {
       properties: { ...properties, title: toRichText(getRichTextPlainText(children?.filter(isTextSpan))), checked },
     });
   return (
-    <div className="todo-block" dir="auto" style={indentStyle(data)}>
+    <div className="todo-block" dir="auto" {...itemProps(data)}>
       <input
         type="checkbox"
         className="todo-checkbox"

@@ -1,6 +1,7 @@
 import type { CSSProperties } from 'react';
 import { getIndent } from '../../shared/blocks/blocks';
 import type { EditorBlock } from '../../shared/records';
+import { itemIdOf } from '../model/blockLists';
 import type { AddBlockOptions, DeleteBlockOptions } from '../page/blockOperations';
 
 /** What every block component receives. */
@@ -20,6 +21,13 @@ export interface BlockComponentProps {
 export function textPropsOf({ data, isActive, onFocus, readOnly }: BlockComponentProps) {
   return { block: data, isActive, onActivate: onFocus, readOnly };
 }
+
+export const itemProps = (block: EditorBlock) => ({
+  id: itemIdOf(block.id),
+  role: 'listitem',
+  'aria-level': getIndent(block) + 1,
+  style: indentStyle(block),
+});
 
 export function indentStyle(block: EditorBlock): CSSProperties | undefined {
   const indent = getIndent(block);

@@ -1,4 +1,5 @@
 import { countListItems } from '../../shared/blocks/blocks';
+import { traitsOf } from '../../shared/blocks/blockTypes';
 import type { EditorBlock } from '../../shared/records';
 
 export type Placement = 'above' | 'below';
@@ -91,3 +92,18 @@ export function numberListItems(blocks: readonly EditorBlock[]): Map<string, num
   }
   return numbers;
 }
+
+/** Each item stands on its own on the page. Readers are told of those in a row as one list, whose first item names the others. */
+export function findLists(blocks: readonly EditorBlock[]): Map<string, string> {
+  const lists = new Map<string, string>();
+  let first: string | undefined;
+  for (const { id, type } of blocks) {
+    const others = first === undefined ? '' : `${lists.get(first)} ${itemIdOf(id)}`;
+    first = traitsOf(type).item ? (first ?? id) : undefined;
+    if (first !== undefined) lists.set(first, others);
+  }
+  return lists;
+}
+
+/** The element of an item. */
+export const itemIdOf = (blockId: string): string => `item-${blockId}`;

@@ -4,7 +4,7 @@ import { editSiblings, findBlockPlace, replaceBlock } from '../../shared/blocks/
 import { blocksOfPage, prepareBlocks, writeLinesAbove } from '../../shared/blocks/pageBlocks';
 import { getBlockPlainText } from '../../shared/blocks/plainText';
 import type { EditorBlock } from '../../shared/records';
-import { moveBlockSelection, moveBlocksBeside, numberListItems } from './blockLists';
+import { findLists, moveBlockSelection, moveBlocksBeside, numberListItems } from './blockLists';
 import { turnBlockInto } from './turnInto';
 
 const text = (id: string, ...runs: string[]): EditorBlock => ({
@@ -122,6 +122,15 @@ describe('lists of blocks', () => {
     }));
     const numbers = numberListItems(blocks);
     expect(blocks.map(({ id }) => numbers.get(id) ?? '-').join(' ')).toBe(expected);
+  });
+
+  it('names to the first item of each list the others, whatever their marks', () => {
+    const types = ['paragraph', 'bulleted-list', 'numbered-list', 'to_do', 'paragraph', 'to_do'];
+    const lists = findLists(types.map((type, index) => ({ ...text(String(index), ''), type })));
+    expect([...lists]).toEqual([
+      ['1', ' item-2 item-3'],
+      ['5', ''],
+    ]);
   });
 
   it('finds and changes a block at any depth, and nothing else', () => {

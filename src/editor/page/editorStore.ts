@@ -1,7 +1,7 @@
 import { blockIdsOf, diffBlockLists } from '../../shared/blocks/blockIdentity';
-import { getIndent, isNumberedBlock } from '../../shared/blocks/blocks';
+import { getIndent } from '../../shared/blocks/blocks';
 import type { EditorBlock } from '../../shared/records';
-import { numberListItems } from '../model/blockLists';
+import { findLists, numberListItems } from '../model/blockLists';
 
 export interface PopupPosition {
   top: number;
@@ -70,6 +70,8 @@ export interface RowView {
   /** Its database does not exist on the server yet. */
   isPreparing: boolean;
   listIndex: number | null;
+  /** Of the first item of a list: the elements of the others. */
+  otherItems: string | undefined;
 }
 
 type Listener = () => void;
@@ -92,8 +94,12 @@ class Listeners<Key> {
   }
 }
 
-const hasSameNumbering = (before: EditorBlock | undefined, after: EditorBlock) =>
-  before !== undefined && isNumberedBlock(before) === isNumberedBlock(after) && getIndent(before) === getIndent(after);
+const hasSamePlace = (before: EditorBlock | undefined, after: EditorBlock) =>
+  before !== undefined && before.type === after.type && getIndent(before) === getIndent(after);
+
+function* findChanges<Value>(before: ReadonlyMap<string, Value>, after: ReadonlyMap<string, Value>) {
+  for (const id of new Set([...before.keys(), ...after.keys()])) if (before.get(id) !== after.get(id)) yield id;
+}
 
 /**
  * What an open page shows, outside the components. Rows subscribe to themselves, the list to the order of its ids, so
@@ -102,6 +108,7 @@ const hasSameNumbering = (before: EditorBlock | undefined, after: EditorBlock) =
 export class EditorStore {
   private state: EditorState;
   private numbers: Map<string, number>;
+  private lists: Map<string, string>;
   private readonly preparingIds = new Set<string>();
   private pinnedId: string | null = null;
   private selectedIds: ReadonlySet<string> = new Set();
@@ -120,6 +127,7 @@ export class EditorStore {
       mentionMenu: CLOSED_MENU,
     };
     this.numbers = numberListItems(blocks);
+    this.lists = findLists(blocks);
     this.byId = new Map(blocks.map((block) => [block.id, block]));
   }
 
@@ -145,6 +153,7 @@ export class EditorStore {
         isMentionMenuOpen: mentionMenu.isOpen && mentionMenu.blockId === id,
         isPreparing: this.preparingIds.has(id),
         listIndex: this.numbers.get(id) ?? null,
+        otherItems: this.lists.get(id),
       };
       this.views.set(id, view);
     }
@@ -161,7 +170,7 @@ export class EditorStore {
     this.state = { ...this.state, blocks };
 
     const stale = new Set<string>();
-    const renumber = !sameOrder || changed.some((block) => !hasSameNumbering(this.byId.get(block.id), block));
+    const renumber = !sameOrder || changed.some((block) => !hasSamePlace(this.byId.get(block.id), block));
     for (const block of removed) {
       this.byId.delete(block.id);
       stale.add(block.id);
@@ -171,11 +180,11 @@ export class EditorStore {
       stale.add(block.id);
     }
     if (renumber) {
-      const numbers = numberListItems(blocks);
-      for (const id of new Set([...numbers.keys(), ...this.numbers.keys()])) {
-        if (numbers.get(id) !== this.numbers.get(id)) stale.add(id);
-      }
+      const [numbers, lists] = [numberListItems(blocks), findLists(blocks)];
+      for (const id of findChanges(this.numbers, numbers)) stale.add(id);
+      for (const id of findChanges(this.lists, lists)) stale.add(id);
       this.numbers = numbers;
+      this.lists = lists;
     }
     this.refreshRows(stale);
     if (!sameOrder) this.slices.call('order');

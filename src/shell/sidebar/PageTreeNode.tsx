@@ -48,9 +48,11 @@ export const PageTreeNode = memo(function PageTreeNode(row: PageTreeNodeProps) {
   const favoriteLabel = isFavorite ? 'Remove from favorites' : 'Add to favorites';
 
   return (
+    // biome-ignore lint/a11y/useAriaPropsSupportedByRole: the rows of all levels stand in one list
     <li
       className={cx(styles.row, isMarked && styles.marked, isDragged && styles.dragged, hasMenu && styles.busy)}
       style={{ paddingLeft: depth * 12 + 4 }}
+      aria-level={depth + 1}
       data-row={sectionId}
       data-page-id={pageId}
       data-depth={depth}

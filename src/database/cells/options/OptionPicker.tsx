@@ -33,13 +33,14 @@ export function OptionPicker(host: OptionHost) {
       onPointerLeave={() => setHeld(null)}
     >
       <button {...trigger} type="button" aria-label={names ? `${label}: ${names}` : label} />
-      <ChosenValues names={entryNames}>
+      <ChosenValues names={entryNames} isNamed={!list.isMultiple}>
         {list.isMultiple ? (
           <>
             {entries.map((entry, index) => (
               <OptionPill
                 // biome-ignore lint/suspicious/noArrayIndexKey: the same option can be stored twice, and a click removes one
                 key={index}
+                isNamed
                 name={nameOf(entry)}
                 color={isRecord(entry) ? entry.color : undefined}
                 width={held?.index === index ? held.width : undefined}

@@ -95,7 +95,7 @@ export function PeoplePicker({ label, value, onUpdate }: PeoplePickerProps) {
   return (
     <div ref={anchor} className={cx(optionStyles.picker, optionStyles.multiple)}>
       <button {...trigger} type="button" data-opens-value aria-label={`Edit ${label}: ${names.join(', ') || EMPTY}`} />
-      <ChosenValues names={names}>
+      <ChosenValues names={names} isNamed>
         {people.length > 0 ? (
           <PersonTags people={people} />
         ) : (

@@ -19,7 +19,7 @@ import type { CellEdit, RowStore } from '../stores/rowStore';
 import type { SchemaStore } from '../stores/schemaStore';
 import type { SaveOptions } from './cellProps';
 import { coerceRowPropertyValue, isSameCellValue } from './storedValues';
-import { findUnsavedCell, savesInFlight, setUnsavedCell } from './unsavedCells';
+import { confirmCell, findUnsavedCell, savesInFlight, setUnsavedCell } from './unsavedCells';
 
 export interface CellSaves {
   /** Shows a value at once and stores it; true when it is stored. */
@@ -67,7 +67,7 @@ export function createCellSaves({
       });
       if (!stored) throw new Error('Unable to save change');
       rows.confirmCellUpdate(rowId, isSuperseded() ? [] : [propertyId], stored);
-      if (!isSuperseded()) setUnsavedCell(rows, cell, null);
+      if (!isSuperseded()) confirmCell(rows, cell);
       return true;
     } catch (error) {
       if (!isQuiet) logger.warn('[NotionDatabase] A cell could not be saved:', error);

@@ -1,5 +1,6 @@
 import { signedInUser, writerHere } from '../../../core/accountCaches';
 import { registerUnsaved } from '../../../core/accountSaves';
+import { endFailure, noteFailure } from '../../../core/notices/savedAgain';
 import { onLeave, setLeaveGuard } from '../../../data/autosave/leaveGuard';
 import { RECONNECT_INTERVAL_MS } from '../../../data/autosave/reconnect';
 import { sendBeforeClosing } from '../../../data/databases/rowWrites';
@@ -88,8 +89,11 @@ export function setUnsavedCell(
   resend?: UnsavedCell['resend'],
 ): void {
   const writer = writerOf(origin);
-  if (edit) unsaved.set(keyOf(writer, cell), { ...cell, writer, edit, resend });
-  else unsaved.delete(keyOf(writer, cell));
+  const key = keyOf(writer, cell);
+  if (edit) unsaved.set(key, { ...cell, writer, edit, resend });
+  else unsaved.delete(key);
+  if (edit?.state === 'failed') noteFailure(key);
+  else if (!edit) endFailure(key, false);
   setLeaveGuard(unsaved, unsaved.size > 0);
   for (const rows of new Set([origin, ...screens])) {
     if (writerOf(rows) === writer) rows.setEdit(cell.rowId, cell.propertyId, edit);
@@ -97,6 +101,11 @@ export function setUnsavedCell(
   if (!resend) return;
   timer ??= setTimeout(resendAll, RECONNECT_INTERVAL_MS);
   window.addEventListener('online', resendAll);
+}
+
+export function confirmCell(origin: RowStore, cell: CellId): void {
+  endFailure(keyOf(writerOf(origin), cell), true);
+  setUnsavedCell(origin, cell, null);
 }
 
 /** Shows the unsaved cells in a screen's rows until the returned function is called. */

@@ -76,7 +76,12 @@ const SortableHeaderCell = memo(function SortableHeaderCell({ propertyId, isTitl
   const name = property.property_name || 'Property';
   const closeMenu = () => panels.setState({ columnMenuId: null });
   return (
-    <th data-property-id={propertyId} scope="col" className={cx('notion-db-header-cell', isTitle && 'title-header')}>
+    <th
+      data-property-id={propertyId}
+      scope="col"
+      aria-label={name}
+      className={cx('notion-db-header-cell', isTitle && 'title-header')}
+    >
       <div className={styles.header}>
         {isTitle && (
           <span className={styles.gutter}>
