@@ -1,8 +1,9 @@
-import { type RefObject, useEffect, useRef, useState } from 'react';
-import type { DateValue } from '../../shared/databaseTypes';
+import { type RefObject, useEffect, useRef, useState, useSyncExternalStore } from 'react';
+import { onEachMinute } from '../../kit/useMinutes';
+import type { DateConfig, DateValue } from '../../shared/databaseTypes';
 import { ON_DEVICE } from '../engine/dates/calendar';
 import { dateConfigOf, editedDateConfigOf, normalizeDateValue } from '../engine/dates/dates';
-import { formatDateRange } from '../engine/values/format';
+import { formatDateTitle, formatShownDate } from '../engine/values/format';
 import type { CellProps } from './cellContext';
 import styles from './cells.module.css';
 import { DatabaseDateEditor, withOptionalTime } from './dates';
@@ -11,19 +12,25 @@ import { letTabLeadOn, passTabOn, restAfterKey } from './restingFocus';
 import { ReminderMark, reminderTextOf } from './values/ReminderMark';
 import { EMPTY } from './values/valueTexts';
 
+const never = () => () => {};
+
+/** The text of a date, which another day may change where it tells how far the date is. */
+const useShownDate = (value: unknown, config: DateConfig): string =>
+  useSyncExternalStore(config.date_format === 'relative' ? onEachMinute : never, () => formatShownDate(value, config));
+
 export function DateCell(props: CellProps) {
   const { value, property } = props;
   const config = dateConfigOf(property, value, ON_DEVICE);
   const wasPressed = useRef(false);
+  const text = useShownDate(value, config);
   if (props.isEditing) return <DateField {...props} wasPressed={wasPressed} />;
-  const text = formatDateRange(value, config);
   const reminder = reminderTextOf(value, config);
-  const title = `${text || EMPTY}${reminder && ` · Remind ${reminder.toLowerCase()}`}`;
+  const title = `${formatDateTitle(value, config) || EMPTY}${reminder && ` · Remind ${reminder.toLowerCase()}`}`;
   return (
     <RestingCell
       {...props}
       title={title}
-      valueText={reminder ? `${text || EMPTY}, ${reminder} reminder` : title}
+      valueText={`${text || EMPTY}${reminder && `, ${reminder} reminder`}`}
       onPress={() => {
         wasPressed.current = true;
       }}

@@ -85,6 +85,13 @@ describe('reading a format', () => {
     expect([getColumnWidth(column, format), getColumnWidth(column, format, true)]).toEqual([width, titleWidth]);
   });
 
+  it('gives a column with times the room that they need, unless somebody has set its width', () => {
+    const widths = [undefined, { due: 120 }].map((column_widths) =>
+      getColumnWidth({ property_id: 'due' }, { column_widths }, false, true),
+    );
+    expect(widths).toEqual([264, 120]);
+  });
+
   it('changes one width and keeps the others', () => {
     expect(setColumnWidth({ column_widths: { a: 100 } }, 'b', 10)).toEqual({ a: 100, b: 96 });
   });

@@ -165,6 +165,9 @@ export const COLUMN_WIDTH_LIMITS = {
   title: { default: 260, min: 180, max: 640 },
 } as const;
 
+/** Holds "September 30, 2027 12:00:00 PM" and the mark of a reminder. */
+const TIMED_COLUMN_WIDTH = 264;
+
 export function clampColumnWidth(width: unknown, isTitle = false): number {
   const limits = COLUMN_WIDTH_LIMITS[isTitle ? 'title' : 'regular'];
   const pixels = Math.round(Number(width));
@@ -175,9 +178,11 @@ export function getColumnWidth(
   property: Partial<SchemaProperty> | null | undefined,
   format: ViewFormat | null | undefined,
   isTitle = false,
+  showsTimes = false,
 ): number {
   const key = property?.property_id || property?.id || 'title';
-  return clampColumnWidth(ownValue(format?.column_widths, key), isTitle);
+  const chosen = ownValue(format?.column_widths, key);
+  return clampColumnWidth(chosen === undefined && showsTimes ? TIMED_COLUMN_WIDTH : chosen, isTitle);
 }
 
 /** The widths of a table's columns with one changed. */

@@ -9,7 +9,7 @@ import { decimalSignOf } from '../../engine/values/numberText';
 import { readTypedNumber } from '../../engine/values/typedNumbers';
 import { getPropertyValue } from '../../engine/values/values';
 import type { CellSaves } from '../../session/cells/cellSave';
-import { previewTextOf } from './rowText';
+import { lineOf } from './rowText';
 
 type Pressed = Pick<KeyboardEvent, 'key' | 'ctrlKey' | 'metaKey' | 'shiftKey' | 'altKey' | 'target' | 'preventDefault'>;
 
@@ -18,7 +18,7 @@ type Pressed = Pick<KeyboardEvent, 'key' | 'ctrlKey' | 'metaKey' | 'shiftKey' | 
  * field shows it.
  */
 function copiedTextOf(row: DatabaseRow, property: SchemaProperty): string {
-  const shown = previewTextOf(row, property, Number.POSITIVE_INFINITY);
+  const shown = lineOf(row, property, Number.POSITIVE_INFINITY);
   const value = getPropertyValue(row, property);
   const isOther = typeof value === 'number' && readTypedNumber(shown, decimalSignOf()) !== value;
   return isOther ? numberFieldText(value, property) : shown;
