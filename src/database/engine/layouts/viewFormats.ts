@@ -1,6 +1,6 @@
 import type { JsonRecord, SchemaProperty, ViewFormat } from '../../../shared/databaseTypes';
 import { isOneOf, isRecord, ownValue } from '../../../shared/objects';
-import { isSystemProperty } from '../rows/rows';
+import { isSystemProperty, SYSTEM_PROPERTY_TYPES } from '../rows/rows';
 import {
   CHART_GROUP_TYPES,
   firstOfTypes,
@@ -31,6 +31,7 @@ export interface ViewProperties {
   secondaryDateProperty: SchemaProperty | null;
   filesProperty: SchemaProperty | null;
   placeProperty: SchemaProperty | null;
+  /** What somebody has added to the database, for its cards to choose from. */
   previewProperties: SchemaProperty[];
 }
 
@@ -47,7 +48,10 @@ export function pickViewProperties(schema: readonly SchemaProperty[]): ViewPrope
     secondaryDateProperty: dates[1] ?? null,
     filesProperty: getFilesProperties(schema)[0] ?? null,
     placeProperty: getPlaceProperties(schema)[0] ?? null,
-    previewProperties: getPreviewProperties(schema, null),
+    // The times and authors that every database has are named as their types.
+    previewProperties: withSystemLast(getNonTitleProperties(schema)).filter(
+      ({ property_id }) => !SYSTEM_PROPERTY_TYPES.has(property_id),
+    ),
   };
 }
 
@@ -79,7 +83,7 @@ export function getDefaultDashboardWidgets(schema: readonly SchemaProperty[]): D
       title: 'Table snapshot',
       size: 'large',
       limit: 5,
-      preview_properties: picked.previewProperties.map((property) => property.property_id),
+      preview_properties: picked.previewProperties.slice(0, 3).map((property) => property.property_id),
     },
     {
       id: 'dashboard-widget-board',
