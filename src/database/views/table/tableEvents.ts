@@ -2,12 +2,12 @@ import type { KeyboardEvent, SyntheticEvent } from 'react';
 import { beginsEntry, tabStopsOf } from '../../../kit';
 import { leadsOnByTab } from '../../cells/restingFocus';
 import { getPropertyValue } from '../../engine/values/values';
+import { readCollapsedKeys, withoutCollapsed } from '../../session/rows/collapsedGroups';
 import type { DatabaseSession } from '../../session/session';
 import { type CellId, isSameCell } from '../../session/stores/editStore';
 import { currentViewOf } from '../../session/stores/viewStore';
 import { viewTitleProperty } from '../cards/rowText';
 import { type NextCell, nextCell } from './cellNavigation';
-import { readCollapsedKeys, withoutCollapsed } from './collapsedGroups';
 
 export const rowIdOf = (target: EventTarget): string | null =>
   target instanceof Element ? (target.closest<HTMLElement>('tr[data-row-id]')?.dataset.rowId ?? null) : null;
