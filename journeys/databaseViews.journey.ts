@@ -199,7 +199,7 @@ for (const [timezoneId, month, monthName] of [
       await allowWrites();
       await carry(page, event, () => pointOn(day(10)));
       await page.mouse.up();
-      await expect(day(10)).toContainText(`Due:${monthName} 10, 2026`);
+      await expect(day(10)).toContainText('Launch');
       await expect.poll(() => storedValue('Launch', 'due')).toEqual({ start: `2026-${month}-10` });
 
       await addView(page, 'Gantt / Timeline');

@@ -1,22 +1,16 @@
-import { type RefObject, useEffect, useRef, useState, useSyncExternalStore } from 'react';
-import { onEachMinute } from '../../kit/useMinutes';
-import type { DateConfig, DateValue } from '../../shared/databaseTypes';
+import { type RefObject, useEffect, useRef, useState } from 'react';
+import type { DateValue } from '../../shared/databaseTypes';
 import { ON_DEVICE } from '../engine/dates/calendar';
 import { dateConfigOf, editedDateConfigOf, normalizeDateValue } from '../engine/dates/dates';
-import { formatDateTitle, formatShownDate } from '../engine/values/format';
+import { formatDateTitle } from '../engine/values/format';
 import type { CellProps } from './cellContext';
 import styles from './cells.module.css';
 import { DatabaseDateEditor, withOptionalTime } from './dates';
 import { RestingCell } from './RestingCell';
 import { letTabLeadOn, passTabOn, restAfterKey } from './restingFocus';
 import { ReminderMark, reminderTextOf } from './values/ReminderMark';
+import { useShownDate } from './values/useShownDate';
 import { EMPTY } from './values/valueTexts';
-
-const never = () => () => {};
-
-/** The text of a date, which another day may change where it tells how far the date is. */
-const useShownDate = (value: unknown, config: DateConfig): string =>
-  useSyncExternalStore(config.date_format === 'relative' ? onEachMinute : never, () => formatShownDate(value, config));
 
 export function DateCell(props: CellProps) {
   const { value, property } = props;

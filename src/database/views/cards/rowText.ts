@@ -5,7 +5,7 @@ import { ON_DEVICE } from '../../engine/dates/calendar';
 import { dateConfigOf } from '../../engine/dates/dates';
 import { formatPreviewValue, truncatePreviewText } from '../../engine/layouts/cards';
 import { formatDateTitle, formatShownDate } from '../../engine/values/format';
-import { kindOf } from '../../engine/values/propertyTypes';
+import { holdsTime, kindOf } from '../../engine/values/propertyTypes';
 import { getComputedValue, getPropertyValue, propertyStub } from '../../engine/values/values';
 import { titlePropertyOf } from '../../session/stores/schemaStore';
 import { useToday } from '../shared/useToday';
@@ -32,13 +32,13 @@ const dateText = (row: DatabaseRow, property: SchemaProperty, format: typeof for
 
 /** The same as the screen shows it. Who draws it calls `useCurrentTexts`. */
 export const previewTextOf = (row: DatabaseRow, property: SchemaProperty, limit: number): string =>
-  kindOf(property.property_type) === 'date'
+  holdsTime(property.property_type)
     ? truncatePreviewText(dateText(row, property, formatShownDate), limit)
     : lineOf(row, property, limit);
 
 /** What the tooltip of a value says: of a date also which day it is. */
 export const tooltipOf = (row: DatabaseRow, property: SchemaProperty, text: string): string =>
-  kindOf(property.property_type) === 'date' ? dateText(row, property, formatDateTitle) : text;
+  holdsTime(property.property_type) ? dateText(row, property, formatDateTitle) : text;
 
 /** Draws a component again when the names of people arrive, or another day begins. */
 export function useCurrentTexts(): void {

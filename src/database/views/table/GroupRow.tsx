@@ -17,7 +17,7 @@ import { ON_DEVICE } from '../../engine/dates/calendar';
 import { readStart } from '../../engine/dates/dates';
 import { getGroupLinks, getGroupRowDefaults, takesNewRows } from '../../engine/rows/rows';
 import { formatShownDate } from '../../engine/values/format';
-import { kindOf, type ValueKind } from '../../engine/values/propertyTypes';
+import { holdsTime, kindOf, type ValueKind } from '../../engine/values/propertyTypes';
 import { useDatabaseSession } from '../../session/session';
 import { useCurrentTexts } from '../cards/rowText';
 import styles from './table.module.css';
@@ -37,7 +37,7 @@ interface GroupRowProps {
 function shownValueOf({ property, sortValue, value, isEmpty }: GroupInfo): string {
   if (isEmpty) return value;
   if (holdsUserIds(property)) return formatFormulaValue(userNamesOf(sortValue), ON_DEVICE);
-  if (kindOf(property.property_type) !== 'date') return value;
+  if (!holdsTime(property.property_type)) return value;
   return formatShownDate(readStart(sortValue), { ...property.property_config, include_time: false });
 }
 
@@ -82,7 +82,10 @@ export const GroupRow = memo(function GroupRow({
               <PropertyTypeIcon type={property.property_type} />
             </span>
             <span className={styles.groupProperty}>{name}</span>
-            <span className={cx(isEmpty && SHOWS_EMPTY.includes(kindOf(property.property_type)) && 'empty-value')}>
+            <span
+              title={property.property_config.date_format === 'relative' ? groupInfo.value : undefined}
+              className={cx(isEmpty && SHOWS_EMPTY.includes(kindOf(property.property_type)) && 'empty-value')}
+            >
               {value}
             </span>
           </button>
