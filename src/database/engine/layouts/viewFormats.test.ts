@@ -28,10 +28,7 @@ describe('default formats', () => {
   it.each<[ViewType, object]>([
     ['board', { group_by_property: 'state', card_cover_property: null, preview_properties: ['kind', 'from', 'to'] }],
     ['calendar', { date_property: 'from', event_preview_property: 'kind', preview_properties: ['kind', 'state'] }],
-    [
-      'timeline',
-      { start_date_property: 'from', end_date_property: 'to', preview_properties: ['kind', 'state', 'made'] },
-    ],
+    ['timeline', { start_date_property: 'from', end_date_property: 'to', preview_properties: ['kind', 'state'] }],
     ['list', { preview_properties: ['kind', 'from', 'state'] }],
     ['chart', { x_axis_property: 'state', group_by_property: 'state', y_axis_aggregation: 'count' }],
     ['gallery', { title_property: 'name', cover_property: null }],

@@ -1,6 +1,6 @@
 import type { JsonRecord, SchemaProperty, ViewFormat } from '../../../shared/databaseTypes';
 import { isOneOf, isRecord, ownValue } from '../../../shared/objects';
-import { isSystemProperty, SYSTEM_PROPERTY_TYPES } from '../rows/rows';
+import { isSystemProperty } from '../rows/rows';
 import {
   CHART_GROUP_TYPES,
   firstOfTypes,
@@ -31,7 +31,7 @@ export interface ViewProperties {
   secondaryDateProperty: SchemaProperty | null;
   filesProperty: SchemaProperty | null;
   placeProperty: SchemaProperty | null;
-  /** What somebody has added to the database, for its cards to choose from. */
+  /** What people fill in, for the cards to choose from. */
   previewProperties: SchemaProperty[];
 }
 
@@ -48,10 +48,8 @@ export function pickViewProperties(schema: readonly SchemaProperty[]): ViewPrope
     secondaryDateProperty: dates[1] ?? null,
     filesProperty: getFilesProperties(schema)[0] ?? null,
     placeProperty: getPlaceProperties(schema)[0] ?? null,
-    // The times and authors that every database has are named as their types.
-    previewProperties: withSystemLast(getNonTitleProperties(schema)).filter(
-      ({ property_id }) => !SYSTEM_PROPERTY_TYPES.has(property_id),
-    ),
+    // Without its name beside it, the time when a page was made looks like a due date.
+    previewProperties: getNonTitleProperties(schema).filter((property) => !isSystemProperty(property)),
   };
 }
 
