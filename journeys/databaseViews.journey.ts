@@ -199,7 +199,7 @@ for (const [timezoneId, month, monthName] of [
       await allowWrites();
       await carry(page, event, () => pointOn(day(10)));
       await page.mouse.up();
-      await expect(day(10)).toContainText(`Due:${monthName} 10, 2026`);
+      await expect(day(10)).toContainText('Launch');
       await expect.poll(() => storedValue('Launch', 'due')).toEqual({ start: `2026-${month}-10` });
 
       await addView(page, 'Gantt / Timeline');
@@ -608,6 +608,13 @@ test('views are copied, renamed, ordered and deleted, and lists are edited in pl
 
   await tab.click();
   await page.getByRole('menuitem', { name: 'Delete Chores view' }).click();
+  const question = page.getByRole('alertdialog', { name: 'Delete view' });
+  await question.getByRole('button', { name: 'Cancel' }).click();
+  await expect(tab).toBeFocused();
+  expect(await storedNames()).toContain('Chores');
+  await tab.click();
+  await page.getByRole('menuitem', { name: 'Delete Chores view' }).click();
+  await question.getByRole('button', { name: 'Delete' }).click();
   await expect(page.getByRole('tab', { name: 'Table view', selected: true })).toBeFocused();
   expect(await storedNames()).toEqual(['Table']);
 });

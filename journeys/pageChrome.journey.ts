@@ -288,6 +288,7 @@ test('a page keeps properties of its own, and is exported with what was just typ
   await chooseInMenu(page, 'Show properties');
   await expect(panel.getByRole('textbox')).toHaveValue('By train');
   await panel.getByRole('button', { name: 'Delete property' }).click();
+  await page.getByRole('alertdialog').getByRole('button', { name: 'Delete' }).click();
   await expect.poll(values).not.toContain('By train');
   await page.keyboard.press('Escape');
   await expect(panel).toBeHidden();
@@ -344,6 +345,7 @@ test('a date that a page keeps reminds of the page, until it is deleted', async 
   await expect.poll(reminders).toEqual(['Trip']);
 
   await panel.getByRole('button', { name: 'Delete property' }).click();
+  await page.getByRole('alertdialog').getByRole('button', { name: 'Delete' }).click();
   await expect.poll(reminders).toEqual([]);
 });
 

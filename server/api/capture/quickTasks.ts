@@ -118,11 +118,13 @@ async function createTask(
   const { id, title } = chosen ?? (await ensureTasksDatabase(sql, caller.userId));
   const schema = await schemaOf(sql, id);
   const zone = zoneNamed(timezone);
-  const { properties, dateProperty, paragraphs, warnings } = buildTaskRow(reading, schema, zone);
+  const { properties, defaults, dateProperty, paragraphs, warnings } = buildTaskRow(reading, schema, zone);
   const task = await createOnce(sql, parsed?.request_id ?? request_id, async () => {
     const row = await createBlock(sql, {
       database_id: id,
       properties,
+      defaults,
+      from_default_template: true,
       content: paragraphs.map((text) => plainBlock(text)),
     });
     if (dateProperty) {

@@ -80,6 +80,7 @@ export async function ensureRecordingPage(
     title: `${mode === 'audio' ? 'Audio' : 'Screen'} recording ${recording.recordedAtLabel || recordedAt}`,
     properties: applyRecordingPageDefaults(facts, await readUserSettings(sql), mode),
     content: contentOf(recording),
+    from_default_template: true,
   };
   const page = await createPage(sql, fields, caller, now);
   await sql.query(

@@ -25,6 +25,8 @@ export function toDateValue({ due, end, reminder, repeat }: TaskReading, zone: Z
 
 export interface TaskRow {
   properties: RowProperties;
+  /** What counts where the database's template says nothing else. */
+  defaults: RowProperties;
   /** The column that got the due date. */
   dateProperty: SchemaProperty | undefined;
   /** What has no column in this database; it goes into the row's page, so that nothing said is lost. */
@@ -38,7 +40,7 @@ const PRIORITY_NAMES = { High: /high|urgent|p1/i, Medium: /medium|normal|p2/i, L
 export function buildTaskRow(reading: TaskReading, schema: readonly SchemaProperty[], zone: Zone): TaskRow {
   const column = (types: string[], name = /^/) =>
     schema.find(({ property_type, property_name }) => types.includes(property_type) && name.test(property_name));
-  const row: TaskRow = { properties: {}, dateProperty: undefined, paragraphs: [], warnings: [] };
+  const row: TaskRow = { properties: {}, defaults: {}, dateProperty: undefined, paragraphs: [], warnings: [] };
   const keepInPage = (what: string, text: string) => {
     row.paragraphs.push(text);
     row.warnings.push(`This database has no place for the ${what}, so it is written into the task's page.`);
@@ -47,7 +49,7 @@ export function buildTaskRow(reading: TaskReading, schema: readonly SchemaProper
 
   const status = column(['status']);
   const firstStatus = status && getPropertyOptions(status)[0]?.id;
-  if (status && typeof firstStatus === 'string') row.properties[status.property_id] = firstStatus;
+  if (status && typeof firstStatus === 'string') row.defaults[status.property_id] = firstStatus;
 
   const due = toDateValue(reading, zone);
   if (due) {

@@ -14,7 +14,7 @@ import { refusalFor } from '../../http/refusal';
 import { memoryOf } from '../../shares/held';
 import { type ApiEnv, ApiFailure, readBody } from '../frame';
 import { findCreated, rememberCreated } from '../pages/createOnce';
-import { readTemplateSource } from '../pages/templates';
+import { readTemplateSource } from '../pages/templateSource';
 import { addDateReminders } from '../reminders/dateReminders';
 import { readSchema } from './computedRows';
 import { createBlocksInRows, finishDatabaseCopies, rowFilling } from './databaseCopies';

@@ -15,8 +15,8 @@ function compileText(property: SchemaProperty, time: TimeContext): ((row: Databa
   if (!['number', 'date', 'result'].includes(kind)) return (row) => shownText(read(row));
   // Dates and figures are found as their cells show them, and also as people write them without looking.
   const shown = compileValueText(property, time);
-  const days = ['full', 'year_month_day'].map((date_format) =>
-    compileDateRangeFormat({ ...property.property_config, date_format, include_time: false }, time),
+  const days = ['full', 'day_month_year', 'year_month_day'].map((date_format) =>
+    compileDateRangeFormat({ ...property.property_config, date_format, include_time: false }, time, true),
   );
   return (row) => {
     const value = read(row);

@@ -1,5 +1,4 @@
 import { Hono } from 'hono';
-import { copyBlocks } from '../../../src/shared/copyBlocks';
 import { asRecord, nonEmptyText } from '../../../src/shared/json';
 import type { BlockRecord, JsonRecord } from '../../../src/shared/records';
 import { storableText, storedJson } from '../../../src/shared/storableJson';
@@ -12,7 +11,7 @@ import { type ApiEnv, ApiFailure, readBody } from '../frame';
 import { remindOfSavedDates } from '../reminders/dateReminders';
 import { PAGE_COLUMNS } from './blockRecords';
 import { createOnce } from './createOnce';
-import { readTemplateSource } from './templates';
+import { findRowTemplate, withTemplateText } from './templateSource';
 
 export function blocks(context: ServerContext): Hono<ApiEnv> {
   const api = new Hono<ApiEnv>();
@@ -36,8 +35,7 @@ export function blocks(context: ServerContext): Hono<ApiEnv> {
 
 /** What a new row starts with: its own values, then those of its template, then the defaults. */
 async function beginRow(sql: Sql, databaseId: string, given: JsonRecord, record: JsonRecord) {
-  const templateId = nonEmptyText(record.template_id);
-  const template = templateId ? await readTemplateSource(sql, templateId) : undefined;
+  const template = await findRowTemplate(sql, databaseId, record);
   const base = await withoutUniqueIds(sql, databaseId, { ...asRecord(record.defaults), ...template?.properties });
   return { template, properties: await withUniqueIds(sql, databaseId, { ...base, ...given }) };
 }
@@ -50,7 +48,7 @@ export async function createBlock(sql: Sql, record: JsonRecord): Promise<BlockRe
   const { _uiState, ...given } = asRecord(record.properties);
   const isRow = type === 'database_row' && databaseId !== null;
   const { template, properties } = isRow ? await beginRow(sql, databaseId, given, record) : { properties: given };
-  const content = record.content || (template && copyBlocks(template.blocks));
+  const content = withTemplateText(record.content, template);
   const [created] = await sql.query<BlockRecord>(
     `insert into talvo_mindra.blocks
        (id, type, parent_id, database_id, teamspace_id, position, properties, content, created_at, updated_at)

@@ -13,7 +13,7 @@ import { sendLongPage, sendPage } from '../../http/longReply';
 import { accountMemory } from '../../shares/held';
 import { copyDatabases, createBlocksIn } from '../databases/databaseCopies';
 import { copyRelationLinks } from '../databases/relationProperties';
-import { withUniqueIds } from '../databases/uniqueIds';
+import { withoutUniqueIds, withUniqueIds } from '../databases/uniqueIds';
 import { type ApiEnv, ApiFailure, readBody } from '../frame';
 import { copyReminders } from '../reminders/copyReminders';
 import {
@@ -34,6 +34,7 @@ import { listPages } from './listPages';
 import { moveAlong } from './moveSubpages';
 import { applyPageChange, bodyText, findOvertakenFields, readPlace } from './pageChanges';
 import { CONFLICT, isConflict, readSave, savePage, updatePage, writeText } from './savePage';
+import { findRowTemplate, type TemplateSource, withTemplateText } from './templateSource';
 
 /** Longer texts wait until there is room for them in memory. */
 const LONG_TEXT_BYTES = 2 * MEGABYTE;
@@ -98,8 +99,7 @@ export function pages(context: ServerContext): Hono<ApiEnv> {
     const page = await database.asUser(caller, async (sql) => {
       const created = await createOnce(sql, body.request_id, () => createPage(sql, body, caller, edit.now, mentions));
       // A window that closes repeats its request with the name and the text that were typed since.
-      const isNamedSince = isUntitledTitle(extractTitle(created)) && !isUntitledTitle(nonEmptyText(body.title));
-      if (!isNamedSince) return created;
+      if (isUntitledTitle(nonEmptyText(body.title)) || !(await hasFirstTitle(sql, created, body))) return created;
       const typed = { title: body.title, ...(isStillBlank(created) && { content: body.content }) };
       return updatePage(sql, created.id, readSave(typed, PAGE_COLUMNS), edit);
     });
@@ -209,10 +209,31 @@ async function keepTrashedSubpages(sql: Sql, id: string): Promise<void> {
 /** The room that is left between two neighbors. */
 const POSITION_STEP = 1000;
 
+/** Whether nobody has named a page since it was made: it has no name, or that of its template. */
+async function hasFirstTitle(sql: Sql, page: BlockRecord, body: JsonRecord): Promise<boolean> {
+  const title = extractTitle(page);
+  if (isUntitledTitle(title)) return true;
+  if (title === body.title || !page.database_id) return false;
+  const template = await findRowTemplate(sql, page.database_id, body);
+  return template !== undefined && title === extractTitle(template);
+}
+
 /** The id of the page that a new one is a copy of. */
 const copiedPageOf = ({ properties, metadata }: JsonRecord): string | null =>
   nonEmptyText(asRecord(asRecord(properties).metadata).duplicated_from) ??
   nonEmptyText(asRecord(metadata).duplicated_from);
+
+/** The values of a new row, which win over those of its template. */
+async function overTemplate(
+  sql: Sql,
+  databaseId: string,
+  { metadata, ...values }: JsonRecord,
+  template: TemplateSource | undefined,
+): Promise<JsonRecord> {
+  const base = template ? await withoutUniqueIds(sql, databaseId, template.properties) : {};
+  const about = { ...asRecord(base.metadata), ...asRecord(metadata) };
+  return { ...base, ...values, ...(Object.keys(about).length > 0 && { metadata: about }) };
+}
 
 export async function createPage(
   sql: Sql,
@@ -235,14 +256,19 @@ export async function createPage(
   const teamspace = place.teamspace === undefined ? (above?.teamspace_id ?? null) : place.teamspace;
   const databaseId =
     nonEmptyText(body.database_id) ?? (type === 'database_row' && above?.type === 'database' ? parent : null);
+  const isRow = type === 'database_row' && databaseId !== null;
+  const template = isRow ? await findRowTemplate(sql, databaseId, body) : undefined;
+  const { title: _placeholder, ...unnamed } = body;
   const { _copyOf, ...given } = applyPageChange({
     type,
     stored: {},
-    patch: body,
+    patch: template && isUntitledTitle(nonEmptyText(body.title)) ? unnamed : body,
     editor: caller.email ?? caller.userId,
     now,
   }).properties;
-  const properties = type === 'database_row' && databaseId ? await withUniqueIds(sql, databaseId, given) : given;
+  const properties = isRow
+    ? await withUniqueIds(sql, databaseId, await overTemplate(sql, databaseId, given, template))
+    : given;
   if (!('title' in properties)) properties.title = 'Untitled';
 
   const [page] = await sql.query<BlockRecord>(
@@ -255,11 +281,12 @@ export async function createPage(
       teamspace,
       typeof body.position === 'number' ? body.position : await firstPosition(sql, type, parent, teamspace),
       storedJson(properties),
-      bodyText(body.content) ?? null,
+      bodyText(withTemplateText(body.content, template)) ?? null,
     ],
   );
   if (!page) throw new Error('The new page was not stored.');
   if (type === 'database' && typeof _copyOf === 'string') await copyDatabases(sql, { [_copyOf]: page.id });
+  if (template?.linksOf) await copyRelationLinks(sql, template.linksOf, [page.id]);
   const sourceId = copiedPageOf(body);
   if (sourceId) {
     await copyReminders(sql, new Map([[sourceId, page.id]]));

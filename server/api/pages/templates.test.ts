@@ -206,6 +206,49 @@ it('keeps row templates with their database, one of them the default', async () 
   expect((await send('GET', `/v1/pages/${database.id}`)).metadata.default_template_id).toBeNull();
 });
 
+it('begins a row with the default template, also one that is made outside of its database', async () => {
+  const database = await send('POST', '/v1/pages', { title: 'Errands', type: 'database' });
+  const columns = { title: 'title', status: 'status', due: 'date' };
+  for (const [property_id, property_type] of Object.entries(columns)) {
+    const property_config = property_type === 'status' ? { options: [{ id: 'open', name: 'Open' }] } : {};
+    await send('POST', '/database-schema', {
+      ...{ database_id: database.id, property_id, property_name: property_id, property_type, property_config },
+    });
+  }
+  const paragraph = (text: string) => ({ id: crypto.randomUUID(), type: 'paragraph', children: [{ text }] });
+  const template = await send('POST', '/v1/templates', {
+    ...{ template_type: 'database_row', database_id: database.id, name: 'Usual' },
+    ...{ properties: { status: 'ready' }, content: [paragraph('Whom to ask')] },
+  });
+  await send('POST', `/v1/templates/${template.id}/set-default`, { databaseId: database.id });
+  const summaryOf = (page: PageRecord) => [
+    page.title,
+    page.properties.status,
+    blocksOf(page).map(({ children }) => children),
+  ];
+  const text = [{ text: 'Whom to ask' }];
+
+  const row = { type: 'database_row', database_id: database.id, from_default_template: true, request_id: 'sidebar' };
+  const made = await send('POST', '/v1/pages', { ...row, title: 'New Page' });
+  expect(summaryOf(made)).toEqual(['Usual', 'ready', [text]]);
+  // The window was closed while the name was typed.
+  const named = await send('POST', '/v1/pages', { ...row, title: 'Heating' });
+  expect([named.id, ...summaryOf(named)]).toEqual([made.id, 'Heating', 'ready', [text]]);
+  const shared = await send('POST', '/v1/pages', {
+    ...{ ...row, request_id: 'share', title: 'A find' },
+    content: [paragraph('From the web')],
+  });
+  expect(summaryOf(shared)).toEqual(['A find', 'ready', [[{ text: 'From the web' }], text]]);
+
+  const sentence = { text: 'Call the plumber tomorrow', database_id: database.id, timezone: 'UTC' };
+  const { task } = await send<{ task: PageRecord }>('POST', '/v1/tasks/from-natural-language', sentence);
+  expect(summaryOf(await send('GET', `/v1/pages/${task.id}`))).toEqual(['Call the plumber', 'ready', [text]]);
+
+  await send('DELETE', `/v1/pages/${template.id}`);
+  const plain = await send('POST', '/v1/pages', { ...row, request_id: 'later', title: 'New Page' });
+  expect(summaryOf(plain)).toEqual(['New Page', undefined, []]);
+});
+
 it('ensures one home database, collects loose recordings in it and never loses it', async () => {
   const ensure = (migrate: boolean) =>
     send<{ database: PageRecord; created: boolean; migrated_count: number }>('POST', '/v1/talvodocs/home/ensure', {

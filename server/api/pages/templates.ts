@@ -2,7 +2,7 @@ import { Hono } from 'hono';
 import { copyBlocks } from '../../../src/shared/copyBlocks';
 import { asRecord, nonEmptyText } from '../../../src/shared/json';
 import { toListedPage } from '../../../src/shared/pageRecords';
-import type { BlockRecord, EditorBlock, JsonRecord } from '../../../src/shared/records';
+import type { BlockRecord, JsonRecord } from '../../../src/shared/records';
 import { storedJson } from '../../../src/shared/storableJson';
 import { extractTitleFromProperties, UNTITLED } from '../../../src/shared/titles';
 import type { ServerContext } from '../../context';
@@ -12,11 +12,12 @@ import { copyRelationLinks } from '../databases/relationProperties';
 import { withoutUniqueIds, withUniqueIds } from '../databases/uniqueIds';
 import { type ApiEnv, ApiFailure, readBody } from '../frame';
 import { BLOCK_COLUMNS, findPage, PAGE_COLUMNS, toPage } from './blockRecords';
-import { BUILT_IN_TEMPLATES, builtInBlocks } from './builtInTemplates';
+import { BUILT_IN_TEMPLATES } from './builtInTemplates';
 import { createOnce } from './createOnce';
 import { toRuns } from './pageChanges';
-import { copiedProperties, copyDatabaseSetup, readBlocks } from './pageCopies';
+import { copyDatabaseSetup, readBlocks } from './pageCopies';
 import { firstPosition } from './pages';
+import { readTemplateSource, type TemplateSource } from './templateSource';
 
 const IS_TEMPLATE = `properties #>> '{metadata,is_template}' = 'true' and not in_trash and not archived`;
 
@@ -159,37 +160,6 @@ async function createTemplate(sql: Sql, body: JsonRecord): Promise<BlockRecord> 
     },
     databaseId,
   );
-}
-
-/** The values that a copy inherits from a page, row or database. */
-interface TemplateSource {
-  type: string;
-  databaseId: string | null;
-  properties: JsonRecord;
-  blocks: EditorBlock[];
-  /** The database whose properties and views a copy of it gets. */
-  setupOf?: string;
-  /** The row whose relations a copy of it gets. */
-  linksOf?: string;
-}
-
-export async function readTemplateSource(sql: Sql, id: string): Promise<TemplateSource> {
-  const builtIn = BUILT_IN_TEMPLATES.find((template) => template.id === id);
-  if (builtIn) {
-    const { title, icon } = builtIn;
-    return { type: 'page', databaseId: null, properties: { title, icon }, blocks: builtInBlocks(builtIn) };
-  }
-  const page = await findPage(sql, id);
-  // The gallery no longer shows it, but it may still be the default of its database.
-  if (page.in_trash) throw new ApiFailure(404, 'This template is in the trash.', 'not_found');
-  return {
-    type: page.type,
-    databaseId: page.type === 'database_row' ? page.database_id : null,
-    properties: copiedProperties(page.properties),
-    blocks: await readBlocks(sql, page),
-    ...(page.type === 'database' ? { setupOf: id } : {}),
-    ...(page.type === 'database_row' ? { linksOf: id } : {}),
-  };
 }
 
 async function createFromTemplate(

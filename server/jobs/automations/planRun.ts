@@ -49,6 +49,8 @@ export interface RunPlan {
   /** The new values, by row. */
   edits: Map<string, RowProperties>;
   newRows: RowProperties[];
+  /** What these begin with where neither they nor the default template say anything else. */
+  rowDefaults: RowProperties;
   notifications: { message: string; targetId: string }[];
   effects: number;
   /** The name of the zone in which the new dates are meant. */
@@ -68,6 +70,7 @@ const emptyPlan = (skipped?: string): RunPlan => ({
   skipped,
   edits: new Map(),
   newRows: [],
+  rowDefaults: {},
   notifications: [],
   effects: 0,
   timezone: 'UTC',
@@ -186,7 +189,8 @@ function collectEffects(
         const propertyId = key === 'title' ? titleId : key;
         values.push([propertyId, await toStored(propertyId, value)]);
       }
-      plan.newRows.push({ ...getFirstStatuses(schema), ...Object.fromEntries(values) });
+      plan.newRows.push(Object.fromEntries(values));
+      plan.rowDefaults = getFirstStatuses(schema);
       plan.effects += 1;
     },
     onSendNotification(message, row) {

@@ -3,6 +3,7 @@ import { chunksOf } from '../../../src/shared/chunks';
 import { storableText, storedJson } from '../../../src/shared/storableJson';
 import { createRows } from '../../api/databases/rowBatches';
 import { EDIT_SLICE, storeEdits } from '../../api/databases/rowEdits';
+import { findDefaultTemplateId } from '../../api/pages/templateSource';
 import { syncDateReminders } from '../../api/reminders/dateReminders';
 import type { Sql } from '../../database/database';
 import type { RunPlan, RunScene } from './planRun';
@@ -43,9 +44,10 @@ export async function storeRun(scene: RunScene, plan: RunPlan): Promise<void> {
 }
 
 async function finish(sql: Sql, { run, automation, now }: RunScene, plan: RunPlan): Promise<void> {
-  const { skipped, newRows, notifications, effects, timezone } = plan;
+  const { skipped, newRows, rowDefaults, notifications, effects, timezone } = plan;
   if (newRows.length > 0) {
-    const ids = await createRows(sql, automation.database_id, newRows);
+    const templateId = await findDefaultTemplateId(sql, automation.database_id);
+    const ids = await createRows(sql, automation.database_id, newRows, { templateId, defaults: rowDefaults });
     const changes = new Map(ids.map((id, index) => [id, newRows[index] ?? {}]));
     await syncDateReminders(sql, { databaseId: automation.database_id, changes, timezone, now });
   }

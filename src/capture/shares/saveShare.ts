@@ -60,7 +60,12 @@ export async function saveShareAsDatabaseRow(share: PreparedShare, databaseId: s
         initialProps,
         schema,
       });
-      return { ...row, content, properties: { ...row.properties, android_share: metadata } };
+      return {
+        ...row,
+        content,
+        from_default_template: true,
+        properties: { ...row.properties, android_share: metadata },
+      };
     },
     write: async (body) =>
       transformBlockToPage(await withSaveTimeout(DatabaseService.createBlock(body), 'Shared database row', share)),

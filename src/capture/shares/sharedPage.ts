@@ -49,6 +49,6 @@ export function buildSharedPagePayload(
       streamCount: streamUrisOf(share).length,
       uploadedFileCount: uploads.length,
     },
-    ...(placement ?? (parentId && { parent_id: parentId })),
+    ...(placement ? { ...placement, from_default_template: true } : parentId && { parent_id: parentId }),
   };
 }

@@ -2,28 +2,29 @@ import { type RefObject, useEffect, useRef, useState } from 'react';
 import type { DateValue } from '../../shared/databaseTypes';
 import { ON_DEVICE } from '../engine/dates/calendar';
 import { dateConfigOf, editedDateConfigOf, normalizeDateValue } from '../engine/dates/dates';
-import { formatDateRange } from '../engine/values/format';
+import { formatDateTitle } from '../engine/values/format';
 import type { CellProps } from './cellContext';
 import styles from './cells.module.css';
 import { DatabaseDateEditor, withOptionalTime } from './dates';
 import { RestingCell } from './RestingCell';
 import { passKeyOn, restAfterKey } from './restingFocus';
 import { ReminderMark, reminderTextOf } from './values/ReminderMark';
+import { useShownDate } from './values/useShownDate';
 import { EMPTY } from './values/valueTexts';
 
 export function DateCell(props: CellProps) {
   const { value, property } = props;
   const config = dateConfigOf(property, value, ON_DEVICE);
   const wasPressed = useRef(false);
+  const text = useShownDate(value, config);
   if (props.isEditing) return <DateField {...props} wasPressed={wasPressed} />;
-  const text = formatDateRange(value, config);
   const reminder = reminderTextOf(value, config);
-  const title = `${text || EMPTY}${reminder && ` · Remind ${reminder.toLowerCase()}`}`;
+  const title = `${formatDateTitle(value, config) || EMPTY}${reminder && ` · Remind ${reminder.toLowerCase()}`}`;
   return (
     <RestingCell
       {...props}
       title={title}
-      valueText={reminder ? `${text || EMPTY}, ${reminder} reminder` : title}
+      valueText={`${text || EMPTY}${reminder && `, ${reminder} reminder`}`}
       onPress={() => {
         wasPressed.current = true;
       }}

@@ -1,24 +1,24 @@
-import { formatDateTimeForDisplay } from '../engine/values/format';
+import { normalizeDateConfig } from '../engine/dates/dates';
+import { formatDateTitle } from '../engine/values/format';
 import { formatUniqueIdValue } from '../engine/values/values';
 import type { CellProps } from './cellContext';
 import styles from './cells.module.css';
 import { UserDisplay } from './values/UserDisplay';
+import { useShownDate } from './values/useShownDate';
 import valueStyles from './values/values.module.css';
 import { EMPTY } from './values/valueTexts';
 
-const READERS = {
-  id: formatUniqueIdValue,
-  time: (value: unknown) => formatDateTimeForDisplay(value),
-} as const;
-
-type ReadOnlyKind = keyof typeof READERS;
-export const isReadOnlyKind = (kind: string): kind is ReadOnlyKind => Object.hasOwn(READERS, kind);
+type ReadOnlyKind = 'id' | 'time';
+export const isReadOnlyKind = (kind: string): kind is ReadOnlyKind => kind === 'id' || kind === 'time';
 
 /** Values that nobody types: the system makes them. */
-export function ReadOnlyCell({ kind, value, label, isOnRowPage }: CellProps & { kind: ReadOnlyKind }) {
-  const text = READERS[kind](value);
+export function ReadOnlyCell({ kind, value, property, label, isOnRowPage }: CellProps & { kind: ReadOnlyKind }) {
+  const config = { ...normalizeDateConfig(property.property_config), include_time: true };
+  const time = useShownDate(kind === 'time' && value, config);
+  const text = kind === 'time' ? time : formatUniqueIdValue(value);
+  const title = kind === 'time' ? formatDateTitle(value, config) : text;
   return (
-    <span title={text || EMPTY} {...(isOnRowPage && { role: 'group', 'aria-label': label })}>
+    <span title={title || EMPTY} {...(isOnRowPage && { role: 'group', 'aria-label': label })}>
       <span className={styles.line} data-quiet={text ? undefined : ''}>
         {text || EMPTY}
       </span>

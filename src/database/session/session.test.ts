@@ -67,6 +67,25 @@ it('selects and clears a range of rows, from the row that was toggled last', asy
   expect(toggle(3, true, true)).toEqual([3]);
 });
 
+it('selects at once only the rows that are in sight, and not those of groups that are folded', async () => {
+  const groups = [{ id: 'group', property_id: 'note', property: 'note', direction: 'asc' as const, order_index: 0 }];
+  const rows = makeRows(5).map((row, place) => ({
+    ...row,
+    properties: { ...row.properties, note: place < 3 ? 'Open' : 'Done' },
+  }));
+  const view = { query: { filter: [], sorts: [], groups }, format: { collapsed_group_keys: ['Done'] } };
+  const { actions, session, stop } = await openDatabase(new FakeServer(rows, undefined, view));
+  const selected = () => [...session.selection.getState().selectedIds].sort();
+  actions.selectAllRows();
+  expect(selected()).toEqual(['row-0', 'row-1', 'row-2']);
+  actions.selectAllRows();
+  expect(selected()).toEqual([]);
+  await actions.queueViewFormatUpdate({ collapsed_group_keys: [] });
+  actions.selectAllRows();
+  expect(selected()).toHaveLength(5);
+  stop();
+});
+
 it('selects no row any more that was deleted elsewhere or has left the view', async () => {
   const { server, session, actions, stop } = await openDatabase();
   for (const rowId of ['row-0', 'row-2', 'row-3']) actions.toggleRow(rowId, true);

@@ -5,7 +5,7 @@ import { buildDependencyEdges } from '../engine/layouts/timeline';
 import { property, row } from '../engine/testing';
 import { boardMove, boardTargetAfterKey, edgeBeside } from './board/boardDrop';
 import { getScrollMetrics, getSwipeSnapTarget, sidewaysDelta, swipeDirection } from './board/boardPaging';
-import { buildCalendarDays, periodTitle, readCalendarSettings, stepPeriod } from './calendar/calendarDays';
+import { buildCalendarDays, groupByDay, periodTitle, readCalendarSettings, stepPeriod } from './calendar/calendarDays';
 import { chartFileName } from './chart/requestChartExport';
 import { readWidgets } from './dashboard/widgets';
 import { buildMarkers, clusterMarkers } from './map/mapMarkers';
@@ -96,6 +96,16 @@ it.each([
   const days = buildCalendarDays(day(current), settings).map(dayKey);
   expect([days[0], days.length, periodTitle(day(current), settings)]).toEqual([first, length, title]);
   expect(dayKey(stepPeriod(day(current), 1, settings))).toBe(next);
+});
+
+it('lists the rows of a day in the order of their times, below those without one', () => {
+  const when = property('when', 'date', { include_time: true, timezone: 'UTC' });
+  const rows = Object.entries({ dinner: 'T19:00:00Z', birthday: '', standup: 'T08:30:00Z', rent: 'T00:00:00Z' });
+  const events = groupByDay(
+    rows.map(([id, time]) => row(id, { when: { start: `2025-06-10${time}` } })),
+    when,
+  );
+  expect(events.get(day('2025-06-10'))?.map(({ id }) => id)).toEqual(['birthday', 'rent', 'standup', 'dinner']);
 });
 
 describe('a timeline', () => {

@@ -8,6 +8,7 @@ import { PropertyTypeIcon } from '../../database/controls';
 import { copyValue } from '../../database/views/cards/copyValue';
 import { PropertyTypeMenu } from '../../database/views/columnMenus/PropertyTypeMenu';
 import { Button, cx, useOutsidePress } from '../../kit';
+import { ConfirmTrashDialog } from '../../kit/ConfirmTrashDialog';
 import { keepsKeys } from '../../kit/hand/keyOwner';
 import { StateLine } from '../../kit/States';
 import type { SchemaProperty } from '../../shared/databaseTypes';
@@ -109,9 +110,14 @@ export default function PagePropertiesPanel({
     const isOwn = target instanceof Element && currentTarget.contains(target) && !target.matches('input, textarea');
     if (key === 'Escape' && isOwn) close();
   };
+  const [propertyToDelete, setPropertyToDelete] = useState<SchemaProperty | null>(null);
   const deleteProperty = (property: SchemaProperty) => {
-    panel.current?.focus({ preventScroll: true });
-    void actions.deletePanelProperty(property);
+    // The dialog gives the focus back first, so that the deletion can move it on.
+    flushSync(() => setPropertyToDelete(null));
+    queueMicrotask(() => {
+      panel.current?.focus({ preventScroll: true });
+      void actions.deletePanelProperty(property);
+    });
   };
 
   return (
@@ -161,7 +167,7 @@ export default function PagePropertiesPanel({
             onDelete={
               isLocked || SYSTEM_PROPERTIES.includes(property) || property.property_type === 'title'
                 ? undefined
-                : () => deleteProperty(property)
+                : () => setPropertyToDelete(property)
             }
           >
             {property.property_type === 'title' ? (
@@ -187,6 +193,15 @@ export default function PagePropertiesPanel({
           Loading properties...
         </StateLine>
       )}
+      <ConfirmTrashDialog
+        isOpen={propertyToDelete !== null}
+        variant="delete"
+        title="Delete property"
+        description={`Delete "${propertyToDelete?.property_name}"? Its value on this page goes with it. This action cannot be undone.`}
+        confirmButtonText="Delete"
+        onClose={() => setPropertyToDelete(null)}
+        onConfirm={() => propertyToDelete && deleteProperty(propertyToDelete)}
+      />
     </aside>
   );
 }

@@ -226,10 +226,15 @@ export async function createAndOpenPage(
     const { title, lines } = splitTyped(readTypedAhead(place));
     if (title === '') return;
     const blank = createBlockOfType('paragraph');
-    const content = lines.length > 0 && JSON.stringify(writeLinesAbove(blank, lines));
+    const written = writeLinesAbove(blank, lines);
+    const content = lines.length > 0 && JSON.stringify(written);
     creation = createPage(() => create(true, { title, ...(content && { content }) })).then((page) => {
       // The window was only hidden: everything that was typed is written again.
-      if (page && content) openDocument(page, writer).edit([blank]);
+      if (page && content) {
+        const document = openDocument(page, writer);
+        const others = document.blocks.filter(({ id }) => !written.some((block) => block.id === id));
+        document.edit(others.length > 0 ? others : [blank]);
+      }
       return page;
     });
   });
@@ -276,7 +281,8 @@ export function createSidebarPage({ parentId = null, teamspaceId }: NewPagePlace
 
 async function inHomeDatabase(fields: JsonRecord, isLeaving: boolean): Promise<JsonRecord> {
   const homeId = await TalvoDocsHomeService.resolveTalvoDocsHomeDatabaseId({ migrate: !isLeaving });
-  return homeId ? { ...fields, type: 'database_row', database_id: homeId, parentId: homeId } : fields;
+  if (!homeId) return fields;
+  return { ...fields, type: 'database_row', database_id: homeId, parentId: homeId, from_default_template: true };
 }
 
 /** Puts a copy of a page, with its text, beside it. Rejects with the reason. */

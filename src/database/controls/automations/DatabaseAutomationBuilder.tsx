@@ -1,6 +1,7 @@
-import { useRef } from 'react';
+import { useRef, useState } from 'react';
 import { flushSync } from 'react-dom';
 import { Button, type NativeOption, StateLine } from '../../../kit';
+import { ConfirmTrashDialog } from '../../../kit/ConfirmTrashDialog';
 import type { DatabaseAutomation } from '../../../shared/automationRecords';
 import type { SchemaProperty } from '../../../shared/databaseTypes';
 import { errorText } from '../../../shared/errorText';
@@ -111,6 +112,7 @@ function AutomationForm({ draft, properties, views, onChange }: FormProps) {
 export function DatabaseAutomationBuilder({ databaseId, properties, views }: BuilderProps) {
   const { saved, draft, isLoading, isSaving, loadError, ...actions } = useAutomations(databaseId, properties);
   const frame = useRef<HTMLElement>(null);
+  const [isAskingToDelete, setAskingToDelete] = useState(false);
   // The pressed button is about to be disabled, which would drop the focus out of the menu.
   const keepingFocus = (action: () => unknown) => () => {
     frame.current?.focus({ preventScroll: true });
@@ -166,11 +168,28 @@ export function DatabaseAutomationBuilder({ databaseId, properties, views }: Bui
           <Button size="sm" onClick={keepingFocus(actions.save)}>
             {isSaving ? 'Saving...' : 'Save automation'}
           </Button>
-          <Button variant="outline" size="sm" onClick={keepingFocus(actions.remove)}>
+          <Button
+            variant="outline"
+            size="sm"
+            onClick={draft.id ? () => setAskingToDelete(true) : keepingFocus(actions.remove)}
+          >
             Delete automation
           </Button>
         </footer>
       </fieldset>
+      <ConfirmTrashDialog
+        isOpen={isAskingToDelete}
+        variant="delete"
+        title="Delete automation"
+        description={`Delete "${draft.name}"? It no longer runs then. This action cannot be undone.`}
+        confirmButtonText="Delete"
+        onClose={() => setAskingToDelete(false)}
+        onConfirm={() => {
+          // The dialog gives the focus back first, so that the deletion can move it on.
+          flushSync(() => setAskingToDelete(false));
+          queueMicrotask(keepingFocus(actions.remove));
+        }}
+      />
       {draft.id && <RunHistory key={draft.id} automationId={draft.id} />}
     </section>
   );

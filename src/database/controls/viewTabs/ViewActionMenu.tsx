@@ -86,15 +86,7 @@ export function ViewActionMenu({ view, anchor, onDelete, onClose }: ViewActionMe
       {canDelete && (
         <>
           <DropdownMenuSeparator />
-          <DropdownMenuItem
-            destructive
-            icon={<Trash2 />}
-            aria-label={`Delete ${name} view`}
-            onClick={() => {
-              onDelete();
-              void viewList.deleteView(id);
-            }}
-          >
+          <DropdownMenuItem destructive icon={<Trash2 />} aria-label={`Delete ${name} view`} onClick={onDelete}>
             Delete
           </DropdownMenuItem>
         </>

@@ -1,8 +1,10 @@
 import { ChevronDown, Plus } from 'lucide-react';
 import { type KeyboardEvent, type MouseEvent, useEffect, useRef, useState } from 'react';
+import { flushSync } from 'react-dom';
 import { useStore } from 'zustand';
 import type { ViewRecord } from '../../../data/databases/DatabaseViewService';
 import { cx, focusNeighbor, Popover, PopoverItem, PopoverSeparator, usePopover } from '../../../kit';
+import { ConfirmTrashDialog } from '../../../kit/ConfirmTrashDialog';
 import { handOverFocus, leaveFocusTo } from '../../../kit/hand/focusHandover';
 import { InlineRename } from '../../../kit/InlineRename';
 import { useDatabaseSession } from '../../session/session';
@@ -68,12 +70,13 @@ function markHiddenTabs(strip: HTMLElement): void {
 
 /** The views of a database as tabs or as a dropdown, with the menus that add and change them. */
 export function ViewTabs() {
-  const { databaseId, views, actions } = useDatabaseSession();
+  const { databaseId, views, viewList, actions } = useDatabaseSession();
   const all = useStore(views, (state) => state.views);
   const currentViewId = useStore(views, (state) => state.currentViewId);
   const renamingViewId = useStore(views, (state) => state.renamingViewId);
   const [mode, setMode] = useTabDisplayMode(databaseId);
   const [menu, setMenu] = useState<{ viewId: string; anchor: HTMLElement } | null>(null);
+  const [viewToDelete, setViewToDelete] = useState<ViewRecord | null>(null);
   const list = usePopover();
   const addMenu = usePopover();
   const reorderProps = useViewReorder(list.close);
@@ -110,6 +113,15 @@ export function ViewTabs() {
     event.preventDefault();
     list.close();
     if (anchor) setMenu({ viewId, anchor });
+  };
+
+  const deleteView = (view: ViewRecord) => {
+    // The dialog gives the focus back first, so that the deletion can move it on.
+    flushSync(() => setViewToDelete(null));
+    queueMicrotask(() => {
+      keepFocus();
+      void viewList.deleteView(view.id);
+    });
   };
 
   return (
@@ -224,8 +236,22 @@ export function ViewTabs() {
       )}
       {addMenu.isOpen && <AddViewMenu {...addMenu.popover} onCreate={keepFocus} />}
       {menu && menuView && (
-        <ViewActionMenu view={menuView} anchor={menu.anchor} onDelete={keepFocus} onClose={() => setMenu(null)} />
+        <ViewActionMenu
+          view={menuView}
+          anchor={menu.anchor}
+          onDelete={() => setViewToDelete(menuView)}
+          onClose={() => setMenu(null)}
+        />
       )}
+      <ConfirmTrashDialog
+        isOpen={viewToDelete !== null}
+        variant="delete"
+        title="Delete view"
+        description={`Delete "${viewToDelete?.name}"? Its filters, sorts and other settings go with it, and the pages of this database stay. This action cannot be undone.`}
+        confirmButtonText="Delete"
+        onClose={() => setViewToDelete(null)}
+        onConfirm={() => viewToDelete && deleteView(viewToDelete)}
+      />
     </div>
   );
 }

@@ -1,6 +1,14 @@
 import { afterEach, expect, it, vi } from 'vitest';
 import { property, row } from '../testing';
-import { compileDayReader, dayKey, moveDatesTo, moveDateTo, moveDateToDay, parseDay } from './days';
+import {
+  compileDayReader,
+  compileTextWithinDay,
+  dayKey,
+  moveDatesTo,
+  moveDateTo,
+  moveDateToDay,
+  parseDay,
+} from './days';
 
 afterEach(() => vi.unstubAllEnvs());
 
@@ -32,6 +40,18 @@ it.each([
 ])('a date moved across a clock change keeps its length, its time and its form (%#)', (dateProperty, value, moved) => {
   vi.stubEnv('TZ', 'America/Los_Angeles');
   expect(moveDateToDay(row('a', { due: value }), dateProperty, parseDay('2025-03-12', 'local') ?? 0)).toEqual(moved);
+});
+
+it.each([
+  [true, { start: '2025-03-07T08:30:00Z' }, '8:30 AM'],
+  [true, { start: '2025-03-07T08:30:00Z', end: '2025-03-07T09:00:00Z' }, '8:30 AM → 9:00 AM'],
+  [true, { start: '2025-03-07T08:30:00Z', end: '2025-03-09T18:00:00Z' }, '8:30 AM → Mar 9 6:00 PM'],
+  [true, '2025-03-07', ''],
+  [false, { start: '2025-03-07T08:30:00Z' }, ''],
+  [false, { start: '2025-03-07', end: '2025-03-09' }, '→ Mar 9'],
+])('within its day, a date that shows times (%s) says of %j "%s"', (include_time, value, text) => {
+  const when = property('when', 'date', { include_time, timezone: 'UTC' });
+  expect(compileTextWithinDay(when)(row('a', { when: value }))).toBe(text);
 });
 
 it.each([

@@ -1,7 +1,8 @@
 import type { DatabaseRow, PropertyValue, SchemaProperty, Zone } from '../../../shared/databaseTypes';
 import { isRecord, memoizeByText } from '../../../shared/objects';
 import { dayKeyOf, fromWallTime, isBareDay, MS_PER_DAY, ON_DEVICE, readInstant, toWallTime } from '../dates/calendar';
-import { addCalendarDays, normalizeDateConfig, zoneOfConfig } from '../dates/dates';
+import { addCalendarDays, compileTimeTest, normalizeDateConfig, zoneOfConfig } from '../dates/dates';
+import { clockTime, RANGE_ARROW } from '../values/format';
 import { compileAccessor, getPropertyValue } from '../values/values';
 
 /** A calendar day, counted from January 1, 1970. Adding 1 gives the next day, whatever the clocks do. */
@@ -77,6 +78,41 @@ export function compileDayTimeReader(
 export function compileDayReader(property: SchemaProperty | null | undefined, edge: 'start' | 'end' = 'start') {
   const read = compileDayTimeReader(property, edge);
   return (row: DatabaseRow): Day | null => wholeDay(read(row));
+}
+
+/**
+ * Reads at what time of its day a row's date starts or ends, in days. It is 0 for a date without a time, which is stored as
+ * midnight.
+ */
+export function compileClockReader(
+  property: SchemaProperty | null | undefined,
+  edge: 'start' | 'end' = 'start',
+): (row: DatabaseRow) => number {
+  if (!property) return () => 0;
+  const read = compileAccessor(property);
+  const readTime = compileDayTimeReader(property, edge);
+  const showsTime = compileTimeTest(property, ON_DEVICE);
+  return (row) => {
+    const time = showsTime(read(row)) ? (readTime(row) ?? 0) : 0;
+    return time - Math.floor(time);
+  };
+}
+
+/** What a row's date says besides the day on which it starts: "8:30 AM", "8:30 AM → 9:00 AM", "→ Jan 8". */
+export function compileTextWithinDay(property: SchemaProperty | null | undefined): (row: DatabaseRow) => string {
+  const readSpan = compileSpanReader(property);
+  const readStart = compileClockReader(property);
+  const readEnd = compileClockReader(property, 'end');
+  const clockText = (clock: number) => (clock === 0 ? '' : clockTime(Math.round(clock * MS_PER_DAY), false));
+  return (row) => {
+    const span = readSpan(row);
+    if (!span) return '';
+    const start = clockText(readStart(row));
+    const endDay = Math.floor(span.end);
+    const day = endDay > Math.floor(span.start) ? formatDay(endDay, 'short') : '';
+    const end = `${day} ${clockText(readEnd(row))}`.trim();
+    return (end && end !== start ? `${start}${RANGE_ARROW}${end}` : start).trim();
+  };
 }
 
 /** From the start of a row to its end, in days with the time of day as the fraction. */

@@ -62,10 +62,18 @@ const COLOR: CarriedProperty = { from: ['color_property'], types: OPTION_TYPES }
 const COVER: CarriedProperty = { from: ['card_cover_property', 'cover_property'] };
 
 const idsOf = (properties: readonly SchemaProperty[]) => properties.map(({ property_id }) => property_id);
-const cardDefaults = ({ previewProperties }: ViewProperties): ViewFormat => ({
+
+/** The first lines of new cards; `shown` are the properties that the layout shows in its own way. */
+const firstLines = (
+  { previewProperties }: ViewProperties,
+  shown: ReadonlyArray<SchemaProperty | null> = [],
+  count = 3,
+): string[] => idsOf(previewProperties.filter((property) => !shown.includes(property)).slice(0, count));
+
+const cardDefaults = (picked: ViewProperties, shown?: ReadonlyArray<SchemaProperty | null>): ViewFormat => ({
   show_icon: true,
   show_description: true,
-  preview_properties: idsOf(previewProperties),
+  preview_properties: firstLines(picked, shown),
 });
 const endDate = (picked: ViewProperties) => idOf(picked.secondaryDateProperty ?? picked.primaryDateProperty);
 
@@ -94,7 +102,7 @@ const ENTRIES = {
       mobile_board_layout: 'scroll',
       show_card_cover: false,
       card_cover_property: idOf(picked.filesProperty),
-      ...cardDefaults(picked),
+      ...cardDefaults(picked, [picked.selectionProperty]),
     }),
     carries: {
       group_by_property: { from: ['group_by_property'], types: typesHolding('option') },
@@ -116,7 +124,7 @@ const ENTRIES = {
       cover_property: idOf(picked.filesProperty),
       card_size: 'medium',
       image_fit: 'cover',
-      ...cardDefaults(picked),
+      ...cardDefaults(picked, [picked.filesProperty]),
     }),
     carries: { cover_property: COVER },
     reads: 'page',
@@ -134,7 +142,7 @@ const ENTRIES = {
   feed: {
     name: 'Feed',
     icon: '📰',
-    defaults: cardDefaults,
+    defaults: (picked) => cardDefaults(picked),
     reads: 'page',
     shows: 'cards',
     cardLines: 4,
@@ -145,15 +153,15 @@ const ENTRIES = {
     name: 'Calendar',
     icon: '📅',
     asTarget: { icon: '🗓️' },
-    defaults: ({ primaryDateProperty, previewProperties }) => ({
-      date_property: idOf(primaryDateProperty),
+    defaults: (picked) => ({
+      date_property: idOf(picked.primaryDateProperty),
       show_weekends: true,
       calendar_view_mode: 'month',
       calendar_event_limit: 3,
       agenda_days: 14,
       show_color_legend: true,
-      preview_properties: idsOf(previewProperties.slice(0, 2)),
-      event_preview_property: idOf(previewProperties[0]),
+      preview_properties: firstLines(picked, [picked.primaryDateProperty], 2),
+      event_preview_property: firstLines(picked, [picked.primaryDateProperty])[0] ?? null,
     }),
     carries: {
       date_property: { from: ['date_property', 'start_date_property'], types: DATE_TYPES },
@@ -189,7 +197,7 @@ const ENTRIES = {
       show_critical_path: false,
       timeline_group_by_property: null,
       collapsed_timeline_groups: [],
-      preview_properties: idsOf(picked.previewProperties),
+      preview_properties: firstLines(picked, [picked.primaryDateProperty, picked.secondaryDateProperty]),
     }),
     carries: {
       start_date_property: { from: ['start_date_property', 'date_property'], types: DATE_TYPES },

@@ -1,5 +1,6 @@
 import { describe, expect, it } from 'vitest';
 import type { ViewFormat } from '../../../shared/databaseTypes';
+import { buildMissingSystemProperties } from '../rows/rows';
 import { property } from '../testing';
 import { findPlacingDate } from '../values/propertyLists';
 import { getDefaultViewFormat, isBuiltOn, type ViewType } from './layouts';
@@ -25,13 +26,26 @@ const schema = [
 
 describe('default formats', () => {
   it.each<[ViewType, object]>([
-    ['board', { group_by_property: 'state', card_cover_property: null, preview_properties: ['kind', 'from', 'state'] }],
-    ['calendar', { date_property: 'from', event_preview_property: 'kind', preview_properties: ['kind', 'from'] }],
-    ['timeline', { start_date_property: 'from', end_date_property: 'to', show_timeline_dependencies: true }],
+    ['board', { group_by_property: 'state', card_cover_property: null, preview_properties: ['kind', 'from', 'to'] }],
+    ['calendar', { date_property: 'from', event_preview_property: 'kind', preview_properties: ['kind', 'state'] }],
+    ['timeline', { start_date_property: 'from', end_date_property: 'to', preview_properties: ['kind', 'state'] }],
+    ['list', { preview_properties: ['kind', 'from', 'state'] }],
     ['chart', { x_axis_property: 'state', group_by_property: 'state', y_axis_aggregation: 'count' }],
     ['gallery', { title_property: 'name', cover_property: null }],
   ])('build a %s around the properties that fit', (type, format) => {
     expect(getDefaultViewFormat(type, schema)).toMatchObject({ ...format, conditional_color_rules: [] });
+  });
+
+  it('choose nothing for cards that nobody has added', () => {
+    const fresh = [
+      property('title', 'title'),
+      property('status', 'status'),
+      ...buildMissingSystemProperties('sample', []),
+    ];
+    const lines = (['board', 'list', 'feed', 'gallery', 'calendar', 'timeline'] as const).map(
+      (type) => getDefaultViewFormat(type, fresh).preview_properties,
+    );
+    expect(lines).toEqual([[], ...Array(5).fill(['status'])]);
   });
 
   it('leave the date open until there is one, and fall back to nothing in an empty schema', () => {
@@ -83,6 +97,13 @@ describe('reading a format', () => {
     const format = { column_widths: JSON.parse(JSON.stringify({ constructor: stored })) };
     const column = { property_id: 'constructor' };
     expect([getColumnWidth(column, format), getColumnWidth(column, format, true)]).toEqual([width, titleWidth]);
+  });
+
+  it('gives a column with times the room that they need, unless somebody has set its width', () => {
+    const widths = [undefined, { due: 120 }].map((column_widths) =>
+      getColumnWidth({ property_id: 'due' }, { column_widths }, false, true),
+    );
+    expect(widths).toEqual([264, 120]);
   });
 
   it('changes one width and keeps the others', () => {

@@ -31,6 +31,7 @@ export interface ViewProperties {
   secondaryDateProperty: SchemaProperty | null;
   filesProperty: SchemaProperty | null;
   placeProperty: SchemaProperty | null;
+  /** What people fill in, for the cards to choose from. */
   previewProperties: SchemaProperty[];
 }
 
@@ -47,7 +48,8 @@ export function pickViewProperties(schema: readonly SchemaProperty[]): ViewPrope
     secondaryDateProperty: dates[1] ?? null,
     filesProperty: getFilesProperties(schema)[0] ?? null,
     placeProperty: getPlaceProperties(schema)[0] ?? null,
-    previewProperties: getPreviewProperties(schema, null),
+    // Without its name beside it, the time when a page was made looks like a due date.
+    previewProperties: getNonTitleProperties(schema).filter((property) => !isSystemProperty(property)),
   };
 }
 
@@ -79,7 +81,7 @@ export function getDefaultDashboardWidgets(schema: readonly SchemaProperty[]): D
       title: 'Table snapshot',
       size: 'large',
       limit: 5,
-      preview_properties: picked.previewProperties.map((property) => property.property_id),
+      preview_properties: picked.previewProperties.slice(0, 3).map((property) => property.property_id),
     },
     {
       id: 'dashboard-widget-board',
@@ -165,6 +167,9 @@ export const COLUMN_WIDTH_LIMITS = {
   title: { default: 260, min: 180, max: 640 },
 } as const;
 
+/** Holds "September 30, 2027 12:00:00 PM" and the mark of a reminder. */
+const TIMED_COLUMN_WIDTH = 264;
+
 export function clampColumnWidth(width: unknown, isTitle = false): number {
   const limits = COLUMN_WIDTH_LIMITS[isTitle ? 'title' : 'regular'];
   const pixels = Math.round(Number(width));
@@ -175,9 +180,11 @@ export function getColumnWidth(
   property: Partial<SchemaProperty> | null | undefined,
   format: ViewFormat | null | undefined,
   isTitle = false,
+  showsTimes = false,
 ): number {
   const key = property?.property_id || property?.id || 'title';
-  return clampColumnWidth(ownValue(format?.column_widths, key), isTitle);
+  const chosen = ownValue(format?.column_widths, key);
+  return clampColumnWidth(chosen === undefined && showsTimes ? TIMED_COLUMN_WIDTH : chosen, isTitle);
 }
 
 /** The widths of a table's columns with one changed. */

@@ -10,11 +10,12 @@ import {
 } from '../dates/dates';
 import { onDeviceIn, ZONES } from '../testing';
 import {
+  compileDateRangeFormat,
   formatDateForConfig,
   formatDateForDisplay,
-  formatDateRange,
   formatDateTimeForDisplay,
   formatNumberValue,
+  formatShownDate,
   fromDateInputValue,
   getNumberProgressPercent,
   normalizeNumberConfig,
@@ -103,8 +104,29 @@ it.each([
   [{ start: '2024-05-01' }, 'May 1, 2024'],
   ['', ''],
 ])('shows the date %j as "%s"', (value, text) => {
-  expect(formatDateRange(value)).toBe(text);
+  expect(formatShownDate(value)).toBe(text);
 });
+
+it.each([
+  ['day_month_year', false, '2027-01-05', '5 January 2027'],
+  ['day_month_year', true, '2027-01-05T08:30:00Z', '5 January 2027 8:30:00 AM'],
+  ['month_day_year', false, '2027-01-05', 'January 5, 2027'],
+  ['relative', true, '2027-01-05T08:30:00Z', 'in 2 days, 8:30 AM'],
+  ['relative', false, { start: '2027-01-02', end: '2027-01-04' }, 'yesterday → tomorrow'],
+  ['relative', false, '2027-01-03T00:00:00Z', 'today'],
+  ['relative', false, '2026-11-14', '2 months ago'],
+  ['relative', false, '2032-01-03', 'in 5 years'],
+])(
+  'on the screen alone, the format "%s" (with time: %s) shows %j as "%s"',
+  (date_format, include_time, value, text) => {
+    const config = { date_format, include_time, timezone: 'UTC' };
+    const time = { zone: 'UTC', now: new Date('2027-01-03T23:00:00Z') } as const;
+    expect(compileDateRangeFormat(config, time, true)(value)).toBe(text);
+    expect(compileDateRangeFormat(config, time)(value)).toBe(
+      compileDateRangeFormat({ ...config, date_format: 'full' }, time)(value),
+    );
+  },
+);
 
 it.each([
   ['2026-02-30', '2028-02-29'],

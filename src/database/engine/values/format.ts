@@ -4,11 +4,13 @@ import {
   dayKeyOf,
   fromWallTime,
   isBareDay,
+  MS_PER_DAY,
   ON_DEVICE,
   readInstant,
   toWallTime,
   twoDigits,
   wallDay,
+  wallMidnight,
 } from '../dates/calendar';
 import { MONTHS } from '../dates/dateNames';
 import { normalizeDateConfig, readStart, toStartDate, zoneOfConfig } from '../dates/dates';
@@ -123,12 +125,14 @@ export function getNumberProgressPercent(value: unknown, config?: unknown): numb
   return Math.min(100, Math.max(0, share * 100));
 }
 
-function longDate(wallTime: number): string {
+function longDate(wallTime: number, isDayFirst = false): string {
   const wall = new Date(wallTime);
-  return `${MONTHS[wall.getUTCMonth()]} ${wall.getUTCDate()}, ${wall.getUTCFullYear()}`;
+  const [month, day, year] = [MONTHS[wall.getUTCMonth()], wall.getUTCDate(), wall.getUTCFullYear()];
+  return isDayFirst ? `${day} ${month} ${year}` : `${month} ${day}, ${year}`;
 }
 
-function clockTime(wallTime: number, withSeconds: boolean): string {
+/** "8:30 AM" */
+export function clockTime(wallTime: number, withSeconds: boolean): string {
   const wall = new Date(wallTime);
   const hour = wall.getUTCHours();
   const seconds = withSeconds ? `:${twoDigits(wall.getUTCSeconds())}` : '';
@@ -198,36 +202,75 @@ function displayDate(
   }
 }
 
+/** Without a word for it, a day is told apart by its distance: "tomorrow", "in 2 days", "3 months ago". */
+const DISTANCES = {
+  day: new Intl.RelativeTimeFormat('en-US', { numeric: 'auto' }),
+  other: new Intl.RelativeTimeFormat('en-US'),
+};
+
+function dayDistance(days: number): string {
+  const size = Math.abs(days);
+  if (size < 31) return DISTANCES.day.format(days, 'day');
+  if (size < 730) return DISTANCES.other.format(Math.round(days / 30.44), 'month');
+  return DISTANCES.other.format(Math.round(days / 365.25), 'year');
+}
+
 /** `formatDateForConfig` for many values of one property. */
-export function compileDateFormat(config: unknown, context: TimeContext): (value: unknown) => string {
+export function compileDateFormat(
+  config: unknown,
+  context: TimeContext,
+  isOnScreen = false,
+): (value: unknown) => string {
   const normalized = normalizeDateConfig(config);
   const { date_format, include_time } = normalized;
   const zone = zoneOfConfig(normalized, context);
   const numeric = date_format === 'year_month_day';
+  const isRelative = isOnScreen && date_format === 'relative';
+  const dayText = (wallTime: number) => {
+    if (numeric) return dayKeyOf(wallTime);
+    if (isRelative) {
+      const today = wallMidnight(context.now?.getTime() ?? Date.now(), zone);
+      return dayDistance(Math.floor((wallTime - today) / MS_PER_DAY));
+    }
+    return longDate(wallTime, isOnScreen && date_format === 'day_month_year');
+  };
   return (value) => {
     const date = toStartDate(value, zone);
     if (!date) return '';
     const wallTime = toWallTime(date.getTime(), zone);
-    const day = numeric ? dayKeyOf(wallTime) : longDate(wallTime);
-    return include_time ? `${day} ${clockTime(wallTime, !numeric)}` : day;
+    if (!include_time) return dayText(wallTime);
+    return `${dayText(wallTime)}${isRelative ? ',' : ''} ${clockTime(wallTime, !numeric && !isRelative)}`;
   };
 }
 
 /** Stands between the two ends of a date range, also in exports and imports. */
 export const RANGE_ARROW = ' → ';
 
-/** A date value as its property shows it, with its end where it is a range. */
-export function compileDateRangeFormat(config: unknown, context: TimeContext): (value: unknown) => string {
-  const format = compileDateFormat(config, context);
+/**
+ * A date value as its property shows it, with its end where it is a range. The day comes first, or its distance stands for it,
+ * only `isOnScreen`: what is sent, exported or copied must say the same to everybody, and can be read again.
+ */
+export function compileDateRangeFormat(
+  config: unknown,
+  context: TimeContext,
+  isOnScreen = false,
+): (value: unknown) => string {
+  const format = compileDateFormat(config, context, isOnScreen);
   return (value) => {
     const ends = [value, isRecord(value) && value.end].map(format).filter(Boolean);
     return [...new Set(ends)].join(RANGE_ARROW);
   };
 }
 
-/** `compileDateRangeFormat` for a single value. */
-export const formatDateRange = (value: unknown, config?: unknown): string =>
-  compileDateRangeFormat(config, ON_DEVICE)(value);
+/** A date value on the screen. */
+export const formatShownDate = (value: unknown, config?: unknown): string =>
+  compileDateRangeFormat(config, ON_DEVICE, true)(value);
+
+/** The same for its tooltip, which tells the date itself. */
+export function formatDateTitle(value: unknown, config: unknown): string {
+  const settings = normalizeDateConfig(config);
+  return formatShownDate(value, settings.date_format === 'relative' ? { ...settings, date_format: 'full' } : settings);
+}
 
 /** The start of a date value as its property shows it. */
 export function formatDateForConfig(value: unknown, config: unknown, context: TimeContext): string {

@@ -25,6 +25,7 @@ import type { RowStore } from '../stores/rowStore';
 import { type SchemaStore, titlePropertyOf } from '../stores/schemaStore';
 import type { SelectionStore } from '../stores/selectionStore';
 import { currentViewOf, isAwaitingView, loadedView, type ViewStore } from '../stores/viewStore';
+import { entriesInSight } from './collapsedGroups';
 import { copyLinks, findNamedLinks } from './copyLinks';
 import type { HiddenRows } from './hiddenRows';
 import type { NewRows } from './newRows';
@@ -215,8 +216,11 @@ export function createRowActions(context: RowActionContext): Actions {
   const selectedRows = (): DatabaseRow[] =>
     [...selection.getState().selectedIds].flatMap((id) => rows.getRow(id) ?? []);
 
-  const shownRows = (): DatabaseRow[] =>
-    display.getState().entries.flatMap((entry) => (entry.kind === 'row' && rows.getRow(entry.id)) || []);
+  /** What is selected at once is what somebody sees. */
+  const rowsInSight = (): DatabaseRow[] =>
+    entriesInSight(display.getState().entries, views.getState()).flatMap(
+      (entry) => (entry.kind === 'row' && rows.getRow(entry.id)) || [],
+    );
 
   const clearSelection = () => {
     if (selection.getState().selectedIds.size > 0) selection.setState({ selectedIds: new Set() });
@@ -351,7 +355,7 @@ export function createRowActions(context: RowActionContext): Actions {
 
     toggleRow(rowId, isSelected, { isRange = false } = {}) {
       const { anchorRowId, selectedIds: before } = selection.getState();
-      const range = isRange && anchorRowId && before.size > 0 ? getRowRangeIds(shownRows(), anchorRowId, rowId) : [];
+      const range = isRange && anchorRowId && before.size > 0 ? getRowRangeIds(rowsInSight(), anchorRowId, rowId) : [];
       const selectedIds = new Set(before);
       for (const id of range.length > 0 ? range : [rowId]) {
         if (isSelected) selectedIds.add(id);
@@ -361,7 +365,7 @@ export function createRowActions(context: RowActionContext): Actions {
     },
 
     selectAllRows() {
-      const { checked, selectableRows } = getRowSelectionState(selection.getState().selectedIds, shownRows());
+      const { checked, selectableRows } = getRowSelectionState(selection.getState().selectedIds, rowsInSight());
       selection.setState({
         selectedIds: new Set(checked ? [] : selectableRows.map(({ id }) => id)),
         anchorRowId: null,

@@ -2,7 +2,6 @@ import { memo } from 'react';
 import { useStore } from 'zustand';
 import { cx } from '../../../kit';
 import type { DatabaseRow, SchemaProperty } from '../../../shared/databaseTypes';
-import { useUserNames } from '../../cells/values/UserDisplay';
 import { getRowContentPreview } from '../../engine/layouts/cards';
 import { getCoverImageUrl, withPicturesFirst } from '../../engine/values/media';
 import { kindOf } from '../../engine/values/propertyTypes';
@@ -11,7 +10,7 @@ import { CoverImage } from '../cards/CoverImage';
 import cards from '../cards/cards.module.css';
 import { RowCard } from '../cards/RowCard';
 import { RowTitle } from '../cards/RowTitle';
-import { previewTextOf, titleOf } from '../cards/rowText';
+import { previewTextOf, titleOf, useCurrentTexts } from '../cards/rowText';
 import { ValueBadge } from '../cards/ValueBadge';
 import { DragHandle, type DragStore } from '../dragging/DragArea';
 import styles from './board.module.css';
@@ -32,7 +31,7 @@ function badgeText(row: DatabaseRow, property: SchemaProperty): string {
 }
 
 export function BoardCardContent({ row, settings }: CardProps) {
-  useUserNames();
+  useCurrentTexts();
   const preview = settings.showPreview && getRowContentPreview(row);
   const badges = settings.badges
     .map((property) => ({ property, text: badgeText(row, property) }))

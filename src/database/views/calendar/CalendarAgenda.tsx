@@ -47,7 +47,12 @@ export function CalendarAgenda({ days, events, settings }: CalendarAgendaProps) 
             {row.id === editedId ? (
               <RowTitle row={row} property={settings.title} className={styles.agendaEditor} />
             ) : (
-              <RowButton row={row} titleProperty={settings.title} colorProperty={settings.color} />
+              <RowButton
+                row={row}
+                titleProperty={settings.title}
+                colorProperty={settings.color}
+                time={settings.timeOf(row)}
+              />
             )}
           </div>
         );

@@ -34,6 +34,7 @@ const CalendarEvent = memo(function CalendarEvent({ drag, ...event }: EventProps
   const isDragged = useStore(drag, (state) => state.id === row.id);
   const canMove = settings.date?.property_type === 'date';
   const title = titleOf(row, settings.title);
+  const time = settings.timeOf(row);
   return (
     <RowCard
       row={row}
@@ -44,6 +45,15 @@ const CalendarEvent = memo(function CalendarEvent({ drag, ...event }: EventProps
       data-drag-id={canMove ? row.id : undefined}
     >
       <RowTitle row={row} property={settings.title} className={styles.title} />
+      {settings.date && time && (
+        <PropertyLines
+          row={row}
+          properties={[settings.date]}
+          limit={VALUE_LIMIT}
+          textOf={() => time}
+          className={cx(styles.previews, styles.time)}
+        />
+      )}
       <PropertyLines row={row} properties={settings.previews} limit={VALUE_LIMIT} className={styles.previews} />
       {canMove && <DragHandle label={`Drag ${title}`} />}
     </RowCard>

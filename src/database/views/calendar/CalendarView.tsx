@@ -89,6 +89,7 @@ export function CalendarView({ view: { format }, properties }: DatabaseViewProps
             closeText="Close"
             emptyText="No events"
             rows={events.get(openDay) ?? []}
+            timeOf={settings.timeOf}
             titleProperty={settings.title}
             colorProperty={settings.color}
             onClose={() => setOpenDay(null)}

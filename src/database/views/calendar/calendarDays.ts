@@ -2,7 +2,14 @@ import type { DatabaseRow, SchemaProperty, ViewFormat } from '../../../shared/da
 import { addMonths } from '../../cells/dates/calendarMonth';
 import { MS_PER_DAY } from '../../engine/dates/calendar';
 import { getColorProperty } from '../../engine/layouts/cards';
-import { compileDayReader, type Day, formatDay, partsOfDay } from '../../engine/layouts/days';
+import {
+  compileClockReader,
+  compileDayReader,
+  compileTextWithinDay,
+  type Day,
+  formatDay,
+  partsOfDay,
+} from '../../engine/layouts/days';
 import { getCardProperties } from '../../engine/layouts/shownProperties';
 import { getCalendarShowWeekends } from '../../engine/layouts/viewFormats';
 import { findPlacingDate } from '../../engine/values/propertyLists';
@@ -11,11 +18,14 @@ import { viewTitleProperty } from '../cards/rowText';
 export const CALENDAR_MODES = ['month', 'week', 'agenda'] as const;
 
 export function readCalendarSettings(format: ViewFormat, schema: readonly SchemaProperty[]) {
+  const date = findPlacingDate(schema, format.date_property);
   return {
     title: viewTitleProperty(schema),
-    date: findPlacingDate(schema, format.date_property),
+    date,
     color: getColorProperty(schema, format),
-    previews: getCardProperties('calendar', schema, format),
+    // An entry's day is told by its place, and its time has a line of its own.
+    previews: getCardProperties('calendar', schema, format).filter((property) => property !== date),
+    timeOf: compileTextWithinDay(date),
     mode: CALENDAR_MODES.find((mode) => mode === format.calendar_view_mode) ?? 'month',
     agendaDays: [7, 14, 30].find((days) => days === format.agenda_days) ?? 14,
     eventLimit: Math.max(1, Number(format.calendar_event_limit) || 3),
@@ -53,7 +63,7 @@ export function periodTitle(current: Day, period: Period): string {
   return `${formatDay(days[0] ?? current, 'short')} - ${formatDay(days.at(-1) ?? current, 'shortWithYear')}`;
 }
 
-/** The rows by the day on which they start. */
+/** The rows by the day on which they start. Those with a time follow the others, in the order of their times. */
 export function groupByDay(rows: readonly DatabaseRow[], property: SchemaProperty | null): Map<Day, DatabaseRow[]> {
   const readDay = compileDayReader(property);
   const byDay = new Map<Day, DatabaseRow[]>();
@@ -64,5 +74,7 @@ export function groupByDay(rows: readonly DatabaseRow[], property: SchemaPropert
     if (events) events.push(row);
     else byDay.set(day, [row]);
   }
+  const clockOf = compileClockReader(property);
+  for (const events of byDay.values()) events.sort((one, other) => clockOf(one) - clockOf(other));
   return byDay;
 }

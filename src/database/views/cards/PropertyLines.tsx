@@ -1,11 +1,12 @@
 import { cx } from '../../../kit';
 import type { DatabaseRow, SchemaProperty } from '../../../shared/databaseTypes';
 import { leadThroughValues } from '../../cells/restingFocus';
-import { useUserNames } from '../../cells/values/UserDisplay';
+import { editedDateConfigOf } from '../../engine/dates/dates';
+import { kindOf } from '../../engine/values/propertyTypes';
 import styles from './cards.module.css';
 import { FileDropArea } from './FileDropArea';
 import { InlineValue } from './InlineValue';
-import { previewTextOf } from './rowText';
+import { previewTextOf, tooltipOf, useCurrentTexts } from './rowText';
 
 interface PropertyLinesProps {
   row: DatabaseRow;
@@ -14,6 +15,8 @@ interface PropertyLinesProps {
   limit: number;
   /** Side by side instead of one under the other. */
   isInline?: boolean;
+  /** Where the place of the row tells a part of the values. */
+  textOf?: (row: DatabaseRow, property: SchemaProperty, limit: number) => string;
   className?: string;
 }
 
@@ -29,20 +32,40 @@ function ShownValue(props: { row: DatabaseRow; property: SchemaProperty; text: s
 }
 
 /** The preview properties of a row, each editable in place. */
-export function PropertyLines({ row, properties, limit, isInline, className }: PropertyLinesProps) {
-  useUserNames();
+export function PropertyLines({
+  row,
+  properties,
+  limit,
+  isInline,
+  textOf = previewTextOf,
+  className,
+}: PropertyLinesProps) {
+  useCurrentTexts();
   if (properties.length === 0) return null;
   return (
     <dl className={cx(styles.properties, isInline && styles.inline, className)} onKeyDown={leadThroughValues}>
-      {properties.map((property) => (
-        <div key={property.property_id} className={styles.property}>
-          <dt>{property.property_name}:</dt>
-          {/* biome-ignore lint/a11y/useKeyWithClickEvents: only keeps clicks on a value from opening the row */}
-          <dd className="notion-db-cell" title={property.property_name} onClick={(event) => event.stopPropagation()}>
-            <ShownValue row={row} property={property} text={previewTextOf(row, property, limit)} />
-          </dd>
-        </div>
-      ))}
+      {properties.map((property) => {
+        const name = property.property_name;
+        const text = textOf(row, property, limit);
+        const told = tooltipOf(row, property, text);
+        return (
+          <div
+            key={property.property_id}
+            className={styles.property}
+            data-timed={kindOf(property.property_type) === 'date' && editedDateConfigOf(property).needsTime}
+          >
+            <dt>{name}:</dt>
+            {/* biome-ignore lint/a11y/useKeyWithClickEvents: only keeps clicks on a value from opening the row */}
+            <dd
+              className="notion-db-cell"
+              title={told === text ? name : `${name}: ${told}`}
+              onClick={(event) => event.stopPropagation()}
+            >
+              <ShownValue row={row} property={property} text={text} />
+            </dd>
+          </div>
+        );
+      })}
     </dl>
   );
 }

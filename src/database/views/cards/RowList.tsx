@@ -15,16 +15,18 @@ interface RowButtonProps {
   row: DatabaseRow;
   titleProperty: SchemaProperty;
   colorProperty?: SchemaProperty | null;
+  time?: string;
   detail?: ReactNode;
 }
 
 /** One line that opens a row. */
-export function RowButton({ row, titleProperty, colorProperty, detail }: RowButtonProps) {
+export function RowButton({ row, titleProperty, colorProperty, time, detail }: RowButtonProps) {
   const { actions } = useDatabaseSession();
   const title = titleOf(row, titleProperty);
   return (
     <button type="button" className={styles.rowButton} title={title} onClick={(event) => actions.openRow(event, row)}>
       {colorProperty && <Swatch color={getRowOptionColor(row, colorProperty) ?? 'var(--border-strong)'} />}
+      {time && <time className={styles.rowTime}>{time}</time>}
       <PageIcon icon={findPageIcon(row)} />
       <span className={styles.rowTitle}>{title}</span>
       {detail && <span className={styles.rowDetail}>{detail}</span>}
@@ -40,6 +42,7 @@ interface RowPanelProps extends Pick<RowButtonProps, 'titleProperty' | 'colorPro
   closeText?: string;
   emptyText: string;
   rows: readonly DatabaseRow[];
+  timeOf?: (row: DatabaseRow) => string;
   onClose: () => void;
 }
 
@@ -51,6 +54,7 @@ export function RowPanel({
   closeText,
   emptyText,
   rows,
+  timeOf,
   onClose,
   ...rowProps
 }: RowPanelProps) {
@@ -81,7 +85,7 @@ export function RowPanel({
       <div className={styles.panelRows}>
         {rows.length === 0 && <p className={cards.empty}>{emptyText}</p>}
         <VirtualList items={rows} itemHeight={32}>
-          {(row) => <RowButton row={row} {...rowProps} />}
+          {(row) => <RowButton row={row} time={timeOf?.(row)} {...rowProps} />}
         </VirtualList>
       </div>
     </section>

@@ -7,6 +7,7 @@ import { OptionPill } from '../../cells/options/OptionPill';
 import { isChoice, kindOf } from '../../engine/values/propertyTypes';
 import { getPropertyValue } from '../../engine/values/values';
 import styles from './cards.module.css';
+import { tooltipOf } from './rowText';
 
 interface ValueBadgeProps {
   row: DatabaseRow;
@@ -20,7 +21,7 @@ export function ValueBadge({ row, property, text }: ValueBadgeProps) {
   const isAuthor = kindOf(type) === 'author';
   const options = isChoice(type) ? [getPropertyValue(row, property)].flat().filter(isRecord) : [];
   return (
-    <span className={cx(styles.badge, `notion-db-badge-${type}`)} title={`${name}: ${text}`}>
+    <span className={cx(styles.badge, `notion-db-badge-${type}`)} title={`${name}: ${tooltipOf(row, property, text)}`}>
       {options.map((option) => (
         <OptionPill key={String(option.id ?? option.name)} name={String(option.name ?? '')} color={option.color} />
       ))}

@@ -7,7 +7,7 @@ import { numberFieldText } from '../../cells/values/numberFields';
 import { decimalSignOf } from '../../engine/values/numberText';
 import { readTypedNumber } from '../../engine/values/typedNumbers';
 import { getPropertyValue } from '../../engine/values/values';
-import { previewTextOf } from './rowText';
+import { lineOf } from './rowText';
 
 type Pressed = Pick<KeyboardEvent, 'key' | 'ctrlKey' | 'metaKey' | 'shiftKey' | 'altKey' | 'target' | 'preventDefault'>;
 
@@ -16,7 +16,7 @@ type Pressed = Pick<KeyboardEvent, 'key' | 'ctrlKey' | 'metaKey' | 'shiftKey' | 
  * field shows it.
  */
 function copiedTextOf(row: DatabaseRow, property: SchemaProperty): string {
-  const shown = previewTextOf(row, property, Number.POSITIVE_INFINITY);
+  const shown = lineOf(row, property, Number.POSITIVE_INFINITY);
   const value = getPropertyValue(row, property);
   const isOther = typeof value === 'number' && readTypedNumber(shown, decimalSignOf()) !== value;
   return isOther ? numberFieldText(value, property) : shown;

@@ -2,7 +2,6 @@ import type { ComponentType } from 'react';
 import type { DatabaseRow, SchemaProperty } from '../../../shared/databaseTypes';
 import { nonEmptyText } from '../../../shared/json';
 import { OptionPill } from '../../cells/options/OptionPill';
-import { useUserNames } from '../../cells/values/UserDisplay';
 import { ON_DEVICE } from '../../engine/dates/calendar';
 import { buildBoardColumns } from '../../engine/layouts/board';
 import { buildChartSeries, formatCount, readChartSettings } from '../../engine/layouts/charts';
@@ -10,6 +9,7 @@ import {
   compileDayReader,
   compileDayTimeReader,
   compileSpanReader,
+  compileTextWithinDay,
   type Day,
   formatDay,
 } from '../../engine/layouts/days';
@@ -19,7 +19,7 @@ import { findPlacingDate, getBoardGroupProperties } from '../../engine/values/pr
 import { toPositiveInteger } from '../../engine/values/values';
 import cards from '../cards/cards.module.css';
 import { RowButton } from '../cards/RowList';
-import { countText, previewTextOf, viewTitleProperty } from '../cards/rowText';
+import { countText, previewTextOf, useCurrentTexts, viewTitleProperty } from '../cards/rowText';
 import styles from './dashboard.module.css';
 import type { WidgetType } from './widgets';
 
@@ -72,7 +72,7 @@ function Metric({ widget, rows, properties }: WidgetProps) {
 }
 
 function Table({ widget, rows, properties }: WidgetProps) {
-  useUserNames();
+  useCurrentTexts();
   const previews = getPreviewProperties(properties, widget);
   const textOf = (row: DatabaseRow, property: SchemaProperty) =>
     property.property_type === 'date'
@@ -118,7 +118,11 @@ function Board({ widget, rows, properties }: WidgetProps) {
 
 function Calendar({ widget, rows, properties }: WidgetProps) {
   const date = findPlacingDate(properties, widget.date_property);
-  const lines = earliest(rows, date, limitOf(widget, 5)).map(({ row, day }) => ({ row, detail: dayText(day) }));
+  const timeOf = compileTextWithinDay(date);
+  const lines = earliest(rows, date, limitOf(widget, 5)).map(({ row, day }) => ({
+    row,
+    detail: `${dayText(day)} ${timeOf(row)}`.trim(),
+  }));
   return <Lines lines={lines} properties={properties} emptyText="No dated rows" />;
 }
 

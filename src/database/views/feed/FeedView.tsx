@@ -4,7 +4,6 @@ import { PageIcon } from '../../../comments/PageIcon';
 import { cx } from '../../../kit';
 import type { DatabaseRow, SchemaProperty, ViewFormat } from '../../../shared/databaseTypes';
 import { findPageIcon } from '../../../shared/pageIcons';
-import { useUserNames } from '../../cells/values/UserDisplay';
 import { getRowDescriptionText } from '../../engine/layouts/cards';
 import { getCardProperties } from '../../engine/layouts/shownProperties';
 import { getShowDescription, getShowIcon } from '../../engine/layouts/viewFormats';
@@ -13,7 +12,7 @@ import { AddPageButton } from '../cards/AddPageButton';
 import cards from '../cards/cards.module.css';
 import { RowCard } from '../cards/RowCard';
 import { RowTitle, useEditedRowId } from '../cards/RowTitle';
-import { previewTextOf, titleOf, viewTitleProperty } from '../cards/rowText';
+import { previewTextOf, titleOf, useCurrentTexts, viewTitleProperty } from '../cards/rowText';
 import { ValueBadge } from '../cards/ValueBadge';
 import type { DatabaseViewProps } from '../registry';
 import { useIndexesOf, VirtualList } from '../scrolling/VirtualList';
@@ -36,7 +35,7 @@ interface FeedCardProps {
 
 const FeedCard = memo(function FeedCard({ row, settings }: FeedCardProps) {
   const { actions, edit, rows } = useDatabaseSession();
-  useUserNames();
+  useCurrentTexts();
   // A new page is named in place, and a name that could not be saved offers to be sent again.
   const isEdited = useStore(edit, ({ cell }) => cell?.rowId === row.id);
   const hasFailed = useStore(rows, ({ edits }) => edits.get(row.id)?.[settings.title.property_id]?.state === 'failed');

@@ -18,6 +18,7 @@ import styles from './table.module.css';
 import { TableDragArea } from './tableDrag';
 import { hoverRow, leadByKey, leaveRows, pressInTable, rowIdOf, type TabRun } from './tableEvents';
 import { useDrawnColumns } from './useDrawnColumns';
+import { useTimedColumns } from './useTimedColumns';
 
 /** The column of the button that adds one; the empty one behind it takes the rest. */
 const ADD_WIDTH = 44;
@@ -43,9 +44,10 @@ function useColumnWidths(ids: readonly string[]): number[] {
   const { schema, views } = useDatabaseSession();
   const byId = useStore(schema, (state) => state.byId);
   const widths = useStore(views, (state) => currentViewOf(state)?.format?.column_widths);
+  const timed = useTimedColumns();
   const isPhone = useIsPhone();
   const [name = 0, ...others] = ids.map((id, index) =>
-    getColumnWidth(byId.get(id), { column_widths: widths }, index === 0),
+    getColumnWidth(byId.get(id), { column_widths: widths }, index === 0, timed.has(id)),
   );
   return [isPhone ? fitName(name, others, window.innerWidth) : name, ...others];
 }

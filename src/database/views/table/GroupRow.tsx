@@ -8,16 +8,18 @@ import {
   DropdownMenuSeparator,
   DropdownMenuTrigger,
 } from '../../../kit';
-import type { GroupHeaderEntry } from '../../../shared/databaseTypes';
+import type { GroupHeaderEntry, GroupInfo } from '../../../shared/databaseTypes';
 import { addsRow } from '../../cells/addsRow';
 import { PropertyTypeIcon } from '../../cells/PropertyTypeIcon';
-import { useUserNames } from '../../cells/values/UserDisplay';
 import { holdsUserIds, userNamesOf } from '../../cells/values/valueTexts';
 import { formatFormulaValue } from '../../engine/computed/display';
 import { ON_DEVICE } from '../../engine/dates/calendar';
+import { readStart } from '../../engine/dates/dates';
 import { getGroupLinks, getGroupRowDefaults, takesNewRows } from '../../engine/rows/rows';
-import { kindOf, type ValueKind } from '../../engine/values/propertyTypes';
+import { formatShownDate } from '../../engine/values/format';
+import { holdsTime, kindOf, type ValueKind } from '../../engine/values/propertyTypes';
 import { useDatabaseSession } from '../../session/session';
+import { useCurrentTexts } from '../cards/rowText';
 import styles from './table.module.css';
 
 const SHOWS_EMPTY: readonly ValueKind[] = ['option', 'options', 'people'];
@@ -31,6 +33,14 @@ interface GroupRowProps {
   onToggleAll: (isCollapsed: boolean) => void;
 }
 
+/** A group is known by its `value`, which therefore stays the same whoever looks at it, and when. */
+function shownValueOf({ property, sortValue, value, isEmpty }: GroupInfo): string {
+  if (isEmpty) return value;
+  if (holdsUserIds(property)) return formatFormulaValue(userNamesOf(sortValue), ON_DEVICE);
+  if (!holdsTime(property.property_type)) return value;
+  return formatShownDate(readStart(sortValue), { ...property.property_config, include_time: false });
+}
+
 /** The header of a group of rows. */
 export const GroupRow = memo(function GroupRow({
   header: { groupInfo, level, rowCount },
@@ -42,11 +52,8 @@ export const GroupRow = memo(function GroupRow({
 }: GroupRowProps) {
   const { actions } = useDatabaseSession();
   const { property, isEmpty } = groupInfo;
-  useUserNames();
-  const value =
-    holdsUserIds(property) && !isEmpty
-      ? formatFormulaValue(userNamesOf(groupInfo.sortValue), ON_DEVICE)
-      : groupInfo.value;
+  useCurrentTexts();
+  const value = shownValueOf(groupInfo);
   const name = property.property_name || 'group';
   const label = `${name}: ${isEmpty ? 'Empty' : value}`;
   const action = isCollapsed ? 'Expand' : 'Collapse';
@@ -75,7 +82,10 @@ export const GroupRow = memo(function GroupRow({
               <PropertyTypeIcon type={property.property_type} />
             </span>
             <span className={styles.groupProperty}>{name}</span>
-            <span className={cx(isEmpty && SHOWS_EMPTY.includes(kindOf(property.property_type)) && 'empty-value')}>
+            <span
+              title={property.property_config.date_format === 'relative' ? groupInfo.value : undefined}
+              className={cx(isEmpty && SHOWS_EMPTY.includes(kindOf(property.property_type)) && 'empty-value')}
+            >
               {value}
             </span>
           </button>

@@ -9,6 +9,7 @@ import { InlineRename } from '../../../kit/InlineRename';
 import type { SchemaProperty } from '../../../shared/databaseTypes';
 import { PropertyTypeIcon } from '../../cells/PropertyTypeIcon';
 import { getRowSelectionState } from '../../engine/layouts/selection';
+import { entriesInSight } from '../../session/rows/collapsedGroups';
 import { useDatabaseSession } from '../../session/session';
 import { AddPropertyMenu } from '../columnMenus/AddPropertyMenu';
 import { ColumnHeaderMenu } from '../columnMenus/ColumnHeaderMenu';
@@ -16,12 +17,13 @@ import { startColumnResize } from './columnResize';
 import styles from './table.module.css';
 import { useColumnHandle } from './tableDrag';
 
-/** Selects all rows in view; there while a row is selected, or the pointer is over the table. */
+/** Selects all rows in sight; there while a row is selected, or the pointer is over the table. */
 function SelectAll() {
-  const { selection, display, actions } = useDatabaseSession();
+  const { selection, display, views, actions } = useDatabaseSession();
   const selectedIds = useStore(selection, (state) => state.selectedIds);
   const isHovering = useStore(selection, (state) => state.isHeadHovered || state.hoveredRowId !== null);
-  const entries = useStore(display, (state) => state.entries);
+  const all = useStore(display, (state) => state.entries);
+  const entries = entriesInSight(all, useStore(views));
   if (selectedIds.size === 0 && !isHovering) return null;
   const rows = entries.flatMap((entry) => (entry.kind === 'row' ? [{ id: entry.id, properties: {} }] : []));
   const { selectableRowCount, checked, indeterminate } = getRowSelectionState(selectedIds, rows);

@@ -1,7 +1,7 @@
 import type { PointerEvent as ReactPointerEvent } from 'react';
 import { followPress } from '../../../kit/hand/pressToDrag';
 import type { SchemaProperty } from '../../../shared/databaseTypes';
-import { clampColumnWidth, getColumnWidth, setColumnWidth } from '../../engine/layouts/viewFormats';
+import { clampColumnWidth, setColumnWidth } from '../../engine/layouts/viewFormats';
 import type { DatabaseActions } from '../../session/actions';
 import { currentViewOf, type ViewStore } from '../../session/stores/viewStore';
 
@@ -26,7 +26,7 @@ export function startColumnResize(
   const table = event.currentTarget.closest('table');
   const column = table?.querySelector<HTMLElement>(`col[data-column="${CSS.escape(property.property_id)}"]`);
   const startX = event.clientX;
-  const startWidth = getColumnWidth(property, format(), isTitle);
+  const startWidth = clampColumnWidth(Number.parseFloat(column?.style.width ?? ''), isTitle);
   const widthAt = (x: number) => clampColumnWidth(startWidth + x - startX, isTitle);
 
   const show = (width: number) => {

@@ -3,12 +3,12 @@ import { tabStopsOf } from '../../../kit';
 import { effectOn, leadsOnByTab, letKeysLeadOn, openByKey } from '../../cells/restingFocus';
 import { isTextField } from '../../cells/valueField';
 import { getPropertyValue } from '../../engine/values/values';
+import { readCollapsedKeys, withoutCollapsed } from '../../session/rows/collapsedGroups';
 import type { DatabaseSession } from '../../session/session';
 import { type CellId, isSameCell } from '../../session/stores/editStore';
 import { currentViewOf } from '../../session/stores/viewStore';
 import { viewTitleProperty } from '../cards/rowText';
 import { type NextCell, nextCell } from './cellNavigation';
-import { readCollapsedKeys, withoutCollapsed } from './collapsedGroups';
 
 const NAME = '.title-cell-name, .title-cell-input';
 const NEW_ROW = '.notion-db-new-row';

@@ -31,7 +31,7 @@ const LABELS: RecurrenceLabels = {
 const asRecurrenceKeys = (values: object) =>
   Object.fromEntries(Object.entries(values).map(([key, value]) => [`recurrence_${key}`, value]));
 
-export function DateSettings({ config: stored, onChange }: SectionProps) {
+export function DateSettings({ type, config: stored, onChange }: SectionProps) {
   const id = useId();
   const config = normalizeDateConfig(stored);
   const change = (patch: object) => onChange(normalizeDateConfig({ ...config, ...patch }));
@@ -39,6 +39,8 @@ export function DateSettings({ config: stored, onChange }: SectionProps) {
     value: config[key],
     onValueChange: (value: string) => change({ [key]: value }),
   });
+  // When a row was made or edited needs no reminder and does not repeat.
+  const isPlanned = type === 'date';
   return (
     <>
       <SelectField label="Date Format" options={FORMATS} {...select('date_format')} />
@@ -48,14 +50,16 @@ export function DateSettings({ config: stored, onChange }: SectionProps) {
         onChange={(include_time) => change({ include_time })}
       />
       <SelectField label="Timezone" options={ZONES} {...select('timezone')} />
-      <FieldRow>
-        <SelectField label="Default reminder" options={REMINDER_OPTIONS} {...select('reminder')} />
-        <SelectField label="Default repeat" options={RECURRENCE_PRESET_OPTIONS} {...select('recurrence')} />
-      </FieldRow>
-      {config.reminder !== 'none' && !config.include_time && (
+      {isPlanned && (
+        <FieldRow>
+          <SelectField label="Default reminder" options={REMINDER_OPTIONS} {...select('reminder')} />
+          <SelectField label="Default repeat" options={RECURRENCE_PRESET_OPTIONS} {...select('recurrence')} />
+        </FieldRow>
+      )}
+      {isPlanned && config.reminder !== 'none' && !config.include_time && (
         <Hint>Days without a time remind as if they began at 9:00 AM. Each date can have an hour of its own.</Hint>
       )}
-      {config.recurrence !== 'none' && (
+      {isPlanned && config.recurrence !== 'none' && (
         <div className={styles.repeat}>
           <RecurrenceFields
             id={id}

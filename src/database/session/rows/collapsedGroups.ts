@@ -1,5 +1,6 @@
 import type { ViewFormat } from '../../../shared/databaseTypes';
-import type { DisplayedEntry } from '../../session/stores/displayStore';
+import type { DisplayedEntry } from '../stores/displayStore';
+import { currentViewOf, type ViewState } from '../stores/viewStore';
 
 /** Names a group by the labels that lead to it. */
 export const groupKey = (path: readonly string[]): string => path.join('|');
@@ -25,6 +26,10 @@ export function withoutCollapsed(
       : !isHidden(entry.group?.path ?? [], collapsed),
   );
 }
+
+/** What the current view has in sight of its list. */
+export const entriesInSight = (entries: readonly DisplayedEntry[], views: ViewState): readonly DisplayedEntry[] =>
+  withoutCollapsed(entries, readCollapsedKeys(currentViewOf(views)?.format?.collapsed_group_keys));
 
 /** The settings in which all groups around a row are open; nothing if they are. */
 export function withRowOpen(
