@@ -59,6 +59,8 @@ export function NotionPage(props: NotionPageProps) {
   });
 
   const root = useRef<HTMLDivElement>(null);
+  /** The last step in the text when the title was changed. */
+  const titledAfter = useRef<unknown>(null);
   const announcer = useRef<HTMLDivElement>(null);
   const [{ editor, context, navigate, lockGuard, imageTransfers }] = useState(() =>
     createPageScreen(
@@ -74,12 +76,16 @@ export function NotionPage(props: NotionPageProps) {
   useEffect(() => open.hold(editor.notify.bind(editor)), [open, editor]);
 
   useEffect(() => {
-    const step = (direction: 'undo' | 'redo') => () => {
-      if (editor.history(direction)) return true;
+    // The browser keeps the steps of the title and other fields.
+    const stepInField = (direction: 'undo' | 'redo') => {
       const { activeElement } = document;
       if (activeElement instanceof HTMLElement) activeElement.focus();
       return document.execCommand(direction);
     };
+    const step = (direction: 'undo' | 'redo') => () =>
+      (editor.lastStep === titledAfter.current && stepInField(direction)) ||
+      editor.history(direction) ||
+      stepInField(direction);
     const setPageBackground = (color: ColorToken | null): boolean => {
       if (isReadOnly(open)) {
         editor.notify('info', 'Unlock the page to change its background');
@@ -106,7 +112,7 @@ export function NotionPage(props: NotionPageProps) {
   const actions = useMemo(
     () => ({
       changeTitle: (next: string) => {
-        editor.forgetHistory();
+        titledAfter.current = editor.lastStep;
         open.changeTitle(next);
       },
       changeDescription: (text: string) => {
