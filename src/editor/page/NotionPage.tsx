@@ -59,8 +59,8 @@ export function NotionPage(props: NotionPageProps) {
   });
 
   const root = useRef<HTMLDivElement>(null);
-  /** The last step in the text when the title was changed. */
-  const titledAfter = useRef<unknown>(null);
+  /** The last step in the text before the title was changed, and how that was then. */
+  const titled = useRef<{ after: unknown; from: string } | null>(null);
   const announcer = useRef<HTMLDivElement>(null);
   const [{ editor, context, navigate, lockGuard, imageTransfers }] = useState(() =>
     createPageScreen(
@@ -82,10 +82,11 @@ export function NotionPage(props: NotionPageProps) {
       if (activeElement instanceof HTMLElement) activeElement.focus();
       return document.execCommand(direction);
     };
-    const step = (direction: 'undo' | 'redo') => () =>
-      (editor.lastStep === titledAfter.current && stepInField(direction)) ||
-      editor.history(direction) ||
-      stepInField(direction);
+    const step = (direction: 'undo' | 'redo') => () => {
+      const { after, from = null } = titled.current ?? {};
+      const isTitleLast = from !== null && after === editor.lastStep && from !== extractTitle(open.page);
+      return (isTitleLast && stepInField(direction)) || editor.history(direction) || stepInField(direction);
+    };
     const setPageBackground = (color: ColorToken | null): boolean => {
       if (isReadOnly(open)) {
         editor.notify('info', 'Unlock the page to change its background');
@@ -112,7 +113,9 @@ export function NotionPage(props: NotionPageProps) {
   const actions = useMemo(
     () => ({
       changeTitle: (next: string) => {
-        titledAfter.current = editor.lastStep;
+        const { lastStep: after } = editor;
+        if (titled.current?.after !== after || !titled.current)
+          titled.current = { after, from: extractTitle(open.page) };
         open.changeTitle(next);
       },
       changeDescription: (text: string) => {

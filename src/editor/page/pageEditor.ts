@@ -360,9 +360,9 @@ export class PageEditor implements BlockEditingController, TextReader {
     const earlier = findBlock(before, changed.id);
     // In a database the keys would undo nothing more of the page.
     const isText = ({ type }: EditorBlock) => type !== 'database';
-    const text = isText(changed)
-      ? changed
-      : (after.slice(0, after.indexOf(changed)).findLast(isText) ?? after.find(isText));
+    const { siblings = [] } = findBlockPlace(after, changed.id) ?? {};
+    const nearest = siblings.slice(0, siblings.indexOf(changed) + 1).findLast(isText);
+    const text = nearest ?? after.find(isText);
     if (earlier && getToggleContent(earlier) !== getToggleContent(changed)) {
       // It may have lost the focus to the toggle's own line.
       this.host.focusBlockElement(changed.id, true);

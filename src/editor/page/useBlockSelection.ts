@@ -20,7 +20,7 @@ const SELECTION_THRESHOLD = 6;
 /** So far inside a text, a height hits the letters of its first or last line and not the room around them. */
 const INTO_LINE = 10;
 
-/** Whoever wants the first letter may click as far before it; further out lies the margin. So it is above and below a line. */
+/** Whoever wants the first letter may click as far before it; further out lies the margin. A drag may leave its line as far. */
 const BESIDE_TEXT = 8;
 
 const EDITABLE = 'input, textarea, select, [contenteditable]:not([contenteditable="false"])';
