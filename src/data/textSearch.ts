@@ -11,8 +11,13 @@ export const containsText = (text: string | null | undefined, part: string): boo
 /** A value inside the text of an `or` filter, where commas and brackets would otherwise end it. */
 export const quoteValue = (text: string): string => `"${text.replace(/["\\]/g, '\\$&')}"`;
 
-/** An `or` filter for blocks that are called just that, in any letter case. */
-export const titleIs = (text: string): string => `title_text.ilike.${quoteValue(containsPattern(text).slice(1, -1))}`;
+const titleLike = (pattern: string) => `title_text.ilike.${quoteValue(pattern)}`;
 
 /** An `or` filter for blocks whose title holds a text. */
-export const titleContains = (text: string): string => `title_text.ilike.${quoteValue(containsPattern(text))}`;
+export const titleContains = (text: string): string => titleLike(containsPattern(text));
+
+/** Such filters for blocks that are called just that, that begin with it, that have a word which does, and that hold it. */
+export function titleFits(text: string): string[] {
+  const pattern = containsPattern(text);
+  return [pattern.slice(1, -1), pattern.slice(1), `% ${pattern.slice(1)}`, pattern].map(titleLike);
+}

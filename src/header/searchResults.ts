@@ -1,5 +1,6 @@
 import { toPlainText, toTypedText } from '../shared/plainText';
 import { shownTextsOf } from '../shared/shownTexts';
+import { rankTitle } from '../shared/titleSearch';
 import { type SearchablePage, searchTextsOf } from './searchText';
 
 interface AppEntry {
@@ -71,14 +72,6 @@ function getSearchResultTypeLabel(type: string | undefined): string {
   return type === 'database_row' ? 'Database row' : 'Page';
 }
 
-/** 0 for the title itself, 1 for its beginning, 2 for a part of it, 3 for anything else in the page. */
-function rankPageSearchResult(label: string, query: string): 0 | 1 | 2 | 3 {
-  const title = toPlainText(label);
-  if (title === query) return 0;
-  if (title.startsWith(query)) return 1;
-  return title.includes(query) ? 2 : 3;
-}
-
 interface SearchOptions {
   limit?: number;
   /** What the server found; pages held here win over its copies. */
@@ -105,11 +98,11 @@ export function buildUniversalSearchResults(
   };
   // Only as many of each rank as can be shown are kept, in the order in which they came: first those that have the query as
   // it was typed, then those in which the accents differ.
-  const ranks: UniversalSearchResult[][] = Array.from({ length: 8 }, () => []);
+  const ranks: UniversalSearchResult[][] = Array.from({ length: 10 }, () => []);
   const add = (page: SearchablePage, isTypedInValue: boolean) => {
     const label = labelOf(page);
-    const rank = rankPageSearchResult(label, sought);
-    const isTyped = rank < 3 ? toTypedText(label).includes(typed) : isTypedInValue;
+    const rank = rankTitle(toPlainText(label), sought);
+    const isTyped = rank < 4 ? toTypedText(label).includes(typed) : isTypedInValue;
     const results = ranks[2 * rank + (isTyped ? 0 : 1)];
     if (results && results.length < limit) results.push(toResult(page));
   };

@@ -79,7 +79,8 @@ test('a page is found by what it shows, line by line, and not by what it is made
   const content = [
     line({ text: 'The harvest in ' }, { text: 'Col', bold: true }, { text: 'ombia was poor' }),
     { ...line({ text: 'if (dry &lt; wet &amp;&amp; late)' }), type: 'code', language: 'cobol' },
-    { ...line({ text: 'Later' }), type: 'toggle', content: '<p>More <b>rain</b></p><p>Snow</p>' },
+    { ...line({ text: 'Later' }), type: 'toggle', content: '<p>More <b>rain</b></p><p>Snow</p>', summary: 'Sooner' },
+    { ...line(), type: 'toggle', summary: 'Kept by imports' },
     { ...line({ text: 'Beans' }, item), properties: { indent: 1, appearance: { textColor: 'magenta' } } },
     { id: randomUUID(), type: 'image', url: '/uploads/204.png', properties: { sourceName: 'IMG_204.png' } },
     { id: randomUUID(), type: 'file', url: '/uploads/204.pdf', name: 'Prices.pdf', children: [{ text: '' }] },
@@ -88,9 +89,19 @@ test('a page is found by what it shows, line by line, and not by what it is made
   ];
   const { id } = await ada.send<{ id: string }>('POST', '/v1/pages', { title: 'Report', content });
   const shown = ['harvest in Colombia was', 'dry < wet &&', 'more rain', 'beans', 'honduras', 'prices.pdf', 'finca 9'];
-  for (const search of [...shown, 'see the news', 'news.example/drought'])
+  for (const search of [...shown, 'kept by imports', 'see the news', 'news.example/drought'])
     expect([search, await find(search)]).toEqual([search, [id]]);
-  for (const search of ['204', 'uploads', 'cobol', 'magenta', 'beanshonduras', 'poor if', 'rain snow', 'paragraph'])
+  for (const search of [
+    '204',
+    'sooner',
+    'uploads',
+    'cobol',
+    'magenta',
+    'beanshonduras',
+    'poor if',
+    'rain snow',
+    'paragraph',
+  ])
     expect([search, await find(search)]).toEqual([search, []]);
 });
 

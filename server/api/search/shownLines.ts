@@ -9,6 +9,8 @@ import { runText } from '../../../src/shared/textRuns';
 
 /** What blocks show besides their text. All else is settings, ids and addresses of files. */
 const SHOWN_FIELDS = ['title', 'caption', 'altText', 'description', 'summary', 'icon', 'emoji'];
+/** Fields with a copy of a heading or a to-do, which is shown only when the block has no text of its own. */
+const COPIES = ['title', 'summary'];
 /** Pictures have them, too, and show none. */
 const FILE_NAMES = ['name', 'fileName', 'sourceName'];
 const IS_ADDRESS = /^(?:https?:|data:|\/)\S*$/i;
@@ -47,8 +49,11 @@ function textsOfBlock(block: JsonRecord, inner: unknown[]): string[] {
   }
   if (hasMarkup) texts.push(toggleMarkupToText(getToggleContent(block as EditorBlock)));
   if (properties.media) inner.push(properties.media);
+  const hasText = [children, properties.children].flat().some((part) => isPlainRecord(part) && !isBlockLike(part));
+  const isCopied = hasText && (type === 'toggle' || type === 'to_do');
+  const fields = SHOWN_FIELDS.filter((field) => !isCopied || !COPIES.includes(field));
   for (const source of [block, properties]) {
-    for (const field of type === 'image' ? SHOWN_FIELDS : [...SHOWN_FIELDS, ...FILE_NAMES])
+    for (const field of type === 'image' ? fields : [...fields, ...FILE_NAMES])
       texts.push(listOf(source[field]).map(textOf).join('').replace(IS_ADDRESS, ''));
     if (showsAddress(type)) texts.push(textOf(source.url));
     for (const cells of [source.headers, source.rows])

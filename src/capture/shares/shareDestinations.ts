@@ -1,6 +1,7 @@
 import { localStore } from '../../core/safeStorage';
 import type { ShareDestination, ShareMode, SharePayload, ShareRecoveryChoice } from '../../core/shares/shareTypes';
 import { asRecord, type JsonRecord, trimmedText } from '../../shared/json';
+import { findByTitle } from '../../shared/titleSearch';
 
 const DEFAULT_KEY = 'talvomindra.nativeShare.defaultDestination';
 const RECENT_KEY = 'talvomindra.nativeShare.recentDestinations';
@@ -111,7 +112,7 @@ export function listDestinations(
 ): ShareDestination[] {
   const listed = new Set(pages.map(({ id }) => id));
   const extra = distinctDestinations([ROOT_DESTINATION, ...remembered]).filter(({ id }) => !listed.has(id));
-  const wanted = search.trim().toLowerCase();
-  const found = [...extra, ...pages].filter(({ title }) => title.toLowerCase().includes(wanted));
-  return [...found.filter(({ id }) => id === defaultId), ...found.filter(({ id }) => id !== defaultId)];
+  const all = [...extra, ...pages];
+  const ordered = [...all.filter(({ id }) => id === defaultId), ...all.filter(({ id }) => id !== defaultId)];
+  return findByTitle(ordered, search, ({ title }) => title);
 }

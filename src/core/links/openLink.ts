@@ -1,5 +1,6 @@
 import { TEXT_FIELD } from '../../kit/hand/keyOwner';
 import { isCatchingTyping } from '../../kit/hand/typedAhead';
+import { leaveWritingPlace } from '../../kit/hand/writingPlace';
 import { desktopShell } from '../../platform/desktop';
 import { mobileShell } from '../../platform/mobile';
 import { isDesktopShell, isMobileNativeShell } from '../../platform/shells';
@@ -54,9 +55,9 @@ export function navigateInApp(path: string): void {
   if (!path) return;
   const { activeElement } = document;
   const isOtherScreen = new URL(path, window.location.href).pathname !== window.location.pathname;
-  const isText = activeElement instanceof HTMLElement && activeElement.matches(TEXT_FIELD) && !isCatchingTyping();
+  const isText = activeElement?.matches(TEXT_FIELD) && !isCatchingTyping();
   // Some fields save what was typed when they are left, which no field is told that goes with its screen.
-  if (isOtherScreen && isText) activeElement.blur();
+  if (isOtherScreen && isText) leaveWritingPlace();
   navigateHistory(path, { replace: path === currentPath() });
 }
 

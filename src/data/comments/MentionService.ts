@@ -4,12 +4,13 @@ import { nameHeader } from '../../core/backend/changeNames';
 import { logger } from '../../shared/logger';
 import { findPageIcon, getPageIconDisplay } from '../../shared/pageIcons';
 import type { BlockRecord } from '../../shared/records';
+import { findByTitle } from '../../shared/titleSearch';
 import { extractTitleFromProperties } from '../../shared/titles';
 import { makeOnce } from '../autosave/reconnect';
 import { requireUserId } from '../currentUser';
 import { logged as loggedAs } from '../logged';
 import { findOpenPage } from '../pages/openPages';
-import { containsPattern, containsText, titleContains, titleIs } from '../textSearch';
+import { containsPattern, containsText, titleFits } from '../textSearch';
 import { profilePictureAddress } from '../users/profilePicture';
 import type { CommentAuthor } from './CommentService';
 
@@ -81,19 +82,18 @@ function searchPages(query: string, userId: string, limit: number, writtenIn?: s
     return data ?? [];
   };
   const search = async () => {
-    // The latest ones could leave no room for the page that is called just that.
-    const found = await Promise.all(wanted ? [read(titleIs(wanted)), read(titleContains(wanted))] : [read()]);
-    return [...new Map(found.flat().map((page) => [page.id, page])).values()]
-      .map(
-        ({ id, properties, type, icon }): MentionTarget => ({
-          id,
-          type: 'page',
-          title: extractTitleFromProperties(findOpenPage(id)?.properties ?? properties),
-          icon: getPageIconDisplay(findPageIcon({ icon, properties }))?.value ?? null,
-          subtitle: KINDS[type] ?? 'Page',
-        }),
-      )
-      .filter(({ title }) => containsText(title, wanted))
+    // The latest ones could leave no room for those that fit better.
+    const found = await Promise.all(wanted ? titleFits(wanted).map(read) : [read()]);
+    const pages = [...new Map(found.flat().map((page) => [page.id, page])).values()].map(
+      ({ id, properties, type, icon }): MentionTarget => ({
+        id,
+        type: 'page',
+        title: extractTitleFromProperties(findOpenPage(id)?.properties ?? properties),
+        icon: getPageIconDisplay(findPageIcon({ icon, properties }))?.value ?? null,
+        subtitle: KINDS[type] ?? 'Page',
+      }),
+    );
+    return findByTitle(pages, wanted, ({ title }) => title)
       .sort((one, other) => Number(one.id === writtenIn) - Number(other.id === writtenIn))
       .slice(0, limit);
   };

@@ -4,27 +4,24 @@ import type { ColorToken } from '../../shared/contentColors';
 import type { EditorBlock, RichTextSpan } from '../../shared/records';
 import type { RichTextMark } from '../text/richTextMarks';
 import { joinRuns, runsLength, sliceTextRuns } from './splitMerge';
-import { hasTextAtEnds, isClosed, type TextRange } from './textRange';
+import { blocksInRange, hasTextAtEnds, isClosed, type TextRange } from './textRange';
 
 /** The blocks with each selected stretch of text changed. Code and captions stay as they are. */
 function changeRuns(
   blocks: EditorBlock[],
-  { first, last }: TextRange,
+  range: TextRange,
   change: (run: RichTextSpan) => RichTextSpan,
 ): EditorBlock[] {
-  let isInside = false;
+  const { first, last } = range;
+  const inRange = new Set(blocksInRange(blocks, range));
   const visit = (block: EditorBlock): EditorBlock => {
-    const isFirst = block.id === first.blockId;
-    const isLast = block.id === last.blockId;
-    const isSelected = isInside || isFirst;
-    isInside = isSelected && !isLast;
-
     const nested = isClosed(block) ? [] : getNestedBlocks(block);
     const visited = nested.length > 0 ? withNestedBlocks(block, nested.map(visit)) : block;
     const runs = getTextRuns(block);
     const length = runsLength(runs);
-    if (!isSelected || !joinsText(block) || length === 0) return visited;
-    const [from, to] = [isFirst ? first.offset : 0, isLast ? last.offset : length];
+    if (!inRange.has(block) || !joinsText(block) || length === 0) return visited;
+    const from = block.id === first.blockId ? first.offset : 0;
+    const to = block.id === last.blockId ? last.offset : length;
     const selected = sliceTextRuns(runs, from, to).map((run) => (run.text === '' ? run : change(run)));
     const text = joinRuns(sliceTextRuns(runs, 0, from), selected, sliceTextRuns(runs, to, length));
     return { ...visited, children: [...text, ...getNestedBlocks(visited)] };

@@ -1,7 +1,8 @@
 import { expect, it } from 'vitest';
-import { getNestedBlocks, getTextRuns, getToggleContent } from '../../shared/blocks/blocks';
+import { getIndent, getNestedBlocks, getTextRuns, getToggleContent } from '../../shared/blocks/blocks';
 import { caretAt } from '../../shared/blocks/textSelection';
 import type { EditorBlock } from '../../shared/records';
+import { indentListsInRange } from './indentRange';
 import { colorTextInRange, runsInRange, toggleMarkInRange } from './markRange';
 import { copyTextRange, removeTextRange } from './textRange';
 
@@ -170,3 +171,16 @@ it('gives a mark or a color to what is selected, but not to code among it, and t
     expect(runsInRange(take(give), range)).toEqual([{ text: 'ne' }, { text: 'tw' }]);
   }
 });
+
+it.each([
+  [0, 'ab'],
+  [1, 'abc'],
+])(
+  'indents the items with a selected line, and not one before whose first letter the selection ends: %i',
+  (offset, indented) => {
+    const items = ['a', 'b', 'c', 'd'].map((id) => ({ ...line(id, 'Item'), type: 'bulleted-list' }));
+    const range = { first: { blockId: 'a', offset: 2 }, last: { blockId: 'c', offset } };
+    const next = indentListsInRange(items, range, 1);
+    expect(next.flatMap((block) => (getIndent(block) ? block.id : [])).join('')).toBe(indented);
+  },
+);

@@ -30,6 +30,20 @@ export interface TextRange {
 /** What a closed toggle hides is selected only with its whole heading. */
 export const isClosed = (block: EditorBlock) => block.type === 'toggle' && !isToggleOpen(block);
 
+/** The blocks with a selected line, at any depth. One before whose first letter the selection ends is not among them. */
+export function blocksInRange(blocks: EditorBlock[], { first, last }: TextRange): EditorBlock[] {
+  const shown = (block: EditorBlock): EditorBlock[] => [
+    block,
+    ...(isClosed(block) ? [] : getNestedBlocks(block).flatMap(shown)),
+  ];
+  let isInside = false;
+  return blocks.flatMap(shown).filter(({ id }) => {
+    const [isSelected, isLast] = [isInside || id === first.blockId, id === last.blockId];
+    isInside = isSelected && !isLast;
+    return isSelected && (!isLast || last.offset > 0);
+  });
+}
+
 /** A toggle with its heading only, or a callout without its pictures. */
 function withoutBody({ content: _content, ...block }: EditorBlock): EditorBlock {
   const { content: _stored, media: _media, ...properties } = asRecord(block.properties);

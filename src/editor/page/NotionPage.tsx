@@ -59,6 +59,8 @@ export function NotionPage(props: NotionPageProps) {
   });
 
   const root = useRef<HTMLDivElement>(null);
+  /** The last step in the text before the title was changed, and how that was then. */
+  const titled = useRef<{ after: unknown; from: string } | null>(null);
   const announcer = useRef<HTMLDivElement>(null);
   const [{ editor, context, navigate, lockGuard, imageTransfers }] = useState(() =>
     createPageScreen(
@@ -74,11 +76,16 @@ export function NotionPage(props: NotionPageProps) {
   useEffect(() => open.hold(editor.notify.bind(editor)), [open, editor]);
 
   useEffect(() => {
-    const step = (direction: 'undo' | 'redo') => () => {
-      if (editor.history(direction)) return true;
+    // The browser keeps the steps of the title and other fields.
+    const stepInField = (direction: 'undo' | 'redo') => {
       const { activeElement } = document;
       if (activeElement instanceof HTMLElement) activeElement.focus();
       return document.execCommand(direction);
+    };
+    const step = (direction: 'undo' | 'redo') => () => {
+      const { after, from = null } = titled.current ?? {};
+      const isTitleLast = from !== null && after === editor.lastStep && from !== extractTitle(open.page);
+      return (isTitleLast && stepInField(direction)) || editor.history(direction) || stepInField(direction);
     };
     const setPageBackground = (color: ColorToken | null): boolean => {
       if (isReadOnly(open)) {
@@ -106,7 +113,9 @@ export function NotionPage(props: NotionPageProps) {
   const actions = useMemo(
     () => ({
       changeTitle: (next: string) => {
-        editor.forgetHistory();
+        const { lastStep: after } = editor;
+        if (titled.current?.after !== after || !titled.current)
+          titled.current = { after, from: extractTitle(open.page) };
         open.changeTitle(next);
       },
       changeDescription: (text: string) => {

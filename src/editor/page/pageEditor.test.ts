@@ -58,7 +58,7 @@ function open(blocks: EditorBlock[], { isLocked = false } = {}) {
     focusBlockElement: () => {},
     selectText: (range) => selected.push(range),
     showBlocks: () => {},
-    hasFocus: () => true,
+    hasFocus: (blockId) => editor.store.get().activeId === blockId,
     isWriting: () => editor.store.get().activeId !== null,
   });
   editor.follow();
@@ -276,9 +276,32 @@ describe('operations', () => {
   it('selects nothing again in a text that was left before the undone change', () => {
     const { editor } = open([text('a'), text('b')]);
     editor.selectionChanged({ blockId: 'b', start: 0, end: 1 }, false);
-    editor.handleBlockChange('a', { type: 'quote' });
+    editor.handleBlockChange('b', { type: 'quote' });
     editor.history('undo');
     expect(editor.takeFocusRequest('b')).toEqual(caretAt('b', 1));
+  });
+
+  it.each<[string, string, string, (operations: BlockOperations, editor: PageEditor) => void]>([
+    ['a deleted block', 'd', 'c', ({ handleDeleteBlock }) => handleDeleteBlock('d')],
+    ['a deleted column', 'e21', 'e12', ({ handleDeleteBlock }) => handleDeleteBlock('e2')],
+    ['a ticked to-do in a column', 'e12', 'e12', (_, editor) => editor.handleBlockChange('e12', { checked: true })],
+    ['a moved block', 'f', 'f', ({ dropBlock }) => dropBlock('f', 'c', 'above')],
+    ['an added block', 'e21', 'new', ({ handleAddBlock }, editor) => handleAddBlock('quote', editor.blocks[4])],
+  ])('leads to what an undo and a redo change, away from the caret: %s', (_name, undone, redone, change) => {
+    const { editor, operations } = open(PAGE);
+    const known = ['a', 'b', 'c', 'd', 'e11', 'e12', 'e21', 'f'];
+    const goBack = () => editor.requestFocus(caretAt('a', 1));
+    const placeAfter = (direction: 'undo' | 'redo') => {
+      goBack();
+      editor.selectionChanged(caretAt('a', 1), false);
+      editor.history(direction);
+      const { activeId } = editor.store.get();
+      return known.includes(activeId ?? '') ? activeId : 'new';
+    };
+    goBack();
+    editor.selectionChanged(caretAt('a', 1), false);
+    change(operations, editor);
+    expect([placeAfter('undo'), placeAfter('redo')]).toEqual([undone, redone]);
   });
 
   it.each([

@@ -1,12 +1,13 @@
 import type { PageDocument, TextReader } from '../../data/pages/pageDocument';
-import { blockToJson, diffBlockLists } from '../../shared/blocks/blockIdentity';
+import { blockToJson } from '../../shared/blocks/blockIdentity';
 import { createBlockOfType, databasesIn, getTextRuns, getToggleContent, isListBlock } from '../../shared/blocks/blocks';
-import { editSiblings, findBlock, findBlockPlace, findTopBlock, replaceBlock } from '../../shared/blocks/blockTree';
+import { editSiblings, findBlock, findBlockPlace, replaceBlock } from '../../shared/blocks/blockTree';
 import { blockForCaret } from '../../shared/blocks/columns';
 import { followCaret } from '../../shared/blocks/lineBreaks';
 import { type BlockTextSelection, caretAt } from '../../shared/blocks/textSelection';
 import type { EditorBlock } from '../../shared/records';
 import { getBlockIdRange } from '../model/blockLists';
+import { findChange, isChangedAt } from '../model/changedPlace';
 import {
   applyUndoRedo,
   createEditorHistory,
@@ -162,9 +163,13 @@ export class PageEditor implements BlockEditingController, TextReader {
     return true;
   }
 
+  get lastStep(): EditorUndoEntry | undefined {
+    return this.editHistory.undo.at(-1);
+  }
+
   /** Whether the last step cut something. */
   get hasCut(): boolean {
-    return this.editHistory.undo.at(-1)?.cut !== undefined;
+    return this.lastStep?.cut !== undefined;
   }
 
   /**
@@ -173,20 +178,20 @@ export class PageEditor implements BlockEditingController, TextReader {
    */
   beginStep(callOff: () => void): () => void {
     this.breakHistoryGroup();
-    const begun = { after: this.editHistory.undo.at(-1), callOff };
+    const begun = { after: this.lastStep, callOff };
     this.begunSteps.add(begun);
     return () => this.begunSteps.delete(begun);
   }
 
   /** Brings back what the last step took out to make room for something else. */
   restoreReplaced(): void {
-    const last = this.editHistory.undo.at(-1);
+    const last = this.lastStep;
     if (last?.takesNext && last.cut !== undefined) this.history('undo');
   }
 
   /** Whoever points at a line wants the blocks that were cut there, and not where they stood. */
   forgetCutBlocks = (): void => {
-    const last = this.editHistory.undo.at(-1);
+    const last = this.lastStep;
     if (last?.selectionBefore && 'first' in last.selectionBefore && last.selectionBefore.first.isWhole)
       last.cut = undefined;
   };
@@ -322,7 +327,7 @@ export class PageEditor implements BlockEditingController, TextReader {
   history = (direction: HistoryDirection): boolean => {
     if (this.isLocked) return false;
     const begun = [...this.begunSteps].at(-1);
-    if (direction === 'undo' && begun && begun.after === this.editHistory.undo.at(-1)) {
+    if (direction === 'undo' && begun && begun.after === this.lastStep) {
       this.begunSteps.delete(begun);
       begun.callOff();
       return true;
@@ -331,7 +336,6 @@ export class PageEditor implements BlockEditingController, TextReader {
     const step = applyUndoRedo(this.editHistory, direction, before);
     if (!step) return false;
     const { before: restored, selectionBefore: selection, selectionAfter: left } = step;
-    const { activeId: writtenIn } = this.store.get();
     // Whoever has gone on writing elsewhere means the next Backspace for that text, not for the blocks that come back.
     const isElsewhere = this.host.isWriting() && !(left && 'start' in left && this.isAt(left));
     this.breakHistoryGroup();
@@ -339,33 +343,35 @@ export class PageEditor implements BlockEditingController, TextReader {
     // The keys go to what was restored, no longer to the selected blocks.
     this.store.clearBlockSelection();
     this.document.edit(restored, this);
-    const { activeId } = this.store.get();
-    const [changed] = diffBlockLists(before, restored).changed;
-    const earlier = before.find(({ id }) => id === changed?.id);
     const isRange = selection && 'first' in selection;
     const ends = !selection ? [] : isRange ? [selection.first, selection.last] : [selection];
     const isThere = ends.every(({ blockId }) => this.hasBlock(blockId));
     if (isRange && isThere) this.selectRange(selection, isElsewhere);
-    else if (selection && !isRange && isThere) this.requestFocus(selection);
-    // A checkbox, which still has the focus, or a toggle's body, which may have lost it to the toggle's own line.
-    else if (changed) {
-      this.host.focusBlockElement(changed.id, earlier && getToggleContent(earlier) !== getToggleContent(changed));
-    } else if (activeId) this.host.focusBlockElement(activeId);
-    else {
-      // The block that was written in is gone: the one above it takes the caret.
-      const from = writtenIn ? findTopBlock(before, writtenIn) : null;
-      const index = from ? before.indexOf(from) : 0;
-      // In a database the keys would undo nothing more of the page.
-      const isText = ({ type }: EditorBlock) => type !== 'database';
-      const above = restored.slice(0, index).findLast(isText) ?? restored.find(isText);
-      if (above) this.focusEnd(above.id);
-    }
+    else if (selection && !isRange && isThere && isChangedAt(selection.blockId, before, restored)) {
+      this.requestFocus(selection);
+    } else this.goToChange(before, restored);
     return true;
   };
 
+  /** For a change that was made without the caret, as by a menu, a drag or a checkbox. */
+  private goToChange(before: EditorBlock[], after: EditorBlock[]): void {
+    const changed = findChange(before, after);
+    if (!changed) return;
+    const earlier = findBlock(before, changed.id);
+    // In a database the keys would undo nothing more of the page.
+    const isText = ({ type }: EditorBlock) => type !== 'database';
+    const { siblings = [] } = findBlockPlace(after, changed.id) ?? {};
+    const nearest = siblings.slice(0, siblings.indexOf(changed) + 1).findLast(isText);
+    const text = nearest ?? after.find(isText);
+    if (earlier && getToggleContent(earlier) !== getToggleContent(changed)) {
+      // It may have lost the focus to the toggle's own line.
+      this.host.focusBlockElement(changed.id, true);
+    } else if (text && !this.host.hasFocus(text.id)) this.focusEnd(text.id);
+  }
+
   selectionChanged = (selection: BlockTextSelection | null, contentChanged: boolean): void => {
     this.lastSelection = selection;
-    const newest = this.editHistory.undo.at(-1);
+    const newest = this.lastStep;
     if (contentChanged && newest) newest.selectionAfter = selection;
   };
 

@@ -2,14 +2,17 @@ import { type MouseEvent, type PointerEvent, type RefObject, useEffect, useMemo,
 import { flushSync } from 'react-dom';
 import { scrollAtEdges } from '../../kit/edgeScroll';
 import { giveKeysTo, keysIn } from '../../kit/hand/keyOwner';
+import { isMac } from '../../kit/hand/keys';
 import { createBlockOfType, getNestedBlocks, getTextRuns, isSplittableTextBlock } from '../../shared/blocks/blocks';
 import { findBlock } from '../../shared/blocks/blockTree';
 import { getBlockIdRange } from '../model/blockLists';
+import { caretPlaceAt, placeOnLine } from '../text/caretGeometry';
 import { blockElementOf } from '../text/caretHints';
-import { getCaretOffsetFromPoint } from '../text/displayText';
+import { lengthUpTo } from '../text/fieldCaret';
 import { findNearestBlockByY, scrollParentOf, topBlockElement } from './blockGeometry';
 import { useEditor } from './EditorContext';
 import type { PopupPosition } from './editorStore';
+import { DISPLAYED_TEXT, displayedPlace, displayedText, TEXT } from './selectedText';
 
 /** Pointer travel from which on a press on the margin selects blocks. */
 const SELECTION_THRESHOLD = 6;
@@ -17,11 +20,10 @@ const SELECTION_THRESHOLD = 6;
 /** So far inside a text, a height hits the letters of its first or last line and not the room around them. */
 const INTO_LINE = 10;
 
-/** Whoever wants the first letter may click as far before it; further out lies the margin. */
-const BEFORE_TEXT = 8;
+/** Whoever wants the first letter may click as far before it; further out lies the margin. A drag may leave its line as far. */
+const BESIDE_TEXT = 8;
 
 const EDITABLE = 'input, textarea, select, [contenteditable]:not([contenteditable="false"])';
-const TEXT = '[data-rich-text-display], .rich-text-editor';
 const INTERACTIVE =
   'input, textarea, select, button, a, .editor-menu, .block-selection-toolbar, .block-selection-colors, .slash-command-menu, .mention-popup';
 
@@ -39,9 +41,35 @@ interface Gesture {
   startX: number;
   startY: number;
   isActive: boolean;
-  /** The pointer's height now: the page scrolls on under one that is held at the window's edge. */
+  /** Where the pointer is now: the page scrolls on under one that is held at the window's edge. */
+  x: number;
   y: number;
   endScroll?: () => void;
+}
+
+/** A press beside a text, which counts as one on its nearest letter. */
+interface PressBeside {
+  blockId: string;
+  offset: number;
+  x: number;
+  y: number;
+}
+
+/** The place in a text that is nearest to one on the screen. */
+function nearestPlace(text: Element, x: number, y: number) {
+  const { top, bottom } = text.getBoundingClientRect();
+  return placeOnLine(text, x, Math.min(Math.max(y, top + INTO_LINE), bottom - INTO_LINE));
+}
+
+function offsetAt(text: Element, x: number, y: number): number {
+  const place = nearestPlace(text, x, y);
+  return place ? lengthUpTo(text, place.node, place.offset) : Number.MAX_SAFE_INTEGER;
+}
+
+function isInSelectedText(x: number, y: number): boolean {
+  const selection = document.getSelection();
+  const place = selection?.isCollapsed === false ? caretPlaceAt(x, y) : null;
+  return place !== null && selection?.getRangeAt(0).isPointInRange(place.node, place.offset) === true;
 }
 
 /** Selecting whole blocks by a drag over the page's margin, and writing on below the last block. */
@@ -52,7 +80,7 @@ export function useBlockSelection(list: RefObject<HTMLElement | null>) {
   /** Only a press on the page's free room writes on below the last block; one in a text or a popup may end there too. */
   const isPressOnPage = useRef(false);
   const wasMenuOpen = useRef(false);
-  const pressBesideText = useRef<{ blockId: string; text: Element; x: number; startX: number; y: number } | null>(null);
+  const pressBesideText = useRef<PressBeside | null>(null);
   /** Browsers send a mouse's press after a finger's release. It would take the focus from the line that has just got it. */
   const isAfterTap = useRef(false);
   const [menuPosition, setMenuPosition] = useState<PopupPosition | null>(null);
@@ -112,6 +140,37 @@ export function useBlockSelection(list: RefObject<HTMLElement | null>) {
       return block?.dataset.blockId ?? null;
     };
 
+    const isInSelectedBlock = (event: MouseEvent) =>
+      editor.store.get().selection.selectedIds.includes(blockAt(event) ?? '');
+
+    /** The browser's menu offers to paste, and other spellings, only where there is a caret when it opens. */
+    const placeCaretForMenu = (event: MouseEvent) => {
+      const { target, button, ctrlKey, clientX, clientY } = event;
+      // A link has a menu of its own.
+      const text = target instanceof Element && !target.closest('a') && target.closest(DISPLAYED_TEXT);
+      const blockId = text && blockElementOf(text)?.dataset.blockId;
+      if (!blockId || !editor.hasBlock(blockId) || editor.isLocked) return;
+      if (!(button === 2 || (ctrlKey && isMac())) || isInSelectedText(clientX, clientY) || isInSelectedBlock(event))
+        return;
+      event.preventDefault();
+      editor.store.clearBlockSelection();
+      flushSync(() => editor.focusBlock(blockId, offsetAt(text, clientX, clientY)));
+    };
+
+    /** Selects text for as long as the pointer stays on the line that was pressed. */
+    const selectTextUpTo = ({ x, y }: Gesture): boolean => {
+      const press = pressBesideText.current;
+      const text = press && displayedText(press.blockId);
+      const start = press && displayedPlace(press);
+      if (!text || !start) return false;
+      const { top, bottom } = text.getBoundingClientRect();
+      if (y < Math.min(top, press.y) - BESIDE_TEXT || y > Math.max(bottom, press.y) + BESIDE_TEXT) return false;
+      const end = nearestPlace(text, x, y) ?? start;
+      editor.store.clearBlockSelection();
+      window.getSelection()?.setBaseAndExtent(start.node, start.offset, end.node, end.offset);
+      return true;
+    };
+
     const selectUpToPointer = () => {
       const [current, blocks] = [gesture.current, list.current];
       const focusId = current && blocks && findNearestBlockByY(blocks, current.y)?.dataset.blockId;
@@ -120,7 +179,8 @@ export function useBlockSelection(list: RefObject<HTMLElement | null>) {
       current.endScroll ??= scrollAtEdges(scrollParentOf(blocks), current.startY, () => current.y, {
         onScroll: selectUpToPointer,
       });
-      editor.store.setActive(null);
+      flushSync(() => editor.store.setActive(null));
+      if (selectTextUpTo(current)) return;
       window.getSelection()?.removeAllRanges();
       const { selection } = editor.store.get();
       if (selection.focusId === focusId && selection.isDragging) return;
@@ -156,7 +216,7 @@ export function useBlockSelection(list: RefObject<HTMLElement | null>) {
      * Between two lines and before them there are some pixels that belong to no text. A click there writes in the
      * nearest line.
      */
-    const textBeside = ({ target, clientX, clientY }: PointerEvent) => {
+    const textBeside = ({ target, clientX, clientY }: PointerEvent): PressBeside | null => {
       const element = target instanceof Element ? target.closest<HTMLElement>('.block-container') : null;
       const block = findBlock(editor.blocks, element?.dataset.blockId ?? '');
       const text = element?.querySelector(TEXT);
@@ -165,8 +225,9 @@ export function useBlockSelection(list: RefObject<HTMLElement | null>) {
       const { left, right, top, bottom } = text.getBoundingClientRect();
       const isOnLine = clientY >= top && clientY <= bottom;
       if (!isOnLine && (!isSplittableTextBlock(block) || getNestedBlocks(block).length > 0)) return null;
-      const isNear = clientX >= left - BEFORE_TEXT || (isOnLine && isInContent(target));
-      return isNear && clientX <= right ? { blockId: block.id, text, x: Math.max(clientX, left + 1) } : null;
+      const isNear = clientX >= left - BESIDE_TEXT || (isOnLine && isInContent(target));
+      if (!isNear || clientX > right) return null;
+      return { blockId: block.id, offset: offsetAt(text, clientX, clientY), x: clientX, y: clientY };
     };
 
     /** Where no pointer hovers, a block shows its handle while it is active: a press makes one without a text active. */
@@ -203,9 +264,8 @@ export function useBlockSelection(list: RefObject<HTMLElement | null>) {
           clearOnRelease(event);
           return;
         }
-        const beside = textBeside(event);
-        if (beside) pressBesideText.current = { ...beside, startX: event.clientX, y: event.clientY };
-        else if (isInContent(event.target) && !inHandle && !isInControls(event.target)) {
+        pressBesideText.current = textBeside(event);
+        if (!pressBesideText.current && isInContent(event.target) && !inHandle && !isInControls(event.target)) {
           clearOnRelease(event);
           return;
         }
@@ -229,6 +289,7 @@ export function useBlockSelection(list: RefObject<HTMLElement | null>) {
           startX: event.clientX,
           startY: event.clientY,
           isActive: false,
+          x: event.clientX,
           y: event.clientY,
         };
         event.currentTarget.setPointerCapture(event.pointerId);
@@ -242,7 +303,7 @@ export function useBlockSelection(list: RefObject<HTMLElement | null>) {
         const travel = Math.hypot(event.clientX - current.startX, event.clientY - current.startY);
         if (!current.isActive && travel < SELECTION_THRESHOLD) return;
         event.preventDefault();
-        current.y = event.clientY;
+        Object.assign(current, { x: event.clientX, y: event.clientY });
         selectUpToPointer();
       },
 
@@ -268,11 +329,9 @@ export function useBlockSelection(list: RefObject<HTMLElement | null>) {
         // With the pointer captured, the release names the content area and not what lies under the pointer.
         const under = document.elementFromPoint(event.clientX, event.clientY);
         const press = pressBesideText.current;
-        if (press && Math.hypot(event.clientX - press.startX, event.clientY - press.y) < SELECTION_THRESHOLD) {
+        if (press && Math.hypot(event.clientX - press.x, event.clientY - press.y) < SELECTION_THRESHOLD) {
           isAfterTap.current = event.pointerType === 'touch';
-          const { top, bottom } = press.text.getBoundingClientRect();
-          const height = Math.min(Math.max(press.y, top + INTO_LINE), bottom - INTO_LINE);
-          editor.focusBlock(press.blockId, getCaretOffsetFromPoint(press.text, press.x, height) ?? 'end');
+          editor.focusBlock(press.blockId, press.offset);
           return;
         }
         if (!wasPressedOnPage || isInside(under, '.block-container, .empty-page-helper') || editor.isLocked) return;
@@ -283,6 +342,7 @@ export function useBlockSelection(list: RefObject<HTMLElement | null>) {
       onMouseDown: (event: MouseEvent<HTMLElement>) => {
         if (isAfterTap.current) event.preventDefault();
         isAfterTap.current = false;
+        placeCaretForMenu(event);
       },
 
       onPointerCancel: (event: PointerEvent<HTMLElement>) => {
@@ -302,8 +362,7 @@ export function useBlockSelection(list: RefObject<HTMLElement | null>) {
       onContextMenu: (event: MouseEvent<HTMLElement>) => {
         // A long press: a short one opens the page of a link.
         activateBlockWithoutText(event);
-        const blockId = blockAt(event);
-        if (!blockId || !editor.store.get().selection.selectedIds.includes(blockId)) return;
+        if (!isInSelectedBlock(event)) return;
         event.preventDefault();
         event.stopPropagation();
         window.getSelection()?.removeAllRanges();

@@ -3,6 +3,7 @@ import { getRichTextPlainText } from '../../shared/blocks/plainText';
 import { asRecord } from '../../shared/json';
 import { findPageIcon, getPageIconDisplay } from '../../shared/pageIcons';
 import type { PageRecord } from '../../shared/records';
+import { findByTitle } from '../../shared/titleSearch';
 import { extractTitleFromProperty, UNTITLED } from '../../shared/titles';
 
 export type PageLinkVariant = 'simple' | 'preview';
@@ -56,8 +57,10 @@ export function previewOfPage(page: PageRecord): PageLinkPreview {
   };
 }
 
-/** Pages without an id cannot be linked; a search keeps those whose title contains it. */
-export function findLinkablePages(pages: readonly PageRecord[], search: string): PageRecord[] {
-  const wanted = search.trim().toLowerCase();
-  return pages.filter((page) => page.id && getPageLinkTitle(page).toLowerCase().includes(wanted));
-}
+/** Pages without an id cannot be linked. */
+export const findLinkablePages = (pages: readonly PageRecord[], search: string): PageRecord[] =>
+  findByTitle(
+    pages.filter(({ id }) => id),
+    search,
+    getPageLinkTitle,
+  );

@@ -14,7 +14,7 @@ const DISPLAY_CLICK_DRAG_THRESHOLD = 4;
 const presses = new WeakMap<Element, { x: number; y: number }>();
 
 /** The character of a shown text at a place on the screen. */
-export function getCaretOffsetFromPoint(text: Element, x: number, y: number): number | null {
+function getCaretOffsetFromPoint(text: Element, x: number, y: number): number | null {
   const place = caretPlaceAt(x, y);
   return place && text.contains(place.node) ? lengthUpTo(text, place.node, place.offset) : null;
 }

@@ -1,7 +1,7 @@
 // @vitest-environment happy-dom
 import userEvent from '@testing-library/user-event';
 import { beforeEach, expect, it } from 'vitest';
-import { keepWordsFromButtons, keepWritingPlace } from './writingPlace';
+import { keepWordsFromButtons, keepWritingPlace, leaveWritingPlace } from './writingPlace';
 
 keepWritingPlace();
 keepWordsFromButtons();
@@ -11,7 +11,7 @@ const find = (id: string) => document.getElementById(id) as HTMLInputElement;
 beforeEach(() => {
   document.body.innerHTML = `
     <div>
-      <nav><button id="star"></button></nav>
+      <nav><button id="star"></button><a id="page" href="#page">Plans</a></nav>
       <main>
         <textarea id="text">She says</textarea>
         <textarea id="title" data-saved-as-typed></textarea>
@@ -47,6 +47,18 @@ it.each([
     await userEvent.click(find(text));
     await userEvent.click(find(pressed));
     expect(focused() === text).toBe(isWriting);
+  }
+});
+
+it('leaves the focus on the link that led to another screen, and on no button', async () => {
+  for (const [pressed, focusedAfter] of [
+    ['page', 'page'],
+    ['star', ''],
+  ] as const) {
+    await userEvent.click(find('title'));
+    await userEvent.click(find(pressed));
+    leaveWritingPlace();
+    expect(focused()).toBe(focusedAfter);
   }
 });
 

@@ -24,9 +24,20 @@ const isButton = (target: EventTarget | null): target is Element =>
 const SHOWN_TEXT = '[data-rich-text-display]';
 
 /** What was pressed comes before what stands around it, such as a label. In a table, whoever presses something goes on there. */
-function controlAt(target: EventTarget | null): Element | null {
-  const pressed = target instanceof Element ? target.closest(`${CONTROL}, ${TEXT_FIELD}, label`) : null;
+function controlAt(target: EventTarget | null): HTMLElement | null {
+  const pressed = target instanceof Element ? target.closest<HTMLElement>(`${CONTROL}, ${TEXT_FIELD}, label`) : null;
   return pressed?.closest(`${TEXT_FIELD}, ${SHOWN_TEXT}, ${TABLE}`) ? null : pressed;
+}
+
+let place: { text: Element; control: HTMLElement; giveFocusBack: () => boolean } | null = null;
+
+/** For a text that goes with its screen: the link that was pressed has the keys now, such as a page in the sidebar. */
+export function leaveWritingPlace(): void {
+  const { activeElement: text } = document;
+  const link = place?.text === text && place?.control.matches('a') ? place.control : null;
+  place = null;
+  if (text instanceof HTMLElement) text.blur();
+  link?.focus({ preventScroll: true });
 }
 
 /**
@@ -34,8 +45,6 @@ function controlAt(target: EventTarget | null): Element | null {
  * the press opens has the keys until it closes.
  */
 export function keepWritingPlace(): () => void {
-  let place: { text: Element; control: Element; giveFocusBack: () => boolean } | null = null;
-
   const isOpened = (part: Element | null) => place && part !== place.text && part?.closest(OPENED);
   const giveFocusBack = () => {
     if (place) holdEntry(place.text);

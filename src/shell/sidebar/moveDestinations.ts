@@ -1,4 +1,5 @@
 import type { PageRecord, Teamspace } from '../../shared/records';
+import { findByTitle } from '../../shared/titleSearch';
 import { collectDescendantIds } from '../pages';
 
 export interface MoveDestination {
@@ -59,8 +60,7 @@ export function findDestinations(
   search: string,
   byKind = false,
 ): readonly MoveDestination[] {
+  const found = findByTitle(destinations, search, ({ title }) => title);
   const sought = search.trim().toLowerCase();
-  return destinations.filter(
-    ({ title, kind }) => title.toLowerCase().includes(sought) || (byKind && kind.includes(sought)),
-  );
+  return byKind ? [...new Set([...found, ...destinations.filter(({ kind }) => kind.includes(sought))])] : found;
 }
