@@ -5,6 +5,7 @@ import { errorMessage, NETWORK_ERROR } from '../../shared/errorText';
 import { generateUuid } from '../../shared/ids';
 import { asRecord } from '../../shared/json';
 import { withUnloadGuard } from './leaveGuard';
+import type { Recall } from './recall';
 
 /** While the server is away, unsaved edits are sent again this often. No event tells when it is back. */
 export const RECONNECT_INTERVAL_MS = 3000;
@@ -30,27 +31,33 @@ export async function saveWhenReachable<Result>(
   save: (change: NamedChange) => Promise<Result>,
   onWait?: () => void,
   isRepeated = isUnreachable,
+  recall?: Recall,
 ): Promise<Result> {
   const writer = writerHere();
   const change = { name: generateUuid() };
   return withUnloadGuard(async () => {
     for (let isFirst = true; ; isFirst = false) {
       try {
-        return await saveAs(writer, () => save(change));
+        const send = () => save(change);
+        return await saveAs(writer, () => (recall ? recall.send(send) : send()));
       } catch (error) {
         if (!isRepeated(error)) throw error;
         if (isFirst) onWait?.();
-        await new Promise((resolve) => setTimeout(resolve, RECONNECT_INTERVAL_MS));
+        const pause = new Promise<void>((resolve) => setTimeout(resolve, RECONNECT_INTERVAL_MS));
+        await (recall ? Promise.race([pause, recall.done]) : pause);
       }
     }
   });
 }
 
 /** The same for what somebody waits for: a banner says meanwhile that there is no connection. */
-export async function makeOnce<Result>(save: (change: NamedChange) => Promise<Result>): Promise<Result> {
+export async function makeOnce<Result>(
+  save: (change: NamedChange) => Promise<Result>,
+  recall?: Recall,
+): Promise<Result> {
   let endWait = () => {};
   const onWait = () => {
     endWait = noteWait();
   };
-  return saveWhenReachable(save, onWait).finally(() => endWait());
+  return saveWhenReachable(save, onWait, isUnreachable, recall).finally(() => endWait());
 }
