@@ -4,6 +4,8 @@ import type { NamedChange } from '../../core/backend/changeNames';
 import { errorMessage, NETWORK_ERROR } from '../../shared/errorText';
 import { generateUuid } from '../../shared/ids';
 import { asRecord } from '../../shared/json';
+import type { Moment } from '../../shared/records';
+import { momentNow, waitedSince } from './editOrigins';
 import { withUnloadGuard } from './leaveGuard';
 import type { Recall } from './recall';
 
@@ -23,22 +25,29 @@ export const isUnreachable = (error: unknown): boolean =>
 /** Whether the same save may succeed later: the server was away, or broke off without refusing it. */
 export const isTemporary = (error: unknown): boolean => isUnreachable(error) || Number(asRecord(error).status) >= 500;
 
+export interface ChangeOptions {
+  recall?: Recall;
+  /** For a change that has waited for others before it. */
+  madeAt?: Moment;
+}
+
 /**
  * Sends a change until it is answered, as the account that it belongs to. It has the same name each time, so it is made
- * once; the name may also be the id of what it makes.
+ * once; the name may also be the id of what it makes. After a wait it tells for how long, and the server refuses it where
+ * somebody else has changed the same thing later.
  */
 export async function saveWhenReachable<Result>(
   save: (change: NamedChange) => Promise<Result>,
   onWait?: () => void,
   isRepeated = isUnreachable,
-  recall?: Recall,
+  { recall, madeAt = momentNow() }: ChangeOptions = {},
 ): Promise<Result> {
   const writer = writerHere();
-  const change = { name: generateUuid() };
+  const name = generateUuid();
   return withUnloadGuard(async () => {
     for (let isFirst = true; ; isFirst = false) {
       try {
-        const send = () => save(change);
+        const send = () => save({ name, waited: waitedSince(madeAt) });
         return await saveAs(writer, () => (recall ? recall.send(send) : send()));
       } catch (error) {
         if (!isRepeated(error)) throw error;
@@ -53,11 +62,11 @@ export async function saveWhenReachable<Result>(
 /** The same for what somebody waits for: a banner says meanwhile that there is no connection. */
 export async function makeOnce<Result>(
   save: (change: NamedChange) => Promise<Result>,
-  recall?: Recall,
+  options?: ChangeOptions,
 ): Promise<Result> {
   let endWait = () => {};
   const onWait = () => {
     endWait = noteWait();
   };
-  return saveWhenReachable(save, onWait, isUnreachable, recall).finally(() => endWait());
+  return saveWhenReachable(save, onWait, isUnreachable, options).finally(() => endWait());
 }

@@ -25,7 +25,7 @@ function open() {
   const save = () => new Promise<string>((resolve, reject) => tries.push({ resolve, reject }));
   const form = renderHook(() => useSending(close));
   const outcome = vi.fn();
-  void act(() => void form.result.current.send((recall) => makeOnce(save, recall)).then(outcome, outcome));
+  void act(() => void form.result.current.send((recall) => makeOnce(save, { recall })).then(outcome, outcome));
   const answer = (settle: (last: Try) => void) =>
     act(async () => {
       const last = tries.at(-1);

@@ -10,8 +10,9 @@ import { asRecord, isPlainRecord, nonEmptyText } from '../../shared/json';
 import { logger } from '../../shared/logger';
 import type { BlockRecord, JsonRecord, SchemaProperty } from '../../shared/records';
 import { runSerially } from '../../shared/runSerially';
+import { momentNow } from '../autosave/editOrigins';
 import type { Recall } from '../autosave/recall';
-import { makeOnce } from '../autosave/reconnect';
+import { type ChangeOptions, makeOnce } from '../autosave/reconnect';
 import { legacyColumnsToProperties } from './legacyColumns';
 import { invalidateSchemaCaches, onDatabaseSchemaChanged } from './schemaChanges';
 
@@ -134,15 +135,15 @@ async function changeSchema(
   action: 'creating' | 'updating' | 'deleting',
   databaseId: string,
   request: (change: NamedChange) => Promise<SchemaReply>,
-  recall?: Recall,
+  options: ChangeOptions = {},
 ): Promise<SchemaProperty | undefined> {
   try {
-    const { schema, related_database_ids, receipt } = await makeOnce(request, recall);
+    const { schema, related_database_ids, receipt } = await makeOnce(request, options);
     const related = related_database_ids ?? receipt?.related_database_ids ?? [];
     for (const id of new Set([databaseId, ...related])) invalidateSchemaCaches(id);
     return schema;
   } catch (error) {
-    if (!recall?.isAsked) logger.error(`Error ${action} database property:`, error);
+    if (!options.recall?.isAsked) logger.error(`Error ${action} database property:`, error);
     throw error;
   }
 }
@@ -172,7 +173,7 @@ export async function createDatabaseProperty(
     const body = { database_id: databaseId, property_id, ...property, property_position };
     return schemaApiRequest('/', { method: 'POST', body, change });
   };
-  const schema = await changeSchema('creating', databaseId, create, recall);
+  const schema = await changeSchema('creating', databaseId, create, { recall });
   return { ...toSaved(schema), position: schema?.property_position };
 }
 
@@ -182,13 +183,15 @@ const changeProperty = (
   propertyId: string,
   request: () => Promise<{ method: 'PUT' | 'PATCH'; body: object }>,
   recall?: Recall,
-): Promise<SavedProperty> =>
-  runSerially(`property ${databaseId} ${propertyId}`, async () => {
+): Promise<SavedProperty> => {
+  const madeAt = momentNow();
+  return runSerially(`property ${databaseId} ${propertyId}`, async () => {
     const path = propertyPath(databaseId, propertyId);
     const options = await request();
     const send = (change: NamedChange) => schemaApiRequest(path, { ...options, change });
-    return toSaved(await changeSchema('updating', databaseId, send, recall));
+    return toSaved(await changeSchema('updating', databaseId, send, { recall, madeAt }));
   });
+};
 
 /**
  * Stores a property as it was changed. With the draft that it was changed `from`, only the difference is sent, so that

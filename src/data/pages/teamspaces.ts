@@ -19,15 +19,18 @@ export async function getTeamspaces(): Promise<Teamspace[]> {
 export async function createTeamspace(name: string, recall?: Recall): Promise<Teamspace> {
   try {
     const values = { name, created_by: await requireUserId() };
-    return await makeOnce(async (change) => {
-      const { data, error } = await BackendClient.from<Teamspace>('teamspaces')
-        .upsert({ id: change.name, ...values })
-        .setHeader(...nameHeader(change))
-        .select('*')
-        .single();
-      if (error || !data) throw error ?? new Error('The new teamspace was not returned');
-      return data;
-    }, recall);
+    return await makeOnce(
+      async (change) => {
+        const { data, error } = await BackendClient.from<Teamspace>('teamspaces')
+          .upsert({ id: change.name, ...values })
+          .setHeader(...nameHeader(change))
+          .select('*')
+          .single();
+        if (error || !data) throw error ?? new Error('The new teamspace was not returned');
+        return data;
+      },
+      { recall },
+    );
   } catch (error) {
     if (!recall?.isAsked) logger.error('Error creating teamspace:', error);
     throw error;

@@ -2,6 +2,7 @@ import { writerHere } from '../../core/accountCaches';
 import { currentPath } from '../../core/app/historyNavigation';
 import type { NamedChange } from '../../core/backend/changeNames';
 import { navigateInApp } from '../../core/links/openLink';
+import { momentNow } from '../../data/autosave/editOrigins';
 import { onLeave, saveAsWriter } from '../../data/autosave/leaveGuard';
 import type { Recall } from '../../data/autosave/recall';
 import { makeOnce, saveWhenReachable } from '../../data/autosave/reconnect';
@@ -109,7 +110,8 @@ export async function changePage(
   save: (change: NamedChange) => Promise<PageRecord>,
   recall?: Recall,
 ): Promise<void> {
-  const saving = saveAsWriter(() => runSerially(`page ${pageId}`, () => makeOnce(save, recall)));
+  const madeAt = momentNow();
+  const saving = saveAsWriter(() => runSerially(`page ${pageId}`, () => makeOnce(save, { recall, madeAt })));
   const page = findPage(pageId) ?? findDocument(pageId)?.page;
   if (!page) return void (await saving);
   const release = holdPatch(page, patch);
