@@ -88,7 +88,7 @@ it.each(SAME_THING)('a change that has waited gives way to a later one of %s', a
   const [waited, later] = find(things);
   expect(await change('laptop', later)).toBeLessThan(300);
   const stored = await things.read();
-  expect(await change('phone', waited, 60_000)).toBe(400);
+  expect(await change('phone', waited, 60_000)).toBe(409);
   expect(await things.read()).toBe(stored);
   // Whoever has seen the later one may replace it.
   expect(await change('phone', waited)).toBeLessThan(300);

@@ -27,49 +27,70 @@ language sql immutable set search_path = '' as $$
     where option ->> 'id' is not null
 $$;
 
--- `access.waited` is set for the statement that makes the change itself, and not for what follows from it elsewhere.
+-- `access.waited` is set for the statement that makes the change itself, and not for what follows from it elsewhere. A refusal
+-- says what was wanted, as its window shows that.
 create function talvo_mindra.give_way_to_later() returns trigger
 language plpgsql security definer set search_path = '' as $$
 declare
   waited float8 := nullif(current_setting('access.waited', true), '')::float8;
   since timestamptz := clock_timestamp() - waited * interval '1 millisecond';
   own text := auth.jwt() ->> 'window';
-  thing text;
+  is_deletion boolean := tg_op = 'DELETE';
+  owner_id text;
+  title text;
   parts text[];
-  is_late boolean := false;
+  late text;
+  written_at timestamptz;
 begin
   if tg_table_name = 'blocks' then
     if current_setting('access.moves_along', true) = 'yes' then
       return new;
     end if;
-    thing := old.id;
-    if new.in_trash and not old.in_trash then
+    owner_id := old.id;
+    parts := array['place'];
+    is_deletion := new.in_trash and not old.in_trash;
+    if is_deletion then
+      parts := '{}';
+      written_at := case when old.changed_in = own then old.others_changed_at else old.updated_at end;
       -- What was made and deleted without a connection arrives at once, one after the other.
-      is_late := case when old.changed_in = own then old.others_changed_at else old.updated_at end
-        > greatest(since, old.created_at);
-    else
-      parts := array['place'];
+      late := case when written_at > greatest(since, old.created_at) then 'text' end;
     end if;
+    title := coalesce(old.properties #>> '{title,0,plain_text}', old.properties ->> 'title');
+  elsif tg_table_name = 'database_views' then
+    owner_id := old.id;
+    title := old.name;
   else
-    thing := coalesce(to_jsonb(old) ->> 'id', concat_ws(' ', old.database_id, to_jsonb(old) ->> 'property_id'));
-    if tg_op = 'UPDATE' then
-      parts := array(
-        select part from talvo_mindra.parts_of(to_jsonb(old)) before
-          full join talvo_mindra.parts_of(to_jsonb(new)) after using (part)
-          where before.value is distinct from after.value);
-    end if;
+    owner_id := concat_ws(' ', old.database_id, old.property_id);
+    title := old.property_name;
   end if;
-  if waited is not null and (is_late or exists (
-    select from talvo_mindra.changed_parts
-      where owner = thing and (tg_op = 'DELETE' or part = any(parts)) and changed_at > since
-        and (changed_in is null or changed_in is distinct from own)))
-  then
-    raise exception 'This was changed somewhere else after you did it here without a connection. The later change was kept.';
+  if parts is null and not is_deletion then
+    parts := array(
+      select part from talvo_mindra.parts_of(to_jsonb(old)) before
+        full join talvo_mindra.parts_of(to_jsonb(new)) after using (part)
+        where before.value is distinct from after.value);
+  end if;
+
+  if waited is not null then
+    if late is null then
+      select part into late from talvo_mindra.changed_parts
+        where owner = owner_id and (is_deletion or part = any(parts)) and changed_at > since
+          and (changed_in is null or changed_in is distinct from own)
+        limit 1;
+    end if;
+    if late is not null then
+      raise exception using errcode = 'P0409', message = coalesce(nullif(title, ''), 'Untitled') || case
+        when is_deletion then ': deleted'
+        when late = 'place' then ': moved'
+        when late in ('name', 'property_name') then ', name: ' || (to_jsonb(new) ->> late)
+        when late like 'option %' then ', option: ' || coalesce((
+          select value ->> 'name' from talvo_mindra.parts_of(to_jsonb(new)) where part = late), 'deleted')
+        else ': other settings' end;
+    end if;
   end if;
   if tg_op = 'DELETE' then
     return old;
   end if;
-  insert into talvo_mindra.changed_parts (owner, part, changed_in) select thing, unnest(parts), own
+  insert into talvo_mindra.changed_parts (owner, part, changed_in) select owner_id, unnest(parts), own
     on conflict (owner, part) do update set changed_at = excluded.changed_at, changed_in = excluded.changed_in;
   return new;
 end

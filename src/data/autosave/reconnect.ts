@@ -1,7 +1,8 @@
 import { writerHere } from '../../core/accountCaches';
 import { noteWait, saveAs } from '../../core/accountSaves';
 import type { NamedChange } from '../../core/backend/changeNames';
-import { errorMessage, NETWORK_ERROR } from '../../shared/errorText';
+import { tellOvertakenChange } from '../../core/notices/overtakenEdits';
+import { errorMessage, NETWORK_ERROR, OVERTAKEN } from '../../shared/errorText';
 import { generateUuid } from '../../shared/ids';
 import { asRecord } from '../../shared/json';
 import type { Moment } from '../../shared/records';
@@ -50,6 +51,10 @@ export async function saveWhenReachable<Result>(
         const send = () => save({ name, waited: waitedSince(madeAt) });
         return await saveAs(writer, () => (recall ? recall.send(send) : send()));
       } catch (error) {
+        if (asRecord(error).code === OVERTAKEN) {
+          tellOvertakenChange(name, errorMessage(error));
+          throw new Error('This was changed elsewhere since. The later change was kept.', { cause: error });
+        }
         if (!isRepeated(error)) throw error;
         if (isFirst) onWait?.();
         const pause = new Promise<void>((resolve) => setTimeout(resolve, RECONNECT_INTERVAL_MS));
