@@ -1,6 +1,7 @@
 import type { HttpBindings } from '@hono/node-server';
 import { Hono } from 'hono';
 import type { ContentfulStatusCode } from 'hono/utils/http-status';
+import { OVERTAKEN } from '../../src/shared/errorText';
 import type { ServerContext } from '../context';
 import { type Caller, databaseFault } from '../database/database';
 import { bearerToken, setBodyLimit, USER_LIMIT } from '../http/body';
@@ -35,6 +36,7 @@ function failureFor(error: unknown): ApiFailure | null {
   if (fault.code === '42501') return new ApiFailure(403, 'permission denied', fault.code);
   if (fault.code === '23505') return new ApiFailure(409, 'This already exists.', fault.code);
   if (fault.code === '23503') return new ApiFailure(409, 'This belongs to something that does not exist.', fault.code);
+  if (fault.code === OVERTAKEN) return new ApiFailure(409, fault.message, fault.code);
   if (fault.code === 'P0001') return new ApiFailure(400, fault.message, fault.code);
   if (fault.code.startsWith('23')) {
     return new ApiFailure(400, 'The request holds a value that cannot be stored.', fault.code);

@@ -3,6 +3,11 @@ import type { Writer } from '../disk';
 export interface QueryOptions {
   /** Keeps the statement parsed and planned. For the few fixed texts that run with every save and find their row by its key. */
   prepared?: boolean;
+  /**
+   * This statement makes the change that somebody has asked for. One that has waited on their device gives way to a later
+   * change of the same thing: it is refused.
+   */
+  isAskedFor?: boolean;
 }
 
 export interface Sql {
@@ -27,6 +32,8 @@ export interface Caller {
   onlyDeletes?: boolean;
   /** The window that asks, if it tells. */
   window?: string;
+  /** For how many milliseconds the change has waited on the device for the server. */
+  waited?: number;
   change?: NamedChange;
 }
 

@@ -46,7 +46,7 @@ const REPLAN_AFTER_CHANGES = 1000;
 type Work<T> = (sql: Sql) => Promise<T>;
 type Claims = { sub?: string; [claim: string]: unknown };
 type Role = 'authenticated' | 'anon' | 'service';
-type RunOptions = TransactionOptions & { turnOf?: string; writer?: Writer; change?: NamedChange };
+type RunOptions = TransactionOptions & { turnOf?: string; writer?: Writer; change?: NamedChange; waited?: number };
 
 export interface Attempt {
   askedAt: number;
@@ -62,6 +62,7 @@ export interface Attempt {
   onLongTurn: () => void;
   /** Noted together with what the transaction changes. */
   change?: NamedChange;
+  waited?: number;
 }
 
 /** What the embedded and the external database share: transactions over a pool of connections, and their listeners. */
@@ -107,11 +108,11 @@ export abstract class PooledDatabase implements Database {
   abstract catchUp(): Promise<void>;
 
   async asUser<T>(caller: Caller, work: Work<T>, { onRepeat, part, ...options }: ChangeOptions<T> = {}): Promise<T> {
-    const { userId: sub, email, apiKeyId, sessionId, window, change } = caller;
+    const { userId: sub, email, apiKeyId, sessionId, window, waited, change } = caller;
     const claims = { sub, email, api_key_id: apiKeyId, session_id: sessionId, window };
     const writer = caller.onlyDeletes ? 'deletion' : 'user';
     const run = <R>(task: Work<R>, named?: NamedChange) =>
-      this.#run('authenticated', claims, task, { ...options, writer, change: named });
+      this.#run('authenticated', claims, task, { ...options, writer, change: named, waited });
     if (!change || !onRepeat) return run(work);
     const name = part ? `${change.name} ${part}` : change.name;
     try {
@@ -195,7 +196,8 @@ export abstract class PooledDatabase implements Database {
     };
     const attempt = async (patienceMs?: number) => {
       if (isWanted?.() === false) throw new DatabaseBusyError('Nobody waits for the answer any more.');
-      const kind = { account: claims.sub, writer, maxReplyBytes, givesWay, change: options.change };
+      const { change, waited } = options;
+      const kind = { account: claims.sub, writer, maxReplyBytes, givesWay, change, waited };
       return this.#transaction(identity, work, { ...kind, askedAt, patienceMs, onLongTurn });
     };
     const rank = () => (isSave ? 0 : 1);
@@ -266,11 +268,11 @@ export abstract class PooledDatabase implements Database {
   }
 
   async #transaction<T>(identity: string[], work: Work<T>, options: Attempt) {
-    const { askedAt, change, maxReplyBytes, patienceMs } = options;
+    const { askedAt, change, maxReplyBytes, patienceMs, waited } = options;
     const client = await this.#connect(askedAt);
     const startedAt = performance.now();
     const opening = () => [...this.begin(options), ...this.#replan(client), ...identity];
-    const transaction = new Transaction(client, opening, maxReplyBytes);
+    const transaction = new Transaction(client, opening, maxReplyBytes, waited);
     let timer: NodeJS.Timeout | undefined;
     const tooLong = new TransactionTimeoutError('The request took too long and was stopped.');
     const deadline = new Promise<never>((_, reject) => {

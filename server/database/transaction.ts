@@ -82,6 +82,8 @@ export class Transaction {
     private readonly client: pg.ClientBase,
     private readonly opening: () => string[],
     private readonly maxReplyBytes: number,
+    /** For how many milliseconds the change has waited that was asked for. */
+    private readonly waited = 0,
   ) {}
 
   get isBusy(): boolean {
@@ -89,11 +91,12 @@ export class Transaction {
   }
 
   readonly sql: Sql = {
-    query: (text, params = [], { prepared } = {}) => {
+    query: (text, params = [], { prepared, isAskedFor } = {}) => {
       if (!this.isOpen) return Promise.reject(new Error('This transaction has already ended.'));
       this.hasWritten ||= WRITES.test(text);
       const name = prepared ? createHash('sha256').update(text).digest('base64url') : undefined;
-      return this.send(async () => (await this.#query(text, params, name)).rows ?? []);
+      const run = async () => (await this.#query(text, params, name)).rows ?? [];
+      return this.send(isAskedFor && this.waited > 0 ? () => this.#givingWay(run) : run);
     },
     afterCommit: (work) => void this.followUps.push(work),
   };
@@ -109,6 +112,14 @@ export class Transaction {
       this.#pending -= 1;
     });
     this.#last = result.catch(() => {});
+    return result;
+  }
+
+  async #givingWay<T>(run: () => Promise<T>): Promise<T> {
+    const tell = (waited: string) => this.#query("select set_config('access.waited', $1, true)", [waited], undefined);
+    await tell(String(this.waited));
+    const result = await run();
+    await tell('');
     return result;
   }
 

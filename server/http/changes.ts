@@ -13,5 +13,12 @@ export function withChange(c: Context, caller: Caller): Caller {
     throw new Refusal(400, 'invalid_idempotency_key', `An Idempotency-Key has at most ${LONGEST_NAME} characters.`);
   }
   const window = c.req.header('X-TalvoMindra-Window')?.slice(0, LONGEST_NAME);
-  return { ...caller, window, onlyDeletes: c.req.method === 'DELETE', change: name ? { name, replaced } : undefined };
+  const waited = Number(c.req.header('X-TalvoMindra-Waited')) || undefined;
+  return {
+    ...caller,
+    window,
+    waited,
+    onlyDeletes: c.req.method === 'DELETE',
+    change: name ? { name, replaced } : undefined,
+  };
 }

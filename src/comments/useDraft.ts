@@ -1,25 +1,19 @@
 import { useState } from 'react';
 import { useStore } from 'zustand';
 import { createStore } from 'zustand/vanilla';
-import { registerAccountDraft } from '../core/accountCaches';
-import { setLeaveGuard } from '../data/autosave/leaveGuard';
+import { registerAccountDraft } from '../data/autosave/accountDrafts';
 
-const begin = () => createStore<Record<string, string | undefined>>(() => ({}));
+const begin = (texts: Record<string, string | undefined> = {}) => createStore(() => texts);
 let drafts = begin();
 
-const guardDrafts = () =>
-  setLeaveGuard(
-    useDraft,
-    Object.values(drafts.getState()).some((text) => text?.trim()),
-  );
-
-registerAccountDraft(
-  () => drafts,
-  (own = begin()) => {
+const noteChange = registerAccountDraft<typeof drafts, [string, string | undefined]>('comments', {
+  read: () => drafts,
+  show: (own = begin()) => {
     drafts = own;
-    guardDrafts();
   },
-);
+  pack: (own) => Object.entries(own.getState()).filter(([, text]) => text?.trim()),
+  unpack: (texts) => begin(Object.fromEntries(texts)),
+});
 
 /** The keys of the texts that were begun, by how they start. */
 export const findDrafts = (start: string): string[] =>
@@ -35,7 +29,7 @@ export function useDraft(key: string, initial = '') {
   const text = useStore(own, (texts) => texts[key] ?? initial);
   const write = (next: string | undefined) => {
     own.setState({ [key]: next === initial ? undefined : next });
-    guardDrafts();
+    noteChange();
   };
   const drop = (sent?: string) => {
     const now = own.getState()[key] ?? initial;

@@ -60,18 +60,6 @@ export function untilSignedIn(userId: string): Promise<void> {
   });
 }
 
-/**
- * Registers what somebody has begun to write. Another window may change the account at any time: the text then waits
- * for its writer, and nobody else sees it.
- */
-export function registerAccountDraft<Draft>(read: () => Draft, show: (draft: Draft | undefined) => void): void {
-  const waiting = new Map<string, Draft>();
-  registerAccountCache((userId, earlierId) => {
-    if (earlierId) waiting.set(earlierId, read());
-    show(userId ? waiting.get(userId) : undefined);
-  });
-}
-
 let lastUser: string | undefined;
 const emails = new Map<string, string>();
 activeSession.subscribe((session, earlier) => {

@@ -2,6 +2,9 @@
 export const NETWORK_ERROR =
   /(TypeError: )?(Failed to fetch|NetworkError when attempting to fetch resource\.?|Load failed)/;
 
+/** The code of a refusal: the change has waited on its device, and a later one of the same thing stays. */
+export const OVERTAKEN = 'P0409';
+
 export const UNAVAILABLE_TEXT = 'The server is not available right now. Try again in a moment.';
 
 /** The text that an error carries, empty when it has none. */

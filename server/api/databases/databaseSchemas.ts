@@ -124,10 +124,11 @@ export function databaseSchemas(context: ServerContext): Hono<ApiEnv> {
     const remove = async (sql: Sql) => {
       await requireDatabase(sql, databaseId);
       const changed = await deleteRelationProperty(sql, databaseId, propertyId);
-      await sql.query('delete from talvo_mindra.database_schemas where database_id = $1 and property_id = $2', [
-        databaseId,
-        propertyId,
-      ]);
+      await sql.query(
+        'delete from talvo_mindra.database_schemas where database_id = $1 and property_id = $2',
+        [databaseId, propertyId],
+        { isAskedFor: true },
+      );
       await removeFromBlock(sql, databaseId, propertyId);
       await removeFromViews(sql, databaseId, propertyId);
       return changed;
@@ -235,6 +236,7 @@ async function updateProperty(sql: Sql, databaseId: string, propertyId: string, 
         nonEmptyText(body.property_type),
         body.property_config === undefined ? null : storedJson(asRecord(body.property_config)),
       ],
+      { isAskedFor: true },
     );
   const [schema] = await withNamesFollowing(sql, databaseId, store);
   if (!schema) throw new ApiFailure(404, 'This property does not exist.', 'not_found');
@@ -288,6 +290,7 @@ export async function storeProperties(sql: Sql, databaseId: string, properties: 
        )
        select * from changed union all select * from created`,
       [databaseId, storedJson(properties)],
+      { isAskedFor: true },
     ),
   );
   const related = new Set<string>();

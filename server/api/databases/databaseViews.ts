@@ -34,9 +34,11 @@ export function databaseViews(context: ServerContext): Hono<ApiEnv> {
 
   api.delete('/database-views/view/:viewId', async (c) => {
     const remove = async (sql: Sql) => {
-      const deleted = await sql.query('delete from talvo_mindra.database_views where id = $1 returning id', [
-        c.req.param('viewId'),
-      ]);
+      const deleted = await sql.query(
+        'delete from talvo_mindra.database_views where id = $1 returning id',
+        [c.req.param('viewId')],
+        { isAskedFor: true },
+      );
       if (deleted.length === 0) throw viewNotFound();
     };
     await database.asUser(c.get('caller'), remove, { onRepeat: async () => {} });
@@ -184,6 +186,7 @@ async function updateView(sql: Sql, viewId: string, given: JsonRecord): Promise<
       typeof patch.is_default === 'boolean' ? patch.is_default : null,
       Array.isArray(patch.changed_keys),
     ],
+    { isAskedFor: true },
   );
   if (!view) throw viewNotFound();
   if (patch.is_default === true) await keepOneDefault(sql, view);

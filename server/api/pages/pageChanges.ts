@@ -105,9 +105,26 @@ export function keepOthersWords(
   const properties = join(patch.properties, stored);
   // Pages keep values of their own there.
   const metadata = join(patch.metadata, asRecord(stored.metadata));
-  if (typeof patch.title !== 'string') return { ...patch, properties, metadata };
+  const joined = { ...withoutOvertakenChrome(stored, patch, changedMsAgo), properties, metadata };
+  if (typeof patch.title !== 'string') return joined;
   const { title = stored.title } = join({ title: patch.title }, stored);
-  return { ...patch, properties, title, metadata: 'title' in metadata ? { ...metadata, title } : metadata };
+  return { ...joined, title, metadata: 'title' in metadata ? { ...metadata, title } : metadata };
+}
+
+/** An icon or a cover also stands beside the values, and goes by an action of its own. */
+function withoutOvertakenChrome(stored: JsonRecord, patch: JsonRecord, changedMsAgo: number): JsonRecord {
+  const action = asRecord(patch.page_chrome_action);
+  const given = Object.fromEntries(
+    CHROME.map((part) => [
+      part,
+      patch[part] ?? asRecord(patch.properties)[part] ?? (part in action ? null : undefined),
+    ]),
+  );
+  const overtaken = findOvertaken(given, asRecord(patch.typed_over), { values: stored, changedMsAgo });
+  if (overtaken.length === 0) return patch;
+  const keep = (fields: JsonRecord) =>
+    Object.fromEntries(Object.entries(fields).filter(([part]) => !overtaken.includes(part)));
+  return { ...keep(patch), page_chrome_action: keep(action) };
 }
 
 /** The fields of a request that a later change has overtaken, as the saved page tells. */

@@ -298,6 +298,26 @@ describe('saving a page', () => {
     expect(await load(page)).toMatchObject({ ...kept, changed_ms_ago: expect.any(Number) });
   });
 
+  it.each([
+    ['icon', '🌳', '🌲', '🌵'],
+    ['cover', { type: 'color', value: 'red' }, { type: 'color', value: 'green' }, { type: 'color', value: 'blue' }],
+  ])('keeps a later %s, also when the earlier one that waited takes it away', async (part, first, later, earlier) => {
+    const page = await create({ title: 'Trip', properties: { [part]: first } });
+    const choose = (value: unknown, origin?: object) =>
+      change(page, {
+        ...(part === 'icon' && { icon: value, metadata: { icon: value } }),
+        properties: { [part]: value },
+        page_chrome_action: { [part]: value ? 'set' : 'remove' },
+        ...(origin && { typed_over: { [part]: origin } }),
+      });
+    const waited = { was: [first], waited: 60_000 };
+    expect(await choose(later, waited)).not.toHaveProperty('overtaken');
+    for (const value of [earlier, null]) {
+      expect(await choose(value, waited)).toMatchObject({ [part]: later, overtaken: [part] });
+    }
+    expect(await choose(null, { ...waited, was: [later] })).toMatchObject({ [part]: null });
+  });
+
   it('keeps the properties that two windows define or remove in a page at the same time', async () => {
     const [text, date, email] = [{ type: 'text' }, { type: 'date' }, { type: 'email' }];
     const from = { way: text, day: date };

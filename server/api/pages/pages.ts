@@ -150,9 +150,11 @@ export function pages(context: ServerContext): Hono<ApiEnv> {
         const text = unlessShown ? await readTextBeside(sql, page.parent_id, id, texts) : null;
         if (text?.heldDatabase) return 'kept';
         await rescueHome(sql, id);
-        await sql.query('update talvo_mindra.blocks set in_trash = true, last_edited_by = auth.uid() where id = $1', [
-          id,
-        ]);
+        await sql.query(
+          'update talvo_mindra.blocks set in_trash = true, last_edited_by = auth.uid() where id = $1',
+          [id],
+          { isAskedFor: true },
+        );
         // A window that read the page just before still shows the database below its text, and follows a new revision.
         if (page.parent_id && !page.in_trash && text && text.others !== '[]') {
           await writeText(sql, page.parent_id, text.others, { caller, now: context.now() });

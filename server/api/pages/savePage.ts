@@ -206,7 +206,7 @@ async function storePage(
       changedFields.length > 0,
       content === undefined ? null : JSON.stringify(nameSaves(stored, name, patch.is_merged === true)),
     ],
-    { prepared: true },
+    { prepared: true, isAskedFor: true },
   );
   if (!page) throw pageNotFound();
   return page;

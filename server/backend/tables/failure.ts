@@ -1,4 +1,5 @@
 import type { ContentfulStatusCode } from 'hono/utils/http-status';
+import { OVERTAKEN } from '../../../src/shared/errorText';
 import { databaseFault } from '../../database/database';
 import { refusalFor } from '../../http/refusal';
 
@@ -22,6 +23,7 @@ const STATUS_OF_CODE: Record<string, ContentfulStatusCode> = {
   '42883': 404,
   '42P01': 404,
   '42P17': 500,
+  [OVERTAKEN]: 409,
   // A view that can only be read.
   '55000': 405,
 };

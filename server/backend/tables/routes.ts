@@ -150,7 +150,7 @@ export function tableRoutes(context: ServerContext, catalog: Catalog): Hono<Env>
       const onRepeat = written ? ask(c, readStatement(catalog, tableOf(c), written, false)) : undefined;
       return reply(c, await run(c, options, ask(c, statement), onRepeat), 0, status);
     }
-    const change = (sql: Sql) => sql.query(statement.text, statement.params);
+    const change = (sql: Sql) => sql.query(statement.text, statement.params, { isAskedFor: true });
     await run(c, options, change, async () => []);
     return c.body(null, status === 201 ? 201 : 204);
   };

@@ -64,7 +64,8 @@ function readDataUrl(file: File): Promise<string> {
   });
 }
 
-let lastId = 0;
+/** Unlike those of an earlier start, whose images a draft may still hold. */
+let lastId = Date.now();
 
 /** The file as an attachment, made smaller when it is large. Rejects when it cannot be read as an image. */
 export async function readAttachment(file: File): Promise<ChatAttachment> {

@@ -331,14 +331,14 @@ describe('a conversation', () => {
       addConversation('old', 'Old', [], '2025-01-01');
       openConversation('old');
     };
-    await loadConversations('ann');
+    signInAs('ann');
     startNewChat();
     chatStore.setState({ input: 'for a new chat' });
     openOld();
     expect(input()).toBe('');
     chatStore.setState({ input: 'for the old one' });
     signInAs();
-    await loadConversations('ann');
+    signInAs('ann');
     expect(input()).toBe('for a new chat');
     openOld();
     expect(input()).toBe('for the old one');
@@ -363,7 +363,7 @@ describe('a conversation', () => {
       return [input, texts(currentId)];
     };
     const interrupted = 'Error: The answer was interrupted. Please ask again.';
-    await loadConversations('ann');
+    signInAs('ann');
     answerTo = () => {
       signInAs();
       return { error: 'Please sign in again.' };
@@ -372,9 +372,10 @@ describe('a conversation', () => {
     chatStore.setState({ input: 'and then' });
     await sending;
     expect(shown()).toEqual(['', undefined]);
+    signInAs('bob');
     await loadConversations('bob');
     expect(shown()).toEqual(['', undefined]);
-    signInAs();
+    signInAs('ann');
     await loadConversations('ann');
     expect(shown()).toEqual(['and then', ['one', interrupted]]);
 

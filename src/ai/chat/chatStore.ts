@@ -1,6 +1,6 @@
 import { useStore } from 'zustand';
 import { createStore } from 'zustand/vanilla';
-import { registerAccountCache } from '../../core/accountCaches';
+import { registerAccountDraft } from '../../data/autosave/accountDrafts';
 import { setLeaveGuard } from '../../data/autosave/leaveGuard';
 import { logger } from '../../shared/logger';
 import type { ChatAttachment } from './attachments';
@@ -72,22 +72,24 @@ const EMPTY: ChatState = {
 export const chatStore = createStore<ChatState>(() => EMPTY);
 
 // An answer is stored when it is complete: until then only this window has it.
-chatStore.subscribe(({ conversations, pendingAnswer, drafts }) => {
+chatStore.subscribe(({ conversations, pendingAnswer }) => {
   const hasUnsaved = conversations.some(({ hasUnsavedMessages }) => hasUnsavedMessages);
-  setLeaveGuard(chatStore, hasUnsaved || pendingAnswer !== null || Object.keys(drafts).length > 0);
+  setLeaveGuard(chatStore, hasUnsaved || pendingAnswer !== null);
 });
 
 export const isDraftEmpty = ({ input, attachments }: Draft): boolean => !input.trim() && attachments.length === 0;
 
 const NEW_CHAT = 'new';
 
+/** What was begun in every chat. */
+const draftsOf = ({ currentId, input, attachments, drafts }: ChatState): ChatState['drafts'] =>
+  isDraftEmpty({ input, attachments }) ? drafts : { ...drafts, [currentId ?? NEW_CHAT]: { input, attachments } };
+
 /** Shows another chat, or a new one. What was being written stays with its chat. */
 function showChat(id: string | null, change: Partial<ChatState>): void {
   chatStore.setState((state) => {
-    const { currentId, input, attachments } = state;
-    if (id === currentId) return change;
-    const { [id ?? NEW_CHAT]: draft, ...drafts } = state.drafts;
-    if (!isDraftEmpty(state)) drafts[currentId ?? NEW_CHAT] = { input, attachments };
+    if (id === state.currentId) return change;
+    const { [id ?? NEW_CHAT]: draft, ...drafts } = draftsOf(state);
     return { ...change, currentId: id, drafts, input: '', attachments: [], ...draft };
   });
 }
@@ -135,46 +137,9 @@ export function addConversation(id: string, title: string, messages: ChatMessage
 const isSameVersion = (one: ChatSession, other: ChatSession) =>
   Date.parse(one.updated_at ?? '') === Date.parse(other.updated_at ?? '');
 
-/** Whose chats the store holds. */
-let ownerId: string | null = null;
-/** What users had not sent or stored when their session ended. Each finds only their own again. */
-const unsentWork = new Map<string, Partial<ChatState>>();
-
-const INTERRUPTED = 'Error: The answer was interrupted. Please ask again.';
-
-function keepUnsentWork(): void {
-  const { pendingAnswer } = chatStore.getState();
-  if (pendingAnswer) {
-    const { id, sender, text } = pendingAnswer.message;
-    const answer = { id, sender, text: `${text}\n\n${INTERRUPTED}`.trim() };
-    updateConversation(pendingAnswer.sessionId, ({ messages }) => ({
-      messages: [...messages, answer],
-      hasUnsavedMessages: true,
-    }));
-  }
-  const state = chatStore.getState();
-  const conversations = state.conversations.filter(({ hasUnsavedMessages }) => hasUnsavedMessages);
-  if (!conversations.some(({ session_id }) => session_id === state.currentId)) showChat(null, {});
-  const { input, attachments, drafts, selectedMindraIds, currentId } = chatStore.getState();
-  if (ownerId && (!isDraftEmpty({ input, attachments }) || Object.keys(drafts).length > 0 || conversations.length > 0))
-    unsentWork.set(ownerId, { input, attachments, drafts, selectedMindraIds, conversations, currentId });
-  ownerId = null;
-}
-
-function restoreUnsentWork(userId: string): void {
-  if (ownerId === userId) return;
-  ownerId = userId;
-  const unsent = unsentWork.get(userId);
-  unsentWork.delete(userId);
-  if (!unsent) return;
-  chatStore.setState(unsent);
-  if (chatStore.getState().isNewChat) showChat(null, {});
-}
-
 let latestLoad = 0;
 
 export async function loadConversations(userId: string): Promise<void> {
-  restoreUnsentWork(userId);
   const thisLoad = ++latestLoad;
   const before = new Map(chatStore.getState().conversations.map((entry) => [entry.session_id, entry]));
   try {
@@ -295,9 +260,50 @@ onChatSessionDeleted((id) => {
   if (pendingAnswer?.sessionId === id) stopAnswer();
 });
 
-registerAccountCache(() => {
-  latestLoad += 1;
-  keepUnsentWork();
-  stopAnswer();
-  chatStore.setState(EMPTY, true);
+const INTERRUPTED = 'Error: The answer was interrupted. Please ask again.';
+
+/** What somebody has not sent, and what the server does not have yet. An answer that is arriving ends here. */
+function findUnsentWork(): Partial<ChatState> {
+  const state = chatStore.getState();
+  const { pendingAnswer, input, attachments, drafts, selectedMindraIds, currentId } = state;
+  const conversations = state.conversations.flatMap((conversation) => {
+    if (conversation.session_id !== pendingAnswer?.sessionId)
+      return conversation.hasUnsavedMessages ? conversation : [];
+    const { id, sender, text } = pendingAnswer.message;
+    const answer = { id, sender, text: `${text}\n\n${INTERRUPTED}`.trim() };
+    return { ...conversation, messages: [...conversation.messages, answer], hasUnsavedMessages: true };
+  });
+  const kept = { conversations, selectedMindraIds };
+  if (conversations.some(({ session_id }) => session_id === currentId))
+    return { ...kept, input, attachments, drafts, currentId };
+  const { [NEW_CHAT]: begun, ...others } = draftsOf(state);
+  return { ...kept, drafts: others, ...begun };
+}
+
+/** The storage of a tab holds 5 MB. With more images than that, the words are kept alone. */
+const MAX_IMAGES_LENGTH = 3_000_000;
+
+function packDrafts(drafts: ChatState['drafts']): [string, Draft][] {
+  const entries = Object.entries(drafts);
+  const images = entries.flatMap(([, { attachments }]) => attachments);
+  if (images.reduce((length, { dataUrl }) => length + dataUrl.length, 0) <= MAX_IMAGES_LENGTH) return entries;
+  return entries.map(([id, { input }]) => [id, { input, attachments: [] }]);
+}
+
+const noteDrafts = registerAccountDraft<Partial<ChatState>, [string, Draft]>('messages', {
+  read: findUnsentWork,
+  show(unsent) {
+    latestLoad += 1;
+    stopAnswer();
+    chatStore.setState({ ...EMPTY, ...unsent }, true);
+  },
+  pack: (unsent) => packDrafts(draftsOf({ ...EMPTY, ...unsent })),
+  unpack(entries) {
+    const { [NEW_CHAT]: begun, ...drafts } = Object.fromEntries(entries);
+    return { drafts, ...begun };
+  },
+});
+
+chatStore.subscribe(({ input, attachments, drafts }, before) => {
+  if (input !== before.input || attachments !== before.attachments || drafts !== before.drafts) noteDrafts();
 });

@@ -16,6 +16,7 @@ beforeEach(() => {
   FakeRecognizer.install();
   sent.length = 0;
   signInAs('me');
+  chatStore.setState({ input: '', drafts: {} });
   for (const id of ['a', 'b']) addConversation(id, id, []);
   openConversation('a');
 });

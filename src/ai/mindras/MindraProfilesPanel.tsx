@@ -1,28 +1,33 @@
 import { Brain, Plus } from 'lucide-react';
 import { useEffect, useState } from 'react';
 import { useStore } from 'zustand';
-import { registerAccountDraft } from '../../core/accountCaches';
-import { setLeaveGuard } from '../../data/autosave/leaveGuard';
+import { registerAccountDraft } from '../../data/autosave/accountDrafts';
 import { cx } from '../../kit';
 import { SettingsActionButton, SettingsPanel } from '../../kit/SettingsPanel';
 import { StateLine } from '../../kit/States';
 import { MindraForm } from './MindraForm';
 import styles from './Mindras.module.css';
-import { createMindraEditor, hasUnsavedEdits, type MindraEditor } from './mindraEditor';
+import { createMindraEditor, hasUnsavedEdits, type MindraEditor, type MindraEditorState } from './mindraEditor';
 
 /** The editor whose text is not saved yet. It outlives the panel: people look things up in other settings. */
 let unsaved: MindraEditor | null = null;
 
-function keepUnsaved(editor: MindraEditor | null): void {
-  if (unsaved && unsaved !== editor) setLeaveGuard(unsaved, false);
-  if (editor) setLeaveGuard(editor, true);
-  unsaved = editor;
-}
-
-registerAccountDraft(
-  () => unsaved,
-  (editor = null) => keepUnsaved(editor),
-);
+const noteChange = registerAccountDraft<MindraEditor | null, Pick<MindraEditorState, 'edits' | 'openId'>>('mindras', {
+  read: () => unsaved,
+  show: (editor = null) => {
+    unsaved = editor;
+  },
+  pack: (editor) => {
+    if (!editor) return [];
+    const { edits, openId } = editor.store.getState();
+    return [{ edits, openId }];
+  },
+  unpack([begun]) {
+    const editor = createMindraEditor();
+    editor.store.setState(begun ?? {});
+    return editor;
+  },
+});
 
 export function MindraProfilesPanel() {
   const [editor] = useState(() => unsaved ?? createMindraEditor());
@@ -33,7 +38,11 @@ export function MindraProfilesPanel() {
   const loadFailure = useStore(editor.store, (state) => state.loadFailure);
   const hasUnsaved = useStore(editor.store, hasUnsavedEdits);
   useEffect(() => void editor.load(), [editor]);
-  useEffect(() => keepUnsaved(hasUnsaved ? editor : null), [editor, hasUnsaved]);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: each edit is a change of what is unsaved
+  useEffect(() => {
+    unsaved = hasUnsaved ? editor : null;
+    noteChange();
+  }, [editor, hasUnsaved, edits]);
 
   return (
     <SettingsPanel

@@ -1,7 +1,7 @@
 import { createStore } from 'zustand/vanilla';
-import { registerAccountDraft } from '../../core/accountCaches';
 import { trackAccountSave } from '../../core/accountSaves';
 import type { QuickTaskLaunch } from '../../core/links/quickTask';
+import { registerAccountDraft } from '../../data/autosave/accountDrafts';
 import { setLeaveGuard } from '../../data/autosave/leaveGuard';
 import { describeSpeechError, listenToSpeech } from '../../platform/speech';
 import { errorText } from '../../shared/errorText';
@@ -27,12 +27,15 @@ const SILENCE_MS = 2000;
 
 /** A sentence that was typed and not sent, for the next opening: Escape closes the dialog without a question. */
 let unsentText = '';
-registerAccountDraft(
-  () => unsentText,
-  (text = '') => {
+const noteChange = registerAccountDraft<string, string>('quick task', {
+  read: () => unsentText,
+  show: (text = '') => {
     unsentText = text;
   },
-);
+  pack: (text) => (text.trim() ? [text] : []),
+  unpack: ([text = '']) => text,
+  isMinor: true,
+});
 
 /** The state of one opening of the dialog. The next opening gets its own, so a late reply cannot reach it. */
 export function createQuickTaskForm(launch: QuickTaskLaunch, host: QuickTaskFormHost) {
@@ -51,6 +54,7 @@ export function createQuickTaskForm(launch: QuickTaskLaunch, host: QuickTaskForm
 
   function keepUnsent(text: string): void {
     unsentText = text;
+    noteChange();
     setLeaveGuard(store, isOpen && text.trim() !== '');
   }
 

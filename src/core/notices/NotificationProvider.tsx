@@ -64,7 +64,7 @@ const DEFAULT_DURATION = 5000;
 
 /** One notice for all edits that gave way to later ones. It stays until it is closed. */
 const OVERTAKEN = { id: 0, type: 'info', title: 'Later changes were kept' } as const;
-const OVERTAKEN_TEXT = 'This was edited here without a connection, and changed elsewhere since. You had entered:';
+const OVERTAKEN_TEXT = 'This was edited here without a connection, and changed elsewhere since. What you did here:';
 
 /** A notice that leads somewhere or follows some work is about one account's things. A plain text may explain a sign-out. */
 const outlivesAccount = (notice: Notice) => 'message' in notice && !notice.action && !notice.until;

@@ -10,6 +10,9 @@ export const overtakenEdits = createStore<ReadonlyMap<unknown, string>>(() => ne
 export const forgetOvertaken = (): void => overtakenEdits.setState(new Map(), true);
 registerAccountCache(forgetOvertaken);
 
-/** `edited` stands for what was edited: only the last text of it is shown. */
+/** `edited` stands for what was edited: only the last that is said of it is shown. */
+export const tellOvertakenChange = (edited: unknown, change: string): void =>
+  overtakenEdits.setState((told) => new Map([...told, [edited, change]]), true);
+
 export const tellOvertaken = (edited: unknown, place: string, text: string): void =>
-  overtakenEdits.setState((told) => new Map([...told, [edited, `${place}: ${text || 'nothing'}`]]), true);
+  tellOvertakenChange(edited, `${place}: ${text || 'nothing'}`);

@@ -1,5 +1,5 @@
 import { BackendClient } from '../../core/backend/BackendClient';
-import { type NamedChange, nameHeader } from '../../core/backend/changeNames';
+import { type NamedChange, nameHeader, waitHeader } from '../../core/backend/changeNames';
 import { stripUiState } from '../../database/engine/rows/rows';
 import { chunksOf, IDS_PER_REQUEST } from '../../shared/chunks';
 import type { RowProperties, SchemaProperty } from '../../shared/databaseTypes';
@@ -58,7 +58,8 @@ async function trashRows(
         .update({ in_trash: true, updated_at: now, last_edited_by: userId })
         .in('id', chunk)
         .eq('type', 'database_row')
-        .setHeader(...nameHeader(change));
+        .setHeader(...nameHeader(change))
+        .setHeader(...waitHeader(change));
       if (error) throw withStatus(error, status);
     });
   }

@@ -10,7 +10,9 @@ import { asRecord, isPlainRecord, nonEmptyText } from '../../shared/json';
 import { logger } from '../../shared/logger';
 import type { BlockRecord, JsonRecord, SchemaProperty } from '../../shared/records';
 import { runSerially } from '../../shared/runSerially';
-import { makeOnce } from '../autosave/reconnect';
+import { momentNow } from '../autosave/editOrigins';
+import type { Recall } from '../autosave/recall';
+import { type ChangeOptions, makeOnce } from '../autosave/reconnect';
 import { legacyColumnsToProperties } from './legacyColumns';
 import { invalidateSchemaCaches, onDatabaseSchemaChanged } from './schemaChanges';
 
@@ -133,14 +135,15 @@ async function changeSchema(
   action: 'creating' | 'updating' | 'deleting',
   databaseId: string,
   request: (change: NamedChange) => Promise<SchemaReply>,
+  options: ChangeOptions = {},
 ): Promise<SchemaProperty | undefined> {
   try {
-    const { schema, related_database_ids, receipt } = await makeOnce(request);
+    const { schema, related_database_ids, receipt } = await makeOnce(request, options);
     const related = related_database_ids ?? receipt?.related_database_ids ?? [];
     for (const id of new Set([databaseId, ...related])) invalidateSchemaCaches(id);
     return schema;
   } catch (error) {
-    logger.error(`Error ${action} database property:`, error);
+    if (!options.recall?.isAsked) logger.error(`Error ${action} database property:`, error);
     throw error;
   }
 }
@@ -157,15 +160,20 @@ const definition = ({ name, type, config }: PropertyDraft) => ({
   property_config: config ?? {},
 });
 
-export async function createDatabaseProperty(databaseId: string, draft: PropertyDraft): Promise<SavedProperty> {
+export async function createDatabaseProperty(
+  databaseId: string,
+  draft: PropertyDraft,
+  recall?: Recall,
+): Promise<SavedProperty> {
   const property = definition(draft);
-  const schema = await changeSchema('creating', databaseId, async (change) => {
+  const create = async (change: NamedChange) => {
     const last = (await getDatabaseSchema(databaseId)).at(-1);
     const property_id = draft.id || draft.property_id || `prop_${change.name}`;
     const property_position = (last?.property_position || 0) + 1;
     const body = { database_id: databaseId, property_id, ...property, property_position };
     return schemaApiRequest('/', { method: 'POST', body, change });
-  });
+  };
+  const schema = await changeSchema('creating', databaseId, create, { recall });
   return { ...toSaved(schema), position: schema?.property_position };
 }
 
@@ -174,14 +182,16 @@ const changeProperty = (
   databaseId: string,
   propertyId: string,
   request: () => Promise<{ method: 'PUT' | 'PATCH'; body: object }>,
-): Promise<SavedProperty> =>
-  runSerially(`property ${databaseId} ${propertyId}`, async () => {
+  recall?: Recall,
+): Promise<SavedProperty> => {
+  const madeAt = momentNow();
+  return runSerially(`property ${databaseId} ${propertyId}`, async () => {
     const path = propertyPath(databaseId, propertyId);
     const options = await request();
-    return toSaved(
-      await changeSchema('updating', databaseId, (change) => schemaApiRequest(path, { ...options, change })),
-    );
+    const send = (change: NamedChange) => schemaApiRequest(path, { ...options, change });
+    return toSaved(await changeSchema('updating', databaseId, send, { recall, madeAt }));
   });
+};
 
 /**
  * Stores a property as it was changed. With the draft that it was changed `from`, only the difference is sent, so that
@@ -192,14 +202,20 @@ export const updateDatabaseProperty = (
   propertyId: string,
   draft: PropertyDraft,
   from?: PropertyDraft,
+  recall?: Recall,
 ): Promise<SavedProperty> =>
-  changeProperty(databaseId, propertyId, async () => {
-    if (!from) return { method: 'PUT', body: definition(draft) };
-    // Most pages never need it.
-    const { findPropertyChange } = await import('../../database/engine/values/propertyChanges');
-    const [before, after] = [from, draft].map(({ name, type, config = {} }) => ({ name, type, config }));
-    return { method: 'PATCH', body: before && after ? findPropertyChange(before, after) : {} };
-  });
+  changeProperty(
+    databaseId,
+    propertyId,
+    async () => {
+      if (!from) return { method: 'PUT', body: definition(draft) };
+      // Most pages never need it.
+      const { findPropertyChange } = await import('../../database/engine/values/propertyChanges');
+      const [before, after] = [from, draft].map(({ name, type, config = {} }) => ({ name, type, config }));
+      return { method: 'PATCH', body: before && after ? findPropertyChange(before, after) : {} };
+    },
+    recall,
+  );
 
 export const addPropertyOption = (databaseId: string, propertyId: string, option: SelectOption) =>
   changeProperty(databaseId, propertyId, async () => ({

@@ -12,6 +12,7 @@ import { blocksOfPage } from '../../shared/blocks/pageBlocks';
 import { getRichTextPlainText } from '../../shared/blocks/plainText';
 import { asRecord } from '../../shared/json';
 import { logger } from '../../shared/logger';
+import { getPageIconDisplay } from '../../shared/pageIcons';
 import type {
   EditOrigin,
   EditorBlock,
@@ -58,6 +59,11 @@ export const pageServices: DocumentServices = {
     nameReaders: (id) => getPageReaders(id).then(nameReaders, () => ''),
   },
 };
+
+function nameIcon(icon: unknown): string {
+  const shown = getPageIconDisplay(icon);
+  return shown?.type === 'image' ? 'an image' : (shown?.value ?? '');
+}
 
 /** The page with another icon or cover in each of the three places where readers look for it. */
 const withPart = <Part extends 'icon' | 'cover'>(
@@ -255,6 +261,13 @@ export class PageDocument {
   }
 
   changeIcon(icon: PageIcon | null): void {
+    this.#keepOrigin('icon', {
+      from: this.#page.icon ?? null,
+      sent: [],
+      isWhole: true,
+      name: 'icon',
+      toText: nameIcon,
+    });
     const isRow = this.#page.type === 'database_row';
     this.#save({
       icon,
@@ -266,6 +279,8 @@ export class PageDocument {
   }
 
   changeCover(cover: PageCover | null): void {
+    const toText = (chosen: unknown) => (chosen ? 'another one' : '');
+    this.#keepOrigin('cover', { from: this.#page.cover ?? null, sent: [], isWhole: true, name: 'cover', toText });
     this.#save({ properties: { cover }, page_chrome_action: { cover: cover ? 'set' : 'remove' } });
     this.show((page) => withPart(page, 'cover', cover));
   }

@@ -2,6 +2,7 @@ import { BackendClient } from '../../core/backend/BackendClient';
 import { nameHeader } from '../../core/backend/changeNames';
 import { logger } from '../../shared/logger';
 import type { Teamspace } from '../../shared/records';
+import type { Recall } from '../autosave/recall';
 import { makeOnce } from '../autosave/reconnect';
 import { requireUserId } from '../currentUser';
 
@@ -15,20 +16,23 @@ export async function getTeamspaces(): Promise<Teamspace[]> {
   return (data ?? []).toSorted((one, other) => one.name.localeCompare(other.name));
 }
 
-export async function createTeamspace(name: string, icon: string | null = null): Promise<Teamspace> {
+export async function createTeamspace(name: string, recall?: Recall): Promise<Teamspace> {
   try {
-    const values = { name, created_by: await requireUserId(), ...(icon !== null && { icon }) };
-    return await makeOnce(async (change) => {
-      const { data, error } = await BackendClient.from<Teamspace>('teamspaces')
-        .upsert({ id: change.name, ...values })
-        .setHeader(...nameHeader(change))
-        .select('*')
-        .single();
-      if (error || !data) throw error ?? new Error('The new teamspace was not returned');
-      return data;
-    });
+    const values = { name, created_by: await requireUserId() };
+    return await makeOnce(
+      async (change) => {
+        const { data, error } = await BackendClient.from<Teamspace>('teamspaces')
+          .upsert({ id: change.name, ...values })
+          .setHeader(...nameHeader(change))
+          .select('*')
+          .single();
+        if (error || !data) throw error ?? new Error('The new teamspace was not returned');
+        return data;
+      },
+      { recall },
+    );
   } catch (error) {
-    logger.error('Error creating teamspace:', error);
+    if (!recall?.isAsked) logger.error('Error creating teamspace:', error);
     throw error;
   }
 }

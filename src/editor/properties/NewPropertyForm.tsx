@@ -1,4 +1,6 @@
 import { type FormEvent, useState } from 'react';
+import type { Recall } from '../../data/autosave/recall';
+import { useSending } from '../../data/autosave/useSending';
 import { PROPERTY_TYPE_CONFIGS } from '../../database/engine/values/propertyTypes';
 import { Button } from '../../kit/Button';
 import { Input } from '../../kit/Input';
@@ -25,7 +27,7 @@ const OFFERED: readonly KnownPropertyType[] = [
 const TYPES = OFFERED.map((value) => ({ value, label: PROPERTY_TYPE_CONFIGS[value].name }));
 
 interface NewPropertyFormProps {
-  onCreate: (name: string, type: string) => Promise<void>;
+  onCreate: (name: string, type: string, recall: Recall) => Promise<void>;
   onCancel: () => void;
 }
 
@@ -33,20 +35,17 @@ interface NewPropertyFormProps {
 export function NewPropertyForm({ onCreate, onCancel }: NewPropertyFormProps) {
   const [name, setName] = useState('');
   const [type, setType] = useState('text');
-  const [isSaving, setSaving] = useState(false);
+  const { isSending, mayCancel, cancel, leave, send } = useSending(onCancel);
   const [error, setError] = useState('');
 
   const create = async (event: FormEvent) => {
     event.preventDefault();
-    if (isSaving || name.trim() === '') return;
-    setSaving(true);
+    if (isSending || name.trim() === '') return;
     setError('');
     try {
-      await onCreate(name, type);
+      await send((recall) => onCreate(name, type, recall));
     } catch (failure) {
       setError(errorText(failure, 'Failed to add property. Please try again.'));
-    } finally {
-      setSaving(false);
     }
   };
 
@@ -62,7 +61,7 @@ export function NewPropertyForm({ onCreate, onCancel }: NewPropertyFormProps) {
           onKeyDown={(event) => {
             if (event.key !== 'Escape') return;
             event.stopPropagation();
-            onCancel();
+            leave();
           }}
         />
       </div>
@@ -70,10 +69,10 @@ export function NewPropertyForm({ onCreate, onCancel }: NewPropertyFormProps) {
         Type
         <SelectField aria-label="Property type" options={TYPES} value={type} onValueChange={setType} />
       </div>
-      <Button type="submit" size="sm" disabled={isSaving || name.trim() === ''}>
+      <Button type="submit" size="sm" disabled={isSending || name.trim() === ''}>
         Create property
       </Button>
-      <Button variant="ghost" size="sm" onClick={onCancel}>
+      <Button variant="ghost" size="sm" disabled={!mayCancel} onClick={cancel}>
         Cancel
       </Button>
       {error && <p role="alert">{error}</p>}

@@ -1,6 +1,7 @@
 import { ChevronRight, Plus } from 'lucide-react';
 import { type ComponentProps, use, useEffect, useRef, useState } from 'react';
 import { CommentThread } from '../../comments/CommentThread';
+import type { Recall } from '../../data/autosave/recall';
 import { CommentService } from '../../data/comments/CommentService';
 import { followComments } from '../../data/comments/followComments';
 import { dispatchRowPropertiesUpdated } from '../../data/live/rowSyncEvents';
@@ -78,12 +79,12 @@ export function RowProperties({ chrome, databaseId, schema }: RowPropertiesProps
     setAdding(false);
   };
 
-  const add = async (name: string, type: string) => {
+  const add = async (name: string, type: string, recall: Recall) => {
     if (needsSettings(type)) {
       setDialog({ initialName: name.trim(), property: { property_type: type } });
       return;
     }
-    await createRowProperty(databaseId, name, type);
+    await createRowProperty(databaseId, name, type, recall);
     closeForm();
   };
 

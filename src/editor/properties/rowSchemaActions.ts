@@ -1,3 +1,4 @@
+import type { Recall } from '../../data/autosave/recall';
 import {
   addPropertyOption,
   createDatabaseProperty,
@@ -14,9 +15,14 @@ import { loadRowSchema } from './useRowSchema';
 
 /* Changes of a database's properties from the page of one of its rows. Every view of the database on screen follows. */
 
-export async function createRowProperty(databaseId: string, name: string, type: PropertyType): Promise<void> {
+export async function createRowProperty(
+  databaseId: string,
+  name: string,
+  type: PropertyType,
+  recall: Recall,
+): Promise<void> {
   const draft = { name: name.trim(), type, config: getDefaultPropertyConfig(type) };
-  const saved = await createDatabaseProperty(databaseId, draft);
+  const saved = await createDatabaseProperty(databaseId, draft, recall);
   const property: SchemaProperty = {
     database_id: databaseId,
     property_id: saved.property_id,

@@ -2,7 +2,9 @@ import { writerHere } from '../../core/accountCaches';
 import { currentPath } from '../../core/app/historyNavigation';
 import type { NamedChange } from '../../core/backend/changeNames';
 import { navigateInApp } from '../../core/links/openLink';
+import { momentNow } from '../../data/autosave/editOrigins';
 import { onLeave, saveAsWriter } from '../../data/autosave/leaveGuard';
+import type { Recall } from '../../data/autosave/recall';
 import { makeOnce, saveWhenReachable } from '../../data/autosave/reconnect';
 import { recordCopiedMentions } from '../../data/comments/copiedMentions';
 import { expectNewPage, findDocument, onOpenPageChange } from '../../data/pages/openPages';
@@ -106,8 +108,10 @@ export async function changePage(
   pageId: string,
   patch: PagePatch,
   save: (change: NamedChange) => Promise<PageRecord>,
+  recall?: Recall,
 ): Promise<void> {
-  const saving = saveAsWriter(() => runSerially(`page ${pageId}`, () => makeOnce(save)));
+  const madeAt = momentNow();
+  const saving = saveAsWriter(() => runSerially(`page ${pageId}`, () => makeOnce(save, { recall, madeAt })));
   const page = findPage(pageId) ?? findDocument(pageId)?.page;
   if (!page) return void (await saving);
   const release = holdPatch(page, patch);
@@ -334,13 +338,14 @@ async function savePlace(
   place: PagePlace,
   position?: number,
   index = pageStore.getState().pages.indexOf(page),
+  recall?: Recall,
 ): Promise<void> {
   const { parentId, teamspaceId } = place;
   const { pages } = pageStore.getState();
   const followers = page.teamspace_id === teamspaceId ? new Set<string>() : collectDescendantIds(pages, page.id);
   postponeRefreshes(MOVE_PAUSE_MS);
   const move = (change: NamedChange) => PageService.moveBlock(page.id, parentId, teamspaceId, position, change);
-  const saving = changePage(page.id, toPatch(place), move);
+  const saving = changePage(page.id, toPatch(place), move, recall);
   arrangePage(page.id, followers);
   try {
     await saving;
@@ -400,10 +405,14 @@ export async function handleMovePage(move: PageMoveAction): Promise<void> {
 }
 
 /** A page was sent to a destination chosen from a list, where it keeps its position. Rejects with the reason. */
-export async function movePageFromDialog(pageId: string, { parentId, teamspaceId }: Omit<PagePlace, 'position'>) {
+export async function movePageFromDialog(
+  pageId: string,
+  { parentId, teamspaceId }: Omit<PagePlace, 'position'>,
+  recall: Recall,
+) {
   const page = findPage(pageId);
   if (!page || isDescendantOrSelf(pageStore.getState().byId, parentId, pageId)) return;
-  await savePlace(page, { parentId, teamspaceId, position: page.position });
+  await savePlace(page, { parentId, teamspaceId, position: page.position }, undefined, undefined, recall);
 }
 
 /** Whether a page may be deleted; when not, the user is told why. Ask before any dialog opens. */

@@ -1,5 +1,6 @@
 import { Check, House, Users } from 'lucide-react';
 import { type Ref, useMemo, useRef, useState } from 'react';
+import { useSending } from '../../data/autosave/useSending';
 import { Button } from '../../kit/Button';
 import { cx } from '../../kit/cx';
 import { Dialog, DialogContent, DialogDescription, DialogFooter, DialogHeader, DialogTitle } from '../../kit/Dialog';
@@ -36,15 +37,16 @@ interface DestinationsProps {
   page: PageRecord;
   opener: MoveOpener;
   searchField: Ref<HTMLInputElement>;
-  onMoved: () => void;
+  isMoving: boolean;
+  /** Rejects with the reason when the page could not be moved. */
+  onChoose: (destination: MoveDestination) => Promise<void>;
 }
 
-function Destinations({ page, opener, searchField, onMoved }: DestinationsProps) {
+function Destinations({ page, opener, searchField, isMoving, onChoose }: DestinationsProps) {
   const { rootName, placeholder, nothingFound } = TEXTS[opener];
   const pages = usePages();
   const teamspaces = useTeamspaces();
   const [search, setSearch] = useState('');
-  const [isMoving, setMoving] = useState(false);
   const [error, setError] = useState<string | null>(null);
   const all = useMemo(
     () => listMoveDestinations(page, rootName, { pages, teamspaces }),
@@ -54,16 +56,13 @@ function Destinations({ page, opener, searchField, onMoved }: DestinationsProps)
   const found = useMemo(() => findDestinations(all, search, opener === 'pageMenu'), [all, search, opener]);
 
   const move = async (destination: MoveDestination) => {
-    setMoving(true);
     setError(null);
     try {
-      await movePageFromDialog(page.id, destination);
-      onMoved();
+      await onChoose(destination);
     } catch (reason) {
       logger.error('Failed to move page:', reason);
       setError(errorText(reason, 'Failed to move page. Please try again.'));
     }
-    setMoving(false);
   };
 
   return (
@@ -131,8 +130,16 @@ export function MovePageDialog({ pageId, opener = 'sidebar', onClose }: MovePage
   const page = usePage(pageId);
   const searchField = useRef<HTMLInputElement>(null);
   const title = page?.title || 'Untitled';
+  const { isSending, mayCancel, cancel, leave, send } = useSending(onClose);
+  const move = async (destination: MoveDestination) => {
+    const isMoved = await send(async (recall) => {
+      await movePageFromDialog(pageId ?? '', destination, recall);
+      return true;
+    });
+    if (isMoved) onClose();
+  };
   return (
-    <Dialog open={page !== null} onOpenChange={(open) => !open && onClose()}>
+    <Dialog open={page !== null} onOpenChange={(open) => !open && leave()}>
       {page && (
         <DialogContent initialFocus={searchField}>
           <DialogHeader>
@@ -140,9 +147,9 @@ export function MovePageDialog({ pageId, opener = 'sidebar', onClose }: MovePage
             {opener === 'pageMenu' && <strong>{title}</strong>}
             <DialogDescription>Choose a parent page or send this page back to the workspace root.</DialogDescription>
           </DialogHeader>
-          <Destinations page={page} opener={opener} searchField={searchField} onMoved={onClose} />
+          <Destinations page={page} opener={opener} searchField={searchField} isMoving={isSending} onChoose={move} />
           <DialogFooter>
-            <Button variant="outline" onClick={onClose}>
+            <Button variant="outline" disabled={!mayCancel} onClick={cancel}>
               Cancel
             </Button>
           </DialogFooter>

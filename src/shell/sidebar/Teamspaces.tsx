@@ -1,6 +1,8 @@
 import { Plus } from 'lucide-react';
-import { type FormEvent, type KeyboardEvent, useState } from 'react';
+import type { FormEvent, KeyboardEvent } from 'react';
 import { Link } from 'react-router';
+import type { Recall } from '../../data/autosave/recall';
+import { useSending } from '../../data/autosave/useSending';
 import { PageService } from '../../data/pages/PageService';
 import { Button } from '../../kit/Button';
 import { cx } from '../../kit/cx';
@@ -80,10 +82,11 @@ export function Teamspaces() {
   );
 }
 
-async function createTeamspaceFromSidebar(name: string): Promise<boolean> {
+async function createTeamspaceFromSidebar(name: string, recall: Recall): Promise<boolean> {
   try {
-    await PageService.createTeamspace(name);
+    await PageService.createTeamspace(name, recall);
   } catch (error) {
+    if (recall.isAsked) return false;
     logger.error('Failed to create teamspace:', error);
     notify(errorText(error, 'Failed to create teamspace. Please try again.'));
     return false;
@@ -95,20 +98,17 @@ async function createTeamspaceFromSidebar(name: string): Promise<boolean> {
 /** Asks for the name of a new teamspace. */
 export function NewTeamspaceDialog() {
   const isOpen = useSidebar(({ dialog }) => dialog?.kind === 'teamspace');
-  const [isSaving, setSaving] = useState(false);
   const close = () => openDialog(null);
+  const { isSending, mayCancel, cancel, leave, send } = useSending(close);
 
   const submit = async (event: FormEvent<HTMLFormElement>) => {
     event.preventDefault();
     const name = String(new FormData(event.currentTarget).get('name') ?? '').trim();
-    if (!name || isSaving) return;
-    setSaving(true);
-    if (await createTeamspaceFromSidebar(name)) close();
-    setSaving(false);
+    if (name && !isSending && (await send((recall) => createTeamspaceFromSidebar(name, recall)))) close();
   };
 
   return (
-    <Dialog open={isOpen} onOpenChange={(open) => !open && close()}>
+    <Dialog open={isOpen} onOpenChange={(open) => !open && leave()}>
       <DialogContent>
         <form className={styles.form} onSubmit={submit}>
           <DialogHeader>
@@ -119,10 +119,10 @@ export function NewTeamspaceDialog() {
             <Input id="teamspace-name" name="name" autoComplete="off" required />
           </div>
           <DialogFooter>
-            <Button variant="outline" onClick={close}>
+            <Button variant="outline" disabled={!mayCancel} onClick={cancel}>
               Cancel
             </Button>
-            <Button type="submit" disabled={isSaving}>
+            <Button type="submit" disabled={isSending}>
               Create
             </Button>
           </DialogFooter>

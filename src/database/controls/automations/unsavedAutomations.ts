@@ -1,6 +1,5 @@
 import { createStore } from 'zustand/vanilla';
-import { registerAccountDraft } from '../../../core/accountCaches';
-import { setLeaveGuard } from '../../../data/autosave/leaveGuard';
+import { registerAccountDraft } from '../../../data/autosave/accountDrafts';
 import type { DatabaseAutomation } from '../../../shared/automationRecords';
 
 export interface UnsavedAutomation {
@@ -12,9 +11,16 @@ export interface UnsavedAutomation {
 /** What was changed and not saved yet, by database. It outlives the menu, which the Back button closes unasked. */
 export const unsavedAutomations = createStore<ReadonlyMap<string, UnsavedAutomation>>(() => new Map());
 
-unsavedAutomations.subscribe((drafts) => setLeaveGuard(unsavedAutomations, drafts.size > 0));
-
-registerAccountDraft(unsavedAutomations.getState, (drafts = new Map()) => unsavedAutomations.setState(drafts, true));
+const noteChange = registerAccountDraft<ReadonlyMap<string, UnsavedAutomation>, [string, UnsavedAutomation]>(
+  'automations',
+  {
+    read: unsavedAutomations.getState,
+    show: (drafts = new Map()) => unsavedAutomations.setState(drafts, true),
+    pack: (drafts) => [...drafts],
+    unpack: (entries) => new Map(entries),
+  },
+);
+unsavedAutomations.subscribe(noteChange);
 
 export function keepUnsavedAutomation(databaseId: string, draft: UnsavedAutomation): void {
   unsavedAutomations.setState((drafts) => new Map(drafts).set(databaseId, draft), true);

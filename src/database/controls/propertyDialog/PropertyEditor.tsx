@@ -1,4 +1,6 @@
 import { type FormEvent, useRef, useState } from 'react';
+import type { Recall } from '../../../data/autosave/recall';
+import { useSending } from '../../../data/autosave/useSending';
 import { DatabaseService } from '../../../data/databases/DatabaseService';
 import type { SavedProperty } from '../../../data/databases/databaseSchemas';
 import { useTrashPlace } from '../../../data/pages/trashState';
@@ -73,6 +75,7 @@ async function updateProperty(
   id: string,
   draft: EditedDraft,
   opened: EditedDraft,
+  recall: Recall,
   ask?: (lost: LostValues) => void,
 ): Promise<SavedProperty | undefined> {
   const schema = await DatabaseService.getDatabaseSchema(databaseId);
@@ -89,7 +92,7 @@ async function updateProperty(
     ask(lost);
     return undefined;
   }
-  const result = await DatabaseService.updateDatabaseProperty(databaseId, id, saved, opened);
+  const result = await DatabaseService.updateDatabaseProperty(databaseId, id, saved, opened, recall);
   if (stored) {
     // A long column takes a while, and nobody has to wait for it.
     void restoreReminders(databaseId, { ...stored, property_type: saved.type, property_config: result.config }, stored);
@@ -115,7 +118,7 @@ export default function PropertyEditor({
   const [errors, setErrors] = useState<DraftErrors & { general?: string }>(() => ({
     config: findExpressionFault(opened, properties) || undefined,
   }));
-  const [isSaving, setSaving] = useState(false);
+  const { isSending: isSaving, mayCancel, cancel, leave, send } = useSending(onClose);
   /** What goes with the side of a relation that its related database has shown, once somebody has to be asked. */
   const [lostSide, setLostSide] = useState<LostSide | null>(null);
   /** The names of the options that go out of the rows, once somebody has to be asked. */
@@ -148,29 +151,28 @@ export default function PropertyEditor({
     if (found.name || found.config) return;
     const removed = existing && !isAgreed ? findRemovedOptions(opened, draft) : [];
     if (removed.length > 0) return setLostOptions(removed);
-    setSaving(true);
     try {
-      if (existing?.property_type === 'relation' && draft.type === 'relation' && !isAgreed) {
-        const lost = await findLostSide(databaseId, existing.property_id, opened, draft);
-        if (lost) return setLostSide(lost);
-      }
-      const saved = existing
-        ? await updateProperty(databaseId, existing.property_id, draft, opened, isAgreed ? undefined : setLostValues)
-        : await DatabaseService.createDatabaseProperty(databaseId, normalizePropertyForSave(draft));
+      const saved = await send(async (recall) => {
+        if (!existing)
+          return DatabaseService.createDatabaseProperty(databaseId, normalizePropertyForSave(draft), recall);
+        const { property_id: id, property_type: type } = existing;
+        const isRelation = type === 'relation' && draft.type === 'relation';
+        const lost = isRelation && !isAgreed && (await findLostSide(databaseId, id, opened, draft));
+        if (lost) return void setLostSide(lost);
+        return updateProperty(databaseId, id, draft, opened, recall, isAgreed ? undefined : setLostValues);
+      });
       if (!saved) return;
       onSave(saved);
       onClose();
     } catch (error) {
       logger.error('Error saving property:', error);
       setErrors({ general: errorText(error, 'Failed to save property.') });
-    } finally {
-      setSaving(false);
     }
   };
 
   return (
     // A stray Escape or click must not discard a long formula or list of options.
-    <Dialog open disablePointerDismissal onOpenChange={(_, { reason }) => reason !== 'escape-key' && onClose()}>
+    <Dialog open disablePointerDismissal onOpenChange={(_, { reason }) => reason !== 'escape-key' && leave()}>
       <DialogContent isolated className="property-editor" initialFocus={nameField}>
         <DialogTitle>{existing ? 'Edit Property' : 'Add Property'}</DialogTitle>
         <form className={styles.form} noValidate onSubmit={submit}>
@@ -210,7 +212,7 @@ export default function PropertyEditor({
           )}
           {errors.config && <Alert>{errors.config}</Alert>}
           <DialogFooter>
-            <Button variant="outline" onClick={onClose}>
+            <Button variant="outline" disabled={!mayCancel} onClick={cancel}>
               Cancel
             </Button>
             <Button type="submit" disabled={isSaving || place !== null}>

@@ -1,34 +1,31 @@
-import { registerAccountDraft } from '../../../core/accountCaches';
-import { setLeaveGuard } from '../../../data/autosave/leaveGuard';
+import { registerAccountDraft } from '../../../data/autosave/accountDrafts';
+
+type NamesByColumn = Map<string, string>;
 
 /** By view and column. */
-let names = new Map<string, Map<string, string>>();
+let names = new Map<string, NamesByColumn>();
 
-/** Also while another board is open, a reload would forget them. */
-const guardNames = () =>
-  setLeaveGuard(
-    keepNewCardName,
-    [...names.values()].some((own) => [...own.values()].some((name) => name.trim() !== '')),
-  );
+const hasName = ([, name]: [string, string]) => name.trim() !== '';
 
-registerAccountDraft(
-  () => names,
-  (own = new Map()) => {
+const noteChange = registerAccountDraft<typeof names, [string, [string, string][]]>('new cards', {
+  read: () => names,
+  show: (own = new Map()) => {
     names = own;
-    guardNames();
   },
-);
+  pack: (all) => [...all].flatMap(([viewId, own]) => ([...own].some(hasName) ? [[viewId, [...own]]] : [])),
+  unpack: (views) => new Map(views.map(([viewId, own]) => [viewId, new Map(own)])),
+});
 
 /** The names of new cards that were typed on a board and not added yet, by column. The one used last comes last. */
-export function newCardNames(viewId: string): Map<string, string> {
+export function newCardNames(viewId: string): NamesByColumn {
   const own = names.get(viewId) ?? new Map<string, string>();
   names.set(viewId, own);
   return own;
 }
 
 /** Null forgets the name. */
-export function keepNewCardName(own: Map<string, string>, columnId: string, name: string | null): void {
+export function keepNewCardName(own: NamesByColumn, columnId: string, name: string | null): void {
   own.delete(columnId);
   if (name !== null) own.set(columnId, name);
-  guardNames();
+  noteChange();
 }
