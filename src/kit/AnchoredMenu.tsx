@@ -34,6 +34,14 @@ function virtualElement(anchor: Anchor) {
   };
 }
 
+/** Whoever pulls a scrollbar still looks for something in the menu. */
+function isOnScrollbar({ target, clientX, clientY }: PointerEvent): boolean {
+  if (!(target instanceof HTMLElement) || !/auto|scroll/.test(getComputedStyle(target).overflow)) return false;
+  const { left, top } = target.getBoundingClientRect();
+  const [right, bottom] = [left + target.clientLeft + target.clientWidth, top + target.clientTop + target.clientHeight];
+  return clientX > right || clientY > bottom;
+}
+
 /** A `DropdownMenu` without a button of its own, open for as long as it is rendered. */
 export function AnchoredMenu({
   label,
@@ -54,7 +62,7 @@ export function AnchoredMenu({
     if (target instanceof HTMLElement) holdEntry(target).focus({ preventScroll: true });
   };
 
-  const surface = useOutsidePress(() => void onClose(), { opener });
+  const surface = useOutsidePress((event) => !isOnScrollbar(event) && void onClose(), { opener });
   const onOpenChange: Menu.Root.Props['onOpenChange'] = (isOpen, { reason }) => {
     // It closes by a choice or a key, not because an item has moved the focus.
     if (isOpen || reason === 'focus-out' || reason === 'outside-press') return;
