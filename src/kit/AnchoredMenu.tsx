@@ -4,6 +4,7 @@ import { cx } from './cx';
 import { DropdownMenuContent, opensOnFirstItem } from './DropdownMenu';
 import { holdEntry, TEXT_FIELD } from './hand/keyOwner';
 import { containPresses, leavesByTab } from './hand/keys';
+import { useOutsidePress } from './hand/useOutsidePress';
 import { Backdrop } from './Popover';
 import type { PlacementOptions } from './placePopover';
 import styles from './popup.module.css';
@@ -33,6 +34,14 @@ function virtualElement(anchor: Anchor) {
   };
 }
 
+/** Whoever pulls a scrollbar still looks for something in the menu. */
+function isOnScrollbar({ target, clientX, clientY }: PointerEvent): boolean {
+  if (!(target instanceof HTMLElement) || !/auto|scroll/.test(getComputedStyle(target).overflow)) return false;
+  const { left, top } = target.getBoundingClientRect();
+  const [right, bottom] = [left + target.clientLeft + target.clientWidth, top + target.clientTop + target.clientHeight];
+  return clientX > right || clientY > bottom;
+}
+
 /** A `DropdownMenu` without a button of its own, open for as long as it is rendered. */
 export function AnchoredMenu({
   label,
@@ -53,14 +62,11 @@ export function AnchoredMenu({
     if (target instanceof HTMLElement) holdEntry(target).focus({ preventScroll: true });
   };
 
-  const onOpenChange: Menu.Root.Props['onOpenChange'] = (isOpen, { reason, event }) => {
-    // It closes by a choice, a key or a press elsewhere, not because an item has moved the focus.
-    if (isOpen || reason === 'focus-out') return;
-    if (reason === 'outside-press') {
-      if (event.target instanceof Node && anchorElement(opener)?.contains(event.target)) return;
-    } else if (document.activeElement?.closest('[role="menu"]')) {
-      returnFocus();
-    }
+  const surface = useOutsidePress((event) => !isOnScrollbar(event) && void onClose(), { opener });
+  const onOpenChange: Menu.Root.Props['onOpenChange'] = (isOpen, { reason }) => {
+    // It closes by a choice or a key, not because an item has moved the focus.
+    if (isOpen || reason === 'focus-out' || reason === 'outside-press') return;
+    if (document.activeElement?.closest('[role="menu"]')) returnFocus();
     onClose();
   };
 
@@ -96,6 +102,7 @@ export function AnchoredMenu({
           className={cx(styles.anchored, className)}
           style={{ width, maxHeight: maxHeight && `min(${maxHeight}px, var(--available-height))` }}
           {...containPresses}
+          {...surface}
           onKeyDown={onKeyDown}
           onContextMenu={(event) => {
             const isField = event.target instanceof Element && event.target.closest(TEXT_FIELD);

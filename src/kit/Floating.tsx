@@ -1,5 +1,6 @@
-import { type ComponentProps, type ReactNode, useCallback, useEffect, useLayoutEffect, useRef } from 'react';
+import { type ComponentProps, type ReactNode, useCallback, useLayoutEffect, useRef } from 'react';
 import { createPortal } from 'react-dom';
+import { useOutsidePress } from './hand/useOutsidePress';
 import type { PlacementOptions } from './placePopover';
 import { type Anchor, useAnchoredPlacement } from './useAnchoredPlacement';
 
@@ -11,39 +12,28 @@ export function Portal({ children }: { children: ReactNode }) {
 export interface FloatingProps extends ComponentProps<'div'> {
   anchor: Anchor;
   placement?: PlacementOptions;
-  /** Menus, popovers and dialogs that are rendered among the children count as inside. */
-  onOutsidePress?: (event: PointerEvent) => void;
+  /** What opened it: a press there is left to it. */
+  opener?: Anchor;
+  /** Closes it. Menus, popovers and dialogs that are rendered among the children count as inside. */
+  onOutsidePress?: (event: PointerEvent) => unknown;
   /** Called once it is visible. Before that, nothing in it can take the focus. */
   onPlaced?: (element: HTMLDivElement) => void;
 }
 
 /** An element kept beside its anchor and inside the window. It has no look, and leaves keys and focus alone. */
-export function Floating({ anchor, placement, onOutsidePress, onPlaced, ref, style, ...props }: FloatingProps) {
+export function Floating({ anchor, placement, opener, onOutsidePress, onPlaced, ref, style, ...props }: FloatingProps) {
   const element = useRef<HTMLDivElement | null>(null);
   const position = useAnchoredPlacement(true, anchor, placement);
-  const latest = useRef({ onOutsidePress, onPlaced });
+  const surface = useOutsidePress(onOutsidePress, { opener });
+  const latest = useRef(onPlaced);
   useLayoutEffect(() => {
-    latest.current = { onOutsidePress, onPlaced };
+    latest.current = onPlaced;
   });
 
   const isPlaced = position.style.visibility !== 'hidden';
   useLayoutEffect(() => {
-    if (isPlaced && element.current) latest.current.onPlaced?.(element.current);
+    if (isPlaced && element.current) latest.current?.(element.current);
   }, [isPlaced]);
-
-  // React passes a press in a nested portal through this element, which the document's own tree does not.
-  const pressInside = useRef<Event | null>(null);
-  useEffect(() => {
-    const onPress = (event: PointerEvent) => {
-      // By the time the press reaches its target, React has run its capture handlers.
-      const atTarget = (arrived: Event) => {
-        if (arrived === event && pressInside.current !== event) latest.current.onOutsidePress?.(event);
-      };
-      event.target?.addEventListener('pointerdown', atTarget, { once: true });
-    };
-    document.addEventListener('pointerdown', onPress, true);
-    return () => document.removeEventListener('pointerdown', onPress, true);
-  }, []);
 
   const setPositionRef = position.ref;
   const setElement = useCallback(
@@ -58,14 +48,7 @@ export function Floating({ anchor, placement, onOutsidePress, onPlaced, ref, sty
 
   return (
     <Portal>
-      <div
-        {...props}
-        ref={setElement}
-        style={{ ...position.style, ...style }}
-        onPointerDownCapture={(event) => {
-          pressInside.current = event.nativeEvent;
-        }}
-      />
+      <div {...props} {...surface} ref={setElement} style={{ ...position.style, ...style }} />
     </Portal>
   );
 }

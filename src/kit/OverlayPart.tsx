@@ -11,6 +11,7 @@ import {
 import { TEXT_FIELD } from './hand/keyOwner';
 import { isTouchFirst } from './hand/keys';
 import { catchTyping, isCatchingTyping, leaveTyping, takeKeysFor, typeAgain } from './hand/typedAhead';
+import { useOutsidePress } from './hand/useOutsidePress';
 import styles from './OverlayPart.module.css';
 import { StatePanel } from './States';
 
@@ -37,8 +38,10 @@ function WaitingCard({ onWait, onCancel }: { onWait: () => void; onCancel?: () =
       window.removeEventListener('keydown', keepEscape, true);
     };
   }, []);
+  // The browser closes it.
+  const surface = useOutsidePress(() => card.current?.checkVisibility?.() ?? false);
   return (
-    <div ref={card} popover="auto" onToggle={({ newState }) => newState === 'closed' && onCancel?.()}>
+    <div ref={card} {...surface} popover="auto" onToggle={({ newState }) => newState === 'closed' && onCancel?.()}>
       <StatePanel state="loading" />
     </div>
   );

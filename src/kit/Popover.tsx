@@ -12,7 +12,6 @@ import {
 import { cx } from './cx';
 import { Portal } from './Floating';
 import { containPresses, focusNeighbor, isTouchFirst, leavesByTab, tabStopsOf } from './hand/keys';
-import { endPress } from './hand/secondPress';
 import { FloatingPanel } from './Panel';
 import type { PlacementOptions } from './placePopover';
 import styles from './popup.module.css';
@@ -144,11 +143,8 @@ export function Popover({
         className={cx(styles.surface, styles.popover, className)}
         style={{ width }}
         onPlaced={takeFocus}
-        onOutsidePress={({ target, pointerType }) => {
-          if (target instanceof Node && anchorElement(opener)?.contains(target)) return;
-          if (pointerType === 'touch') endPress();
-          onClose();
-        }}
+        opener={opener}
+        onOutsidePress={() => void onClose()}
         {...containPresses}
         onMouseDown={onMouseDown}
         onKeyDown={onKeyDown}

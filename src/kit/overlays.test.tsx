@@ -2,7 +2,7 @@
 import { cleanup, render, screen, waitFor } from '@testing-library/react';
 import userEvent from '@testing-library/user-event';
 import { type ReactNode, useRef, useState } from 'react';
-import { afterEach, expect, test, vi } from 'vitest';
+import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
 import {
   AnchoredMenu,
   Dialog,
@@ -15,6 +15,7 @@ import {
   pointAnchor,
   usePopover,
 } from '.';
+import { hasPressClosed, ignoreStraySecondPresses } from './hand/secondPress';
 
 afterEach(cleanup);
 
@@ -79,6 +80,57 @@ test('nested popovers stay open while the inner one is used, and close from the 
   expect(document.activeElement).toBe(button('Inner'));
   await userEvent.click(document.body);
   expect(dialogs()).toEqual([]);
+});
+
+describe('a press beside what is open', () => {
+  let stop = () => {};
+  beforeEach(() => {
+    stop = ignoreStraySecondPresses();
+  });
+  afterEach(() => stop());
+
+  /** Presses a part of the screen, each at another place. */
+  let clientX = 0;
+  const press = (part: Element, keys: string) => {
+    clientX += 20;
+    return userEvent.pointer({ keys, target: part, coords: { clientX, clientY: 0 } });
+  };
+
+  test.each([
+    // A mouse goes on to what it hits.
+    ['Popover', '[MouseLeft]', ['Task']],
+    ['Fruit', '[MouseLeft]', ['Task']],
+    ['Popover', '[TouchA]', []],
+    ['Fruit', '[TouchA]', []],
+  ])('closes a %s (%s), and begins nothing on free room', async (name, keys, done) => {
+    const seen: string[] = [];
+    render(
+      <>
+        <Panel name="Popover" />
+        <FruitMenu onChoose={() => {}} />
+        <button type="button" onClick={() => seen.push('Task')}>
+          Task
+        </button>
+        <p onPointerUp={() => hasPressClosed() || seen.push('Line')}>Room</p>
+      </>,
+    );
+    for (const beside of [button('Task'), screen.getByText('Room')]) {
+      await press(button(name), keys);
+      expect(screen.queryByRole('dialog') ?? screen.queryByRole('menu')).toBeTruthy();
+      await press(beside, keys);
+      expect(screen.queryByRole('dialog') ?? screen.queryByRole('menu')).toBeNull();
+    }
+    expect(seen).toEqual(done);
+
+    // The next press counts again, and one on the button only closes.
+    seen.length = 0;
+    await press(button('Task'), keys);
+    await press(screen.getByText('Room'), keys);
+    expect(seen).toEqual(['Task', 'Line']);
+    await press(button(name), keys);
+    await press(button(name), keys);
+    expect(screen.queryByRole('dialog') ?? screen.queryByRole('menu')).toBeNull();
+  });
 });
 
 test('a popover can leave the caret in a text', async () => {

@@ -2,7 +2,6 @@ import { Search, X } from 'lucide-react';
 import { type KeyboardEvent, useId, useMemo, useRef, useState } from 'react';
 import type { ModelOption } from '../../core/models';
 import { cx, Floating, Input } from '../../kit';
-import { endPress } from '../../kit/hand/secondPress';
 import { ModelList, ProviderBadge, rowIdOf } from './ModelList';
 import { buildPickerOptions, filterPickerOptions, findSelectedModel, type PickerOption } from './pickerOptions';
 import styles from './UniversalModelSelector.module.css';
@@ -148,11 +147,8 @@ export function UniversalModelSelector({
           anchor={field}
           placement={PLACEMENT}
           className={cx('universal-model-selector-dropdown', styles.dropdown)}
-          onOutsidePress={({ target, pointerType }) => {
-            if (target instanceof Node && field.current?.parentElement?.contains(target)) return;
-            if (pointerType === 'touch') endPress();
-            setOpen(false);
-          }}
+          opener={() => field.current?.parentElement ?? null}
+          onOutsidePress={() => setOpen(false)}
           // The field keeps the focus.
           onMouseDown={(event) => event.preventDefault()}
         >

@@ -38,7 +38,7 @@ export function CalloutBlock({ renderMedia, ...props }: CalloutBlockProps) {
     window.addEventListener('keydown', closeWithEscape, true);
     return () => window.removeEventListener('keydown', closeWithEscape, true);
   }, [isPickerOpen]);
-  useOutsidePress(icon, () => setPickerOpen(false), isPickerOpen);
+  const surface = useOutsidePress(() => setPickerOpen(false), { isOpen: isPickerOpen });
 
   const emoji = getCalloutEmoji(data);
   const media = getCalloutMedia(data);
@@ -57,7 +57,7 @@ export function CalloutBlock({ renderMedia, ...props }: CalloutBlockProps) {
   };
   return (
     <div className="callout-block" style={getCalloutPaint(data)} dir="auto">
-      <div className="callout-icon" ref={icon}>
+      <div className="callout-icon" ref={icon} {...surface}>
         <button
           type="button"
           aria-label="Change emoji"

@@ -26,10 +26,8 @@ export function WaitingMenu({ button, onLeave }: WaitingMenuProps) {
       className="editor-menu-waiting"
       // Its shadow lies outside.
       style={{ overflowY: 'visible' }}
-      onOutsidePress={({ target }) => {
-        // The button closes its menu itself.
-        if (!(target instanceof Node && button.current?.contains(target))) onLeave();
-      }}
+      opener={button}
+      onOutsidePress={onLeave}
     >
       <StateLine state="loading" className={popup.surface}>
         Loading...

@@ -3,6 +3,7 @@ import { flushSync } from 'react-dom';
 import { scrollAtEdges } from '../../kit/edgeScroll';
 import { giveKeysTo, keysIn } from '../../kit/hand/keyOwner';
 import { isMac } from '../../kit/hand/keys';
+import { hasPressClosed } from '../../kit/hand/secondPress';
 import { createBlockOfType, getNestedBlocks, getTextRuns, isSplittableTextBlock } from '../../shared/blocks/blocks';
 import { findBlock } from '../../shared/blocks/blockTree';
 import { getBlockIdRange } from '../model/blockLists';
@@ -79,7 +80,6 @@ export function useBlockSelection(list: RefObject<HTMLElement | null>) {
   const clearingPointer = useRef<number | null>(null);
   /** Only a press on the page's free room writes on below the last block; one in a text or a popup may end there too. */
   const isPressOnPage = useRef(false);
-  const wasMenuOpen = useRef(false);
   const pressBesideText = useRef<PressBeside | null>(null);
   /** Browsers send a mouse's press after a finger's release. It would take the focus from the line that has just got it. */
   const isAfterTap = useRef(false);
@@ -108,16 +108,10 @@ export function useBlockSelection(list: RefObject<HTMLElement | null>) {
       event.stopPropagation();
     };
     const onSelectStart = (event: Event) => gesture.current && event.preventDefault();
-    const onPress = () => {
-      wasMenuOpen.current = document.querySelector('[role="menu"]') !== null;
-    };
-    // Before the menu hears the press and closes.
-    window.addEventListener('pointerdown', onPress, true);
     // Before the text of a selected block sees the key.
     document.addEventListener('keydown', onKeyDown, true);
     document.addEventListener('selectstart', onSelectStart);
     return () => {
-      window.removeEventListener('pointerdown', onPress, true);
       document.removeEventListener('keydown', onKeyDown, true);
       document.removeEventListener('selectstart', onSelectStart);
       gesture.current?.endScroll?.();
@@ -270,7 +264,7 @@ export function useBlockSelection(list: RefObject<HTMLElement | null>) {
           return;
         }
         if (isInside(event.target, EDITABLE) && !inHandle) return;
-        isPressOnPage.current = !wasMenuOpen.current;
+        isPressOnPage.current = !hasPressClosed();
         const anchorId = blockAt(event);
         if (!anchorId) {
           editor.store.clearBlockSelection();

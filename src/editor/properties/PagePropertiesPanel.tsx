@@ -68,18 +68,17 @@ export default function PagePropertiesPanel({
   const listed = [...SYSTEM_PROPERTIES, ...properties];
   const cells = useRowCells(chrome, listed, actions.updatePanelPropertyValue);
 
-  useOutsidePress(panel, ({ target }) => {
-    // Menus and pickers, those of this panel among them, stand outside the application's frame.
+  const surface = useOutsidePress(({ target }) => {
+    // Notices and what other parts have opened stand outside the application's frame.
     const isInFrame = target instanceof Element && target.closest('.app-layout') && !target.closest(TOGGLE);
-    if (!isInFrame) return;
-    // The page moves when the panel goes, and the press would meet something else there.
+    if (!isInFrame) return false;
+    // The page moves when the panel goes, and the click of a mouse would meet something else there.
     const press = new AbortController();
-    const endPress = () => {
+    const closeAfterClick = () => {
       press.abort();
-      // The click of a tap comes a moment after the finger has left.
-      setTimeout(onRequestClose, 100);
+      setTimeout(onRequestClose);
     };
-    for (const end of ['pointerup', 'pointercancel']) window.addEventListener(end, endPress, press);
+    for (const end of ['pointerup', 'pointercancel']) window.addEventListener(end, closeAfterClick, press);
   });
   useLayoutEffect(() => {
     const place = () => {
@@ -125,6 +124,7 @@ export default function PagePropertiesPanel({
       tabIndex={-1}
       onKeyDown={onKeyDown}
       ref={panel}
+      {...surface}
       className={cx('page-properties-panel visible', styles.panel)}
       aria-label="Page properties"
     >

@@ -1,6 +1,7 @@
 import { Database, FileText, LayoutTemplate, type LucideIcon, Upload } from 'lucide-react';
 import { useImportDialog } from '../../capture';
 import { cx } from '../../kit/cx';
+import { hasPressClosed } from '../../kit/hand/secondPress';
 import { useEditor } from '../page/EditorContext';
 import type { PageChrome } from '../page/notionPageProps';
 import { openPageTemplates } from './PageTemplates';
@@ -21,7 +22,9 @@ export function EmptyPageHelper({ chrome }: { chrome: PageChrome }) {
   return (
     <div
       className={cx('empty-page-helper', styles.starter)}
-      onPointerUp={({ target }) => target instanceof Element && !target.closest('button') && chrome.focusFirstBlock()}
+      onPointerUp={({ target }) => {
+        if (target instanceof Element && !target.closest('button') && !hasPressClosed()) chrome.focusFirstBlock();
+      }}
     >
       <div className={cx('helper-options-grid', styles.options)}>
         {option(FileText, 'Empty page', 'Start from scratch', chrome.focusFirstBlock)}

@@ -46,7 +46,7 @@ export function FormattingToolbar({ range, texts, place }: SelectedText) {
   const [isOpen, setOpen] = useState(false);
   const button = useRef<HTMLButtonElement>(null);
   const panel = useRef<HTMLDivElement>(null);
-  useOutsidePress([button, panel], () => setOpen(false), isOpen);
+  const surface = useOutsidePress(() => setOpen(false), { isOpen, opener: button });
 
   const selectedBox = (): AnchorBox | null => {
     const box = place.getBoundingClientRect();
@@ -135,7 +135,7 @@ export function FormattingToolbar({ range, texts, place }: SelectedText) {
           onMouseDown={keepSelection}
           {...{ [TEXT_TOOLS]: '' }}
         >
-          <div ref={panel}>
+          <div ref={panel} {...surface}>
             <EditorColorPanel
               label="Text"
               role={TEXT}

@@ -11,11 +11,23 @@ const QUICK_MS = 250;
 const DOUBLE_PIXELS = 8;
 
 let isIgnored = false;
+let hasClosed = false;
 
-/** For a press that has done its work, such as closing a list or dropping a card: nothing under it is clicked as well. */
+/** For a press that has done its work, such as dropping a card: nothing under it is clicked as well. */
 export function endPress(): void {
   isIgnored = true;
 }
+
+/** For a press that has closed what was open beside it. A finger's does nothing else; a mouse goes on to what it hits. */
+export function endClosingPress(event: PointerEvent): void {
+  hasClosed = true;
+  if (event.pointerType !== 'touch') return;
+  endPress();
+  event.stopPropagation();
+}
+
+/** Whether the present press has closed something. Then it begins nothing on free room. */
+export const hasPressClosed = (): boolean => hasClosed;
 
 /** A link to a place in the same page opens nothing. */
 const shownAddress = () => window.location.pathname + window.location.search;
@@ -48,6 +60,7 @@ export function ignoreStraySecondPresses(): () => void {
   const onPointerDown = (event: PointerEvent) => {
     const target = event.target instanceof Element ? event.target : document.body;
     const isQuick = event.timeStamp - (last?.timeStamp ?? 0) < QUICK_MS;
+    hasClosed = false;
     isIgnored = isNearLast(event) && event.timeStamp - shownAt < DOUBLE_MS && !isMeantFor(target, isQuick);
     if (isIgnored) {
       event.stopPropagation();
@@ -64,6 +77,9 @@ export function ignoreStraySecondPresses(): () => void {
     // A large page can take a while to draw, and nobody meant what was not there yet.
     else requestAnimationFrame((time) => (shownAt = time));
   };
+  const endClosingTap = (event: PointerEvent) => {
+    if (hasClosed && event.pointerType === 'touch') event.stopPropagation();
+  };
   const ignore = (event: MouseEvent) => {
     // A key also clicks.
     if (!isIgnored || event.detail === 0) return;
@@ -78,6 +94,7 @@ export function ignoreStraySecondPresses(): () => void {
   window.addEventListener('mousedown', ignore, options);
   // Whoever only waits for the end of a press still hears of it.
   for (const type of ['mouseup', 'click', 'dblclick'] as const) document.addEventListener(type, ignore, options);
+  document.addEventListener('pointerup', endClosingTap, options);
   // So does whoever has typed in between.
   window.addEventListener('keydown', () => (last = null), options);
   return () => ended.abort();

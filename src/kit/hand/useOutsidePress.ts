@@ -1,30 +1,47 @@
-import { useEffect, useRef } from 'react';
+import { type PointerEvent as ReactPointerEvent, useEffect, useRef } from 'react';
+import { type Anchor, anchorElement } from '../useAnchoredPlacement';
+import { endClosingPress } from './secondPress';
 
-type Inside = Element | null | { readonly current: Element | null };
+interface OutsidePressOptions {
+  isOpen?: boolean;
+  /** What opened it: a press there is left to it. */
+  opener?: Anchor;
+}
 
-/** Calls back for a press outside all the given elements, while enabled. Presses in a menu or dialog opened from inside count as outside: name those too, or disable while they are open. */
+/**
+ * Calls back for a press beside what is open, to close it; false says that it stays open. Spread the result on each of its
+ * surfaces. Menus, popovers and dialogs that are rendered among their children count as inside.
+ */
 export function useOutsidePress(
-  inside: Inside | readonly Inside[],
-  onOutsidePress: (event: PointerEvent) => void,
-  enabled = true,
-): void {
-  const latest = useRef({ inside, onOutsidePress });
+  onOutsidePress: ((event: PointerEvent) => unknown) | undefined,
+  { isOpen = onOutsidePress !== undefined, opener = null }: OutsidePressOptions = {},
+) {
+  const latest = useRef({ onOutsidePress, opener });
   useEffect(() => {
-    latest.current = { inside, onOutsidePress };
+    latest.current = { onOutsidePress, opener };
   });
 
+  // React passes a press in a nested portal through the surface, which the document's own tree does not.
+  const pressInside = useRef<Event | null>(null);
   useEffect(() => {
-    if (!enabled) return;
+    if (!isOpen) return;
     const onPress = (event: PointerEvent) => {
-      const path = event.composedPath();
-      const elements = [latest.current.inside].flat();
-      const isInside = elements.some((entry) => {
-        const element = entry && 'current' in entry ? entry.current : entry;
-        return element !== null && path.includes(element);
-      });
-      if (!isInside) latest.current.onOutsidePress(event);
+      // By the time the press reaches its target, React has run its capture handlers.
+      const atTarget = (arrived: Event) => {
+        if (arrived !== event || pressInside.current === event) return;
+        const { onOutsidePress: close, opener: button } = latest.current;
+        const isLeftToOpener = event.target instanceof Node && anchorElement(button)?.contains(event.target);
+        if (!isLeftToOpener && close?.(event) !== false) endClosingPress(event);
+      };
+      event.target?.addEventListener('pointerdown', atTarget, { once: true });
     };
     document.addEventListener('pointerdown', onPress, true);
     return () => document.removeEventListener('pointerdown', onPress, true);
-  }, [enabled]);
+  }, [isOpen]);
+
+  return {
+    onPointerDownCapture: ({ nativeEvent }: ReactPointerEvent) => {
+      pressInside.current = nativeEvent;
+    },
+  };
 }

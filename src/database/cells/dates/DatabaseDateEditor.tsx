@@ -9,7 +9,8 @@ import {
   useRef,
   useState,
 } from 'react';
-import { cx, Floating, isTouchFirst, leavesByTab } from '../../../kit';
+import { cx, Floating, isTouchFirst, leavesByTab, useOutsidePress } from '../../../kit';
+import { endPress } from '../../../kit/hand/secondPress';
 import type { DateValue } from '../../../shared/databaseTypes';
 import { ON_DEVICE } from '../../engine/dates/calendar';
 import { toDateInputValue } from '../../engine/values/format';
@@ -130,37 +131,26 @@ export function DatabaseDateEditor({
     latest.current.onKeyDown?.(event);
   }, []);
 
-  useEffect(() => {
-    if (!isOpen || isInline) return;
-    let isHeld = false;
-    const onPress = (event: PointerEvent) => {
-      isHeld = !isInside(event.target) && holdsUnreadText();
-      if (isInside(event.target)) return;
+  const surface = useOutsidePress(
+    (event) => {
+      const isHeld = holdsUnreadText();
       // Its text is read when the focus leaves it, and a field that is gone loses no focus.
       field.current?.blur();
-      if (isHeld) return;
+      // The press that shows the message must not open another cell in place of this one.
+      if (isHeld) return endPress();
       setOpen(false);
       testLeaving(event);
-    };
-    // The press that shows the message must not open another cell in place of this one.
-    const onClick = (event: globalThis.MouseEvent) => {
-      if (!isHeld) return;
-      isHeld = false;
-      event.preventDefault();
-      event.stopPropagation();
-    };
+    },
+    { isOpen: isOpen && !isInline },
+  );
+  useEffect(() => {
+    if (!isOpen || isInline) return;
     const onEscape = (event: globalThis.KeyboardEvent) => {
       if (event.key === 'Escape') closeByEscape(event);
     };
-    document.addEventListener('pointerdown', onPress, true);
-    document.addEventListener('click', onClick, true);
     document.addEventListener('keydown', onEscape);
-    return () => {
-      document.removeEventListener('pointerdown', onPress, true);
-      document.removeEventListener('click', onClick, true);
-      document.removeEventListener('keydown', onEscape);
-    };
-  }, [isOpen, isInline, isInside, holdsUnreadText, testLeaving, closeByEscape]);
+    return () => document.removeEventListener('keydown', onEscape);
+  }, [isOpen, isInline, closeByEscape]);
 
   const onPanelKeyDown = (event: KeyboardEvent<HTMLElement>) => {
     if (event.key === 'Escape' && !isInline) {
@@ -233,7 +223,7 @@ export function DatabaseDateEditor({
   }
 
   return (
-    <div ref={root} {...rootProps}>
+    <div ref={root} {...rootProps} {...surface}>
       <button
         ref={trigger}
         type="button"

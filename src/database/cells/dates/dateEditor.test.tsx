@@ -3,6 +3,7 @@ import { cleanup, fireEvent, render, screen, within } from '@testing-library/rea
 import userEvent from '@testing-library/user-event';
 import { useState } from 'react';
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
+import { ignoreStraySecondPresses } from '../../../kit/hand/secondPress';
 import { normalizeDateConfig } from '../../engine/dates/dates';
 import { onDeviceIn, ZONES } from '../../engine/testing';
 import { DatabaseDateEditor, type DatabaseDateEditorProps } from './DatabaseDateEditor';
@@ -111,7 +112,16 @@ function Host(props: Partial<DatabaseDateEditorProps>) {
 
 describe('the editor', () => {
   const last = () => onChange.mock.lastCall?.[0];
-  const press = (name: string | RegExp) => userEvent.click(screen.getByRole('button', { name }));
+  // Each at another place, as the second press of a double click does not count.
+  let clientX = 0;
+  const press = (name: string | RegExp) => {
+    clientX += 20;
+    return userEvent.pointer({
+      keys: '[MouseLeft]',
+      target: screen.getByRole('button', { name }),
+      coords: { clientX, clientY: 0 },
+    });
+  };
 
   beforeEach(() => onChange.mockReset());
   afterEach(cleanup);
@@ -278,6 +288,7 @@ describe('the editor', () => {
   });
 
   it('reads a text that is left by a press elsewhere, which says first when it is no date', async () => {
+    const stopIgnoring = ignoreStraySecondPresses();
     const onElsewhere = vi.fn();
     render(
       <>
@@ -302,5 +313,6 @@ describe('the editor', () => {
     expect(screen.queryByRole('dialog')).toBeNull();
     expect(onElsewhere).toHaveBeenCalledTimes(2);
     expect(last().start).toBe('2027-05-06');
+    stopIgnoring();
   });
 });

@@ -10,7 +10,6 @@ import {
   useState,
 } from 'react';
 import { containPresses, cx, Floating, focusNeighbor, isTouchFirst, leavesByTab } from '../../../kit';
-import { endPress } from '../../../kit/hand/secondPress';
 import popup from '../../../kit/popup.module.css';
 import { optionDropdownPlacement, optionDropdownWidth } from './optionPlacement';
 import styles from './options.module.css';
@@ -62,13 +61,10 @@ export function ChoiceDropdown({
 
   const takeFocus = (surface: HTMLElement) =>
     (focusSearch || !isTouchFirst() ? searchField.current : surface)?.focus({ preventScroll: true });
-  const onOutsidePress = ({ target, pointerType }: PointerEvent) => {
-    if (target instanceof Node && anchor.current?.contains(target)) return;
+  const onOutsidePress = ({ pointerType }: PointerEvent) => {
     if (query.trim() !== '') chooseTyped();
-    // A finger closes the list before it goes on, and a mouse goes from value to value.
-    const isFinger = pointerType === 'touch';
-    if (isFinger) endPress();
-    onClose(isFinger);
+    // A mouse goes from value to value, and leads the focus on.
+    onClose(pointerType === 'touch');
   };
 
   const onKeyDown = (event: KeyboardEvent<HTMLDivElement>) => {
@@ -101,6 +97,7 @@ export function ChoiceDropdown({
       anchor={anchor}
       placement={optionDropdownPlacement(window.innerHeight)}
       onPlaced={takeFocus}
+      opener={anchor}
       onOutsidePress={onOutsidePress}
       className={cx('notion-property-dropdown', popup.surface, styles.dropdown)}
       style={{ width }}

@@ -17,7 +17,7 @@ export function SelectionStatus() {
 
 /** There while rows are selected. */
 export function MultiSelectToolbar() {
-  const { panels, selection, rows, actions } = useDatabaseSession();
+  const { panels, selection, actions } = useDatabaseSession();
   const selectedIds = useStore(selection, (state) => state.selectedIds);
   const isBusy = useStore(selection, (state) => state.isBusy);
   const count = selectedIds.size;
@@ -50,9 +50,8 @@ export function MultiSelectToolbar() {
         onClick={(event) => {
           event.stopPropagation();
           const { left, top } = event.currentTarget.getBoundingClientRect();
-          const selectedRows = [...selectedIds].flatMap((id) => rows.getRow(id) ?? []);
           // The bar stands at the window's lower edge, so the menu opens above this point.
-          panels.setState({ bulkMenu: { x: left, y: top - 4, selectedRows } });
+          panels.setState({ bulkMenu: { x: left, y: top - 4 } });
         }}
       >
         <Ellipsis size={16} aria-hidden />

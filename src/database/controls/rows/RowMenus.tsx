@@ -56,13 +56,14 @@ export function RowContextMenu() {
   );
 }
 
-/** What can be done with all selected rows besides deleting them. */
+/** What can be done with all selected rows. */
 export function MultiSelectContextMenu() {
   const { panels, selection, actions } = useDatabaseSession();
   const menu = useStore(panels, (state) => state.bulkMenu);
-  const count = useStore(selection, (state) => state.selectedIds.size);
+  const selectedIds = useStore(selection, (state) => state.selectedIds);
   const isBusy = useStore(selection, (state) => state.isBusy);
   if (!menu) return null;
+  const count = selectedIds.size;
   const phrase = `${count} selected ${count === 1 ? 'page' : 'pages'}`;
   return (
     <AnchoredMenu
@@ -81,6 +82,15 @@ export function MultiSelectContextMenu() {
       </DropdownMenuItem>
       <DropdownMenuItem aria-label={`Copy links for ${phrase}`} onClick={() => void actions.copyLinksToAll()}>
         <Link aria-hidden /> Copy links
+      </DropdownMenuItem>
+      <DropdownMenuSeparator />
+      <DropdownMenuItem
+        destructive
+        aria-label={`Delete ${phrase}`}
+        disabled={isBusy}
+        onClick={(event) => void deleteByPress(event, [...selectedIds], actions.deleteSelectedRows)}
+      >
+        <Trash2 aria-hidden /> Delete
       </DropdownMenuItem>
     </AnchoredMenu>
   );

@@ -1,5 +1,5 @@
 // @vitest-environment happy-dom
-import { act, cleanup, render, screen, waitFor } from '@testing-library/react';
+import { act, cleanup, fireEvent, render, screen, waitFor } from '@testing-library/react';
 import userEvent from '@testing-library/user-event';
 import { afterEach, expect, it, vi } from 'vitest';
 import { NotificationProvider } from '../../../core/notices/NotificationProvider';
@@ -66,3 +66,22 @@ it.each(['name', 'note', 'amount'])(
     stop();
   },
 );
+
+it('offers for all selected rows what is asked for on one of them, and for another row what that offers', async () => {
+  vi.spyOn(LAYOUT_COMPONENTS, 'table').mockImplementation(async () => DatabaseTable);
+  const { session, stop } = showScreen(new FakeServer(makeRows(4)));
+  const findRow = (id: string) => waitFor(() => document.querySelector(`[data-row-id="${id}"] td`) as Element);
+  const menuOf = async (id: string) => {
+    fireEvent.contextMenu(await findRow(id));
+    return (await screen.findByRole('menu')).getAttribute('aria-label');
+  };
+  await findRow('row-1');
+  act(() => session.actions.toggleRow('row-1', true));
+  expect(await menuOf('row-1')).toMatch(/^Row actions/);
+  act(() => session.actions.toggleRow('row-2', true));
+  expect(await menuOf('row-3')).toMatch(/^Row actions/);
+  expect(await menuOf('row-2')).toBe('Bulk actions for 2 selected pages');
+  await userEvent.click(screen.getByRole('menuitem', { name: 'Delete 2 selected pages' }));
+  await waitFor(() => expect(session.rows.getState().order).toEqual(['row-0', 'row-3']));
+  stop();
+});

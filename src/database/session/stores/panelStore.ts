@@ -17,7 +17,7 @@ interface PanelState {
   calculationMenuId: string | null;
   /** In the window's coordinates. */
   rowMenu: { x: number; y: number; row: DatabaseRow } | null;
-  bulkMenu: { x: number; y: number; selectedRows: DatabaseRow[] } | null;
+  bulkMenu: { x: number; y: number } | null;
   propertyDialog: { property: EditedProperty } | null;
   /** Waits for the user's answer. */
   propertyToDelete: SchemaProperty | null;

@@ -5,6 +5,7 @@ import type { DatabaseRow } from '../../../shared/databaseTypes';
 import { getRowDataAttributes } from '../../engine/layouts/selection';
 import { useDatabaseSession } from '../../session/session';
 import { useRowColor } from '../shared/colorRuleStyle';
+import { openRowMenu } from '../shared/openRowMenu';
 import styles from './cards.module.css';
 
 interface RowCardProps extends ComponentProps<'article'> {
@@ -14,7 +15,8 @@ interface RowCardProps extends ComponentProps<'article'> {
 
 /** The frame of a row outside a table: a click, Enter or Space opens it, and the context menu is the row's. */
 export function RowCard({ row, label, className, style, ...props }: RowCardProps) {
-  const { actions, panels, selection } = useDatabaseSession();
+  const session = useDatabaseSession();
+  const { actions, selection } = session;
   const color = useRowColor(row.id);
   const isSelected = useStore(selection, (state) => state.selectedIds.has(row.id));
   return (
@@ -36,8 +38,7 @@ export function RowCard({ row, label, className, style, ...props }: RowCardProps
       }}
       onContextMenu={(event) => {
         if (!(event.target instanceof Element) || event.target.closest('input, textarea, a')) return;
-        event.preventDefault();
-        panels.setState({ rowMenu: { x: event.clientX, y: event.clientY, row }, bulkMenu: null });
+        openRowMenu(event, row, session);
       }}
       {...props}
     />

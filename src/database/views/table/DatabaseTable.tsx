@@ -10,6 +10,7 @@ import { currentViewOf } from '../../session/stores/viewStore';
 import { NewPageButton } from '../NewPageButton';
 import { useIsFirstPaint } from '../scrolling/useIsFirstPaint';
 import { useScrollMemory } from '../scrolling/useScrollMemory';
+import { openRowMenu } from '../shared/openRowMenu';
 import { EditFocus } from './EditFocus';
 import { TableBody } from './TableBody';
 import { TableFooter } from './TableFooter';
@@ -93,7 +94,7 @@ function useFrameHeight() {
 /** The rows of a database as a table. */
 export function DatabaseTable() {
   const session = useDatabaseSession();
-  const { views, panels, rows, display } = session;
+  const { views, rows, display } = session;
   const table = useRef<HTMLTableElement>(null);
   /** What had the focus when the pointer went down. */
   const focusedBefore = useRef<Element>(null);
@@ -153,9 +154,7 @@ export function DatabaseTable() {
             if (isWriting && event.target instanceof Element && event.target.matches(TEXT_FIELD)) return;
             const rowId = rowIdOf(event.target);
             const row = rowId && rows.getRow(rowId);
-            if (!row) return;
-            event.preventDefault();
-            panels.setState({ rowMenu: { x: event.clientX, y: event.clientY, row }, bulkMenu: null });
+            if (row) openRowMenu(event, row, session);
           }}
         >
           <Columns ids={columnIds} widths={widths} />
