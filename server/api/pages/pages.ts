@@ -98,10 +98,8 @@ export function pages(context: ServerContext): Hono<ApiEnv> {
     const edit = { caller, now: context.now() };
     const page = await database.asUser(caller, async (sql) => {
       const created = await createOnce(sql, body.request_id, () => createPage(sql, body, caller, edit.now, mentions));
-      // A window that closes repeats its request with the name and the text that were typed since.
-      if (isUntitledTitle(nonEmptyText(body.title)) || !(await hasFirstTitle(sql, created, body))) return created;
-      const typed = { title: body.title, ...(isStillBlank(created) && { content: body.content }) };
-      return updatePage(sql, created.id, readSave(typed, PAGE_COLUMNS), edit);
+      const typed = await findTypedSince(sql, created, body);
+      return typed ? updatePage(sql, created.id, readSave(typed, PAGE_COLUMNS), edit) : created;
     });
     return sendPage(c, toPage(page), 201);
   });
@@ -211,13 +209,20 @@ async function keepTrashedSubpages(sql: Sql, id: string): Promise<void> {
 /** The room that is left between two neighbors. */
 const POSITION_STEP = 1000;
 
-/** Whether nobody has named a page since it was made: it has no name, or that of its template. */
-async function hasFirstTitle(sql: Sql, page: BlockRecord, body: JsonRecord): Promise<boolean> {
+/** Copies of a text differ in their ids alone. */
+const textOf = (blocks: unknown): string => JSON.stringify(blocks, (key, value) => (key === 'id' ? undefined : value));
+
+/**
+ * A window that closes repeats its request with the name and the text that were typed since. They count where nobody has
+ * written in the page meanwhile: it has no name and text yet, or those of its template.
+ */
+async function findTypedSince(sql: Sql, page: BlockRecord, body: JsonRecord): Promise<JsonRecord | null> {
   const title = extractTitle(page);
-  if (isUntitledTitle(title)) return true;
-  if (title === body.title || !page.database_id) return false;
-  const template = await findRowTemplate(sql, page.database_id, body);
-  return template !== undefined && title === extractTitle(template);
+  if (isUntitledTitle(nonEmptyText(body.title)) || title === body.title) return null;
+  const template = page.database_id ? await findRowTemplate(sql, page.database_id, body) : undefined;
+  if (!isUntitledTitle(title) && !(template && title === extractTitle(template))) return null;
+  const isAsMade = isStillBlank(page) || (template && textOf(prepareBlocks(page.content)) === textOf(template.blocks));
+  return { title: body.title, ...(isAsMade && { content: withTemplateText(body.content, template) }) };
 }
 
 /** The id of the page that a new one is a copy of. */

@@ -231,9 +231,10 @@ it('begins a row with the default template, also one that is made outside of its
   const row = { type: 'database_row', database_id: database.id, from_default_template: true, request_id: 'sidebar' };
   const made = await send('POST', '/v1/pages', { ...row, title: 'New Page' });
   expect(summaryOf(made)).toEqual(['Usual', 'ready', [text]]);
-  // The window was closed while the name was typed.
-  const named = await send('POST', '/v1/pages', { ...row, title: 'Heating' });
-  expect([named.id, ...summaryOf(named)]).toEqual([made.id, 'Heating', 'ready', [text]]);
+  // The window was closed while the name and the first line were typed.
+  const typed = { title: 'Heating', content: [paragraph('It is cold')] };
+  const named = await send('POST', '/v1/pages', { ...row, ...typed });
+  expect([named.id, ...summaryOf(named)]).toEqual([made.id, 'Heating', 'ready', [[{ text: 'It is cold' }], text]]);
   const shared = await send('POST', '/v1/pages', {
     ...{ ...row, request_id: 'share', title: 'A find' },
     content: [paragraph('From the web')],

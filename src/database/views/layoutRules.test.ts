@@ -5,7 +5,7 @@ import { buildDependencyEdges } from '../engine/layouts/timeline';
 import { property, row } from '../engine/testing';
 import { boardMove, boardTargetAfterKey, edgeBeside } from './board/boardDrop';
 import { getScrollMetrics, getSwipeSnapTarget, sidewaysDelta, swipeDirection } from './board/boardPaging';
-import { buildCalendarDays, groupByDay, periodTitle, readCalendarSettings, stepPeriod } from './calendar/calendarDays';
+import { buildCalendarDays, inOrderOfDay, periodTitle, readCalendarSettings, stepPeriod } from './calendar/calendarDays';
 import { chartFileName } from './chart/requestChartExport';
 import { readWidgets } from './dashboard/widgets';
 import { buildMarkers, clusterMarkers } from './map/mapMarkers';
@@ -101,11 +101,8 @@ it.each([
 it('lists the rows of a day in the order of their times, below those without one', () => {
   const when = property('when', 'date', { include_time: true, timezone: 'UTC' });
   const rows = Object.entries({ dinner: 'T19:00:00Z', birthday: '', standup: 'T08:30:00Z', rent: 'T00:00:00Z' });
-  const events = groupByDay(
-    rows.map(([id, time]) => row(id, { when: { start: `2025-06-10${time}` } })),
-    when,
-  );
-  expect(events.get(day('2025-06-10'))?.map(({ id }) => id)).toEqual(['birthday', 'rent', 'standup', 'dinner']);
+  const events = rows.map(([id, time]) => row(id, { when: { start: `2025-06-10${time}` } }));
+  expect(inOrderOfDay(events, when).map(({ id }) => id)).toEqual(['birthday', 'rent', 'standup', 'dinner']);
 });
 
 describe('a timeline', () => {

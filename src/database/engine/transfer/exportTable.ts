@@ -50,14 +50,20 @@ const TIME_OF_DAY = /\d:\d\d/;
  */
 function compileMomentText(property: SchemaProperty, time: TimeContext): (stored: unknown) => string {
   const zone = zoneOfConfig(normalizeDateConfig(property.property_config), time);
+  const offsets = new Map<number, string>();
+  const offsetOf = (ahead: number) => {
+    const [hours, minutes] = [Math.floor(Math.abs(ahead) / 60), Math.abs(ahead) % 60].map(twoDigits);
+    const offset = `${ahead < 0 ? '-' : '+'}${hours}:${minutes}`;
+    offsets.set(ahead, offset);
+    return offset;
+  };
   return (stored) => {
     const text = getExportCellText(stored);
     const instant = TIME_OF_DAY.test(text) ? readInstant(text, zone) : Number.NaN;
     if (Number.isNaN(instant)) return text;
     const ahead = Math.round((toWallTime(instant, zone) - instant) / MS_PER_MINUTE);
-    const clock = new Date(instant + ahead * MS_PER_MINUTE).toISOString().replace(/(?:\.000)?Z$/, '');
-    const [hours, minutes] = [Math.floor(Math.abs(ahead) / 60), Math.abs(ahead) % 60].map(twoDigits);
-    return `${clock}${ahead < 0 ? '-' : '+'}${hours}:${minutes}`;
+    const clock = new Date(instant + ahead * MS_PER_MINUTE).toISOString();
+    return clock.slice(0, clock.endsWith('.000Z') ? -5 : -1) + (offsets.get(ahead) ?? offsetOf(ahead));
   };
 }
 
@@ -68,8 +74,8 @@ function compileCellReader(property: SchemaProperty, time: TimeContext): Accesso
     const textOf = compileMomentText(property, time);
     return (row) => {
       const value = read(row);
-      const ends = isRecord(value) ? [value.start, value.end] : [value];
-      return ends.map(textOf).filter(Boolean).join(RANGE_ARROW);
+      if (!isRecord(value)) return textOf(value);
+      return value.end ? [value.start, value.end].map(textOf).filter(Boolean).join(RANGE_ARROW) : textOf(value.start);
     };
   }
   if (kindOf(property.property_type) !== 'result') return read;

@@ -53,7 +53,8 @@ function valueReader(property: SchemaProperty, time: TimeContext): (value: unkno
       return (value) => {
         if (isRecord(value)) return value.start ? value : undefined;
         const text = String(value);
-        return OWN_INSTANT.test(text) ? text : readText(text);
+        if (text.endsWith('Z') && OWN_INSTANT.test(text)) return text;
+        return EXPORTED_INSTANT.test(text) ? readExported(text) : readText(text);
       };
     }
     case 'options':
@@ -77,10 +78,15 @@ function valueReader(property: SchemaProperty, time: TimeContext): (value: unkno
 }
 
 const DAY_OF_EVERY_YEAR = /(?:0[1-9]|1[0-2])-(?:0[1-9]|1\d|2[0-8])|(?:0[13-9]|1[0-2])-(?:29|30)|(?:0[13578]|1[02])-31/;
-/** An instant in the very form in which the product writes it, which needs no parsing. */
-const OWN_INSTANT = new RegExp(
-  String.raw`^\d{4}-(?:${DAY_OF_EVERY_YEAR.source})T(?:[01]\d|2[0-3]):[0-5]\d:[0-5]\d\.\d{3}Z$`,
-);
+const OWN_SECOND = String.raw`^\d{4}-(?:${DAY_OF_EVERY_YEAR.source})T(?:[01]\d|2[0-3]):[0-5]\d:[0-5]\d`;
+/** An instant in the very form in which the product stores it, which needs no parsing. */
+const OWN_INSTANT = new RegExp(String.raw`${OWN_SECOND}\.\d{3}Z$`);
+/** The same as its files hold it, which needs less. */
+const EXPORTED_INSTANT = new RegExp(String.raw`${OWN_SECOND}[+-](?:0\d|1[0-4]):[0-5]\d$`);
+
+/** Large files have many moments, and where the clocks are those of UTC, nothing is to be calculated. */
+const readExported = (text: string): string =>
+  text.endsWith('+00:00') ? `${text.slice(0, -6)}.000Z` : new Date(text).toISOString();
 
 const INSTANT = /^\d{4}-\d{2}-\d{2}T\d{2}:\d{2}(?::\d{2}(?:\.\d+)?)?(?:Z|[+-]\d{2}:?\d{2})$/i;
 

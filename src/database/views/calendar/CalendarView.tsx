@@ -12,7 +12,7 @@ import { BarButton, ColorLegend, ViewBar } from '../shared/ViewBar';
 import { CalendarAgenda } from './CalendarAgenda';
 import { CalendarGrid } from './CalendarGrid';
 import styles from './calendar.module.css';
-import { CALENDAR_MODES, groupByDay, periodTitle, readCalendarSettings } from './calendarDays';
+import { CALENDAR_MODES, groupByDay, inOrderOfDay, periodTitle, readCalendarSettings } from './calendarDays';
 import { useCalendarNavigation } from './useCalendarNavigation';
 
 const MODE_LABELS = { month: 'Month', week: 'Week', agenda: 'Agenda' };
@@ -25,7 +25,13 @@ export function CalendarView({ view: { format }, properties }: DatabaseViewProps
   const { mode } = settings;
   const { currentDate, navigateCalendar, generateCalendarDays } = useCalendarNavigation(settings);
   const days = useMemo(generateCalendarDays, [generateCalendarDays]);
-  const events = useMemo(() => groupByDay(rows, settings.date), [rows, settings.date]);
+  const [openDay, setOpenDay] = useState<Day | null>(null);
+  const byDay = useMemo(() => groupByDay(rows, settings.date), [rows, settings.date]);
+  // Of thousands of events, only those in sight are put in order.
+  const events = useMemo(() => {
+    const shown = [...days, openDay ?? []].flat().filter((day) => byDay.has(day));
+    return new Map(shown.map((day) => [day, inOrderOfDay(byDay.get(day) ?? [], settings.date)]));
+  }, [byDay, days, openDay, settings.date]);
   const findHiddenDay = (row: DatabaseRow) => {
     const day = compileDayReader(settings.date)(row);
     return day === null || days.includes(day) ? null : day;
@@ -42,7 +48,6 @@ export function CalendarView({ view: { format }, properties }: DatabaseViewProps
       return { message: `"${titleOf(row, settings.title)}" is on ${formatDay(day, 'long')}.`, type: 'info' };
     },
   );
-  const [openDay, setOpenDay] = useState<Day | null>(null);
 
   return (
     <div className={styles.calendar}>

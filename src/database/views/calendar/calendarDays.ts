@@ -63,7 +63,7 @@ export function periodTitle(current: Day, period: Period): string {
   return `${formatDay(days[0] ?? current, 'short')} - ${formatDay(days.at(-1) ?? current, 'shortWithYear')}`;
 }
 
-/** The rows by the day on which they start. Those with a time follow the others, in the order of their times. */
+/** The rows by the day on which they start. */
 export function groupByDay(rows: readonly DatabaseRow[], property: SchemaProperty | null): Map<Day, DatabaseRow[]> {
   const readDay = compileDayReader(property);
   const byDay = new Map<Day, DatabaseRow[]>();
@@ -74,7 +74,11 @@ export function groupByDay(rows: readonly DatabaseRow[], property: SchemaPropert
     if (events) events.push(row);
     else byDay.set(day, [row]);
   }
-  const clockOf = compileClockReader(property);
-  for (const events of byDay.values()) events.sort((one, other) => clockOf(one) - clockOf(other));
   return byDay;
+}
+
+/** The rows of a day: those with a time follow the others, in the order of their times. */
+export function inOrderOfDay(rows: readonly DatabaseRow[], property: SchemaProperty | null): readonly DatabaseRow[] {
+  const clockOf = compileClockReader(property);
+  return rows.toSorted((one, other) => clockOf(one) - clockOf(other));
 }
