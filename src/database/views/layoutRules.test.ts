@@ -5,7 +5,13 @@ import { buildDependencyEdges } from '../engine/layouts/timeline';
 import { property, row } from '../engine/testing';
 import { boardMove, boardTargetAfterKey, edgeBeside } from './board/boardDrop';
 import { getScrollMetrics, getSwipeSnapTarget, sidewaysDelta, swipeDirection } from './board/boardPaging';
-import { buildCalendarDays, inOrderOfDay, periodTitle, readCalendarSettings, stepPeriod } from './calendar/calendarDays';
+import {
+  buildCalendarDays,
+  inOrderOfDay,
+  periodTitle,
+  readCalendarSettings,
+  stepPeriod,
+} from './calendar/calendarDays';
 import { chartFileName } from './chart/requestChartExport';
 import { readWidgets } from './dashboard/widgets';
 import { buildMarkers, clusterMarkers } from './map/mapMarkers';
