@@ -117,11 +117,12 @@ it('reminds of the dates to come of many new rows, in the zone of the latest dev
       [tasks],
     ),
   );
+  // Nine in the morning in Tokyo.
   const [repeated, ...others] = stored;
-  expect(repeated).toEqual({ due: expect.stringMatching(/15:00$/), count: 1 });
+  expect(repeated).toEqual({ due: expect.stringMatching(/00:00$/), count: 1 });
   expect(others).toEqual([
-    { due: '2039-04-30 15:00', count: 61 },
-    { due: '2040-04-30 15:00', count: 1 },
+    { due: '2039-05-01 00:00', count: 61 },
+    { due: '2040-05-01 00:00', count: 1 },
   ]);
 });
 
