@@ -517,15 +517,17 @@ test('rows of a sorted and filtered table stay where they are until the hand has
   await (await note('Books')).click();
   await expect(names(other)).toHaveText(['Rent', 'Books', 'Trips', 'Gifts']);
   await write(other, 'Rent', 'Amount', '9');
+  await other.keyboard.press('Escape');
   await expect(names(other)).toHaveText(['Books', 'Trips', 'Gifts', 'Rent']);
   // The value is here at once, and the order waits for the hand that goes from row to row.
   await expect(await cell(page, 'Rent', 'Amount')).toContainText('9');
   await (await note('Trips')).click();
   await expect(names(page)).toHaveText(['Rent', 'Food', 'Books', 'Trips', 'Gifts']);
-  // Enter leads on to the next row.
   await page.keyboard.press('Enter');
-  await expect(names(page)).toHaveText(['Books', 'Trips', 'Gifts', 'Rent']);
   await expect(await note('Gifts')).toBeFocused();
+  await expect(names(page)).toHaveText(['Rent', 'Food', 'Books', 'Trips', 'Gifts']);
+  await page.keyboard.press('Escape');
+  await expect(names(page)).toHaveText(['Books', 'Trips', 'Gifts', 'Rent']);
 });
 
 interface SharedDatabase {

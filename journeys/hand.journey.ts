@@ -31,8 +31,9 @@ test.describe('on a phone', () => {
     person,
   }) => {
     const { id: databaseId } = await createTable(person, 'Rows', 30);
-    const cards = { name: 'Cards', view_type: 'gallery', query: {}, format: {} };
-    await person.api(`/database-views/${databaseId}`, cards);
+    for (const [name, view_type] of Object.entries({ Lines: 'list', Cards: 'gallery' })) {
+      await person.api(`/database-views/${databaseId}`, { name, view_type, query: {}, format: {} });
+    }
     const lines = Array.from({ length: 30 }, (_, index) => ({
       id: `line-${index}`,
       type: 'paragraph',

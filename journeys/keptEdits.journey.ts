@@ -522,11 +522,11 @@ test('keys lead through a long table without changing or adding anything', async
   await page.keyboard.press('ArrowDown');
   await page.keyboard.type('40');
   await page.keyboard.press('ArrowDown');
-  await expect(amount(6).getByRole('spinbutton')).toBeFocused();
+  await expect(amount(6).getByRole('button').first()).toBeFocused();
   await page.locator('.notion-db-new-row').scrollIntoViewIfNeeded();
   await amount(99).getByRole('button').first().click();
   await page.keyboard.press('ArrowDown');
-  await expect(amount(100).getByRole('spinbutton')).toBeFocused();
+  await expect(amount(100).getByRole('button').first()).toBeFocused();
   await page.keyboard.press('Escape');
   await waitUntilSaved(page);
   const rows = await storedRows(person, id);
@@ -684,6 +684,8 @@ test('a table follows its own edits and those of another window, and a locked on
   await page.keyboard.type('For the weekend');
   await cellOf(page, rowIds[0], 'amount').getByRole('button').first().click();
   await page.keyboard.type('9\n');
+  // The rows move once the hand has left them.
+  await page.keyboard.press('Escape');
   await expect(page.locator('.title-cell-name')).toHaveText(['Row 2', 'Row 3', 'Row 1'], { timeout: 5000 });
   await expect(second.getByRole('button', { name: 'Edit database name: Chores' })).toBeVisible();
   await expect(second.getByText('For the weekend')).toBeVisible();

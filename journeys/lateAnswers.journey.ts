@@ -219,6 +219,7 @@ test('a column and a deleted view are waited for when their answers get lost, an
   await loseAnswer(views, 'DELETE');
   await page.getByRole('tab', { name: /Extra/ }).click({ button: 'right' });
   await page.getByRole('menuitem', { name: /Delete/ }).click();
+  await page.getByRole('alertdialog').getByRole('button', { name: 'Delete', exact: true }).click();
   await expect(isWaiting).toBeVisible();
   await page.unroute(views);
   await expect(isWaiting).toBeHidden();

@@ -7,7 +7,7 @@ import type { CellProps } from './cellContext';
 import styles from './cells.module.css';
 import { DatabaseDateEditor, withOptionalTime } from './dates';
 import { RestingCell } from './RestingCell';
-import { passKeyOn, restAfterKey } from './restingFocus';
+import { letKeysLeadOn, passKeyOn, restAfterKey } from './restingFocus';
 import { ReminderMark, reminderTextOf } from './values/ReminderMark';
 import { useShownDate } from './values/useShownDate';
 import { EMPTY } from './values/valueTexts';
@@ -110,7 +110,10 @@ function DateField({
               rowId,
               propertyId,
             );
-            queueMicrotask(rest);
+            queueMicrotask(() => {
+              rest();
+              letKeysLeadOn(false);
+            });
           }
         }}
       />

@@ -39,43 +39,46 @@ export function restAfterNewRow(target: EventTarget): () => void {
 }
 
 /** The value that keys have led to, until it is written in, pressed or left. */
-let reached: { value: Element; isEntered: boolean } | null = null;
+let reached: { value: Element; leadsOn: boolean; isEntered: boolean } | null = null;
 
 /** The value that has the focus is open to write in. */
 export function openReached(): void {
   reached = null;
 }
 
-/** For the value that has the focus: Tab leads on from it, and where an entry has just ended, so does Enter. */
-export function letKeysLeadOn(isEntered: boolean): void {
-  const { activeElement: value } = document;
-  // Who checks a box beside a text writes on there.
-  if (!value || isEntryHeld()) return;
-  reached = { value, isEntered };
+function noteReached(value: Element, leadsOn: boolean, isEntered = false): void {
+  reached = { value, leadsOn, isEntered };
   for (const type of ['input', 'pointerdown', 'blur']) value.addEventListener(type, openReached, { once: true });
 }
 
-/** Whether Tab leads on from a value at rest to the next cell, as from an edited one, past what else its cell offers. */
-export const leadsOnByTab = (value: Element): boolean => reached?.value === value;
-
 /** Leads to a value by keys. It is at rest there, with all of its text selected, so that a letter begins it anew. */
-export function leadTo(value: HTMLElement, isEntered = false): void {
+export function leadTo(value: HTMLElement): void {
   value.focus({ preventScroll: true });
   if (isTextField(value)) value.select();
-  letKeysLeadOn(isEntered);
+  noteReached(value, false);
 }
+
+/** For the value that has the focus: Tab leads on from it, and where an entry has just ended, so does Enter. */
+export function letKeysLeadOn(isEntered: boolean): void {
+  // Who checks a box beside a text writes on there.
+  if (document.activeElement && !isEntryHeld()) noteReached(document.activeElement, true, isEntered);
+}
+
+export const isAtRest = (value: Element): boolean => reached?.value === value;
+
+/** Whether Tab leads on from a value at rest to the next cell, as from an edited one, past what else its cell offers. */
+export const leadsOnByTab = (value: Element): boolean => isAtRest(value) && reached?.leadsOn === true;
 
 /** What follows from a key on a value, or in its field. */
 export function effectOn(event: KeyboardEvent | ReactKeyboardEvent): KeyEffect {
   const { target: value } = event;
   if (!(value instanceof Element)) return null;
-  const isReached = reached?.value === value;
-  if (isTextField(value) && !isReached) {
+  if (isTextField(value) && !isAtRest(value)) {
     const { value: text, selectionStart, selectionEnd } = value;
     const [start, end] = [selectionStart ?? 0, selectionEnd ?? 0];
     return effectOfKey(event, { isOpen: true, text, start, end, hasLines: value instanceof HTMLTextAreaElement });
   }
-  const isEntered = isReached && reached?.isEntered === true && value.closest('table') !== null;
+  const isEntered = isAtRest(value) && reached?.isEntered === true && value.closest('table') !== null;
   const kind = (value.matches('[role="checkbox"]') && 'box') || (value.matches('[aria-haspopup]') && 'list') || 'text';
   const effect = effectOfKey(event, { isOpen: false, isEntered, kind });
   return effect === 'begin' && isEntryHeld() ? null : effect;
@@ -97,7 +100,6 @@ export function restAfterKey(target: EventTarget, key: string, isUnchanged = fal
     // In the panel of a row or a page, the value has no cell that takes the focus.
     const place = isLeft ? cell.closest<HTMLElement>('td, [role="dialog"], aside') : value;
     place?.focus({ preventScroll: true });
-    letKeysLeadOn(false);
     if (key === 'Enter') passKeyOn(new KeyboardEvent('keydown', { key }), value);
     if (document.activeElement !== place) return;
     place?.scrollIntoView?.({ block: 'nearest', inline: 'nearest' });
@@ -111,12 +113,12 @@ export function restAfterKey(target: EventTarget, key: string, isUnchanged = fal
 /** A key in the field of a value; `end` stores what was typed, or gives it up. */
 export function pressInField(event: ReactKeyboardEvent<ValueField>, end: () => void): void {
   const { currentTarget: field, key } = event;
-  const isAtRest = reached?.value === field;
+  const wasAtRest = isAtRest(field);
   const effect = effectOn(event);
   if (effect === 'store' || effect === 'drop') end();
   if (effect === 'line') document.execCommand('insertLineBreak');
   // An arrow key that has led to no other value is for the letters.
-  if (effect === 'open' || effect === 'end' || (effect === 'lead' && isAtRest && key !== 'Tab')) {
+  if (effect === 'open' || effect === 'end' || (effect === 'lead' && wasAtRest && key !== 'Tab')) {
     openReached();
     goToEnd(field);
   }

@@ -1,6 +1,6 @@
 import type { KeyboardEvent, RefObject, SyntheticEvent } from 'react';
 import { tabStopsOf } from '../../../kit';
-import { effectOn, leadsOnByTab, letKeysLeadOn, openByKey } from '../../cells/restingFocus';
+import { effectOn, isAtRest, leadsOnByTab, letKeysLeadOn, openByKey } from '../../cells/restingFocus';
 import { isTextField } from '../../cells/valueField';
 import { getPropertyValue } from '../../engine/values/values';
 import { readCollapsedKeys, withoutCollapsed } from '../../session/rows/collapsedGroups';
@@ -97,7 +97,7 @@ export function leadByKey(
   const next = findNext();
   const isLast = next === null || (next === 'later' && !isTab && !paging.getState().hasMore);
   // Where a key leads nowhere, it is for the letters of an open field, and after Tab also for those of one at rest.
-  const isForLetters = !leadsOnByTab(target) || (began && (key === 'ArrowLeft' || key === 'ArrowRight'));
+  const isForLetters = !isAtRest(target) || (began && (key === 'ArrowLeft' || key === 'ArrowRight'));
   if (isLast && isTextField(target) && isForLetters) return;
   event.preventDefault();
   event.stopPropagation();
