@@ -227,6 +227,22 @@ it('takes the names of new rows one after the other, in the group in which the f
   stop();
 });
 
+it.each([
+  ['below the last row', 'New page', undefined],
+  ['in a group above other rows', 'New page in note: Note 0', 'Note 0'],
+])('begins a new row with Enter after the last value of a new one, %s', async (_, name, note) => {
+  const groups = [{ id: 'g', property_id: 'note', property_type: 'text', direction: 'asc' }] as const;
+  const view = { query: { filter: [], sorts: [], groups: note ? [...groups] : [] } };
+  const { session, stop } = await showTable(new FakeServer(makeRows(3), SCHEMA, view));
+  const read = () =>
+    session.rows.getRows().map(({ properties }) => [extractTextFromRichText(properties.title), properties.amount]);
+  const older = read();
+  await userEvent.click(screen.getByRole('button', { name }));
+  await userEvent.keyboard('One{Tab}1{Enter}Two{Tab}2{Enter}Three{Tab}3{Enter}');
+  await vi.waitFor(() => expect(read()).toEqual([...older, ['One', 1], ['Two', 2], ['Three', 3]]));
+  stop();
+});
+
 it('gives the name of a new row the next words also after a double click', async () => {
   const stopIgnoring = ignoreStraySecondPresses();
   const { session, stop } = await showTable(new FakeServer(makeRows(3), SCHEMA));

@@ -1,6 +1,13 @@
 import type { KeyboardEvent, RefObject, SyntheticEvent } from 'react';
 import { tabStopsOf } from '../../../kit';
-import { effectOn, isAtRest, leadsOnByTab, letKeysLeadOn, openByKey } from '../../cells/restingFocus';
+import {
+  effectOn,
+  isAtRest,
+  leadsOnByTab,
+  letKeysLeadOn,
+  openByKey,
+  restAfterNewRow,
+} from '../../cells/restingFocus';
 import { isTextField } from '../../cells/valueField';
 import { getPropertyValue } from '../../engine/values/values';
 import { readCollapsedKeys, withoutCollapsed } from '../../session/rows/collapsedGroups';
@@ -71,6 +78,15 @@ function drawNextHandle(target: Element, { selection }: DatabaseSession): void {
 /** The column in which a run of Tabs began, to which Enter leads back. Shift+Tab begins another one, and a press ends it. */
 export type TabRun = RefObject<string | null>;
 
+/**
+ * Whoever has filled a new row, or the last one, from its name on goes on with another new row. The row below a new one can
+ * be an older one, whose values the next words would replace.
+ */
+function endsNewRow({ schema, edit }: DatabaseSession, rowId: string, began: string | null, isLast: boolean): boolean {
+  const isFromName = began === viewTitleProperty(schema.getState().properties).property_id;
+  return isFromName && (isLast || edit.getState().addedId === rowId);
+}
+
 /** Tab, Enter and the arrow keys lead from value to value, through the rows and columns that are shown. */
 export function leadByKey(
   event: KeyboardEvent<HTMLElement>,
@@ -101,6 +117,12 @@ export function leadByKey(
   if (isLast && isTextField(target) && isForLetters) return;
   event.preventDefault();
   event.stopPropagation();
+  if (isEnter && endsNewRow(session, from.rowId, began, isLast)) {
+    run.current = null;
+    actions.endEdit(from.rowId, from.propertyId);
+    restAfterNewRow(target)();
+    return;
+  }
   const isNext = typeof next === 'object' && next !== null;
   run.current = isTab ? ((event.shiftKey && isNext ? next.propertyId : began) ?? from.propertyId) : null;
   if (isNext) actions.moveTo(next);
