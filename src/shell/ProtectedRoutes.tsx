@@ -7,6 +7,8 @@ import { AppPart, createPart } from '../core/app/AppPart';
 import { useAuth } from '../core/auth/useAuth';
 import { keepConnected } from '../core/backend/BackendClient';
 import { useNotification } from '../core/notices/NotificationProvider';
+// What an earlier start has left in the tab's storage is taken out at once, whichever screen opens first.
+import '../data/autosave/accountDrafts';
 import { repeatLoadsWhenServerReturns } from '../data/live/serverReturn';
 import { LoadingSpinner } from '../kit/LoadingSpinner';
 import { reportLoadDelay } from '../kit/lazyComponent';

@@ -19,7 +19,7 @@ async function start(userId: string | undefined) {
   if (userId) signIn(userId);
   const { registerAccountDraft } = await import('./accountDrafts');
   /** A field of a part that loads now. */
-  const open = (name = 'note') => {
+  const open = (name = 'note', isMinor = false) => {
     let text = '';
     const noteChange = registerAccountDraft<string, string>(name, {
       read: () => text,
@@ -28,6 +28,7 @@ async function start(userId: string | undefined) {
       },
       pack: (draft) => (draft ? [draft] : []),
       unpack: ([draft = '']) => draft,
+      isMinor,
     });
     const write = (next: string) => {
       text = next;
@@ -106,6 +107,22 @@ it('is not left in the tab by a log-out, also where its part has not loaded', as
   again.logOut();
   show('hidden');
   expect(stored()).not.toMatch(/Milk|Tea/);
+  again.signIn('ada');
+  expect(again.open('other').read()).toBe('Tea');
+});
+
+it.each([false, true])('is asked about before its part loads, unless it is minor: %s', async (isMinor) => {
+  const unsaved = new Set<unknown>();
+  const setLeaveGuard = (owner: unknown, hasUnsaved: boolean) => unsaved[hasUnsaved ? 'add' : 'delete'](owner);
+  vi.doMock('./leaveGuard', () => ({ setLeaveGuard }));
+  (await start('ada')).open('note', isMinor).write('Milk');
+  show('hidden');
+  unsaved.clear();
+  const again = await start('ada');
+  vi.doUnmock('./leaveGuard');
+  expect(unsaved.size > 0).toBe(!isMinor);
+  again.logOut();
+  expect(unsaved.size).toBe(0);
 });
 
 it('leaves no older text where the storage is full', async () => {

@@ -18,7 +18,14 @@ const KEY = 'talvomindra.drafts';
 
 /** What an earlier start of this tab has left, until the part of the app that it belongs to has loaded. */
 const left = new Map(Object.entries(asRecord(tabStore.getJson(KEY))));
-const guardLeft = () => setLeaveGuard(left, left.size > 0);
+const writerOf = (key: string) => key.slice(0, key.indexOf(' '));
+/** Ends the key of what is no loss. */
+const MINOR = ' (minor)';
+const guardLeft = () =>
+  setLeaveGuard(
+    left,
+    [...left.keys()].some((key) => writerOf(key) === accountHere() && !key.endsWith(MINOR)),
+  );
 guardLeft();
 
 /** What each part holds now. */
@@ -26,7 +33,7 @@ const packers = new Set<() => [string, unknown[]][]>();
 const isBegun = ([, entries]: [string, unknown[]]) => entries.length > 0;
 
 /** Whose drafts may lie in the storage. Those of somebody who has logged out stay in the open window alone. */
-const writers = new Set([accountHere()]);
+const writers = new Set([accountHere(), ...[...left.keys()].map(writerOf)]);
 
 const isHidden = () => globalThis.document?.visibilityState === 'hidden';
 
@@ -35,19 +42,17 @@ const isHidden = () => globalThis.document?.visibilityState === 'hidden';
  * empty: a copy of the tab must not offer again what this one sends.
  */
 function note(isLeft = isHidden()): void {
-  const held = isLeft ? [...left, ...[...packers].flatMap((pack) => pack().filter(isBegun))] : [];
+  const begun = () => [...left, ...[...packers].flatMap((pack) => pack().filter(isBegun))];
+  const held = isLeft ? begun().filter(([key]) => writers.has(writerOf(key))) : [];
   // Where they don't fit, older ones must not stay.
   if (held.length === 0 || !tabStore.setJson(KEY, Object.fromEntries(held))) tabStore.remove(KEY);
 }
 
 registerAccountCache((userId) => {
   if (userId) writers.add(userId);
-  else {
-    writers.clear();
-    left.clear();
-    guardLeft();
-    note();
-  }
+  else writers.clear();
+  guardLeft();
+  note();
 });
 
 note();
@@ -64,12 +69,13 @@ export function registerAccountDraft<Draft, Entry>(
   { read, show, pack, unpack, isMinor = false }: AccountDraft<Draft, Entry>,
 ): () => void {
   const waiting = new Map<string, Draft>();
+  const keyOf = (userId: string | undefined) => `${userId} ${name}${isMinor ? MINOR : ''}`;
   const noteChange = () => {
     setLeaveGuard(waiting, !isMinor && pack(read()).length > 0);
     if (isHidden()) note();
   };
   const showOf = (userId: string | undefined) => {
-    const key = `${userId} ${name}`;
+    const key = keyOf(userId);
     const entries = left.get(key);
     if (userId && Array.isArray(entries)) waiting.set(userId, unpack(entries));
     left.delete(key);
@@ -83,7 +89,7 @@ export function registerAccountDraft<Draft, Entry>(
   });
   packers.add(() => {
     const drafts = new Map<string | undefined, Draft>([...waiting, [accountHere(), read()]]);
-    return [...drafts].flatMap(([id, draft]) => (writers.has(id) ? [[`${id} ${name}`, pack(draft)]] : []));
+    return [...drafts].map(([id, draft]) => [keyOf(id), pack(draft)]);
   });
   showOf(accountHere());
   return noteChange;
