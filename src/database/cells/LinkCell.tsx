@@ -24,7 +24,8 @@ export function LinkCell({ kind, ...props }: CellProps & { kind: LinkKind }) {
   const edit = () => props.onCellClick?.(props.row.id, props.property.property_id);
   return (
     // biome-ignore lint/a11y/noStaticElementInteractions: widens where the button beside the link can be pressed
-    <div className={styles.link} title={text} onClick={edit} onKeyDown={(event) => openByKey(event, edit)}>
+    // biome-ignore lint/a11y/useKeyWithClickEvents: as above
+    <div className={styles.link} title={text} onClick={edit}>
       {href ? (
         <a
           href={href}
@@ -42,6 +43,8 @@ export function LinkCell({ kind, ...props }: CellProps & { kind: LinkKind }) {
         className={styles.editLink}
         aria-label={`Edit ${props.label}`}
         title="Edit"
+        // Whoever has opened the link does not begin another address with the next letter.
+        onKeyDown={(event) => openByKey(event, edit)}
         onClick={(event) => {
           event.stopPropagation();
           edit();

@@ -23,6 +23,8 @@ interface ChoiceDropdownProps extends ChoiceDropdownHost {
   onEnter?: () => void;
   /** Chooses what the search means: what is called so, or the only one left. False when there is none. */
   chooseTyped: () => boolean;
+  /** Somebody has pressed something beside the list. */
+  onLeave?: () => void;
   /** Elements with `data-choice` are reached with the arrow keys. */
   children: ReactNode;
 }
@@ -52,6 +54,7 @@ export function ChoiceDropdown({
   focusSearch,
   onEnter,
   chooseTyped,
+  onLeave,
   onClose,
   onLeadOn,
   children,
@@ -63,6 +66,7 @@ export function ChoiceDropdown({
     (focusSearch || !isTouchFirst() ? searchField.current : surface)?.focus({ preventScroll: true });
   const onOutsidePress = ({ pointerType }: PointerEvent) => {
     if (query.trim() !== '') chooseTyped();
+    onLeave?.();
     // A mouse goes from value to value, and leads the focus on.
     onClose(pointerType === 'touch');
   };

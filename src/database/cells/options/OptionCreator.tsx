@@ -1,5 +1,5 @@
 import { Check, Plus, X } from 'lucide-react';
-import { useEffect, useRef, useState } from 'react';
+import { type RefObject, useEffect, useRef, useState } from 'react';
 import { cx } from '../../../kit';
 import popup from '../../../kit/popup.module.css';
 import styles from './options.module.css';
@@ -8,14 +8,19 @@ interface OptionCreatorProps {
   /** What the field starts with: a name that was searched for and not found. */
   suggestion: string;
   onCreate: (name: string) => void;
+  /** What is typed, which a press beside the list creates as well. */
+  typed: RefObject<string>;
 }
 
 /** The button at the end of the list, which turns into a field for the new option's name. */
-export function OptionCreator({ suggestion, onCreate }: OptionCreatorProps) {
+export function OptionCreator({ suggestion, onCreate, typed }: OptionCreatorProps) {
   const [name, setName] = useState<string | null>(null);
   const field = useRef<HTMLInputElement>(null);
   const opener = useRef<HTMLButtonElement>(null);
   const isOpen = name !== null;
+  useEffect(() => {
+    typed.current = name ?? '';
+  }, [typed, name]);
   const wasOpen = useRef(false);
   useEffect(() => {
     if (isOpen) field.current?.focus();

@@ -1,4 +1,4 @@
-import { useState } from 'react';
+import { useRef, useState } from 'react';
 import { handOverFocus } from '../../../kit/hand/focusHandover';
 import type { SelectOption } from '../../../shared/databaseTypes';
 import { letKeysLeadOn } from '../restingFocus';
@@ -35,6 +35,7 @@ export function OptionDropdown({ host, list, ...dropdown }: OptionDropdownProps)
     dropdown.onClose();
     letKeysLeadOn(true);
   };
+  const newName = useRef('');
   const chooseTyped = () => {
     const option = meantChoice(shown, ({ name }) => name.trim().toLowerCase() === wanted);
     if (option) list.create(option.name);
@@ -48,6 +49,7 @@ export function OptionDropdown({ host, list, ...dropdown }: OptionDropdownProps)
       query={query}
       onQueryChange={setQuery}
       chooseTyped={chooseTyped}
+      onLeave={() => list.create(newName.current)}
     >
       <div ref={handOverFocus} className={styles.scroller}>
         {chosen.length > 0 && <ClearChoice onClear={() => finish(list.clear)} />}
@@ -91,6 +93,7 @@ export function OptionDropdown({ host, list, ...dropdown }: OptionDropdownProps)
       <OptionCreator
         suggestion={shown.length === 0 ? query.trim() : ''}
         onCreate={(text) => finish(() => list.create(text))}
+        typed={newName}
       />
       {optionToDelete && (
         <DeleteOptionDialog

@@ -1,13 +1,6 @@
 import type { KeyboardEvent, RefObject, SyntheticEvent } from 'react';
 import { tabStopsOf } from '../../../kit';
-import {
-  effectOn,
-  isAtRest,
-  leadsOnByTab,
-  letKeysLeadOn,
-  openByKey,
-  restAfterNewRow,
-} from '../../cells/restingFocus';
+import { effectOn, isAtRest, leadsOnByTab, letKeysLeadOn, openByKey, restAfterNewRow } from '../../cells/restingFocus';
 import { isTextField } from '../../cells/valueField';
 import { getPropertyValue } from '../../engine/values/values';
 import { readCollapsedKeys, withoutCollapsed } from '../../session/rows/collapsedGroups';
