@@ -95,6 +95,18 @@ it.each(SAME_THING)('a change that has waited gives way to a later one of %s', a
   expect(await things.read()).not.toBe(stored);
 });
 
+it.each([
+  ['first', ['Old', 'New']],
+  ['last', ['New', 'Old']],
+])('of two changes that have waited, the later one stays, also when the older arrives %s', async (_order, names) => {
+  const { requests, read } = await makeThings();
+  for (const name of names) {
+    const isOld = name === 'Old';
+    await change(isOld ? 'laptop' : 'phone', requests.column(name), isOld ? 60_000 : 20_000);
+  }
+  expect(await read()).toContain('"property_name":"New"');
+});
+
 const OTHERS: [string, (things: Things) => [waited: Request, earlier: Request], window?: string, waited?: number][] = [
   ['another option was changed', ({ requests: { option } }) => [option('a', 'Mine'), option('b', 'Theirs')]],
   ['a column got another option', ({ requests: { option, column } }) => [column('Mine'), option('b', 'Theirs')]],

@@ -90,8 +90,11 @@ begin
   if tg_op = 'DELETE' then
     return old;
   end if;
-  insert into talvo_mindra.changed_parts (owner, part, changed_in) select owner_id, unnest(parts), own
-    on conflict (owner, part) do update set changed_at = excluded.changed_at, changed_in = excluded.changed_in;
+  -- Its time is that of the edit, as a later one may have waited as well and arrive after it.
+  insert into talvo_mindra.changed_parts (owner, part, changed_at, changed_in)
+    select owner_id, unnest(parts), coalesce(since, clock_timestamp()), own
+    on conflict (owner, part) do update
+      set changed_at = greatest(changed_parts.changed_at, excluded.changed_at), changed_in = excluded.changed_in;
   return new;
 end
 $$;
