@@ -49,6 +49,7 @@ async function makeThings() {
   const { view } = await anna.send<{ view: { id: string } }>('POST', `/database-views/${id}`, { name: 'All' });
   const column = `/api/database-schema/${id}/kind`;
   const viewPath = `/api/database-views/view/${view.id}`;
+  const subpage = await newPage({ title: 'Rooms', parent_id: page });
   const requests = {
     column: (name: string): Request => ['PATCH', column, { name }],
     option: (option: string, name: string): Request => ['PATCH', column, { options: { [option]: { name } } }],
@@ -67,7 +68,7 @@ async function makeThings() {
     const { data: blocks } = await anna.client.from('blocks').select('id, parent_id, in_trash').in('id', [page, row]);
     return JSON.stringify([schemas, views, blocks], (key, value) => (key === 'updated_at' ? undefined : value));
   };
-  return { page, other, row, requests, read };
+  return { page, other, row, subpage, requests, read };
 }
 type Things = Awaited<ReturnType<typeof makeThings>>;
 
@@ -78,6 +79,7 @@ const SAME_THING: [string, (things: Things) => [waited: Request, later: Request]
   ['a setting of a view', ({ requests: { layout } }) => [layout('old'), layout('new')]],
   ['the place of a page', ({ requests: { move }, other, row }) => [move(row), move(other)]],
   ['a page that it deletes', ({ requests: { trashPage, write }, page }) => [trashPage, write(page)]],
+  ['a page in one that it deletes', ({ requests: { trashPage, write }, subpage }) => [trashPage, write(subpage)]],
   ['a row that it deletes', ({ requests: { trashRow, write }, row }) => [trashRow, write(row)]],
   ['a column that it deletes', ({ requests: { deleteColumn, column } }) => [deleteColumn, column('New')]],
   ['a view that it deletes', ({ requests: { deleteView, view } }) => [deleteView, view('New')]],

@@ -54,6 +54,15 @@ begin
       written_at := case when old.changed_in = own then old.others_changed_at else old.updated_at end;
       -- What was made and deleted without a connection arrives at once, one after the other.
       late := case when written_at > greatest(since, old.created_at) then 'text' end;
+      -- What lies in it would go along.
+      if late is null and waited is not null then
+        select 'text' into late from talvo_mindra.blocks inner_block
+          where old.id in (inner_block.parent_id, inner_block.database_id) and not inner_block.in_trash
+            and inner_block.type in ('page', 'database', 'database_row')
+            and case when inner_block.changed_in = own then inner_block.others_changed_at else inner_block.updated_at end
+              > greatest(since, inner_block.created_at)
+          limit 1;
+      end if;
     end if;
     title := coalesce(old.properties #>> '{title,0,plain_text}', old.properties ->> 'title');
   elsif tg_table_name = 'database_views' then

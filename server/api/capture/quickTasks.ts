@@ -16,6 +16,7 @@ import { type ApiEnv, ApiFailure } from '../frame';
 import { createBlock } from '../pages/blocks';
 import { createOnce } from '../pages/createOnce';
 import { parseBody } from '../parseBody';
+import { remindOfTemplateDates } from '../reminders/dateReminders';
 import { saveReminder } from '../reminders/reminders';
 import { checkReading } from './checkReading';
 import { plainBlock } from './paragraphs';
@@ -112,7 +113,7 @@ async function createTask(
   reading: TaskReading,
   { database_id, timezone, parsed, request_id }: TaskRequest,
   caller: Caller,
-  now: Date,
+  context: ServerContext,
 ) {
   const chosen = (await listTaskDatabases(sql)).find(({ id }) => id === database_id);
   const { id, title } = chosen ?? (await ensureTasksDatabase(sql, caller.userId));
@@ -136,8 +137,9 @@ async function createTask(
         rowProperties: { title: reading.title },
         timezone,
       };
-      for (const reminder of buildDatePropertyReminders(source)) await saveReminder(sql, null, reminder, now);
+      for (const reminder of buildDatePropertyReminders(source)) await saveReminder(sql, null, reminder, context.now());
     }
+    await remindOfTemplateDates(context, sql, row, dateProperty?.property_id);
     return row;
   });
   const preview = describeReading(reading, warnings, zone);
@@ -158,10 +160,7 @@ export function quickTasks(context: ServerContext): Hono<ApiEnv> {
   api.post('/v1/tasks/from-natural-language', async (c) => {
     const [caller, request] = [c.get('caller'), await readRequest(c)];
     const reading = request.parsed ?? (await understand(context, caller, request));
-    return c.json(
-      await database.asUser(caller, (sql) => createTask(sql, reading, request, caller, context.now())),
-      201,
-    );
+    return c.json(await database.asUser(caller, (sql) => createTask(sql, reading, request, caller, context)), 201);
   });
 
   api.get('/v1/tasks/database-options', async (c) => {

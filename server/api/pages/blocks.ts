@@ -8,7 +8,7 @@ import { createBlocksIn, finishDatabaseCopies } from '../databases/databaseCopie
 import { copyRelationLinks } from '../databases/relationProperties';
 import { withoutUniqueIds, withUniqueIds } from '../databases/uniqueIds';
 import { type ApiEnv, ApiFailure, readBody } from '../frame';
-import { remindOfSavedDates } from '../reminders/dateReminders';
+import { remindOfSavedDates, remindOfTemplateDates } from '../reminders/dateReminders';
 import { PAGE_COLUMNS } from './blockRecords';
 import { createOnce } from './createOnce';
 import { findRowTemplate, withTemplateText } from './templateSource';
@@ -22,7 +22,8 @@ export function blocks(context: ServerContext): Hono<ApiEnv> {
       const block = await createOnce(sql, body.request_id, () => createBlock(sql, body));
       // A new row may hold dates already: from the day of a calendar, a form, or the row that it copies.
       const dates = { changed: asRecord(block.properties), timezone: body.reminder_timezone };
-      await remindOfSavedDates(context, sql, block, dates);
+      if (body.from_default_template === true) await remindOfTemplateDates(context, sql, block);
+      else await remindOfSavedDates(context, sql, block, dates);
       return block;
     };
     // A window that closes sends what was typed in a new row right behind it.

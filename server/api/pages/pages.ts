@@ -16,6 +16,7 @@ import { copyRelationLinks } from '../databases/relationProperties';
 import { withoutUniqueIds, withUniqueIds } from '../databases/uniqueIds';
 import { type ApiEnv, ApiFailure, readBody } from '../frame';
 import { copyReminders } from '../reminders/copyReminders';
+import { remindOfTemplateDates } from '../reminders/dateReminders';
 import {
   BLOCK_COLUMNS,
   CHANGED_MS_AGO,
@@ -97,7 +98,11 @@ export function pages(context: ServerContext): Hono<ApiEnv> {
     const mentions = await findMentionsToCopy(database, caller, copiedPageOf(body), body.content);
     const edit = { caller, now: context.now() };
     const page = await database.asUser(caller, async (sql) => {
-      const created = await createOnce(sql, body.request_id, () => createPage(sql, body, caller, edit.now, mentions));
+      const created = await createOnce(sql, body.request_id, async () => {
+        const made = await createPage(sql, body, caller, edit.now, mentions);
+        if (body.from_default_template === true) await remindOfTemplateDates(context, sql, made);
+        return made;
+      });
       const typed = await findTypedSince(sql, created, body);
       return typed ? updatePage(sql, created.id, readSave(typed, PAGE_COLUMNS), edit) : created;
     });

@@ -218,7 +218,8 @@ it('begins a row with the default template, also one that is made outside of its
   const paragraph = (text: string) => ({ id: crypto.randomUUID(), type: 'paragraph', children: [{ text }] });
   const template = await send('POST', '/v1/templates', {
     ...{ template_type: 'database_row', database_id: database.id, name: 'Usual' },
-    ...{ properties: { status: 'ready' }, content: [paragraph('Whom to ask')] },
+    ...{ properties: { status: 'ready', due: { start: '2040-05-01', reminder: 'at_time' } } },
+    content: [paragraph('Whom to ask')],
   });
   await send('POST', `/v1/templates/${template.id}/set-default`, { databaseId: database.id });
   const summaryOf = (page: PageRecord) => [
@@ -244,6 +245,11 @@ it('begins a row with the default template, also one that is made outside of its
   const sentence = { text: 'Call the plumber tomorrow', database_id: database.id, timezone: 'UTC' };
   const { task } = await send<{ task: PageRecord }>('POST', '/v1/tasks/from-natural-language', sentence);
   expect(summaryOf(await send('GET', `/v1/pages/${task.id}`))).toEqual(['Call the plumber', 'ready', [text]]);
+
+  for (const { id } of [made, shared]) {
+    const { reminders } = await send<{ reminders: { due_at: string }[] }>('GET', `/v1/reminders?target_block_id=${id}`);
+    expect(reminders.map(({ due_at }) => due_at.slice(0, 10))).toEqual(['2040-05-01']);
+  }
 
   await send('DELETE', `/v1/pages/${template.id}`);
   const plain = await send('POST', '/v1/pages', { ...row, request_id: 'later', title: 'New Page' });

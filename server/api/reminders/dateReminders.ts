@@ -89,6 +89,12 @@ export async function remindOfSavedDates(
   }
 }
 
+/** The same for a new row that begins with the dates of its database's template. `own` was planned for already. */
+export async function remindOfTemplateDates(context: ServerContext, sql: Sql, row: SavedBlock, own = '') {
+  const { [own]: _planned, ...changed } = asRecord(row.properties);
+  await remindOfSavedDates(context, sql, row, { changed, timezone: (await latestTimezone(sql)) ?? 'UTC' });
+}
+
 async function storeReminders(
   sql: Sql,
   dates: readonly SchemaProperty[],

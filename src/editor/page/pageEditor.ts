@@ -363,10 +363,13 @@ export class PageEditor implements BlockEditingController, TextReader {
     const { siblings = [] } = findBlockPlace(after, changed.id) ?? {};
     const nearest = siblings.slice(0, siblings.indexOf(changed) + 1).findLast(isText);
     const text = nearest ?? after.find(isText);
+    const { lastSelection: selection } = this;
     if (earlier && getToggleContent(earlier) !== getToggleContent(changed)) {
       // It may have lost the focus to the toggle's own line.
       this.host.focusBlockElement(changed.id, true);
     } else if (text && !this.host.hasFocus(text.id)) this.focusEnd(text.id);
+    // It may have scrolled out of sight.
+    else if (this.host.isWriting() && selection && selection.blockId === text?.id) this.requestFocus(selection);
   }
 
   selectionChanged = (selection: BlockTextSelection | null, contentChanged: boolean): void => {
