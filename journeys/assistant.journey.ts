@@ -266,7 +266,8 @@ test('a key and a model chosen in the settings reach the chat, and an answer is 
   await page.getByRole('button', { name: 'AI Settings' }).last().click();
   for (const name of ['OpenAI API Key', 'ElevenLabs API Key']) {
     const card = page.getByRole('region', { name, exact: true });
-    await card.getByPlaceholder(`Enter ${name}`).fill('  a-long-test-key-1234 ');
+    // Typed, as two quick presses at the same place count as one.
+    await card.getByPlaceholder(`Enter ${name}`).pressSequentially('  a-long-test-key-1234 ');
     await card.getByRole('button', { name: 'Save' }).click();
     await expect(card).toContainText('Saved (••••1234)');
   }
