@@ -63,6 +63,8 @@ it('leads through the cells by keys, which stay in a text for as long as they me
     ['{End}{F2}{ArrowUp}', 'row-2 note "one\ntwo"'],
     ['{Home}{ArrowUp}', 'row-1 note "a b"'],
     ['{Escape}', 'row-1 note'],
+    ['{F2} c', 'row-1 note "a b c"'],
+    ['{Escape}{Escape}', 'row-1 note'],
     ['{ArrowLeft}{Tab}', 'row-1 note "a b"'],
     ['{Shift>}{Tab}{/Shift}{ArrowLeft}7{Enter}', 'row-2 amount'],
     ['{Tab}', 'row-2 due'],

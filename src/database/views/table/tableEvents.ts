@@ -1,6 +1,6 @@
 import type { KeyboardEvent, RefObject, SyntheticEvent } from 'react';
 import { tabStopsOf } from '../../../kit';
-import { effectOn, isAtRest, leadsOnByTab, letKeysLeadOn, openByKey, restAfterNewRow } from '../../cells/restingFocus';
+import { effectOn, isAtRest, leadsOnByTab, letKeysLeadOn, restAfterNewRow } from '../../cells/restingFocus';
 import { isTextField } from '../../cells/valueField';
 import { getPropertyValue } from '../../engine/values/values';
 import { readCollapsedKeys, withoutCollapsed } from '../../session/rows/collapsedGroups';
@@ -126,15 +126,20 @@ export function leadByKey(
   if (isEnter) queueMicrotask(() => letKeysLeadOn(!isLast));
 }
 
-/** What the keys do in a table beside that: a cell whose value has no focus opens, and Escape ends an edit or a selection. */
+/** What the keys do in a table beside that: a cell hands the focus to its value, and Escape ends an edit or a selection. */
 export function pressInTable(event: KeyboardEvent<HTMLElement>, { actions, edit, selection }: DatabaseSession): void {
   const { target, currentTarget, key } = event;
   if (event.defaultPrevented || !(target instanceof Element) || !currentTarget.contains(target)) return;
   const from = cellOf(target);
   if (from && target.matches('td')) {
-    if (key === 'Enter') event.preventDefault();
-    // What is typed or pasted goes into the field that takes the focus here.
-    openByKey(event, () => actions.editCell(from.rowId, from.propertyId));
+    const effect = effectOn(event);
+    if (effect !== 'begin' && effect !== 'open' && effect !== 'end') return;
+    // What is typed or pasted goes into the field that takes the focus here, and any other key is for the value as well.
+    actions.moveTo(from);
+    if (effect === 'begin') return;
+    event.preventDefault();
+    const press = new KeyboardEvent('keydown', { key, bubbles: true, cancelable: true });
+    queueMicrotask(() => document.activeElement?.dispatchEvent(press));
     return;
   }
   const isEdited = from !== null && isSameCell(edit.getState().cell, from);
