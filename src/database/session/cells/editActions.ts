@@ -71,8 +71,18 @@ export function createEditActions({
     return (isAlias && titlePropertyOf(properties)?.property_id) || propertyId;
   };
 
+  function goTo({ rowId, propertyId }: CellId, isPassing: boolean): void {
+    edit.setState({
+      cell: { rowId, propertyId: idOf(propertyId) },
+      rowBefore: rows.getRow(rowId) ?? null,
+      isPassing,
+    });
+  }
+
   function editCell(rowId: string, propertyId: string): void {
-    edit.setState({ cell: { rowId, propertyId: idOf(propertyId) }, isPassing: false });
+    // The first letter in a cell that was reached before begins no other edit.
+    if (isCell(edit.getState().cell, rowId, idOf(propertyId))) edit.setState({ isPassing: false });
+    else goTo({ rowId, propertyId }, false);
   }
 
   function endEdit(rowId: string, propertyId: string): void {
@@ -104,7 +114,8 @@ export function createEditActions({
 
     moveTo(cell) {
       blur(document.activeElement);
-      edit.setState({ cell: cell && { ...cell, propertyId: idOf(cell.propertyId) }, isPassing: true });
+      if (cell) goTo(cell, true);
+      else edit.setState({ cell, isPassing: true });
     },
 
     saveDraft(rowId, propertyId) {

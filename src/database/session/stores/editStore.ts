@@ -1,5 +1,5 @@
 import { createStore, type StoreApi } from 'zustand/vanilla';
-import type { PropertyValue } from '../../../shared/databaseTypes';
+import type { DatabaseRow, PropertyValue } from '../../../shared/databaseTypes';
 
 export interface CellId {
   rowId: string;
@@ -9,6 +9,8 @@ export interface CellId {
 interface EditState {
   /** The cell being edited. */
   cell: CellId | null;
+  /** Its row, as it was when the cell was reached. */
+  rowBefore: DatabaseRow | null;
   /** The cell was reached by keyboard navigation, so popup editors stay closed until asked for. */
   isPassing: boolean;
   /** The row that was added last. */
@@ -20,7 +22,7 @@ interface EditState {
 export type EditStore = StoreApi<EditState>;
 
 export const createEditStore = (): EditStore =>
-  createStore<EditState>(() => ({ cell: null, isPassing: false, addedId: null, draft: null }));
+  createStore<EditState>(() => ({ cell: null, rowBefore: null, isPassing: false, addedId: null, draft: null }));
 
 export const isSameCell = (one: CellId | null, other: CellId | null): boolean =>
   one === other || (one?.rowId === other?.rowId && one?.propertyId === other?.propertyId);

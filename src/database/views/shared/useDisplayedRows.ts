@@ -10,7 +10,7 @@ import { useDatabaseSession } from '../../session/session';
 function useTypedInRow(): DatabaseRow | undefined {
   const { rows, edit } = useDatabaseSession();
   const cell = useStore(edit, (state) => state.cell);
-  const before = useMemo(() => cell && rows.getRow(cell.rowId), [rows, cell]);
+  const before = useStore(edit, (state) => state.rowBefore);
   const row = useStore(rows, () => cell && rows.getRow(cell.rowId));
   return useMemo(() => {
     if (!cell || !before || !row || row === before) return undefined;
