@@ -1,6 +1,6 @@
 import { afterAll, beforeAll, expect, it } from 'vitest';
 import { type SignedIn, signInToTestServer } from '../../../data/testing/signedIn';
-import type { DatabaseRow, SchemaProperty } from '../../../shared/databaseTypes';
+import type { DatabaseRow, RowProperties, SchemaProperty } from '../../../shared/databaseTypes';
 import { getPropertyValue } from '../../engine/values/values';
 
 let signedIn: SignedIn;
@@ -52,10 +52,10 @@ function openTable(row: DatabaseRow) {
   return { save: (text: string) => saves.saveCell(row.id, 'status', text) };
 }
 
-async function createRow(): Promise<DatabaseRow> {
+async function createRow(values: RowProperties = { status: 'not-started' }): Promise<DatabaseRow> {
   const { id: databaseId } = await services.PageService.createPage({ title: 'Tasks', type: 'database' });
   const operations = services.createDatabaseOperations(signedIn.user.id, () => {});
-  const row = await operations.addNewRow(databaseId, 'title', { status: 'not-started' });
+  const row = await operations.addNewRow(databaseId, 'title', values);
   const { _uiState, ...properties } = row.properties;
   return { ...row, properties };
 }
@@ -75,6 +75,16 @@ it.each<[string, typed: string, theirs: string | null, shown: string]>([
   if (theirs !== null) await there.save(theirs);
   expect(await here.save(typed)).toBe(true);
   expect(getPropertyValue(await services.PageService.getPageViaApi(row.id), status)).toBe(shown);
+});
+
+it('keeps the words of two windows in a row that one of them has added before', async () => {
+  const row = await createRow({});
+  const added = { ...row, properties: { ...row.properties, _uiState: { isNew: true } } };
+  await openTable(row).save('Ask Ben');
+  await openTable(added).save('On Monday');
+  const text = getPropertyValue(await services.PageService.getPageViaApi(row.id), status);
+  expect(text).toContain('Ask Ben');
+  expect(text).toContain('On Monday');
 });
 
 it('whoever logs out right after a value was typed is not told that it is unsaved', async () => {

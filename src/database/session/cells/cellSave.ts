@@ -7,7 +7,6 @@ import { takeBackValue } from '../../../data/databases/rowWrites';
 import { originOfValue } from '../../../data/databases/valueOrigins';
 import type { DatabaseRow, PropertyValue, SchemaProperty } from '../../../shared/databaseTypes';
 import { generateUuid } from '../../../shared/ids';
-import { asRecord } from '../../../shared/json';
 import { logger } from '../../../shared/logger';
 import type { EditOrigin } from '../../../shared/records';
 import { TEXTS } from '../../engine/values/joinedValues';
@@ -29,12 +28,18 @@ export interface CellSaves {
 }
 
 /** What the server has where a value is changed. All edits of the cell share it until they are saved. */
-function originOf(property: SchemaProperty, row: DatabaseRow, unsaved: CellEdit | undefined): EditOrigin | undefined {
+function originOf(
+  property: SchemaProperty,
+  row: DatabaseRow,
+  unsaved: CellEdit | undefined,
+  isStored: boolean,
+): EditOrigin | undefined {
+  if (unsaved && !unsaved.origin) return undefined;
   const isText = TEXTS.has(property.property_type);
   const stored = isText ? compileStoredAccessor(property)(row) : row.properties[property.property_id];
   const origin = unsaved?.origin ?? originOfValue(property, stored);
   // The values of a template may still arrive, and are replaced by what is typed.
-  if ((origin.isWhole || origin.from === '') && asRecord(row.properties._uiState).isNew === true) return undefined;
+  if ((origin.isWhole || origin.from === '') && !isStored) return undefined;
   if (isText && !unsaved?.origin && origin.from !== extractTextFromRichText(stored)) origin.stored = stored;
   origin.editedAt = momentNow();
   return origin;
@@ -99,7 +104,7 @@ export function createCellSaves({
       if (running) return running;
       // After a failed save nobody knows what the server holds, so even the old value is sent.
       if (!unsaved && !newRows.isWaiting(rowId) && isSameCellValue(stored, given)) return Promise.resolve(true);
-      const origin = property && originOf(property, row, unsaved);
+      const origin = property && originOf(property, row, unsaved, rows.isStored(rowId));
       const cell = { rowId, propertyId };
       const saving = send(cell, row, { id: generateUuid(), state: 'pending', value, origin }, isQuiet);
       if (!isHeld) return saving;

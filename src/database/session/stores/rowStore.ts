@@ -46,6 +46,8 @@ export interface RowStore extends StoreApi<RowState> {
   getRows(): readonly DatabaseRow[];
   /** A logical timestamp for `receive`, to be read before the request is sent. */
   now(): number;
+  /** Whether the server has a row. */
+  isStored(rowId: string): boolean;
   /** Whether the server knew all that was done here to a row when it was asked. */
   isKnown(rowId: string, askedAt: number): boolean;
   /**
@@ -234,6 +236,7 @@ export function createRowStore(rows: readonly DatabaseRow[] = []): RowStore {
     ...store,
     getRow,
     remove,
+    isStored: (rowId) => !heldIds.has(rowId),
     isKnown,
 
     getRows() {
