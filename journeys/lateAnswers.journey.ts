@@ -122,6 +122,33 @@ test('whoever logs out or switches accounts is told what is not saved, and finds
   await expect(notice).toBeHidden();
 });
 
+test('a text that is typed in a new row replaces the one that its template brings late', async ({ page, person }) => {
+  const { id, rowIds } = await createTable(person, 'Tasks', 1);
+  await person.api('/v1/database-rows', { changes: { [rowIds[0] ?? '']: { note: 'Ask Ben' } } }, 'PATCH');
+  const template = await person.api<PageRecord>(`/v1/templates/${rowIds[0]}/create-template`, {});
+  await person.api(`/v1/templates/${template.id}/set-default`, { databaseId: id });
+  await page.goto(`/files/editor/${id}`);
+  await expect(cellOf(page, rowIds[0], 'note')).toBeVisible();
+  await holdAnswers(page, 1500);
+  const line = page.locator('tr[data-row-id]').last();
+  for (const [title, before, after] of [
+    ['Milk 1', 'By ', 'train'],
+    ['Milk 2', '', 'On Monday'],
+  ] as const) {
+    await page.getByRole('button', { name: 'New page', exact: true }).first().click();
+    await page.keyboard.type(title);
+    await page.keyboard.press('Tab');
+    await page.keyboard.type(before);
+    // The other values of the template show that it is there.
+    await expect(line.locator('td[data-property-id="amount"]')).toContainText('1');
+    await page.keyboard.type(after);
+    await page.keyboard.press('Enter');
+  }
+  await waitUntilSaved(page);
+  const notes = (await storedRows(person, id)).map(({ properties }) => properties.note);
+  expect(notes).toEqual(['Ask Ben', 'By train', 'On Monday']);
+});
+
 test('a name that was typed for a new column, or for a page that is still opening, stays with it', async ({
   page,
   person,

@@ -53,6 +53,13 @@ it.each([
   expect(save.mock.lastCall?.[0] ?? null).toBe(saved);
 });
 
+it('a field at rest, whose next key begins anew, is still replaced as a whole after others have written there', () => {
+  const { field, receive } = play([], []);
+  field.select();
+  receive('Oat Milk');
+  expect([field.selectionStart, field.selectionEnd]).toEqual([0, 8]);
+});
+
 it('does not mix two addresses', () => {
   expect(play(['ada@example.com|'], ['bob@example.com'], 'url').field.value).toBe('ada@example.com');
   expect(save).not.toHaveBeenCalled();

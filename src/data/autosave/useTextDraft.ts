@@ -14,7 +14,8 @@ const trim = (text: string) => text.trim();
 
 /**
  * The text of an open field, null while it is closed. A change from elsewhere comes into the field: one that nobody typed
- * in follows it, and the words of both sides stay in one that was typed in. The caret keeps its place.
+ * in follows it, and the words of both sides stay in one that was typed in. The caret keeps its place, and a text that the
+ * next key would have replaced as a whole is still replaced as a whole.
  */
 export function useTextDraft(
   stored: string,
@@ -48,9 +49,12 @@ export function useTextDraft(
     const merged = isTyped ? mergePlainText(common, text, stored) : stored;
     if (merged !== text) {
       const { selectionStart, selectionEnd } = input;
+      // An empty field can't tell whether its next key begins anew.
+      const isSelected = (text !== '' || isReplacing) && selectionStart === 0 && selectionEnd === text.length;
       // Written here, because the caret would jump to the end when React does it.
       input.value = merged;
-      if (selectionStart !== null && selectionEnd !== null) {
+      if (isSelected) input.select();
+      else if (selectionStart !== null && selectionEnd !== null) {
         input.setSelectionRange(shiftOffset(selectionStart, text, merged), shiftOffset(selectionEnd, text, merged));
       }
       setText(merged);

@@ -49,7 +49,7 @@ function TitleCellView({
   const startText = isNew && UNTITLED.has(value) ? '' : value;
   const [isEditingHere, setIsEditingHere] = useState(false);
   const input = useRef<HTMLInputElement>(null);
-  // The name of a new row may still arrive from its template.
+  // The name of a new row may still arrive from its template. Typing replaces it, whether it begins before that or after.
   const draft = useTextDraft(startText, input, { onMerge: onTypeName, isReplacing: isNew });
   const text = draft.text ?? startText;
   const [isActive, setIsActive] = useState(false);
@@ -90,13 +90,6 @@ function TitleCellView({
       if (editInputRef?.current === field) editInputRef.current = null;
     };
   }, [isOpen, editInputRef]);
-
-  // Typing replaces a template's name, whether it begins before that arrives or after.
-  const wasUnnamed = useRef(false);
-  useLayoutEffect(() => {
-    if (wasUnnamed.current && startText && text === '') input.current?.select();
-    wasUnnamed.current = !startText;
-  }, [startText, text]);
 
   if (isOpen) {
     const commit = () => {

@@ -1,5 +1,6 @@
-import { type FocusEvent, type KeyboardEvent, useLayoutEffect, useRef } from 'react';
+import { type FocusEvent, type KeyboardEvent, use, useLayoutEffect, useRef, useState } from 'react';
 import { useTextDraft } from '../../data/autosave/useTextDraft';
+import { DatabaseSessionContext } from '../session/session';
 import type { CellProps } from './cellContext';
 import { pressInField, restAfterKey } from './restingFocus';
 import { fieldHandlers, type ValueField } from './valueField';
@@ -15,9 +16,12 @@ export function useCellInput<Element extends ValueField>(
   toValue?: (text: string) => unknown,
 ) {
   const field = useRef<Element>(null);
+  const rows = use(DatabaseSessionContext)?.rows;
+  // What is typed in a new row replaces the values that a template still gives it.
+  const [isFirst, setFirst] = useState(false);
   const draft = useTextDraft(text, field, {
     onMerge: (merged) => onCellChange?.({ target: { value: merged } }),
-    isReplacing: toValue !== undefined,
+    isReplacing: toValue !== undefined || isFirst,
   });
   const rowId = row.id;
   const propertyId = property.property_id;
@@ -44,7 +48,10 @@ export function useCellInput<Element extends ValueField>(
     ref: field,
     value: draft.text ?? text,
     // The focus alone begins no edit, or Tab could never get past a table.
-    onFocus: () => draft.open(),
+    onFocus: () => {
+      setFirst(rows?.isStored(rowId) === false);
+      draft.open();
+    },
     onClick: () => {
       if (!isEditing) onCellClick?.(rowId, propertyId);
     },
