@@ -53,11 +53,14 @@ it.each([
   expect(save.mock.lastCall?.[0] ?? null).toBe(saved);
 });
 
-it('a field at rest, whose next key begins anew, is still replaced as a whole after others have written there', () => {
-  const { field, receive } = play([], []);
+it.each([
+  ['an address is still replaced as a whole by the next key', 'url', [0, 7]],
+  ['the words of others are not', 'text', [0, 4]],
+])('after a change from elsewhere, %s', (_what, type, selected) => {
+  const { field, receive } = play([], [], type);
   field.select();
-  receive('Oat Milk');
-  expect([field.selectionStart, field.selectionEnd]).toEqual([0, 8]);
+  receive('Milk, 2');
+  expect([field.selectionStart, field.selectionEnd]).toEqual(selected);
 });
 
 it('does not mix two addresses', () => {

@@ -14,8 +14,7 @@ const trim = (text: string) => text.trim();
 
 /**
  * The text of an open field, null while it is closed. A change from elsewhere comes into the field: one that nobody typed
- * in follows it, and the words of both sides stay in one that was typed in. The caret keeps its place, and a text that the
- * next key would have replaced as a whole is still replaced as a whole.
+ * in follows it, and the words of both sides stay in one that was typed in. The caret keeps its place.
  */
 export function useTextDraft(
   stored: string,
@@ -43,17 +42,17 @@ export function useTextDraft(
     const isTyped = text !== common;
     const isNews = [common, text].every((known) => read(known) !== read(stored));
     // Half of one number or address and half of another make no third one.
-    if (isNews && isTyped && (isReplacing || !input.type.startsWith('text'))) return;
+    const isWhole = isReplacing || !input.type.startsWith('text');
+    if (isNews && isTyped && isWhole) return;
     origin.current = stored;
     if (!isNews) return;
     const merged = isTyped ? mergePlainText(common, text, stored) : stored;
     if (merged !== text) {
       const { selectionStart, selectionEnd } = input;
-      // An empty field can't tell whether its next key begins anew.
-      const isSelected = (text !== '' || isReplacing) && selectionStart === 0 && selectionEnd === text.length;
       // Written here, because the caret would jump to the end when React does it.
       input.value = merged;
-      if (isSelected) input.select();
+      // Where the next key would have begun the text anew, it still does.
+      if (isWhole && selectionStart === 0 && selectionEnd === text.length) input.select();
       else if (selectionStart !== null && selectionEnd !== null) {
         input.setSelectionRange(shiftOffset(selectionStart, text, merged), shiftOffset(selectionEnd, text, merged));
       }
