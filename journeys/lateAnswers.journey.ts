@@ -178,8 +178,15 @@ test('a page that has a text but no name takes the one that is typed before and 
     if (route.request().method() === 'GET') await page.waitForTimeout(500);
     await route.fallback();
   });
-  await page.getByRole('link', { name: 'Untitled' }).first().click();
-  await page.keyboard.type('Shop');
+  // The first letter follows the press before a busy window has drawn anything.
+  await page
+    .getByRole('link', { name: 'Untitled' })
+    .first()
+    .evaluate((link: HTMLElement) => {
+      link.click();
+      document.execCommand('insertText', false, 'S');
+    });
+  await page.keyboard.type('hop');
   await page.getByText('Milk').waitFor();
   await page.keyboard.type('ping');
   await expect(page.getByLabel('Page title')).toHaveValue('Shopping');
