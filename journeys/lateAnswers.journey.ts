@@ -195,6 +195,31 @@ test('a name that was typed for a new column, or for a page that is still openin
   expect((await person.api<PageRecord>(`/v1/pages/${letterId}`)).title).toBe('Letter');
 });
 
+test('a page that has a text but no name takes the one that is typed before and after it opens', async ({
+  page,
+  person,
+}) => {
+  const id = await createPage(person, 'Untitled', ['Milk']);
+  await page.reload();
+  await page.route(`**/api/v1/pages/${id}*`, async (route) => {
+    if (route.request().method() === 'GET') await page.waitForTimeout(500);
+    await route.fallback();
+  });
+  // The first letter follows the press before a busy window has drawn anything.
+  await page
+    .getByRole('link', { name: 'Untitled' })
+    .first()
+    .evaluate((link: HTMLElement) => {
+      link.click();
+      document.execCommand('insertText', false, 'S');
+    });
+  await page.keyboard.type('hop');
+  await page.getByText('Milk').waitFor();
+  await page.keyboard.type('ping');
+  await expect(page.getByLabel('Page title')).toHaveValue('Shopping');
+  await expect.poll(async () => (await person.api<PageRecord>(`/v1/pages/${id}`)).title).toBe('Shopping');
+});
+
 test('a new view that comes late stands once among the others, and takes no cell from whoever writes on', async ({
   page,
   person,

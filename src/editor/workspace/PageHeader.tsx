@@ -65,14 +65,13 @@ function Title({ chrome, onChange }: { chrome: PageChrome; onChange: PageChrome[
 
   const isDatabase = chrome.page.type === 'database';
   // A new database has a name already, which typing replaces.
-  const isRow = chrome.page.type === 'database_row';
-  const isBlank = title === '' && !chrome.isLocked && (isRow || !chrome.hasContent);
+  const isUnnamed = title === '' && !chrome.isLocked;
   const pageId = chrome.page.id;
-  const isNew = useRef(isDatabase ? isCatchingTyping(pageId) : isBlank || isTypingNewName(pageId));
+  const isNew = useRef(isDatabase ? isCatchingTyping(pageId) : isUnnamed || isTypingNewName(pageId));
   const isFirstName = useRef(isNew.current);
   const begin = useRef(() => {
-    // A row that has a text but no name is named only when it was opened for that.
-    if (isRow && chrome.hasContent && !isCatchingTyping(pageId)) return;
+    // A page that has a text but no name is named only when it was opened for that.
+    if (chrome.hasContent && !isCatchingTyping(pageId)) return;
     const keys = takeKeysFor(pageId);
     // Somebody types for something else by now.
     if (isCatchingTyping()) return;

@@ -3,6 +3,7 @@ export {
   changePage,
   createSidebarPage,
   duplicatePage,
+  expectName,
   handleMovePage,
   handleToggleFavorite,
   mayTrashPage,

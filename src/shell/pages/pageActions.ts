@@ -50,15 +50,18 @@ const MOVE_PAUSE_MS = 2500;
 
 const titleOf = (page: PageRecord | null) => extractTitle(page) || 'Untitled';
 
-/** Navigates to a page's address; the workspace screen follows it. */
-export function openPage(pageId: string): void {
-  const path = buildPagePath(pageId);
-  // Who opens a page without a name mostly names it at once.
+/** Who opens a page without a name mostly names it at once. Call it directly from the press: the next key follows soon. */
+export function expectName(pageId: string): void {
   const page = findPage(pageId);
   const isUnnamed = page !== null && isUntitledTitle(extractTitle(page));
-  const mayBeTyped = isUnnamed && path !== currentPath() && !isTouchFirst();
+  const mayBeTyped = isUnnamed && buildPagePath(pageId) !== currentPath() && !isTouchFirst();
   if (mayBeTyped && !keepCatchingTyping(pageId)) catchTitle(pageId, notify);
-  navigateInApp(path);
+}
+
+/** Navigates to a page's address; the workspace screen follows it. */
+export function openPage(pageId: string): void {
+  expectName(pageId);
+  navigateInApp(buildPagePath(pageId));
 }
 
 /** The page whose opening is already recorded: its screen selects it again with every copy that it loads. */

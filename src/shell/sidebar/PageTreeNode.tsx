@@ -3,7 +3,7 @@ import { isPlainClick, watchScreen } from '../../core/app/historyNavigation';
 import { cx } from '../../kit/cx';
 import { buildPagePath } from '../../shared/pagePaths';
 import { closeSidebarOnPhone } from '../frame/frameStore';
-import { handleToggleFavorite, isPageFavorite, openPage, type SectionId, usePage } from '../pages';
+import { expectName, handleToggleFavorite, isPageFavorite, openPage, type SectionId, usePage } from '../pages';
 import { PageSymbol } from './PageSymbol';
 import styles from './PageTreeNode.module.css';
 import { addIcon, gripIcon, moreIcon, starIcon, toggleIcon } from './rowIcons';
@@ -24,6 +24,7 @@ function followLink(event: MouseEvent, pageId: string): void {
   // Highlight the row at once: a large page can take a while to open.
   sidebarStore.setState({ markedPage: pageId });
   closeSidebarOnPhone();
+  expectName(pageId);
   latestClick = event;
   const hasLeft = watchScreen();
   const open = () => {
