@@ -1,7 +1,7 @@
 import { type FocusEvent, type KeyboardEvent, useLayoutEffect, useRef } from 'react';
 import { useTextDraft } from '../../data/autosave/useTextDraft';
 import type { CellProps } from './cellContext';
-import { pressInField, restAfterKey } from './restingFocus';
+import { pressInField } from './restingFocus';
 import { fieldHandlers, type ValueField } from './valueField';
 
 /**
@@ -56,12 +56,7 @@ export function useCellInput<Element extends ValueField>(
       draft.close();
       onCellBlur?.(report(event), rowId, propertyId);
     },
-    onKeyDown: (event: KeyboardEvent<Element>) =>
-      pressInField(event, () => {
-        const rest = restAfterKey(event.target, event.key, (draft.text ?? text) === text);
-        onCellKeyDown?.(event, rowId, propertyId);
-        queueMicrotask(rest);
-      }),
+    onKeyDown: (event: KeyboardEvent<Element>) => pressInField(event, () => onCellKeyDown?.(event, rowId, propertyId)),
   };
   return { inputProps, shownText: draft.text ?? text };
 }
