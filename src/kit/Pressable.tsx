@@ -27,10 +27,7 @@ export function Pressable({ label, onPress, onKeyDown, children, ...props }: Pre
       }}
       onKeyDown={(event) => {
         if (event.target !== event.currentTarget) return;
-        if (event.key !== 'Enter' && event.key !== ' ') {
-          onKeyDown?.(event);
-          return;
-        }
+        if (event.key !== 'Enter' && event.key !== ' ') return onKeyDown?.(event);
         event.preventDefault();
         event.stopPropagation();
         onPress();

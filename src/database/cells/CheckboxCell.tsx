@@ -2,14 +2,14 @@ import { useId } from 'react';
 import { Checkbox } from '../../kit';
 import type { CellProps } from './cellContext';
 import styles from './cells.module.css';
-import { letKeysLeadOn } from './restingFocus';
+import { restHere } from './restingFocus';
 
 /** A box to check; on a row's page with a word beside it that can be pressed as well. */
 export function CheckboxCell({ value, label, isOnRowPage, onSave }: CellProps & { onSave: (next: boolean) => void }) {
   const id = useId();
   const change = (next: boolean) => {
     onSave(next);
-    letKeysLeadOn(true);
+    restHere('entered');
   };
   return (
     <span className={styles.box}>

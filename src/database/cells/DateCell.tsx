@@ -7,7 +7,7 @@ import type { CellProps } from './cellContext';
 import styles from './cells.module.css';
 import { DatabaseDateEditor, withOptionalTime } from './dates';
 import { RestingCell } from './RestingCell';
-import { letKeysLeadOn, passKeyOn, restAfterKey } from './restingFocus';
+import { endByKey, passKeyOn, restHere } from './restingFocus';
 import { ReminderMark, reminderTextOf } from './values/ReminderMark';
 import { useShownDate } from './values/useShownDate';
 import { EMPTY } from './values/valueTexts';
@@ -91,29 +91,16 @@ function DateField({
         }}
         onBlur={() => onCellBlur?.({ target: { value: edited ? toStored(edited.date) : date } }, rowId, propertyId)}
         onKeyDown={(event) => {
-          const rest = restAfterKey(box.current ?? document.body, event.key);
+          const opener = box.current?.querySelector('button');
+          if (!opener) return;
           if (event.key === 'Enter') {
             event.preventDefault();
-            onCellEditComplete?.(rowId, propertyId);
-            queueMicrotask(rest);
+            endByKey(event.key, opener, () => onCellEditComplete?.(rowId, propertyId));
           } else if (event.key === 'Tab') {
-            const opener = box.current?.querySelector('button');
-            if (opener && event.target !== opener) passKeyOn(event, opener);
-          } else if (event.key === 'Escape' && event.target) {
-            onCellKeyDown?.(
-              {
-                key: event.key,
-                target: event.target,
-                preventDefault: () => event.preventDefault(),
-                stopPropagation: () => event.stopPropagation(),
-              },
-              rowId,
-              propertyId,
-            );
-            queueMicrotask(() => {
-              rest();
-              letKeysLeadOn(false);
-            });
+            passKeyOn(event, opener, 'entered');
+          } else if (event.key === 'Escape') {
+            endByKey(event.key, opener, () => onCellKeyDown?.(event, rowId, propertyId));
+            queueMicrotask(() => restHere('closed'));
           }
         }}
       />

@@ -4,7 +4,7 @@ import { extractTextFromRichText } from '../engine/values/text';
 import type { CellProps } from './cellContext';
 import styles from './cells.module.css';
 import { RestingCell } from './RestingCell';
-import { openByKey } from './restingFocus';
+import { pressAtRest } from './restingFocus';
 import { useCellInput } from './useCellInput';
 import { linkOf } from './values/valueTexts';
 
@@ -44,7 +44,7 @@ export function LinkCell({ kind, ...props }: CellProps & { kind: LinkKind }) {
         aria-label={`Edit ${props.label}`}
         title="Edit"
         // Whoever has opened the link does not begin another address with the next letter.
-        onKeyDown={(event) => openByKey(event, edit)}
+        onKeyDown={(event) => pressAtRest(event, edit)}
         onClick={(event) => {
           event.stopPropagation();
           edit();

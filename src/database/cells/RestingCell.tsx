@@ -3,7 +3,7 @@ import { cx } from '../../kit';
 import { Pressable } from '../../kit/Pressable';
 import type { CellProps } from './cellContext';
 import styles from './cells.module.css';
-import { openByKey } from './restingFocus';
+import { pressAtRest } from './restingFocus';
 import { EMPTY } from './values/valueTexts';
 
 interface RestingCellProps extends Pick<CellProps, 'row' | 'property' | 'label' | 'onCellClick'> {
@@ -43,7 +43,7 @@ export function RestingCell({
         edit();
         onPress?.();
       }}
-      onKeyDown={(event) => openByKey(event, edit)}
+      onKeyDown={(event) => pressAtRest(event, edit)}
     >
       {typeof children === 'string' && children ? <span className={styles.line}>{children}</span> : children}
       {!children && <span data-quiet>{EMPTY}</span>}

@@ -5,7 +5,7 @@ import { useTextDraft } from '../../data/autosave/useTextDraft';
 import { cx } from '../../kit';
 import type { DatabaseRow } from '../../shared/databaseTypes';
 import type { CellInputRef, OpenRow } from '../session/cells/cellProps';
-import { effectOn, pressInField, restAfterKey, restAfterNewRow } from './restingFocus';
+import { pressAtRest, pressInField, restAfterNewRow } from './restingFocus';
 import styles from './TitleCell.module.css';
 import { fieldHandlers, goToEnd } from './valueField';
 
@@ -114,20 +114,15 @@ function TitleCellView({
         onBlur={commit}
         onKeyDown={(event) => {
           if (event.key !== 'Tab') event.stopPropagation();
-          pressInField(event, () => {
-            event.preventDefault();
-            const isAdding = event.key === 'Enter' && isFirstEdit.current;
-            const rest = isAdding ? restAfterNewRow(event.target) : restAfterKey(event.target, event.key);
-            if (event.key === 'Enter') {
-              event.currentTarget.blur();
-            } else {
-              draft.close();
-              isCanceled.current = true;
-              onCancel?.(event);
-              finish();
-            }
-            queueMicrotask(rest);
-          });
+          const isAdding = event.key === 'Enter' && isFirstEdit.current;
+          const end = () => {
+            if (event.key === 'Enter') return event.currentTarget.blur();
+            draft.close();
+            isCanceled.current = true;
+            onCancel?.(event);
+            finish();
+          };
+          pressInField(event, end, isAdding ? restAfterNewRow(event.currentTarget) : undefined);
         }}
       />
     );
@@ -162,13 +157,16 @@ function TitleCellView({
         tabIndex={0}
         data-once
         className={cx('title-cell-name', styles.name, value === '' && styles.placeholder)}
-        onKeyDown={(event) => {
-          const effect = effectOn(event);
-          if (effect === 'open') open(event);
-          if (effect !== 'begin' && effect !== 'end') return;
-          start();
-          if (effect === 'begin') queueMicrotask(() => input.current?.select());
-        }}
+        onKeyDown={(event) =>
+          pressAtRest(
+            event,
+            (effect) => {
+              start();
+              if (effect === 'begin') queueMicrotask(() => input.current?.select());
+            },
+            () => open(event),
+          )
+        }
       >
         {value || PLACEHOLDER}
       </div>

@@ -16,6 +16,13 @@ const VALUES = [
   'input, textarea, select, button, a[href], [tabindex="0"]',
 ];
 
+/** A cell that has the focus itself stands for the field in it. */
+const KINDS = [
+  ['[role="checkbox"]', 'box'],
+  ['[aria-haspopup]', 'list'],
+  ['input, textarea, td', 'field'],
+] as const;
+
 /** What has the focus in a cell: its value, or the field in which that is edited. */
 export function valueIn(cell: Element): HTMLElement | null {
   for (const selector of VALUES) {
@@ -26,9 +33,9 @@ export function valueIn(cell: Element): HTMLElement | null {
 }
 
 /** Puts the focus on what adds the next row, so that names can be typed one after the other. */
-export function restAfterNewRow(target: EventTarget): () => void {
-  const nearest = target instanceof Element ? findAddsRow(target) : null;
-  const isHeading = nearest !== null && target instanceof Element && isAbove(nearest, target);
+export function restAfterNewRow(target: Element): () => void {
+  const nearest = findAddsRow(target);
+  const isHeading = nearest !== null && isAbove(nearest, target);
   const last = nearest?.closest('table')?.querySelector<HTMLElement>('tfoot [data-adds-row]');
   return () => {
     const button = nearest?.isConnected ? nearest : last;
@@ -38,110 +45,125 @@ export function restAfterNewRow(target: EventTarget): () => void {
   };
 }
 
+/** Tab leads on from a value that was closed, and Enter as well from one that was entered. */
+type Past = 'none' | 'closed' | 'entered';
+
 /** The value that keys have led to, until it is written in, pressed or left. */
-let reached: { value: Element; leadsOn: boolean; isEntered: boolean } | null = null;
+let reached: { value: Element; past: Past } | null = null;
 
 /** The value that has the focus is open to write in. */
 export function openReached(): void {
   reached = null;
 }
 
-function noteReached(value: Element, leadsOn: boolean, isEntered = false): void {
-  reached = { value, leadsOn, isEntered };
+/** The value that has the focus is at rest, unless somebody checks a box beside a text and writes on there. */
+export function restHere(past: Past): void {
+  const { activeElement: value } = document;
+  if (!value || isEntryHeld()) return;
+  // Outside a table, Enter has nowhere to lead.
+  reached = { value, past: past === 'entered' && !value.closest('table') ? 'closed' : past };
   for (const type of ['input', 'pointerdown', 'blur']) value.addEventListener(type, openReached, { once: true });
 }
 
-/** Leads to a value by keys. It is at rest there, with all of its text selected, so that a letter begins it anew. */
-export function leadTo(value: HTMLElement): void {
+/** The field that has the focus is open to write in, from its end on. */
+export function goOnAtEnd(): void {
+  openReached();
+  if (isTextField(document.activeElement)) goToEnd(document.activeElement);
+}
+
+/** Leads to a value by keys. All of its text is selected there, so that a letter begins it anew. */
+export function leadTo(value: HTMLElement, past: Past = 'none'): void {
   value.focus({ preventScroll: true });
   if (isTextField(value)) value.select();
-  noteReached(value, false);
+  restHere(past);
 }
 
-/** For the value that has the focus: Tab leads on from it, and where an entry has just ended, so does Enter. */
-export function letKeysLeadOn(isEntered: boolean): void {
-  // Who checks a box beside a text writes on there.
-  if (document.activeElement && !isEntryHeld()) noteReached(document.activeElement, true, isEntered);
-}
-
-export const isAtRest = (value: Element): boolean => reached?.value === value;
-
-/** Whether Tab leads on from a value at rest to the next cell, as from an edited one, past what else its cell offers. */
-export const leadsOnByTab = (value: Element): boolean => isAtRest(value) && reached?.leadsOn === true;
+/** What has come before at a value at rest; undefined for any other. */
+export const pastOf = (value: Element): Past | undefined => (reached?.value === value ? reached.past : undefined);
 
 /** What follows from a key on a value, or in its field. */
 export function effectOn(event: KeyboardEvent | ReactKeyboardEvent): KeyEffect {
   const { target: value } = event;
   if (!(value instanceof Element)) return null;
-  if (isTextField(value) && !isAtRest(value)) {
+  if (isTextField(value) && !pastOf(value)) {
     const { value: text, selectionStart, selectionEnd } = value;
     const [start, end] = [selectionStart ?? 0, selectionEnd ?? 0];
     return effectOfKey(event, { isOpen: true, text, start, end, hasLines: value instanceof HTMLTextAreaElement });
   }
-  const isEntered = isAtRest(value) && reached?.isEntered === true && value.closest('table') !== null;
-  const kind = (value.matches('[role="checkbox"]') && 'box') || (value.matches('[aria-haspopup]') && 'list') || 'text';
-  const effect = effectOfKey(event, { isOpen: false, isEntered, kind });
+  const kind = KINDS.find(([selector]) => value.matches(selector))?.[1] ?? 'text';
+  const effect = effectOfKey(event, { isOpen: false, isEntered: pastOf(value) === 'entered', kind });
   return effect === 'begin' && isEntryHeld() ? null : effect;
 }
 
+/** A key beside a value, on its cell or in what it has opened at the end of the document, counts as pressed on the value. */
+export function passKeyOn(event: KeyboardEvent | ReactKeyboardEvent, value: Element | null, past?: Past): void {
+  if (!(value instanceof HTMLElement) || value === event.target) return;
+  leadTo(value, past);
+  const { key, shiftKey } = event;
+  const press = new KeyboardEvent('keydown', { key, shiftKey, bubbles: true, cancelable: true });
+  // The Enter that has closed a value does not open it again.
+  const isEnd = key === 'Enter' && pastOf(value) === 'closed';
+  if (isEnd || !value.dispatchEvent(press)) event.preventDefault();
+}
+
 /**
- * Where the focus goes after a key has ended an edit. It rests on the value, and Enter leads on from there in a table. Where
- * it cannot, one goes on at the end of a text: the next words may be meant as a second line. A text is always ready to type
- * into, so one that Escape has not changed is left for what is around it. Gives what to call once the cell is drawn without
- * its editor.
+ * Ends an edit by a key. Then the focus rests on the value, and Enter leads on from there in a table. Where it cannot, one
+ * goes on at the end of a text: the next words may be meant as a second line. A text is always ready to type into, so one
+ * that Escape has not changed is left for what is around it.
  */
-export function restAfterKey(target: EventTarget, key: string, isUnchanged = false): () => void {
-  const cell = target instanceof Element ? target.closest<HTMLElement>(CELL) : null;
-  return () => {
+export function endByKey(key: string, field: Element, end: () => void, rest?: () => void): void {
+  const cell = field.closest<HTMLElement>(CELL);
+  const typed = isTextField(field) && field.value;
+  const restOnValue = () => {
     const value = cell && valueIn(cell);
     if (!value) return;
     const isText = value instanceof HTMLTextAreaElement;
-    const isLeft = isText && key === 'Escape' && isUnchanged;
+    const isLeft = isText && key === 'Escape' && value.value === typed;
     // In the panel of a row or a page, the value has no cell that takes the focus.
     const place = isLeft ? cell.closest<HTMLElement>('td, [role="dialog"], aside') : value;
     place?.focus({ preventScroll: true });
-    if (key === 'Enter') passKeyOn(new KeyboardEvent('keydown', { key }), value);
+    if (key === 'Enter') passKeyOn(new KeyboardEvent('keydown', { key }), value, 'entered');
     if (document.activeElement !== place) return;
     place?.scrollIntoView?.({ block: 'nearest', inline: 'nearest' });
     if (!isText || isLeft) return;
     value.click();
-    openReached();
-    goToEnd(value);
+    goOnAtEnd();
   };
+  end();
+  // By then, the cell is drawn without its editor.
+  queueMicrotask(rest ?? restOnValue);
 }
 
-/** A key in the field of a value; `end` stores what was typed, or gives it up. */
-export function pressInField(event: ReactKeyboardEvent<ValueField>, end: () => void): void {
+/** A key in the field of a value; `end` stores what was typed, or gives it up, and `rest` leads elsewhere than to the value. */
+export function pressInField(event: ReactKeyboardEvent<ValueField>, end: () => void, rest?: () => void): void {
   const { currentTarget: field, key } = event;
-  const wasAtRest = isAtRest(field);
+  const wasAtRest = pastOf(field) !== undefined;
   const effect = effectOn(event);
-  if (effect === 'store' || effect === 'drop') end();
+  if (effect === 'store' || effect === 'drop') endByKey(key, field, end, rest);
   if (effect === 'line') document.execCommand('insertLineBreak');
   // An arrow key that has led to no other value is for the letters.
-  if (effect === 'open' || effect === 'end' || (effect === 'lead' && wasAtRest && key !== 'Tab')) {
-    openReached();
-    goToEnd(field);
-  }
+  if (effect === 'end' || (effect === 'lead' && wasAtRest && key !== 'Tab')) goOnAtEnd();
   if (effect && effect !== 'lead' && effect !== 'begin') event.preventDefault();
 }
 
-/** Opens the field of a value at rest, for the first key of an entry, or to go on at its end. */
-export function openByKey(event: ReactKeyboardEvent, open: () => void): void {
+/**
+ * A key on a value at rest. `open` gives the focus to its field, before the browser writes a first character there, or to
+ * what opens that and takes the key as well. `press` does what a click does, for a value that is no button by itself.
+ */
+export function pressAtRest(event: ReactKeyboardEvent, open: (effect: KeyEffect) => void, press?: () => void): void {
   const effect = effectOn(event);
-  // The field takes the focus before the browser writes the character.
-  if (effect === 'begin' || effect === 'end') open();
-  if (effect === 'end') queueMicrotask(() => isTextField(document.activeElement) && goToEnd(document.activeElement));
-}
-
-/** A key in something that a value has opened, at the end of the document, counts as pressed on the value itself. */
-export function passKeyOn(event: Pick<KeyboardEvent, 'key' | 'shiftKey' | 'preventDefault'>, value: HTMLElement): void {
-  const { key, shiftKey } = event;
-  value.focus({ preventScroll: true });
-  letKeysLeadOn(true);
-  const press = new KeyboardEvent('keydown', { key, shiftKey, bubbles: true, cancelable: true });
-  // Only in a table, Enter leads on.
-  const isEnd = key === 'Enter' && !value.closest('table');
-  if (isEnd || !value.dispatchEvent(press)) event.preventDefault();
+  if (effect === 'open' && press) {
+    event.preventDefault();
+    event.stopPropagation();
+    press();
+  }
+  if (effect !== 'begin' && effect !== 'end') return;
+  if (effect === 'end') event.preventDefault();
+  open(effect);
+  queueMicrotask(() => {
+    if (!isTextField(document.activeElement)) passKeyOn(event, document.activeElement);
+    else if (effect === 'end') goOnAtEnd();
+  });
 }
 
 /**

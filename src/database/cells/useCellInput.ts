@@ -2,7 +2,7 @@ import { type FocusEvent, type KeyboardEvent, use, useLayoutEffect, useRef, useS
 import { useTextDraft } from '../../data/autosave/useTextDraft';
 import { DatabaseSessionContext } from '../session/session';
 import type { CellProps } from './cellContext';
-import { pressInField, restAfterKey } from './restingFocus';
+import { pressInField } from './restingFocus';
 import { fieldHandlers, type ValueField } from './valueField';
 
 /**
@@ -63,12 +63,7 @@ export function useCellInput<Element extends ValueField>(
       draft.close();
       onCellBlur?.(report(event), rowId, propertyId);
     },
-    onKeyDown: (event: KeyboardEvent<Element>) =>
-      pressInField(event, () => {
-        const rest = restAfterKey(event.target, event.key, (draft.text ?? text) === text);
-        onCellKeyDown?.(event, rowId, propertyId);
-        queueMicrotask(rest);
-      }),
+    onKeyDown: (event: KeyboardEvent<Element>) => pressInField(event, () => onCellKeyDown?.(event, rowId, propertyId)),
   };
   return { inputProps, shownText: draft.text ?? text };
 }

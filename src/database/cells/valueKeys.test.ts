@@ -19,7 +19,11 @@ const effects = (state: ValueState, keys: string) =>
   keys.split(' ').map((key) => `${key}: ${effectOfKey(press(key), state)}`);
 const all = (keys: string, effect: string | null) => keys.split(' ').map((key) => `${key}: ${effect}`);
 
-const atRest = (kind: 'text' | 'list' | 'box', isEntered = false): ValueState => ({ isOpen: false, kind, isEntered });
+const atRest = (kind: 'field' | 'text' | 'list' | 'box', isEntered = false): ValueState => ({
+  isOpen: false,
+  kind,
+  isEntered,
+});
 
 /** An open text with its caret at "|", or what is selected between two of them. */
 function open(marked: string, hasLines = false): ValueState {
@@ -46,7 +50,9 @@ describe('a key on a value at rest', () => {
       'Home End Ctrl+ArrowLeft Ctrl+ArrowDown Shift+ArrowUp Shift+Space',
       'none',
     ],
-    ['a value with a field', atRest('text'), 'Ctrl+c Ctrl+z Shift PageDown', null],
+    ['a value with a field', atRest('text'), 'Ctrl+c Ctrl+z Shift PageDown Ctrl+Tab Alt+Tab', null],
+    ['a field', atRest('field'), 'F2 Enter Shift+Enter Space', 'end'],
+    ['a field', atRest('field'), 'a Ctrl+x Delete', 'begin'],
     ['a value that was just entered', atRest('text', true), `Enter ${OFTEN}`, 'lead'],
     ['a value that was just entered', atRest('text', true), 'a Ctrl+x', 'begin'],
     ['a list of choices', atRest('list'), 'a Ctrl+v', 'begin'],

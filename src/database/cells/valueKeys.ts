@@ -26,8 +26,8 @@ export type ValueState =
       isOpen: false;
       /** An entry has just ended here or above, and Enter leads on. */
       isEntered: boolean;
-      /** What it is written in or changed by: a field, a list or dialog that it opens, or a box to check. */
-      kind: 'text' | 'list' | 'box';
+      /** What it is: a field that one writes in, a button that opens a field, a list or a dialog, or a box to check. */
+      kind: 'field' | 'text' | 'list' | 'box';
     }
   | {
       isOpen: true;
@@ -59,7 +59,7 @@ export function effectOfKey(press: Press, state: ValueState): KeyEffect {
   const hasCommand = press.ctrlKey || press.metaKey;
   const isHeld = shiftKey || altKey || hasCommand;
   const letter = hasCommand && !altKey && !shiftKey ? key.toLowerCase() : '';
-  if (key === 'Tab') return 'lead';
+  if (key === 'Tab') return hasCommand || altKey ? null : 'lead';
   if (key === 'Escape') return 'drop';
   if (state.isOpen) return key === 'F2' ? 'end' : effectWhenOpen(key, isHeld, state);
 
@@ -68,9 +68,10 @@ export function effectOfKey(press: Press, state: ValueState): KeyEffect {
   if (key === 'Enter' && !isHeld && (isEntered || kind === 'box')) return 'lead';
   // Space checks a box by itself.
   if (kind === 'box') return null;
-  if (key === 'F2') return 'end';
-  if (key === 'Enter' || (key === ' ' && !isHeld)) return 'open';
+  const isOpening = key === 'Enter' || (key === ' ' && !isHeld);
+  if (key === 'F2' || (isOpening && kind === 'field')) return 'end';
+  if (isOpening) return 'open';
   if (isTypedKey(press) || letter === 'v') return 'begin';
-  if (kind === 'text' && (letter === 'x' || key === 'Backspace' || key === 'Delete')) return 'begin';
+  if (kind !== 'list' && (letter === 'x' || key === 'Backspace' || key === 'Delete')) return 'begin';
   return [' ', 'Home', 'End'].includes(key) ? 'none' : null;
 }

@@ -1,7 +1,7 @@
 import { useRef, useState } from 'react';
 import { handOverFocus } from '../../../kit/hand/focusHandover';
 import type { SelectOption } from '../../../shared/databaseTypes';
-import { letKeysLeadOn } from '../restingFocus';
+import { restHere } from '../restingFocus';
 import { ChoiceDropdown, ClearChoice } from './ChoiceDropdown';
 import { DeleteOptionDialog } from './DeleteOptionDialog';
 import { OptionChoice, OptionTools } from './OptionChoice';
@@ -33,7 +33,7 @@ export function OptionDropdown({ host, list, ...dropdown }: OptionDropdownProps)
   const finish = (work: () => unknown) => {
     work();
     dropdown.onClose();
-    letKeysLeadOn(true);
+    restHere('entered');
   };
   const newName = useRef('');
   const chooseTyped = () => {

@@ -1,5 +1,5 @@
 import { type KeyboardEvent, type MouseEvent, type RefObject, useRef, useState } from 'react';
-import { effectOn, letKeysLeadOn, passKeyOn } from '../restingFocus';
+import { leadTo, passKeyOn, pressAtRest } from '../restingFocus';
 import styles from './options.module.css';
 
 /** What a list of choices gets from the value that has opened it. */
@@ -23,14 +23,12 @@ export function useChoiceTrigger() {
 
   const close = (returnFocus = true) => {
     setOpenedBy(null);
-    if (!returnFocus) return;
-    button.current?.focus({ preventScroll: true });
-    letKeysLeadOn(false);
+    if (returnFocus && button.current) leadTo(button.current, 'closed');
   };
 
   const goOn = (event: KeyboardEvent) => {
     setOpenedBy(null);
-    if (button.current) passKeyOn(event, button.current);
+    passKeyOn(event, button.current, 'entered');
   };
 
   const onClick = (event: MouseEvent) => {
@@ -40,14 +38,13 @@ export function useChoiceTrigger() {
   };
 
   const onKeyDown = (event: KeyboardEvent) => {
-    const effect = effectOn(event);
-    if (effect === 'open') event.preventDefault();
-    const isClosing = isOpen && (effect === 'open' || effect === 'drop');
-    if (!isClosing && (isOpen || (effect !== 'open' && effect !== 'begin' && effect !== 'end'))) return;
-    event.stopPropagation();
-    if (isClosing) close();
-    // The search field takes the focus before a character is written, so that it lands there.
-    else setOpenedBy('key');
+    // After a press on a tag beside it, the button has the focus while its list is open.
+    if (isOpen && event.key === 'Escape') {
+      event.stopPropagation();
+      return close();
+    }
+    const search = () => setOpenedBy('key');
+    pressAtRest(event, search, isOpen ? close : search);
   };
 
   const dropdown: ChoiceDropdownHost | null = isOpen

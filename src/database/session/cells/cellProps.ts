@@ -9,7 +9,7 @@ export interface CellInputEvent {
 /** A key in a cell's editor. */
 export interface CellKeyEvent {
   key: string;
-  target: EventTarget;
+  target: EventTarget | null;
   preventDefault(): void;
   stopPropagation(): void;
 }

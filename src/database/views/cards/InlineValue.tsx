@@ -1,4 +1,4 @@
-import { type RefObject, useLayoutEffect, useRef } from 'react';
+import { useLayoutEffect, useRef } from 'react';
 import { useStore } from 'zustand';
 import { cx } from '../../../kit';
 import { Pressable } from '../../../kit/Pressable';
@@ -6,8 +6,7 @@ import type { DatabaseRow, SchemaProperty } from '../../../shared/databaseTypes'
 import { hasField } from '../../cells/cellText';
 import { isReadOnlyKind } from '../../cells/ReadOnlyCells';
 import { useRefusedText } from '../../cells/refusedTexts';
-import { effectOn, leadTo } from '../../cells/restingFocus';
-import { goToEnd, isTextField } from '../../cells/valueField';
+import { goOnAtEnd, leadTo, pressAtRest, valueIn } from '../../cells/restingFocus';
 import { propertyNameOf } from '../../cells/values/valueTexts';
 import { kindOf, type ValueKind } from '../../engine/values/propertyTypes';
 import { isComputedProperty } from '../../engine/values/values';
@@ -27,6 +26,14 @@ interface InlineValueProps {
 /** Values that are changed by a click on what they show, and authors, whose names their cell looks up. */
 const ALWAYS_LIVE: readonly ValueKind[] = ['checkbox', 'button', 'option', 'options', 'author'];
 
+/** A press goes on in the cell of the value, which has the focus by then. Any other control there may undo something. */
+function pressOpener(): void {
+  const { activeElement: opener } = document;
+  if (!(opener instanceof HTMLElement) || !opener.matches('[data-opens-value]')) return;
+  opener.click();
+  goOnAtEnd();
+}
+
 /**
  * A value on a card or in a line: its cell while that is edited, and a text otherwise. What was typed and cannot be stored
  * stays in its cell, which also offers to send again what could not be saved.
@@ -37,7 +44,6 @@ export function InlineValue({ row, property, text }: InlineValueProps) {
   const isEdited = useStore(edit, (state) => isCell(state.cell, cell.rowId, cell.propertyId));
   const hasFailed = useStore(rows, (state) => state.edits.get(row.id)?.[cell.propertyId]?.state === 'failed');
   const [refused] = useRefusedText(cell.rowId, cell.propertyId);
-  const firstKey = useRef<KeyboardEvent>(null);
   const kind = kindOf(property.property_type);
   if (ALWAYS_LIVE.includes(kind)) return <ViewCell {...cell} />;
   const shown = text || 'Empty';
@@ -45,22 +51,23 @@ export function InlineValue({ row, property, text }: InlineValueProps) {
   if (isReadOnlyKind(kind) || (property.property_type === 'formula' && !isComputedProperty(property))) {
     return <span className={cx(className, styles.fixed)}>{shown}</span>;
   }
-  if (isEdited || hasFailed || refused !== undefined)
-    return <OpenValue {...cell} isEdited={isEdited} firstKey={firstKey} />;
+  if (isEdited || hasFailed || refused !== undefined) return <OpenValue {...cell} isEdited={isEdited} />;
+  const isTyped = hasField(property.property_type) || kind === 'people';
   // The cell of a computed value has tools, such as one that computes it again, but no editor.
   const label = `${kind === 'result' ? 'Open' : 'Edit'} ${propertyNameOf(property, 'value')}: ${shown}`;
   return (
     <Pressable
       label={label}
       className={className}
-      onPress={() => actions.moveTo(cell)}
-      onKeyDown={(event) => {
-        const effect = effectOn(event);
-        const begins = effect === 'begin' && (hasField(property.property_type) || kind === 'people');
-        if (!begins && effect !== 'end') return;
-        firstKey.current = event.nativeEvent;
+      onPress={() => {
         actions.moveTo(cell);
+        queueMicrotask(pressOpener);
       }}
+      onKeyDown={(event) =>
+        pressAtRest(event, (effect) => {
+          if (isTyped || effect === 'end') actions.moveTo(cell);
+        })
+      }
     >
       {shown}
     </Pressable>
@@ -71,28 +78,15 @@ interface OpenValueProps {
   rowId: string;
   propertyId: string;
   isEdited: boolean;
-  /** The key that began the edit, if it is the first one of an entry. */
-  firstKey: RefObject<KeyboardEvent | null>;
 }
 
-function OpenValue({ isEdited, firstKey, ...cell }: OpenValueProps) {
+function OpenValue({ isEdited, ...cell }: OpenValueProps) {
   const box = useRef<HTMLDivElement>(null);
   useEditEnd(isEdited ? box : null);
   useLayoutEffect(() => {
-    const value = box.current;
-    if (!value || !isEdited) return;
-    const opener = value.querySelector<HTMLElement>('[data-opens-value]');
-    const key = firstKey.current;
-    firstKey.current = null;
-    if (value.contains(document.activeElement)) return;
-    // Any other control may undo something, so it only gets the focus.
-    (opener ?? value.querySelector<HTMLElement>('button, a[href], [role="button"]'))?.focus();
-    if (!key) opener?.click();
-    if (!key && isTextField(opener)) goToEnd(opener);
-    if (!key || !opener) return;
-    leadTo(opener);
-    opener.dispatchEvent(new KeyboardEvent('keydown', key));
-  }, [isEdited, firstKey]);
+    const value = isEdited && box.current && valueIn(box.current);
+    if (value && !box.current?.contains(document.activeElement)) leadTo(value);
+  }, [isEdited]);
   return (
     <div ref={box} className={styles.open}>
       <ViewCell {...cell} />

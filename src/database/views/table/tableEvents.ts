@@ -1,6 +1,6 @@
 import type { KeyboardEvent, RefObject, SyntheticEvent } from 'react';
 import { tabStopsOf } from '../../../kit';
-import { effectOn, isAtRest, leadsOnByTab, letKeysLeadOn, restAfterNewRow } from '../../cells/restingFocus';
+import { effectOn, pastOf, pressAtRest, restAfterNewRow, restHere } from '../../cells/restingFocus';
 import { isTextField } from '../../cells/valueField';
 import { getPropertyValue } from '../../engine/values/values';
 import { readCollapsedKeys, withoutCollapsed } from '../../session/rows/collapsedGroups';
@@ -91,10 +91,11 @@ export function leadByKey(
   // Editors that a cell opens beside the table report their keys here as well.
   if (!(target instanceof HTMLElement) || !currentTarget.contains(target)) return;
   const from = cellOf(target);
+  const past = pastOf(target);
   const isTab = key === 'Tab';
-  if (effectOn(event) !== 'lead' || event.ctrlKey || event.metaKey || event.altKey) return;
+  if (effectOn(event) !== 'lead') return;
   const { actions, edit, paging } = session;
-  if (isTab && !(from && isSameCell(edit.getState().cell, from)) && !leadsOnByTab(target)) {
+  if (isTab && !(from && isSameCell(edit.getState().cell, from)) && (!past || past === 'none')) {
     if (!event.shiftKey) drawNextHandle(target, session);
     return;
   }
@@ -106,7 +107,7 @@ export function leadByKey(
   const next = findNext();
   const isLast = next === null || (next === 'later' && !isTab && !paging.getState().hasMore);
   // Where a key leads nowhere, it is for the letters of an open field, and after Tab also for those of one at rest.
-  const isForLetters = !isAtRest(target) || (began && (key === 'ArrowLeft' || key === 'ArrowRight'));
+  const isForLetters = !past || (began && (key === 'ArrowLeft' || key === 'ArrowRight'));
   if (isLast && isTextField(target) && isForLetters) return;
   event.preventDefault();
   event.stopPropagation();
@@ -123,7 +124,7 @@ export function leadByKey(
   else if (next === 'later' && isTab) leaveLastCell(event, session, from);
   // Below the last name, the next row is added.
   else if (isEnter && target.matches(NAME)) currentTarget.querySelector<HTMLElement>(`${NEW_ROW} button`)?.focus();
-  if (isEnter) queueMicrotask(() => letKeysLeadOn(!isLast));
+  if (isEnter) queueMicrotask(() => restHere(isLast ? 'closed' : 'entered'));
 }
 
 /** What the keys do in a table beside that: a cell hands the focus to its value, and Escape ends an edit or a selection. */
@@ -131,17 +132,7 @@ export function pressInTable(event: KeyboardEvent<HTMLElement>, { actions, edit,
   const { target, currentTarget, key } = event;
   if (event.defaultPrevented || !(target instanceof Element) || !currentTarget.contains(target)) return;
   const from = cellOf(target);
-  if (from && target.matches('td')) {
-    const effect = effectOn(event);
-    if (effect !== 'begin' && effect !== 'open' && effect !== 'end') return;
-    // What is typed or pasted goes into the field that takes the focus here, and any other key is for the value as well.
-    actions.moveTo(from);
-    if (effect === 'begin') return;
-    event.preventDefault();
-    const press = new KeyboardEvent('keydown', { key, bubbles: true, cancelable: true });
-    queueMicrotask(() => document.activeElement?.dispatchEvent(press));
-    return;
-  }
+  if (from && target.matches('td')) return void pressAtRest(event, () => actions.moveTo(from));
   const isEdited = from !== null && isSameCell(edit.getState().cell, from);
   if (key !== 'Escape' || !(isEdited || selection.getState().selectedIds.size > 0)) return;
   event.preventDefault();
