@@ -101,8 +101,8 @@ export function passKeyOn(event: KeyboardEvent | ReactKeyboardEvent, value: Elem
   leadTo(value, past);
   const { key, shiftKey } = event;
   const press = new KeyboardEvent('keydown', { key, shiftKey, bubbles: true, cancelable: true });
-  // The Enter that has closed a value does not open it again.
-  const isEnd = key === 'Enter' && pastOf(value) === 'closed';
+  // The Enter that has ended an entry does not open the value again where it cannot lead on.
+  const isEnd = key === 'Enter' && past === 'entered' && pastOf(value) !== 'entered';
   if (isEnd || !value.dispatchEvent(press)) event.preventDefault();
 }
 
